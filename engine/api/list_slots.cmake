@@ -1,0 +1,12 @@
+# Writes a line SLOT(Table, Name) for every slot that the headers declare.
+set(lines "")
+foreach(header IN LISTS HEADERS)
+  file(READ ${header} text)
+  string(REGEX REPLACE "[ \n]+" " " text "${text}")
+  string(REGEX MATCHALL "Slot<Table::[A-Za-z0-9]+, [0-9]+, [^{}]*{}" slots "${text}")
+  foreach(slot IN LISTS slots)
+    string(REGEX REPLACE "^Slot<Table::([A-Za-z0-9]+),.* ([A-Za-z0-9]+){}$" "SLOT(\\1, \\2)\n" line "${slot}")
+    string(APPEND lines "${line}")
+  endforeach()
+endforeach()
+file(WRITE ${OUTPUT} "${lines}")

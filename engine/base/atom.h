@@ -1,0 +1,14 @@
+// Interned names. Equal bytes give the same atom, on every thread, for the life of the process. The empty name is
+// atom 0.
+#pragma once
+
+#include <string_view>
+
+#include "engine/api/types.h"
+
+inline constexpr Atom kNoAtom{0xFFFFFFFF};  // never given out
+
+Atom MakeAtom(std::string_view name);
+
+// The name's bytes with a NUL behind them, valid for ever; empty for an unknown atom.
+std::string_view AtomText(Atom atom);

@@ -1,0 +1,32 @@
+// Bytes read or written once, from start to end. Filters are readers over readers, and writers over writers.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/api/brio_support.h"
+
+class Reader {
+ public:
+  virtual ~Reader() = default;
+  // At least one byte, unless the data has ended; then 0. Throws CoreError for bad data.
+  virtual size_t Read(char* buffer, size_t count) = 0;
+};
+
+class Writer {
+ public:
+  virtual ~Writer() = default;  // without Finish, the data may be incomplete
+  virtual void Write(std::string_view bytes) = 0;
+  virtual void Finish() {}
+};
+
+std::string ReadAll(Reader& reader);  // to the end
+std::unique_ptr<Reader> ReadCopy(std::string bytes);
+
+// Streams as callers hold them. Closing one destroys the reader or finishes the writer.
+CoreStream HandOut(std::unique_ptr<Reader> reader);
+CoreStream HandOut(std::unique_ptr<Writer> writer);
+Reader& ReaderOf(CoreStream stream);  // throws BadArgument for anything else
+Writer& WriterOf(CoreStream stream);

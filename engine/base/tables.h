@@ -1,0 +1,53 @@
+// The engine's function tables and the frame around every function in them.
+//
+//   void FillObjectSlots() {
+//     Fill(Qor::TypeOf, [](QorObj object) { return TypeOf(object); });
+//   }
+//
+// The function may throw CoreError. Whoever adds a FillXSlots() names it in engine/library.cpp.
+#pragma once
+
+#include <cstdint>
+#include <new>
+#include <type_traits>
+
+#include "engine/api/slot.h"
+#include "engine/base/error.h"
+
+// Hands an error to the thread's handler, which throws. Without a handler the error is recorded, and this returns.
+void ReportError(EngineError code);
+
+// Puts a function into a table, in the frame given.
+void SetSlot(Table table, int number, void const* function);
+
+void const* FindTable(Atom name, uint32_t version);  // null when not offered
+uint32_t TableVersion(void const* table);            // 0xFFFFFFFF for anything but a table
+
+template <class Slot, class Function>
+struct Framed;
+
+template <Table table, int number, class Result, class... Arguments, class Function>
+struct Framed<Slot<table, number, Result(Arguments...)>, Function> {
+  static inline Function const* function = nullptr;
+
+  static Result Call(Arguments... arguments) {
+    EngineError code;
+    try {
+      return (*function)(arguments...);
+    } catch (CoreError const& error) {
+      code = error.Code();
+    } catch (std::bad_alloc const&) {
+      code = EngineError::MemoryLimit;
+    }
+    ReportError(code);
+    return Result();
+  }
+};
+
+template <Table table, int number, class Result, class... Arguments, class Function>
+void Fill(Slot<table, number, Result(Arguments...)>, Function function) {
+  static_assert(std::is_same_v<std::invoke_result_t<Function, Arguments...>, Result>, "not the slot's result");
+  using Frame = Framed<Slot<table, number, Result(Arguments...)>, Function>;
+  Frame::function = new Function(function);  // lives as long as the tables
+  SetSlot(table, number, reinterpret_cast<void const*>(&Frame::Call));
+}

@@ -1,0 +1,33 @@
+// The filters of PDF streams, in both directions. Filters of images (DCT, JPX, JBIG2, CCITT) are not among them: their
+// data stays encoded here.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/base/stream.h"
+
+// "DecodeParms" of one filter. Values out of range are refused when a filter is made.
+struct FilterParameters {
+  int predictor = 1;
+  int colors = 1;
+  int bitsPerComponent = 8;
+  int columns = 1;
+  int earlyChange = 1;
+};
+
+enum class FilterKind { Unknown, Data, Image, Crypt };
+FilterKind KindOfFilter(std::string_view name);  // full names and the abbreviations of inline images
+
+// What `source` delivers, decoded. Damaged data gives what can be read of it, as other readers do, and then ends.
+std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& parameters,
+                               std::unique_ptr<Reader> source);
+
+// Encodes what is written and hands it to `target`. Refuses a filter that cannot be written.
+std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& parameters,
+                               std::unique_ptr<Writer> target);
+
+// Whole buffers, at the highest speed.
+std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX);
+std::string Deflate(std::string_view data, int level = 6);

@@ -1,0 +1,82 @@
+// Failures that reach callers, who see the message. Throw where the cause is known:
+//
+//   throw BadInput("A font name must be specified");
+//
+// Each writes its message to the log when it is made; that never fails and never replaces the error.
+#pragma once
+
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+
+#include "framework/strings.h"
+
+inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thread other than where it was created";
+inline constexpr char kNotInitialized[] = "The Quillery is not initialized on the current thread.";
+
+void LogException(std::string_view message) noexcept;
+
+namespace KX::Framework {
+
+// What all of them are besides, for those who must know that the log has the message already.
+struct ExceptionBase {};
+
+template <class Standard>
+class Logged : public Standard, public ExceptionBase {
+ public:
+  explicit Logged(std::string const& message) : Standard(message) { LogException(message); }
+};
+
+// A failure inside the system, or something it does not support.
+struct InternalError : Logged<std::runtime_error> {
+  using Logged::Logged;
+};
+
+// An argument that the caller got wrong.
+struct BadInput : Logged<std::runtime_error> {
+  using Logged::Logged;
+};
+
+struct PermissionError : Logged<std::runtime_error> {
+  using Logged::Logged;
+};
+
+struct PageIndexRangeError : Logged<std::range_error> {
+  using Logged::Logged;
+};
+
+// A failed call of the operating system, with its text.
+struct WindowsError : Logged<std::runtime_error> {
+  explicit WindowsError(int errorNumber = 0);  // 0: errno
+
+  uint32_t ErrorCode;
+};
+
+// An error of the engine, or one that is reported with an engine's code. The message holds the engine's text for the
+// code, or the fallback text where it has none.
+struct QuilleryError : Logged<std::runtime_error> {
+  explicit QuilleryError(uint32_t code, WString title = {}, WString additionalInfo = {}, WString const& fallback = {});
+
+  uint32_t ErrorCode;
+  WString Title;
+  WString AdditionalInfo;
+};
+
+}  // namespace KX::Framework
+
+using namespace KX::Framework;
+
+// Runs something whose failure nobody can be told, such as a release in a destructor, and logs it.
+template <class Function>
+void RunAndLog(Function&& function) noexcept {
+  try {
+    function();
+  } catch (ExceptionBase const&) {
+    // It is in the log already.
+  } catch (std::exception const& error) {
+    LogException(error.what());
+  } catch (...) {
+    LogException("Unknown exception");
+  }
+}

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdlib>
 
 // In the order of the thread's table block (core.h). The last three are extensions, fetched when first needed.
 enum class Table : uint8_t {
@@ -46,5 +47,14 @@ struct Slot<table, number, Result(Arguments...)> {
 
   Result operator()(Arguments... arguments) const {
     return static_cast<Function const*>(CoreTable(table))[number](arguments...);
+  }
+};
+
+// For a function that never returns.
+template <Table table, int number, class... Arguments>
+struct NoReturnSlot : Slot<table, number, void(Arguments...)> {
+  [[noreturn]] void operator()(Arguments... arguments) const {
+    Slot<table, number, void(Arguments...)>::operator()(arguments...);
+    std::abort();
   }
 };

@@ -1,0 +1,1128 @@
+// Every number that crosses between callers, the object model and the engine, by name.
+//
+// A value that is not listed: flag bits are ignored, an argument is refused with BadArgument, and a stored property
+// keeps it but acts like its default.
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+// Enumerations whose values combine: |, & and ~ give the same type, Has asks for bits. They are listed at the end.
+template <class Flags>
+struct IsFlags : std::false_type {};
+
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, Flags> operator|(Flags a, Flags b) {
+  return Flags(std::underlying_type_t<Flags>(a) | std::underlying_type_t<Flags>(b));
+}
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, Flags> operator&(Flags a, Flags b) {
+  return Flags(std::underlying_type_t<Flags>(a) & std::underlying_type_t<Flags>(b));
+}
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, Flags> operator~(Flags a) {
+  return Flags(~std::underlying_type_t<Flags>(a));
+}
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, Flags&> operator|=(Flags& a, Flags b) {
+  return a = a | b;
+}
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, Flags&> operator&=(Flags& a, Flags b) {
+  return a = a & b;
+}
+// Whether any of the bits is set.
+template <class Flags>
+constexpr std::enable_if_t<IsFlags<Flags>::value, bool> Has(Flags flags, Flags bits) {
+  return (flags & bits) != Flags();
+}
+
+// ---- Library --------------------------------------------------------------------------------------------------------
+
+enum class TempStore : int32_t {
+  Disk = 1,    // default
+  Memory = 2,  // nothing goes to disk
+};
+
+enum class LogOutputFlags : uint32_t {
+  None = 0,
+  Console = 0x2,   // default
+  File = 0x4,      // to the log file
+  EventLog = 0x8,  // syslog on Linux
+};
+
+enum class LogLevel : int32_t {
+  Debug = 100,
+  Info = 200,  // default threshold
+  Warning = 300,
+  Error = 400,
+  Fatal = 500,
+};
+
+// ---- Documents ------------------------------------------------------------------------------------------------------
+
+enum class SaveFlags : uint32_t {
+  None = 0,
+  Full = 0x00000001,        // write a complete new file; without it, append the changes
+  Copy = 0x00000002,        // the document keeps the file it came from
+  Linearized = 0x00000004,  // order the file for fast web view; needs Full
+  SkipFontPreparation = 0x00000200,
+  CloseAfterSave = 0x00004000,
+  KeepDates = 0x00008000,     // leave ModDate and the XMP dates alone
+  Compressed = 0x00010000,    // object streams
+  Uncompressed = 0x00020000,  // no object streams, cross-reference table; wins over Compressed
+};
+
+enum class DocumentFlags : uint32_t {
+  None = 0,
+  NeedsSave = 0x0001,         // something changed since the last save
+  RequiresFullSave = 0x0002,  // appending is impossible: repaired, security changed, or no file yet
+  IsModified = 0x0004,        // the same, but only the engine sets it
+  DeleteOnClose = 0x0008,     // set by the caller: the file is removed when the document closes
+  WasRepaired = 0x0010,       // the cross-reference data had to be rebuilt
+  MajorVersionIsNewerThanCurrentLibrary = 0x0020,  // version 2 or higher
+  MinorVersionIsNewerThanCurrentLibrary = 0x0040,  // version 1.8 or 1.9
+  VersionIsOlderThanCurrentLibrary = 0x0080,       // version below 1.7
+  SuppressErrors = 0x0100,  // set by the caller: damage met while reading is recorded, not raised
+  IsEmbedded = 0x0200,      // set by the caller; no effect
+  IsLinearized = 0x0400,    // the opened file is linearized
+  IsOptimized = 0x0800,     // linearized and nothing appended since
+  IsPxDF = 0x1000,          // never
+};
+
+enum class CompressionLevel : int32_t {
+  None = 0,       // cross-reference table only
+  Structure = 1,  // cross-reference stream, no object streams
+  Objects = 2,    // object streams
+};
+
+enum class OpenFlag : int32_t {
+  Strict = 0,  // refuse a damaged file
+  Repair = 1,  // mend it, as opening without a password does
+};
+
+// Pages count from 0; a position is the page after which something goes.
+namespace PagePosition {
+inline constexpr int32_t BeforeFirst = -1;
+inline constexpr int32_t Last = -2;
+inline constexpr int32_t All = -3;            // as a count: up to the source's last page
+inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the end of a page range
+}  // namespace PagePosition
+
+enum class PageSpec : int32_t {
+  AllPages = -3,  // default
+  OddPages = -4,  // first, third, … page of the document
+  EvenPages = -5,
+};
+
+enum class InsertFlags : uint16_t {
+  None = 0,
+  WithBookmarks = 0x1,       // copy the bookmarks that lead to these pages
+  WithoutAnnotations = 0x2,  // leave annotations and form fields out
+};
+
+enum class PageMode : int16_t {
+  UseNone = 0,  // also when the file has no entry
+  UseOutlines = 1,
+  UseThumbs = 2,
+  FullScreen = 3,
+  UseOC = 4,
+  UseAttachments = 5,
+};
+
+enum class PdfAType : int32_t {
+  A1b = 0,
+  A2b = 1,
+  A2u = 2,
+  A3b = 3,
+  A3u = 4,
+};
+
+enum class PdfXType : int32_t {
+  X1a = 0,
+  X3 = 1,
+  X4 = 2,
+};
+
+enum class EmbedFlags : uint32_t {
+  None = 0,
+  WholeFonts = 0x00001,      // no subsets
+  SkipStandard14 = 0x00002,  // leave the 14 standard fonts out
+  PerFont = 0x10000,         // one by one, without callbacks; never reaches the engine
+};
+
+enum class ReportKind : int16_t {
+  Note = 0,
+  Warning = 1,
+  Error = 2,
+};
+
+enum class CompareResult : int32_t {
+  Less = 0,
+  Equal = 1,
+  Greater = 2,
+};
+
+// ---- Security -------------------------------------------------------------------------------------------------------
+
+// Bits of the permission word. In the file, bits without a name are set.
+enum class Permissions : uint32_t {
+  None = 0,
+  Open = 0x0001,  // always added
+  Print = 0x0004,
+  Modify = 0x0008,
+  Copy = 0x0010,
+  Annotate = 0x0020,
+  FillForms = 0x0100,
+  ExtractForAccessibility = 0x0200,
+  Assemble = 0x0400,
+  PrintHighQuality = 0x0800,
+  Reserved = 0x8000,  // always added
+};
+
+// What a permission is asked for. The owner password grants everything.
+enum class PermOperation : int32_t {
+  Open = 0,                     // either password; 1 means the same
+  Print = 3,                    // needs Print
+  Modify = 4,                   // needs Modify
+  Copy = 5,                     // needs Copy
+  Annotate = 6,                 // needs Annotate or Modify
+  FillForms = 7,                // needs FillForms, Annotate or Modify
+  ExtractForAccessibility = 8,  // needs it or Copy
+  ChangeSecurity = 9,           // owner password only
+  Assemble = 10,                // needs Assemble or Modify
+  PrintHighQuality = 11,        // needs it and Print
+  UsePageContent = 21,          // needs Copy or Modify
+};
+
+enum class PermStatus : int16_t {
+  Granted = 0,
+  Denied = -1,
+  UnknownObject = 1,
+  UnknownOperation = 2,
+  AskObject2 = 3,  // never answered
+};
+
+enum class EncryptionType : int32_t {
+  Current = 0,   // keep handler and key length; an unsecured document gets 128-bit AES
+  Aes256R5 = 1,  // 256 bits, revision 5
+  Aes256R6 = 2,  // 256 bits, revision 6
+};
+
+// ---- Drawing --------------------------------------------------------------------------------------------------------
+
+enum class DrawFlags : uint32_t {
+  None = 0,
+  ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
+  HideAnnotations = 0x00000002,        // annotations are drawn unless this is set
+  ForPrinting = 0x00000004,            // print state of annotations and layers
+  RegenerateAppearances = 0x00000040,  // done by the caller: build missing appearances first
+  ApplyCalibration = 0x00000080,       // done by the caller: KXExtras::SetPrintCalibration
+  CmykOutputProfile = 0x00000100,      // done by the caller: KXExtras::SetPageProfile
+  BlueGreenRed = 0x01000000,           // byte order of RGB pixels
+};
+
+enum class SmoothFlags : uint32_t {
+  None = 0,
+  Text = 0x1,
+  LineArt = 0x2,
+  Images = 0x4,
+};
+
+// The thread's own smoothing (Quillery::SetSmoothing) has other bits than a drawing's.
+enum class SmoothSwitches : uint32_t {
+  None = 0,
+  Text = 0x01,
+  LineArt = 0x02,
+  Images = 0x10,
+};
+
+enum class PixelFormat : uint32_t {
+  Rgb24 = 0x00021808,   // bytes blue, green, red
+  Argb32 = 0x0026200A,  // bytes blue, green, red, alpha
+};
+
+enum class RenderIntent : int32_t {
+  Perceptual = 0,
+  RelativeColorimetric = 1,  // default when drawing
+  Saturation = 2,
+  AbsoluteColorimetric = 3,
+  UseProfileIntent = 4,  // refused by graphic states and page images; elsewhere the profile decides
+};
+
+enum class TransparencyScope : uint16_t {
+  ContentOnly = 0,
+  WithAnnotations = 1,
+};
+
+enum class RenderWarnings : uint32_t {
+  None = 0,
+  FormNeedsAppearances = 0x1,
+  RichTextWithoutAppearance = 0x2,
+  AppearanceCannotBeGenerated = 0x4,
+  FontSubstituted = 0x8,  // the recorded error of that name
+};
+
+// Stages of progress procedures. This one belongs to the name "VXKL".
+enum class RenderStage : int32_t {
+  Begin = 0,  // always shown as 0.0
+  Content = 1,
+  Annotations = 2,
+  ColorConversion = 3,
+  End = 9,  // with 1.0
+};
+
+// Belongs to the name "Flattening". The engine reports it less kFlattenStageBase.
+inline constexpr int32_t kFlattenStageBase = 100;
+enum class FlattenStage : int32_t {
+  Begin = 100,
+  Search = 101,
+  Page = 102,
+  End = 107,
+};
+
+// Belongs to the name "PrintingProgressName".
+enum class PrintStage : int32_t {
+  Begin = 1,
+  Page = 2,
+  End = 21,
+  PageNotification = 200,  // made by the caller, from PrintNotification: begins at 0.0, ends at 1.0
+};
+
+// What Quillery::AddNotification can announce.
+enum class PrintNotification : int32_t {
+  BeforePage = 28,
+  AfterPage = 29,
+};
+
+// ---- Printing -------------------------------------------------------------------------------------------------------
+
+enum class Duplex : int16_t {
+  PrinterDefault = 0,
+  ShortEdge = 1,
+  LongEdge = 2,
+  OneSided = 3,
+};
+
+enum class PrintWhat : int16_t {
+  Everything = 0,
+  WithoutAnnotations = 1,
+  FormFieldsOnly = 2,
+};
+
+enum class PrintAnnots : int16_t {
+  AsMarked = 0,  // those with the Print flag
+  All = 1,
+  None = 2,
+};
+
+// What "not set" looks like in a print job. Page numbers 0 to 0 mean the whole document, 0 copies mean one.
+namespace PrintNotSet {
+inline constexpr uint16_t PaperSize = 0xFFFF;  // width or height
+inline constexpr int32_t PaperSource = -1;
+}  // namespace PrintNotSet
+
+enum class MirrorPrint : uint16_t {
+  Off = 0,  // 1 means the same
+  Horizontal = 2,
+  Vertical = 3,
+  Both = 4,
+};
+
+enum class PageMarks : uint32_t {
+  None = 0,
+  Trim = 0x01,
+  Bleed = 0x02,
+  Registration = 0x04,
+  ColorBars = 0x08,
+  PageInformation = 0x10,
+};
+
+enum class OutputType : int16_t {
+  PostScript = 0,
+  Eps = 1,
+};
+
+enum class EmitFontOption : uint16_t {
+  None = 0,
+  EmbeddedOnly = 1,
+  All = 2,  // default
+};
+
+enum class InkType : uint8_t {
+  Normal = 0,
+  Transparent = 1,
+  Opaque = 2,
+  OpaqueIgnore = 3,
+};
+
+enum class PreviewOption : uint8_t {
+  Shown = 0,
+  AsProcess = 1,  // shown through its CMYK equivalent
+  Hidden = 2,
+};
+
+// ---- Colour ---------------------------------------------------------------------------------------------------------
+
+// Built-in profiles. 0 is none.
+enum class ColorProfile : int32_t {
+  LD50 = 1,   // Lab: D50
+  pXYZ = 2,   // no family: XYZ, D50
+  fXYZ = 3,   // no family: XYZ, D50
+  sRGB = 4,   // RGB: sRGB; for DeviceRGB page images
+  aRGB = 5,   // RGB: desktop RGB, gamma 1.8
+  AS98 = 6,   // RGB: wide-gamut RGB, gamma 2.2
+  cmat = 7,   // RGB: monitor-proofing RGB, gamma 1.8
+  GG18 = 8,   // Gray: gamma 1.8
+  GG22 = 9,   // Gray: gamma 2.2; for DeviceGray page images
+  DG10 = 10,  // Gray: dot gain 10 %
+  DG15 = 11,  // Gray: dot gain 15 %
+  DG20 = 12,  // Gray: dot gain 20 %
+  DG25 = 13,  // Gray: dot gain 25 %
+  DG30 = 14,  // Gray: dot gain 30 %
+  mRGB = 15,  // RGB: monitor, same as sRGB
+  sysR = 16,  // RGB: system, same as sRGB
+  sysC = 17,  // CMYK: system, same as zqv9
+  sysG = 18,  // Gray: system, same as GG22
+  sysI = 19,  // no family: system input, same as sRGB
+  sysO = 20,  // no family: system output, same as zqv9
+  sysP = 21,  // no family: system proof, same as zqv9
+  wRGB = 22,  // RGB: current working space
+  wCMY = 23,  // CMYK: current working space
+  wGry = 24,  // Gray: current working space
+  zqv5 = 25,  // CMYK: same as zqv9
+  zqv9 = 26,  // CMYK: the profile shipped in "Color/Profiles"; for DeviceCMYK page images
+};
+
+enum class ColorFamily : int16_t {
+  DeviceGray = 0,
+  DeviceRGB = 1,
+  DeviceCMYK = 2,
+};
+
+enum class WorkingSpace : int32_t {
+  Rgb = 0,
+  Cmyk = 1,
+  Gray = 2,
+};
+
+// Four characters as a number, the first in the highest byte.
+constexpr uint32_t FourCharacters(char const (&text)[5]) {
+  return uint32_t(uint8_t(text[0])) << 24 | uint32_t(uint8_t(text[1])) << 16 | uint32_t(uint8_t(text[2])) << 8 |
+         uint8_t(text[3]);
+}
+
+// Colour values of one byte per component, as BrioColorHFT::Convert takes them.
+enum class ColorFormat : uint32_t {
+  Gray = FourCharacters("g8k0"),  // in profiles "GRAY"
+  Rgb = FourCharacters("rgb "),   // in profiles "RGB "
+  Cmyk = FourCharacters("cmyw"),  // in profiles "CMYK"
+  Lab = FourCharacters("lab "),   // in profiles "Lab "
+};
+
+// The engine's code for a colour profile (BrioColorHFT::ProfileFromCode): the name's four characters. 0 for none.
+constexpr uint32_t ProfileCode(ColorProfile profile) {
+  constexpr uint32_t codes[] = {
+      0,
+      FourCharacters("LD50"),
+      FourCharacters("pXYZ"),
+      FourCharacters("fXYZ"),
+      FourCharacters("sRGB"),
+      FourCharacters("aRGB"),
+      FourCharacters("AS98"),
+      FourCharacters("cmat"),
+      FourCharacters("GG18"),
+      FourCharacters("GG22"),
+      FourCharacters("DG10"),
+      FourCharacters("DG15"),
+      FourCharacters("DG20"),
+      FourCharacters("DG25"),
+      FourCharacters("DG30"),
+      FourCharacters("mRGB"),
+      FourCharacters("sysR"),
+      FourCharacters("sysC"),
+      FourCharacters("sysG"),
+      FourCharacters("sysI"),
+      FourCharacters("sysO"),
+      FourCharacters("sysP"),
+      FourCharacters("wRGB"),
+      FourCharacters("wCMY"),
+      FourCharacters("wGry"),
+      FourCharacters("zqv5"),
+      FourCharacters("zqv9"),
+  };
+  auto number = static_cast<uint32_t>(profile);
+  return number < sizeof codes / sizeof *codes ? codes[number] : 0;
+}
+
+// Which objects a conversion rule is for. None is no test.
+enum class ObjectAttrs : uint32_t {
+  None = 0,
+  Image = 0x1,
+  Text = 0x2,
+  LineArt = 0x4,
+  Shading = 0x8,
+};
+
+enum class ColorSpaceAttrs : uint32_t {
+  None = 0,
+  Gray = 0x001,
+  Rgb = 0x002,
+  Cmyk = 0x004,
+  Lab = 0x008,
+  Device = 0x010,
+  Calibrated = 0x020,  // CalGray, CalRGB, Lab, ICCBased
+  Separation = 0x040,
+  DeviceN = 0x080,
+  Indexed = 0x100,
+};
+
+enum class ConvertAction : int32_t {
+  Keep = 0,
+  Convert = 1,      // to the profile; ink rules: to process colours
+  Decalibrate = 2,  // keep the numbers, drop the profile; ink rules: rename to the alias
+};
+
+// ---- Page content ---------------------------------------------------------------------------------------------------
+
+enum class PaintOp : uint32_t {
+  None = 0,
+  Stroke = 0x1,
+  Fill = 0x2,         // non-zero winding
+  EvenOddFill = 0x4,  // wins over Fill
+};
+
+enum class LineCap : int32_t {
+  Butt = 0,
+  Round = 1,
+  Square = 2,
+};
+
+enum class LineJoin : int32_t {
+  Miter = 0,
+  Round = 1,
+  Bevel = 2,
+};
+
+enum class TextRenderMode : int32_t {
+  Fill = 0,
+  Stroke = 1,
+  FillStroke = 2,
+  Invisible = 3,
+  FillClip = 4,
+  StrokeClip = 5,
+  FillStrokeClip = 6,
+  Clip = 7,
+};
+
+// Which fields of a text state are set.
+enum class TextStateMarks : uint32_t {
+  None = 0,
+  CharacterSpacing = 0x01,
+  WordSpacing = 0x02,
+  RenderMode = 0x04,
+  FontSize = 0x08,
+  HScale = 0x10,
+  TextRise = 0x20,
+};
+
+// Which fields of a graphic state are set.
+enum class GraphicStateMarks : uint32_t {
+  None = 0,
+  FillColor = 0x003,
+  StrokeColor = 0x00C,
+  Dash = 0x010,
+  Width = 0x020,
+  MiterLimit = 0x040,
+  Flatness = 0x080,
+  LineCap = 0x100,
+  LineJoin = 0x200,
+  RenderIntent = 0x400,
+};
+
+enum class CloneFlags : uint32_t {
+  None = 0,
+  NoGraphicState = 0x1,  // default graphic state, no clip
+  CopyClipping = 0x2,    // a clip of its own; without it the clip is shared
+};
+
+// The element or text run after which another one goes. A number past the end is the last one, too.
+namespace ContentPosition {
+inline constexpr int32_t First = -1;
+inline constexpr int32_t Last = 0x7FFFFFFE;
+}  // namespace ContentPosition
+
+enum class BlendMode : int32_t {
+  Compatible = 0,
+  Normal = 1,
+  Multiply = 2,
+  Screen = 3,
+  Difference = 4,
+  Darken = 5,
+  Lighten = 6,
+  ColorDodge = 7,
+  ColorBurn = 8,
+  Exclusion = 9,
+  HardLight = 10,
+  Overlay = 11,
+  SoftLight = 12,
+  Luminosity = 13,
+  Hue = 14,
+  Saturation = 15,
+  Color = 16,
+  Other = 17,  // read only
+};
+
+enum class ElementType : int32_t {
+  None = 0,  // a null or stale handle
+  Text = 1,
+  Path = 2,
+  Image = 3,
+  Form = 4,
+  PostScript = 5,
+  Other = 6,
+  Container = 12,
+  Shading = 16,
+  Group = 17,
+  TextRun = 30,
+};
+
+// Each is followed by its coordinates.
+enum class PathOperator : int32_t {
+  MoveTo = 0,     // x y
+  LineTo = 1,     // x y
+  CurveTo = 2,    // x1 y1 x2 y2 x3 y3
+  CurveToV = 3,   // x2 y2 x3 y3, from the current point
+  CurveToY = 4,   // x1 y1 x3 y3, into the end point
+  Rect = 5,       // x y width height
+  ClosePath = 6,  // none
+};
+
+// ---- Fonts and words ------------------------------------------------------------------------------------------------
+
+enum class FontCreateFlags : uint32_t {
+  None = 0,
+  EmbedOnSave = 0x02,  // as a subset
+  DoNotEmbed = 0x04,   // neither: only when asked. Composite fonts with Identity codes are always embedded
+};
+
+enum class WritingMode : uint16_t {
+  Horizontal = 0,
+  Vertical = 1,
+};
+
+// The font descriptor's flags.
+enum class FontFlags : uint32_t {
+  None = 0,
+  FixedPitch = 0x00001,
+  Serif = 0x00002,
+  Symbolic = 0x00004,
+  Script = 0x00008,
+  Nonsymbolic = 0x00020,
+  Italic = 0x00040,
+  AllCap = 0x10000,
+  SmallCap = 0x20000,
+  ForceBold = 0x40000,
+};
+
+enum class WordAttributes : uint32_t {
+  None = 0,
+  Letters = 0x0001,
+  Capitals = 0x0002,
+  Digits = 0x0004,
+  Punctuation = 0x0008,
+  Hyphenated = 0x0010,  // joined from two lines
+  Rotated = 0x0020,
+  Invisible = 0x0040,
+  RightToLeft = 0x0080,
+  SpaceAfter = 0x0800,
+  LastOnLine = 0x8000,
+};
+
+// ---- Images ---------------------------------------------------------------------------------------------------------
+
+enum class ImageType : int32_t {
+  Unknown = 0,  // refused when saving
+  TIFF = 1,
+  JPEG = 2,
+  BMP = 3,
+  PNG = 4,
+  GIF = 5,
+};
+
+enum class ImageCompression : int32_t {
+  Default = 0,  // the writer's choice; optimizer: keep the image's own
+  NONE = 1,
+  FLATE = 2,
+  LZW = 3,
+  CCITTG3 = 4,
+  CCITTG4 = 5,
+  DCT = 6,
+  JPX = 7,  // optimizer only
+};
+
+enum class TIFFByteOrder : int32_t {
+  BigEndian = 0,
+  LittleEndian = 1,
+  Machine = 2,
+};
+
+// ---- OCR ------------------------------------------------------------------------------------------------------------
+
+enum class OcrLanguage : int32_t {
+  English = 0,             // eng
+  French = 1,              // fra
+  German = 2,              // deu
+  Spanish = 3,             // spa
+  Japanese = 4,            // jpn
+  Korean = 5,              // kor
+  ChineseTraditional = 6,  // chi_tra
+  ChineseSimplified = 7,   // chi_sim
+  Arabic = 8,              // ara
+  Hebrew = 9,              // heb
+  Thai = 10,               // tha
+};
+
+enum class PageSegmentation : int32_t {
+  OrientationOnly = 0,
+  AutomaticWithOrientation = 1,
+  LayoutOnly = 2,
+  VerticalBlock = 3,
+  SingleColumn = 4,
+  Automatic = 5,  // default
+  SingleBlock = 6,
+  SingleLine = 7,
+  SingleWord = 8,
+  CircledWord = 9,
+  SingleCharacter = 10,
+  SparseText = 11,
+  SparseTextWithOrientation = 12,
+};
+
+enum class OcrPerformance : int32_t {
+  Default = 0,
+  Accurate = 1,
+  Balanced = 2,
+  Fast = 3,
+};
+
+// ---- Annotations ----------------------------------------------------------------------------------------------------
+
+enum class AnnotationFlags : int32_t {
+  None = 0,
+  Invisible = 0x001,
+  Hidden = 0x002,
+  Print = 0x004,
+  NoZoom = 0x008,
+  NoRotate = 0x010,
+  NoView = 0x020,
+  ReadOnly = 0x040,
+  Locked = 0x080,
+  ToggleNoView = 0x100,
+  LockedContents = 0x200,
+};
+
+// Names of the annotations whose appearance is generated. Any other name is a plain annotation.
+namespace AnnotationSubtype {
+inline constexpr char Line[] = "Line";
+inline constexpr char FreeText[] = "FreeText";
+inline constexpr char Square[] = "Square";
+inline constexpr char Circle[] = "Circle";
+inline constexpr char Link[] = "Link";
+inline constexpr char Polygon[] = "Polygon";
+inline constexpr char PolyLine[] = "PolyLine";
+inline constexpr char Ink[] = "Ink";
+inline constexpr char Highlight[] = "Highlight";
+inline constexpr char Underline[] = "Underline";
+inline constexpr char Redact[] = "Redact";
+}  // namespace AnnotationSubtype
+
+// The index an annotation takes in its page's list. A negative one, or one past the end, is the last.
+namespace AnnotationPosition {
+inline constexpr int32_t Last = -2;
+}  // namespace AnnotationPosition
+
+// Names in the file.
+namespace BorderStyle {
+inline constexpr char Solid[] = "S";  // default
+inline constexpr char Dashed[] = "D";
+inline constexpr char Bevelled[] = "B";  // this and the next two are drawn solid
+inline constexpr char Inset[] = "I";
+inline constexpr char Underlined[] = "U";
+}  // namespace BorderStyle
+
+enum class LineEndingStyle : int32_t {
+  Square = 0,
+  Circle = 1,
+  Diamond = 2,
+  OpenArrow = 3,
+  ClosedArrow = 4,
+  Butt = 5,
+  ReverseOpenArrow = 6,    // in the file "ROpenArrow"
+  ReverseClosedArrow = 7,  // in the file "RClosedArrow"
+  Slash = 8,
+  None = 9,
+};
+
+enum class LinkHighlightMode : int32_t {
+  None = 0,
+  Invert = 1,
+  Outline = 2,
+  Push = 3,
+};
+
+enum class TextAlign : int16_t {
+  Left = 0,
+  Center = 1,
+  Right = 2,
+};
+
+// ---- Navigation -----------------------------------------------------------------------------------------------------
+
+// Names in the file.
+namespace FitType {
+inline constexpr char XYZ[] = "XYZ";
+inline constexpr char Fit[] = "Fit";
+inline constexpr char FitH[] = "FitH";
+inline constexpr char FitV[] = "FitV";
+inline constexpr char FitR[] = "FitR";
+inline constexpr char FitB[] = "FitB";
+inline constexpr char FitBH[] = "FitBH";
+inline constexpr char FitBV[] = "FitBV";
+}  // namespace FitType
+
+// Names of the actions that have a class of their own.
+namespace ActionSubtype {
+inline constexpr char GoTo[] = "GoTo";
+inline constexpr char GoToR[] = "GoToR";
+inline constexpr char Launch[] = "Launch";
+inline constexpr char URI[] = "URI";
+}  // namespace ActionSubtype
+
+enum class BookmarkFlags : int32_t {
+  None = 0,
+  ITALIC = 0x1,
+  BOLD = 0x2,
+};
+
+// How many levels a search goes down; 1 is the direct children.
+namespace BookmarkDepth {
+inline constexpr int32_t AllLevels = -1;
+}  // namespace BookmarkDepth
+
+enum class PageLabelStyle : int32_t {
+  Decimal = 0,       // "D"
+  UpperRoman = 1,    // "R"
+  LowerRoman = 2,    // "r"
+  UpperLetters = 3,  // "A"
+  LowerLetters = 4,  // "a"
+  None = 5,          // no style entry
+};
+
+// ---- Portfolios -----------------------------------------------------------------------------------------------------
+
+enum class CollectionSchemaFieldSubtype : int32_t {
+  Text = 0,         // "S"
+  Date = 1,         // "D"
+  Number = 2,       // "N"
+  FileName = 3,     // "F"
+  Description = 4,  // "Desc"
+  ModDate = 5,
+  CreationDate = 6,
+  Size = 7,
+};
+
+enum class CollectionView : uint16_t {
+  Details = 0,
+  Tile = 1,
+  Hidden = 2,
+};
+
+enum class CollectionSplit : uint16_t {
+  Unchanged = 0,
+  Horizontal = 1,
+  Vertical = 2,
+  None = 3,
+};
+
+// ---- Optional content -----------------------------------------------------------------------------------------------
+
+enum class BaseState : uint8_t {
+  On = 0,  // default
+  Off = 1,
+  Unchanged = 2,
+};
+
+enum class VisibilityPolicy : uint8_t {
+  AllOn = 0,
+  AnyOn = 1,
+  AnyOff = 2,
+  AllOff = 3,
+};
+
+enum class DrawOptionalContent : uint8_t {
+  AsContext = 0,  // the groups' states decide; default
+  ShowAll = 1,
+  ShowNone = 2,
+};
+
+// ---- Services -------------------------------------------------------------------------------------------------------
+
+enum class HorizAlign : int16_t {
+  Left = 0,
+  Center = 1,  // default
+  Right = 2,
+};
+
+enum class VertAlign : int16_t {
+  Top = 0,
+  Middle = 1,  // default
+  Bottom = 2,
+};
+
+enum class ColorCompressionScheme : int32_t {
+  JPEGCompression = 0,
+  ZIPCompression = 1,
+  JPEG2000Compression = 2,
+};
+
+enum class MonoCompressionScheme : int32_t {
+  MonoCCITTGroup3Compression = 0,
+  MonoCCITTGroup4Compression = 1,  // default
+  MonoRunLengthCompression = 2,
+  MonoZIPCompression = 3,
+};
+
+enum class ImageQuality : int32_t {
+  Minimum = 0,
+  Low = 1,
+  Medium = 2,
+  High = 3,  // default
+  Maximum = 4,
+  JPEG2000Lossless = 5,
+};
+
+enum class OptimizerImageKind : int32_t {
+  Color = 0,  // default: above 225 dpi to 150, DCT, High
+  Gray = 1,   // default: above 225 dpi to 150, DCT, High
+  Mono = 2,   // default: above 450 dpi to 300, CCITTG4
+};
+
+// With what new settings have.
+enum class OptimizerOption : int32_t {
+  DropUnusedObjects = 0,  // on
+  MergeDuplicates = 1,    // on
+  CompressStreams = 2,    // on
+  ObjectStreams = 3,      // on
+  SubsetFonts = 4,        // on
+  Linearize = 5,          // off
+  DropThumbnails = 6,     // off
+  DropMetadata = 7,       // off
+};
+
+// ---- Engine only ----------------------------------------------------------------------------------------------------
+
+enum class ObjectType : uint32_t {
+  Null = 0,
+  Integer = 1,
+  Real = 2,
+  Boolean = 3,
+  Name = 4,
+  String = 5,
+  Dictionary = 6,
+  Array = 7,
+  Stream = 8,
+};
+
+enum class FileOpenMode : uint32_t {
+  None = 0,  // as the file system allows
+  Read = 0x1,
+  Write = 0x2,
+  Create = 0x4,  // the file, or empty it
+};
+
+enum class StreamMode : uint16_t {
+  Stored = 0,   // bytes of the file, decrypted
+  Decoded = 1,  // image filters (DCT, JPX, JBIG2, CCITT) stay
+  FullyDecoded = 2,
+};
+
+enum class TextFormat : uint32_t {
+  Utf16BigEndian = 0,
+  Utf16Machine = 1,
+  Utf8 = 2,
+};
+
+// What an index into a text counts.
+enum class TextSelector : uint32_t {
+  None = 0,
+  Run = 0x01,
+  Character = 0x02,
+  InContentSpace = 0x04,  // added to a distance: not in the run's own space
+  OwnSpace = 0x10,        // added to a box: without the run's matrix
+};
+
+enum class FontEncoding : int32_t {
+  Other = -1,  // an encoding dictionary or a CMap
+  MacRoman = 0,
+  MacExpert = 1,
+  WinAnsi = 2,
+  Standard = 3,
+  PDFDoc = 4,
+};
+
+enum class ImageAttributes : uint32_t {
+  None = 0,
+  XObject = 0x1,
+  Mask = 0x2,
+};
+
+enum class FontMatch : uint32_t {
+  ByName = 4,  // no substitute
+};
+
+// Codes of core errors, which callers see with their text (ErrorText).
+enum class EngineError : uint32_t {
+  None = 0,
+  BadArgument = 2,
+  BadIndex = 3,                  // no such position in a list
+  NoObjectStore = 23,            // the object belongs to no store
+  BadDestination = 46,           // fit type is none of the eight
+  NoDocument = 68,               // the store belongs to no open document
+  FontSubstituted = 0x2007001E,  // recorded, never raised
+  CannotRead = 0x40000001,       // image data cannot be read
+  CannotEmbed = 0x40000003,      // the font need not or may not be embedded
+  NotPermitted = 0x40030028,     // the permissions forbid it
+  FileNotFound = 0x40010001,
+  FileNotReadable = 0x40010002,
+  WriteFailed = 0x40010003,  // also past the 4 GB of a caller's stream
+  NotPdf = 0x40010004,
+  Damaged = 0x40010005,           // beyond repair, or repair not wanted
+  XfaNotAccepted = 0x40010006,    // KXExtras::SetAcceptXFA is off
+  UnknownSecurity = 0x40010007,   // not the Standard handler
+  BadPage = 0x40010008,           // no such page
+  BadObject = 0x40010009,         // wrong type, or gone
+  Cancelled = 0x4001000A,         // a cancel procedure answered true
+  MemoryLimit = 0x4001000B,       // the temporary store is full
+  Unsupported = 0x4001000C,       // the engine cannot do it faithfully
+  ResourcesMissing = 0x4001000D,  // a resource directory is missing at start-up
+  PasswordNeeded = 0x4001000E,    // to open the document
+  FullSaveNeeded = 0x4001000F,    // changes cannot be appended (DocumentFlags::RequiresFullSave)
+};
+
+// The engine's start also answers any EngineError.
+enum class StartupStatus : int32_t {
+  Started = 0,
+  Failed = 1,
+};
+
+// What callers read after "Quillery Error: "; null for an unknown code.
+constexpr char const* ErrorText(EngineError code) {
+  switch (code) {
+    case EngineError::None:
+      return nullptr;
+    case EngineError::BadArgument:
+      return "a value is not accepted here";
+    case EngineError::BadIndex:
+      return "there is nothing at this position";
+    case EngineError::NoObjectStore:
+      return "the object belongs to no document";
+    case EngineError::BadDestination:
+      return "the destination has an unknown fit type";
+    case EngineError::NoDocument:
+      return "the document is not open";
+    case EngineError::FontSubstituted:
+      return "a font is missing and was replaced by another one";
+    case EngineError::CannotRead:
+      return "the image data cannot be read";
+    case EngineError::CannotEmbed:
+      return "the font cannot be embedded";
+    case EngineError::NotPermitted:
+      return "the document's permissions do not allow this";
+    case EngineError::FileNotFound:
+      return "the file does not exist";
+    case EngineError::FileNotReadable:
+      return "the file cannot be read";
+    case EngineError::WriteFailed:
+      return "writing to the file failed";
+    case EngineError::NotPdf:
+      return "the file is not a PDF document";
+    case EngineError::Damaged:
+      return "the file is damaged beyond repair";
+    case EngineError::XfaNotAccepted:
+      return "documents with XFA forms are not accepted";
+    case EngineError::UnknownSecurity:
+      return "the document is protected in an unknown way";
+    case EngineError::BadPage:
+      return "there is no such page";
+    case EngineError::BadObject:
+      return "the object is gone or of the wrong kind";
+    case EngineError::Cancelled:
+      return "the operation was cancelled";
+    case EngineError::MemoryLimit:
+      return "there is not enough memory";
+    case EngineError::Unsupported:
+      return "this is not supported";
+    case EngineError::ResourcesMissing:
+      return "a resource directory is missing";
+    case EngineError::PasswordNeeded:
+      return "the document needs a password";
+    case EngineError::FullSaveNeeded:
+      return "changes cannot be appended to this file; save the whole document";
+  }
+  return nullptr;
+}
+
+// ---- The enumerations whose values combine
+// ---------------------------------------------------------------------------
+
+template <>
+struct IsFlags<LogOutputFlags> : std::true_type {};
+template <>
+struct IsFlags<SaveFlags> : std::true_type {};
+template <>
+struct IsFlags<DocumentFlags> : std::true_type {};
+template <>
+struct IsFlags<InsertFlags> : std::true_type {};
+template <>
+struct IsFlags<EmbedFlags> : std::true_type {};
+template <>
+struct IsFlags<Permissions> : std::true_type {};
+template <>
+struct IsFlags<DrawFlags> : std::true_type {};
+template <>
+struct IsFlags<SmoothFlags> : std::true_type {};
+template <>
+struct IsFlags<RenderWarnings> : std::true_type {};
+template <>
+struct IsFlags<PageMarks> : std::true_type {};
+template <>
+struct IsFlags<ObjectAttrs> : std::true_type {};
+template <>
+struct IsFlags<ColorSpaceAttrs> : std::true_type {};
+template <>
+struct IsFlags<PaintOp> : std::true_type {};
+template <>
+struct IsFlags<TextStateMarks> : std::true_type {};
+template <>
+struct IsFlags<GraphicStateMarks> : std::true_type {};
+template <>
+struct IsFlags<CloneFlags> : std::true_type {};
+template <>
+struct IsFlags<FontCreateFlags> : std::true_type {};
+template <>
+struct IsFlags<FontFlags> : std::true_type {};
+template <>
+struct IsFlags<WordAttributes> : std::true_type {};
+template <>
+struct IsFlags<AnnotationFlags> : std::true_type {};
+template <>
+struct IsFlags<BookmarkFlags> : std::true_type {};
+template <>
+struct IsFlags<FileOpenMode> : std::true_type {};
+template <>
+struct IsFlags<TextSelector> : std::true_type {};
+template <>
+struct IsFlags<ImageAttributes> : std::true_type {};
+template <>
+struct IsFlags<SmoothSwitches> : std::true_type {};

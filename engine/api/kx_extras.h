@@ -2,14 +2,10 @@
 // tolerance switches.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/content_records.h"
+#include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
-
-struct CoreGraphicStateRecord;
-struct CoreInkRecord;
-struct CoreProgressRecord;
-struct CoreTextStateRecord;
 
 // One drawing into a buffer. Pixels are interleaved, 8 bits per component, in the order of the colour space:
 // DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or one byte per ink for DeviceN. Each row starts on a multiple of 4
@@ -32,7 +28,7 @@ struct CoreDrawRecord {
   FIELD(96, FloatRect const*, update);       // in page space; no clipping when it equals `destination`
   FIELD(104, FloatMatrix const*, matrix);    // page space to bitmap
   FIELD(112, CoreProfile, profile);          // of the output, or null
-  FIELD(120, RenderIntent, intent);
+  FIELD(120, RenderIntent, intent, RenderIntent::RelativeColorimetric);
   RESERVED(124, 128);
   FIELD(128, CoreOCContext, context);  // null: the document's own
   FIELD(136, uint8_t, inkCount);

@@ -1,11 +1,9 @@
 // The engine on one thread: its end, its temporary path, drawing switches, and printing.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
-
-struct CorePageRangeRecord;
 
 using CorePrintCancelProc = Bool16 (*)(void* reserved, void* data);  // non-zero stops the job
 

@@ -20,7 +20,7 @@
 // engine. The record itself is never freed.
 //
 // Callers' streams refuse positions of 4 GB and more with WriteFailed. They cannot be cut: setSize only sets their
-// position.
+// position, so that the engine blanks what a shorter save leaves behind and repeats the end of the file there.
 struct CoreFileSystemRecord {
   using Open = EngineError (*)(void* path, FileOpenMode mode, void** file);
   using Simple = EngineError (*)(void* file);
@@ -29,6 +29,7 @@ struct CoreFileSystemRecord {
   using GetShort = EngineError (*)(void* file, uint32_t* value);
 
   FIELD(0, uint64_t, size, sizeof(CoreFileSystemRecord));
+  // The engine does not call those with Short in their name; each has a newer twin below.
   FIELD(8, Open, openFileShort);
   FIELD(16, Simple, closeFile);
   FIELD(24, Simple, flush);
@@ -40,7 +41,7 @@ struct CoreFileSystemRecord {
   FIELD(64, uint64_t (*)(void* buffer, uint64_t itemSize, uint64_t itemCount, void* file), read);
   FIELD(72, uint64_t (*)(void const* bytes, uint64_t itemSize, uint64_t itemCount, void* file), write);
   RESERVED(80, 96);
-  FIELD(96, int32_t (*)(), answerZero);  // from here to answerAllBits the engine calls nothing
+  FIELD(96, int32_t (*)(), answerZero);  // this and the next four are not called
   RESERVED(104, 120);
   FIELD(120, void* (*)(void* path), copyPath);
   RESERVED(128, 144);

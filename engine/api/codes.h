@@ -61,6 +61,7 @@ enum class LogLevel : int32_t {
 
 // ---- Documents ------------------------------------------------------------------------------------------------------
 
+// With neither Compressed nor Uncompressed, as in the source file.
 enum class SaveFlags : uint32_t {
   None = 0,
   Full = 0x00000001,        // write a complete new file; without it, append the changes
@@ -165,7 +166,7 @@ enum class CompareResult : int32_t {
 
 // ---- Security -------------------------------------------------------------------------------------------------------
 
-// Bits of the permission word. In the file, bits without a name are set.
+// In the file, P is (permissions & 0x0F3C) | 0xFFFFF0C0; read back, permissions are (P & 0x0F3C) | Open | Reserved.
 enum class Permissions : uint32_t {
   None = 0,
   Open = 0x0001,  // always added
@@ -422,37 +423,11 @@ enum class ColorFormat : uint32_t {
 
 // The engine's code for a colour profile (BrioColorHFT::ProfileFromCode): the name's four characters. 0 for none.
 constexpr uint32_t ProfileCode(ColorProfile profile) {
-  constexpr uint32_t codes[] = {
-      0,
-      FourCharacters("LD50"),
-      FourCharacters("pXYZ"),
-      FourCharacters("fXYZ"),
-      FourCharacters("sRGB"),
-      FourCharacters("aRGB"),
-      FourCharacters("AS98"),
-      FourCharacters("cmat"),
-      FourCharacters("GG18"),
-      FourCharacters("GG22"),
-      FourCharacters("DG10"),
-      FourCharacters("DG15"),
-      FourCharacters("DG20"),
-      FourCharacters("DG25"),
-      FourCharacters("DG30"),
-      FourCharacters("mRGB"),
-      FourCharacters("sysR"),
-      FourCharacters("sysC"),
-      FourCharacters("sysG"),
-      FourCharacters("sysI"),
-      FourCharacters("sysO"),
-      FourCharacters("sysP"),
-      FourCharacters("wRGB"),
-      FourCharacters("wCMY"),
-      FourCharacters("wGry"),
-      FourCharacters("zqv5"),
-      FourCharacters("zqv9"),
-  };
-  auto number = static_cast<uint32_t>(profile);
-  return number < sizeof codes / sizeof *codes ? codes[number] : 0;
+  constexpr char names[][5] = {"LD50", "pXYZ", "fXYZ", "sRGB", "aRGB", "AS98", "cmat", "GG18", "GG22",
+                               "DG10", "DG15", "DG20", "DG25", "DG30", "mRGB", "sysR", "sysC", "sysG",
+                               "sysI", "sysO", "sysP", "wRGB", "wCMY", "wGry", "zqv5", "zqv9"};
+  auto index = static_cast<uint32_t>(profile) - 1;
+  return index < sizeof names / sizeof *names ? FourCharacters(names[index]) : 0;
 }
 
 // Which objects a conversion rule is for. None is no test.
@@ -600,10 +575,12 @@ enum class PathOperator : int32_t {
 
 // ---- Fonts and words ------------------------------------------------------------------------------------------------
 
+// With neither, a font is embedded only when asked. Composite fonts with Identity codes always are, since nobody else
+// can read their codes.
 enum class FontCreateFlags : uint32_t {
   None = 0,
   EmbedOnSave = 0x02,  // as a subset
-  DoNotEmbed = 0x04,   // neither: only when asked. Composite fonts with Identity codes are always embedded
+  DoNotEmbed = 0x04,
 };
 
 enum class WritingMode : uint16_t {
@@ -669,6 +646,7 @@ enum class TIFFByteOrder : int32_t {
 
 // ---- OCR ------------------------------------------------------------------------------------------------------------
 
+// With Tesseract's names.
 enum class OcrLanguage : int32_t {
   English = 0,             // eng
   French = 1,              // fra
@@ -683,6 +661,7 @@ enum class OcrLanguage : int32_t {
   Thai = 10,               // tha
 };
 
+// Tesseract's numbers, but with 3 and 5 exchanged.
 enum class PageSegmentation : int32_t {
   OrientationOnly = 0,
   AutomaticWithOrientation = 1,

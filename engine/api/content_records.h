@@ -56,18 +56,25 @@ struct CoreImageRecord {
 };
 static_assert(sizeof(CoreImageRecord) == 52);
 
-#pragma pack(push, 4)
+// An object in a record that aligns it to 4 bytes only. Reads and writes as a QorObj.
+struct CoreLooseObj {
+  uint32_t halves[2] = {};
+
+  constexpr CoreLooseObj() = default;
+  constexpr CoreLooseObj(QorObj object) : halves{uint32_t(object.value), uint32_t(object.value >> 32)} {}
+  constexpr operator QorObj() const { return {{halves[0] | uint64_t(halves[1]) << 32}}; }
+};
+
 // How image or form data are encoded. The engine adds "Columns" and "Rows" for fax data where they are missing.
 struct CoreFilterListRecord {
-  FIELD(0, uint32_t, count);            // 0 or 1
-  FIELD(4, QorObj, decodeParameters);   // what the file records, or null
-  FIELD(12, QorObj, encodeParameters);  // how the engine encodes raw samples, or null
+  FIELD(0, uint32_t, count);                  // 0 or 1
+  FIELD(4, CoreLooseObj, decodeParameters);   // what the file records, or null
+  FIELD(12, CoreLooseObj, encodeParameters);  // how the engine encodes raw samples, or null
   FIELD(20, Atom, filter);
   FIELD(24, uint16_t, unused);
   RESERVED(26, 28);
 };
 static_assert(sizeof(CoreFilterListRecord) == 28);
-#pragma pack(pop)
 
 struct CoreFontRecord {
   FIELD(0, Atom, name);

@@ -59,7 +59,7 @@ inline constexpr Slot<Table::RARuziv, 218,
 // name.
 inline constexpr Slot<Table::RARuziv, 271, CoreViewDestination(QorObj object, CoreDoc doc)> ResolveDestination{};
 
-// The live array; so does GetViewDestinationArray.
+// Both answer the live array.
 inline constexpr Slot<Table::RARuziv, 219, QorObj(CoreViewDestination destination)> GetViewDestinationObject{};
 inline constexpr Slot<Table::RARuziv, 220, QorObj(CoreViewDestination destination)> GetViewDestinationArray{};
 

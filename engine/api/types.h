@@ -28,7 +28,7 @@ struct Fixed {
 // A side or zoom that a destination does not give; what DoubleToFixed makes of negative infinity.
 inline constexpr Fixed kFixedNotGiven{INT32_MIN};
 
-// ---- Geometry: h runs right, v runs up --------------------------------------------------------------------------
+// ---- Geometry: h runs right, v runs up ------------------------------------------------------------------------------
 
 struct FixedPoint {
   Fixed h, v;
@@ -66,7 +66,7 @@ struct DoubleMatrix {
   static constexpr DoubleMatrix Identity() { return {1, 0, 0, 1, 0, 0}; }
 };
 
-// ---- Handles ----------------------------------------------------------------------------------------------------
+// ---- Handles --------------------------------------------------------------------------------------------------------
 
 // A handle is an 8-byte value, compared as such. Value-initialised it is null. It may go stale when what it names
 // goes away; the engine notices that, so a stale handle is safe to pass.
@@ -116,20 +116,20 @@ struct CoreAnnotationCopy : Handle<CoreAnnotationCopy> {};      // given back: R
 
 // Objects of page content count their references: ZURIdidRead::AddReference and Release take any of them.
 struct CoreObject : Handle<CoreObject> {};
-struct CoreContent : CoreObject {};        // a list of elements
-struct CoreElement : CoreObject {};        // element of every kind, text runs included
-struct CoreClip : CoreObject {};           //
-struct CoreFont : CoreObject {};           // font that content is set in
-struct CoreSystemFont : CoreObject {};     // font installed on the machine
-struct CoreCMap : CoreObject {};           // from character codes to glyphs
-struct CoreColorSpace : CoreObject {};     //
-struct CorePattern : CoreObject {};        //
+struct CoreContent : CoreObject {};  // a list of elements
+struct CoreElement : CoreObject {};  // element of every kind, text runs included
+struct CoreClip : CoreObject {};
+struct CoreFont : CoreObject {};        // font that content is set in
+struct CoreSystemFont : CoreObject {};  // font installed on the machine
+struct CoreCMap : CoreObject {};        // from character codes to glyphs
+struct CoreColorSpace : CoreObject {};
+struct CorePattern : CoreObject {};
 struct CoreExtGState : CoreObject {};      // extended graphic state
 struct CoreDeviceNColors : CoreObject {};  // components of a DeviceN colour
 
 static_assert(sizeof(CoreAction) == 8 && std::is_trivially_copyable_v<CoreAction>, "handles travel in a register");
 
-// ---- Things of the engine that one owner holds and gives back -----------------------------------------------------
+// ---- Things of the engine that one owner holds and gives back -------------------------------------------------------
 
 // The engine defines the structs behind them; callers only hold the pointer.
 using CoreTextHandle = struct CoreTextBody*;          // UTF-16 text (hx_extra.h)
@@ -146,7 +146,7 @@ using CoreOptimizer = struct CoreOptimizerBody*;      // optimiser settings (kx_
 struct CoreFileSystemRecord;
 using CoreFileSystem = CoreFileSystemRecord;  // where files are (brio_support.h); null means the disk
 
-// ---- Procedures that the engine calls, on the calling thread and during the call ----------------------------------
+// ---- Procedures that the engine calls, on the calling thread and during the call ------------------------------------
 
 // They may throw through the engine. The last argument is the pointer that was given along with the procedure.
 using CoreProc = void (*)();                    // any procedure; who takes it says which arguments it really has
@@ -164,7 +164,7 @@ struct CoreCallback {
   explicit constexpr operator bool() const { return function != nullptr; }
 };
 
-// ---- Records ----------------------------------------------------------------------------------------------------
+// ---- Records --------------------------------------------------------------------------------------------------------
 
 template <class T>
 using FieldType = T;

@@ -1,0 +1,27 @@
+// Values as PDF text. What was read keeps the file's digits and spelling.
+#pragma once
+
+#include <string>
+
+#include "engine/objects/encryption.h"
+#include "engine/objects/value.h"
+
+// How a writer wants references and strings.
+struct PrintRules {
+  // Appends a reference to the entry, such as "12 0 R", or "null" when it has gone.
+  virtual void PrintReference(EntryId entry, std::string& text) const = 0;
+
+  Encryption const* encryption = nullptr;  // strings are encrypted with this object's number
+  uint32_t number = 0;
+  uint16_t generation = 0;
+
+ protected:
+  ~PrintRules() = default;
+};
+
+// Appends the value; of a stream its dictionary, whose "Length" then stands as it is.
+void Print(objects::Value value, PrintRules const& rules, std::string& text);
+
+// Appends a name with its "/", and a string with its brackets.
+void PrintName(Atom name, std::string& text);
+void PrintString(std::string_view bytes, bool hex, std::string& text);

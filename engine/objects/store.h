@@ -1,0 +1,148 @@
+// The objects of one document. They are read from its file when first asked for, and change in memory only.
+//
+//   auto store = ObjectStore::Open(File::OpenOnDisk(path, FileOpenMode::Read), Damage::Repair);
+//   if (store->IsLocked() && !store->Unlock(password)) return nullptr;
+//   QorObj pages = GetEntry(store->Catalog(), MakeAtom("Pages"));
+//
+// Objects are read and changed through their handles (object.h). A store belongs to the thread that made it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/api/codes.h"
+#include "engine/api/types.h"
+#include "engine/base/file.h"
+#include "engine/objects/encryption.h"
+#include "engine/objects/raw.h"
+#include "engine/objects/value.h"
+
+enum class Damage : bool { Refuse, Repair };
+
+// What is known of the file that a store reads.
+struct FileFacts {
+  int major = 1, minor = 7;         // version in the header
+  bool hasObjectStreams = false;    // some objects lie in object streams
+  bool hasReferenceStream = false;  // the newest cross-reference data are a stream
+  bool isLinearized = false;
+  bool isAppendedTo = false;  // the file was changed by appending
+  bool wasRepaired = false;   // its cross-reference data were missing or wrong
+  uint64_t size = 0;
+  uint64_t start = 0;      // bytes before the header; all positions in the file's own data count from here
+  uint64_t startXref = 0;  // position of the newest cross-reference data, counted so
+};
+
+// Where a saved object lies now.
+struct SavedObject {
+  EntryId entry;
+  uint32_t number;
+  uint16_t generation;
+  // Position in the new file, counted from FileFacts::start. In an object stream: that stream's number and the index.
+  uint64_t position;
+  bool isInObjectStream;
+  uint32_t index;
+  uint64_t dataPosition;  // of a stream's data, from the file's first byte
+};
+
+struct SavedFile {
+  FileFacts facts;
+  std::vector<SavedObject> objects;
+  std::shared_ptr<Encryption const> encryption;
+};
+
+class ObjectStore {
+ public:
+  // ---- Opening ------------------------------------------------------------------------------------------------------
+
+  // Reads the cross-reference data only. Raises NotPdf, Damaged or UnknownSecurity. Damage that shows itself later is
+  // mended then, or refused.
+  static std::unique_ptr<ObjectStore> Open(std::unique_ptr<File> file, Damage damage);
+  // The file stays the caller's, who may close it as soon as the store is gone.
+  static std::unique_ptr<ObjectStore> Open(File& file, Damage damage);
+
+  // No file, no catalog, no objects.
+  static std::unique_ptr<ObjectStore> Create();
+
+  ~ObjectStore();  // all handles go stale; open streams stay readable
+  ObjectStore(ObjectStore const&) = delete;
+  ObjectStore& operator=(ObjectStore const&) = delete;
+
+  // An encrypted file needs a password (UTF-8) before its objects can be read; until then reading raises
+  // PasswordNeeded. Takes the user's password or the owner's, later too. False: it is neither, and nothing changes.
+  bool IsLocked() const;
+  bool Unlock(std::string_view password);
+  std::shared_ptr<Encryption const> const& FileEncryption() const;  // null: not encrypted, or locked
+
+  // ---- Everyday -----------------------------------------------------------------------------------------------------
+
+  QorDoc Handle() const;
+  static ObjectStore* Find(QorDoc handle);  // null when it is gone, or another thread's
+
+  QorObj Trailer();         // a live dictionary
+  QorObj Catalog();         // null when there is none
+  QorObj InfoDictionary();  // a missing one is made; it is saved only when it has entries
+
+  QorObj FindByNumber(int32_t number);    // null for a number not in use
+  std::vector<QorObj> IndirectObjects();  // by number
+  FileFacts const& Facts() const;
+  bool IsChanged() const;  // since it was opened or saved
+
+  // Damage met while reading is recorded here. It is also raised, unless errors are suppressed.
+  struct RecordedError {
+    EngineError code;
+    std::string text;
+  };
+  std::vector<RecordedError> const& Errors() const;
+  void RecordError(EngineError code, std::string text);
+  void SuppressErrors(bool suppress);
+
+  // ---- Saving -------------------------------------------------------------------------------------------------------
+  //
+  // A writer goes through the entries that it finds from the trailer. One that was not changed since it was read is
+  // copied with ReadRaw, all others are printed from their values (print.h).
+
+  enum class EntryState : uint8_t {
+    Unused,
+    InFile,   // as the file has it
+    Changed,  // or made since
+    Gone,     // destroyed, or freed in the file
+  };
+  EntryId EntryCount() const;  // all are smaller
+  EntryState StateOf(EntryId entry) const;
+  uint32_t NumberOf(EntryId entry) const;
+  uint16_t GenerationOf(EntryId entry) const;
+  std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
+
+  // False when the object must be printed: it was changed, or only a parser can make sense of it. The text is valid
+  // until the store is asked for another object. `raw` may be used again and again.
+  bool ReadRaw(EntryId entry, RawObject& raw);
+  // Its value, parsed if need be; null for Unused and Gone.
+  objects::Value ValueOf(EntryId entry);
+
+  // A stream's data as they are to be stored, without encryption, and how many bytes they are.
+  std::unique_ptr<Reader> OpenStoredData(objects::StreamNode const& stream);
+  uint64_t StoredSize(objects::StreamNode const& stream);
+
+  // Bytes of the file the store reads, such as a stream's data; fewer at its end. Valid until the next read.
+  std::string_view FileBytes(uint64_t position, size_t count);
+
+  // After changes were appended to the file: `saved` lists the entries that were written.
+  void ContinueAfterAppend(SavedFile saved);
+  // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
+  // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
+  void MoveTo(std::unique_ptr<File> file, SavedFile saved);
+  void MoveTo(File& file, SavedFile saved);
+
+  // ---- For object.cpp and import.cpp
+  // ----------------------------------------------------------------------------------
+  class Core;
+  Core& Inside() { return *core_; }
+
+ private:
+  explicit ObjectStore(std::unique_ptr<Core> core);
+  std::unique_ptr<Core> core_;
+};

@@ -11,8 +11,8 @@
 // One open file. Positions are given with every call; the file keeps none. Failures throw CoreError.
 class File {
  public:
-  File(CoreFileSystem const* fileSystem, CorePath path, uint32_t mode);  // bits of FileOpenMode; null: the disk
-  static std::unique_ptr<File> OpenOnDisk(std::string const& path, uint32_t mode);
+  File(CoreFileSystem const* fileSystem, CorePath path, FileOpenMode mode);  // null: the disk
+  static std::unique_ptr<File> OpenOnDisk(std::string const& path, FileOpenMode mode);
   ~File();  // closes without reporting
   File(File const&) = delete;
   File& operator=(File const&) = delete;
@@ -21,25 +21,44 @@ class File {
   size_t Read(uint64_t position, void* buffer, size_t count) const;  // fewer than `count` only at the end
   void Write(uint64_t position, void const* bytes, size_t count);
   void SetSize(uint64_t size);
-  void Flush();  // to the device
-  void Close();  // reports a write that fails at last
+  void HandOver();  // to the file system
+  void Flush();     // to the device
+  void Close();     // reports a write that fails at last
 
   CoreFileSystem const* FileSystem() const { return fileSystem_; }
 
  private:
-  void Check(int32_t status) const;
-
   CoreFileSystem const* fileSystem_;
   void* file_ = nullptr;
   bool written_ = false;
 };
 
+// Both make a new file without a name for a null path that is opened with FileOpenMode::Create.
 CoreFileSystem const* DiskFileSystem();
 CoreFileSystem const* MemoryFileSystem();
 
-// The path of the disk file system behind a CorePath, in UTF-8.
-std::string const& PathText(CorePath path);
+// A path of these two, in UTF-8. Other file systems have paths of their own.
+struct CorePathBody {
+  std::string text;
+};
+std::string const& PathText(CorePath path);  // throws BadArgument for null
 
-// A new, empty file for the calling thread's temporary data, in memory or on disk as the thread has chosen. On disk it
-// has no name any more, so that nothing stays behind. Throws MemoryLimit when the thread's store is full.
+// ---- Temporary data of the calling thread ---------------------------------------------------------------------------
+
+// A new, empty file, in memory or on disk as the thread has chosen. On disk it has no name any more, so that nothing
+// stays behind. Throws MemoryLimit when the thread's store is full.
 std::unique_ptr<File> MakeTemporaryFile();
+
+void SetTemporaryFileSystem(CoreFileSystem const* fileSystem);  // of the two above
+void SetTemporaryPath(CorePath path);      // a file in the folder to use; null: the system's folder
+CorePath TemporaryPath();                  // the same, borrowed
+void SetMemoryFilesLimit(uint64_t bytes);  // for the memory file system; 0: none
+
+// ---- Files as callers hold them -------------------------------------------------------------------------------------
+
+struct CoreFileBody {
+  std::unique_ptr<File> file;
+  uint64_t position = 0;
+};
+
+File& FileOf(CoreFile file);  // throws BadArgument for null

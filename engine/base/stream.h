@@ -22,11 +22,13 @@ class Writer {
   virtual void Finish() {}
 };
 
-std::string ReadAll(Reader& reader);  // to the end
+size_t ReadFully(Reader& reader, char* buffer, size_t count);  // fewer than `count` only at the end
+std::string ReadAll(Reader& reader);                           // to the end
 std::unique_ptr<Reader> ReadCopy(std::string bytes);
 
-// Streams as callers hold them. Closing one destroys the reader or finishes the writer.
+// Streams as callers hold them.
 CoreStream HandOut(std::unique_ptr<Reader> reader);
 CoreStream HandOut(std::unique_ptr<Writer> writer);
 Reader& ReaderOf(CoreStream stream);  // throws BadArgument for anything else
 Writer& WriterOf(CoreStream stream);
+void CloseStream(CoreStream stream);  // finishes a writer, which may throw; destroys either in any case

@@ -11,17 +11,29 @@
 #include <new>
 #include <type_traits>
 
-#include "engine/api/slot.h"
+#include "engine/api/core.h"
 #include "engine/base/error.h"
 
-// Hands an error to the thread's handler, which throws. Without a handler the error is recorded, and this returns.
+// Hands an error to the handler that the thread's caller installed last, which throws. Without a handler the error is
+// recorded, and this returns.
 void ReportError(EngineError code);
+void PushErrorHandler(CoreErrorHandler handler);
+void PopErrorHandler();   // with none left, does nothing
+EngineError LastError();  // reported on this thread; None before the first
 
 // Puts a function into a table, in the frame given.
 void SetSlot(Table table, int number, void const* function);
 
+// Puts into every declared slot a function that refuses by the slot's name. Comes before all others.
+void FillMissingSlots();
+
+void const* TableOf(Table table);
 void const* FindTable(Atom name, uint32_t version);  // null when not offered
 uint32_t TableVersion(void const* table);            // 0xFFFFFFFF for anything but a table
+
+// Extension tables say on each thread when their own start has succeeded, and when it ends.
+void SetTableReady(Table table, bool ready);
+bool IsTableReady(void const* table);
 
 template <class Slot, class Function>
 struct Framed;

@@ -11,6 +11,10 @@
 std::u16string Utf8ToUtf16(std::string_view text);
 std::string Utf16ToUtf8(std::u16string_view text);
 
+// File names may hold any bytes. One that is not UTF-8, b, stands as U+DC00 + b, and turns back into itself.
+std::u16string PathToUtf16(std::string_view path);
+std::string PathToUtf8(std::u16string_view path);
+
 // PDF text strings: marked UTF-16 or UTF-8, else PDFDocEncoding.
 std::u16string DecodeTextString(std::string_view bytes);
 std::string EncodeTextString(std::u16string_view text);  // the shortest form
@@ -18,6 +22,12 @@ std::string EncodeTextString(std::u16string_view text);  // the shortest form
 // PDFDocEncoding alone; nothing when it lacks a character.
 std::optional<std::string> EncodePdfDoc(std::u16string_view text);
 
+// UTF-16 with the high byte first, without a mark.
+std::string Utf16ToBytes(std::u16string_view text);
+
 // Text objects as callers hold them.
 CoreTextHandle HandOut(std::u16string text);
 std::u16string& TextOf(CoreTextHandle handle);  // throws BadArgument for null
+
+// The text that a caller has put into a map; null when there is none.
+std::u16string const* FindText(CoreMap map, std::string_view key);

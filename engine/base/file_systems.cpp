@@ -1,0 +1,249 @@
+// The engine's own file systems, and which of them holds the thread's temporary data.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/file.h"
+#include "engine/base/thread.h"
+
+namespace {
+
+std::string TemporaryFolder();
+
+class DiskFile {
+ public:
+  DiskFile(CorePathBody const* path, FileOpenMode mode) {
+    bool const create = Has(mode, FileOpenMode::Create);
+    bool const write = create || Has(mode, FileOpenMode::Write);
+    if (path) {
+      // Without waiting for the other end of a pipe, which is refused below.
+      int const flags = (write ? O_RDWR : O_RDONLY) | (create ? O_CREAT | O_TRUNC : 0) | O_CLOEXEC | O_NONBLOCK;
+      descriptor_ = TEMP_FAILURE_RETRY(open(path->text.c_str(), flags, 0666));
+    } else if (create) {
+      std::string name = TemporaryFolder() + "/XXXXXX";
+      descriptor_ = mkostemp(name.data(), O_CLOEXEC);
+      if (descriptor_ >= 0) unlink(name.c_str());
+    } else {
+      Fail(EngineError::FileNotFound);
+    }
+    if (descriptor_ < 0) {
+      Fail(write             ? EngineError::WriteFailed
+           : errno == ENOENT ? EngineError::FileNotFound
+                             : EngineError::FileNotReadable);
+    }
+    struct stat status;
+    if (fstat(descriptor_, &status) ||
+        !(S_ISREG(status.st_mode) || S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
+      close(descriptor_);
+      Fail(EngineError::FileNotReadable);
+    }
+  }
+
+  void Close() {
+    if (close(descriptor_) && errno != EINTR) Fail(EngineError::WriteFailed);
+  }
+
+  size_t Read(uint64_t position, char* buffer, size_t count) const {
+    ssize_t const read = TEMP_FAILURE_RETRY(pread(descriptor_, buffer, count, position));
+    if (read < 0) Fail(EngineError::FileNotReadable);
+    return read;
+  }
+
+  void Write(uint64_t position, char const* bytes, size_t count) {
+    while (count) {
+      ssize_t const written = TEMP_FAILURE_RETRY(pwrite(descriptor_, bytes, count, position));
+      if (written <= 0) Fail(EngineError::WriteFailed);
+      position += written;
+      bytes += written;
+      count -= written;
+    }
+  }
+
+  uint64_t Size() const {
+    struct stat status;
+    if (fstat(descriptor_, &status)) Fail(EngineError::FileNotReadable);
+    return status.st_size;
+  }
+
+  void SetSize(uint64_t size) {
+    if (TEMP_FAILURE_RETRY(ftruncate(descriptor_, size))) Fail(EngineError::WriteFailed);
+  }
+
+  void Flush() {
+    if (fsync(descriptor_) && errno != EINVAL) Fail(EngineError::WriteFailed);  // EINVAL: a device that cannot
+  }
+
+ private:
+  int descriptor_ = -1;
+};
+
+// What the memory files of one thread hold together. They may outlive the engine's end on the thread.
+struct MemoryUse {
+  std::atomic<uint64_t> held{0};
+  std::atomic<uint64_t> limit{0};  // 0: none
+};
+
+struct Temporary : ThreadPart {
+  CoreFileSystem const* fileSystem = DiskFileSystem();
+  std::unique_ptr<CorePathBody> path;
+  std::shared_ptr<MemoryUse> const memory = std::make_shared<MemoryUse>();
+};
+
+class MemoryFile {
+ public:
+  MemoryFile(CorePathBody const*, FileOpenMode mode) : use_(Part<Temporary>().memory) {
+    if (!Has(mode, FileOpenMode::Create)) Fail(EngineError::FileNotFound);
+  }
+  ~MemoryFile() { use_->held -= size_; }
+  void Close() {}
+
+  size_t Read(uint64_t position, char* buffer, size_t count) const {
+    if (position >= size_) return 0;
+    count = std::min(count, size_ - position);
+    Visit(position, count, [&](char* place, size_t size) {
+      std::memcpy(buffer, place, size);
+      buffer += size;
+    });
+    return count;
+  }
+
+  void Write(uint64_t position, char const* bytes, size_t count) {
+    if (position > SIZE_MAX - count) Fail(EngineError::MemoryLimit);
+    if (position + count > size_) SetSize(position + count);
+    Visit(position, count, [&](char* place, size_t size) {
+      std::memcpy(place, bytes, size);
+      bytes += size;
+    });
+  }
+
+  uint64_t Size() const { return size_; }
+
+  void SetSize(uint64_t size) {
+    uint64_t const limit = use_->limit;
+    if (size > size_ && (size > PTRDIFF_MAX || (limit && use_->held + (size - size_) > limit))) {
+      Fail(EngineError::MemoryLimit);
+    }
+    size_t const blocks = (size + kBlock - 1) / kBlock;
+    if (blocks < blocks_.size()) blocks_.resize(blocks);
+    while (blocks_.size() < blocks) blocks_.push_back(std::make_unique<char[]>(kBlock));
+    // What lies behind the end is zero, for when the file grows again.
+    if (size < size_ && size % kBlock) std::memset(&blocks_.back()[size % kBlock], 0, kBlock - size % kBlock);
+    use_->held += size - size_;
+    size_ = size;
+  }
+
+  void Flush() {}
+
+ private:
+  static constexpr size_t kBlock = 1 << 15;
+
+  template <class Visitor>
+  void Visit(uint64_t position, size_t count, Visitor visitor) const {
+    while (count) {
+      size_t const start = position % kBlock, size = std::min(count, kBlock - start);
+      visitor(&blocks_[position / kBlock][start], size);
+      position += size;
+      count -= size;
+    }
+  }
+
+  std::shared_ptr<MemoryUse> const use_;
+  std::vector<std::unique_ptr<char[]>> blocks_;
+  size_t size_ = 0;
+};
+
+template <class Kind>
+struct Opened {
+  Kind file;
+  uint64_t position = 0;
+};
+
+// The record through which all files of one kind are reached. Its `read` and `write` have no status, so they throw.
+template <class Kind>
+CoreFileSystem MakeFileSystem() {
+  using Self = Opened<Kind>;
+  CoreFileSystem record;
+  record.openFile = [](void* path, FileOpenMode mode, void** file) {
+    return StatusOf([&] { *file = new Self{Kind(static_cast<CorePathBody*>(path), mode)}; });
+  };
+  record.closeFile = [](void* file) {
+    std::unique_ptr<Self> const self(static_cast<Self*>(file));
+    return StatusOf([&] { self->file.Close(); });
+  };
+  record.flush = [](void* file) { return StatusOf([&] { static_cast<Self*>(file)->file.Flush(); }); };
+  record.setPosition = [](void* file, uint64_t position) {
+    static_cast<Self*>(file)->position = position;
+    return EngineError::None;
+  };
+  record.getPosition = [](void* file, uint64_t* position) {
+    *position = static_cast<Self*>(file)->position;
+    return EngineError::None;
+  };
+  record.setSize = [](void* file, uint64_t size) {
+    return StatusOf([&] { static_cast<Self*>(file)->file.SetSize(size); });
+  };
+  record.getSize = [](void* file, uint64_t* size) {
+    return StatusOf([&] { *size = static_cast<Self*>(file)->file.Size(); });
+  };
+  record.read = [](void* buffer, uint64_t itemSize, uint64_t itemCount, void* file) -> uint64_t {
+    Self& self = *static_cast<Self*>(file);
+    size_t const read = self.file.Read(self.position, static_cast<char*>(buffer), itemSize * itemCount);
+    self.position += read;
+    return read;
+  };
+  record.write = [](void const* bytes, uint64_t itemSize, uint64_t itemCount, void* file) -> uint64_t {
+    Self& self = *static_cast<Self*>(file);
+    self.file.Write(self.position, static_cast<char const*>(bytes), itemSize * itemCount);
+    self.position += itemSize * itemCount;
+    return itemSize * itemCount;
+  };
+  return record;
+}
+
+std::string TemporaryFolder() {
+  if (CorePath const path = Part<Temporary>().path.get()) {
+    size_t const end = path->text.rfind('/');
+    return end == std::string::npos ? "." : path->text.substr(0, end);
+  }
+  char const* const folder = secure_getenv("TMPDIR");
+  return folder && *folder ? folder : "/tmp";
+}
+
+}  // namespace
+
+CoreFileSystem const* DiskFileSystem() {
+  static CoreFileSystem const fileSystem = MakeFileSystem<DiskFile>();
+  return &fileSystem;
+}
+
+CoreFileSystem const* MemoryFileSystem() {
+  static CoreFileSystem const fileSystem = MakeFileSystem<MemoryFile>();
+  return &fileSystem;
+}
+
+std::unique_ptr<File> MakeTemporaryFile() {
+  return std::make_unique<File>(Part<Temporary>().fileSystem, nullptr, FileOpenMode::Create);
+}
+
+void SetTemporaryFileSystem(CoreFileSystem const* fileSystem) {
+  if (!fileSystem) fileSystem = DiskFileSystem();
+  if (fileSystem != DiskFileSystem() && fileSystem != MemoryFileSystem()) Fail(EngineError::BadArgument);
+  Part<Temporary>().fileSystem = fileSystem;
+}
+
+void SetTemporaryPath(CorePath path) {
+  Part<Temporary>().path = path ? std::make_unique<CorePathBody>(*path) : nullptr;
+}
+
+CorePath TemporaryPath() { return Part<Temporary>().path.get(); }
+
+void SetMemoryFilesLimit(uint64_t bytes) { Part<Temporary>().memory->limit = bytes; }

@@ -1,0 +1,82 @@
+// The start-up exports, and the one list of what fills the engine's tables.
+#include <sys/stat.h>
+
+#include <mutex>
+
+#include "engine/api/core.h"
+#include "engine/base/tables.h"
+#include "engine/base/text.h"
+#include "engine/base/thread.h"
+
+void FillCoreSlots();
+void FillSupportSlots();
+void FillThreadSlots();
+void FillFileSlots();
+void FillStreamSlots();
+void FillTextSlots();
+
+namespace {
+
+void FillTables() {
+  static std::once_flag once;
+  std::call_once(once, [] {
+    FillMissingSlots();
+    for (auto const fill :
+         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots}) {
+      fill();
+    }
+  });
+}
+
+std::string Folder(char16_t const* path) {
+  std::string folder = path ? PathToUtf8(path) : std::string();
+  while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
+  return folder;
+}
+
+std::vector<std::string> Folders(char16_t const* const* paths, uint32_t count) {
+  std::vector<std::string> folders;
+  for (uint32_t i = 0; i < count; i++) folders.push_back(Folder(paths[i]));
+  return folders;
+}
+
+void CheckResource(std::string const& folder) {
+  struct stat status;
+  if (stat(folder.c_str(), &status) || !S_ISDIR(status.st_mode)) Fail(EngineError::ResourcesMissing);
+}
+
+}  // namespace
+
+int32_t VXKLInit(CoreStartRecord const* record) {
+  EngineError const status = StatusOf([&] {
+    if (!record || record->size < sizeof *record) Fail(EngineError::BadArgument);
+    FillTables();
+    StartOptions options;
+    options.flags = record->flags;
+    options.fontDirectories = Folders(record->fontDirectories, record->fontDirectoryCount);
+    options.cmapDirectory = Folder(record->cmapDirectory);
+    options.unicodeDirectory = Folder(record->unicodeDirectory);
+    options.profileDirectories = Folders(record->profileDirectories, record->profileDirectoryCount);
+
+    // Of the fonts' directories only the first is the engine's own; the others may come and go.
+    if (!options.fontDirectories.empty()) CheckResource(options.fontDirectories[0]);
+    CheckResource(options.cmapDirectory);
+    CheckResource(options.unicodeDirectory);
+    for (std::string const& folder : options.profileDirectories) CheckResource(folder);
+    StartThread(std::move(options));
+  });
+  return static_cast<int32_t>(status);
+}
+
+int32_t VXKLInitThreadLocalData(uint32_t* key, uint32_t size) {
+  if (!key || size > sizeof(CoreThreadBlock) || !IsThreadStarted()) return 0;
+  uint32_t const own = ResetCallersBlock();
+  // Other threads read it without a lock.
+  if (__atomic_load_n(key, __ATOMIC_RELAXED) != own) __atomic_store_n(key, own, __ATOMIC_RELAXED);
+  return 1;
+}
+
+void const* VXKLGetCoreHFT() {
+  FillTables();
+  return TableOf(Table::Core);
+}

@@ -1,0 +1,45 @@
+#include "tests/engine/support.h"
+
+#include <unistd.h>
+
+#include "engine/api/core.h"
+#include "engine/base/tables.h"
+#include "engine/base/text.h"
+#include "engine/base/thread.h"
+
+void const* CoreTable(Table table) { return TableOf(table); }
+
+int32_t StartEngine(std::string const& resources) {
+  std::u16string const folders[] = {Utf8ToUtf16(resources + "/Font"), Utf8ToUtf16(resources + "/CMap"),
+                                    Utf8ToUtf16(resources + "/Unicode"), Utf8ToUtf16(resources + "/Color/Profiles")};
+  char16_t const* const fonts = folders[0].c_str();
+  char16_t const* const profiles = folders[3].c_str();
+  CoreStartRecord record;
+  record.fontDirectories = &fonts;
+  record.fontDirectoryCount = 1;
+  record.cmapDirectory = folders[1].c_str();
+  record.unicodeDirectory = folders[2].c_str();
+  record.profileDirectories = &profiles;
+  record.profileDirectoryCount = !access((resources + "/Color/Profiles").c_str(), F_OK);  // not made yet
+  static uint32_t key = 0;
+  int32_t const status = VXKLInit(&record);
+  if (!status && !VXKLInitThreadLocalData(&key, sizeof(CoreThreadBlock))) return 1;
+  return status;
+}
+
+ThrowErrors::ThrowErrors() {
+  Core::PushErrorHandler(nullptr, [] { throw CoreError(Core::GetError()); });
+}
+
+ThrowErrors::~ThrowErrors() { Core::PopErrorHandler(); }
+
+namespace {
+
+class EngineOnMainThread : public testing::Environment {
+  void SetUp() override { ASSERT_EQ(0, StartEngine()); }
+  void TearDown() override { EndThread(); }
+};
+
+testing::Environment* const environment = testing::AddGlobalTestEnvironment(new EngineOnMainThread);
+
+}  // namespace

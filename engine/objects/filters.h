@@ -2,6 +2,7 @@
 // data stays encoded here.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -28,6 +29,11 @@ std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& 
 std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& parameters,
                                std::unique_ptr<Writer> target);
 
-// Whole buffers, at the highest speed.
+// The same for data that is all at hand, at the highest speed. Throws MemoryLimit when more than `limit` bytes come out.
+std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data,
+                   size_t limit = SIZE_MAX);
+std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data);
+
+// Flate alone. A right `expectedSize` saves time, a wrong one does no harm.
 std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX);
-std::string Deflate(std::string_view data, int level = 6);
+std::string Deflate(std::string_view data, int level = 6);  // 0 (none) to 12 (smallest)

@@ -25,13 +25,8 @@ void Decoder::Gather(size_t count) {
   if (!More()) return;
   char* const buffer = inputBuffer_.get();
   std::memmove(buffer, input_.data(), input_.size());
-  size_t have = input_.size();
-  while (have < std::min(count, kPiece)) {
-    size_t const got = source_->Read(buffer + have, kPiece - have);
-    if (got == 0) break;
-    have += got;
-  }
-  input_ = {buffer, have};
+  size_t const have = input_.size(), wanted = std::max(have, std::min(count, kPiece));
+  input_ = {buffer, have + ReadFully(*source_, buffer + have, wanted - have)};
 }
 
 void Encoder::Put(std::string_view bytes) {

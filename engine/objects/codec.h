@@ -15,12 +15,11 @@ inline constexpr size_t kPiece = 32768;
 
 class Decoder : public Reader {
  public:
+  explicit Decoder(std::unique_ptr<Reader> source, size_t smallestRoom = kPiece / 2)
+      : source_(std::move(source)), smallestRoom_(smallestRoom) {}
   size_t Read(char* buffer, size_t count) final;
 
  protected:
-  explicit Decoder(std::unique_ptr<Reader> source, size_t smallestRoom = kPiece / 2)
-      : source_(std::move(source)), smallestRoom_(smallestRoom) {}
-
   // Decodes into `buffer`, which holds `smallestRoom` bytes at least. 0 is the end, and again when asked once more.
   virtual size_t Produce(char* buffer, size_t room) = 0;
 
@@ -28,7 +27,7 @@ class Decoder : public Reader {
   bool More() { return !input_.empty() || Refill(); }
   // Lets `input_` begin with `count` bytes, fewer only at the end.
   void Gather(size_t count);
-  size_t ReadSource(char* buffer, size_t count) { return source_->Read(buffer, count); }
+  Reader& Source() { return *source_; }
 
   std::string_view input_;
 
@@ -44,11 +43,10 @@ class Decoder : public Reader {
 
 class Encoder : public Writer {
  public:
+  explicit Encoder(std::unique_ptr<Writer> target) : target_(std::move(target)) { output_.reserve(kPiece); }
   void Finish() final;
 
  protected:
-  explicit Encoder(std::unique_ptr<Writer> target) : target_(std::move(target)) { output_.reserve(kPiece); }
-
   virtual void End() {}  // puts what is left
 
   void Put(char byte) {

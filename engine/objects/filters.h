@@ -29,7 +29,8 @@ std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& 
 std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& parameters,
                                std::unique_ptr<Writer> target);
 
-// The same for data that is all at hand, at the highest speed. Throws MemoryLimit when more than `limit` bytes come out.
+// The same for data that is all at hand, at the highest speed. Throws MemoryLimit when more than `limit` bytes come
+// out.
 std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data,
                    size_t limit = SIZE_MAX);
 std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data);

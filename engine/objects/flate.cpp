@@ -168,7 +168,8 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
   for (;; room = std::min(room * 4, most)) {
     std::unique_ptr<char[]> const buffer(new char[room]);
     size_t made = 0;
-    auto const result = libdeflate_deflate_decompress(decompressor.get(), packed.data(), packed.size(), buffer.get(), room, &made);
+    auto const result =
+        libdeflate_deflate_decompress(decompressor.get(), packed.data(), packed.size(), buffer.get(), room, &made);
     if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE) break;
     if (room == limit) Fail(EngineError::MemoryLimit);

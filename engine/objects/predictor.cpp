@@ -25,7 +25,7 @@ struct Rows {
     uint64_t const length = (uint64_t(colors * bits) * unsigned(parameters.columns) + 7) / 8;
     if (length > kLongestRow) Fail(ifBad);
     size = length;
-    pixel = std::max(1, colors * bits / 8);
+    pixel = size_t(colors * bits + 7) / 8;
   }
 
   bool png;
@@ -137,10 +137,7 @@ class PredictorReader : public Decoder {
 
  private:
   size_t Produce(char* buffer, size_t room) override {
-    size_t const wanted = room - room % rows_.EncodedRow();
-    size_t have = 0;
-    while (size_t const got = have < wanted ? ReadSource(buffer + have, wanted - have) : 0) have += got;
-    return rows_.Decode(buffer, have);
+    return rows_.Decode(buffer, ReadFully(Source(), buffer, room - room % rows_.EncodedRow()));
   }
 
   RowDecoder rows_;

@@ -1,17 +1,20 @@
 #include "framework/disposal.h"
 
 #include <stdexcept>
-#include <utility>
 
 #include "framework/exceptions.h"
-#include "framework/handles.h"
 
 namespace {
 
 uint64_t ThreadNumber() {
   static std::atomic<uint64_t> last{0};
-  static thread_local uint64_t const number = ++last;
+  static thread_local uint64_t number = 0;
+  if (!number) number = ++last;
   return number;
+}
+
+[[noreturn]] void ThrowDisposed() {
+  throw std::runtime_error("Object is no longer valid (perhaps a parent object was already destroyed)");
 }
 
 }  // namespace
@@ -25,66 +28,74 @@ std::shared_ptr<DisposalManager> const& DisposalManager::Global() {
 
 bool DisposalManager::IsOwnerThread() const { return !thread_ || thread_ == ThreadNumber(); }
 
-bool DisposalManager::RequestCall(std::function<void()> call) {
+bool DisposalManager::Take(Disposable& object) noexcept {
   std::lock_guard lock(mutex_);
   if (closed_) return false;
-  calls_.push_back(std::move(call));
+  object.next_ = nullptr;
+  (first_ ? last_->next_ : first_) = &object;
+  last_ = &object;
   pending_ = true;
   return true;
 }
 
-void DisposalManager::RunQueuedCalls() {
-  for (;;) {
-    std::function<void()> call;
-    {
-      std::lock_guard lock(mutex_);
-      if (calls_.empty()) {
-        pending_ = false;
-        return;
-      }
-      call = std::move(calls_.front());
-      calls_.pop_front();
-    }
-    RunAndLog(call);
+void DisposalManager::DisposeFirst() noexcept {
+  Disposable* object;
+  {
+    std::lock_guard lock(mutex_);
+    object = first_;
+    first_ = object->next_;
+    pending_ = first_;
   }
+  if (object->disposalRequested_.exchange(false)) RunAndLog([object] { object->Dispose(); });
+  object->DropReference();
 }
 
-void DisposalManager::Close() {
+void DisposalManager::Close() noexcept {
   for (;;) {
-    RunQueuedCalls();
+    RunPendingDisposals();
     std::lock_guard lock(mutex_);
-    closed_ = calls_.empty();
+    closed_ = !first_;
     if (closed_) return;
   }
 }
 
-void ContainerImpl::DisposeAll() {
-  while (!children_.empty()) {
-    boost::intrusive_ptr<Disposable> child(&children_.front());
-    children_.pop_front();
-    child->DisposeForGood();
-  }
-}
+CGlobal::CGlobal()
+    : Container([]() -> Disposable& {
+        struct Root : Disposable {
+          Root() : Disposable(DisposalManager::Global()) {}
+          void Release() override {}
+        };
+        static Root& root = *new Root;
+        return root;
+      }()) {}
 
-Disposable::Disposable(Container const& owner) : manager_(owner.manager_), owner_(owner.owner_) {
+Disposable::Disposable(std::shared_ptr<DisposalManager> manager) : manager_(std::move(manager)) {}
+
+Disposable::Disposable(Container const& owner) : manager_(owner.owner_->manager_), owner_(owner.owner_) {
   if (!manager_->IsOwnerThread()) throw std::runtime_error(kWrongThread);
   manager_->RunPendingDisposals();
-  if (owner_) owner_->CheckObjectUsable();
-  if (owner.children_) owner.children_->Add(*this);
+  owner_->CheckObjectUsable();
+}
+
+// Only an object whose constructor has thrown still has children.
+Disposable::~Disposable() { DisposeChildren(); }
+
+void Disposable::JoinOwner() {
+  if (owner_->state_ != State::Live) ThrowDisposed();
+  // Objects of no thread end by themselves: their owner could not keep a list for all threads.
+  if (manager_ != DisposalManager::Global()) owner_->children_.push_back(*this);
 }
 
 void Disposable::CheckObjectUsable() {
   if (!manager_->IsOwnerThread()) throw std::runtime_error(kWrongThread);
   if (state_ == State::Live && !Valid()) Dispose();
-  if (state_ == State::Disposed) {
-    throw std::runtime_error("Object is no longer valid (perhaps a parent object was already destroyed)");
-  }
+  if (state_ == State::Disposed) ThrowDisposed();
 }
 
 void Disposable::Dispose() {
-  if (state_ != State::Live) return;
-  state_ = State::Disposing;
-  children_.DisposeAll();
+  State live = State::Live;
+  if (!state_.compare_exchange_strong(live, State::Disposing)) return;
+  DisposeChildren();
   try {
     Release();
   } catch (...) {
@@ -94,10 +105,12 @@ void Disposable::Dispose() {
   EndDisposal();
 }
 
-void Disposable::EndDisposal() {
-  state_ = State::Disposed;
-  unlink();
-  owner_.reset();
+void Disposable::DisposeChildren() noexcept {
+  while (!children_.empty()) {
+    boost::intrusive_ptr<Disposable> const child(&children_.front());
+    children_.pop_front();
+    child->DisposeForGood();
+  }
 }
 
 void Disposable::DisposeForGood() noexcept {
@@ -105,26 +118,31 @@ void Disposable::DisposeForGood() noexcept {
   if (state_ == State::Live) EndDisposal();  // releasing failed, and nobody will try again
 }
 
-void Disposable::DisposeOnOwnerThread() {
-  if (manager_->IsOwnerThread()) return Dispose();
-  manager_->RequestCall([self = boost::intrusive_ptr<Disposable>(this)] { self->Dispose(); });
+void Disposable::EndDisposal() noexcept {
+  state_ = State::Disposed;
+  unlink();
+  owner_.reset();
 }
 
-void Disposable::DropReference() {
-  bool const here = manager_->IsOwnerThread();
-  int32_t references = references_.load(std::memory_order_relaxed);
-  do {
-    // The last reference is given back on the object's own thread. Once that has ended, the engine has let go of
-    // everything there, and only memory is left.
-    if (references == 1 && !here) {
-      if (!manager_->RequestCall([this] { DropReference(); })) delete this;
-      return;
-    }
-  } while (!references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel));
-  if (references > 1) return;
+void Disposable::DisposeOnOwnerThread() {
+  boost::intrusive_ptr<Disposable> self(this);
+  if (manager_->IsOwnerThread()) return Dispose();
+  if (disposalRequested_.exchange(true)) return;
+  if (manager_->Take(*this)) self.detach();
+}
 
-  // Releasing may hand out references for a while; the object must not go twice.
-  references_ = 1;
+void Disposable::DropReference() noexcept {
+  int32_t references = references_.load(std::memory_order_acquire);
+  while (references > 1) {
+    if (references_.compare_exchange_weak(references, references - 1, std::memory_order_acq_rel)) return;
+  }
+  // The last reference is given back on the object's own thread. Once that has ended, everything in the engine has been
+  // released, and only memory is left.
+  if (!manager_->IsOwnerThread()) {
+    if (!manager_->Take(*this)) delete this;
+    return;
+  }
   DisposeForGood();
+  // Releasing may have handed out references.
   if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
 }

@@ -5,17 +5,18 @@
 // Each writes its message to the log when it is made; that never fails and never replaces the error.
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <stdexcept>
 #include <string>
-#include <string_view>
 
+#include "engine/api/codes.h"
+#include "framework/log.h"
 #include "framework/strings.h"
 
-inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thread other than where it was created";
+// Messages of std::runtime_error, which is not logged.
 inline constexpr char kNotInitialized[] = "The Quillery is not initialized on the current thread.";
-
-void LogException(std::string_view message) noexcept;
+inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thread other than where it was created";
 
 namespace KX::Framework {
 
@@ -23,8 +24,7 @@ namespace KX::Framework {
 struct ExceptionBase {};
 
 template <class Standard>
-class Logged : public Standard, public ExceptionBase {
- public:
+struct Logged : Standard, ExceptionBase {
   explicit Logged(std::string const& message) : Standard(message) { LogException(message); }
 };
 
@@ -46,17 +46,18 @@ struct PageIndexRangeError : Logged<std::range_error> {
   using Logged::Logged;
 };
 
-// A failed call of the operating system, with its text.
+// A failed call of the operating system, whose text it carries.
 struct WindowsError : Logged<std::runtime_error> {
-  explicit WindowsError(int errorNumber = 0);  // 0: errno
+  explicit WindowsError(int errorNumber = errno);
 
   uint32_t ErrorCode;
 };
 
-// An error of the engine, or one that is reported with an engine's code. The message holds the engine's text for the
-// code, or the fallback text where it has none.
+// An error of the engine, or one reported with an engine's code. The message holds the engine's text for the code, or
+// the fallback text where it has none.
 struct QuilleryError : Logged<std::runtime_error> {
-  explicit QuilleryError(uint32_t code, WString title = {}, WString additionalInfo = {}, WString const& fallback = {});
+  explicit QuilleryError(EngineError code, WString title = {}, WString additionalInfo = {},
+                         WString const& fallback = {});
 
   uint32_t ErrorCode;
   WString Title;

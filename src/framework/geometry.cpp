@@ -7,6 +7,8 @@
 #include <limits>
 #include <stdexcept>
 
+#include "engine/api/brio_support.h"
+
 namespace {
 
 constexpr double kTolerance = 6.1035e-05;
@@ -40,12 +42,20 @@ int32_t Truncate(double value) {
   return int32_t(std::clamp(value, double(Limits::min()), double(Limits::max())));
 }
 
+double FromFixed(Fixed value) { return BrioSupport::FixedToFloat(value); }
+Fixed ToFixed(double value) { return BrioSupport::DoubleToFixed(value); }
+Fixed ToFixedClamped(double value) { return ToFixed(std::min(std::max(value, -32768.0), 32767.0)); }
+
 }  // namespace
 
 bool FuzzyEqual(double a, double b) {
   double const difference = std::abs(a - b);
   return difference < kTolerance || difference <= std::max(std::abs(a), std::abs(b)) * kTolerance;
 }
+
+CMatrix::CMatrix(FixedMatrix const& matrix)
+    : CMatrix(FromFixed(matrix.a), FromFixed(matrix.b), FromFixed(matrix.c), FromFixed(matrix.d), FromFixed(matrix.h),
+              FromFixed(matrix.v)) {}
 
 CMatrix CMatrix::Multiply(CMatrix const& p, CMatrix const& q) {
   return {p.A * q.A + p.B * q.C, p.A * q.B + p.B * q.D,       p.C * q.A + p.D * q.C,
@@ -77,6 +87,15 @@ WString CMatrix::ToString() const {
   return Describe({{u"a", A}, {u"b", B}, {u"c", C}, {u"d", D}, {u"h", H}, {u"v", V}});
 }
 
+FixedMatrix CMatrix::ToCoreMatrix() const {
+  return {ToFixedClamped(A), ToFixedClamped(B), ToFixedClamped(C),
+          ToFixedClamped(D), ToFixedClamped(H), ToFixedClamped(V)};
+}
+
+FloatMatrix CMatrix::ToCoreRealMatrix() const { return {float(A), float(B), float(C), float(D), float(H), float(V)}; }
+
+CPoint::CPoint(FixedPoint const& point) : CPoint(FromFixed(point.h), FromFixed(point.v)) {}
+
 CPoint CPoint::Transform(CMatrix const& matrix) const {
   CPoint const point = DistanceTransform(matrix);
   return {point.H + matrix.H, point.V + matrix.V};
@@ -95,6 +114,11 @@ WString CPoint::ToString() const {
   Append(text, V);
   return text + u" )";
 }
+
+FixedPoint CPoint::ToCorePoint() const { return {ToFixedClamped(H), ToFixedClamped(V)}; }
+
+CRect::CRect(FixedRect const& rect)
+    : LLx(FromFixed(rect.left)), LLy(FromFixed(rect.bottom)), URx(FromFixed(rect.right)), URy(FromFixed(rect.top)) {}
 
 CRect::CRect(double x1, double y1, double x2, double y2)
     : LLx(std::min(x1, x2)), LLy(std::min(y1, y2)), URx(std::max(x1, x2)), URy(std::max(y1, y2)) {}
@@ -128,6 +152,19 @@ bool CRect::SameTypeEquals(CRect const& other) const {
 
 WString CRect::ToString() const { return Describe({{u"LLx", LLx}, {u"LLy", LLy}, {u"URx", URx}, {u"URy", URy}}); }
 
+FixedRect CRect::ToCoreRect() const {
+  CRect const rect(LLx, LLy, URx, URy);
+  return {ToFixedClamped(rect.LLx), ToFixedClamped(rect.URy), ToFixedClamped(rect.URx), ToFixedClamped(rect.LLy)};
+}
+
+FloatRect CRect::ToCoreRealRect() const {
+  CRect const rect(LLx, LLy, URx, URy);
+  return {float(rect.LLx), float(rect.URy), float(rect.URx), float(rect.LLy)};
+}
+
+CQuad::CQuad(FixedQuad const& quad)
+    : CQuad(CPoint(quad.topLeft), CPoint(quad.topRight), CPoint(quad.bottomLeft), CPoint(quad.bottomRight)) {}
+
 CQuad CQuad::Transform(CMatrix const& matrix) const {
   return {TopLeft.Transform(matrix), TopRight.Transform(matrix), BottomLeft.Transform(matrix),
           BottomRight.Transform(matrix)};
@@ -141,4 +178,9 @@ bool CQuad::SameTypeEquals(CQuad const& other) const {
 WString CQuad::ToString() const {
   return u"[ TopLeft=" + TopLeft.ToString() + u", TopRight=" + TopRight.ToString() + u", BottomLeft=" +
          BottomLeft.ToString() + u", BottomRight=" + BottomRight.ToString() + u" ]";
+}
+
+FixedQuad CQuad::ToCoreQuad() const {
+  auto const convert = [](CPoint const& point) { return FixedPoint{ToFixed(point.H), ToFixed(point.V)}; };
+  return {convert(TopLeft), convert(TopRight), convert(BottomLeft), convert(BottomRight)};
 }

@@ -2,11 +2,11 @@
 //
 //   class CPage : public HasImplementation<CPageImpl> {
 //    public:
+//     CPage(CDocument const& document, CorePage page) : HasImplementation(document, page) {}
 //     double GetRotation() const { return implementation_->GetRotation(); }
 //   };
 #pragma once
 
-#include <type_traits>
 #include <utility>
 
 #include "framework/disposal.h"
@@ -16,15 +16,16 @@ template <class T>
 class WrappedSharedPtr {
  public:
   WrappedSharedPtr() = default;
-  explicit WrappedSharedPtr(T* implementation) : implementation_(implementation) {}
+  explicit WrappedSharedPtr(boost::intrusive_ptr<T> implementation) : implementation_(std::move(implementation)) {}
 
   // A view of the same implementation as what it really is; empty when it is something else.
   template <class Base>
   explicit WrappedSharedPtr(WrappedSharedPtr<Base> const& base) : implementation_(dynamic_cast<T*>(base.Unchecked())) {}
 
   boost::intrusive_ptr<T> operator->() const {
-    implementation_->CheckObjectUsable();
-    return implementation_;
+    boost::intrusive_ptr<T> used = implementation_;
+    used->CheckObjectUsable();
+    return used;
   }
   T* Unchecked() const { return implementation_.get(); }
   explicit operator bool() const { return bool(implementation_); }
@@ -40,7 +41,15 @@ class HasImplementation {
   void DisposeChildren() const { implementation_.Unchecked()->DisposeOnOwnerThread(); }
 
  protected:
-  explicit HasImplementation(T* implementation) : implementation_(implementation) {}
+  // With a new implementation T(owner, arguments…).
+  template <class... Arguments>
+  explicit HasImplementation(Container const& owner, Arguments&&... arguments)
+      : implementation_(Disposable::New<T>(owner, std::forward<Arguments>(arguments)...)) {}
+
+  // With one that exists, or that Disposable::New has made of a class derived from T.
+  explicit HasImplementation(boost::intrusive_ptr<T> implementation) : implementation_(std::move(implementation)) {}
+  explicit HasImplementation(T*) = delete;
+
   ~HasImplementation() = default;
   HasImplementation(HasImplementation const&) = default;
   HasImplementation& operator=(HasImplementation const&) = default;
@@ -50,32 +59,5 @@ class HasImplementation {
   friend class Container;
 };
 
-// Where a new implementation belongs: the first argument of every implementation's constructor. Every handle converts
-// to the container of its own implementation.
-class Container {
- public:
-  template <class T>
-  Container(HasImplementation<T> const& handle) : Container(*handle.implementation_.Unchecked()) {}
-  Container(Disposable& owner) : owner_(&owner), children_(&owner.Children()), manager_(owner.Manager()) {}
-
- protected:
-  Container(ContainerImpl* children, std::shared_ptr<DisposalManager> manager)
-      : children_(children), manager_(std::move(manager)) {}
-
- private:
-  friend class Disposable;
-  friend Container CurrentLibrary();
-
-  boost::intrusive_ptr<Disposable> owner_;  // null: the library, or nobody
-  ContainerImpl* children_;                 // null: nobody
-  std::shared_ptr<DisposalManager> manager_;
-};
-
-// For objects that belong to no thread and no owner.
-class CGlobal : public Container {
- public:
-  CGlobal() : Container(nullptr, DisposalManager::Global()) {}
-};
-
-// The calling thread's library, for objects that belong to no document. Throws when it is not initialised.
-Container CurrentLibrary();
+template <class T>
+Container::Container(HasImplementation<T> const& handle) : Container(*handle.implementation_.Unchecked()) {}

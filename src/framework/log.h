@@ -3,19 +3,18 @@
 #pragma once
 
 #include <cstdint>
+#include <ctime>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "engine/api/codes.h"
 #include "framework/strings.h"
-
-enum class LogLevel : int32_t;
 
 class CLogParams {
  public:
-  // Bits of LogOutputFlags.
-  uint32_t GetLogOutputFlags() const { return outputFlags_; }
-  void SetLogOutputFlags(uint32_t flags) { outputFlags_ = flags; }
+  uint32_t GetLogOutputFlags() const { return uint32_t(outputs_); }
+  void SetLogOutputFlags(uint32_t flags) { outputs_ = LogOutputFlags(flags); }
 
   WString GetLogFileName() const { return fileName_; }
   void SetLogFileName(WString name) { fileName_ = std::move(name); }
@@ -25,13 +24,15 @@ class CLogParams {
   void SetLogFormat(WString format) { format_ = std::move(format); }
 
  private:
-  uint32_t outputFlags_ = 2;
+  LogOutputFlags outputs_ = LogOutputFlags::Console;
   WString fileName_;
   WString format_ = u"%T | %s | %e | %m";
 };
 
-// Replaces the outputs. They take errors only. A file that cannot be opened stays silent.
+// Replaces the outputs. A file that cannot be opened stays silent.
 void ApplyLogParams(CLogParams const& parameters);
 
-// Writes one whole line to every output. The message is UTF-8.
-void WriteLog(LogLevel level, std::string_view message) noexcept;
+// Writes one whole line to every output. Never fails: the error itself matters more than its line.
+void LogException(std::string_view message) noexcept;
+
+std::string FormatLogLine(std::string format, std::string_view message, time_t time);

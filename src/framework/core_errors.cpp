@@ -1,0 +1,52 @@
+#include "framework/core_errors.h"
+
+#include <cstring>
+
+#include "engine/api/brio_support.h"
+#include "engine/api/core.h"
+#include "framework/core_tables.h"
+#include "framework/exceptions.h"
+#include "framework/library.h"
+#include "framework/strings.h"
+
+namespace {
+
+constexpr char16_t kTitle[] = u"Quillery Error";
+
+[[noreturn]] void ThrowCoreError() { throw QuilleryError(Core::GetError(), kTitle); }
+
+// The engine's own text, whole; empty where the engine is not started.
+std::string GetCoreErrorText(EngineError code) {
+  if (!IsCoreStarted()) return {};
+  for (std::string text(256, '\0');; text.resize(text.size() * 2)) {
+    if (!BrioSupport::GetErrorText(code, text.data(), uint32_t(text.size()))) return "Unknown";
+    size_t const length = std::strlen(text.c_str());
+    if (length + 1 < text.size()) return text.substr(0, length);
+  }
+}
+
+}  // namespace
+
+CoreErrorHandlerScope::CoreErrorHandlerScope() : library_(CLibraryImpl::Current()) {
+  if (!library_) return;
+  Core::PushErrorHandler(nullptr, ThrowCoreError);
+  library_->Hold();
+}
+
+CoreErrorHandlerScope::~CoreErrorHandlerScope() {
+  if (!library_) return;
+  Core::PopErrorHandler();
+  library_->LetGo();
+}
+
+std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::u16string_view additionalInfo,
+                                  std::u16string_view fallback) {
+  std::string text = GetCoreErrorText(code);
+  if (text.empty()) text = fallback.empty() ? "<Unable to retrieve error message string>" : WStringToString(fallback);
+
+  std::string message = WStringToString(title.empty() ? kTitle : title) + ": " + text;
+  if (!std::strchr(",.:;", text.back())) message += ',';
+  message += " Error number: " + std::to_string(int32_t(code));
+  if (!additionalInfo.empty()) message += ", Additional information: " + WStringToString(additionalInfo);
+  return message;
+}

@@ -1,0 +1,35 @@
+#include "framework/core_text.h"
+
+#include <stdexcept>
+
+#include "engine/api/brio_support.h"
+#include "engine/api/core.h"
+
+CoreText::CoreText() : text_(HXExtra::CreateText()) {}
+
+CoreText::CoreText(WString const& text) : text_(HXExtra::TextFromString(text.c_str(), TextFormat::Utf16Machine)) {}
+
+CoreText CoreText::Copy(CoreTextHandle text) {
+  CoreText copy;
+  HXExtra::CopyText(copy.Get(), text);
+  return copy;
+}
+
+WString CoreText::ToWString() const { return HXExtra::ReadText(Get()); }
+
+CorePathName::CorePathName(WString const& path) {
+  if (path.empty()) throw std::runtime_error("empty file name");
+  path_ = BrioSupport::MakePath(nullptr, Core::MakeAtom("WinUnicodePath"), path.c_str(), nullptr);
+}
+
+CorePathName::~CorePathName() {
+  RunAndLog([this] { BrioSupport::ReleasePath(nullptr, path_); });
+}
+
+WString CorePathToWString(CorePath path) {
+  CoreBlock text = nullptr;
+  EngineError const error = BrioSupport::GetPathText(nullptr, path, Core::MakeAtom("WinUnicodePath"), &text);
+  if (error != EngineError::None) throw InternalError("can't make file system representation");
+  ScopeGuard const freeText([&] { BrioSupport::FreePathText(nullptr, text); });
+  return BrioSupport::ReadPathText(text);
+}

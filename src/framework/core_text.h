@@ -1,0 +1,36 @@
+// The engine's texts and paths, owned by a scope. For use on the thread that made them, while its library runs.
+#pragma once
+
+#include "engine/api/hx_extra.h"
+#include "framework/scope_guard.h"
+#include "framework/strings.h"
+
+class CoreText {
+ public:
+  CoreText();
+  explicit CoreText(WString const& text);
+  explicit CoreText(CoreTextHandle text) : text_(text) {}  // takes it over
+  static CoreText Copy(CoreTextHandle text);               // leaves it to its owner
+
+  CoreTextHandle Get() const { return text_.Get(); }
+  WString ToWString() const;
+
+ private:
+  CoreHolder<HXExtra::DestroyText> text_;
+};
+
+// A path on disk.
+class CorePathName {
+ public:
+  explicit CorePathName(WString const& path);  // throws std::runtime_error for an empty one
+  ~CorePathName();
+  CorePathName(CorePathName const&) = delete;
+  CorePathName& operator=(CorePathName const&) = delete;
+
+  CorePath Get() const { return path_; }
+
+ private:
+  CorePath path_;
+};
+
+WString CorePathToWString(CorePath path);

@@ -1,0 +1,217 @@
+#include "framework/library.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+#include <stdexcept>
+
+#include "color/color_profiles.h"
+#include "engine/api/brio_support.h"
+#include "engine/api/kx_extras.h"
+#include "engine/api/quillery.h"
+#include "engine/api/raruziv_drawing.h"
+#include "framework/core_errors.h"
+#include "framework/core_tables.h"
+#include "framework/core_text.h"
+#include "framework/exceptions.h"
+#include "framework/resources_folder.h"
+
+namespace {
+
+constexpr uint32_t kFlagOfTheLibrary = 0x8;  // not for the engine
+
+void StartCore(std::vector<WString> const& fontDirectories, WString const& cmapDirectory,
+               WString const& unicodeDirectory, WString const& profileDirectory, uint32_t flags) {
+  DecideResourcesLayout();
+  WString const resources = FindResourcesFolder();
+  auto const orDefault = [&](WString const& directory, char16_t const* byDefault) {
+    return directory.empty() ? resources + byDefault : directory;
+  };
+  WString const cmaps = orDefault(cmapDirectory, u"CMap");
+  WString const unicode = orDefault(unicodeDirectory, u"Unicode");
+  WString const profiles = orDefault(profileDirectory, u"Color/Profiles");
+  WString const module = ModuleDirectory();
+
+  std::vector<WString> fonts = {resources + u"Font", cmaps};
+  if (char const* more = std::getenv("KXE_ADDITIONAL_FONTS")) fonts.push_back(StringToWString(more));
+  for (WString const& directory : fontDirectories) {
+    if (std::find(fonts.begin(), fonts.end(), directory) == fonts.end()) fonts.push_back(directory);
+  }
+  std::vector<char16_t const*> fontTexts;
+  for (WString const& directory : fonts) fontTexts.push_back(directory.c_str());
+  char16_t const* const moduleText = module.c_str();
+  char16_t const* const profileText = profiles.c_str();
+
+  CoreStartRecord record;
+  record.flags = flags & ~kFlagOfTheLibrary;
+  record.fontDirectories = fontTexts.data();
+  record.fontDirectoryCount = uint32_t(fontTexts.size());
+  record.cmapDirectory = cmaps.c_str();
+  record.unicodeDirectory = unicode.c_str();
+  record.libraryDirectories = &moduleText;
+  record.libraryDirectoryCount = 1;
+  record.profileDirectories = &profileText;
+  record.profileDirectoryCount = 1;
+
+  static std::mutex oneAtATime;
+  std::lock_guard lock(oneAtATime);
+  int32_t const status = InitializeCore(record);
+  if (status) throw QuilleryError(EngineError(status), {}, {}, u"Error during initialization");
+}
+
+}  // namespace
+
+// ---- Start and end
+// ----------------------------------------------------------------------------------------------------
+
+CLibrary::CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory,
+                   WString const& unicodeDirectory, WString const& profileDirectory, uint32_t flags) {
+  ThreadState& thread = ThreadState::Make();
+  if (!thread.library) {
+    if (IsCoreStarted()) throw std::runtime_error("The library is being terminated on the current thread.");
+    boost::intrusive_ptr<CLibraryImpl> const library(new CLibraryImpl(thread.manager), false);
+    StartCore(fontDirectories, cmapDirectory, unicodeDirectory, profileDirectory, flags);
+    thread.library = library;
+  }
+  library_ = thread.library;
+  library_->Hold();
+}
+
+CLibrary::~CLibrary() {
+  if (library_ && library_->Manager().IsOwnerThread()) Terminate();
+}
+
+void CLibrary::Terminate() {
+  if (!library_) return;
+  if (!library_->Manager().IsOwnerThread()) throw std::runtime_error(kWrongThread);
+  library_->LetGo();
+  library_.reset();
+}
+
+bool CLibrary::Initialized() { return CLibraryImpl::Current(); }
+
+void CLibraryImpl::Shutdown() noexcept {
+  if (Current() != this) return;  // the thread's end came first
+  boost::intrusive_ptr<CLibraryImpl> const self = std::move(threadState->library);
+  RunAndLog([this] { Dispose(); });
+  threadState->manager->RunPendingDisposals();
+}
+
+void CLibraryImpl::Release() {
+  temporaryDocument_ = {};
+  TerminateCore();
+}
+
+CoreDoc CLibraryImpl::GetTempDocument() {
+  if (!temporaryDocument_) {
+    CoreErrorHandlerScope const errors;
+    temporaryDocument_ = CoreHolder<RARuziv::CloseDocument>(RARuziv::CreateDocument());
+  }
+  return temporaryDocument_.Get();
+}
+
+void RequireLibraryInitialized() {
+  if (!CLibrary::Initialized()) throw std::runtime_error(kNotInitialized);
+}
+
+Container CurrentLibrary() {
+  RequireLibraryInitialized();
+  return *CLibraryImpl::Current();
+}
+
+CoreDoc GetLibraryTempDocument() {
+  RequireLibraryInitialized();
+  return CLibraryImpl::Current()->GetTempDocument();
+}
+
+// ---- Settings
+// ---------------------------------------------------------------------------------------------------------
+
+bool CLibrary::GetAllowOpeningXFA() const { return KXExtras::GetAcceptXFA(); }
+void CLibrary::SetAllowOpeningXFA(bool allow) { KXExtras::SetAcceptXFA(allow); }
+bool CLibrary::GetAllowRelaxedSyntax() const { return KXExtras::GetRelaxedSyntax(); }
+void CLibrary::SetAllowRelaxedSyntax(bool allow) { KXExtras::SetRelaxedSyntax(allow); }
+
+// The engine takes the path of a file in the directory.
+std::optional<WString> CLibrary::GetDefaultTempPath() const {
+  CorePath const path = Quillery::GetTempPath(nullptr);
+  if (!path) return std::nullopt;
+  WString directory = CorePathToWString(path);
+  directory.resize(std::max<size_t>(directory.rfind(u'/'), 1));
+  return directory;
+}
+
+void CLibrary::SetDefaultTempPath(std::optional<WString> const& path) {
+  if (!path) return Quillery::SetTempPath(nullptr, nullptr);
+  if (path->empty()) throw std::runtime_error("Can't set temporary path to an empty file name");
+  Quillery::SetTempPath(nullptr, CorePathName(*path + (path->back() == u'/' ? u"filename" : u"/filename")).Get());
+}
+
+void CLibrary::SetDefaultTempStore(int32_t store) {
+  switch (TempStore(store)) {
+    case TempStore::Disk:
+      BrioSupport::SetTempFileSystem(nullptr);
+      break;
+    case TempStore::Memory:
+      BrioSupport::SetMemoryLimit(0);
+      BrioSupport::SetTempFileSystem(BrioSupport::GetMemoryFileSystem());
+      break;
+    default:
+      throw std::runtime_error("Unsupported temporary storage type");
+  }
+  tempStore_ = TempStore(store);
+  memoryLimit_ = 0;
+}
+
+void CLibrary::SetDefaultTempStoreMemLimit(int32_t limit) {
+  if (limit < 0) throw std::runtime_error("Memory limit can't be less than 0");
+  if (tempStore_ == TempStore::Disk) {
+    throw std::runtime_error("You can't change memory amount for Disk storage type");
+  }
+  BrioSupport::SetMemoryLimit(uint32_t(limit));
+  memoryLimit_ = limit;
+}
+
+void CLibrary::ChangeWorkingSpace(WorkingSpace space, ColorProfile builtIn, WString const& path) {
+  CoreErrorHandlerScope const errors;
+  CoreProfileHolder profile;
+  if (builtIn == ColorProfile()) {
+    profile = LoadColorProfileFromFile(path);
+  } else {
+    BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(builtIn));
+  }
+
+  uint32_t family = 0, size = 0;
+  if (profile) {
+    BrioColorHFT::GetColorSpace(profile.Get(), &family);
+    BrioColorHFT::GetSize(profile.Get(), &size);
+  }
+  constexpr uint32_t kFamilies[] = {FourCharacters("RGB "), FourCharacters("CMYK"), FourCharacters("GRAY")};
+  if (family != kFamilies[int(space)]) {
+    throw std::runtime_error("An error occurred during setting the Working Space.");
+  }
+  std::vector<char> bytes(size);
+  BrioColorHFT::GetBytes(profile.Get(), bytes.data());
+  switch (space) {
+    case WorkingSpace::Rgb:
+      return RARuziv::SetRgbWorkingSpace(bytes.data(), size);
+    case WorkingSpace::Cmyk:
+      return RARuziv::SetCmykWorkingSpace(bytes.data(), size);
+    case WorkingSpace::Gray:
+      return RARuziv::SetGrayWorkingSpace(bytes.data(), size);
+  }
+}
+
+CLogParams CLibrary::GetLogParams() const {
+  if (!threadState) throw std::runtime_error(kNotInitialized);
+  return threadState->logParams;
+}
+
+void CLibrary::SetLogParams(CLogParams const& parameters) {
+  if (!threadState) throw std::runtime_error(kNotInitialized);
+  threadState->logParams = parameters;
+  ApplyLogParams(parameters);
+}
+
+WString CLibrary::GetInstallLocation() { return ModuleDirectory(); }
+WString CLibrary::GetResourceDirectory() { return FindResourcesFolder(); }

@@ -1,0 +1,109 @@
+// The library object. A thread can use the system while it holds one: the first starts the engine on the thread, the
+// last one terminated ends it, with everything that was made there.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/api/codes.h"
+#include "framework/disposal.h"
+#include "framework/log.h"
+#include "framework/scope_guard.h"
+#include "framework/strings.h"
+#include "framework/thread_state.h"
+
+class CLibrary {
+ public:
+  // Directories and flags count for the first library of a thread only. An empty directory is that of the resources;
+  // the font directories are searched after it. Throws QuilleryError when the engine does not start.
+  explicit CLibrary(uint32_t flags = 0) : CLibrary(std::vector<WString>(), flags) {}
+  explicit CLibrary(std::vector<WString> const& fontDirectories, uint32_t flags = 0)
+      : CLibrary(fontDirectories, {}, {}, flags) {}
+  CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
+           uint32_t flags)
+      : CLibrary(fontDirectories, cmapDirectory, unicodeDirectory, {}, flags) {}
+  CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
+           WString const& profileDirectory, uint32_t flags);
+
+  // On another thread it changes nothing there or here; the thread's own end ends its library.
+  ~CLibrary();
+  CLibrary(CLibrary const&) = delete;
+  CLibrary& operator=(CLibrary const&) = delete;
+
+  void Terminate();  // a second time does nothing; throws on another thread
+
+  static bool Initialized();  // whether the calling thread has a library
+
+  // ---- Settings of the calling thread -------------------------------------------------------------------------------
+
+  bool GetAllowOpeningXFA() const;
+  void SetAllowOpeningXFA(bool allow);
+  bool GetAllowRelaxedSyntax() const;
+  void SetAllowRelaxedSyntax(bool allow);
+
+  // A directory; none is the system's.
+  std::optional<WString> GetDefaultTempPath() const;
+  void SetDefaultTempPath(std::optional<WString> const& path);
+
+  // A TempStore, and the bytes that Memory may take; 0 is no limit. Reading gives what was set through this object.
+  int32_t GetDefaultTempStore() const { return int32_t(tempStore_); }
+  void SetDefaultTempStore(int32_t store);
+  int32_t GetDefaultTempStoreMemLimit() const { return memoryLimit_; }
+  void SetDefaultTempStoreMemLimit(int32_t limit);
+
+  // The profile that device colours mean, built in or from a file.
+  void ChangeWorkingSpaceRGB(ColorProfile profile) { ChangeWorkingSpace(WorkingSpace::Rgb, profile, {}); }
+  void ChangeWorkingSpaceRGB(WString const& path) { ChangeWorkingSpace(WorkingSpace::Rgb, {}, path); }
+  void ChangeWorkingSpaceCMYK(ColorProfile profile) { ChangeWorkingSpace(WorkingSpace::Cmyk, profile, {}); }
+  void ChangeWorkingSpaceCMYK(WString const& path) { ChangeWorkingSpace(WorkingSpace::Cmyk, {}, path); }
+  void ChangeWorkingSpaceGray(ColorProfile profile) { ChangeWorkingSpace(WorkingSpace::Gray, profile, {}); }
+  void ChangeWorkingSpaceGray(WString const& path) { ChangeWorkingSpace(WorkingSpace::Gray, {}, path); }
+
+  // The log is one for the process, and follows whoever sets them last.
+  CLogParams GetLogParams() const;
+  void SetLogParams(CLogParams const& parameters);
+
+  // ---- What is installed --------------------------------------------------------------------------------------------
+
+  static std::string GetQRVNTVersion() { return "18.0.0"; }
+  static WString GetKXEVersion() { return u"18.0.2"; }
+  static WString GetInstallLocation();
+  static WString GetResourceDirectory();
+
+ private:
+  static void ChangeWorkingSpace(WorkingSpace space, ColorProfile builtIn, WString const& path);
+
+  boost::intrusive_ptr<CLibraryImpl> library_;  // null once terminated
+  TempStore tempStore_ = TempStore::Disk;
+  int32_t memoryLimit_ = 0;
+};
+
+// The engine on one thread, from its start to its end, and the owner of what belongs to no document.
+class CLibraryImpl : public Disposable {
+ public:
+  static CLibraryImpl* Current() { return threadState ? threadState->library.get() : nullptr; }
+
+  explicit CLibraryImpl(std::shared_ptr<DisposalManager> manager) : Disposable(std::move(manager)) {}
+
+  // Counts what needs the library: library objects and exported calls. The last to let go shuts it down.
+  void Hold() { ++holders_; }
+  void LetGo() noexcept {
+    if (--holders_ == 0) Shutdown();
+  }
+  void Shutdown() noexcept;
+
+  CoreDoc GetTempDocument();
+
+ private:
+  void Release() override;
+
+  int32_t holders_ = 0;
+  CoreHolder<RARuziv::CloseDocument> temporaryDocument_;
+};
+
+void RequireLibraryInitialized();  // throws std::runtime_error
+
+// The calling thread's document for objects that belong to none; made when first needed.
+CoreDoc GetLibraryTempDocument();

@@ -1,0 +1,26 @@
+// What the object model keeps for each thread that has used it. One struct, so that its parts die in their order when
+// the thread exits, the last first. The engine still runs then.
+#pragma once
+
+#include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <memory>
+
+#include "framework/disposal.h"
+#include "framework/log.h"
+
+class CLibraryImpl;
+struct CoreThreadBlock;
+
+struct ThreadState {
+  static ThreadState& Make();  // or what there is already
+
+  ~ThreadState();
+
+  CoreThreadBlock* tables = nullptr;  // null: the engine is not started
+  std::shared_ptr<DisposalManager> const manager = std::make_shared<DisposalManager>();
+  CLogParams logParams;
+  boost::intrusive_ptr<CLibraryImpl> library;  // null: none is started
+};
+
+// The calling thread's; null before it has made a library. (Not thread_local, which would cost a call here.)
+extern __thread ThreadState* threadState;

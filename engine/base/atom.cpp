@@ -18,9 +18,11 @@ struct Entry {
 // Open addressing. A cell holds the hash in its upper half and the atom + 1 in its lower half, 0 when free. At least
 // half of the cells are free, so that every search ends.
 struct Index {
-  explicit Index(size_t size) : mask(size - 1), cells(new std::atomic<uint64_t>[size]()) {}
+  Index(size_t size, Index const* outgrown)
+      : mask(size - 1), cells(new std::atomic<uint64_t>[size]()), outgrown(outgrown) {}
   size_t const mask;
   std::unique_ptr<std::atomic<uint64_t>[]> const cells;
+  Index const* const outgrown;  // the one before, which other threads may still be reading
 };
 
 uint64_t Fold(uint64_t a, uint64_t b) {
@@ -29,12 +31,10 @@ uint64_t Fold(uint64_t a, uint64_t b) {
   return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
 }
 
-// Reading takes no lock. Whoever adds a name takes one and publishes in this order: the entry, then its cell. An index
-// that has become too small stays behind for those who are still reading it; all of them together are as large as the
-// current one.
+// Reading takes no lock. Whoever adds a name takes one and publishes in this order: the entry, then its cell.
 class AtomTable {
  public:
-  AtomTable() : index_(new Index(4096)) {
+  AtomTable() : index_(new Index(4096, nullptr)) {
     std::random_device random;
     for (uint64_t& key : keys_) key = (uint64_t{random()} << 32 | random()) | 1;
     Make({});  // the empty name is atom 0
@@ -55,15 +55,13 @@ class AtomTable {
   // The keys are secret, so that no file can choose names that all fall on one cell.
   uint32_t Hash(std::string_view name) const {
     uint64_t hash = keys_[0] ^ name.size();
-    char const* bytes = name.data();
-    size_t rest = name.size();
     uint64_t word;
-    for (; rest >= 8; bytes += 8, rest -= 8) {
-      std::memcpy(&word, bytes, 8);
+    for (; name.size() >= 8; name.remove_prefix(8)) {
+      std::memcpy(&word, name.data(), 8);
       hash = Fold(hash ^ word, keys_[1]);
     }
     word = 0;
-    for (size_t i = 0; i < rest; i++) word = word << 8 | static_cast<uint8_t>(bytes[i]);
+    for (char byte : name) word = word << 8 | static_cast<uint8_t>(byte);
     return static_cast<uint32_t>(Fold(hash ^ word, keys_[2]) >> 16);
   }
 
@@ -92,7 +90,7 @@ class AtomTable {
     if (name.size() > UINT32_MAX || atom >= kMostAtoms) throw std::bad_alloc();
 
     if (atom >= index->mask / 2) {
-      auto larger = std::make_unique<Index>((index->mask + 1) * 2);
+      auto larger = std::make_unique<Index>((index->mask + 1) * 2, index);
       for (size_t i = 0; i <= index->mask; i++) {
         if (uint64_t const cell = index->cells[i].load(std::memory_order_relaxed)) Put(*larger, cell);
       }

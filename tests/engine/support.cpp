@@ -1,7 +1,5 @@
 #include "tests/engine/support.h"
 
-#include <unistd.h>
-
 #include "engine/api/core.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
@@ -20,7 +18,7 @@ int32_t StartEngine(std::string const& resources) {
   record.cmapDirectory = folders[1].c_str();
   record.unicodeDirectory = folders[2].c_str();
   record.profileDirectories = &profiles;
-  record.profileDirectoryCount = !access((resources + "/Color/Profiles").c_str(), F_OK);  // not made yet
+  record.profileDirectoryCount = 1;
   static uint32_t key = 0;
   int32_t const status = VXKLInit(&record);
   if (!status && !VXKLInitThreadLocalData(&key, sizeof(CoreThreadBlock))) return 1;

@@ -34,11 +34,12 @@ struct FileFacts {
   uint64_t size = 0;
   uint64_t start = 0;      // bytes before the header; all positions in the file's own data count from here
   uint64_t startXref = 0;  // position of the newest cross-reference data, counted so
+  uint32_t firstFree = 0;  // number that the free list begins with; 0: it is empty
 };
 
 // Where a saved object lies now.
 struct SavedObject {
-  EntryId entry;
+  EntryId entry;  // kNoEntry: the writer's own, such as an object stream
   uint32_t number;
   uint16_t generation;
   // Position in the new file, counted from FileFacts::start. In an object stream: that stream's number and the index.
@@ -116,6 +117,8 @@ class ObjectStore {
   uint32_t NumberOf(EntryId entry) const;
   uint16_t GenerationOf(EntryId entry) const;
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
+  bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
+  uint32_t NewNumber();                         // for the writer's own objects; above all numbers in use
 
   // False when the object must be printed: it was changed, or only a parser can make sense of it. The text is valid
   // until the store is asked for another object. `raw` may be used again and again.
@@ -130,7 +133,8 @@ class ObjectStore {
   // Bytes of the file the store reads, such as a stream's data; fewer at its end. Valid until the next read.
   std::string_view FileBytes(uint64_t position, size_t count);
 
-  // After changes were appended to the file: `saved` lists the entries that were written.
+  // After changes were appended to the file: `saved` lists the entries that were written. Those that are Gone have
+  // joined the free list.
   void ContinueAfterAppend(SavedFile saved);
   // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
   // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.

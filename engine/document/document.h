@@ -1,0 +1,126 @@
+// One open document: its objects, the file they come from, its state, and what the engine's modules keep for it.
+//
+//   Document& document = Document::Of(doc);  // raises BadArgument for a handle that is null or stale
+//   QorObj catalog = document.Store().Catalog();
+//
+// A document belongs to the thread that opened it. It closes when its last reference is given back, or when the engine
+// ends on the thread.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/api/codes.h"
+#include "engine/api/types.h"
+#include "engine/base/file.h"
+#include "engine/objects/object.h"
+#include "engine/objects/store.h"
+
+struct PdfVersion {
+  int major = 1, minor = 7;
+
+  friend bool operator<(PdfVersion a, PdfVersion b) {
+    return a.major != b.major ? a.major < b.major : a.minor < b.minor;
+  }
+};
+
+// Where a file is found again, to write to it or to remove it. Keeps no file open.
+class FilePlace {
+ public:
+  FilePlace() = default;                                       // nowhere
+  FilePlace(CoreFileSystem const* fileSystem, CorePath path);  // null: the disk
+
+  explicit operator bool() const { return fileSystem_; }
+  std::unique_ptr<File> Open(FileOpenMode mode) const;
+  std::string const* DiskPath() const;  // absolute; null when it is not on the disk
+
+ private:
+  CoreFileSystem const* fileSystem_ = nullptr;
+  CorePath callersPath_ = nullptr;  // what a caller's file system understands
+  std::string path_;                // of the engine's own ones
+};
+
+// The file that a document reads for as long as it is open.
+struct DocumentFile {
+  File* file = nullptr;        // null for a new document
+  FilePlace place;             // nowhere when the document was opened from an open file
+  CoreFile callers = nullptr;  // the file as its caller holds it, who then closes it
+};
+
+// State of a module for one document, made when first asked for and destroyed when the document closes, the newest
+// first, while its objects still live. Declare `struct FontCache : DocumentPart { explicit FontCache(Document&); … };`
+// and reach it as document.Part<FontCache>().
+class DocumentPart {
+ public:
+  virtual ~DocumentPart() = default;
+};
+
+class Document {
+ public:
+  // ---- Finding and opening ------------------------------------------------------------------------------------------
+
+  static Document& Of(CoreDoc handle);
+  static Document* Find(CoreDoc handle);  // null when it has closed, or is another thread's
+  static Document& Of(QorDoc store);      // raises NoDocument
+  static Document& Of(QorObj object);     // raises NoObjectStore or NoDocument
+
+  // Both give one reference. `source.callers` says who owns the file; otherwise the document opens it at its place.
+  static Document& Create();
+  static Document& Open(DocumentFile source, Damage damage);  // may be locked: store.h
+  void Retain() { references_++; }
+  void Release();  // the last one closes the document; then this object is gone
+
+  ~Document();
+  Document(Document const&) = delete;
+  Document& operator=(Document const&) = delete;
+
+  // ---- Everyday -----------------------------------------------------------------------------------------------------
+
+  CoreDoc Handle() const { return CoreDoc{{store_->Handle().value}}; }
+  ObjectStore& Store() { return *store_; }
+  DocumentFile const& Source() const { return source_; }
+  PdfVersion Version();  // in effect: the later of header and catalog
+
+  DocumentFlags Flags();
+  void SetFlags(DocumentFlags mask);    // those that callers may set, and no others
+  void ClearFlags(DocumentFlags mask);  // the same
+
+  template <class Kind>
+  Kind& Part() {
+    static int const number = NewPartNumber();
+    DocumentPart* part = FindPart(number);
+    if (!part) part = AddPart(number, std::make_unique<Kind>(*this));
+    return static_cast<Kind&>(*part);
+  }
+
+  // ---- Saving -------------------------------------------------------------------------------------------------------
+
+  // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
+  // there is none yet, or the caller asked for it.
+  bool NeedsFullSave();
+
+  // How the next full save protects the document; null: not at all. The first string of the new file's "ID" must be
+  // its Entries().fileIdentifier. It is the file's own encryption, keys included, unless callers changed the security.
+  std::shared_ptr<Encryption const> const& EncryptionToSave();
+
+  // One of these follows each save that the document goes on with, and brings its state up to date. After a full save
+  // the document reads the new file, and the old one is closed, also when a caller had opened it.
+  void ContinueAfterAppend(SavedFile saved);
+  void MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved);
+
+ private:
+  Document(std::unique_ptr<ObjectStore> store, DocumentFile source);
+  static int NewPartNumber();
+  DocumentPart* FindPart(int number) const;
+  DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
+  void ForgetChanges();
+
+  std::unique_ptr<ObjectStore> store_;
+  DocumentFile source_;
+  int references_ = 1;
+  DocumentFlags callersFlags_ = DocumentFlags::None;
+  std::vector<std::unique_ptr<DocumentPart>> parts_;  // the oldest first
+  std::vector<DocumentPart*> partsByNumber_;
+};

@@ -26,7 +26,7 @@ void AppendUtf8(std::string& text, char32_t character) {
     return;
   }
   int const trailing = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-  text += char(0xF00 >> trailing | character >> 6 * trailing);
+  text += char(0xF80 >> trailing | character >> 6 * trailing);
   for (int i = trailing - 1; i >= 0; --i) text += char(0x80 | (character >> 6 * i & 0x3F));
 }
 

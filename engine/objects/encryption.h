@@ -1,5 +1,7 @@
 // The standard security handler: from an encryption dictionary and a password to keys, and what the keys do to strings
 // and streams. Knows nothing of the object store.
+//
+//   if (std::optional<Encryption> encryption = Encryption::Open(entries, "")) …  // opens without a password
 #pragma once
 
 #include <cstdint>
@@ -16,7 +18,7 @@ enum class CryptMethod : uint8_t { None, Rc4, Aes128, Aes256 };
 struct EncryptionEntries {
   int version = 0;    // V
   int revision = 0;   // R
-  int keyLength = 0;  // bytes
+  int keyLength = 0;  // bytes; 0 when not given
   int32_t permissions = 0;
   std::string owner, user;        // O, U
   std::string ownerKey, userKey;  // OE, UE
@@ -28,25 +30,30 @@ struct EncryptionEntries {
   CryptMethod embeddedFiles = CryptMethod::Rc4;
 };
 
+// One thread at a time. The readers and writers that it makes stand on their own.
 class Encryption {
  public:
-  // Keys for a password (UTF-8), which may be the user's or the owner's; nothing when it is neither.
+  // Keys for a password (UTF-8), which may be the user's or the owner's; nothing when it is neither. Raises
+  // UnknownSecurity for a revision or methods that the PDF standard does not know, Damaged when an entry is too short.
   static std::optional<Encryption> Open(EncryptionEntries entries, std::string_view password);
 
   // New keys. An empty user password lets everybody open the document; an empty owner password makes the user's count
   // as both. Refuses a password that the revision cannot encode.
   struct Wish {
-    CryptMethod method = CryptMethod::Aes128;
-    int revision = 4;  // 4, or 5 and 6 for Aes256
+    int revision = 4;  // 4: AES with 128 bits; 5, 6: with 256 bits
     int32_t permissions = 0;
-    std::string userPassword, ownerPassword;
+    std::string_view userPassword, ownerPassword;  // UTF-8
     bool encryptMetadata = true;
     std::string fileIdentifier;
   };
   static Encryption Create(Wish const& wish);
 
-  EncryptionEntries const& Entries() const { return entries_; }
-  bool OpenedByOwner() const { return byOwner_; }
+  Encryption(Encryption&&) noexcept;
+  Encryption& operator=(Encryption&&) noexcept;
+  ~Encryption();
+
+  EncryptionEntries const& Entries() const;
+  bool OpenedByOwner() const;
 
   // `number` and `generation` are those of the indirect object that holds the data.
   std::string DecryptString(std::string_view bytes, uint32_t number, uint32_t generation) const;
@@ -56,8 +63,12 @@ class Encryption {
   std::unique_ptr<Writer> EncryptStream(CryptMethod method, uint32_t number, uint32_t generation,
                                         std::unique_ptr<Writer> target) const;
 
+  // The data of a whole stream at once, which is faster.
+  std::string Decrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const;
+  std::string Encrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const;
+
  private:
-  EncryptionEntries entries_;
-  std::string key_;
-  bool byOwner_ = false;
+  struct State;
+  explicit Encryption(std::unique_ptr<State> state);
+  std::unique_ptr<State> state_;
 };

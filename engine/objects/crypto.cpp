@@ -1,0 +1,103 @@
+#include "engine/objects/crypto.h"
+
+#include <openssl/evp.h>
+#include <openssl/provider.h>
+#include <openssl/rand.h>
+
+#include <new>
+#include <utility>
+
+#include "engine/base/error.h"
+
+namespace {
+
+void Check(bool success) {
+  if (!success) Refuse("Encryption by the installed libcrypto");
+}
+
+// Fetched once, since that takes longer than most texts. A library context of our own does not depend on what the
+// process has configured or unloaded.
+struct Algorithms {
+  Algorithms() : library(OSSL_LIB_CTX_new()) {
+    Check(library && OSSL_PROVIDER_load(library, "default"));
+    char const* const names[] = {"MD5", "SHA2-256", "SHA2-384", "SHA2-512"};
+    for (size_t i = 0; i < 4; ++i) Check((digests[i] = EVP_MD_fetch(library, names[i], nullptr)));
+    Check((aes128 = EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
+    Check((aes256 = EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
+  }
+
+  OSSL_LIB_CTX* library;
+  EVP_MD* digests[4];  // by Digest
+  EVP_CIPHER *aes128, *aes256;
+};
+
+Algorithms const& Fetched() {
+  static Algorithms const* const algorithms = new Algorithms;  // lives as long as the process
+  return *algorithms;
+}
+
+uint8_t const* Unsigned(std::string_view bytes) { return reinterpret_cast<uint8_t const*>(bytes.data()); }
+uint8_t* Unsigned(char* bytes) { return reinterpret_cast<uint8_t*>(bytes); }
+
+template <class Context>
+Context* Made(Context* context) {
+  if (!context) throw std::bad_alloc();
+  return context;
+}
+
+}  // namespace
+
+void FillRandomly(char* bytes, size_t count) {
+  Check(RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
+}
+
+Hasher::Hasher() : context_(Made(EVP_MD_CTX_new())) {}
+Hasher::~Hasher() { EVP_MD_CTX_free(context_); }
+
+Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts) {
+  EVP_MD const* const algorithm = Fetched().digests[size_t(digest)];
+  Check(EVP_DigestInit_ex2(context_, algorithm, nullptr));
+  for (std::string_view const part : parts) Check(EVP_DigestUpdate(context_, part.data(), part.size()));
+  Secret result(size_t(EVP_MD_get_size(algorithm)));
+  Check(EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
+  return result;
+}
+
+Aes::Aes(Direction direction) : direction_(direction), context_(Made(EVP_CIPHER_CTX_new())) {}
+Aes::~Aes() { EVP_CIPHER_CTX_free(context_); }
+
+void Aes::Start(std::string_view key, std::string_view vector) {
+  EVP_CIPHER const* const algorithm = key.size() == 32 ? Fetched().aes256 : Fetched().aes128;
+  Check(EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
+  Check(EVP_CIPHER_CTX_set_padding(context_, 0));
+}
+
+void Aes::Run(std::string_view blocks, char* out) {
+  while (!blocks.empty()) {
+    int const size = int(blocks.size() < (1 << 30) ? blocks.size() : 1 << 30);
+    int made = 0;
+    Check(EVP_CipherUpdate(context_, Unsigned(out), &made, Unsigned(blocks), size));
+    blocks.remove_prefix(size_t(size));
+    out += size;
+  }
+}
+
+Rc4::Rc4(std::string_view key) {
+  for (int i = 0; i < 256; ++i) state_[i] = uint8_t(i);
+  uint8_t j = 0;
+  for (size_t i = 0; i < 256; ++i) {
+    j = uint8_t(j + state_[i] + uint8_t(key[i % key.size()]));
+    std::swap(state_[i], state_[j]);
+  }
+}
+
+void Rc4::Run(std::string_view bytes, char* out) {
+  for (char const byte : bytes) {
+    uint8_t const a = state_[++i_];
+    j_ = uint8_t(j_ + a);
+    uint8_t const b = state_[j_];
+    state_[i_] = b;
+    state_[j_] = a;
+    *out++ = char(byte ^ state_[uint8_t(a + b)]);
+  }
+}

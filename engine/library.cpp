@@ -14,6 +14,7 @@ void FillThreadSlots();
 void FillFileSlots();
 void FillStreamSlots();
 void FillTextSlots();
+void FillColourSlots();
 
 namespace {
 
@@ -21,8 +22,8 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    for (auto const fill :
-         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots}) {
+    for (auto const fill : {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots,
+                            FillTextSlots, FillColourSlots}) {
       fill();
     }
   });

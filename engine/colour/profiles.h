@@ -1,0 +1,16 @@
+// The colour profiles that come with the engine, and what the device colour spaces mean on the calling thread.
+#pragma once
+
+#include "engine/api/types.h"
+#include "engine/colour/icc.h"
+
+// `code` is a ProfileCode. Throws BadArgument for 0 and unknown codes.
+Profile BuiltInProfile(uint32_t code);
+
+Profile WorkingProfile(WorkingSpace space);
+void SetWorkingProfile(WorkingSpace space, Profile profile);  // throws BadArgument for one of another colour family
+
+// Profiles as callers hold them.
+CoreProfile HandOut(Profile profile);
+Profile const& ProfileOf(CoreProfile handle);  // throws BadArgument for null
+void Release(CoreProfile handle);              // ignores null

@@ -53,7 +53,6 @@ int32_t VXKLInit(CoreStartRecord const* record) {
     if (!record || record->size < sizeof *record) Fail(EngineError::BadArgument);
     FillTables();
     StartOptions options;
-    options.flags = record->flags;
     options.fontDirectories = Folders(record->fontDirectories, record->fontDirectoryCount);
     options.cmapDirectory = Folder(record->cmapDirectory);
     options.unicodeDirectory = Folder(record->unicodeDirectory);

@@ -6,8 +6,6 @@
 
 #include "engine/api/types.h"
 
-inline constexpr Atom kNoAtom{0xFFFFFFFF};  // never given out
-
 Atom MakeAtom(std::string_view name);
 
 // The name's bytes with a NUL behind them, valid for ever; empty for an unknown atom.

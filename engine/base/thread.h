@@ -9,7 +9,6 @@
 
 // What the caller gave at start-up. UTF-8, without a slash at the end.
 struct StartOptions {
-  uint32_t flags = 0;
   std::vector<std::string> fontDirectories;
   std::string cmapDirectory;
   std::string unicodeDirectory;

@@ -59,7 +59,9 @@ class CollectingWriter : public Writer {
     }
   }
 
-  void Finish() override { PassOn(std::exchange(collected_, {})); }
+  void Finish() override {
+    if (!collected_.empty()) PassOn(std::exchange(collected_, {}));
+  }
 
  private:
   static constexpr size_t kRoom = 1 << 16;

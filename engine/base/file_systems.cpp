@@ -36,9 +36,8 @@ class DiskFile {
       Fail(EngineError::FileNotFound);
     }
     if (descriptor_ < 0) {
-      Fail(write             ? EngineError::WriteFailed
-           : errno == ENOENT ? EngineError::FileNotFound
-                             : EngineError::FileNotReadable);
+      if (errno == ENOENT && !create) Fail(EngineError::FileNotFound);
+      Fail(write ? EngineError::WriteFailed : EngineError::FileNotReadable);
     }
     struct stat status;
     if (fstat(descriptor_, &status) ||

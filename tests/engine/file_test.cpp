@@ -115,6 +115,7 @@ TEST(DiskFiles, OpenAsAskedFor) {
   std::string const path = folder.path + "/file", pipe = folder.path + "/pipe";
   auto const read = FileOpenMode::Read, create = FileOpenMode::Create, write = FileOpenMode::Write;
   EXPECT_FAILS(FileNotFound, File::OpenOnDisk(path, read));
+  EXPECT_FAILS(FileNotFound, File::OpenOnDisk(path, write));
   EXPECT_FAILS(FileNotReadable, File::OpenOnDisk(folder.path, read));
   EXPECT_FAILS(WriteFailed, File::OpenOnDisk(folder.path + "/none/file", create));
   ASSERT_EQ(0, mkfifo(pipe.c_str(), 0600));

@@ -18,6 +18,7 @@ int main() try {
   Show("Resources", CLibrary::GetResourceDirectory());
 
   std::puts("\nAn error, as the log tells it:");
+  std::fflush(stdout);
   library.SetLogParams(CLogParams());
   try {
     throw QuilleryError(EngineError::FileNotFound, u"", u"/tmp/報告.pdf");

@@ -38,16 +38,21 @@ bool DisposalManager::Take(Disposable& object) noexcept {
   return true;
 }
 
-void DisposalManager::DisposeFirst() noexcept {
-  Disposable* object;
-  {
-    std::lock_guard lock(mutex_);
-    object = first_;
-    first_ = object->next_;
-    pending_ = first_;
+void DisposalManager::DisposeAll() noexcept {
+  if (disposing_) return;
+  disposing_ = true;
+  while (pending_) {
+    Disposable* object;
+    {
+      std::lock_guard lock(mutex_);
+      object = first_;
+      first_ = object->next_;
+      pending_ = first_ != nullptr;
+    }
+    if (object->disposalRequested_.exchange(false)) RunAndLog([object] { object->Dispose(); });
+    object->DropReference();
   }
-  if (object->disposalRequested_.exchange(false)) RunAndLog([object] { object->Dispose(); });
-  object->DropReference();
+  disposing_ = false;
 }
 
 void DisposalManager::Close() noexcept {
@@ -78,12 +83,17 @@ Disposable::Disposable(Container const& owner) : manager_(owner.owner_->manager_
 }
 
 // Only an object whose constructor has thrown still has children.
-Disposable::~Disposable() { DisposeChildren(); }
+Disposable::~Disposable() { DisposeOwned(); }
 
 void Disposable::JoinOwner() {
   if (owner_->state_ != State::Live) ThrowDisposed();
   // Objects of no thread end by themselves: their owner could not keep a list for all threads.
   if (manager_ != DisposalManager::Global()) owner_->children_.push_back(*this);
+}
+
+Container Disposable::Owner() const {
+  if (!owner_) ThrowDisposed();  // by a procedure of the caller, in the midst of a call
+  return *owner_;
 }
 
 void Disposable::CheckObjectUsable() {
@@ -95,7 +105,7 @@ void Disposable::CheckObjectUsable() {
 void Disposable::Dispose() {
   State live = State::Live;
   if (!state_.compare_exchange_strong(live, State::Disposing)) return;
-  DisposeChildren();
+  DisposeOwned();
   try {
     Release();
   } catch (...) {
@@ -105,7 +115,7 @@ void Disposable::Dispose() {
   EndDisposal();
 }
 
-void Disposable::DisposeChildren() noexcept {
+void Disposable::DisposeOwned() noexcept {
   while (!children_.empty()) {
     boost::intrusive_ptr<Disposable> const child(&children_.front());
     children_.pop_front();

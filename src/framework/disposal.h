@@ -30,7 +30,7 @@ class DisposalManager {
 
   // On the owner thread: disposes of the objects in the order in which they came. Failures are logged.
   void RunPendingDisposals() noexcept {
-    while (pending_.load(std::memory_order_relaxed)) DisposeFirst();
+    if (pending_.load(std::memory_order_relaxed)) DisposeAll();
   }
   void Close() noexcept;  // the same, and takes no more
 
@@ -40,8 +40,9 @@ class DisposalManager {
   explicit DisposalManager(ForAllThreads) : thread_(0) {}
 
   bool Take(Disposable& object) noexcept;  // with one reference to it; false when the thread has ended
-  void DisposeFirst() noexcept;
+  void DisposeAll() noexcept;
 
+  bool disposing_ = false;            // of the owner thread: what is disposed may make objects
   uint64_t const thread_;             // a number that is never used again; 0 is every thread
   std::atomic<bool> pending_{false};  // whether there is a first
   std::mutex mutex_;                  // guards the rest, and is never held while an object is disposed
@@ -98,7 +99,7 @@ class Disposable : public ChildHook {
   void DisposeOnOwnerThread();
 
   // For objects that this one hands out and that may outlive it. Made under the object itself, they end with it.
-  Container Owner() const { return *owner_; }
+  Container Owner() const;
 
   DisposalManager const& Manager() const { return *manager_; }
 
@@ -118,7 +119,7 @@ class Disposable : public ChildHook {
   void JoinOwner();
   void DropReference() noexcept;
   void DisposeForGood() noexcept;
-  void DisposeChildren() noexcept;
+  void DisposeOwned() noexcept;
   void EndDisposal() noexcept;
 
   enum class State : uint8_t { Live, Disposing, Disposed };

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "engine/api/codes.h"
 #include "framework/strings.h"
 
 struct FixedMatrix;
@@ -109,11 +110,11 @@ struct CQuad {
   FixedQuad ToCoreQuad() const;
 };
 
-// The engine's own record.
+// Laid out as the engine's CorePageRangeRecord.
 struct PDPageRange {
   int32_t StartPage = 0;
   int32_t EndPage = 0;
-  int32_t PageSpec = -3;  // all pages
+  int32_t PageSpec = int32_t(::PageSpec::AllPages);
   uint16_t PagePaperSource = 0;
   uint16_t reserved = 0;
 
@@ -121,4 +122,4 @@ struct PDPageRange {
   PDPageRange(int32_t start, int32_t end, int32_t spec, uint16_t paperSource = 0)
       : StartPage(start), EndPage(end), PageSpec(spec), PagePaperSource(paperSource) {}
 };
-static_assert(sizeof(PDPageRange) == 16, "passed to the engine as it is");
+static_assert(sizeof(PDPageRange) == 16, "see CorePageRangeRecord");

@@ -52,7 +52,9 @@ class HasImplementation {
 
   ~HasImplementation() = default;
   HasImplementation(HasImplementation const&) = default;
+  HasImplementation(HasImplementation&&) = default;  // what is left may only be destroyed or assigned to
   HasImplementation& operator=(HasImplementation const&) = default;
+  HasImplementation& operator=(HasImplementation&&) = default;
 
   WrappedSharedPtr<T> implementation_;
 

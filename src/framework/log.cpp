@@ -3,7 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <cstdio>
+#include <cerrno>
+#include <ctime>
 #include <mutex>
 
 #include "platform/system.h"
@@ -66,10 +67,7 @@ void LogException(std::string_view message) noexcept {
       std::string line = FormatLogLine(log.format, "Exception: " + std::string(message), time(nullptr));
       if (Has(log.outputs, LogOutputFlags::EventLog)) WriteSystemLog(kSource, line);
       line += '\n';
-      if (Has(log.outputs, LogOutputFlags::Console)) {
-        std::fflush(stdout);  // what the program has printed stays in front
-        WriteAll(STDOUT_FILENO, line);
-      }
+      if (Has(log.outputs, LogOutputFlags::Console)) WriteAll(STDOUT_FILENO, line);
       if (log.file >= 0) WriteAll(log.file, line);
     }
   } catch (...) {

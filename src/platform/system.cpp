@@ -14,7 +14,8 @@ std::string FindLibraryDirectory() {
   return std::filesystem::absolute(info.dli_fname, ignored).parent_path() / "";
 }
 
-std::string const libraryDirectory = FindLibraryDirectory();
+// Never destroyed: threads may still run when the process ends.
+std::string const& libraryDirectory = *new std::string(FindLibraryDirectory());
 
 }  // namespace
 

@@ -119,8 +119,10 @@ TEST(Disposal, ObjectsRefuseToBeUsed) {
   Diary diary;
   auto const root = MakeRoot();
   CThing const disposed(*root, diary, "disposed"), gone(*root, diary, "gone"), live(*root, diary, "live");
+  boost::intrusive_ptr<ThingImpl> const inACall(disposed.operator->());
   disposed.DisposeChildren();
   disposed.DisposeChildren();
+  EXPECT_EQ(ErrorOf([&] { inACall->Owner(); }), kDisposed);
   gone->valid = false;
   struct {
     char const* name;
@@ -213,6 +215,25 @@ TEST(Disposal, WhatOtherThreadsDropWaitsForTheOwner) {
   CThing const next(*root, diary, "next");
   EXPECT_EQ(diary.Take(), "b a ~a c ~c");
   EXPECT_EQ(ErrorOf([&] { kept->name; }), kDisposed);
+}
+
+// Thousands of finalised objects, each of which makes one as it goes, must not nest.
+TEST(Disposal, ManyLeftObjectsGoOneAfterTheOther) {
+  Diary diary;
+  auto const root = MakeRoot();
+  std::vector<CThing> things;
+  int depth = 0, deepest = 0;
+  for (int i = 0; i < 1000; ++i) {
+    things.emplace_back(*root, diary, std::to_string(i))->onRelease = [&] {
+      deepest = std::max(deepest, ++depth);
+      CThing(*root, diary, "");
+      --depth;
+    };
+  }
+  OnOtherThread([&] { things.clear(); });
+  root->Work().RunPendingDisposals();
+  EXPECT_EQ(deepest, 1);
+  EXPECT_EQ(diary.lines.size(), 4000u);
 }
 
 TEST(Disposal, NothingWaitsForAThreadThatHasEnded) {

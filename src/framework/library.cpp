@@ -147,8 +147,8 @@ void CLibrary::SetDefaultTempPath(std::optional<WString> const& path) {
   Quillery::SetTempPath(nullptr, CorePathName(*path + (path->back() == u'/' ? u"filename" : u"/filename")).Get());
 }
 
-void CLibrary::SetDefaultTempStore(int32_t store) {
-  switch (TempStore(store)) {
+void CLibrary::SetDefaultTempStore(TempStore store) {
+  switch (store) {
     case TempStore::Disk:
       BrioSupport::SetTempFileSystem(nullptr);
       break;
@@ -159,7 +159,7 @@ void CLibrary::SetDefaultTempStore(int32_t store) {
     default:
       throw std::runtime_error("Unsupported temporary storage type");
   }
-  tempStore_ = TempStore(store);
+  tempStore_ = store;
   memoryLimit_ = 0;
 }
 

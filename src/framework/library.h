@@ -47,9 +47,9 @@ class CLibrary {
   std::optional<WString> GetDefaultTempPath() const;
   void SetDefaultTempPath(std::optional<WString> const& path);
 
-  // A TempStore, and the bytes that Memory may take; 0 is no limit. Reading gives what was set through this object.
-  int32_t GetDefaultTempStore() const { return int32_t(tempStore_); }
-  void SetDefaultTempStore(int32_t store);
+  // The store, and the bytes that Memory may take; 0 is no limit. Reading gives what was set through this object.
+  TempStore GetDefaultTempStore() const { return tempStore_; }
+  void SetDefaultTempStore(TempStore store);
   int32_t GetDefaultTempStoreMemLimit() const { return memoryLimit_; }
   void SetDefaultTempStoreMemLimit(int32_t limit);
 

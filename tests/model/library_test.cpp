@@ -157,11 +157,11 @@ TEST(Library, Settings) {
   EXPECT_EQ(ErrorOf([&] { library.SetDefaultTempStoreMemLimit(-1); }), "Memory limit can't be less than 0");
   EXPECT_EQ(ErrorOf([&] { library.SetDefaultTempStoreMemLimit(9); }),
             "You can't change memory amount for Disk storage type");
-  library.SetDefaultTempStore(2);
+  library.SetDefaultTempStore(TempStore::Memory);
   library.SetDefaultTempStoreMemLimit(100);
-  EXPECT_EQ(ErrorOf([&] { library.SetDefaultTempStore(3); }), "Unsupported temporary storage type");
+  EXPECT_EQ(ErrorOf([&] { library.SetDefaultTempStore(TempStore(3)); }), "Unsupported temporary storage type");
   EXPECT_EQ(library.GetDefaultTempStoreMemLimit(), 100);
-  library.SetDefaultTempStore(2);
+  library.SetDefaultTempStore(TempStore::Memory);
   EXPECT_EQ(library.GetDefaultTempStoreMemLimit(), 0);
 
   EXPECT_EQ(ErrorOf([&] { library.ChangeWorkingSpaceRGB(ColorProfile()); }), "empty file name");

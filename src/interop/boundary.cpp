@@ -1,0 +1,141 @@
+#include "interop/boundary.h"
+
+#include <array>
+#include <typeindex>
+#include <unordered_map>
+
+namespace {
+
+struct NullArgument {
+  std::string message;
+};
+
+using ExceptionProc = void (*)(char const* message);
+using ArgumentExceptionProc = void (*)(char const* message, char const* parameter);
+using TextProc = char* (*)(char const* text);
+using LibraryExceptionProc = void (*)(char const* message, uint32_t code, Bstr title, Bstr information);
+
+// In the order in which they are registered.
+enum Exception { Application, IndexOutOfRange = 3, Overflow = 9 };
+enum ArgumentException { Argument, ArgumentNull, ArgumentOutOfRange };
+
+// Written before the first call of any other export, and only read after that.
+std::array<ExceptionProc, 11> exceptionProcs;
+std::array<ArgumentExceptionProc, 3> argumentExceptionProcs;
+LibraryExceptionProc libraryExceptionProc;
+TextProc textProc;
+TextProc wideTextProc;  // kept, as its registration is part of the interface; nothing calls it
+
+thread_local bool callbackFailed = false;
+
+template <class Proc, class... Arguments>
+void Call(Proc proc, Arguments... arguments) {
+  if (proc) proc(arguments...);
+}
+
+// Types in messages are written as callers know them.
+std::string TypeText(std::string type) {
+  static constexpr std::pair<char const*, char const*> kSpellings[] = {
+      {"< ", "<"},         {"WString", "std::wstring"},  {"std::u16string", "std::wstring"},
+      {"int32_t", "long"}, {"uint8_t", "unsigned char"}, {"PDPageRange >", "_t_PDPageRange >"}};
+  for (auto const& [from, to] : kSpellings) {
+    std::string const found = from;
+    for (size_t at = 0; (at = type.find(found, at)) != std::string::npos; at += std::string(to).size()) {
+      type.replace(at, found.size(), to);
+    }
+  }
+  return type;
+}
+
+std::unordered_map<std::type_index, ExportedClass*>& ExportedClasses() {
+  static auto& classes = *new std::unordered_map<std::type_index, ExportedClass*>;
+  return classes;
+}
+
+}  // namespace
+
+void RefuseNull(char const* type) { throw NullArgument{"Attempt to dereference null " + TypeText(type)}; }
+void RefuseNullReference(char const* type) { throw NullArgument{TypeText(type) + " type is null"}; }
+void RefuseNullText() { throw NullArgument{"null string"}; }
+
+void ReportFailure() noexcept {
+  try {
+    throw;
+  } catch (NullArgument const& error) {
+    Call(argumentExceptionProcs[ArgumentNull], error.message.c_str(), nullptr);
+  } catch (CallbackFailure const&) {
+    // The caller has the exception already.
+  } catch (BadPosition const& error) {
+    Call(argumentExceptionProcs[ArgumentOutOfRange], nullptr, error.what());
+  } catch (BadRange const& error) {
+    Call(argumentExceptionProcs[Argument], error.what(), "");
+  } catch (QuilleryError const& error) {
+    Bstr title = WStringToBstr(error.Title);
+    Bstr information = WStringToBstr(error.AdditionalInfo);
+    Call(libraryExceptionProc, error.what(), error.ErrorCode, title, information);
+    FreeBstr(title);
+    FreeBstr(information);
+  } catch (std::invalid_argument const& error) {
+    Call(argumentExceptionProcs[ArgumentOutOfRange], error.what(), nullptr);
+  } catch (std::domain_error const& error) {
+    Call(argumentExceptionProcs[ArgumentOutOfRange], error.what(), nullptr);
+  } catch (std::overflow_error const& error) {
+    Call(exceptionProcs[Overflow], error.what());
+  } catch (std::out_of_range const& error) {
+    Call(exceptionProcs[IndexOutOfRange], error.what());
+  } catch (std::length_error const& error) {
+    Call(exceptionProcs[IndexOutOfRange], error.what());
+  } catch (std::exception const& error) {
+    Call(exceptionProcs[Application], error.what());
+  } catch (...) {
+    Call(exceptionProcs[Application], "Unknown exception");
+  }
+}
+
+void EndCallback() {
+  if (!callbackFailed) return;
+  callbackFailed = false;
+  throw CallbackFailure();
+}
+
+void ReportNullResult(char const* message) noexcept {
+  Call(argumentExceptionProcs[ArgumentNull], TypeText(message).c_str(), nullptr);
+}
+
+char* HandOver(std::string const& text) { return textProc ? textProc(text.c_str()) : nullptr; }
+
+bool AddClass(std::type_info const& type, ExportedClass& exported) {
+  return ExportedClasses().emplace(type, &exported).second;
+}
+
+ExportedClass* FindClass(std::type_info const& type) {
+  auto const found = ExportedClasses().find(type);
+  return found == ExportedClasses().end() ? nullptr : found->second;
+}
+
+#pragma GCC visibility push(default)
+extern "C" {
+
+void SWIGRegisterExceptionCallbacks_VXKL(ExceptionProc application, ExceptionProc arithmetic,
+                                         ExceptionProc divideByZero, ExceptionProc indexOutOfRange,
+                                         ExceptionProc invalidCast, ExceptionProc invalidOperation, ExceptionProc io,
+                                         ExceptionProc nullReference, ExceptionProc outOfMemory, ExceptionProc overflow,
+                                         ExceptionProc system) {
+  exceptionProcs = {application, arithmetic,    divideByZero, indexOutOfRange, invalidCast, invalidOperation,
+                    io,          nullReference, outOfMemory,  overflow,        system};
+}
+
+void SWIGRegisterExceptionArgumentCallbacks_VXKL(ArgumentExceptionProc argument, ArgumentExceptionProc argumentNull,
+                                                 ArgumentExceptionProc argumentOutOfRange) {
+  argumentExceptionProcs = {argument, argumentNull, argumentOutOfRange};
+}
+
+void SWIGRegisterStringCallback_VXKL(TextProc proc) { textProc = proc; }
+void SWIGRegisterWStringCallback_VXKL(TextProc proc) { wideTextProc = proc; }
+void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExceptionProc = proc; }
+
+// The managed side says that a procedure of the caller has thrown, before that procedure returns.
+void VXKLCallbackFailed() { callbackFailed = true; }
+
+}  // extern "C"
+#pragma GCC visibility pop

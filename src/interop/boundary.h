@@ -1,0 +1,162 @@
+// What stands around the call in every exported function. The functions themselves are generated (README.md).
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <type_traits>
+#include <typeinfo>
+#include <utility>
+#include <vector>
+
+#include "framework/exceptions.h"
+#include "interop/text.h"
+
+// ---- Arguments
+// -------------------------------------------------------------------------------------------------------- A missing
+// one is refused by throwing. `type` is the parameter's type as it is declared.
+
+[[noreturn]] void RefuseNull(char const* type);           // "Attempt to dereference null CPage *"
+[[noreturn]] void RefuseNullReference(char const* type);  // "CPage const & type is null"
+[[noreturn]] void RefuseNullText();
+
+template <class T>
+T* Required(void* object, char const* type) {
+  if (!object) RefuseNull(type);
+  return static_cast<T*>(object);
+}
+
+template <class T>
+T* Referred(void* object, char const* type) {
+  if (!object) RefuseNullReference(type);
+  return static_cast<T*>(object);
+}
+
+inline WString RequiredText(char16_t const* text) {
+  if (!text) RefuseNullText();
+  return BstrToWString(text);
+}
+
+// ---- Failures
+// ---------------------------------------------------------------------------------------------------------
+
+// A position or count that a vector refuses; what() names the argument.
+struct BadPosition : std::out_of_range {
+  using out_of_range::out_of_range;
+};
+
+// A range that does not lie in a vector.
+struct BadRange : std::invalid_argument {
+  using invalid_argument::invalid_argument;
+};
+
+// A procedure of the caller has failed. The managed side keeps the exception and throws it when the export has
+// returned; this one ends the operation until then.
+struct CallbackFailure {};
+
+// Around what starts or ends the library: there, an error of the engine is one like any other, without its code.
+template <class Function>
+void ReportWithoutCode(Function&& function) {
+  try {
+    function();
+  } catch (QuilleryError const& error) {
+    throw std::runtime_error(error.what());
+  }
+}
+
+// In a catch block: tells the caller what has been thrown.
+void ReportFailure() noexcept;
+
+template <class Result>
+Result Failed() noexcept {
+  ReportFailure();
+  return Result();
+}
+
+// After every call of a procedure of the caller. Throws CallbackFailure when it has failed.
+void EndCallback();
+
+// For a procedure of the caller that answered null where an object is needed.
+void ReportNullResult(char const* message) noexcept;
+
+// ---- Results
+// ---------------------------------------------------------------------------------------------------------- An object
+// reaches the caller through the procedure registered for its class, and the export itself returns null.
+
+using Factory = void (*)(void* object, uint8_t owns);
+
+struct ExportedClass {
+  Factory factory = nullptr;
+  void* (*copy)(void const* object) = nullptr;  // null when objects of the class cannot be copied
+};
+
+template <class T>
+void* CopyObject(void const* object) {
+  return new T(*static_cast<T const*>(object));
+}
+
+template <class T>
+inline ExportedClass exportedClass;
+
+// Makes a class known, so that its objects are recognised behind a pointer to their base.
+bool AddClass(std::type_info const& type, ExportedClass& exported);
+ExportedClass* FindClass(std::type_info const& type);
+
+template <class T>
+bool AddClass() {
+  if constexpr (std::is_copy_constructible_v<T> && !std::is_abstract_v<T>) exportedClass<T>.copy = CopyObject<T>;
+  return AddClass(typeid(T), exportedClass<T>);
+}
+
+// The object's own class; where that is not exported, the one it is seen as.
+template <class T>
+ExportedClass& ClassOf(T const& object) {
+  if constexpr (std::is_polymorphic_v<T>) {
+    if (typeid(object) != typeid(T)) {
+      if (ExportedClass* exported = FindClass(typeid(object))) return *exported;
+    }
+  }
+  return exportedClass<T>;
+}
+
+// `owns`: the caller deletes the object; otherwise it is part of another one.
+template <class T>
+void* HandOver(T* object, bool owns) {
+  if (!object) return nullptr;
+  if (Factory factory = ClassOf(*object).factory) {
+    factory(const_cast<std::remove_const_t<T>*>(object), owns);
+  } else if (owns) {
+    delete object;  // nobody takes it
+  }
+  return nullptr;
+}
+
+template <class T>
+void* HandOver(std::unique_ptr<T> object) {
+  return HandOver(object.release(), true);
+}
+
+// What the managed side makes of a narrow text is what the export returns.
+char* HandOver(std::string const& text);
+
+// Vectors are returned themselves.
+template <class T>
+void* HandOver(std::vector<T>* vector, bool) {
+  return vector;
+}
+
+// A new object of the same class; handles share what they stand for. Null when its class cannot be copied.
+template <class T>
+std::unique_ptr<T> Copy(T const& object) {
+  auto* copy = ClassOf(object).copy;
+  return std::unique_ptr<T>(copy ? static_cast<T*>(copy(&object)) : nullptr);
+}
+
+// Handles dispose what was created under their object; values have nothing to dispose.
+template <class T>
+auto DisposeChildren(T const& handle, int) -> decltype(handle.DisposeChildren()) {
+  handle.DisposeChildren();
+}
+template <class T>
+void DisposeChildren(T const&, ...) {}

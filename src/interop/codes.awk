@@ -1,0 +1,74 @@
+# Turns the enumerations and constants of engine/api/codes.h into C#, comments included.
+function summary(text) {
+  gsub(/&/, "\\&amp;", text)
+  gsub(/</, "\\&lt;", text)
+  gsub(/>/, "\\&gt;", text)
+  return "/// <summary>" text "</summary>\n"
+}
+
+BEGIN {
+  types["int16_t"] = "short"
+  types["int32_t"] = "int"
+  types["uint8_t"] = "byte"
+  types["uint16_t"] = "ushort"
+  types["uint32_t"] = "uint"
+  types["char"] = "string"
+  access = "public"
+}
+
+/^\/\/ ---- Engine only/ { access = "internal" }
+
+!block && /^\/\/ / {
+  comment = comment (comment ? " " : "") substr($0, 4)
+  next
+}
+
+!block && /^(enum class|namespace) / {
+  count++
+  name[count] = $1 == "enum" ? $3 : $2
+  visible = name[count] == "EngineError" ? "public" : access
+  block = (comment ? summary(comment) : "") "FLAGS" visible " " \
+          ($1 == "enum" ? "enum " $3 " : " types[$5] : "static class " $2) " {\n"
+  comment = ""
+  next
+}
+
+block && /^}/ {
+  code[count] = block "}\n"
+  block = ""
+  next
+}
+
+block && NF {
+  line = $0
+  note = ""
+  if (match(line, / *\/\/ /)) {
+    note = summary(substr(line, RSTART + RLENGTH))
+    line = substr(line, 1, RSTART - 1)
+  }
+  if (line !~ /[^ ]/) next
+  if (split(line, word, " ") && word[1] == "inline") {
+    sub(/^inline constexpr [a-z0-9_]+/, "public const " types[word[3]], line)
+    sub(/\[\]/, "", line)
+  }
+  sub(/^ */, "", line)
+  block = block note line "\n"
+  next
+}
+
+/^struct IsFlags</ {
+  sub(/^struct IsFlags</, "")
+  sub(/>.*/, "")
+  flags[$0] = 1
+}
+{ comment = "" }
+
+END {
+  print "namespace Kestrion.Vxkl {"
+  for (i = 1; i <= count; i++) {
+    if (code[i] ~ /FourCharacters/) continue
+    sub(/FLAGS/, flags[name[i]] ? "[global::System.Flags] " : "", code[i])
+    print code[i]
+  }
+  print "}"
+}

@@ -1,0 +1,221 @@
+// The frame of every export, and how each kind of value crosses. README.md tells how to use it.
+
+%{
+#include <optional>
+
+#include "framework/core_errors.h"
+#include "interop/boundary.h"
+#define SWIG_CSharpSetPendingExceptionArgument(KIND, MESSAGE, PARAMETER) ReportNullResult(MESSAGE)
+%}
+
+%define GUARDED
+%feature("except") { CoreErrorHandlerScope guard; $action }
+%enddef
+%define LIFECYCLE
+%feature("except") { ReportWithoutCode([&] { $action }); }
+%enddef
+GUARDED
+
+// ---- Numbers ----------------------------------------------------------------------------------------------------------
+
+typedef signed char int8_t;
+typedef unsigned char uint8_t;
+typedef short int16_t;
+typedef unsigned short uint16_t;
+typedef int int32_t;
+typedef unsigned int uint32_t;
+typedef long long int64_t;
+typedef unsigned long long uint64_t;
+typedef uint16_t Bool16;
+
+%import "engine/api/codes.h"
+
+%typemap(ctype, out="unsigned int") unsigned short "unsigned short"
+
+%typemap(csout) void { $imcall; Native.Check(); }
+%typemap(csout) bool, signed char, unsigned char, short, unsigned short, int, unsigned int, long long,
+                unsigned long long, float, double, void *VOID_INT_PTR { return Native.Result($imcall); }
+%typemap(csout) enum SWIGTYPE { return ($csclassname)Native.Result($imcall); }
+
+%apply void *VOID_INT_PTR { void * };
+
+// ---- Text -------------------------------------------------------------------------------------------------------------
+
+typedef std::u16string WString;
+
+%define WIDE_TEXT std::u16string, std::u16string const &, std::optional<std::u16string> %enddef
+
+%typemap(ctype) WIDE_TEXT "Bstr"
+%typemap(imtype,
+         inattributes="[global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.BStr)]",
+         outattributes="[return: global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.BStr)]",
+         directorinattributes="[global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.CustomMarshaler, MarshalTypeRef=typeof(GivenText))]")
+  WIDE_TEXT "string"
+%typemap(cstype) WIDE_TEXT, std::string, std::string const & "string"
+%typemap(csin) WIDE_TEXT, std::string, std::string const & "$csinput"
+%typemap(csout) WIDE_TEXT, std::string, std::string const & { return Native.Result($imcall); }
+%typemap(in) std::u16string "$1 = RequiredText($input);"
+%typemap(in) std::u16string const & (std::u16string text) "text = RequiredText($input); $1 = &text;"
+%typemap(in) std::optional<std::u16string> "if ($input) $1 = BstrToWString($input);"
+%typemap(out) std::u16string "$result = WStringToBstr($1);"
+%typemap(out) std::u16string const & "$result = WStringToBstr(*$1);"
+%typemap(out) std::optional<std::u16string> "$result = $1 ? WStringToBstr(*$1) : nullptr;"
+%typemap(directorin) std::u16string const & "$input = WStringToBstr($1);"
+%typemap(csdirectorin) std::u16string const & "$iminput"
+
+%typemap(ctype) std::string, std::string const & "char *"
+%typemap(imtype) std::string, std::string const & "string"
+%typemap(in) std::string "if (!$input) RefuseNullText(); $1 = $input;"
+%typemap(in) std::string const & (std::string text) "if (!$input) RefuseNullText(); text = $input; $1 = &text;"
+%typemap(out) std::string "$result = HandOver($1);"
+%typemap(out) std::string const & "$result = HandOver(*$1);"
+
+namespace std {
+%feature("novaluewrapper") unique_ptr;
+template <class T> struct unique_ptr {};
+%feature("novaluewrapper") optional;
+template <class T> struct optional {};
+}
+%template() std::optional<std::u16string>;
+
+// ---- Objects ----------------------------------------------------------------------------------------------------------
+
+%typemap(in) SWIGTYPE *self %{ $1 = Required<$*1_ltype>($input, "$1_type"); %}
+%typemap(in) SWIGTYPE %{ $1 = *Required<$1_ltype>($input, "$1_type"); %}
+%typemap(in) SWIGTYPE & %{ $1 = Referred<$*1_ltype>($input, "$1_type"); %}
+%typemap(out) SWIGTYPE %{ $result = HandOver(new $1_ltype($1), true); %}
+%typemap(out) SWIGTYPE *, SWIGTYPE & %{ $result = HandOver($1, $owner); %}
+
+%typemap(csin) SWIGTYPE, SWIGTYPE *, SWIGTYPE & "NativeObject.Handle($csinput)"
+%typemap(csout) SWIGTYPE { return Native.Made<$&csclassname>($imcall); }
+%typemap(csout) SWIGTYPE *, SWIGTYPE & { return Native.View<$csclassname>($imcall, this); }
+
+%typemap(csclassmodifiers) SWIGTYPE "public partial class"
+%typemap(csinterfaces) SWIGTYPE "NativeObject"
+%typemap(csbody) SWIGTYPE %{
+  internal $csclassname(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {}
+%}
+%typemap(csbody_derived) SWIGTYPE %{
+  internal $csclassname(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {}
+%}
+%typemap(csdispose) SWIGTYPE ""
+%typemap(csdisposing, methodname="Delete", methodmodifiers="internal", parameters="") SWIGTYPE { $imcall; }
+%typemap(csdisposing_derived, methodname="Delete", methodmodifiers="internal", parameters="") SWIGTYPE { $imcall; }
+%typemap(csconstruct, directorconnect=" SwigDirectorConnect(); ") SWIGTYPE
+  %{: this(Native.New($imcall), true) {$directorconnect}
+%}
+
+%pragma(csharp) imclassclassmodifiers="static class"
+%pragma(csharp) moduleclassmodifiers="static class"
+%csmethodmodifiers ToString "public override";
+
+// ---- Procedures of the caller -----------------------------------------------------------------------------------------
+
+// What is passed to one is a copy that it may keep; vectors are lent for the call.
+%typemap(directorin) SWIGTYPE const & %{ $input = Copy($1).release(); %}
+%typemap(directorin) SWIGTYPE * %{ $input = $1 ? Copy(*$1).release() : nullptr; %}
+%typemap(csdirectorin) SWIGTYPE const & "new $csclassname($iminput, true)"
+%typemap(csdirectorout) void, bool, int, unsigned int "Native.Run(() => $cscall)"
+
+// ---- Declarations -----------------------------------------------------------------------------------------------------
+
+// Results behind a std::unique_ptr. Announced for every exported class before any of them is declared (classes.i is
+// collected by the script generate).
+%define ANNOUNCE_AS(NAME, CLASS)
+%typemap(ctype) std::unique_ptr<CLASS> "void *"
+%typemap(imtype) std::unique_ptr<CLASS> "global::System.IntPtr"
+%typemap(cstype) std::unique_ptr<CLASS> #NAME
+%typemap(out) std::unique_ptr<CLASS> "$result = HandOver(std::move($1));"
+%typemap(csout) std::unique_ptr<CLASS> { return Native.Made<NAME>($imcall); }
+%template() std::unique_ptr<CLASS>;
+%enddef
+%define ANNOUNCE(NAME)
+ANNOUNCE_AS(NAME, C##NAME)
+%enddef
+%include "classes.i"
+
+%define EXPORT_AS(NAME, CLASS)
+%rename(NAME) CLASS;
+%wrapper {
+SWIGEXPORT void SWIGSTDCALL SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory factory) {
+  exportedClass<CLASS>.factory = factory;
+}
+static bool const added##NAME = AddClass<CLASS>();
+}
+%pragma(csharp) imclasscode=%{
+  [global::System.Runtime.InteropServices.DllImport("$dllimport")]
+  static extern void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Native.Factory factory);
+  static readonly Native.Factory make##NAME =
+      Native.Register(SWIGRegister##NAME##ObjectFactoryCallback_VXKL, (pointer, owned) => new NAME(pointer, owned));
+%}
+%csmethodmodifiers CLASS::~CLASS "internal override";
+%feature("action") CLASS::DisposeChildren "DisposeChildren(*arg1, 0);"
+%extend CLASS { void DisposeChildren(); }
+%enddef
+%define EXPORT(NAME)
+  EXPORT_AS(NAME, C##NAME)
+%enddef
+
+// Properties, inside a class. They call GetRotation and SetRotation.
+%define READ_PROPERTY(TYPE, NAME)
+  %rename(NAME##_get) Get##NAME;
+  %csmethodmodifiers Get##NAME "private";
+  TYPE Get##NAME();
+%enddef
+%define WRITE_PROPERTY(TYPE, NAME)
+  %rename(NAME##_set) Set##NAME;
+  %csmethodmodifiers Set##NAME "private";
+  void Set##NAME(TYPE value);
+%enddef
+%define PROPERTY_OF(TYPE, GIVEN, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  WRITE_PROPERTY(GIVEN, NAME)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); } }
+  }
+%enddef
+%define PROPERTY(TYPE, NAME)
+  PROPERTY_OF(TYPE, TYPE, NAME)
+%enddef
+%define READ_ONLY(TYPE, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+
+%define STATIC_READ_ONLY(TYPE, NAME)
+  %rename(NAME##_get) Get##NAME;
+  %csmethodmodifiers Get##NAME "private";
+  static TYPE Get##NAME();
+  %proxycode {
+  public static $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+
+// A field of a record, read and written directly.
+%define FIELD(TYPE, NAME)
+  %csmethodmodifiers NAME##_get "private";
+  %csmethodmodifiers NAME##_set "private";
+  %feature("except") NAME##_get "$action";
+  %feature("except") NAME##_set "$action";
+  %feature("action") NAME##_get "result = arg1->" #NAME ";";
+  %feature("action") NAME##_set "arg1->" #NAME " = arg2;";
+  TYPE NAME##_get();
+  void NAME##_set(TYPE value);
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); } }
+  }
+%enddef
+
+// An object inside this one: callers get the object itself, not a copy.
+%define PART(TYPE, NAME)
+  %csmethodmodifiers NAME##_get "private";
+  %feature("action") NAME##_get "result = &arg1->" #NAME ";";
+  TYPE *NAME##_get();
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+
+%include "interop/vectors.i"

@@ -1,0 +1,6 @@
+// Everything that callers see. Each file stands beside the classes that it describes.
+%module(directors="1") VXKL
+
+%include "interop/frame.i"
+%include "framework/geometry.i"
+%include "framework/library.i"

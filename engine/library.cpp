@@ -15,6 +15,7 @@ void FillFileSlots();
 void FillStreamSlots();
 void FillTextSlots();
 void FillColourSlots();
+void FillObjectSlots();
 
 namespace {
 
@@ -23,7 +24,7 @@ void FillTables() {
   std::call_once(once, [] {
     FillMissingSlots();
     for (auto const fill : {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots,
-                            FillTextSlots, FillColourSlots}) {
+                            FillTextSlots, FillColourSlots, FillObjectSlots}) {
       fill();
     }
   });

@@ -4,7 +4,7 @@
 //   import.Map(oldPage, newPage);
 //   PutEntry(newPage, kAnnots, import.Copy(GetEntry(oldPage, kAnnots), Indirect::No));
 //
-// An object that was copied into the target before, and has not changed on either side since, is not copied again.
+// What was copied into the target before, and has not changed on either side since, is not copied again.
 #pragma once
 
 #include <memory>
@@ -15,13 +15,14 @@
 class Import {
  public:
   Import(ObjectStore& source, ObjectStore& target);
+  Import(ObjectStore::Core& source, ObjectStore::Core& target);
   ~Import();
 
-  // References to the source's object become references to the target's. References to pages that are not mapped become
-  // null.
+  // References to the indirect source object become references to the target's, or null. Without this, references to
+  // pages become null. Comes before the first Copy.
   void Map(QorObj source, QorObj target);
 
-  // A new copy of the object itself, on every call.
+  // A new copy of the object itself, on every call. When it fails, nothing was copied.
   QorObj Copy(QorObj object, Indirect indirect);
 
  private:

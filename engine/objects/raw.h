@@ -16,7 +16,8 @@ struct RawMark {
   };
   Kind kind;
   uint32_t position, size;  // in the text
-  EntryId target;           // of a reference; kNoEntry when it leads nowhere and means null
+  EntryId target;           // of a reference, also as a Length; kNoEntry when it leads nowhere and means null
+  uint16_t generation;      // of a reference
 };
 inline constexpr EntryId kNoEntry = 0xFFFFFFFF;
 
@@ -30,12 +31,9 @@ struct RawObject {
 
 namespace objects {
 
-// Finds the end of the value that `text` begins with and adds its marks; their targets are object numbers. 0 when the
-// text ends too early, or holds anything that a careful writer would not write: then only a parser can tell.
-struct RawReference {
-  uint32_t mark;  // its index
-  uint16_t generation;
-};
-size_t ScanValue(std::string_view text, std::vector<RawMark>& marks, std::vector<RawReference>& references);
+// Finds the end of the value that `text` begins with, and adds its marks; the targets of references are still object
+// numbers. 0 when the text holds anything that a careful writer would not write: then only the parser can tell.
+inline constexpr size_t kTooShort = SIZE_MAX;  // the answer for a text that ends before the value
+size_t ScanValue(std::string_view text, std::vector<RawMark>& marks);
 
 }  // namespace objects

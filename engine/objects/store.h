@@ -53,6 +53,7 @@ struct SavedFile {
   FileFacts facts;
   std::vector<SavedObject> objects;
   std::shared_ptr<Encryption const> encryption;
+  std::string identity;  // "ID" and "Encrypt" as the new trailer has them, such as "/ID[<01><02>]/Encrypt 5 0 R"
 };
 
 class ObjectStore {

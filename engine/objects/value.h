@@ -113,8 +113,11 @@ struct DictionaryNode : Node {
 
 struct StreamNode : Node {
   DictionaryNode* dictionary;
-  uint64_t position;  // of the data in the store's file
-  StreamData* data;   // what was made or replaced since; null: the data are in the file
+  uint64_t position;      // of the data in the store's file
+  mutable uint64_t size;  // there; kUnknownSize until somebody has asked
+  StreamData* data;       // what was made or replaced since; null: the data are in the file
 };
+
+inline constexpr uint64_t kUnknownSize = UINT64_MAX;
 
 }  // namespace objects

@@ -1,0 +1,426 @@
+#include "engine/objects/cross_reference.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/objects/names.h"
+#include "engine/objects/stream.h"
+#include "engine/objects/syntax.h"
+
+namespace objects {
+namespace {
+
+constexpr size_t kLine = 20;  // of a table
+constexpr size_t kStep = size_t{1} << 20;
+
+// Eight digits at once.
+uint32_t EightDigits(char const* text) {
+  uint64_t digits;
+  std::memcpy(&digits, text, 8);
+  digits = (digits & 0x0F0F0F0F0F0F0F0F) * (1 + (uint64_t{10} << 8)) >> 8;
+  digits = (digits & 0x00FF00FF00FF00FF) * (1 + (uint64_t{100} << 16)) >> 16;
+  return static_cast<uint32_t>((digits & 0x0000FFFF0000FFFF) * (1 + (uint64_t{10000} << 32)) >> 32);
+}
+
+class Sections {
+ public:
+  explicit Sections(StoreCore& core) : core_(core), entries_(core.entries) {}
+
+  bool Read() {
+    uint64_t position;
+    if (!FindNewest(position)) return false;
+    core_.facts.startXref = position;
+    int count = 0;
+    for (bool hasMore = true; hasMore; count++) {
+      // Data that lead back to themselves leave something out.
+      if (std::find(seen_.begin(), seen_.end(), position) != seen_.end()) return false;
+      seen_.push_back(position);
+      if (!ReadSection(position, hasMore)) return false;
+    }
+    if (!core_.facts.isLinearized) core_.facts.isAppendedTo = count > 1;
+    return true;
+  }
+
+ private:
+  bool FindNewest(uint64_t& position) {
+    uint64_t const size = core_.file->Size();
+    // Some files have much behind their end.
+    for (uint64_t tail : {uint64_t{1} << 10, uint64_t{1} << 16}) {
+      uint64_t const from = size - std::min(size, tail);
+      std::string_view const text = core_.file->View(from, static_cast<size_t>(size - from));
+      size_t const found = text.rfind("startxref");
+      if (found == std::string_view::npos) continue;
+      char const* const end = text.data() + text.size();
+      char const* place = SkipSpace(text.data() + found + 9, end);
+      if (!ReadNumber(place, end, position, size)) return false;
+      // Offsets count from the header, or from the first byte.
+      if (core_.facts.start && !IsSection(position) && IsSection(position - core_.facts.start)) {
+        position -= core_.facts.start;
+        core_.facts.start = 0;
+      }
+      return true;
+    }
+    return false;
+  }
+
+  bool IsSection(uint64_t position) {
+    std::string_view const text = core_.file->View(core_.facts.start + position, 64);
+    char const* const end = text.data() + text.size();
+    char const* place = SkipSpace(text.data(), end);
+    return SkipWord(place, end, "xref") || StoreCore::ReadHeader(text).size;
+  }
+
+  bool ReadSection(uint64_t& position, bool& hasMore) {
+    uint64_t const place = core_.facts.start + position;
+    std::string_view const text = core_.file->View(place, 64);
+    char const* const end = text.data() + text.size();
+    char const* next = SkipSpace(text.data(), end);
+    bool const isTable = SkipWord(next, end, "xref");
+    DictionaryNode* const trailer = isTable ? ReadTable(place + (next - text.data())) : ReadStream(place);
+    if (!trailer) return false;
+    bool const isNewest = seen_.size() == 1;
+    if (isNewest) core_.facts.hasReferenceStream = !isTable;
+
+    Value const previous = Entry(*trailer, Names::Prev);
+    hasMore = previous.KindOf() == Value::Kind::Integer && previous.AsInteger() > 0;
+    position = hasMore ? static_cast<uint32_t>(previous.AsInteger()) : 0;
+    if (Node* const node = previous.AsNode(); node && node->kind == Node::Kind::Number) {  // beyond 2 GB
+      position = static_cast<uint64_t>(std::max(0.0, NumberFromDigits(static_cast<NumberNode*>(node)->Digits())));
+      hasMore = position > 0;
+    }
+    AddToTrailer(core_, trailer);
+    return true;
+  }
+
+  static Value Entry(DictionaryNode const& dictionary, Atom key) {
+    Value const* const place = Nodes::Find(dictionary, key);
+    return place ? *place : Value();
+  }
+
+  // The newest section tells how many objects there are. Needed before it is parsed, since references get entries.
+  void Reserve(uint64_t place) {
+    if (entries_.Count() > 1) return;
+    std::string_view const text = core_.file->View(place, 4096);
+    char const* const end = text.data() + text.size();
+    size_t const found = text.find("/Size");
+    uint64_t size = 0;
+    if (found != std::string_view::npos) {
+      char const* next = SkipSpace(text.data() + found + 5, end);
+      ReadNumber(next, end, size, INT32_MAX);
+    }
+    // A file that claims too much gets less room.
+    uint64_t const most = 4096 + std::min<uint64_t>(core_.file->Size() / 4, 1 << 28);
+    entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)));
+  }
+
+  // The newest section that names an object counts.
+  void Set(uint32_t number, objects::Entry::State state, uint64_t position, uint32_t index, uint16_t generation) {
+    if (!number || number > INT32_MAX) return;
+    objects::Entry& entry = entries_[entries_.FindOrAdd(number)];
+    if (entry.state != objects::Entry::State::Unknown) return;
+    entry.state = state;
+    entry.generation = generation;
+    if (state == objects::Entry::State::InObjectStream) {
+      entry.stream = static_cast<uint32_t>(position);
+      entry.index = index;
+      core_.facts.hasObjectStreams = true;
+    } else {
+      entry.position = position;
+    }
+  }
+
+  // Overlapping sections must not cost more than an honest file could.
+  bool MayRead(uint64_t count) {
+    records_ += count;
+    return records_ <= (uint64_t{1} << 22) + core_.file->Size();
+  }
+
+  // ---- Tables -------------------------------------------------------------------------------------------------------
+
+  struct Part {
+    uint32_t first, count;
+    uint64_t position;
+  };
+
+  // The trailer is looked at first, since it tells the number of objects.
+  DictionaryNode* ReadTable(uint64_t place) {
+    std::vector<Part> parts;
+    for (;;) {
+      std::string_view const text = core_.file->View(place, 64);
+      char const* const end = text.data() + text.size();
+      char const* next = SkipSpace(text.data(), end);
+      if (SkipWord(next, end, "trailer")) {
+        place += next - text.data();
+        break;
+      }
+      uint64_t first, count;
+      if (!ReadNumber(next, end, first, INT32_MAX)) return nullptr;
+      next = SkipSpace(next, end);
+      if (!ReadNumber(next, end, count, INT32_MAX)) return nullptr;
+      next = SkipSpace(next, end);
+      place += next - text.data();
+      parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count), place});
+      if (!MayRead(count)) return nullptr;
+      place = EndOfPart(parts.back());
+    }
+    Reserve(place);
+    DictionaryNode* const trailer = ParseDictionary(place);
+    if (!trailer) return nullptr;
+    if (Value const hybrid = Entry(*trailer, Names::XRefStm); hybrid.KindOf() == Value::Kind::Integer) {
+      // What the table calls free may lie in object streams, for those who can read them.
+      for (Part const& part : parts) ReadPart(part, 'n');
+      if (DictionaryNode* const more = ReadStream(core_.facts.start + static_cast<uint32_t>(hybrid.AsInteger()))) {
+        core_.parser.Discard(Value(more));
+      }
+    }
+    for (Part const& part : parts) ReadPart(part, 0);
+    return trailer;
+  }
+
+  // Lines have 20 bytes, except where they do not.
+  uint64_t EndOfPart(Part& part) {
+    uint64_t const end = part.position + uint64_t{part.count} * kLine;
+    std::string_view const text = core_.file->View(end, 32);
+    char const* const last = text.data() + text.size();
+    char const* const next = SkipSpace(text.data(), last);
+    bool const isLine = next + 11 < last && IsDigit(next[9]) && next[10] == ' ';
+    bool const isGood = next < last && (*next == 't' || (IsDigit(*next) && !isLine));
+    if (isGood && part.count) {
+      std::string_view const line = core_.file->View(end - kLine, kLine);
+      if (line.size() >= kLine && IsLine(line.data())) return end;
+    }
+    uint64_t place = part.position;
+    for (uint32_t i = 0; i < part.count; i++) {
+      Line line;
+      size_t const size = ReadLine(core_.file->View(place, 64), line);
+      if (!size) {
+        part.count = i;  // there are fewer than it said
+        break;
+      }
+      place += size;
+    }
+    return place;
+  }
+
+  struct Line {
+    uint64_t position, generation;
+    char kind;
+  };
+
+  static bool IsLine(char const* text) {
+    return text[10] == ' ' && text[16] == ' ' && (text[17] == 'n' || text[17] == 'f') && IsSpace(text[18]) &&
+           IsSpace(text[19]) && IsDigit(text[0]) && IsDigit(text[11]);
+  }
+
+  static size_t ReadLine(std::string_view text, Line& line) {
+    char const* const end = text.data() + text.size();
+    char const* place = SkipSpace(text.data(), end);
+    if (!ReadNumber(place, end, line.position, UINT64_MAX / 16)) return 0;
+    place = SkipSpace(place, end);
+    if (!ReadNumber(place, end, line.generation, UINT32_MAX)) return 0;
+    place = SkipSpace(place, end);
+    if (place == end || (*place != 'n' && *place != 'f')) return 0;
+    line.kind = *place++;
+    return place - text.data();
+  }
+
+  void ReadPart(Part part, char onlyKind) {
+    uint64_t place = part.position;
+    for (uint32_t i = 0; i < part.count;) {
+      size_t const wanted = std::min<size_t>((part.count - i) * kLine, kStep);
+      std::string_view const text = core_.file->View(place, std::max<size_t>(wanted, 64));
+      size_t at = 0;
+      for (; i < part.count; i++) {
+        Line line;
+        if (text.size() - at >= kLine && IsLine(text.data() + at)) {
+          char const* const digits = text.data() + at;
+          line.position = EightDigits(digits) * uint64_t{100} + (digits[8] - '0') * 10 + (digits[9] - '0');
+          line.generation = (digits[11] - '0') * 10000 + (digits[12] - '0') * 1000 + (digits[13] - '0') * 100 +
+                            (digits[14] - '0') * 10 + (digits[15] - '0');
+          line.kind = digits[17];
+          at += kLine;
+        } else {
+          if (at && text.size() - at < 64) break;
+          size_t const size = ReadLine(text.substr(at), line);
+          if (!size) return;
+          at += size;
+        }
+        // A table that should begin with object 0 but says 1.
+        if (i == 0 && part.first == 1 && line.kind == 'f' && !line.position && line.generation == UINT16_MAX) {
+          part.first = 0;
+        }
+        if (onlyKind && line.kind != onlyKind) continue;
+        bool const isUsed = line.kind == 'n' && line.position;
+        Set(part.first + i, isUsed ? objects::Entry::State::InFile : objects::Entry::State::Free,
+            isUsed ? core_.facts.start + line.position : 0, 0,
+            static_cast<uint16_t>(std::min<uint64_t>(line.generation, UINT16_MAX)));
+      }
+      place += at;
+    }
+  }
+
+  DictionaryNode* ParseDictionary(uint64_t place) {
+    for (size_t count = 4096;; count *= 4) {
+      std::string_view const text = core_.file->View(place, count);
+      Parser::Rules rules;
+      rules.isWhole = place + text.size() >= core_.file->Size() || count > kStep;
+      size_t position = 0;
+      Value value;
+      Parser::Outcome const outcome = core_.parser.Parse(text, position, rules, value);
+      if (outcome == Parser::Outcome::TooShort) continue;
+      if (outcome == Parser::Outcome::Malformed) return nullptr;
+      return AsDictionary(value);
+    }
+  }
+
+  DictionaryNode* AsDictionary(Value value) {
+    Node* const node = value.AsNode();
+    if (node && node->kind == Node::Kind::Dictionary) return static_cast<DictionaryNode*>(node);
+    core_.parser.Discard(value);
+    return nullptr;
+  }
+
+  // ---- Streams ------------------------------------------------------------------------------------------------------
+
+  DictionaryNode* ReadStream(uint64_t place) {
+    Reserve(place);
+    StoreCore::Header header;
+    Value value;
+    if (core_.ParseObjectAt(place, header, value) != StoreCore::Outcome::Good) return nullptr;
+    Node* const node = value.AsNode();
+    if (!node || node->kind != Node::Kind::Stream) {
+      core_.parser.Discard(value);
+      return nullptr;
+    }
+    auto* const stream = static_cast<StreamNode*>(node);
+    DictionaryNode* const dictionary = stream->dictionary;
+    bool isGood = false;
+    if (Entry(*dictionary, Names::Type) == Value::Name(Names::XRef)) {
+      try {
+        isGood = ReadRecords(*dictionary, DecodeStructure(core_, *stream));
+      } catch (CoreError const&) {
+        // Damaged data, as any other damage.
+      }
+    }
+    dictionary->parent = nullptr;
+    core_.nodes.Free(stream);
+    if (isGood) return dictionary;
+    core_.parser.Discard(Value(dictionary));
+    return nullptr;
+  }
+
+  static std::vector<int64_t> Integers(Value value) {
+    std::vector<int64_t> numbers;
+    Node* const node = value.AsNode();
+    if (!node || node->kind != Node::Kind::Array) return numbers;
+    for (Value const item : static_cast<ArrayNode const&>(*node)) {
+      numbers.push_back(item.KindOf() == Value::Kind::Integer ? item.AsInteger() : -1);
+    }
+    return numbers;
+  }
+
+  bool ReadRecords(DictionaryNode const& dictionary, std::string_view text) {
+    std::vector<int64_t> const widths = Integers(Entry(dictionary, Names::W));
+    if (widths.size() < 3) return false;
+    size_t size = 0;
+    for (int i = 0; i < 3; i++) {
+      if (widths[i] < 0 || widths[i] > 8) return false;
+      size += static_cast<size_t>(widths[i]);
+    }
+    if (!size) return false;
+    std::vector<int64_t> parts = Integers(Entry(dictionary, Names::Index));
+    if (parts.empty()) parts = {0, INT32_MAX};
+    auto const* at = reinterpret_cast<unsigned char const*>(text.data());
+    size_t left = text.size() / size;
+    if (!MayRead(left)) return false;
+    for (size_t part = 0; part + 1 < parts.size(); part += 2) {
+      if (parts[part] < 0 || parts[part + 1] < 0) return false;
+      for (int64_t i = 0; i < parts[part + 1] && left; i++, left--) {
+        uint64_t fields[3] = {1, 0, 0};
+        for (int field = 0; field < 3; field++) {
+          if (widths[field]) fields[field] = 0;
+          for (int64_t byte = 0; byte < widths[field]; byte++) fields[field] = fields[field] << 8 | *at++;
+        }
+        SetRecord(parts[part] + i, fields);
+      }
+    }
+    return true;
+  }
+
+  void SetRecord(int64_t number, uint64_t const (&fields)[3]) {
+    if (number > INT32_MAX) return;
+    auto const id = static_cast<uint32_t>(number);
+    if (fields[0] == 1 && fields[1]) {
+      Set(id, objects::Entry::State::InFile, core_.facts.start + fields[1], 0, static_cast<uint16_t>(fields[2]));
+    } else if (fields[0] == 2) {
+      Set(id, objects::Entry::State::InObjectStream, fields[1], static_cast<uint32_t>(fields[2]), 0);
+    } else if (fields[0] < 2) {
+      Set(id, objects::Entry::State::Free, 0, 0, static_cast<uint16_t>(fields[2]));
+    }  // kinds of the future read as null
+  }
+
+  StoreCore& core_;
+  EntryTable& entries_;
+  std::vector<uint64_t> seen_;
+  uint64_t records_ = 0;
+};
+
+}  // namespace
+
+bool ReadFileHeader(StoreCore& core) {
+  std::string_view const text = core.file->View(0, 2048).substr(0, 2048);
+  core.facts.size = core.file->Size();
+  size_t const found = text.find("%PDF-");
+  if (found == std::string_view::npos) return false;
+  core.facts.start = found;
+  char const* const end = text.data() + text.size();
+  char const* place = text.data() + found + 5;
+  uint64_t major, minor;
+  if (ReadNumber(place, end, major, 99) && SkipWord(place, end, ".") && ReadNumber(place, end, minor, 99)) {
+    core.facts.major = static_cast<int>(major);
+    core.facts.minor = static_cast<int>(minor);
+  }
+  size_t const linearized = text.find("/Linearized", found);
+  if (linearized != std::string_view::npos) {
+    core.facts.isLinearized = true;
+    // Its dictionary knows how long the file was.
+    size_t const length = text.find("/L ", found);
+    uint64_t size = 0;
+    if (length != std::string_view::npos) {
+      place = SkipSpace(text.data() + length + 3, end);
+      ReadNumber(place, end, size, UINT64_MAX / 16);
+    }
+    core.facts.isAppendedTo = size != core.file->Size() - found;
+  }
+  return true;
+}
+
+void AddToTrailer(StoreCore& core, DictionaryNode* dictionary) {
+  for (Atom const key : {Names::Type, Names::W, Names::Index, Names::Filter, Names::DecodeParms, Names::Length,
+                         Names::Prev, Names::XRefStm, Names::Size}) {
+    core.parser.Discard(Nodes::Remove(*dictionary, key));
+  }
+  Entry& entry = core.entries[0];
+  if (!entry.isRead) {
+    entry.value = Value(dictionary);
+    entry.isRead = true;
+    dictionary->isRoot = true;
+    dictionary->id = 0;
+    return;
+  }
+  auto& trailer = static_cast<DictionaryNode&>(*entry.value.AsNode());
+  for (uint32_t i = 0; i < dictionary->size; i++) {
+    Atom const key = dictionary->Keys()[i];
+    if (key == Atom::None || Nodes::Find(trailer, key)) continue;
+    core.nodes.Add(trailer, key, dictionary->values[i]);
+    StoreCore::Adopt(trailer, dictionary->values[i]);
+    dictionary->values[i] = {};
+  }
+  core.parser.Discard(Value(dictionary));
+}
+
+bool ReadCrossReferences(StoreCore& core) { return Sections(core).Read(); }
+
+}  // namespace objects

@@ -1,0 +1,92 @@
+// The indirect objects of a store: where each lies, and its value once it was read.
+#pragma once
+
+#include <cstdint>
+#include <cstdlib>
+#include <unordered_map>
+
+#include "engine/objects/raw.h"
+#include "engine/objects/value.h"
+
+namespace objects {
+
+// All zeros is an entry that nothing is known of.
+struct Entry {
+  enum class State : uint8_t {
+    Unknown,         // nothing said so far; references to it read as null
+    Free,            // the file says that the number is not in use
+    InFile,          // at `position`
+    InObjectStream,  // at `index` of the object stream with the number `stream`
+    Changed,         // in memory only, as are all objects made since
+    Gone,            // destroyed
+  };
+
+  union {
+    uint64_t position = 0;  // from the file's first byte
+    struct {
+      uint32_t stream, index;
+    };
+  };
+  Value value;
+  uint32_t number = 0;
+  uint16_t generation = 0;
+  State state = State::Unknown;
+  bool isRead : 1;
+  bool isMalformed : 1;  // refused when it was read; relaxed syntax may read it
+  bool hasHandle : 1;    // somebody may have one
+  bool isWatched : 1;    // the next change is noted (import.cpp)
+  bool isListed : 1;     // among the changed entries
+  bool wasSaved : 1;     // the file has an older object of that number
+
+  Entry() : isRead(false), isMalformed(false), hasHandle(false), isWatched(false), isListed(false), wasSaved(false) {}
+  bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
+  bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
+};
+static_assert(sizeof(Entry) == 24);
+
+// Entries never move to another id. Most have the id of their first object number, so that no search is needed.
+class EntryTable {
+ public:
+  EntryTable() { Reserve(1); }
+  ~EntryTable() { std::free(entries_); }
+  EntryTable(EntryTable const&) = delete;
+  EntryTable& operator=(EntryTable const&) = delete;
+
+  // Begins anew, with room for numbers below `size`; as long as nobody knows an entry.
+  void Reserve(uint32_t size);
+
+  EntryId Count() const { return count_; }
+  Entry& operator[](EntryId id) { return entries_[id]; }  // valid until an entry is added
+  Entry const& operator[](EntryId id) const { return entries_[id]; }
+
+  EntryId Find(uint32_t number) const {  // kNoEntry when nothing is known of the number
+    if (number < count_ && entries_[number].number == number) return number;
+    return others_.empty() ? kNoEntry : FindOther(number);
+  }
+  EntryId FindOrAdd(uint32_t number);
+  EntryId AddNew() { return Append(NewNumber()); }
+  uint32_t NewNumber();  // that nobody uses, nor will
+
+  // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
+  template <class NewNumber>
+  void Renumber(NewNumber newNumber) {
+    others_.clear();
+    for (EntryId id = 1; id < count_; id++) {
+      uint32_t const number = entries_[id].number = newNumber(id);
+      if (number && number != id) others_[number] = id;
+    }
+    nextNumber_ = 0;
+  }
+
+ private:
+  EntryId FindOther(uint32_t number) const;
+  EntryId Append(uint32_t number);
+
+  Entry* entries_ = nullptr;
+  EntryId count_ = 0;
+  EntryId capacity_ = 0;
+  uint32_t nextNumber_ = 0;
+  std::unordered_map<uint32_t, EntryId> others_;  // by number, where that is not the id
+};
+
+}  // namespace objects

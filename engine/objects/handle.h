@@ -1,0 +1,86 @@
+// What is in a QorObj: from the highest bit down its kind (2), the number of its store (30), and 32 bits that are the
+// value itself, an entry, or the number of a direct object with kDirect. All zeros is null.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engine/api/types.h"
+#include "engine/objects/value.h"
+
+namespace objects {
+
+enum class HandleKind : uint8_t { Object, Integer, Name, Boolean };
+
+inline constexpr uint32_t kDirect = 0x80000000;
+inline constexpr uint32_t kStoreNumbers = 1 << 30;
+
+inline QorObj MakeHandle(HandleKind kind, uint32_t store, uint32_t payload) {
+  QorObj handle;
+  handle.value = uint64_t{static_cast<uint8_t>(kind)} << 62 | uint64_t{store} << 32 | payload;
+  return handle;
+}
+inline HandleKind KindOf(QorObj handle) { return static_cast<HandleKind>(handle.value >> 62); }
+inline uint32_t StoreOf(QorObj handle) { return static_cast<uint32_t>(handle.value >> 32) & (kStoreNumbers - 1); }
+inline uint32_t PayloadOf(QorObj handle) { return static_cast<uint32_t>(handle.value); }
+
+// The direct objects of a store that somebody has had a handle of. Their numbers count up and never come back; of those
+// that are gone, almost nothing remains.
+class DirectObjects {
+ public:
+  uint32_t Add(Node* node);
+  void Remove(uint32_t id) { Replace(id, 0); }
+
+  // The object lives on elsewhere, its handles stay live.
+  void Forward(uint32_t id, QorObj handle) { Replace(id, handle.value | kIsForwarded); }
+
+  struct Place {
+    Node* node;        // null when it has gone
+    QorObj elsewhere;  // where it lives on, if anywhere
+  };
+  Place Find(uint32_t id) const {
+    size_t const group = id / kGroup;
+    if (group >= groups_.size() || !groups_[group]) return {};
+    uint64_t const cell = groups_[group]->cells[id % kGroup];
+    if (!(cell & kIsForwarded)) return {reinterpret_cast<Node*>(cell), {}};
+    QorObj handle;
+    handle.value = cell & ~kIsForwarded;
+    return {nullptr, handle};
+  }
+
+  // Forgets the forwarded ones for which `isGone` is true, and answers how many objects are left.
+  template <class IsGone>
+  uint32_t Forget(IsGone isGone) {
+    uint32_t left = 0;
+    for (size_t i = 0; i < groups_.size(); i++) {
+      for (uint32_t j = 0; groups_[i] && j < kGroup; j++) {
+        uint32_t const id = static_cast<uint32_t>(i * kGroup + j);
+        Place const place = Find(id);
+        if (place.elsewhere && isGone(place.elsewhere)) {
+          Remove(id);
+        } else if (place.node || place.elsewhere) {
+          left++;
+        }
+      }
+    }
+    return left;
+  }
+
+  uint32_t Count() const { return next_; }
+
+ private:
+  static constexpr uint32_t kGroup = 256;
+  static constexpr uint64_t kIsForwarded = uint64_t{1} << 63;
+  struct Group {
+    uint32_t used = 0;
+    std::array<uint64_t, kGroup> cells{};  // a node, or a handle of HandleKind::Object
+  };
+  void Replace(uint32_t id, uint64_t cell);
+
+  std::vector<std::unique_ptr<Group>> groups_;
+  uint32_t next_ = 1;
+};
+
+}  // namespace objects

@@ -1,0 +1,218 @@
+#include "engine/objects/import.h"
+
+#include <utility>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/objects/core.h"
+#include "engine/objects/import_map.h"
+#include "engine/objects/names.h"
+#include "engine/objects/stream.h"
+
+using objects::ArrayNode;
+using objects::DictionaryNode;
+using objects::Entry;
+using objects::ImportMap;
+using objects::Node;
+using objects::StreamNode;
+using objects::Value;
+
+struct Import::State {
+  StoreCore& source;
+  StoreCore& target;
+  ImportMap& map;
+  std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
+  bool isPrepared = false;
+
+  struct Pending {
+    EntryId from, to;
+  };
+  std::vector<Pending> pending = {};  // have their entry, but no value yet
+  std::vector<Pending> made = {};     // by this call of Copy
+  bool refersToPages = false;         // the object that is being copied
+
+  // ---- What can be used again ---------------------------------------------------------------------------------------
+
+  void Prepare() {
+    std::vector<EntryId> outdated;
+    for (; map.sourceChanges < source.watchedChanges.size(); map.sourceChanges++) {
+      outdated.push_back(source.watchedChanges[map.sourceChanges]);
+    }
+    std::unordered_map<EntryId, bool> changedCopies;
+    for (; map.targetChanges < target.watchedChanges.size(); map.targetChanges++) {
+      changedCopies[target.watchedChanges[map.targetChanges]] = true;
+    }
+    bool const pagesDiffer = !isPrepared && (map.hadMappedPages || !mapped.empty());
+    map.hadMappedPages = !mapped.empty();
+    isPrepared = true;
+    if (pagesDiffer || !changedCopies.empty()) {
+      for (auto const& [from, copied] : map.copies) {
+        if ((pagesDiffer && copied.refersToPages) || changedCopies.count(copied.target)) outdated.push_back(from);
+      }
+    }
+    Forget(std::move(outdated));
+  }
+
+  // Forgets the copies of these objects, and of all that lead to them.
+  void Forget(std::vector<EntryId> outdated) {
+    bool isNeeded = false;
+    for (EntryId const id : outdated) isNeeded = isNeeded || map.copies.count(id);
+    if (!isNeeded) return;
+    std::unordered_map<EntryId, std::vector<EntryId>> referredBy;
+    for (auto const& entry : map.copies) {
+      objects::ForEachReference(source.entries[entry.first].value,
+                                [&](EntryId id) { referredBy[id].push_back(entry.first); });
+    }
+    while (!outdated.empty()) {
+      EntryId const id = outdated.back();
+      outdated.pop_back();
+      if (!map.copies.erase(id)) continue;
+      std::vector<EntryId> const& users = referredBy[id];
+      outdated.insert(outdated.end(), users.begin(), users.end());
+    }
+  }
+
+  // ---- Copying ------------------------------------------------------------------------------------------------------
+
+  static bool IsPage(StoreCore& core, Value value) {
+    Node* const node = value.AsNode();
+    if (!node || node->kind != Node::Kind::Dictionary) return false;
+    Value const type = core.Look(static_cast<DictionaryNode&>(*node), Names::Type);
+    return type == Value::Name(Names::Page) || type == Value::Name(Names::Pages);
+  }
+
+  EntryId AddCopy(EntryId from) {
+    EntryId const to = target.AddObject({});
+    map.copies[from] = {to};
+    pending.push_back({from, to});
+    made.push_back({from, to});
+    return to;
+  }
+
+  Value CopyReference(EntryId from) {
+    if (auto const found = mapped.find(from); found != mapped.end()) {
+      refersToPages = true;
+      return found->second == kNoEntry ? Value() : Value::Reference(found->second);
+    }
+    if (auto const found = map.copies.find(from); found != map.copies.end()) {
+      return Value::Reference(found->second.target);
+    }
+    Value const value = source.Read(from);
+    if (value.IsNull()) return {};
+    if (IsPage(source, value)) {
+      refersToPages = true;
+      return {};
+    }
+    return Value::Reference(AddCopy(from));
+  }
+
+  Value CopyValue(Value value) {
+    if (value.KindOf() == Value::Kind::Reference) return CopyReference(value.AsReference());
+    Node* const node = value.AsNode();
+    if (!node || node->kind == Node::Kind::Number || node->kind == Node::Kind::String) {
+      return source.CopyTo(target, value);
+    }
+    if (node->kind == Node::Kind::Array) {
+      auto const& array = static_cast<ArrayNode const&>(*node);
+      ArrayNode* const copy = target.nodes.NewArray(array.size);
+      copy->height = 1;
+      for (uint32_t i = 0; i < array.size; i++) {
+        Value const item = CopyValue(array.items[i]);
+        target.nodes.Insert(*copy, i, item);
+        StoreCore::Adopt(*copy, item);
+      }
+      return Value(copy);
+    }
+    if (node->kind == Node::Kind::Dictionary) {
+      auto const& dictionary = static_cast<DictionaryNode const&>(*node);
+      DictionaryNode* const copy = target.nodes.NewDictionary(dictionary.size - dictionary.removed);
+      copy->height = 1;
+      for (uint32_t i = 0; i < dictionary.size; i++) {
+        if (dictionary.Keys()[i] == Atom::None) continue;
+        Value const item = CopyValue(dictionary.values[i]);
+        if (item.IsNull()) continue;
+        target.nodes.Add(*copy, dictionary.Keys()[i], item);
+        StoreCore::Adopt(*copy, item);
+      }
+      return Value(copy);
+    }
+    auto const& stream = static_cast<StreamNode const&>(*node);
+    StreamNode* const copy =
+        target.nodes.NewStream(static_cast<DictionaryNode*>(CopyValue(Value(stream.dictionary)).AsNode()));
+    objects::HoldingWriter data(target);
+    objects::CopyAll(*objects::OpenStored(source, stream), data);
+    objects::SetData(target, *copy, data.Take());
+    return Value(copy);
+  }
+
+  void CopyPending() {
+    while (!pending.empty()) {
+      Pending const next = pending.back();
+      pending.pop_back();
+      refersToPages = false;
+      Value const copy = CopyValue(source.Read(next.from));
+      target.SetValue(next.to, copy);
+      map.copies[next.from].refersToPages = refersToPages;
+    }
+    for (Pending const& entry : made) {
+      source.entries[entry.from].isWatched = true;
+      target.entries[entry.to].isWatched = true;
+    }
+    made.clear();
+  }
+
+  void Undo() {
+    pending.clear();
+    for (Pending const& entry : made) {
+      map.copies.erase(entry.from);
+      Destroy(target.HandOut(entry.to));
+    }
+    made.clear();
+  }
+};
+
+Import::Import(StoreCore& source, StoreCore& target) {
+  // Stores that are gone cannot be copied from again.
+  for (auto i = target.imports.begin(); i != target.imports.end();) {
+    i = StoreCore::Find(i->first) ? std::next(i) : target.imports.erase(i);
+  }
+  std::unique_ptr<ImportMap>& map = target.imports[source.number];
+  if (!map) map = std::make_unique<ImportMap>();
+  state_.reset(new State{source, target, *map});
+}
+
+Import::Import(ObjectStore& source, ObjectStore& target) : Import(source.Inside(), target.Inside()) {}
+
+Import::~Import() = default;
+
+void Import::Map(QorObj source, QorObj target) {
+  objects::Place const from = objects::Locate(source), to = objects::Locate(target);
+  bool const isGood = from.core == &state_->source && from.entry != kNoEntry && (!target || to.core == &state_->target);
+  if (!isGood) Fail(EngineError::BadArgument);
+  state_->mapped[from.entry] = to.entry;
+}
+
+QorObj Import::Copy(QorObj object, Indirect indirect) {
+  objects::Found const found = objects::Find(object);
+  if (found.value.IsNull()) return {};
+  if (found.core != &state_->source) Fail(EngineError::BadArgument);
+  State& state = *state_;
+  state.Prepare();
+  try {
+    bool const isIndirect = indirect == Indirect::Yes || found.Stream();
+    if (found.entry != kNoEntry && isIndirect) {
+      // What leads back to the object shall lead to this copy, not to an earlier one.
+      state.Forget({found.entry});
+      EntryId const copy = state.AddCopy(found.entry);
+      state.CopyPending();
+      return state.target.HandOut(copy);
+    }
+    Value copy = state.CopyValue(found.value);
+    QorObj const handle = isIndirect ? state.target.HandOut(state.target.AddObject(copy)) : state.target.HandOut(copy);
+    state.CopyPending();
+    return handle;
+  } catch (...) {
+    state.Undo();
+    throw;
+  }
+}

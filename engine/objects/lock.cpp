@@ -1,0 +1,111 @@
+#include "engine/objects/lock.h"
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/objects/names.h"
+
+namespace objects {
+namespace {
+
+struct Reader {
+  StoreCore& core;
+  DictionaryNode const& dictionary;
+
+  Value Get(char const* key) const { return core.Look(dictionary, MakeAtom(key)); }
+
+  int Integer(char const* key, int otherwise) const {
+    Value const value = Get(key);
+    if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
+    // Permissions are often written without their sign.
+    Node* const node = value.AsNode();
+    if (!node || node->kind != Node::Kind::Number) return otherwise;
+    return static_cast<int32_t>(
+        std::strtoll(std::string(static_cast<NumberNode*>(node)->Digits()).c_str(), nullptr, 10));
+  }
+
+  std::string String(char const* key) const {
+    Node* const node = Get(key).AsNode();
+    bool const isString = node && node->kind == Node::Kind::String;
+    return isString ? std::string(static_cast<StringNode*>(node)->Bytes()) : std::string();
+  }
+
+  std::optional<Reader> Dictionary(char const* key) const {
+    Node* const node = Get(key).AsNode();
+    if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
+    return Reader{core, static_cast<DictionaryNode const&>(*node)};
+  }
+
+  // The method of the crypt filter that the key names.
+  CryptMethod Method(char const* key, CryptMethod otherwise) const {
+    Value const name = Get(key);
+    if (name.KindOf() != Value::Kind::Name) return otherwise;
+    if (name.AsName() == Names::Identity) return CryptMethod::None;
+    std::optional<Reader> const filters = Dictionary("CF");
+    std::string const text(AtomText(name.AsName()));
+    std::optional<Reader> const filter = filters ? filters->Dictionary(text.c_str()) : std::nullopt;
+    if (!filter) Fail(EngineError::UnknownSecurity);
+    Value const method = filter->Get("CFM");
+    if (method == Value::Name(MakeAtom("V2"))) return CryptMethod::Rc4;
+    if (method == Value::Name(MakeAtom("AESV2"))) return CryptMethod::Aes128;
+    if (method == Value::Name(MakeAtom("AESV3"))) return CryptMethod::Aes256;
+    if (method.IsNull() || method == Value::Name(MakeAtom("None"))) return CryptMethod::None;
+    Fail(EngineError::UnknownSecurity);
+  }
+};
+
+std::string FirstIdentifier(StoreCore& core, DictionaryNode const& trailer) {
+  Node* const list = core.Look(trailer, Names::ID).AsNode();
+  if (!list || list->kind != Node::Kind::Array || !static_cast<ArrayNode*>(list)->size) return {};
+  Node* const first = core.Follow(static_cast<ArrayNode*>(list)->items[0]).AsNode();
+  if (!first || first->kind != Node::Kind::String) return {};
+  return std::string(static_cast<StringNode*>(first)->Bytes());
+}
+
+}  // namespace
+
+std::optional<EncryptionEntries> ReadLock(StoreCore& core) {
+  Node* const trailer = core.entries[0].value.AsNode();
+  if (!trailer) return std::nullopt;
+  auto const& entries = static_cast<DictionaryNode const&>(*trailer);
+  Value const* const place = Nodes::Find(entries, Names::Encrypt);
+  if (!place) return std::nullopt;
+  if (place->KindOf() == Value::Kind::Reference) core.lockEntry = place->AsReference();
+  Node* const node = core.Follow(*place).AsNode();
+  if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
+
+  Reader const reader{core, static_cast<DictionaryNode const&>(*node)};
+  if (reader.Get("Filter") != Value::Name(MakeAtom("Standard"))) Fail(EngineError::UnknownSecurity);
+  EncryptionEntries lock;
+  lock.version = reader.Integer("V", 0);
+  lock.revision = reader.Integer("R", 0);
+  lock.permissions = reader.Integer("P", 0);
+  lock.owner = reader.String("O");
+  lock.user = reader.String("U");
+  lock.ownerKey = reader.String("OE");
+  lock.userKey = reader.String("UE");
+  lock.permissionsCheck = reader.String("Perms");
+  lock.encryptMetadata = reader.Get("EncryptMetadata") != Value::Boolean(false);
+  lock.fileIdentifier = FirstIdentifier(core, entries);
+  switch (lock.version) {
+    case 0:
+    case 1:
+      lock.keyLength = 5;
+      break;
+    case 2:
+      lock.keyLength = std::clamp(reader.Integer("Length", 40) / 8, 5, 16);
+      break;
+    case 4:
+    case 5:
+      lock.keyLength = lock.version == 4 ? 16 : 32;
+      lock.streams = reader.Method("StmF", CryptMethod::None);
+      lock.strings = reader.Method("StrF", CryptMethod::None);
+      lock.embeddedFiles = reader.Method("EFF", lock.streams);
+      break;
+    default:
+      Fail(EngineError::UnknownSecurity);
+  }
+  return lock;
+}
+
+}  // namespace objects

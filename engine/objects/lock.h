@@ -1,0 +1,13 @@
+// From the encryption dictionary of a file to what the security handler takes.
+#pragma once
+
+#include <optional>
+
+#include "engine/objects/core.h"
+
+namespace objects {
+
+// Nothing for a file that is not encrypted. Raises UnknownSecurity for handlers other than the standard one.
+std::optional<EncryptionEntries> ReadLock(ObjectStore::Core& core);
+
+}  // namespace objects

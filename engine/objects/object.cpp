@@ -1,0 +1,497 @@
+#include "engine/objects/object.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "engine/base/atom.h"
+#include "engine/base/error.h"
+#include "engine/objects/core.h"
+#include "engine/objects/import.h"
+#include "engine/objects/stream.h"
+#include "engine/objects/syntax.h"
+
+using objects::ArrayNode;
+using objects::DictionaryNode;
+using objects::Found;
+using objects::HandleKind;
+using objects::Node;
+using objects::NumberNode;
+using objects::StreamNode;
+using objects::StringNode;
+using objects::Value;
+
+namespace objects {
+
+// An indirect object is not read here, so that asking for its number costs nothing and never fails.
+Place Locate(QorObj object) {
+  uint32_t const payload = PayloadOf(object);
+  StoreCore* const core = StoreOf(object) ? StoreCore::Find(StoreOf(object)) : nullptr;
+  if (!core || KindOf(object) != HandleKind::Object) return {core};
+  if (payload & kDirect) {
+    DirectObjects::Place const place = core->direct.Find(payload & ~kDirect);
+    if (place.elsewhere) return Locate(place.elsewhere);
+    return {place.node ? core : nullptr};
+  }
+  bool const isThere = payload < core->entries.Count() && (!payload || core->entries[payload].IsInUse());
+  return isThere ? Place{core, payload} : Place();
+}
+
+Found Find(QorObj object) {
+  uint32_t const store = StoreOf(object), payload = PayloadOf(object);
+  StoreCore* const core = store ? StoreCore::Find(store) : nullptr;
+  if (store && !core) return {};
+  switch (KindOf(object)) {
+    case HandleKind::Integer:
+      return {core, Value::Integer(static_cast<int32_t>(payload))};
+    case HandleKind::Name:
+      return {core, Value::Name(static_cast<Atom>(payload))};
+    case HandleKind::Boolean:
+      return {core, Value::Boolean(payload)};
+    case HandleKind::Object:
+      break;
+  }
+  if (!core) return {};
+  if (!(payload & kDirect)) {
+    if (payload >= core->entries.Count()) return {};
+    return {core, core->Read(payload), payload};
+  }
+  DirectObjects::Place const place = core->direct.Find(payload & ~kDirect);
+  if (place.elsewhere) return Find(place.elsewhere);
+  return {core, Value(place.node)};
+}
+
+}  // namespace objects
+
+namespace {
+
+ObjectType TypeOf(Value value) {
+  switch (value.KindOf()) {
+    case Value::Kind::Integer:
+      return ObjectType::Integer;
+    case Value::Kind::Name:
+      return ObjectType::Name;
+    case Value::Kind::Boolean:
+      return ObjectType::Boolean;
+    case Value::Kind::Real:
+      return ObjectType::Real;
+    case Value::Kind::Reference:  // never found
+      return ObjectType::Null;
+    case Value::Kind::Node:
+      break;
+  }
+  if (value.IsNull()) return ObjectType::Null;
+  Node const& node = *value.AsNode();
+  switch (node.kind) {
+    case Node::Kind::Number:
+      return static_cast<NumberNode const&>(node).isReal ? ObjectType::Real : ObjectType::Integer;
+    case Node::Kind::String:
+      return ObjectType::String;
+    case Node::Kind::Array:
+      return ObjectType::Array;
+    case Node::Kind::Dictionary:
+      return ObjectType::Dictionary;
+    case Node::Kind::Stream:
+      return ObjectType::Stream;
+  }
+  return ObjectType::Null;
+}
+
+double NumberOf(Value const& value) {
+  if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
+  if (value.KindOf() == Value::Kind::Real) return objects::NumberFromDigits(value.AsReal());
+  Node const* const node = value.AsNode();
+  if (!node || node->kind != Node::Kind::Number) return 0;
+  return objects::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
+}
+
+std::string_view BytesOf(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::String ? static_cast<StringNode const*>(node)->Bytes() : "";
+}
+
+// A value that lies nowhere yet.
+QorObj HandOutNew(StoreCore& core, Value value, Indirect indirect) {
+  if (indirect == Indirect::No) return core.HandOut(value);
+  if (core.IsLoose()) Fail(EngineError::NoObjectStore);
+  return core.HandOut(core.AddObject(value));
+}
+
+StoreCore& StoreFor(QorDoc store) {
+  if (!store) return StoreCore::Loose();
+  StoreCore* const core =
+      store.value < objects::kStoreNumbers ? StoreCore::Find(static_cast<uint32_t>(store.value)) : nullptr;
+  if (!core) Fail(EngineError::BadObject);
+  return *core;
+}
+
+// The value as it goes into the container, which may move to another store on the way.
+Value TakeIn(Found& container, QorObj object, QorObj value) {
+  Found const found = objects::Find(value);
+  Node* const node = found.value.AsNode();
+  if (found.entry == kNoEntry && !node) return found.value;
+  if (found.value.IsNull()) return {};
+
+  // What belongs to no document joins the one of the objects that are put into it.
+  if (container.core->IsLoose() && !found.core->IsLoose()) {
+    Node* root = container.value.AsNode();
+    while (root->parent) root = root->parent;
+    container.core->MoveTo(*found.core, Value(root));
+    container = objects::Find(object);
+  }
+  StoreCore& core = *container.core;
+  Node* const target = container.Dictionary() ? container.Dictionary() : container.value.AsNode();
+  if (found.entry != kNoEntry) {
+    if (found.core == &core) return Value::Reference(found.entry);
+    return Value::Reference(objects::Find(Copy(value, GetStore(object), Indirect::Yes)).entry);
+  }
+
+  int levels = 0;
+  for (Node const* above = target; above; above = above->parent) {
+    if (above == node) Fail(EngineError::BadArgument);
+    levels++;
+  }
+  if (levels + node->height > objects::kMostLevels) Fail(EngineError::BadArgument);
+  if (found.core == &core) return node->parent ? core.CopyTo(core, found.value) : found.value;
+  if (found.core->IsLoose()) {
+    return node->parent ? found.core->CopyTo(core, found.value) : found.core->MoveTo(core, found.value);
+  }
+  return objects::Find(Copy(value, GetStore(object), Indirect::No)).value;
+}
+
+Found FindArray(QorObj array) {
+  Found const found = objects::Find(array);
+  if (!found.Array()) Fail(EngineError::BadObject);
+  return found;
+}
+
+// Whether nothing else equals it.
+bool HasIdentity(Found const& found) {
+  Node const* const node = found.value.AsNode();
+  return found.entry != kNoEntry || (node && node->height);
+}
+
+uint64_t Identity(Found const& found) {
+  Node const* const node = found.value.AsNode();
+  // The dictionary of a stream is another object than the stream.
+  uint64_t const id = found.entry != kNoEntry ? found.entry : uint64_t{node->id} | objects::kDirect;
+  return uint64_t{found.core->number} << 32 | id;
+}
+
+template <class T>
+int Sign(T const& a, T const& b) {
+  return a < b ? -1 : b < a ? 1 : 0;
+}
+
+bool HasReferences(Value value) {
+  if (value.KindOf() == Value::Kind::Reference) return true;
+  bool has = false;
+  if (Node const* const node = value.AsNode()) {
+    if (node->kind == Node::Kind::Stream) return true;
+    objects::ForEachChild(node, [&](Value child) { has = has || HasReferences(child); });
+  }
+  return has;
+}
+
+uint32_t Mix(uint64_t value) {
+  value = (value ^ value >> 32) * 0x9E3779B97F4A7C15;
+  return static_cast<uint32_t>(value >> 32);
+}
+
+}  // namespace
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+ObjectType TypeOf(QorObj object) { return TypeOf(objects::Find(object).value); }
+
+bool GetBoolean(QorObj object) {
+  Value const value = objects::Find(object).value;
+  return value.KindOf() == Value::Kind::Boolean && value.AsBoolean();
+}
+
+int32_t GetInteger(QorObj object) {
+  Value const value = objects::Find(object).value;
+  if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
+  return static_cast<int32_t>(std::clamp<double>(NumberOf(value), INT32_MIN, INT32_MAX));
+}
+
+double GetDouble(QorObj object) { return NumberOf(objects::Find(object).value); }
+
+Atom GetName(QorObj object) {
+  Value const value = objects::Find(object).value;
+  return value.KindOf() == Value::Kind::Name ? value.AsName() : Atom::Empty;
+}
+
+std::string_view GetString(QorObj object) { return BytesOf(objects::Find(object).value); }
+
+bool IsHex(QorObj object) {
+  StringNode const* const string = objects::Find(object).String();
+  return string && string->isHex;
+}
+
+int32_t CountItems(QorObj array) {
+  ArrayNode const* const node = objects::Find(array).Array();
+  return node ? static_cast<int32_t>(node->size) : 0;
+}
+
+QorObj GetItem(QorObj array, int32_t index) {
+  Found const found = objects::Find(array);
+  ArrayNode* const node = found.Array();
+  if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return {};
+  return found.core->HandOut(node->items[index]);
+}
+
+QorObj GetEntry(QorObj dictionary, Atom key) {
+  Found const found = objects::Find(dictionary);
+  DictionaryNode* const node = found.Dictionary();
+  Value* const place = node ? objects::Nodes::Find(*node, key) : nullptr;
+  return place ? found.core->HandOut(*place) : QorObj();
+}
+
+bool HasEntry(QorObj dictionary, Atom key) {
+  Found const found = objects::Find(dictionary);
+  DictionaryNode* const node = found.Dictionary();
+  return node && !found.core->Look(*node, key).IsNull();
+}
+
+bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure) {
+  Found const found = objects::Find(object);
+  if (found.Array()) {
+    for (int32_t i = 0; i < CountItems(object); i++) {
+      QorObj const index = objects::MakeHandle(HandleKind::Integer, 0, static_cast<uint32_t>(i));
+      if (!procedure(index, GetItem(object, i))) return false;
+    }
+    return true;
+  }
+  DictionaryNode const* const dictionary = found.Dictionary();
+  if (!dictionary) return true;
+  uint32_t const store = found.core->IsLoose() ? 0 : found.core->number;
+  auto const MakeName = [&](Atom key) { return objects::MakeHandle(HandleKind::Name, store, uint32_t(key)); };
+  std::vector<std::pair<std::string_view, Atom>> keys;
+  for (uint32_t i = 0; i < dictionary->size; i++) {
+    Atom const key = dictionary->Keys()[i];
+    if (key != Atom::None) keys.emplace_back(AtomText(key), key);
+  }
+  std::sort(keys.begin(), keys.end());
+  for (auto const& [text, key] : keys) {
+    QorObj const value = GetEntry(object, key);
+    // Null when the procedure has removed it meanwhile.
+    if (value && !procedure(MakeName(key), value)) return false;
+  }
+  return true;
+}
+
+// ---- Making ---------------------------------------------------------------------------------------------------------
+
+QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect) {
+  return HandOutNew(StoreFor(store), Value::Integer(value), indirect);
+}
+
+QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect) {
+  StoreCore& core = StoreFor(store);
+  return HandOutNew(core, core.nodes.MakeReal(digits), indirect);
+}
+
+QorObj NewBoolean(QorDoc store, bool value, Indirect indirect) {
+  return HandOutNew(StoreFor(store), Value::Boolean(value), indirect);
+}
+
+QorObj NewName(QorDoc store, Atom name, Indirect indirect) {
+  if (name == Atom::None) Fail(EngineError::BadArgument);
+  return HandOutNew(StoreFor(store), Value::Name(name), indirect);
+}
+
+QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect) {
+  StoreCore& core = StoreFor(store);
+  return HandOutNew(core, Value(core.nodes.NewString(bytes, false)), indirect);
+}
+
+QorObj NewArray(QorDoc store, Indirect indirect, int32_t capacity) {
+  StoreCore& core = StoreFor(store);
+  ArrayNode* const array = core.nodes.NewArray(std::clamp(capacity, 0, 1000));
+  array->height = 1;
+  return HandOutNew(core, Value(array), indirect);
+}
+
+QorObj NewDictionary(QorDoc store, Indirect indirect, int32_t capacity) {
+  StoreCore& core = StoreFor(store);
+  DictionaryNode* const dictionary = core.nodes.NewDictionary(std::clamp(capacity, 0, 1000));
+  dictionary->height = 1;
+  return HandOutNew(core, Value(dictionary), indirect);
+}
+
+// ---- Changing -------------------------------------------------------------------------------------------------------
+
+void PutItem(QorObj array, int32_t index, QorObj value) {
+  constexpr uint32_t kLargestGap = 100000;
+  Found found = FindArray(array);
+  uint32_t const place = static_cast<uint32_t>(index);
+  if (index < 0 || place > found.Array()->size + kLargestGap) Fail(EngineError::BadIndex);
+  Value const item = TakeIn(found, array, value);
+  ArrayNode& node = *found.Array();
+  while (node.size <= place) found.core->nodes.Insert(node, node.size, {});
+  Value const old = std::exchange(node.items[place], item);
+  found.core->LetGo(old);
+  StoreCore::Adopt(node, item);
+  found.core->NoteChange(node);
+}
+
+void InsertItem(QorObj array, int32_t index, QorObj value) {
+  Found found = FindArray(array);
+  if (index < 0 || static_cast<uint32_t>(index) > found.Array()->size) Fail(EngineError::BadIndex);
+  Value const item = TakeIn(found, array, value);
+  ArrayNode& node = *found.Array();
+  found.core->nodes.Insert(node, static_cast<uint32_t>(index), item);
+  StoreCore::Adopt(node, item);
+  found.core->NoteChange(node);
+}
+
+void RemoveItem(QorObj array, int32_t index) {
+  Found const found = objects::Find(array);
+  ArrayNode* const node = found.Array();
+  if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
+  found.core->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
+  found.core->NoteChange(*node);
+}
+
+void PutEntry(QorObj dictionary, Atom key, QorObj value) {
+  Found found = objects::Find(dictionary);
+  if (!found.Dictionary()) Fail(EngineError::BadObject);
+  if (key == Atom::None) Fail(EngineError::BadArgument);
+  Value const entry = TakeIn(found, dictionary, value);
+  if (entry.IsNull()) return found.core->Remove(*found.Dictionary(), key);
+  found.core->Put(*found.Dictionary(), key, entry);
+}
+
+void RemoveEntry(QorObj dictionary, Atom key) {
+  Found const found = objects::Find(dictionary);
+  if (DictionaryNode* const node = found.Dictionary()) found.core->Remove(*node, key);
+}
+
+void SetHex(QorObj string, bool hex) {
+  Found const found = objects::Find(string);
+  StringNode* const node = found.String();
+  if (!node) Fail(EngineError::BadObject);
+  if (node->isHex == hex) return;
+  node->isHex = hex;
+  found.core->NoteChange(*node);
+}
+
+void Destroy(QorObj object) {
+  if (objects::KindOf(object) != HandleKind::Object || !object) return;
+  Found const found = objects::Find(object);
+  if (!found.core) return;
+  StoreCore& core = *found.core;
+  if (found.entry != kNoEntry) {
+    if (!found.entry) Fail(EngineError::BadObject);  // the trailer
+    objects::Entry& entry = core.entries[found.entry];
+    if (entry.state == objects::Entry::State::Gone) return;
+    core.Destroy(std::exchange(entry.value, {}));
+    core.NoteChange(found.entry);
+    entry.state = objects::Entry::State::Gone;
+    entry.isRead = true;
+    return;
+  }
+  Node* const node = found.value.AsNode();
+  if (!node) return;
+  if (Node* const parent = node->parent) {
+    core.NoteChange(*parent);
+    if (parent->kind == Node::Kind::Array) {
+      auto const& items = static_cast<ArrayNode const&>(*parent);
+      *std::find(items.begin(), items.end(), found.value) = {};
+    } else if (parent->kind == Node::Kind::Dictionary) {
+      auto& entries = static_cast<DictionaryNode&>(*parent);
+      auto const place = std::find(entries.values, entries.values + entries.size, found.value) - entries.values;
+      objects::Nodes::Remove(entries, entries.Keys()[place]);
+    } else {  // a stream is never without a dictionary
+      DictionaryNode* const empty = core.nodes.NewDictionary(0);
+      empty->height = 1;
+      empty->parent = parent;
+      static_cast<StreamNode*>(parent)->dictionary = empty;
+    }
+  }
+  core.Destroy(found.value);
+}
+
+// ---- Identity -------------------------------------------------------------------------------------------------------
+
+bool IsIndirect(QorObj object) { return GetNumber(object); }
+
+int32_t GetNumber(QorObj object) {
+  objects::Place const place = objects::Locate(object);
+  return place.entry == kNoEntry ? 0 : static_cast<int32_t>(place.core->entries[place.entry].number);
+}
+
+uint16_t GetGeneration(QorObj object) {
+  objects::Place const place = objects::Locate(object);
+  return place.entry == kNoEntry ? 0 : place.core->entries[place.entry].generation;
+}
+
+QorDoc GetStore(QorObj object) {
+  StoreCore* const core = objects::Locate(object).core;
+  if (!core || core->IsLoose()) Fail(EngineError::NoObjectStore);
+  return core->Handle();
+}
+
+bool AreEqual(QorObj a, QorObj b) { return a == b || Compare(a, b) == 0; }
+
+int Compare(QorObj a, QorObj b) {
+  Found const left = objects::Find(a), right = objects::Find(b);
+  ObjectType const type = TypeOf(left.value);
+  if (int const order = Sign(type, TypeOf(right.value))) return order;
+  if (type == ObjectType::Null) return 0;
+  if (int const order = Sign(HasIdentity(left), HasIdentity(right))) return order;
+  if (HasIdentity(left)) return Sign(Identity(left), Identity(right));
+  switch (type) {
+    case ObjectType::Integer:
+    case ObjectType::Real:
+      return Sign(NumberOf(left.value), NumberOf(right.value));
+    case ObjectType::Boolean:
+      return Sign(left.value.AsBoolean(), right.value.AsBoolean());
+    case ObjectType::Name:
+      return Sign(AtomText(left.value.AsName()), AtomText(right.value.AsName()));
+    default:
+      return Sign(BytesOf(left.value), BytesOf(right.value));
+  }
+}
+
+uint32_t GetHash(QorObj object) {
+  Found const found = objects::Find(object);
+  if (HasIdentity(found)) {
+    Node const* const node = found.value.AsNode();
+    auto const moved = found.entry == kNoEntry ? found.core->movedHashes.find(node->id) : found.core->movedHashes.end();
+    return moved != found.core->movedHashes.end() ? moved->second : Mix(Identity(found));
+  }
+  uint64_t const type = static_cast<uint64_t>(TypeOf(found.value));
+  switch (TypeOf(found.value)) {
+    case ObjectType::Integer:
+    case ObjectType::Real:
+      return Mix(type ^ std::hash<double>()(NumberOf(found.value)));
+    case ObjectType::String:
+      return Mix(type ^ std::hash<std::string_view>()(BytesOf(found.value)));
+    case ObjectType::Name:
+      return Mix(type ^ uint64_t{static_cast<uint32_t>(found.value.AsName())} << 8);
+    default:
+      return Mix(type ^ uint64_t{found.value == Value::Boolean(true)} << 8);
+  }
+}
+
+QorObj Copy(QorObj object, QorDoc target, Indirect indirect) {
+  Found const found = objects::Find(object);
+  StoreCore& to = StoreFor(target);
+  if (found.value.IsNull()) return {};
+  if (!found.core) return HandOutNew(to, found.value, indirect);
+  if (StreamNode* const stream = found.Stream(); stream && found.core == &to) {
+    return to.HandOut(to.AddObject(Value(objects::CopyStream(to, *stream))));
+  }
+  if (found.core == &to || found.core->IsLoose()) {
+    return HandOutNew(to, found.core->CopyTo(to, found.value), indirect);
+  }
+  // Outside of documents there is nothing that references could lead to.
+  if (to.IsLoose()) {
+    if (HasReferences(found.value)) Fail(EngineError::BadArgument);
+    return HandOutNew(to, found.core->CopyTo(to, found.value), indirect);
+  }
+  return Import(*found.core, to).Copy(object, indirect);
+}

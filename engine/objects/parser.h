@@ -1,0 +1,50 @@
+// Builds values from PDF text, in one pass and without recursion.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "engine/objects/encryption.h"
+#include "engine/objects/entries.h"
+#include "engine/objects/nodes.h"
+
+namespace objects {
+
+inline constexpr uint16_t kMostLevels = 500;  // of containers within one object
+
+class Parser {
+ public:
+  Parser(Nodes& nodes, EntryTable& entries) : nodes_(nodes), entries_(entries) {}
+
+  // How to read a text.
+  struct Rules {
+    bool isWhole = true;     // nothing comes after the text
+    bool isRelaxed = false;  // malformed values are read with a best guess
+    // Strings are encrypted with this object's number.
+    Encryption const* encryption = nullptr;
+    uint32_t number = 0;
+    uint16_t generation = 0;
+  };
+
+  enum class Outcome : uint8_t { Good, TooShort, Malformed };
+
+  // Reads the value at text[position] and moves the position behind it. References get entries.
+  Outcome Parse(std::string_view text, size_t& position, Rules const& rules, Value& value);
+
+  // Gives back a value that nobody has seen.
+  void Discard(Value value);
+
+ private:
+  struct Level {
+    size_t start;  // on the stack
+    bool isDictionary;
+  };
+  struct Run;  // one call of Parse
+
+  Nodes& nodes_;
+  EntryTable& entries_;
+  std::vector<Value> stack_;
+  std::vector<Level> levels_;
+};
+
+}  // namespace objects

@@ -1,0 +1,122 @@
+#include "engine/objects/print.h"
+
+#include "engine/base/atom.h"
+#include "engine/objects/nodes.h"
+#include "engine/objects/syntax.h"
+
+using objects::DictionaryNode;
+using objects::Node;
+using objects::NumberNode;
+using objects::StringNode;
+using objects::Value;
+
+namespace {
+
+constexpr char kHexDigits[] = "0123456789ABCDEF";
+
+// Between two words there must be space.
+void Separate(std::string& text) {
+  if (!text.empty() && !objects::EndsToken(text.back())) text += ' ';
+}
+
+void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
+  switch (node.kind) {
+    case Node::Kind::Number:
+      Separate(text);
+      text += static_cast<NumberNode const&>(node).Digits();
+      return;
+    case Node::Kind::String: {
+      auto const& string = static_cast<StringNode const&>(node);
+      if (rules.encryption) {
+        PrintString(rules.encryption->EncryptString(string.Bytes(), rules.number, rules.generation), string.isHex,
+                    text);
+      } else if (string.spelledSize && (string.Spelling()[0] == '<') == string.isHex) {
+        text += string.Spelling();
+      } else {
+        PrintString(string.Bytes(), string.isHex, text);
+      }
+      return;
+    }
+    case Node::Kind::Array:
+      text += '[';
+      objects::ForEachChild(&node, [&](Value item) { Print(item, rules, text); });
+      text += ']';
+      return;
+    case Node::Kind::Dictionary: {
+      auto const& dictionary = static_cast<DictionaryNode const&>(node);
+      text += "<<";
+      for (uint32_t i = 0; i < dictionary.size; i++) {
+        if (dictionary.Keys()[i] == Atom::None) continue;
+        PrintName(dictionary.Keys()[i], text);
+        Print(dictionary.values[i], rules, text);
+      }
+      text += ">>";
+      return;
+    }
+    case Node::Kind::Stream:
+      return PrintNode(*static_cast<objects::StreamNode const&>(node).dictionary, rules, text);
+  }
+}
+
+}  // namespace
+
+void Print(Value value, PrintRules const& rules, std::string& text) {
+  switch (value.KindOf()) {
+    case Value::Kind::Integer:
+      Separate(text);
+      text += std::to_string(value.AsInteger());
+      return;
+    case Value::Kind::Real:
+      Separate(text);
+      text += value.AsReal();
+      return;
+    case Value::Kind::Name:
+      return PrintName(value.AsName(), text);
+    case Value::Kind::Boolean:
+      Separate(text);
+      text += value.AsBoolean() ? "true" : "false";
+      return;
+    case Value::Kind::Reference:
+      Separate(text);
+      return rules.PrintReference(value.AsReference(), text);
+    case Value::Kind::Node:
+      if (Node const* const node = value.AsNode()) return PrintNode(*node, rules, text);
+      Separate(text);
+      text += "null";
+  }
+}
+
+void PrintName(Atom name, std::string& text) {
+  text += '/';
+  for (char const c : AtomText(name)) {
+    if (objects::EndsToken(c) || c == '#' || c < '!' || c > '~') {
+      text += '#';
+      text += kHexDigits[static_cast<uint8_t>(c) >> 4];
+      text += kHexDigits[c & 15];
+    } else {
+      text += c;
+    }
+  }
+}
+
+void PrintString(std::string_view bytes, bool hex, std::string& text) {
+  if (hex) {
+    text += '<';
+    for (char const c : bytes) {
+      text += kHexDigits[static_cast<uint8_t>(c) >> 4];
+      text += kHexDigits[c & 15];
+    }
+    text += '>';
+    return;
+  }
+  text += '(';
+  for (char const c : bytes) {
+    if (c == '(' || c == ')' || c == '\\') text += '\\';
+    if (c == '\r') {
+      text += "\\r";
+    } else {
+      text += c;
+    }
+  }
+  text += ')';
+}

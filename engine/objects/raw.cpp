@@ -1,0 +1,171 @@
+#include "engine/objects/raw.h"
+
+#include "engine/objects/parser.h"
+#include "engine/objects/syntax.h"
+
+namespace objects {
+namespace {
+
+class Scanner {
+ public:
+  Scanner(std::string_view text, std::vector<RawMark>& marks)
+      : first_(text.data()), place_(first_), end_(first_ + text.size()), marks_(marks) {}
+
+  bool IsAtEnd() const { return place_ == end_; }
+
+  size_t Scan() {
+    while (place_ < end_) {
+      switch (char const c = *place_) {
+        case ' ':
+        case '\n':
+        case '\r':
+        case '\t':
+          place_++;
+          continue;
+        case '/':
+          if (!Name()) return 0;
+          break;
+        case '[':
+          place_++;
+          if (!Open('[')) return 0;
+          continue;
+        case ']':
+          place_++;
+          if (!Close('[')) return 0;
+          break;
+        case '<':
+          if (place_ + 1 < end_ && place_[1] == '<') {
+            place_ += 2;
+            if (!Open('<')) return 0;
+            continue;
+          }
+          if (!HexString()) return 0;
+          break;
+        case '>':
+          if (++place_ == end_ || *place_++ != '>') return 0;
+          if (!Close('<')) return 0;
+          break;
+        case '(':
+          if (!LiteralString()) return 0;
+          break;
+        default:
+          if (!(ClassOf(c) & kNumber ? Number() : Word())) return 0;
+      }
+      if (!depth_) return place_ - first_;
+    }
+    return 0;
+  }
+
+ private:
+  bool Open(char bracket) {
+    if (depth_ == kMostLevels) return false;
+    brackets_[depth_++] = bracket;
+    return true;
+  }
+
+  bool Close(char bracket) { return depth_ && brackets_[--depth_] == bracket; }
+
+  void Mark(RawMark::Kind kind, char const* from, uint32_t target = kNoEntry, uint16_t generation = 0) {
+    marks_.push_back(
+        {kind, static_cast<uint32_t>(from - first_), static_cast<uint32_t>(place_ - from), target, generation});
+  }
+
+  bool Name() {
+    char const* const name = ++place_;
+    while (place_ < end_ && !EndsToken(*place_)) place_++;
+    if (place_ == end_) return false;
+    if (depth_ != 1 || std::string_view(name, place_ - name) != "Length") return true;
+    // A number can only follow a key.
+    char const* const value = place_ = SkipSpace(place_, end_);
+    if (place_ == end_ || !IsDigit(*place_)) return true;
+    uint32_t target = kNoEntry;
+    uint16_t generation = 0;
+    if (!Reference(target, generation)) {
+      while (place_ < end_ && IsDigit(*place_)) place_++;
+    }
+    Mark(RawMark::Kind::Length, value, target, generation);
+    return place_ < end_ && EndsToken(*place_);
+  }
+
+  // Moves past "12 0 R", or not at all.
+  bool Reference(uint32_t& number, uint16_t& generation) {
+    char const* next = place_;
+    uint64_t first, second;
+    if (!ReadNumber(next, end_, first, INT32_MAX) || next == end_ || !IsSpace(*next)) return false;
+    while (next < end_ && IsSpace(*next)) next++;
+    if (!ReadNumber(next, end_, second, UINT16_MAX) || next == end_ || !IsSpace(*next)) return false;
+    while (next < end_ && IsSpace(*next)) next++;
+    if (end_ - next < 2 || *next != 'R' || !EndsToken(next[1])) return false;
+    number = static_cast<uint32_t>(first);
+    generation = static_cast<uint16_t>(second);
+    place_ = next + 1;
+    return true;
+  }
+
+  bool Number() {
+    char const* const number = place_;
+    uint32_t target;
+    uint16_t generation;
+    if (IsDigit(*place_) && Reference(target, generation)) {
+      Mark(RawMark::Kind::Reference, number, target, generation);
+      return depth_;  // an object that is only a reference is for the parser
+    }
+    if (*place_ == '-' || *place_ == '+') place_++;
+    size_t digits = 0;
+    for (; place_ < end_ && IsDigit(*place_); place_++) digits++;
+    if (place_ < end_ && *place_ == '.') {
+      for (place_++; place_ < end_ && IsDigit(*place_); place_++) digits++;
+    }
+    return digits && place_ < end_ && EndsToken(*place_);
+  }
+
+  bool Word() {
+    char const* const word = place_;
+    while (place_ < end_ && !EndsToken(*place_)) place_++;
+    std::string_view const text(word, place_ - word);
+    return place_ < end_ && (text == "null" || text == "true" || text == "false");
+  }
+
+  bool HexString() {
+    char const* const string = place_++;
+    while (place_ < end_ && (HexDigit(*place_) >= 0 || IsSpace(*place_))) place_++;
+    if (place_ == end_ || *place_ != '>') return false;
+    place_++;
+    Mark(RawMark::Kind::String, string);
+    return true;
+  }
+
+  bool LiteralString() {
+    char const* const string = place_;
+    int depth = 0;
+    for (; place_ < end_; place_++) {
+      if (*place_ == '\\') {
+        if (++place_ == end_) return false;
+      } else if (*place_ == '(') {
+        depth++;
+      } else if (*place_ == ')' && !--depth) {
+        place_++;
+        Mark(RawMark::Kind::String, string);
+        return true;
+      }
+    }
+    return false;
+  }
+
+  char const* const first_;
+  char const* place_;
+  char const* const end_;
+  std::vector<RawMark>& marks_;
+  int depth_ = 0;
+  char brackets_[kMostLevels];
+};
+
+}  // namespace
+
+size_t ScanValue(std::string_view text, std::vector<RawMark>& marks) {
+  Scanner scanner(text, marks);
+  size_t const size = scanner.Scan();
+  return size || !scanner.IsAtEnd() ? size : kTooShort;
+}
+
+}  // namespace objects

@@ -1,0 +1,18 @@
+// Finds the objects of a damaged file by looking through all of it.
+#pragma once
+
+#include "engine/objects/core.h"
+
+namespace objects {
+
+// Rebuilds the entries and, if need be, the trailer. False when that was done before, is not allowed, or there is no
+// file. Values that were read already stay as they are.
+bool Repair(ObjectStore::Core& core);
+
+// What Repair could not do while the file was locked: reads the lists of the encrypted object streams.
+void FinishRepair(ObjectStore::Core& core);
+
+// Whether the trailer leads to a catalog.
+bool HasCatalog(ObjectStore::Core& core);
+
+}  // namespace objects

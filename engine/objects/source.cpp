@@ -1,0 +1,134 @@
+#include "engine/objects/source.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/base/error.h"
+
+namespace objects {
+namespace {
+
+constexpr size_t kBlock = size_t{1} << 16;
+constexpr size_t kOverlap = size_t{1} << 12;  // read beyond the block, so that most objects lie in one view
+constexpr size_t kBlocks = 64;
+constexpr size_t kKeptSpan = size_t{1} << 22;  // a larger one is not kept for the next
+
+}  // namespace
+
+// A stream over a part of the file.
+class Source::Part : public Reader {
+ public:
+  Part(std::shared_ptr<Source> source, uint64_t position, uint64_t count)
+      : source_(std::move(source)), position_(position), left_(count) {
+    if (!source_->owned_) source_->parts_.push_back(this);
+  }
+
+  ~Part() override {
+    auto& parts = source_->parts_;
+    parts.erase(std::remove(parts.begin(), parts.end(), this), parts.end());
+  }
+
+  size_t Read(char* buffer, size_t count) override {
+    count = static_cast<size_t>(std::min<uint64_t>(count, left_));
+    if (!count) return 0;
+    File const* const file = copy_ ? copy_.get() : source_->file_;
+    if (!file) Fail(EngineError::FileNotReadable);
+    size_t read;
+    if (!copy_ && count <= kOverlap) {
+      std::string_view const view = source_->View(position_, count);
+      read = std::min(view.size(), count);
+      std::memcpy(buffer, view.data(), read);
+    } else {
+      read = file->Read(position_, buffer, count);
+    }
+    position_ += read;
+    left_ = read ? left_ - read : 0;
+    return read;
+  }
+
+  void TakeCopy() {
+    auto copy = MakeTemporaryFile();
+    uint64_t size = 0;
+    std::vector<char> buffer(kBlock);
+    while (size_t const read = Read(buffer.data(), buffer.size())) {
+      copy->Write(size, buffer.data(), read);
+      size += read;
+    }
+    copy_ = std::move(copy);
+    position_ = 0;
+    left_ = size;
+  }
+
+ private:
+  std::shared_ptr<Source> const source_;
+  uint64_t position_, left_;
+  std::unique_ptr<File> copy_;
+};
+
+Source::Source(std::unique_ptr<File> file) : Source(*file) { owned_ = std::move(file); }
+
+Source::Source(File& file) : file_(&file), size_(file.Size()), blocks_(kBlocks) {}
+
+Source::~Source() = default;
+
+std::string_view Source::View(uint64_t position, size_t count) {
+  if (position >= size_) return {};
+  count = static_cast<size_t>(std::min<uint64_t>(count, size_ - position));
+  uint64_t const number = position / kBlock;
+  size_t const offset = position % kBlock;
+  if (offset + count > kBlock + kOverlap) return ViewAcross(position, count);
+
+  Block& block = blocks_[number % kBlocks];
+  if (!block.size || block.number != number) {
+    if (!file_) Fail(EngineError::FileNotReadable);
+    block.size = 0;
+    size_t const wanted = static_cast<size_t>(std::min<uint64_t>(kBlock + kOverlap, size_ - number * kBlock));
+    if (!block.bytes) block.bytes.reset(new char[size_ < kBlock ? wanted : kBlock + kOverlap]);
+    block.size = file_->Read(number * kBlock, block.bytes.get(), wanted);
+    block.number = number;
+  }
+  // Less than `count` when somebody has cut the file since it was opened.
+  return offset < block.size ? std::string_view(block.bytes.get() + offset, block.size - offset) : std::string_view();
+}
+
+std::string_view Source::ViewAcross(uint64_t position, size_t count) {
+  if (!spanSize_ || position < spanPosition_ || position - spanPosition_ + count > spanSize_) {
+    if (!file_) Fail(EngineError::FileNotReadable);
+    spanSize_ = 0;
+    if (count > spanCapacity_ || spanCapacity_ > std::max(count, kKeptSpan)) {
+      span_.reset();
+      spanCapacity_ = 0;
+      span_.reset(new char[count]);
+      spanCapacity_ = count;
+    }
+    spanSize_ = file_->Read(position, span_.get(), count);
+    spanPosition_ = position;
+  }
+  size_t const offset = static_cast<size_t>(position - spanPosition_);
+  return {span_.get() + offset, spanSize_ - offset};
+}
+
+std::unique_ptr<Reader> Source::Open(uint64_t position, uint64_t count) {
+  return std::make_unique<Part>(shared_from_this(), position, count);
+}
+
+void Source::Refresh() {
+  size_ = file_->Size();
+  spanSize_ = 0;
+  for (Block& block : blocks_) block = {};
+}
+
+void Source::LetGo() {
+  if (owned_) return;
+  for (Part* part : parts_) {
+    try {
+      part->TakeCopy();
+    } catch (CoreError const&) {
+      // Reading it fails from now on.
+    }
+  }
+  file_ = nullptr;
+  blocks_ = std::vector<Block>(kBlocks);
+}
+
+}  // namespace objects

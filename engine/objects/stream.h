@@ -1,0 +1,75 @@
+// The data of streams: where they are, decrypted and decoded.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/base/file.h"
+#include "engine/base/stream.h"
+#include "engine/objects/core.h"
+#include "engine/objects/filters.h"
+
+// Data that were made or replaced since the file was read, as they are to be stored. Never changed, since readers may
+// still be at work.
+struct HeldData {
+  std::string bytes;
+  std::shared_ptr<File> file;  // of large data, in the place of `bytes`
+  uint64_t position = 0;       // there
+  uint64_t size = 0;
+};
+struct StreamData {
+  std::shared_ptr<HeldData const> held;
+};
+
+namespace objects {
+
+struct Filter {
+  std::string_view name;
+  FilterParameters parameters;
+};
+// What the stream's dictionary says, in the order of decoding. Filters of encryption are left out.
+std::vector<Filter> FiltersOf(ObjectStore::Core& core, DictionaryNode const& dictionary);
+
+// How the stream is encrypted in its file.
+CryptMethod CryptMethodOf(ObjectStore::Core& core, StreamNode const& stream);
+
+// As stored, but decrypted.
+std::unique_ptr<Reader> OpenStored(ObjectStore::Core& core, StreamNode const& stream);
+
+// For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large.
+std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream);
+
+// A temporary file for the large data of one store.
+class Spool {
+ public:
+  std::shared_ptr<File> file;
+  uint64_t size = 0;
+  bool isInUse = false;  // somebody is writing at its end
+};
+
+// Keeps what is written for a stream of the store: in memory, or in its spool when it is much.
+class HoldingWriter : public Writer {
+ public:
+  explicit HoldingWriter(ObjectStore::Core& core) : core_(core) {}
+  ~HoldingWriter() override;
+  void Write(std::string_view bytes) override;
+  std::shared_ptr<HeldData const> Take();
+
+ private:
+  ObjectStore::Core& core_;
+  std::shared_ptr<HeldData> data_ = std::make_shared<HeldData>();
+  std::shared_ptr<Spool> spool_;
+};
+
+void CopyAll(Reader& from, Writer& to);
+uint64_t SizeOf(Reader& reader);  // of all that is left
+
+// A copy within one store, which shares the data.
+StreamNode* CopyStream(ObjectStore::Core& core, StreamNode const& stream);
+
+// Gives a stream new data.
+void SetData(ObjectStore::Core& core, StreamNode& stream, std::shared_ptr<HeldData const> data);
+
+}  // namespace objects

@@ -1,0 +1,137 @@
+// Writes a PDF file of many pages, each with a content stream and a resource dictionary of its own:
+//   make_pages PAGES FILE [OBJECTS IN A STREAM]
+#include <zlib.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+namespace {
+
+struct Place {
+  size_t position;  // or the number of the object stream
+  int index;        // there; -1: not in a stream
+};
+
+struct Document {
+  std::string text = "%PDF-1.7\n%\xE2\xE3\xCF\xD3\n";
+  std::vector<Place> places{{0, -1}};
+  size_t packSize;
+  std::vector<std::pair<int, std::string>> pack;
+
+  int NewNumber() {
+    places.push_back({0, -1});
+    return static_cast<int>(places.size()) - 1;
+  }
+
+  void Write(int number, std::string const& value) {
+    places[number].position = text.size();
+    text += std::to_string(number) + " 0 obj\n" + value + "\nendobj\n";
+  }
+
+  void WriteStream(int number, std::string const& dictionary, std::string const& data) {
+    uLongf size = compressBound(data.size());
+    std::string packed(size, 0);
+    compress(reinterpret_cast<Bytef*>(packed.data()), &size, reinterpret_cast<Bytef const*>(data.data()), data.size());
+    packed.resize(size);
+    Write(number, "<</Length " + std::to_string(size) + "/Filter/FlateDecode" + dictionary + ">>\nstream\n" + packed +
+                      "\nendstream");
+  }
+
+  void Add(int number, std::string const& value) {
+    if (!packSize) return Write(number, value);
+    pack.emplace_back(number, value);
+    if (pack.size() == packSize) WritePack();
+  }
+
+  void WritePack() {
+    if (pack.empty()) return;
+    int const number = NewNumber();
+    std::string list, values;
+    for (size_t i = 0; i < pack.size(); i++) {
+      places[pack[i].first] = {static_cast<size_t>(number), static_cast<int>(i)};
+      list += std::to_string(pack[i].first) + " " + std::to_string(values.size()) + " ";
+      values += pack[i].second + " ";
+    }
+    WriteStream(number, "/Type/ObjStm/N " + std::to_string(pack.size()) + "/First " + std::to_string(list.size()),
+                list + values);
+    pack.clear();
+  }
+
+  void Finish() {
+    WritePack();
+    size_t const start = text.size();
+    if (packSize) {
+      int const number = NewNumber();
+      places[number].position = start;
+      std::string records;
+      for (size_t i = 0; i < places.size(); i++) {
+        Place const& place = places[i];
+        records += static_cast<char>(!i ? 0 : place.index < 0 ? 1 : 2);
+        for (int shift = 24; shift >= 0; shift -= 8) records += static_cast<char>(place.position >> shift);
+        records += static_cast<char>(place.index < 0 ? 0 : place.index >> 8);
+        records += static_cast<char>(place.index < 0 ? 0 : place.index);
+      }
+      WriteStream(number, "/Type/XRef/W[1 4 2]/Root 1 0 R/Size " + std::to_string(places.size()), records);
+    } else {
+      char line[32];
+      text += "xref\n0 " + std::to_string(places.size()) + "\n0000000000 65535 f \n";
+      for (size_t i = 1; i < places.size(); i++) {
+        std::snprintf(line, sizeof line, "%010zu 00000 n \n", places[i].position);
+        text += line;
+      }
+      text += "trailer\n<</Size " + std::to_string(places.size()) + "/Root 1 0 R>>\n";
+    }
+    text += "startxref\n" + std::to_string(start) + "\n%%EOF\n";
+  }
+};
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count < 3) {
+    std::fprintf(stderr, "make_pages PAGES FILE [OBJECTS IN A STREAM]\n");
+    return 2;
+  }
+  int const pages = std::atoi(arguments[1]);
+  constexpr int kKids = 100;
+  Document document;
+  document.packSize = count > 3 ? std::atoi(arguments[3]) : 0;
+  int const catalog = document.NewNumber(), root = document.NewNumber(), font = document.NewNumber();
+  document.Add(font, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+  std::string nodes;
+  for (int first = 0; first < pages; first += kKids) {
+    int const node = document.NewNumber();
+    std::string kids;
+    int const last = first + kKids < pages ? first + kKids : pages;
+    for (int page = first; page < last; page++) {
+      int const content = document.NewNumber(), resources = document.NewNumber(), number = document.NewNumber();
+      std::string const name = std::to_string(page + 1);
+      std::string text = "BT /F1 24 Tf 72 720 Td (Page " + name + " of " + arguments[1] + ") Tj ET\n";
+      for (int line = 0; line < 10; line++) {
+        text += "BT /F1 10 Tf 72 " + std::to_string(690 - line * 14) + " Td (Line " + std::to_string(line * page) +
+                " of the text) Tj ET\n";
+      }
+      document.WriteStream(content, "", text);
+      document.Add(resources, "<</ProcSet[/PDF/Text]/Font<</F1 " + std::to_string(font) + " 0 R>>>>");
+      document.Add(number, "<</Type/Page/Parent " + std::to_string(node) +
+                               " 0 R/MediaBox[0 0 595.276 841.89]/Contents " + std::to_string(content) +
+                               " 0 R/Resources " + std::to_string(resources) + " 0 R>>");
+      kids += std::to_string(number) + " 0 R ";
+    }
+    document.Add(node, "<</Type/Pages/Parent " + std::to_string(root) + " 0 R/Count " + std::to_string(last - first) +
+                           "/Kids[" + kids + "]>>");
+    nodes += std::to_string(node) + " 0 R ";
+  }
+  document.Add(root, "<</Type/Pages/Count " + std::to_string(pages) + "/Kids[" + nodes + "]>>");
+  document.Add(catalog, "<</Type/Catalog/Pages " + std::to_string(root) + " 0 R>>");
+  document.Finish();
+
+  std::FILE* const file = std::fopen(arguments[2], "wb");
+  bool const isGood = file && std::fwrite(document.text.data(), 1, document.text.size(), file) == document.text.size();
+  if (!file || std::fclose(file) || !isGood) {
+    std::perror(arguments[2]);
+    return 1;
+  }
+}

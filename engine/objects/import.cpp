@@ -161,6 +161,20 @@ struct Import::State {
     made.clear();
   }
 
+  // Makes copies with all that they refer to, or none.
+  template <class Action>
+  QorObj Do(Action action) {
+    Prepare();
+    try {
+      QorObj const copy = action();
+      CopyPending();
+      return copy;
+    } catch (...) {
+      Undo();
+      throw;
+    }
+  }
+
   void Undo() {
     pending.clear();
     for (Pending const& entry : made) {
@@ -197,22 +211,38 @@ QorObj Import::Copy(QorObj object, Indirect indirect) {
   if (found.value.IsNull()) return {};
   if (found.core != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
-  state.Prepare();
-  try {
+  return state.Do([&] {
     bool const isIndirect = indirect == Indirect::Yes || found.Stream();
     if (found.entry != kNoEntry && isIndirect) {
       // What leads back to the object shall lead to this copy, not to an earlier one.
       state.Forget({found.entry});
-      EntryId const copy = state.AddCopy(found.entry);
-      state.CopyPending();
-      return state.target.HandOut(copy);
+      return state.target.HandOut(state.AddCopy(found.entry));
     }
     Value copy = state.CopyValue(found.value);
-    QorObj const handle = isIndirect ? state.target.HandOut(state.target.AddObject(copy)) : state.target.HandOut(copy);
-    state.CopyPending();
-    return handle;
-  } catch (...) {
-    state.Undo();
-    throw;
+    return isIndirect ? state.target.HandOut(state.target.AddObject(copy)) : state.target.HandOut(copy);
+  });
+}
+
+QorObj Import::Bring(QorObj object) {
+  objects::Found const found = objects::Find(object);
+  if (found.value.IsNull()) return {};
+  if (found.core != &state_->source) Fail(EngineError::BadArgument);
+  State& state = *state_;
+  return state.Do([&] {
+    Value copy = found.entry != kNoEntry ? state.CopyReference(found.entry) : state.CopyValue(found.value);
+    if (copy.KindOf() == Value::Kind::Reference) return state.target.HandOut(copy.AsReference());
+    return copy.IsNull() ? QorObj() : state.target.HandOut(copy);
+  });
+}
+
+QorObj Import::Find(QorObj object) {
+  objects::Place const from = objects::Locate(object);
+  if (from.core != &state_->source || from.entry == kNoEntry) return {};
+  State& state = *state_;
+  state.Prepare();
+  if (auto const found = state.mapped.find(from.entry); found != state.mapped.end()) {
+    return found->second == kNoEntry ? QorObj() : state.target.HandOut(found->second);
   }
+  auto const found = state.map.copies.find(from.entry);
+  return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second.target);
 }

@@ -22,6 +22,11 @@ class Import {
   // pages become null. Comes before the first Copy.
   void Map(QorObj source, QorObj target);
 
+  // What stands for an object in the target: what it was mapped to, or a copy that all references share. A direct
+  // object is copied each time.
+  QorObj Bring(QorObj object);
+  QorObj Find(QorObj object);  // the same if it is there already, else null
+
   // A new copy of the object itself, on every call. When it fails, nothing was copied.
   QorObj Copy(QorObj object, Indirect indirect);
 

@@ -130,6 +130,18 @@ std::vector<QorObj> ObjectStore::IndirectObjects() {
 
 FileFacts const& ObjectStore::Facts() const { return core_->facts; }
 bool ObjectStore::IsChanged() const { return !core_->changed.empty(); }
+uint64_t ObjectStore::ChangeCount() const { return core_->changeCount; }
+
+void ObjectStore::TakeBack(EntryId entryCount) {
+  for (EntryId id = entryCount; id < core_->entries.Count(); id++) {
+    if (core_->entries[id].IsInUse()) Destroy(core_->HandOut(id));
+    core_->entries[id].isListed = false;
+  }
+  std::vector<EntryId>& changed = core_->changed;
+  changed.erase(std::remove_if(changed.begin(), changed.end(), [=](EntryId id) { return id >= entryCount; }),
+                changed.end());
+}
+
 std::vector<ObjectStore::RecordedError> const& ObjectStore::Errors() const { return core_->errors; }
 void ObjectStore::RecordError(EngineError code, std::string text) { core_->Record(code, std::move(text)); }
 void ObjectStore::SuppressErrors(bool suppress) { core_->suppressErrors = suppress; }

@@ -91,7 +91,12 @@ class ObjectStore {
   QorObj FindByNumber(int32_t number);    // null for a number not in use
   std::vector<QorObj> IndirectObjects();  // by number
   FileFacts const& Facts() const;
-  bool IsChanged() const;  // since it was opened or saved
+  bool IsChanged() const;        // since it was opened or saved
+  uint64_t ChangeCount() const;  // grows with every change
+
+  // Destroys the objects made since there were that many entries, as if they had never been. Nothing else may have
+  // changed since.
+  void TakeBack(EntryId entryCount);
 
   // Damage met while reading is recorded here. It is also raised, unless errors are suppressed.
   struct RecordedError {

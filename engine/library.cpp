@@ -16,6 +16,9 @@ void FillStreamSlots();
 void FillTextSlots();
 void FillColourSlots();
 void FillObjectSlots();
+void FillDocumentSlots();
+void FillPageSlots();
+void FillTreeSlots();
 
 namespace {
 
@@ -23,8 +26,9 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    for (auto const fill : {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots,
-                            FillTextSlots, FillColourSlots, FillObjectSlots}) {
+    for (auto const fill :
+         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots,
+          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillTreeSlots}) {
       fill();
     }
   });

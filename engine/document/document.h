@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -115,12 +116,16 @@ class Document {
   static int NewPartNumber();
   DocumentPart* FindPart(int number) const;
   DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
+  static Document& Add(std::unique_ptr<ObjectStore> store, DocumentFile source);
+  uint64_t ChangeCount();
   void ForgetChanges();
 
   std::unique_ptr<ObjectStore> store_;
   DocumentFile source_;
   int references_ = 1;
   DocumentFlags callersFlags_ = DocumentFlags::None;
+  std::optional<uint64_t> neededNoSave_;              // changes when the caller said that no save is needed
+  bool isNotOptimized_ = false;                       // the caller said so
   std::vector<std::unique_ptr<DocumentPart>> parts_;  // the oldest first
   std::vector<DocumentPart*> partsByNumber_;
 };

@@ -1,0 +1,8 @@
+// Places in a document that links and bookmarks lead to.
+#pragma once
+
+#include "engine/document/document.h"
+
+// The explicit destination, an array, behind an array, a name, a string or a dictionary with "D". Null when the
+// document has none of that name.
+QorObj ResolveDestination(Document& document, QorObj destination);

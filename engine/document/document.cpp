@@ -1,0 +1,227 @@
+#include "engine/document/document.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <charconv>
+#include <filesystem>
+#include <unordered_map>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/thread.h"
+#include "engine/document/names.h"
+#include "engine/document/security.h"
+
+namespace {
+
+struct OpenDocuments : ThreadPart {
+  std::unordered_map<uint64_t, std::unique_ptr<Document>> byHandle;
+
+  ~OpenDocuments() override {
+    while (!byHandle.empty()) byHandle.extract(byHandle.begin());
+  }
+};
+
+// The flags that callers may set. The engine keeps the others.
+constexpr DocumentFlags kCallersFlags = DocumentFlags::NeedsSave | DocumentFlags::RequiresFullSave |
+                                        DocumentFlags::DeleteOnClose | DocumentFlags::SuppressErrors |
+                                        DocumentFlags::IsEmbedded | DocumentFlags::IsOptimized;
+
+}  // namespace
+
+// ---- Where a file is ------------------------------------------------------------------------------------------------
+
+FilePlace::FilePlace(CoreFileSystem const* fileSystem, CorePath path)
+    : fileSystem_(fileSystem ? fileSystem : DiskFileSystem()) {
+  if (fileSystem_ != DiskFileSystem()) {
+    callersPath_ = path;
+    return;
+  }
+  // The caller releases the path, and the process may go to another folder.
+  path_ = PathText(path);
+  std::error_code error;
+  std::string absolute = std::filesystem::absolute(path_, error).string();
+  if (!error) path_ = std::move(absolute);
+}
+
+std::unique_ptr<File> FilePlace::Open(FileOpenMode mode) const {
+  if (!fileSystem_) Fail(EngineError::FileNotFound);
+  if (fileSystem_ == DiskFileSystem()) return File::OpenOnDisk(path_, mode);
+  return std::make_unique<File>(fileSystem_, callersPath_, FileOpenMode::None);
+}
+
+std::string const* FilePlace::DiskPath() const { return fileSystem_ == DiskFileSystem() ? &path_ : nullptr; }
+
+// ---- Finding and opening --------------------------------------------------------------------------------------------
+
+Document* Document::Find(CoreDoc handle) {
+  auto const& documents = ::Part<OpenDocuments>().byHandle;
+  auto const found = documents.find(handle.value);
+  return found == documents.end() ? nullptr : found->second.get();
+}
+
+Document& Document::Of(CoreDoc handle) {
+  Document* const document = Find(handle);
+  if (!document) Fail(EngineError::BadArgument);
+  return *document;
+}
+
+Document& Document::Of(QorDoc store) {
+  Document* const document = Find(CoreDoc{{store.value}});
+  if (!document) Fail(EngineError::NoDocument);
+  return *document;
+}
+
+Document& Document::Of(QorObj object) { return Of(GetStore(object)); }
+
+Document& Document::Add(std::unique_ptr<ObjectStore> store, DocumentFile source) {
+  uint64_t const handle = store->Handle().value;
+  std::unique_ptr<Document> document(new Document(std::move(store), std::move(source)));
+  document->Part<Security>();  // remembers what this session may do
+  return *(::Part<OpenDocuments>().byHandle[handle] = std::move(document));
+}
+
+Document& Document::Create() {
+  std::unique_ptr<ObjectStore> store = ObjectStore::Create();
+  QorDoc const handle = store->Handle();
+  QorObj const pages = NewDictionary(handle, Indirect::Yes);
+  PutEntry(pages, Names::Type, NewName(handle, Names::Pages));
+  PutEntry(pages, Names::Kids, NewArray(handle));
+  PutEntry(pages, Names::Count, NewInteger(handle, 0));
+  QorObj const catalog = NewDictionary(handle, Indirect::Yes);
+  PutEntry(catalog, Names::Type, NewName(handle, Names::Catalog));
+  PutEntry(catalog, Names::Pages, pages);
+  PutEntry(store->Trailer(), Names::Root, catalog);
+  return Add(std::move(store), {});
+}
+
+Document& Document::Open(DocumentFile source, Damage damage) {
+  std::unique_ptr<ObjectStore> store;
+  if (source.callers) {
+    source.file = &FileOf(source.callers);
+    store = ObjectStore::Open(*source.file, damage);
+  } else {
+    std::unique_ptr<File> file = source.place.Open(FileOpenMode::Read);
+    source.file = file.get();
+    store = ObjectStore::Open(std::move(file), damage);
+  }
+  return Add(std::move(store), std::move(source));
+}
+
+Document::Document(std::unique_ptr<ObjectStore> store, DocumentFile source)
+    : store_(std::move(store)), source_(std::move(source)) {}
+
+void Document::Release() {
+  if (--references_ > 0) return;
+  // Its handles are stale before it goes.
+  auto const self = ::Part<OpenDocuments>().byHandle.extract(Handle().value);
+}
+
+Document::~Document() {
+  while (!parts_.empty()) {
+    parts_.back().reset();
+    parts_.pop_back();
+  }
+  store_.reset();
+  if (std::string const* const path = source_.place.DiskPath();
+      path && Has(callersFlags_, DocumentFlags::DeleteOnClose)) {
+    unlink(path->c_str());
+  }
+}
+
+int Document::NewPartNumber() {
+  static std::atomic<int> count{0};
+  return count++;
+}
+
+DocumentPart* Document::FindPart(int number) const {
+  return static_cast<size_t>(number) < partsByNumber_.size() ? partsByNumber_[number] : nullptr;
+}
+
+DocumentPart* Document::AddPart(int number, std::unique_ptr<DocumentPart> part) {
+  if (partsByNumber_.size() <= static_cast<size_t>(number)) partsByNumber_.resize(number + 1);
+  parts_.push_back(std::move(part));
+  return partsByNumber_[number] = parts_.back().get();
+}
+
+// ---- State ----------------------------------------------------------------------------------------------------------
+
+PdfVersion Document::Version() {
+  PdfVersion const header{store_->Facts().major, store_->Facts().minor};
+  // "1.7"
+  std::string_view const text = AtomText(GetName(GetEntry(store_->Catalog(), Names::Version)));
+  size_t const point = text.find('.');
+  if (point == std::string_view::npos) return header;
+  char const* const end = text.data() + text.size();
+  PdfVersion catalog;
+  if (std::from_chars(text.data(), text.data() + point, catalog.major).ptr != text.data() + point) return header;
+  if (std::from_chars(text.data() + point + 1, end, catalog.minor).ptr != end) return header;
+  return header < catalog ? catalog : header;
+}
+
+DocumentFlags Document::Flags() {
+  DocumentFlags flags = callersFlags_;
+  auto const add = [&flags](bool condition, DocumentFlags flag) {
+    if (condition) flags |= flag;
+  };
+  bool const isModified = store_->IsChanged() || Part<Security>().IsChanged();
+  add(isModified, DocumentFlags::IsModified);
+  add(isModified && (!neededNoSave_ || *neededNoSave_ != ChangeCount()), DocumentFlags::NeedsSave);
+  add(NeedsFullSave(), DocumentFlags::RequiresFullSave);
+
+  FileFacts const& facts = store_->Facts();
+  add(facts.wasRepaired, DocumentFlags::WasRepaired);
+  add(facts.isLinearized, DocumentFlags::IsLinearized);
+  add(facts.isLinearized && !facts.isAppendedTo && !isNotOptimized_, DocumentFlags::IsOptimized);
+
+  PdfVersion const version = Version();
+  add(version.major > 1, DocumentFlags::MajorVersionIsNewerThanCurrentLibrary);
+  add(version.major == 1 && version.minor > 7, DocumentFlags::MinorVersionIsNewerThanCurrentLibrary);
+  add(version < PdfVersion{1, 7}, DocumentFlags::VersionIsOlderThanCurrentLibrary);
+  return flags;
+}
+
+void Document::SetFlags(DocumentFlags mask) {
+  callersFlags_ |= mask & kCallersFlags;
+  if (Has(mask, DocumentFlags::IsOptimized)) isNotOptimized_ = false;
+  if (Has(mask, DocumentFlags::SuppressErrors)) store_->SuppressErrors(true);
+}
+
+void Document::ClearFlags(DocumentFlags mask) {
+  callersFlags_ &= ~mask;
+  if (Has(mask, DocumentFlags::NeedsSave)) neededNoSave_ = ChangeCount();
+  if (Has(mask, DocumentFlags::IsOptimized)) isNotOptimized_ = true;
+  if (Has(mask, DocumentFlags::SuppressErrors)) store_->SuppressErrors(false);
+}
+
+uint64_t Document::ChangeCount() { return store_->ChangeCount() + Part<Security>().ChangeCount(); }
+
+// ---- Saving ---------------------------------------------------------------------------------------------------------
+
+bool Document::NeedsFullSave() {
+  return !source_.file || store_->Facts().wasRepaired || Part<Security>().IsChanged() ||
+         Has(callersFlags_, DocumentFlags::RequiresFullSave);
+}
+
+std::shared_ptr<Encryption const> const& Document::EncryptionToSave() { return Part<Security>().ToSave(); }
+
+void Document::ContinueAfterAppend(SavedFile saved) {
+  store_->ContinueAfterAppend(std::move(saved));
+  ForgetChanges();
+}
+
+void Document::MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved) {
+  File* const newFile = file.get();
+  store_->MoveTo(std::move(file), std::move(saved));
+  std::unique_ptr<CoreFileBody> const closed(source_.callers);
+  source_ = {newFile, std::move(place), nullptr};
+  ForgetChanges();
+}
+
+void Document::ForgetChanges() {
+  callersFlags_ &= ~(DocumentFlags::NeedsSave | DocumentFlags::RequiresFullSave);
+  isNotOptimized_ = false;
+  neededNoSave_.reset();
+  Part<Security>().ForgetChanges();
+}

@@ -1,0 +1,24 @@
+// The fields of a document's form, as far as pages take them along or leave them behind.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "engine/document/document.h"
+
+bool HasSignature(Document& document);  // whether a signature field holds one
+
+// Every field and widget below the form, each once.
+void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
+
+QorObj InheritedFieldEntry(QorObj field, Atom key);
+
+// Takes the fields that have their widgets on these pages out of the form.
+void RemoveFields(Document& document, std::vector<QorObj> const& pages);
+
+// Copies of another form's fields, or of this one's, join the form. Names that are taken get a number.
+struct CopiedField {
+  QorObj from, to;
+};
+void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
+               std::function<QorObj(QorObj)> const& bring);

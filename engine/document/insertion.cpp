@@ -1,0 +1,362 @@
+#include "engine/document/insertion.h"
+
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/document/containers.h"
+#include "engine/document/destinations.h"
+#include "engine/document/form_fields.h"
+#include "engine/document/names.h"
+#include "engine/document/pages.h"
+#include "engine/objects/import.h"
+
+namespace {
+
+constexpr int kMostLevels = 100;
+
+std::vector<Atom> Keys(QorObj dictionary) {
+  std::vector<Atom> keys;
+  EnumerateEntries(dictionary, [&keys](QorObj key, QorObj) {
+    keys.push_back(GetName(key));
+    return true;
+  });
+  return keys;
+}
+
+class Copying {
+ public:
+  Copying(Document& source, Document& target) : source_(source), target_(target), store_(target.Store().Handle()) {
+    if (&source != &target) import_.emplace(source.Store(), target.Store());
+  }
+
+  // ---- First, all that is copied gets its new object, so that references among them are kept ------------------------
+
+  // The page `from` becomes `to`, which stays as it is until Finish.
+  void AddPage(QorObj from, QorObj to, WithAnnotations withAnnotations) {
+    Map(from, to);
+    pages_.push_back({from, to, NewDictionary(store_), {}});
+    if (withAnnotations == WithAnnotations::No) return;
+    QorObj const annotations = GetEntry(from, Names::Annots);
+    for (int32_t i = 0; i < CountItems(annotations); i++) {
+      QorObj const annotation = GetItem(annotations, i);
+      if (IsDictionary(annotation)) pages_.back().annotations.push_back(AddAnnotation(annotation, to));
+    }
+  }
+
+  // ---- Then their entries follow ------------------------------------------------------------------------------------
+
+  void CopyEntries(Progress& progress) {
+    // Fields that stay behind would come along with what refers to them, and bring their whole form.
+    if (import_ && !annotations_.empty()) {
+      ForEachField(source_, [this](QorObj field) {
+        if (!mapped_.count(field.value)) Map(field, {});
+      });
+    }
+    int32_t done = 0;
+    for (NewPage const& page : pages_) {
+      CopyPage(page);
+      progress.Reach(++done);
+    }
+    for (NewAnnotation const& annotation : annotations_) CopyAnnotation(annotation);
+    for (CopiedField const& field : parents_) CopyParentField(field);
+  }
+
+  // ---- And the document learns of them ------------------------------------------------------------------------------
+
+  void Finish() {
+    for (NewPage const& page : pages_) {
+      for (Atom const key : Keys(page.entries)) {
+        QorObj const value = GetEntry(page.entries, key);
+        RemoveEntry(page.entries, key);  // so that the object itself moves, not a copy
+        PutEntry(page.to, key, value);
+      }
+      Destroy(page.entries);
+    }
+    std::vector<CopiedField> fields = parents_;
+    for (NewAnnotation const& annotation : annotations_) {
+      if (IsWidget(annotation.from)) fields.push_back({annotation.from, annotation.to});
+    }
+    AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
+    if (import_) AddLayers();
+  }
+
+ private:
+  struct NewPage {
+    QorObj from, to;
+    QorObj entries;
+    std::vector<QorObj> annotations;
+  };
+  struct NewAnnotation {
+    QorObj from, to;
+    QorObj page;
+  };
+
+  static bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
+
+  void Map(QorObj from, QorObj to) {
+    mapped_[from.value] = to;
+    if (import_ && IsIndirect(from)) import_->Map(from, to);
+  }
+
+  // Null for what is not copied.
+  QorObj Mapped(QorObj from) const {
+    auto const found = mapped_.find(from.value);
+    return found == mapped_.end() ? QorObj() : found->second;
+  }
+
+  QorObj AddAnnotation(QorObj from, QorObj page) {
+    if (QorObj const known = Mapped(from)) return known;
+    QorObj const to = NewDictionary(store_, Indirect::Yes);
+    Map(from, to);
+    annotations_.push_back({from, to, page});
+    if (QorObj const popup = GetEntry(from, Names::Popup); IsDictionary(popup)) AddAnnotation(popup, page);
+    if (IsWidget(from)) {
+      QorObj parent = GetEntry(from, Names::Parent);
+      for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
+        parents_.push_back({parent, NewDictionary(store_, Indirect::Yes)});
+        Map(parent, parents_.back().to);
+        parent = GetEntry(parent, Names::Parent);
+      }
+    }
+    return to;
+  }
+
+  // ---- Values -------------------------------------------------------------------------------------------------------
+
+  // What stands for an object in the target. Within one document, objects are shared.
+  QorObj Bring(QorObj object) {
+    if (import_) return import_->Bring(object);
+    if (auto const found = mapped_.find(object.value); found != mapped_.end()) return found->second;
+    if (IsIndirect(object) || !(IsArray(object) || IsDictionary(object))) return object;
+    QorObj const copy = IsArray(object) ? NewArray(store_) : NewDictionary(store_);
+    EnumerateEntries(object, [&](QorObj key, QorObj value) {
+      if (IsArray(object)) {
+        Append(copy, Bring(value));
+      } else {
+        PutEntry(copy, GetName(key), Bring(value));
+      }
+      return true;
+    });
+    return copy;
+  }
+
+  // Null when the page that it leads to is not copied.
+  QorObj BringDestination(QorObj destination) {
+    QorObj const place = ResolveDestination(source_, destination);
+    QorObj page = GetItem(place, 0);
+    if (TypeOf(page) == ObjectType::Integer) {  // against the rules, but understood
+      Pages& pages = source_.Part<Pages>();
+      int32_t const index = GetInteger(page);
+      if (index >= 0 && index < pages.Count()) page = pages.At(index);
+    }
+    QorObj const newPage = Mapped(page);
+    if (!newPage) return import_ ? QorObj() : Bring(destination);
+    QorObj const copy = NewArray(store_);
+    InsertItem(copy, 0, newPage);
+    for (int32_t i = 1; i < CountItems(place); i++) InsertItem(copy, i, Bring(GetItem(place, i)));
+    return copy;
+  }
+
+  // An action, or an array of them. Null for one that would lead nowhere.
+  QorObj BringAction(QorObj action, int level = 0) {
+    if (level > kMostLevels) return {};
+    if (IsArray(action)) {
+      QorObj const copy = NewArray(store_);
+      for (int32_t i = 0; i < CountItems(action); i++) {
+        QorObj const item = BringAction(GetItem(action, i), level + 1);
+        if (!IsNull(item)) Append(copy, item);
+      }
+      return CountItems(copy) ? copy : QorObj();
+    }
+    if (!IsDictionary(action)) return {};
+    // Actions may lead back to themselves.
+    if (auto const found = actions_.find(action.value); found != actions_.end()) return found->second;
+    QorObj const next = GetEntry(action, Names::Next);
+    QorObj destination;
+    if (GetName(GetEntry(action, Names::S)) == Names::GoTo) {
+      destination = BringDestination(GetEntry(action, Names::D));
+      if (IsNull(destination)) return BringAction(next, level + 1);
+    }
+    QorObj const copy = NewDictionary(store_, IsIndirect(action) ? Indirect::Yes : Indirect::No);
+    actions_[action.value] = copy;
+    CopyOthers(action, copy, {Names::Next});
+    PutEntry(copy, Names::Next, BringAction(next, level + 1));
+    if (destination) PutEntry(copy, Names::D, destination);
+    return copy;
+  }
+
+  void CopyOthers(QorObj from, QorObj to, std::initializer_list<Atom> except) {
+    EnumerateEntries(from, [&](QorObj name, QorObj value) {
+      Atom const key = GetName(name);
+      if (std::find(except.begin(), except.end(), key) == except.end()) PutEntry(to, key, Bring(value));
+      return true;
+    });
+  }
+
+  void CopyActions(QorObj from, QorObj to) {
+    QorObj const triggers = GetEntry(from, Names::AA);
+    if (!IsDictionary(triggers)) return;
+    QorObj const copy = NewDictionary(store_);
+    EnumerateEntries(triggers, [&](QorObj name, QorObj action) {
+      PutEntry(copy, GetName(name), BringAction(action));
+      return true;
+    });
+    PutEntry(to, Names::AA, copy);
+  }
+
+  // ---- Pages, annotations, fields -----------------------------------------------------------------------------------
+
+  void CopyPage(NewPage const& page) {
+    CopyOthers(page.from, page.entries,
+               {Names::Type, Names::Parent, Names::Annots, Names::AA, Names::B, Names::DPart, Names::StructParents});
+    CopyActions(page.from, page.entries);
+    Pages& pages = source_.Part<Pages>();
+    for (Atom const key : Pages::kInheritable) {
+      if (HasEntry(page.from, key)) continue;
+      QorObj const value = pages.Attribute(page.from, key);
+      if (IsDictionary(value) && !IsIndirect(value)) {
+        QorObj& copy = inherited_[value.value];
+        if (!copy) copy = import_ ? import_->Copy(value, Indirect::Yes) : Copy(value, store_, Indirect::Yes);
+        PutEntry(page.entries, key, copy);
+      } else {
+        PutEntry(page.entries, key, Bring(value));
+      }
+    }
+    if (page.annotations.empty()) return;
+    QorObj const annotations = NewArray(store_);
+    for (QorObj const annotation : page.annotations) Append(annotations, annotation);
+    PutEntry(page.entries, Names::Annots, annotations);
+  }
+
+  void CopyAnnotation(NewAnnotation const& annotation) {
+    auto const& [from, to, page] = annotation;
+    CopyOthers(from, to,
+               {Names::P, Names::Parent, Names::Popup, Names::IRT, Names::StructParent, Names::A, Names::PA, Names::AA,
+                Names::Dest, Names::V});
+    for (Atom const key : {Names::Parent, Names::Popup, Names::IRT}) PutEntry(to, key, Mapped(GetEntry(from, key)));
+    for (Atom const key : {Names::A, Names::PA}) PutEntry(to, key, BringAction(GetEntry(from, key)));
+    CopyActions(from, to);
+    PutEntry(to, Names::Dest, BringDestination(GetEntry(from, Names::Dest)));
+    PutEntry(to, Names::P, page);
+    CopyFieldValue(from, to);
+  }
+
+  void CopyParentField(CopiedField const& field) {
+    auto const& [from, to] = field;
+    CopyOthers(from, to, {Names::Kids, Names::Parent, Names::AA, Names::V});
+    CopyActions(from, to);
+    CopyFieldValue(from, to);
+    PutEntry(to, Names::Parent, Mapped(GetEntry(from, Names::Parent)));
+    QorObj const kids = GetEntry(from, Names::Kids), newKids = NewArray(store_);
+    for (int32_t i = 0; i < CountItems(kids); i++) {
+      if (QorObj const kid = Mapped(GetItem(kids, i))) Append(newKids, kid);
+    }
+    PutEntry(to, Names::Kids, newKids);
+  }
+
+  // A signature says nothing about another file.
+  void CopyFieldValue(QorObj from, QorObj to) {
+    if (GetName(InheritedFieldEntry(from, Names::FT)) != Names::Sig) {
+      PutEntry(to, Names::V, Bring(GetEntry(from, Names::V)));
+    }
+  }
+
+  // ---- Layers -------------------------------------------------------------------------------------------------------
+
+  // Optional content that came along keeps the state in which the source shows it.
+  void AddLayers() {
+    QorObj const properties = GetEntry(source_.Store().Catalog(), Names::OCProperties);
+    QorObj const groups = GetEntry(properties, Names::OCGs), defaults = GetEntry(properties, Names::D);
+    std::vector<std::pair<QorObj, bool>> copied;
+    for (int32_t i = 0; i < CountItems(groups); i++) {
+      QorObj const group = GetItem(groups, i);
+      if (QorObj const copy = import_->Find(group)) {
+        bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
+                              ? Contains(GetEntry(defaults, Names::ON), group)
+                              : !Contains(GetEntry(defaults, Names::OFF), group);
+        copied.emplace_back(copy, isOn);
+      }
+    }
+    if (copied.empty()) return;
+
+    QorObj const catalog = target_.Store().Catalog();
+    bool const isNew = !IsDictionary(GetEntry(catalog, Names::OCProperties));
+    QorObj const newProperties = NeedDictionary(store_, catalog, Names::OCProperties);
+    QorObj const newGroups = NeedArray(store_, newProperties, Names::OCGs);
+    QorObj const newDefaults = NeedDictionary(store_, newProperties, Names::D);
+    if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store_));
+    bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
+    for (auto const& [group, isOn] : copied) {
+      if (Contains(newGroups, group)) continue;
+      Append(newGroups, group);
+      if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, group);
+      if (isOn != isOnAtFirst) Append(NeedArray(store_, newDefaults, isOn ? Names::ON : Names::OFF), group);
+    }
+  }
+
+  Document& source_;
+  Document& target_;
+  QorDoc const store_;
+  std::optional<Import> import_;  // none within one document
+  std::unordered_map<uint64_t, QorObj> mapped_;
+  std::unordered_map<uint64_t, QorObj> actions_;
+  std::unordered_map<uint64_t, QorObj> inherited_;  // shared by pages that inherit the same
+
+  std::vector<NewPage> pages_;
+  std::vector<NewAnnotation> annotations_;
+  std::vector<CopiedField> parents_;  // fields above widgets
+};
+
+// Nothing remains of the objects made since, unless the work gets done.
+struct Undo {
+  ObjectStore& store;
+  EntryId const count = store.EntryCount();
+  bool isDone = false;
+
+  ~Undo() {
+    if (!isDone) store.TakeBack(count);
+  }
+};
+
+}  // namespace
+
+void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
+                 Progress& progress) {
+  Undo undo{target.Store()};
+  Copying copying(source.document, target);
+  std::vector<QorObj> pages;
+  for (int32_t i = 0; i < source.count; i++) {
+    pages.push_back(NewDictionary(target.Store().Handle(), Indirect::Yes));
+    copying.AddPage(source.document.Part<Pages>().At(source.first + i), pages.back(), withAnnotations);
+  }
+  copying.CopyEntries(progress);
+  copying.Finish();
+  target.Part<Pages>().Insert(index, pages);
+  undo.isDone = true;
+}
+
+void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
+                  Progress& progress) {
+  target.Part<Pages>().PutInOrder();
+  Undo undo{target.Store()};
+  Copying copying(source.document, target);
+  std::vector<QorObj> pages;
+  for (int32_t i = 0; i < source.count; i++) {
+    pages.push_back(target.Part<Pages>().At(start + i));
+    copying.AddPage(source.document.Part<Pages>().At(source.first + i), pages.back(), withAnnotations);
+  }
+  copying.CopyEntries(progress);
+
+  if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
+  for (QorObj const page : pages) {
+    for (Atom const key : Keys(page)) {
+      bool const stays = key == Names::Type || key == Names::Parent ||
+                         (key == Names::Annots && withAnnotations == WithAnnotations::No);
+      if (!stays) RemoveEntry(page, key);
+    }
+  }
+  copying.Finish();
+  undo.isDone = true;
+}

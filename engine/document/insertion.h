@@ -1,0 +1,22 @@
+// Copies pages into a document, from another one or from itself: with what they inherit, their annotations and form
+// fields, and the links among them. A link to a page that is not copied loses its target.
+#pragma once
+
+#include "engine/document/document.h"
+#include "engine/document/progress.h"
+
+enum class WithAnnotations : bool { No, Yes };
+
+struct SourcePages {
+  Document& document;
+  int32_t first, count;  // which the document has
+};
+
+// `progress` counts pages. When it is cancelled, or anything else fails, nothing has changed.
+void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
+                 Progress& progress);
+
+// Puts the copies in the place of as many pages. These stay the pages that links and bookmarks lead to. Without
+// annotations of the new pages, they also keep their own.
+void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
+                  Progress& progress);

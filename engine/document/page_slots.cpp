@@ -1,0 +1,177 @@
+// Pages: finding and changing them, and what needs no look at their content.
+#include <algorithm>
+
+#include "engine/api/raruziv_documents.h"
+#include "engine/base/number.h"
+#include "engine/base/tables.h"
+#include "engine/document/form_fields.h"
+#include "engine/document/insertion.h"
+#include "engine/document/names.h"
+#include "engine/document/pages.h"
+#include "engine/document/progress.h"
+
+namespace {
+
+// The index that a caller means by a page number.
+int32_t PageNumber(Pages& pages, int32_t number) {
+  int32_t const count = pages.Count(), index = number == PagePosition::Last ? count - 1 : number;
+  if (index < 0 || index >= count) Fail(EngineError::BadPage);
+  return index;
+}
+
+// The index that a page gets when it goes after the given one.
+int32_t IndexAfter(Pages& pages, int32_t after) {
+  bool const isFirst = after == PagePosition::BeforeFirst || (after == PagePosition::Last && !pages.Count());
+  return isFirst ? 0 : PageNumber(pages, after) + 1;
+}
+
+// ---- Boxes ----------------------------------------------------------------------------------------------------------
+
+Atom const kBoxes[] = {Names::MediaBox, Names::CropBox, Names::BleedBox, Names::TrimBox, Names::ArtBox};
+
+void CheckBoxName(Atom name) {
+  if (std::find(std::begin(kBoxes), std::end(kBoxes), name) == std::end(kBoxes)) Fail(EngineError::BadArgument);
+}
+
+QorObj NewBox(QorDoc store, FixedRect const* rect) {
+  if (!rect) Fail(EngineError::BadArgument);
+  auto const [left, right] = std::minmax(FromFixed(rect->left), FromFixed(rect->right));
+  auto const [bottom, top] = std::minmax(FromFixed(rect->bottom), FromFixed(rect->top));
+  return NewBox(store, Box{left, bottom, right, top});
+}
+
+Bool16 GetBox(Page& page, Atom name, FixedRect* rect) {
+  CheckBoxName(name);
+  bool const isInherited = name == Names::MediaBox || name == Names::CropBox;
+  std::optional<Box> const box =
+      ReadBox(isInherited ? page.document.Part<Pages>().Attribute(page.object, name) : GetEntry(page.object, name));
+  if (!box) return 0;
+  if (rect) *rect = {ToFixed(box->left), ToFixed(box->top), ToFixed(box->right), ToFixed(box->bottom)};
+  return 1;
+}
+
+// ---- Rotation -------------------------------------------------------------------------------------------------------
+
+int16_t Rotation(Page& page) {
+  int32_t const degrees = GetInteger(page.document.Part<Pages>().Attribute(page.object, Names::Rotate));
+  return static_cast<int16_t>(degrees % 90 ? 0 : (degrees % 360 + 360) % 360);
+}
+
+void SetRotation(Page& page, int16_t degrees) {
+  if (degrees % 90) Fail(EngineError::BadArgument);
+  PutEntry(page.object, Names::Rotate, NewInteger(page.document.Store().Handle(), (degrees % 360 + 360) % 360));
+}
+
+// ---- Changing the document's pages ----------------------------------------------------------------------------------
+
+CorePage CreatePage(Document& document, int32_t after, FixedRect const* mediaBox) {
+  Pages& pages = document.Part<Pages>();
+  int32_t const index = IndexAfter(pages, after);
+  QorDoc const store = document.Store().Handle();
+  QorObj const box = NewBox(store, mediaBox);
+  QorObj const page = NewDictionary(store, Indirect::Yes);
+  PutEntry(page, Names::MediaBox, box);
+  PutEntry(page, Names::Resources, NewDictionary(store));
+  pages.Insert(index, {page});
+  return pages.Acquire(index);
+}
+
+void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRecord const* monitor,
+                 void* monitorData) {
+  Pages& pages = document.Part<Pages>();
+  first = PageNumber(pages, first);
+  last = PageNumber(pages, last);
+  if (first > last) Fail(EngineError::BadPage);
+  int32_t const count = last - first + 1;
+  Progress progress(monitor, monitorData, nullptr, nullptr, count);
+  std::vector<QorObj> gone;
+  for (int32_t i = 0; i < count; i++) {
+    gone.push_back(pages.At(first + i));
+    progress.Reach(i + 1);
+  }
+  RemoveFields(document, gone);
+  pages.Delete(first, count);
+}
+
+void MovePage(Document& document, int32_t after, int32_t page) {
+  Pages& pages = document.Part<Pages>();
+  page = PageNumber(pages, page);
+  int32_t const index = IndexAfter(pages, after);
+  pages.Move(page, index > page ? index - 1 : index);
+}
+
+// The source pages that a caller means.
+SourcePages FindSource(Document& source, int32_t first, int32_t count) {
+  Pages& pages = source.Part<Pages>();
+  first = PageNumber(pages, first);
+  int32_t const left = pages.Count() - first;
+  if (count == PagePosition::All) count = left;
+  if (count < 0 || count > left) Fail(EngineError::BadPage);
+  return {source, first, count};
+}
+
+}  // namespace
+
+void FillPageSlots() {
+  Fill(RARuziv::CountPages, [](CoreDoc doc) { return Document::Of(doc).Part<Pages>().Count(); });
+  Fill(RARuziv::AcquirePage, [](CoreDoc doc, int32_t index) {
+    Pages& pages = Document::Of(doc).Part<Pages>();
+    return pages.Acquire(PageNumber(pages, index));
+  });
+  Fill(RARuziv::ReleasePage, [](CorePage handle) {
+    if (Page* const page = Page::Find(handle)) page->document.Part<Pages>().Release(handle);
+  });
+  Fill(RARuziv::CreatePage, [](CoreDoc doc, int32_t after, FixedRect const* mediaBox) {
+    return CreatePage(Document::Of(doc), after, mediaBox);
+  });
+  Fill(RARuziv::GetPageDocument, [](CorePage page) { return Page::Of(page).document.Handle(); });
+  Fill(RARuziv::GetPageIndex, [](CorePage handle) {
+    Page& page = Page::Of(handle);
+    page.index = page.document.Part<Pages>().IndexOf(page.object, page.index);
+    return page.index;
+  });
+  Fill(RARuziv::GetPageObject, [](CorePage handle) {
+    Page const* const page = Page::Find(handle);
+    return page ? page->object : QorObj();
+  });
+  Fill(RARuziv::GetPageResources, [](CorePage handle) {
+    Page& page = Page::Of(handle);
+    return page.document.Part<Pages>().Attribute(page.object, Names::Resources);
+  });
+
+  Fill(RARuziv::GetPageBox, [](CorePage page, Atom name, FixedRect* box) { return GetBox(Page::Of(page), name, box); });
+  Fill(RARuziv::SetPageBox, [](CorePage handle, Atom name, FixedRect const* box) {
+    Page& page = Page::Of(handle);
+    CheckBoxName(name);
+    PutEntry(page.object, name, NewBox(page.document.Store().Handle(), box));
+  });
+  Fill(RARuziv::GetRotation, [](CorePage page) { return Rotation(Page::Of(page)); });
+  Fill(RARuziv::SetRotation, [](CorePage page, int16_t degrees) { SetRotation(Page::Of(page), degrees); });
+
+  Fill(RARuziv::DeletePages,
+       [](CoreDoc doc, int32_t first, int32_t last, CoreProgressRecord const* monitor, void* monitorData) {
+         DeletePages(Document::Of(doc), first, last, monitor, monitorData);
+       });
+  Fill(RARuziv::MovePage, [](CoreDoc doc, int32_t after, int32_t page) { MovePage(Document::Of(doc), after, page); });
+  Fill(RARuziv::InsertPages,
+       [](CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count, InsertFlags flags,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         Document &target = Document::Of(doc), &from = Document::Of(source);
+         if (Has(flags, InsertFlags::WithBookmarks)) Refuse("Copying bookmarks along with pages");
+         int32_t const index = IndexAfter(target.Part<Pages>(), after);
+         SourcePages const pages = FindSource(from, first, count);
+         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
+         bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
+         InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes, progress);
+       });
+  Fill(RARuziv::ReplacePages,
+       [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         Document &target = Document::Of(doc), &from = Document::Of(source);
+         int32_t const index = PageNumber(target.Part<Pages>(), start);
+         SourcePages const pages = FindSource(from, first, count);
+         if (pages.count > target.Part<Pages>().Count() - index) Fail(EngineError::BadPage);
+         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
+         ReplacePages(target, index, pages, flag ? WithAnnotations::Yes : WithAnnotations::No, progress);
+       });
+}

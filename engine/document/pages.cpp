@@ -1,0 +1,429 @@
+#include "engine/document/pages.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/error.h"
+#include "engine/base/number.h"
+#include "engine/document/containers.h"
+#include "engine/document/names.h"
+
+namespace {
+
+constexpr size_t kMostLevels = 1000;
+constexpr int32_t kMostKidsRead = 32;  // to know how many pages they are, although the count can be right for one each
+
+enum class Kind { Nothing, Page, Node };
+
+Kind KindOf(QorObj object) {
+  // What cannot be read keeps its place as a page, and is refused when somebody looks at that page.
+  Kind kind = Kind::Page;
+  StatusOf([&] {
+    if (!IsDictionary(object)) {
+      kind = Kind::Nothing;
+    } else if (Atom const type = GetName(GetEntry(object, Names::Type)); type != Names::Page) {
+      kind = IsArray(GetEntry(object, Names::Kids)) ? Kind::Node : type == Names::Pages ? Kind::Nothing : Kind::Page;
+    }
+  });
+  return kind;
+}
+
+bool IsParent(QorObj parent, QorObj kid) {
+  bool is = true;
+  StatusOf([&] { is = AreEqual(GetEntry(kid, Names::Parent), parent); });
+  return is;
+}
+
+}  // namespace
+
+// ---- Boxes ----------------------------------------------------------------------------------------------------------
+
+std::optional<Box> ReadBox(QorObj array) {
+  if (CountItems(array) != 4) return {};
+  double sides[4];
+  for (int32_t i = 0; i < 4; i++) {
+    QorObj const side = GetItem(array, i);
+    ObjectType const type = TypeOf(side);
+    if (type != ObjectType::Integer && type != ObjectType::Real) return {};
+    sides[i] = GetDouble(side);
+  }
+  return Box{std::min(sides[0], sides[2]), std::min(sides[1], sides[3]), std::max(sides[0], sides[2]),
+             std::max(sides[1], sides[3])};
+}
+
+QorObj NewBox(QorDoc store, Box const& box) {
+  QorObj const array = NewArray(store);
+  for (double const side : {box.left, box.bottom, box.right, box.top}) {
+    bool const isWhole = side == std::trunc(side) && std::abs(side) < INT32_MAX;
+    Append(array, isWhole ? NewInteger(store, static_cast<int32_t>(side)) : NewReal(store, FormatReal(side)));
+  }
+  return array;
+}
+
+// ---- Pages as callers hold them -------------------------------------------------------------------------------------
+
+Page* Page::Find(CorePage handle) {
+  QorObj object;
+  object.value = handle.value;
+  if (!IsDictionary(object)) return nullptr;
+  Document* const document = Document::Find(CoreDoc{{GetStore(object).value}});
+  if (!document) return nullptr;
+  auto& acquired = document->Part<Pages>().acquired_;
+  auto const found = acquired.find(handle.value);
+  return found == acquired.end() || !IsDictionary(found->second.object) ? nullptr : &found->second;
+}
+
+Page& Page::Of(CorePage handle) {
+  Page* const page = Find(handle);
+  if (!page) Fail(EngineError::BadArgument);
+  return *page;
+}
+
+CorePage Pages::Acquire(int32_t index) {
+  QorObj const object = At(index);
+  Page& page = acquired_.try_emplace(object.value, Page{document_, object}).first->second;
+  page.acquisitions++;
+  page.index = index;
+  return CorePage{{object.value}};
+}
+
+void Pages::Release(CorePage handle) {
+  auto const found = acquired_.find(handle.value);
+  if (found != acquired_.end() && --found->second.acquisitions <= 0) acquired_.erase(found);
+}
+
+// ---- Finding --------------------------------------------------------------------------------------------------------
+
+Pages::Pages(Document& document) : document_(document), store_(document.Store()), watch_(store_) {}
+
+void Pages::Refresh() {
+  QorObj const root = GetEntry(store_.Catalog(), Names::Pages);
+  if (root == root_ && !watch_.HasChanged()) return;
+  Forget();
+  root_ = root;
+}
+
+void Pages::Forget() {
+  watch_.Clear();
+  nodes_.clear();
+  isInOrder_ = isRead_ = false;
+  pages_.clear();
+  indexes_.clear();
+  parents_.clear();
+}
+
+int32_t Pages::Count() {
+  Refresh();
+  if (!isRead_) {
+    if (Node const* const root = Look(root_)) return root->count;
+    ReadAll();
+  }
+  return static_cast<int32_t>(pages_.size());
+}
+
+QorObj Pages::At(int32_t index) {
+  if (index < 0 || index >= Count()) Fail(EngineError::BadPage);
+  if (!isRead_) {
+    if (std::optional<Way> const way = WayTo(index)) return GetItem(Look(way->back().node)->kids, way->back().kid);
+    ReadAll();
+    if (index >= Count()) Fail(EngineError::BadPage);
+  }
+  return pages_[index];
+}
+
+int32_t Pages::IndexOf(QorObj page, int32_t guess) {
+  int32_t const count = Count();
+  if (guess >= 0 && guess < count && At(guess) == page) return guess;
+  if (!isRead_) {
+    if (std::optional<int32_t> const index = Climb(page); index && *index < count && At(*index) == page) return *index;
+    if (!isRead_) ReadAll();
+  }
+  auto const found = indexes_.find(page.value);
+  return found == indexes_.end() ? -1 : found->second;
+}
+
+QorObj Pages::Attribute(QorObj page, Atom key) {
+  Refresh();
+  for (size_t level = 0; level < kMostLevels && IsDictionary(page); level++) {
+    QorObj const value = GetEntry(page, key);
+    if (!IsNull(value)) return value;
+    if (page == root_) break;
+    page = ParentOf(page);
+  }
+  return {};
+}
+
+QorObj Pages::ParentOf(QorObj object) {
+  auto const found = parents_.find(object.value);
+  return found == parents_.end() ? GetEntry(object, Names::Parent) : found->second;
+}
+
+// Null for a node that contradicts itself.
+Pages::Node* Pages::Look(QorObj object) {
+  auto const [place, isNew] = nodes_.try_emplace(object.value);
+  if (!isNew || Read(object, place->second, true)) return &place->second;
+  nodes_.erase(place);
+  return nullptr;
+}
+
+bool Pages::Read(QorObj object, Node& node, bool trustsCount) {
+  if (KindOf(object) != Kind::Node) return false;
+  node.kids = GetEntry(object, Names::Kids);
+  node.count = GetInteger(GetEntry(object, Names::Count));
+  watch_.Add(object);
+  watch_.Add(node.kids);
+  int32_t const kidCount = CountItems(node.kids);
+  if (trustsCount && node.count == kidCount && kidCount > kMostKidsRead) return true;
+  int64_t end = 0;
+  for (int32_t i = 0; i < kidCount; i++) {
+    QorObj const kid = GetItem(node.kids, i);
+    Kind const kind = KindOf(kid);
+    if (kind == Kind::Nothing) return false;
+    int32_t const pages = kind == Kind::Page ? 1 : GetInteger(GetEntry(kid, Names::Count));
+    if (kind == Kind::Node) watch_.Add(kid);
+    end += pages;
+    if (pages < 0 || end > node.count) return false;
+    node.ends.push_back(static_cast<int32_t>(end));
+  }
+  return end == node.count;
+}
+
+// Nothing when the tree contradicts itself on the way.
+std::optional<Pages::Way> Pages::WayTo(int32_t index) {
+  Way way;
+  QorObj object = root_;
+  while (way.size() < kMostLevels) {
+    Node* const node = Look(object);
+    if (!node || index >= node->count) return {};
+    int32_t kid = index;
+    if (!node->ends.empty()) {
+      kid = static_cast<int32_t>(std::upper_bound(node->ends.begin(), node->ends.end(), index) - node->ends.begin());
+      if (kid) index -= node->ends[kid - 1];
+    }
+    QorObj const next = GetItem(node->kids, kid);
+    Kind const kind = KindOf(next);
+    if (kind == Kind::Node && node->ends.empty()) {
+      if (!Read(object, *node, false)) return {};
+      continue;
+    }
+    if (kind == Kind::Nothing || !IsIndirect(next) || !IsParent(object, next)) return {};
+    way.push_back({object, kid});
+    if (kind == Kind::Page) return way;
+    object = next;
+  }
+  return {};
+}
+
+// The index of a page by the way from it to the root, if the tree is as it should be.
+std::optional<int32_t> Pages::Climb(QorObj page) {
+  int32_t index = 0;
+  QorObj object = page;
+  for (size_t level = 0; level < kMostLevels && object != root_; level++) {
+    QorObj const parent = GetEntry(object, Names::Parent);
+    Node* const node = Look(parent);
+    if (!node) return {};
+    if (node->positions.empty()) {
+      for (int32_t i = CountItems(node->kids); i-- > 0;) node->positions[GetItem(node->kids, i).value] = i;
+    }
+    auto const found = node->positions.find(object.value);
+    if (found == node->positions.end()) return {};
+    int32_t const kid = found->second;
+    index += node->ends.empty() ? kid : kid ? node->ends[kid - 1] : 0;
+    object = parent;
+  }
+  return index;
+}
+
+void Pages::ReadAll() {
+  Forget();
+  isRead_ = isInOrder_ = true;
+  struct Open {
+    QorObj node, kids;
+    int32_t next;
+    size_t start;
+  };
+  std::vector<Open> open;
+  auto const enter = [&](QorObj node) {
+    QorObj const kids = GetEntry(node, Names::Kids);
+    watch_.Add(node);
+    watch_.Add(kids);
+    open.push_back({node, kids, 0, pages_.size()});
+  };
+  auto const addPage = [&](QorObj page) {
+    indexes_.emplace(page.value, static_cast<int32_t>(pages_.size()));
+    pages_.push_back(page);
+  };
+
+  if (KindOf(root_) == Kind::Node) {
+    parents_[root_.value] = {};
+    enter(root_);
+  } else {
+    isInOrder_ = false;
+  }
+  while (!open.empty()) {
+    Open& last = open.back();
+    QorObj const node = last.node;
+    if (last.next == CountItems(last.kids)) {
+      size_t const pages = pages_.size() - last.start;
+      if (GetInteger(GetEntry(node, Names::Count)) != static_cast<int64_t>(pages)) isInOrder_ = false;
+      open.pop_back();
+      continue;
+    }
+    QorObj const kid = GetItem(last.kids, last.next++);
+    Kind const kind = KindOf(kid);
+    bool const isNew = kind != Kind::Nothing && parents_.emplace(kid.value, node).second;
+    isInOrder_ = isInOrder_ && isNew && IsIndirect(kid) && IsParent(node, kid);
+    if (kind == Kind::Page) addPage(kid);
+    if (kind == Kind::Node && isNew) {
+      if (open.size() >= kMostLevels || !CountItems(GetEntry(kid, Names::Kids))) isInOrder_ = false;
+      enter(kid);
+    }
+  }
+
+  if (isInOrder_ || !pages_.empty()) return;
+  // Without a tree, the pages that lie about are better than none.
+  for (QorObj const object : store_.IndirectObjects()) {
+    StatusOf([&] {
+      if (IsDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
+    });
+  }
+}
+
+// ---- Changing -------------------------------------------------------------------------------------------------------
+
+// Writes what a page inherits into the page itself. Shared objects stay shared.
+void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) {
+  for (Atom const key : kInheritable) {
+    if (HasEntry(page, key)) continue;
+    QorObj value = Attribute(page, key);
+    if (IsDictionary(value) && !IsIndirect(value)) {
+      QorObj& copy = shared[value.value];
+      if (!copy) copy = Copy(value, store_.Handle(), Indirect::Yes);
+      value = copy;
+    }
+    PutEntry(page, key, value);
+  }
+}
+
+// Writes a tree that is not in order anew: one node with all pages.
+void Pages::PutInOrder() {
+  if (!isRead_ && !isInOrder_) ReadAll();
+  if (isInOrder_) return;
+  QorDoc const store = store_.Handle();
+  std::unordered_map<uint64_t, QorObj> shared;
+  for (QorObj const page : pages_) Complete(page, shared);
+
+  QorObj const root = NewDictionary(store, Indirect::Yes), kids = NewArray(store);
+  PutEntry(root, Names::Type, NewName(store, Names::Pages));
+  PutEntry(root, Names::Kids, kids);
+  PutEntry(root, Names::Count, NewInteger(store, static_cast<int32_t>(pages_.size())));
+  for (int32_t i = 0; i < static_cast<int32_t>(pages_.size()); i++) {
+    QorObj page = pages_[i];
+    // Each page needs an object of its own.
+    if (!IsIndirect(page) || indexes_[page.value] != i) {
+      page = Copy(page, store, Indirect::Yes);
+      if (auto const found = acquired_.find(pages_[i].value); found != acquired_.end() && !IsIndirect(pages_[i])) {
+        found->second.object = page;
+      }
+    }
+    PutEntry(page, Names::Type, NewName(store, Names::Page));
+    PutEntry(page, Names::Parent, root);
+    InsertItem(kids, i, page);
+  }
+  PutEntry(store_.Catalog(), Names::Pages, root);
+  Forget();
+  root_ = root;
+  watch_.Add(root);
+  isInOrder_ = true;
+}
+
+void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
+  int32_t const count = Count();
+  if (index < 0 || index > count) Fail(EngineError::BadPage);
+  if (isRead_ || KindOf(root_) != Kind::Node) PutInOrder();
+  Way way = {{root_, 0}};
+  if (count) {
+    std::optional<Way> neighbour = WayTo(std::max(index - 1, 0));
+    if (!neighbour) {
+      PutInOrder();
+      neighbour = WayTo(std::max(index - 1, 0));
+    }
+    way = neighbour.value();
+    if (index) way.back().kid++;
+  }
+
+  QorDoc const store = store_.Handle();
+  QorObj const parent = way.back().node, kids = GetEntry(parent, Names::Kids);
+  int32_t place = way.back().kid;
+  for (QorObj const page : pages) {
+    for (Atom const key : kInheritable) {
+      if (HasEntry(page, key) || IsNull(Attribute(parent, key))) continue;
+      PutEntry(page, key,
+               key == Names::Resources  ? NewDictionary(store)
+               : key == Names::MediaBox ? NewBox(store, {0, 0, 612, 792})
+               : key == Names::CropBox  ? GetEntry(page, Names::MediaBox)
+                                        : NewInteger(store, 0));
+    }
+    PutEntry(page, Names::Type, NewName(store, Names::Page));
+    PutEntry(page, Names::Parent, parent);
+    InsertItem(kids, place++, page);
+  }
+  AddToCounts(way, static_cast<int32_t>(pages.size()));
+}
+
+// The tree has changed at the end of the way.
+void Pages::AddToCounts(Way const& way, int32_t pages) {
+  for (Step const& step : way) {
+    int32_t const count = GetInteger(GetEntry(step.node, Names::Count)) + pages;
+    PutEntry(step.node, Names::Count, NewInteger(store_.Handle(), count));
+    auto const found = nodes_.find(step.node.value);
+    if (found == nodes_.end()) continue;
+    Node& node = found->second;
+    node.count = count;
+    if (step.node == way.back().node) {
+      node.positions.clear();
+      if (!node.ends.empty()) nodes_.erase(found);
+    } else {
+      for (size_t kid = step.kid; kid < node.ends.size(); kid++) node.ends[kid] += pages;
+    }
+  }
+  isRead_ = false;
+  pages_.clear();
+  indexes_.clear();
+  parents_.clear();
+  watch_.Accept();
+}
+
+void Pages::TakeOut(int32_t index) {
+  Way const way = WayTo(index).value();
+  RemoveItem(GetEntry(way.back().node, Names::Kids), way.back().kid);
+  AddToCounts(way, -1);
+  // Nodes that have become empty go too.
+  for (size_t level = way.size() - 1; level > 0 && !CountItems(GetEntry(way[level].node, Names::Kids)); level--) {
+    RemoveItem(GetEntry(way[level - 1].node, Names::Kids), way[level - 1].kid);
+    nodes_.erase(way[level - 1].node.value);
+  }
+  watch_.Accept();
+}
+
+void Pages::Delete(int32_t first, int32_t count) {
+  if (first < 0 || count < 0 || count > Count() - first) Fail(EngineError::BadPage);
+  PutInOrder();  // so that no page is deleted that has a second place
+  for (int32_t index = first + count; index-- > first;) {
+    QorObj const page = At(index);
+    TakeOut(index);
+    acquired_.erase(page.value);
+    Destroy(page);
+  }
+}
+
+void Pages::Move(int32_t page, int32_t index) {
+  if (page < 0 || index < 0 || std::max(page, index) >= Count()) Fail(EngineError::BadPage);
+  if (page == index) return;
+  PutInOrder();
+  QorObj const object = At(page);
+  std::unordered_map<uint64_t, QorObj> shared;
+  Complete(object, shared);
+  TakeOut(page);
+  Insert(index, {object});
+}

@@ -1,0 +1,109 @@
+// The pages of a document, in their order.
+//
+//   Pages& pages = document.Part<Pages>();
+//   for (int32_t i = 0; i < pages.Count(); i++) Look(pages.At(i));
+//
+// A page is known by its dictionary. Finding one reads only what leads to it, until the tree contradicts itself: then
+// the whole tree is read, once, and taken as it makes sense. The first change puts such a tree in order.
+#pragma once
+
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/document/document.h"
+#include "engine/document/names.h"
+#include "engine/objects/watch.h"
+
+// In points, left <= right and bottom <= top.
+struct Box {
+  double left = 0, bottom = 0, right = 0, top = 0;
+};
+std::optional<Box> ReadBox(QorObj array);  // nothing for anything but four numbers
+QorObj NewBox(QorDoc store, Box const& box);
+
+// A page that callers hold. It follows its page when pages move, and is gone with the last ReleasePage or its page.
+struct Page {
+  Document& document;
+  QorObj object;
+  int32_t acquisitions = 0;
+  int32_t index = 0;  // when it was last asked for
+
+  static Page& Of(CorePage handle);    // raises BadArgument for a null or stale one
+  static Page* Find(CorePage handle);  // null for such
+};
+
+class Pages : public DocumentPart {
+ public:
+  explicit Pages(Document& document);
+
+  int32_t Count();
+  QorObj At(int32_t index);                         // raises BadPage
+  int32_t IndexOf(QorObj page, int32_t guess = 0);  // -1 for anything but a page of the document
+
+  // One of these, the page's own or inherited.
+  static inline Atom const kInheritable[] = {Names::Resources, Names::MediaBox, Names::CropBox, Names::Rotate};
+  QorObj Attribute(QorObj page, Atom key);
+
+  CorePage Acquire(int32_t index);  // once more
+  void Release(CorePage handle);
+
+  // ---- Changing -----------------------------------------------------------------------------------------------------
+
+  // Gives every page one place in the tree and an object of its own, if the tree is not so already.
+  void PutInOrder();
+
+  // Dictionaries that are no pages yet become pages from `index` on. What they do not say about themselves, they do not
+  // inherit either.
+  void Insert(int32_t index, std::vector<QorObj> const& pages);
+
+  // Pages that leave the document, with their handles. References to them read as null from then on.
+  void Delete(int32_t first, int32_t count);
+
+  // `index` is the page's place afterwards.
+  void Move(int32_t page, int32_t index);
+
+ private:
+  friend Page;
+
+  // A node of the tree as far as it was looked at.
+  struct Node {
+    QorObj kids;
+    int32_t count = 0;
+    std::vector<int32_t> ends;  // the pages up to each kid and in it; empty: each kid is taken for one page
+    std::unordered_map<uint64_t, int32_t> positions;  // of the kids, once one was searched
+  };
+  struct Step {
+    QorObj node;
+    int32_t kid;
+  };
+  using Way = std::vector<Step>;  // from the root to a page
+
+  void Refresh();
+  void Forget();
+  Node* Look(QorObj object);
+  bool Read(QorObj object, Node& node, bool trustsCount);
+  std::optional<Way> WayTo(int32_t index);
+  std::optional<int32_t> Climb(QorObj page);
+  QorObj ParentOf(QorObj object);
+
+  void ReadAll();
+  void Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared);
+  void TakeOut(int32_t index);
+  void AddToCounts(Way const& way, int32_t pages);
+
+  Document& document_;
+  ObjectStore& store_;
+  QorObj root_;
+  ObjectWatch watch_;
+  std::unordered_map<uint64_t, Node> nodes_;
+  bool isInOrder_ = false;  // the whole tree was read, and found so
+
+  // The whole tree, when it was read.
+  bool isRead_ = false;
+  std::vector<QorObj> pages_;
+  std::unordered_map<uint64_t, int32_t> indexes_;
+  std::unordered_map<uint64_t, QorObj> parents_;  // of pages and nodes
+
+  std::unordered_map<uint64_t, Page> acquired_;
+};

@@ -1,0 +1,357 @@
+#include "engine/document/tree.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "engine/base/error.h"
+#include "engine/document/names.h"
+#include "engine/objects/watch.h"
+
+namespace {
+
+constexpr int32_t kMostInNode = 64;  // keys or kids
+constexpr int kMostLevels = 100;
+
+template <class Key>
+struct Traits;
+
+template <>
+struct Traits<std::string_view> {
+  static Atom Pairs() { return Names::Names; }
+  static bool IsKey(QorObj object) { return TypeOf(object) == ObjectType::String; }
+  static std::string_view Read(QorObj object) { return GetString(object); }
+  static QorObj Copy(QorDoc store, QorObj key) {
+    QorObj const copy = NewString(store, GetString(key));
+    if (IsHex(key)) SetHex(copy, true);
+    return copy;
+  }
+};
+
+template <>
+struct Traits<int32_t> {
+  static Atom Pairs() { return Names::Nums; }
+  static bool IsKey(QorObj object) { return TypeOf(object) == ObjectType::Integer; }
+  static int32_t Read(QorObj object) { return GetInteger(object); }
+  static QorObj Copy(QorDoc store, QorObj key) { return NewInteger(store, GetInteger(key)); }
+};
+
+struct Entry {
+  QorObj key, value;
+};
+
+// The first of `count` places for which `isReached` is true, or `count`.
+template <class IsReached>
+int32_t Bisect(int32_t count, IsReached isReached) {
+  int32_t low = 0;
+  while (low < count) {
+    int32_t const middle = low + (count - low) / 2;
+    if (isReached(middle)) {
+      count = middle;
+    } else {
+      low = middle + 1;
+    }
+  }
+  return low;
+}
+
+bool HasKids(QorObj node) { return CountItems(GetEntry(node, Names::Kids)) > 0; }
+
+// Reads a whole tree.
+template <class Key>
+struct Walk {
+  using Kind = Traits<Key>;
+
+  std::vector<Entry> entries = {};  // sorted, each key once
+  bool isSound = true;              // Search finds all there is
+  bool isLooping = false;
+
+  explicit Walk(QorObj root, ObjectWatch* watch = nullptr) : watch_(watch) {
+    Visit(root, 0);
+    auto const isBefore = [](Entry const& a, Entry const& b) { return Kind::Read(a.key) < Kind::Read(b.key); };
+    auto const isNotBefore = [&](Entry const& a, Entry const& b) { return !isBefore(a, b); };
+    if (std::adjacent_find(entries.begin(), entries.end(), isNotBefore) == entries.end()) return;
+    isSound = false;
+    // Of equal keys the first one counts.
+    std::stable_sort(entries.begin(), entries.end(), isBefore);
+    entries.erase(std::unique(entries.begin(), entries.end(), isNotBefore), entries.end());
+  }
+
+ private:
+  void Visit(QorObj node, int level) {
+    if (!IsDictionary(node)) {
+      isSound = false;
+      return;
+    }
+    if (level > kMostLevels || !visited_.insert(node.value).second) {
+      isSound = false;
+      isLooping = true;
+      return;
+    }
+    size_t const first = entries.size();
+    QorObj const kids = GetEntry(node, Names::Kids), pairs = GetEntry(node, Kind::Pairs());
+    if (watch_) {
+      for (QorObj const object : {node, kids, pairs}) watch_->Add(object);
+    }
+    int32_t const kidCount = CountItems(kids), pairCount = CountItems(pairs);
+    for (int32_t i = 0; i < kidCount; i++) Visit(GetItem(kids, i), level + 1);
+    for (int32_t i = 0; i + 1 < pairCount; i += 2) {
+      QorObj const key = GetItem(pairs, i);
+      if (Kind::IsKey(key)) {
+        entries.push_back({key, GetItem(pairs, i + 1)});
+      } else {
+        isSound = false;
+      }
+    }
+    if (pairCount % 2 || (kidCount && pairCount)) isSound = false;
+    if (!level || !isSound) return;
+    QorObj const limits = GetEntry(node, Names::Limits);
+    isSound = entries.size() > first && Kind::Read(GetItem(limits, 0)) == Kind::Read(entries[first].key) &&
+              Kind::Read(GetItem(limits, 1)) == Kind::Read(entries.back().key);
+  }
+
+  ObjectWatch* const watch_;
+  std::unordered_set<uint64_t> visited_;
+};
+
+// What is known of a document's trees.
+template <class Key>
+struct CheckedTrees : DocumentPart {
+  struct Tree {
+    ObjectWatch watch;
+    bool isChecked = false;
+    bool isSound = false;
+    std::vector<Entry> entries = {};  // of a tree that is not sound
+  };
+  std::unordered_map<uint64_t, Tree> byRoot;
+
+  explicit CheckedTrees(Document&) {}
+
+  static Tree& Check(Document& document, QorObj root) {
+    auto& trees = document.Part<CheckedTrees>().byRoot;
+    Tree& tree = trees.try_emplace(root.value, Tree{ObjectWatch(document.Store())}).first->second;
+    if (tree.isChecked && !tree.watch.HasChanged()) return tree;
+    tree.watch.Clear();
+    Walk<Key> walk(root, &tree.watch);
+    tree.isChecked = true;
+    tree.isSound = walk.isSound;
+    tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
+    return tree;
+  }
+};
+
+// A place in a node: of a kid, or of a pair.
+struct Step {
+  QorObj node;
+  int32_t index;
+};
+
+// The way through a sound tree to the first pair whose key is not smaller.
+template <class Key>
+std::vector<Step> Search(QorObj root, Key key) {
+  using Kind = Traits<Key>;
+  std::vector<Step> path;
+  QorObj node = root;
+  while (path.size() <= kMostLevels) {
+    QorObj const kids = GetEntry(node, Names::Kids);
+    int32_t const kidCount = CountItems(kids);
+    if (!kidCount) {
+      QorObj const pairs = GetEntry(node, Kind::Pairs());
+      int32_t const place =
+          Bisect(CountItems(pairs) / 2, [&](int32_t i) { return !(Kind::Read(GetItem(pairs, 2 * i)) < key); });
+      path.push_back({node, place});
+      break;
+    }
+    int32_t const next = Bisect(
+        kidCount, [&](int32_t i) { return key < Kind::Read(GetItem(GetEntry(GetItem(kids, i), Names::Limits), 0)); });
+    path.push_back({node, std::max(next - 1, 0)});
+    node = GetItem(kids, path.back().index);
+  }
+  return path;
+}
+
+// Whether the way ends at that very key.
+template <class Key>
+bool Leads(std::vector<Step> const& path, Key key) {
+  using Kind = Traits<Key>;
+  QorObj const found = GetItem(GetEntry(path.back().node, Kind::Pairs()), 2 * path.back().index);
+  return Kind::IsKey(found) && Kind::Read(found) == key;
+}
+
+// ---- Changing -------------------------------------------------------------------------------------------------------
+
+template <class Key>
+void SetLimits(QorDoc store, QorObj node) {
+  using Kind = Traits<Key>;
+  QorObj first, last;
+  if (QorObj const kids = GetEntry(node, Names::Kids); int32_t const count = CountItems(kids)) {
+    first = GetItem(GetEntry(GetItem(kids, 0), Names::Limits), 0);
+    last = GetItem(GetEntry(GetItem(kids, count - 1), Names::Limits), 1);
+  } else {
+    QorObj const pairs = GetEntry(node, Kind::Pairs());
+    first = GetItem(pairs, 0);
+    last = GetItem(pairs, CountItems(pairs) - 2);
+  }
+  QorObj const old = GetEntry(node, Names::Limits);
+  if (CountItems(old) == 2 && Kind::Read(GetItem(old, 0)) == Kind::Read(first) &&
+      Kind::Read(GetItem(old, 1)) == Kind::Read(last)) {
+    return;
+  }
+  QorObj const limits = NewArray(store);
+  InsertItem(limits, 0, Kind::Copy(store, first));
+  InsertItem(limits, 1, Kind::Copy(store, last));
+  PutEntry(node, Names::Limits, limits);
+}
+
+// Gives parts of the nodes on the way to new ones beside them, until none is too large, and corrects the limits.
+template <class Key>
+void Balance(QorDoc store, ObjectWatch& watch, std::vector<Step> path) {
+  for (size_t level = path.size(); level-- > 0;) {
+    QorObj node = path[level].node;
+    bool const hasKids = HasKids(node);
+    Atom const key = hasKids ? Names::Kids : Traits<Key>::Pairs();
+    int32_t const unit = hasKids ? 1 : 2;
+    QorObj const items = GetEntry(node, key);
+    int32_t count = CountItems(items) / unit;
+    if (count > kMostInNode && !level) {
+      // The root hands everything down.
+      node = NewDictionary(store, Indirect::Yes);
+      watch.Add(node);
+      RemoveEntry(path[0].node, key);
+      PutEntry(node, key, items);
+      QorObj const kids = NewArray(store);
+      InsertItem(kids, 0, node);
+      PutEntry(path[0].node, Names::Kids, kids);
+      path.insert(path.begin() + 1, {node, path[0].index});
+      path[0].index = 0;
+      level = 1;
+    }
+    // What comes in order leaves full nodes behind.
+    int32_t part = path[level].index >= count - 1 ? count - kMostInNode : kMostInNode / 2;
+    for (; count > kMostInNode; part = kMostInNode / 2) {
+      part = std::clamp(part, 1, kMostInNode);
+      QorObj const moved = NewArray(store);
+      for (int32_t i = part * unit; i-- > 0;) {
+        int32_t const last = CountItems(items) - 1;
+        QorObj const item = GetItem(items, last);
+        RemoveItem(items, last);
+        InsertItem(moved, 0, item);
+      }
+      QorObj const next = NewDictionary(store, Indirect::Yes);
+      watch.Add(next);
+      PutEntry(next, key, moved);
+      SetLimits<Key>(store, next);
+      InsertItem(GetEntry(path[level - 1].node, Names::Kids), path[level - 1].index + 1, next);
+      count -= part;
+    }
+    if (level) SetLimits<Key>(store, path[level].node);
+  }
+}
+
+// Writes a tree that is not sound anew.
+template <class Key>
+void Mend(QorDoc store, QorObj root, typename CheckedTrees<Key>::Tree& tree) {
+  using Kind = Traits<Key>;
+  if (tree.isSound) return;
+  QorObj const pairs = NewArray(store);
+  for (Entry const& entry : tree.entries) {
+    InsertItem(pairs, CountItems(pairs), entry.value);
+    InsertItem(pairs, CountItems(pairs) - 1, Kind::Copy(store, entry.key));
+  }
+  RemoveEntry(root, Names::Kids);
+  PutEntry(root, Kind::Pairs(), pairs);
+  Balance<Key>(store, tree.watch, {{root, 0}});
+  tree.isSound = true;
+  tree.entries.clear();
+}
+
+template <class Key>
+QorObj NewTree(Document& document) {
+  QorDoc const store = document.Store().Handle();
+  QorObj const root = NewDictionary(store, Indirect::Yes);
+  PutEntry(root, Traits<Key>::Pairs(), NewArray(store));
+  return root;
+}
+
+Document& DocumentOfTree(QorObj root) {
+  if (!IsDictionary(root)) Fail(EngineError::BadArgument);
+  return Document::Of(root);
+}
+
+}  // namespace
+
+QorObj NewNameTree(Document& document) { return NewTree<std::string_view>(document); }
+QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
+
+template <class Key>
+KeyTree<Key>::KeyTree(QorObj root) : root_(root), document_(DocumentOfTree(root)) {}
+
+template <class Key>
+QorObj KeyTree<Key>::Find(Key key) {
+  using Kind = Traits<Key>;
+  std::vector<Step> const path = Search(root_, key);
+  if (Leads(path, key)) return GetItem(GetEntry(path.back().node, Kind::Pairs()), 2 * path.back().index + 1);
+  auto const& entries = CheckedTrees<Key>::Check(document_, root_).entries;
+  int32_t const count = static_cast<int32_t>(entries.size());
+  int32_t const place = Bisect(count, [&](int32_t i) { return !(Kind::Read(entries[i].key) < key); });
+  return place < count && Kind::Read(entries[place].key) == key ? entries[place].value : QorObj();
+}
+
+template <class Key>
+void KeyTree<Key>::Put(QorObj key, QorObj value) {
+  using Kind = Traits<Key>;
+  if (!Kind::IsKey(key)) Fail(EngineError::BadArgument);
+  if (IsNull(value)) return Remove(Kind::Read(key));
+  QorDoc const store = document_.Store().Handle();
+  auto& tree = CheckedTrees<Key>::Check(document_, root_);
+  Mend<Key>(store, root_, tree);
+  std::vector<Step> path = Search(root_, Kind::Read(key));
+  auto const [node, index] = path.back();
+  QorObj pairs = GetEntry(node, Kind::Pairs());
+  if (Leads(path, Kind::Read(key))) {
+    PutItem(pairs, 2 * index + 1, value);
+  } else {
+    if (!IsArray(pairs)) PutEntry(node, Kind::Pairs(), pairs = NewArray(store));
+    InsertItem(pairs, 2 * index, value);
+    InsertItem(pairs, 2 * index, Kind::Copy(store, key));
+    Balance<Key>(store, tree.watch, std::move(path));
+  }
+  tree.watch.Accept();
+}
+
+template <class Key>
+void KeyTree<Key>::Remove(Key key) {
+  using Kind = Traits<Key>;
+  if (IsNull(Find(key))) return;
+  QorDoc const store = document_.Store().Handle();
+  auto& tree = CheckedTrees<Key>::Check(document_, root_);
+  Mend<Key>(store, root_, tree);
+  std::vector<Step> const path = Search(root_, key);
+  QorObj const pairs = GetEntry(path.back().node, Kind::Pairs());
+  RemoveItem(pairs, 2 * path.back().index + 1);
+  RemoveItem(pairs, 2 * path.back().index);
+  for (size_t level = path.size() - 1; level > 0; level--) {
+    QorObj const node = path[level].node;
+    if (HasKids(node) || CountItems(GetEntry(node, Kind::Pairs()))) {
+      SetLimits<Key>(store, node);
+    } else {
+      RemoveItem(GetEntry(path[level - 1].node, Names::Kids), path[level - 1].index);
+    }
+  }
+  if (!HasKids(root_) && HasEntry(root_, Names::Kids)) {
+    RemoveEntry(root_, Names::Kids);
+    PutEntry(root_, Kind::Pairs(), NewArray(store));
+  }
+  tree.watch.Accept();
+}
+
+template <class Key>
+bool KeyTree<Key>::Enumerate(std::function<bool(QorObj key, QorObj value)> const& procedure) {
+  Walk<Key> const walk(root_);
+  if (walk.isLooping) Fail(EngineError::Damaged);
+  return std::all_of(walk.entries.begin(), walk.entries.end(),
+                     [&](Entry const& entry) { return procedure(entry.key, entry.value); });
+}
+
+template class KeyTree<std::string_view>;
+template class KeyTree<int32_t>;

@@ -1,0 +1,40 @@
+// Name trees and number trees: values by key, sorted and spread over small nodes.
+//
+//   NameTree names(GetEntry(GetEntry(catalog, Names::Names), Names::Dests));
+//   QorObj destination = names.Find("chapter.1");
+//
+// Reading takes any tree that a file may hold: unsorted, leading back to itself, or with wrong limits. The first change
+// mends such a tree.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string_view>
+
+#include "engine/document/document.h"
+
+template <class Key>  // std::string_view or int32_t
+class KeyTree {
+ public:
+  // The root must be a live dictionary, else this raises BadArgument.
+  explicit KeyTree(QorObj root);
+
+  QorObj Find(Key key);  // null when there is none
+  void Put(QorObj key, QorObj value);
+  void Remove(Key key);  // a missing one is no error
+
+  // In the order of the keys. The procedure may change the tree; false stops, and is the answer then. Raises Damaged
+  // for a tree that leads back to itself.
+  bool Enumerate(std::function<bool(QorObj key, QorObj value)> const& procedure);
+
+ private:
+  QorObj root_;
+  Document& document_;
+};
+
+using NameTree = KeyTree<std::string_view>;
+using NumberTree = KeyTree<int32_t>;
+
+// New and empty, attached nowhere.
+QorObj NewNameTree(Document& document);
+QorObj NewNumberTree(Document& document);

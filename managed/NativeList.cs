@@ -45,11 +45,11 @@ public abstract class NativeList<T> : NativeObject, IList<T>, IReadOnlyList<T> {
 }
 
 public partial class ByteVector {
-  public ByteVector(byte[] bytes) : this(bytes, 0, bytes.Length) {}
+  public ByteVector(byte[] bytes) : this() { Assign(bytes, bytes.Length); }
 
-  public ByteVector(byte[] bytes, int offset, int count) : this() {
+  internal void Assign(byte[] bytes, int count) {
     resize((uint)count);
-    if (count > 0) Marshal.Copy(bytes, offset, getBase(), count);
+    if (count > 0) Marshal.Copy(bytes, 0, getBase(), count);
   }
 
   public byte[] ToArray() {

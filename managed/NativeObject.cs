@@ -31,8 +31,10 @@ public abstract class NativeObject : IDisposable {
   }
 
   protected virtual void Dispose(bool disposing) {
-    if (Interlocked.Exchange(ref owned, 0) != 0 && swigCPtr.Handle != IntPtr.Zero) Delete();
+    bool mine = Interlocked.Exchange(ref owned, 0) != 0 && swigCPtr.Handle != IntPtr.Zero;
+    if (mine) Delete();
     swigCPtr = new HandleRef(this, IntPtr.Zero);
+    if (!mine) return;
     if (disposing) {
       Native.Check();
     } else {

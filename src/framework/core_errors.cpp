@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "engine/api/brio_support.h"
-#include "engine/api/core.h"
 #include "framework/core_tables.h"
 #include "framework/exceptions.h"
 #include "framework/library.h"
@@ -15,7 +14,8 @@ constexpr char16_t kTitle[] = u"Quillery Error";
 
 [[noreturn]] void ThrowCoreError() { throw QuilleryError(Core::GetError(), kTitle); }
 
-// The engine's own text, whole; empty where the engine is not started.
+}  // namespace
+
 std::string GetCoreErrorText(EngineError code) {
   if (!IsCoreStarted()) return {};
   for (std::string text(256, '\0');; text.resize(text.size() * 2)) {
@@ -24,8 +24,6 @@ std::string GetCoreErrorText(EngineError code) {
     if (length + 1 < text.size()) return text.substr(0, length);
   }
 }
-
-}  // namespace
 
 CoreErrorHandlerScope::CoreErrorHandlerScope() : library_(CLibraryImpl::Current()) {
   if (!library_) return;

@@ -1,10 +1,12 @@
 // Errors of the engine become exceptions while a CoreErrorHandlerScope stands, as it does around exported calls.
 #pragma once
 
+#include <exception>
 #include <string>
 #include <string_view>
 
 #include "engine/api/codes.h"
+#include "engine/api/core.h"
 
 class CLibraryImpl;
 
@@ -20,6 +22,45 @@ class CoreErrorHandlerScope {
  private:
   CLibraryImpl* const library_;
 };
+
+// An error that a step expects and answers itself; it reaches neither the caller nor the log:
+//
+//   EngineError const error = CatchCoreError([&] { document = RARuziv::DocumentOfStore(store); });
+//   if (error != EngineError::None && error != EngineError::NoDocument) Core::Raise(error);
+template <class Step>
+EngineError CatchCoreError(Step&& step);
+
+namespace QRVNTException {
+
+struct HXExceptionInfo : std::exception {
+  char const* what() const noexcept override { return "QRVNTException"; }
+};
+
+}  // namespace QRVNTException
+
+class HXExceptionFrame {
+ public:
+  HXExceptionFrame() {
+    Core::PushErrorHandler(nullptr, [] { throw QRVNTException::HXExceptionInfo(); });
+  }
+  ~HXExceptionFrame() { Core::PopErrorHandler(); }
+  HXExceptionFrame(HXExceptionFrame const&) = delete;
+  HXExceptionFrame& operator=(HXExceptionFrame const&) = delete;
+};
+
+template <class Step>
+EngineError CatchCoreError(Step&& step) {
+  try {
+    HXExceptionFrame const frame;
+    step();
+    return EngineError::None;
+  } catch (QRVNTException::HXExceptionInfo const&) {
+    return Core::GetError();
+  }
+}
+
+// The engine's own text, whole; "Unknown" for a code without one, empty where the engine is not started.
+std::string GetCoreErrorText(EngineError code);
 
 // What a caller reads: "Quillery Error: the file is damaged, Error number: 5".
 std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::u16string_view additionalInfo,

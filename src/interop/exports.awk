@@ -40,6 +40,9 @@ section == "directors" {
 
 # No exception leaves an export, whatever its policy.
 /^SWIGEXPORT .*\) \{$/ {
+  if (match($0, /SWIGRegister.*ObjectFactory/)) {
+    classes = classes " DO(" substr($0, RSTART + length("SWIGRegister"), RLENGTH - length("SWIGRegisterObjectFactory")) ")"
+  }
   gsub(/_SWIGUpcast/, "Upcast")
   sub(/^SWIGEXPORT /, "")
   sub(/ \{$/, "")
@@ -48,11 +51,12 @@ section == "directors" {
   call = substr($0, at + length(" SWIGSTDCALL "))
   part = partOf(substr(call, 1, index(call, "(") - 1))
   print "\nSWIGEXPORT " result " " call " try {" > file(part)
+  if (call ~ /^CSharp_delete_ByteVector\(/) print "  if (!jarg1) return;  // allowed for this one only" > file(part)
 
-  gsub(/SwigDirector_[A-Za-z]*::SWIG_Callback[0-9]*_t/, "void *", call)
-  gsub(/[A-Z][A-Za-z]* \*/, "void *", call)
-  sub(/^[A-Z].* \*$/, "void *", result)
-  print result " " call ";" > header
+  declaration = result " " call ";"
+  gsub(/SwigDirector_[A-Za-z]*::SWIG_Callback[0-9]*_t/, "void *", declaration)
+  gsub(/[A-Z][A-Za-z]* \*/, "void *", declaration)
+  print declaration > header
   next
 }
 /^}$/ && result {
@@ -68,7 +72,7 @@ section == "directors" {
 !/^}?$/ || result { print > file(part) }
 
 END {
-  print "}" > header
+  print "}\n\n#define EXPORTED_CLASSES(DO)" classes > header
   for (i = 0; i < PARTS; i++) print "\n}" > file(i)
   print directors > file(0)
 }

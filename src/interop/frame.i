@@ -111,11 +111,13 @@ template <class T> struct optional {};
 
 // ---- Procedures of the caller -----------------------------------------------------------------------------------------
 
-// What is passed to one is a copy that it may keep; vectors are lent for the call.
+// What is passed to one is a copy that it may keep; vectors are lent for the call (vectors.i).
 %typemap(directorin) SWIGTYPE const & %{ $input = Copy($1).release(); %}
 %typemap(directorin) SWIGTYPE * %{ $input = $1 ? Copy(*$1).release() : nullptr; %}
 %typemap(csdirectorin) SWIGTYPE const & "new $csclassname($iminput, true)"
+%typemap(csdirectorin) SWIGTYPE * "$csclassname.fromCPtr($iminput)"
 %typemap(csdirectorout) void, bool, int, unsigned int "Native.Run(() => $cscall)"
+%typemap(csdirectorout) SWIGTYPE "Native.Run(() => Native.Answer($cscall))"
 
 // ---- Declarations -----------------------------------------------------------------------------------------------------
 
@@ -148,12 +150,26 @@ static bool const added##NAME = AddClass<CLASS>();
   static readonly Native.Factory make##NAME =
       Native.Register(SWIGRegister##NAME##ObjectFactoryCallback_VXKL, (pointer, owned) => new NAME(pointer, owned));
 %}
+OBJECT(CLASS)
+%enddef
+%define EXPORT(NAME)
+  EXPORT_AS(NAME, C##NAME)
+%enddef
+
+// What every object has.
+%define OBJECT(CLASS)
 %csmethodmodifiers CLASS::~CLASS "internal override";
 %feature("action") CLASS::DisposeChildren "DisposeChildren(*arg1, 0);"
 %extend CLASS { void DisposeChildren(); }
 %enddef
-%define EXPORT(NAME)
-  EXPORT_AS(NAME, C##NAME)
+
+// A class whose virtual members callers implement.
+%define CALLBACK_AS(NAME, CLASS)
+%feature("director") CLASS;
+EXPORT_AS(NAME, CLASS)
+%enddef
+%define CALLBACK(NAME)
+  CALLBACK_AS(NAME, C##NAME)
 %enddef
 
 // Properties, inside a class. They call GetRotation and SetRotation.
@@ -216,6 +232,13 @@ static bool const added##NAME = AddClass<CLASS>();
   %proxycode {
   public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
   }
+%enddef
+
+// For a class whose objects reach procedures of the caller behind a pointer: they arrive as what they really are.
+%define FROM_ADDRESS(CLASS)
+  %feature("action") fromCPtr "result.reset(static_cast<CLASS *>(arg1));"
+  %csmethodmodifiers fromCPtr "internal";
+  static std::unique_ptr<CLASS> fromCPtr(void *address);
 %enddef
 
 %include "interop/vectors.i"

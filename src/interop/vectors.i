@@ -21,6 +21,9 @@ template <class T> class vector {};
 %typemap(csconstruct) std::vector<ELEMENT> %{: this(Native.Result($imcall), true) {}
 %}
 %typemap(csout) std::vector<ELEMENT>, std::vector<ELEMENT> * { return new NAME(Native.Result($imcall), true); }
+%typemap(directorin) std::vector<ELEMENT>, std::vector<ELEMENT> & "$input = &$1;"
+%typemap(csdirectorin, pre="    var lent_$iminput = new NAME($iminput, false);",
+         post="    lent_$iminput.Dispose();") std::vector<ELEMENT>, std::vector<ELEMENT> & "lent_$iminput"
 %feature("except", "");
 namespace std {
 template <> class vector<ELEMENT> {

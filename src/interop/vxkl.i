@@ -4,3 +4,5 @@
 %include "interop/frame.i"
 %include "framework/geometry.i"
 %include "framework/library.i"
+%include "interop/callbacks.i"
+%include "interop/streams.i"

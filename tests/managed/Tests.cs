@@ -1,0 +1,290 @@
+using System;
+using System.IO;
+using System.Linq;
+using System.Runtime.CompilerServices;
+using System.Threading;
+using Kestrion.Vxkl;
+
+class Watcher : ProgressMonitor {
+  public int Value, Ended;
+  public int FailAt = -1;
+  public string Thrown = "stop here";
+  public override void SetCurrentValue(int value) {
+    if (value == FailAt) throw new InvalidOperationException(Thrown);
+    Value = value;
+  }
+  public override int GetDuration() { return base.GetDuration() + 1; }
+  public override void EndOperation() { Ended++; }
+}
+
+class Reports : ReportProc {
+  public int Count;
+  public string Last;
+  public Action Do = () => {};
+  public override void Call(ReportKind kind, string message, string detail) {
+    Count++;
+    Last = kind + ": " + message + "|" + detail;
+    Do();
+  }
+}
+
+class Asked : Ask {
+  public string Seen = "";
+  public Shape Kept;
+  public override bool Call(Shape shape, Shape other) {
+    Seen += shape.GetType().Name + " " + shape.Name + ", " + (other == null ? "null" : other.GetType().Name) + "; ";
+    Kept = shape;
+    return true;
+  }
+}
+
+class Chunks : BaseInputNozzle {
+  public int Left = 3;
+  public override ByteVector read(int count) {
+    return Left-- > 0 ? new ByteVector(Enumerable.Range(0, 10).Select(i => (byte)i).ToArray()) : new ByteVector();
+  }
+}
+
+class Collected : BaseOutputNozzle {
+  public readonly MemoryStream Bytes = new MemoryStream();
+  public ByteVector Kept;
+  public override void write(ByteVector bytes) {
+    Kept = bytes;
+    var copy = bytes.ToArray();
+    Bytes.Write(copy, 0, copy.Length);
+  }
+}
+
+class NullSource : BaseInputNozzle {
+  public override ByteVector read(int count) { return null; }
+}
+
+// Looks as large as it says, and fails when told to.
+class OddStream : MemoryStream {
+  public long Claimed;
+  public bool Broken;
+  public override long Length { get { return Claimed > 0 ? Claimed : base.Length; } }
+  public override int Read(byte[] buffer, int offset, int count) {
+    if (Broken) throw new IOException("unplugged");
+    return base.Read(buffer, offset, Math.Min(count, 1000));
+  }
+}
+
+static class Tests {
+  static int failed;
+
+  static void Equal<T>(T expected, T actual, [CallerLineNumber] int line = 0) {
+    if (Equals(expected, actual)) return;
+    failed++;
+    Console.WriteLine("Tests.cs:" + line + ": expected <" + expected + ">, got <" + actual + ">");
+  }
+
+  static string ErrorOf(Action action) {
+    try {
+      action();
+    } catch (Exception error) {
+      return error.GetType().Name + ": " + error.Message.Split('\n')[0];
+    }
+    return "none";
+  }
+
+  static void ExceptionsArriveByKind(Probe probe) {
+    foreach (var row in new[] {
+                 new[] { "invalid_argument", "ArgumentOutOfRangeException" },
+                 new[] { "domain_error", "ArgumentOutOfRangeException" },
+                 new[] { "overflow_error", "OverflowException" },
+                 new[] { "out_of_range", "IndexOutOfRangeException" },
+                 new[] { "length_error", "IndexOutOfRangeException" },
+                 new[] { "an input", "ApplicationException" },
+             }) {
+      Equal(row[1] + ": " + row[0], ErrorOf(() => probe.Throw(row[0])));
+    }
+    Equal("ApplicationException: std::bad_alloc", ErrorOf(() => probe.Throw("bad_alloc")));
+    Equal("ApplicationException: Unknown exception", ErrorOf(() => probe.Throw("number")));
+
+    try {
+      probe.Throw("engine");
+      Equal("an error", "none");
+    } catch (LibraryException error) {
+      Equal(EngineError.BadPage, error.Code);
+      Equal("Quillery Error", error.Title);
+      Equal("", error.Information);
+      Equal(true, error.Message.StartsWith("Quillery Error: ") && error.Message.EndsWith("Error number: 1073807368"));
+    }
+    Equal(true, ErrorOf(() => probe.Throw("without code")).StartsWith("ApplicationException: Quillery Error: "));
+    Equal("none", ErrorOf(() => { var text = probe.Text; }));  // a failure is thrown once
+  }
+
+  static void MissingArgumentsAreNamed(Probe probe) {
+    Equal("ArgumentNullException: null string", ErrorOf(() => new Probe(null)));
+    Equal("ArgumentNullException: null string", ErrorOf(() => Probe.Narrow(null)));
+    Equal("ArgumentNullException: CAsk & type is null", ErrorOf(() => probe.Ask(null)));
+    Equal("ArgumentNullException: CMatrix const & type is null", ErrorOf(() => new Rect().Transform(null)));
+    Equal("ArgumentNullException: std::vector<std::wstring > const & type is null",
+          ErrorOf(() => new StringVector().AddRange(null)));
+    Equal("ArgumentNullException: std::vector<_t_PDPageRange >::value_type const & type is null",
+          ErrorOf(() => new PageRangeVector().Add(null)));
+    var disposed = new Rect();
+    disposed.Dispose();
+    disposed.Dispose();
+    Equal("ArgumentNullException: Attempt to dereference null CRect *", ErrorOf(() => disposed.IsEmpty()));
+    Equal("ArgumentNullException: Attempt to dereference null CRect const *",
+          ErrorOf(() => disposed.SameTypeEquals(disposed)));
+  }
+
+  static void TextIsKeptUnitByUnit(Probe probe) {
+    foreach (var text in new[] { "", "naïve", "a\0b", "\U0001F4C4 page", "\uD800 alone", new string('x', 100000) }) {
+      probe.Text = text;
+      Equal(text, probe.Text);
+      Equal(text, new StringVector { text }[0]);
+    }
+    probe.Text = null;
+    Equal(null, probe.Text);
+    Equal("naïve \U0001F4C4", Probe.Narrow("naïve \U0001F4C4"));
+    Equal(PageMode.UseOutlines, Probe.Next(PageMode.UseNone));
+  }
+
+  static void ObjectsArriveAsWhatTheyAre(Probe probe) {
+    Equal("Shape, Circle, Shape, null",
+          string.Join(", ", Enumerable.Range(0, 4).Select(probe.MakeShape).Select(s => s == null ? "null" : s.GetType().Name)));
+    var shapes = new ShapePtrVector { new Circle(), new Shape() };
+    shapes.AddRange(ShapePtrVector.Repeat(shapes[0], 2));
+    Equal("Circle Shape Circle Circle", string.Join(" ", shapes.Select(shape => shape.GetType().Name)));
+    Equal("ArgumentNullException: CShape const & type is null", ErrorOf(() => shapes.Add(null)));
+
+    var corner = MakeCorner();
+    GC.Collect();
+    GC.WaitForPendingFinalizers();
+    corner.H++;  // the quad that it is part of is still there
+    Equal(8.0, corner.H);
+  }
+
+  [MethodImpl(MethodImplOptions.NoInlining)]
+  static Point MakeCorner() { return new Quad(new Point(7, 0), new Point(), new Point(), new Point()).TopLeft; }
+
+  static void ProceduresAreCalled(Probe probe) {
+    var monitor = new Watcher();
+    var reports = new Reports();
+    Equal(4, probe.Follow(monitor, reports));
+    Equal("3 1 4", monitor.Value + " " + monitor.Ended + " " + reports.Count);
+    Equal(true, reports.Last.StartsWith("Warning: ") && reports.Last.EndsWith("|") && reports.Last.Length > 12);
+    Equal(0, new ProgressMonitor().GetDuration());  // not derived from: the native side answers
+
+    var asked = new Asked();
+    Equal(true, probe.Ask(asked));
+    Equal("Shape shape, Circle; Shape shape, null; ", asked.Seen);
+    Equal("shape", asked.Kept.Name);
+    Equal(false, probe.Ask(new Ask()));
+  }
+
+  static void ExceptionsOfProceduresEndTheCall(Probe probe) {
+    var monitor = new Watcher { FailAt = 2 };
+    var reports = new Reports();
+    Equal("InvalidOperationException: stop here", ErrorOf(() => probe.Follow(monitor, reports)));
+    Equal("2 2", probe.Steps + " " + reports.Count);
+
+    // Calls made by a procedure have failures of their own.
+    reports.Do = () => Equal("OverflowException: overflow_error", ErrorOf(() => probe.Throw("overflow_error")));
+    Equal(4, probe.Follow(new Watcher(), reports));
+    reports.Do = () => probe.Throw("an input");
+    Equal("ApplicationException: an input", ErrorOf(() => probe.Follow(new Watcher(), reports)));
+  }
+
+  static void StreamsAreFilesOfTheEngine(Probe probe) {
+    var content = new byte[300000];
+    new Random(1).NextBytes(content);
+    var source = new OddStream();
+    source.Write(content, 0, content.Length);
+    var target = new MemoryStream();
+    Probe.CopyFile(source, target, 4097);
+    Equal(true, target.ToArray().SequenceEqual(content));
+    Probe.CopyFile(null, target, 10);
+    Probe.CopyFile(source, null, 100000);
+
+    probe.KeepOpen(source);
+    GC.Collect();
+    GC.WaitForPendingFinalizers();
+    Equal((int)content[5], probe.ReadKept(5));
+    Equal("LibraryException", ErrorOf(() => probe.ReadKept(1L << 32)).Split(':')[0]);
+    source.Broken = true;
+    Equal("IOException: unplugged", ErrorOf(() => probe.ReadKept(0)));
+    Equal("IOException: unplugged", ErrorOf(() => Probe.CopyFile(source, target, 10)));
+    source.Broken = false;
+    Equal((int)content[5], probe.ReadKept(5));
+    Equal(300000L, probe.KeptSize);
+    source.Claimed = 1L << 32;
+    Equal("OverflowException", ErrorOf(() => { var size = probe.KeptSize; }).Split(':')[0]);
+    probe.CloseKept();
+  }
+
+  static void NozzlesDeliverAndTakeBytes() {
+    var target = new Collected();
+    Probe.CopyNozzle(new Chunks(), target, 7);
+    Equal("0123456789 0123456789 0123456789".Replace(" ", ""), string.Concat(target.Bytes.ToArray().Select(b => b.ToString())));
+    Equal("ArgumentNullException", ErrorOf(() => target.Kept.Clear()).Split(':')[0]);  // was lent for the call only
+    Equal("ApplicationException: The data source has no read function",
+          ErrorOf(() => Probe.CopyNozzle(new BaseInputNozzle(), target, 7)));
+    Equal("ArgumentNullException: Unexpected null return for type std::vector<unsigned char >",
+          ErrorOf(() => Probe.CopyNozzle(new NullSource(), target, 7)));
+  }
+
+  static void VectorsAreLists() {
+    var numbers = new DoubleVector(new[] { 3.0, 1, 2 });
+    numbers.Insert(0, 5);
+    numbers.RemoveAt(1);
+    numbers[2] = 7;
+    numbers.Reverse();
+    Equal("7 1 5", string.Join(" ", numbers));
+    Equal(1, numbers.IndexOf(1));
+    Equal("ArgumentOutOfRangeException", ErrorOf(() => numbers.RemoveAt(3)).Split(':')[0]);
+    Equal("ArgumentException: invalid range", ErrorOf(() => numbers.GetRange(2, int.MaxValue)));
+    Equal("none", ErrorOf(() => numbers.AddRange(numbers)));
+    Equal(6, numbers.Count);
+    Equal("IndexOutOfRangeException", ErrorOf(() => new StringVector().reserve(uint.MaxValue)).Split(':')[0]
+                                          .Replace("ApplicationException", "IndexOutOfRangeException"));
+    Equal("1 2 255", string.Join(" ", new ByteVector(new byte[] { 1, 2, 255 }).ToArray()));
+    Equal(true, new BooleanVector { true }[0]);
+  }
+
+  // Finalisers run on a thread without a library while two others work.
+  static void LeftObjectsDoNotDisturb() {
+    var errors = 0;
+    ThreadStart work = () => {
+      using (new Library()) {
+        var probe = new Probe();
+        for (int i = 0; i < 20000; i++) {
+          var shape = probe.MakeShape(i % 3);
+          probe.Text = shape.Name;
+          new StringVector { shape.Name };
+          if (i % 100 == 0 && probe.Follow(new Watcher(), new Reports()) != 4) Interlocked.Increment(ref errors);
+          if (i % 5000 == 0) GC.Collect();
+        }
+      }
+    };
+    var threads = new[] { new Thread(work), new Thread(work) };
+    foreach (var thread in threads) thread.Start();
+    foreach (var thread in threads) thread.Join();
+    GC.Collect();
+    GC.WaitForPendingFinalizers();
+    Equal(0, errors);
+  }
+
+  static int Main() {
+    Equal(false, Library.Initialized());
+    using (var library = new Library()) {
+      var probe = new Probe();
+      ExceptionsArriveByKind(probe);
+      MissingArgumentsAreNamed(probe);
+      TextIsKeptUnitByUnit(probe);
+      ObjectsArriveAsWhatTheyAre(probe);
+      ProceduresAreCalled(probe);
+      ExceptionsOfProceduresEndTheCall(probe);
+      StreamsAreFilesOfTheEngine(probe);
+      NozzlesDeliverAndTakeBytes();
+      VectorsAreLists();
+      LeftObjectsDoNotDisturb();
+    }
+    Equal(false, Library.Initialized());
+    return failed == 0 ? 0 : 1;
+  }
+}

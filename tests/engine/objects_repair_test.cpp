@@ -1,0 +1,121 @@
+// Files that are damaged, and what is found in them all the same.
+#include <functional>
+
+#include "engine/base/atom.h"
+#include "engine/objects/filters.h"
+#include "engine/objects/object.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+std::string const kStream = "<</Length 4>>\nstream\ndata\nendstream";
+
+std::string Good() {
+  return MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                  "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>", kStream});
+}
+
+void Replace(std::string& text, std::string const& old, std::string const& with) {
+  size_t const found = text.rfind(old);
+  ASSERT_NE(std::string::npos, found) << old;
+  text.replace(found, old.size(), with);
+}
+
+std::string ReadData(QorObj stream) { return ReadAll(*OpenStream(stream, StreamMode::Decoded)); }
+
+void ExpectWhole(ObjectStore& store) {
+  QorObj const pages = GetEntry(store.Catalog(), MakeAtom("Pages"));
+  QorObj const page = GetItem(GetEntry(pages, MakeAtom("Kids")), 0);
+  EXPECT_EQ("data", ReadData(GetEntry(page, MakeAtom("Contents"))));
+}
+
+TEST(Repair, FindsWhatIsThere) {
+  using Change = std::function<void(std::string&)>;
+  auto const with = [](char const* old, std::string const& text) -> Change {
+    return [=](std::string& file) { Replace(file, old, text); };
+  };
+  struct {
+    char const* damage;
+    Change change;
+    bool isRefused = true;  // by those who want no repair
+  } const cases[] = {
+      {"nothing", [](std::string&) {}, false},
+      {"no startxref", with("startxref", "startxxxx")},
+      {"startxref beyond the end", with("startxref\n", "startxref\n9")},
+      {"startxref in the middle of an object", [](std::string& f) { f.replace(f.rfind("startxref") + 10, 3, "33 "); }},
+      {"table cut off", [](std::string& f) { f.resize(f.find("xref") + 30); }},
+      {"no trailer", with("trailer", "xxxxxxx")},
+      {"trailer without a root", with("/Root", "/Boot")},
+      {"wrong offsets", with("%PDF-1.7\n", "%PDF-1.7\n% more\n")},
+      {"an offset that leads to another object", with("0000000009", "0000000054")},
+      {"root is no catalog", with("/Root 1", "/Root 4")},
+      {"table that leads to itself", with("/Root", "/Prev 237/Root")},
+      {"table that says 1 for 0", with("xref\n0 5", "xref\n1 5"), false},
+      {"lines of 19 bytes",
+       [](std::string& f) {
+         for (size_t i; (i = f.find(" \n")) != f.npos;) f.erase(i, 1);
+       },
+       false},
+      {"garbage before and behind", [](std::string& f) { f = "HTTP/1.1 200 OK\n\n" + f + std::string(5000, '\0'); },
+       false},
+      {"wrong length", with("/Length 4", "/Length 9")},
+      {"length too short", with("/Length 4", "/Length 2")},
+      {"no length", with("/Length 4", "/Width 4")},
+      {"no endstream", with("\nendstream", "")},
+      {"length in another object that is missing", with("/Length 4", "/Length 8 0 R")},
+  };
+  for (auto const& row : cases) {
+    SCOPED_TRACE(row.damage);
+    std::string file = Good();
+    row.change(file);
+    ASSERT_NO_THROW(ExpectWhole(*OpenPdf(file)));
+    if (row.isRefused) {
+      EXPECT_THROW(ExpectWhole(*OpenPdf(file, Damage::Refuse)), CoreError);
+    } else {
+      ExpectWhole(*OpenPdf(file, Damage::Refuse));
+    }
+  }
+}
+
+TEST(Repair, TheNewestObjectCounts) {
+  std::string file = Good();
+  file.resize(file.find("xref"));
+  file += "4 0 obj\n<</Length 3>>\nstream\nnew\nendstream\nendobj\ntrailer<</Root 1 0 R/Info 9 0 R>>";
+  auto const store = OpenPdf(file);
+  EXPECT_EQ("new", ReadData(store->FindByNumber(4)));
+  EXPECT_TRUE(store->Facts().wasRepaired);
+}
+
+TEST(Repair, ObjectsInStreamsAreNotTakenForObjectsOfTheFile) {
+  std::string const inner = "1 0 obj\n<</Type/Catalog/Evil true>>\nendobj\ntrailer<</Root 1 0 R>>\n";
+  std::string file = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>",
+                              "<</Length " + std::to_string(inner.size()) + ">>\nstream\n" + inner + "\nendstream"});
+  file.resize(file.find("\nxref"));
+  EXPECT_EQ("<</Type/Catalog/Pages 2 0 R>>", TextOf(OpenPdf(file)->Catalog()));
+}
+
+TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
+  std::string const text = Deflate("1 0 2 30 <</Type/Catalog/Pages 2 0 R>> <</Kids[]/Count 0>>");
+  std::string const file = "%PDF-1.5\n5 0 obj<</Type/ObjStm/N 2/First 9/Filter/FlateDecode/Length " +
+                           std::to_string(text.size()) + ">>stream\n" + text + "\nendstream endobj";
+  auto const store = OpenPdf(file);
+  EXPECT_EQ("<</Kids[]/Count 0>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
+}
+
+TEST(Repair, WhatIsNoPdfIsRefused) {
+  EXPECT_FAILS(NotPdf, OpenPdf(""));
+  EXPECT_FAILS(NotPdf, OpenPdf("<html><body>trailer object stream</body></html>"));
+  EXPECT_FAILS(Damaged, OpenPdf("%PDF-1.4\n1 0 obj <</Type/Font>> endobj"));
+}
+
+TEST(Repair, HugeNumbersTakeNoRoom) {
+  std::string file = MakePdf({"<</Type/Catalog/Pages 2147483646 0 R>>"}, "/Root 1 0 R/Size 2147483647");
+  auto const store = OpenPdf(file);
+  EXPECT_LT(store->EntryCount(), 10000u);
+  EXPECT_TRUE(IsNull(GetEntry(store->Catalog(), MakeAtom("Pages"))));
+  QorObj const object = NewInteger(store->Handle(), 1, Indirect::Yes);
+  EXPECT_LT(GetNumber(object), 10000);
+}
+
+}  // namespace

@@ -1,0 +1,89 @@
+// What is read from well-formed and malformed objects.
+#include "engine/base/switches.h"
+#include "engine/objects/object.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+char const* const kCatalog = "<</Type/Catalog/Pages 3 0 R>>";
+
+struct RelaxedSyntax {
+  RelaxedSyntax() { Part<Switches>().relaxedSyntax = true; }
+  ~RelaxedSyntax() { Part<Switches>().relaxedSyntax = false; }
+};
+
+TEST(Syntax, ObjectsReadAsWritten) {
+  struct {
+    char const* text;
+    char const* expected;
+  } const cases[] = {
+      {"<</A 1/B[2 0 R(x)<4142>true false null]>>", "<</A 1/B[2 0 R(x)<4142>true false null]>>"},
+      {"[007 +5 -0 4. .5 -.25 0.10 123456789012]", "[007 +5 -0 4. .5 -.25 0.10 123456789012]"},
+      {"[0.123456789012345 -2147483648 2147483647]", "[0.123456789012345 -2147483648 2147483647]"},
+      {"[(a\\(b\\051 (c) \\\r\n d)<48 6 5>]", "[(a\\(b\\051 (c) \\\r\n d)<48 6 5>]"},
+      {"<</A#20b/#4Eame%comment\n/C 1>>", "<</A#20b/Name/C 1>>"},
+      {"<</A null/B 1/B 2>>", "<</B 2>>"},
+      {"[1 0 R 9 0 R 1 5 R 0 0 R]", "[1 0 R 9 0 R null null]"},
+      {"[[[]<<>>]]", "[[[]<<>>]]"},
+      {"", "null"},
+      {"3 0 R", "<</X 1>>"},
+      {"4 0 R", "null"},  // itself
+  };
+  for (auto const& row : cases) {
+    auto const store = OpenPdf(MakePdf({kCatalog, "(two)", "<</X 1>>", *row.text ? row.text : " "}));
+    EXPECT_EQ(row.expected, TextOf(store->FindByNumber(4))) << row.text;
+    EXPECT_TRUE(store->Errors().empty()) << row.text;
+  }
+}
+
+TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
+  struct {
+    char const* text;
+    char const* relaxed;
+  } const cases[] = {
+      {"[--5 1.2.3 5-3 - . 1e5]", "[-5 1.2 5 0 0 1 null]"},
+      {"<</A 1/B>>", "<</A 1>>"},
+      {"<</A 1 2/B 3>>", "<</A 1/B 3>>"},
+      {"[1 2", "[1 2]"},
+      {"<</A[1 2>>", "<</A[1 2]>>"},
+      {"<</A(open>>", "<</A(open>>\nendobj\n"},
+      {"[1 } 2 foo 3]", "[1 2 null 3]"},
+      {"<41 G2>", "<4120>"},
+  };
+  for (auto const& row : cases) {
+    auto const store = OpenPdf(MakePdf({kCatalog, "2", "3", row.text}));
+    QorObj const object = store->FindByNumber(4);
+    EXPECT_FAILS(Damaged, TypeOf(object)) << row.text;
+    RelaxedSyntax const relaxed;
+    EXPECT_EQ(0u, TextOf(object).rfind(row.relaxed, 0)) << row.text << " gives " << TextOf(object);
+  }
+}
+
+TEST(Syntax, SuppressedErrorsAreRecorded) {
+  auto const store = OpenPdf(MakePdf({kCatalog, "[1"}));
+  store->SuppressErrors(true);
+  for (int i = 0; i < 3; i++) EXPECT_TRUE(IsNull(store->FindByNumber(2)));
+  ASSERT_EQ(1u, store->Errors().size());
+  EXPECT_EQ(EngineError::Damaged, store->Errors()[0].code);
+}
+
+TEST(Syntax, NestingIsBounded) {
+  std::string const deep = std::string(100000, '[') + std::string(100000, ']');
+  std::string const allowed = std::string(400, '[') + std::string(400, ']');
+  auto const store = OpenPdf(MakePdf({kCatalog, deep, allowed}));
+  EXPECT_EQ(allowed, TextOf(store->FindByNumber(3)));
+  RelaxedSyntax const relaxed;
+  EXPECT_FAILS(Damaged, TypeOf(store->FindByNumber(2)));
+
+  // Nor can callers build what nobody could read again.
+  QorObj outer = NewArray(store->Handle());
+  EXPECT_FAILS(
+      BadArgument, for (int i = 0; i < 1000; i++) {
+        QorObj const next = NewArray(store->Handle());
+        PutItem(next, 0, outer);
+        outer = next;
+      });
+}
+
+}  // namespace

@@ -1,0 +1,20 @@
+// Small PDF files for tests.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/base/file.h"
+#include "engine/objects/store.h"
+
+// A file whose objects are 1, 2, … as given, and whose catalog is object 1. An empty text leaves its number free.
+std::string MakePdf(std::vector<std::string> const& objects, std::string const& trailer = "/Root 1 0 R");
+
+// A file in memory with these bytes.
+std::unique_ptr<File> FileOf(std::string const& bytes);
+
+std::unique_ptr<ObjectStore> OpenPdf(std::string const& bytes, Damage damage = Damage::Repair);
+
+// The object as PDF text, with the numbers of its own store.
+std::string TextOf(QorObj object);

@@ -129,25 +129,31 @@ std::vector<Filter> FiltersOf(StoreCore& core, DictionaryNode const& dictionary)
   return filters;
 }
 
+std::optional<CryptFilter> FindCryptFilter(StoreCore& core, DictionaryNode const& dictionary) {
+  Value const* const filter = Nodes::Find(dictionary, Names::Filter);
+  if (!filter) return std::nullopt;
+  std::vector<Value> const names = ListOf(core, filter);
+  std::vector<Value> const parameters = ListOf(core, Nodes::Find(dictionary, Names::DecodeParms));
+  for (size_t i = 0; i < names.size(); i++) {
+    if (names[i] != Value::Name(Names::Crypt)) continue;
+    DictionaryNode const* const entry = i < parameters.size() ? AsDictionary(parameters[i]) : nullptr;
+    Value const name = entry ? core.Look(*entry, Names::Name) : Value();
+    return CryptFilter{i, name.IsNull() || name == Value::Name(Names::Identity)};
+  }
+  return std::nullopt;
+}
+
 CryptMethod CryptMethodOf(StoreCore& core, StreamNode const& stream) {
   if (!core.encryption || stream.data) return CryptMethod::None;
-  EncryptionEntries const& entries = core.encryption->Entries();
-  DictionaryNode const& dictionary = *stream.dictionary;
-  Value const type = core.Look(dictionary, Names::Type);
+  return CryptMethodFor(core, stream, core.encryption->Entries());
+}
+
+CryptMethod CryptMethodFor(StoreCore& core, StreamNode const& stream, EncryptionEntries const& entries) {
+  Value const type = core.Look(*stream.dictionary, Names::Type);
   if (type == Value::Name(Names::XRef)) return CryptMethod::None;
   if (type == Value::Name(Names::Metadata) && !entries.encryptMetadata) return CryptMethod::None;
-
-  if (Value const* const filter = Nodes::Find(dictionary, Names::Filter)) {
-    std::vector<Value> const names = ListOf(core, filter);
-    std::vector<Value> const parameters = ListOf(core, Nodes::Find(dictionary, Names::DecodeParms));
-    for (size_t i = 0; i < names.size(); i++) {
-      if (names[i].KindOf() != Value::Kind::Name || names[i].AsName() != Names::Crypt) continue;
-      DictionaryNode const* const entry = i < parameters.size() ? AsDictionary(parameters[i]) : nullptr;
-      Value const* const name = entry ? Nodes::Find(*entry, Names::Name) : nullptr;
-      // Without a name the data are plain, and so they are with "Identity".
-      if (!name || core.Follow(*name) == Value::Name(Names::Identity)) return CryptMethod::None;
-      return entries.streams;
-    }
+  if (std::optional<CryptFilter> const filter = FindCryptFilter(core, *stream.dictionary)) {
+    return filter->isPlain ? CryptMethod::None : entries.streams;
   }
   return type == Value::Name(Names::EmbeddedFile) ? entries.embeddedFiles : entries.streams;
 }

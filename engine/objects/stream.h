@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,8 +33,16 @@ struct Filter {
 // What the stream's dictionary says, in the order of decoding. Filters of encryption are left out.
 std::vector<Filter> FiltersOf(ObjectStore::Core& core, DictionaryNode const& dictionary);
 
-// How the stream is encrypted in its file.
+// Among the filters of a stream, the one that says how it is encrypted.
+struct CryptFilter {
+  size_t index;  // in "Filter"
+  bool isPlain;  // it is not
+};
+std::optional<CryptFilter> FindCryptFilter(ObjectStore::Core& core, DictionaryNode const& dictionary);
+
+// How the stream is encrypted in its file, and in a file with that encryption.
 CryptMethod CryptMethodOf(ObjectStore::Core& core, StreamNode const& stream);
+CryptMethod CryptMethodFor(ObjectStore::Core& core, StreamNode const& stream, EncryptionEntries const& entries);
 
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Core& core, StreamNode const& stream);

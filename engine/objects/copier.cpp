@@ -1,0 +1,261 @@
+#include "engine/objects/copier.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/objects/core.h"
+#include "engine/objects/names.h"
+#include "engine/objects/stream.h"
+
+namespace objects {
+namespace {
+
+constexpr size_t kPiece = size_t{1} << 18;
+
+// While it lives, damaged objects read as null. The store keeps a record of them.
+class Tolerance {
+ public:
+  explicit Tolerance(StoreCore& core) : core_(core), before_(core.suppressErrors) { core.suppressErrors = true; }
+  ~Tolerance() { core_.suppressErrors = before_; }
+
+ private:
+  StoreCore& core_;
+  bool const before_;
+};
+
+// Hands encrypted data to the output.
+class OutputWriter : public Writer {
+ public:
+  explicit OutputWriter(Output& output) : output_(output) {}
+  void Write(std::string_view bytes) override { output_.Write(bytes); }
+
+ private:
+  Output& output_;
+};
+
+DictionaryNode const* AsDictionary(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const*>(node) : nullptr;
+}
+
+ArrayNode const* AsArray(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Array ? static_cast<ArrayNode const*>(node) : nullptr;
+}
+
+// Keys have a number of their own in each object, except for 256-bit ones.
+bool HasObjectKeys(Encryption const& encryption) { return encryption.Entries().version < 5; }
+
+}  // namespace
+
+ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption)
+    : store_(store), places_(places), newEncryption_(std::move(encryption)) {
+  DictionaryNode const* const trailer = AsDictionary(store.ValueOf(0));
+  Value const* const own = trailer ? Nodes::Find(*trailer, Names::Encrypt) : nullptr;
+  if (own && own->KindOf() == Value::Kind::Reference) encryptionEntry_ = own->AsReference();
+}
+
+void ObjectCopier::Take(EntryId entry) {
+  Tolerance const tolerance(store_.Inside());
+  entry_ = entry;
+  stream_ = nullptr;
+  raw_.isStream = false;
+  isRaw_ = store_.ReadRaw(entry, raw_);
+  if (!isRaw_) ReadValue();
+}
+
+void ObjectCopier::ReadValue() {
+  Tolerance const tolerance(store_.Inside());
+  isRaw_ = raw_.isStream = false;
+  value_ = store_.ValueOf(entry_);
+  Node* const node = value_.AsNode();
+  stream_ = node && node->kind == Node::Kind::Stream ? static_cast<StreamNode*>(node) : nullptr;
+}
+
+bool ObjectCopier::KeepsKey(EntryId entry, NewPlace place) const {
+  if (newEncryption_ != store_.FileEncryption()) return false;
+  return !newEncryption_ || !HasObjectKeys(*newEncryption_) ||
+         (place.number == store_.NumberOf(entry) && place.generation == store_.GenerationOf(entry));
+}
+
+bool ObjectCopier::CanCopy(bool encrypts, bool keepsKey) const {
+  if (raw_.isStream && !keepsKey) return false;
+  if (raw_.stringsAreEncrypted == encrypts && (keepsKey || !encrypts)) return true;
+  return std::none_of(raw_.marks.begin(), raw_.marks.end(),
+                      [](RawMark const& mark) { return mark.kind == RawMark::Kind::String; });
+}
+
+uint64_t ObjectCopier::Write(NewPlace place, Output& output) {
+  text_.clear();
+  AppendNumber(place.number, text_);
+  text_ += ' ';
+  AppendNumber(place.generation, text_);
+  text_ += " obj\n";
+  encryption = entry_ == encryptionEntry_ ? nullptr : newEncryption_.get();
+  number = place.number;
+  generation = place.generation;
+  if (isRaw_ && !CanCopy(encryption, KeepsKey(entry_, place))) ReadValue();
+  if (stream_) return WriteConverted(place, output);
+
+  isRaw_ ? PrintRaw(text_) : PrintValue(text_);
+  if (!raw_.isStream) {
+    output.Write(text_ += "\nendobj\n");
+    return 0;
+  }
+  output.Write(text_ += "\nstream\n");
+  uint64_t const dataPosition = output.Position();
+  CopyFileBytes(raw_.dataPosition, raw_.dataSize, output);
+  output.Write("\nendstream\nendobj\n");
+  return dataPosition;
+}
+
+void ObjectCopier::Print(std::string& text) {
+  encryption = nullptr;
+  if (isRaw_ && !CanCopy(false, false)) ReadValue();
+  isRaw_ ? PrintRaw(text) : PrintValue(text);
+}
+
+void ObjectCopier::PrintRaw(std::string& text) const {
+  bool hasLength = !raw_.isStream;
+  size_t done = 0;
+  for (RawMark const& mark : raw_.marks) {
+    bool const isDataLength = raw_.isStream && mark.kind == RawMark::Kind::Length;
+    bool const isReference = raw_.text[mark.position + mark.size - 1] == 'R';
+    if (mark.kind == RawMark::Kind::String || !(isDataLength || isReference)) continue;
+    text.append(raw_.text.data() + done, mark.position - done);
+    isDataLength ? AppendNumber(raw_.dataSize, text) : PrintReference(mark.target, text);
+    done = mark.position + mark.size;
+    hasLength |= isDataLength;
+  }
+  text.append(raw_.text.data() + done, raw_.text.size() - done);
+  if (hasLength) return;
+  text.resize(text.size() - 2);  // the closing brackets
+  text += "/Length ";
+  AppendNumber(raw_.dataSize, text);
+  text += ">>";
+}
+
+void ObjectCopier::PrintValue(std::string& text) { ::Print(value_, *this, text); }
+
+void ObjectCopier::PrintReference(EntryId entry, std::string& text) const {
+  NewPlace const place = entry == kNoEntry ? NewPlace() : places_.Find(entry);
+  if (!place.number) {
+    text += "null";
+    return;
+  }
+  AppendNumber(place.number, text);
+  text += ' ';
+  AppendNumber(place.generation, text);
+  text += " R";
+}
+
+void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& output) {
+  while (size) {
+    std::string_view const bytes = store_.FileBytes(position, static_cast<size_t>(std::min<uint64_t>(size, kPiece)));
+    if (bytes.empty()) Fail(EngineError::FileNotReadable);  // somebody has cut the file
+    size_t const count = static_cast<size_t>(std::min<uint64_t>(size, bytes.size()));
+    output.Write(bytes.substr(0, count));
+    position += count;
+    size -= count;
+  }
+}
+
+// ---- Streams whose data were made, replaced, or encrypted in another way --------------------------------------------
+
+uint64_t ObjectCopier::WriteConverted(NewPlace place, Output& output) {
+  StoreCore& core = store_.Inside();
+  CryptMethod const method = encryption ? CryptMethodFor(core, *stream_, encryption->Entries()) : CryptMethod::None;
+  PrintStreamEntries(text_);
+  text_ += "/Length ";
+  output.Write(text_);
+
+  // The length is known for certain only after the data, since damaged ones end early.
+  uint64_t const lengthPosition = output.Position();
+  std::string length;
+  AppendNumber((stream_->data ? stream_->data->held->size : core.SizeInFile(*stream_)) + 32, length);
+  size_t const room = length.size();
+  output.Write(length += ">>\nstream\n");
+  uint64_t const dataPosition = output.Position();
+  std::unique_ptr<Reader> const data = store_.OpenStoredData(*stream_);
+  if (method == CryptMethod::None) {
+    output.Write(*data);
+  } else {
+    auto const writer =
+        encryption->EncryptStream(method, place.number, place.generation, std::make_unique<OutputWriter>(output));
+    std::unique_ptr<char[]> const buffer(new char[kPiece]);
+    while (size_t const read = data->Read(buffer.get(), kPiece)) writer->Write({buffer.get(), read});
+    writer->Finish();
+  }
+  length.clear();
+  AppendNumber(output.Position() - dataPosition, length);
+  if (length.size() > room) Fail(EngineError::Damaged);
+  output.Overwrite(lengthPosition, length.append(room - length.size(), ' '));
+  output.Write("\nendstream\nendobj\n");
+  return dataPosition;
+}
+
+// The stream's dictionary without its end and "Length".
+void ObjectCopier::PrintStreamEntries(std::string& text) {
+  DictionaryNode const& dictionary = *stream_->dictionary;
+  // A filter that names a part of the old encryption has no meaning with another one.
+  StoreCore& core = store_.Inside();
+  std::optional<CryptFilter> old;
+  if (newEncryption_ != store_.FileEncryption()) old = FindCryptFilter(core, dictionary);
+  if (old && old->isPlain && newEncryption_) old.reset();
+
+  text += "<<";
+  for (uint32_t i = 0; i < dictionary.size; i++) {
+    Atom const key = dictionary.Keys()[i];
+    if (key == Atom::None || key == Names::Length) continue;
+    bool const isFilter = key == Names::Filter || key == Names::DecodeParms;
+    if (!old || !isFilter) {
+      PrintName(key, text);
+      ::Print(dictionary.values[i], *this, text);
+      continue;
+    }
+    ArrayNode const* const list = AsArray(core.Follow(dictionary.values[i]));
+    if (!list || list->size < 2) continue;
+    PrintName(key, text);
+    text += '[';
+    for (uint32_t j = 0; j < list->size; j++) {
+      if (j != old->index) ::Print(list->items[j], *this, text);
+    }
+    text += ']';
+  }
+}
+
+// ---- The trailer ----------------------------------------------------------------------------------------------------
+
+std::string ObjectCopier::PrintTrailer() {
+  encryption = nullptr;
+  std::string text;
+  DictionaryNode const* const trailer = AsDictionary(store_.ValueOf(0));
+  for (uint32_t i = 0; trailer && i < trailer->size; i++) {
+    Atom const key = trailer->Keys()[i];
+    if (key == Atom::None || key == Names::Size || key == Names::Prev || key == Names::ID || key == Names::Encrypt) {
+      continue;
+    }
+    if (key == Names::Info) {  // made for everybody who asks, but not saved without an entry
+      DictionaryNode const* const info = AsDictionary(store_.Inside().Follow(trailer->values[i]));
+      if (!info || info->size == info->removed) continue;
+    }
+    PrintName(key, text);
+    ::Print(trailer->values[i], *this, text);
+  }
+  return text;
+}
+
+std::string ObjectCopier::PrintOldEncrypt() {
+  encryption = nullptr;
+  std::string text;
+  if (DictionaryNode const* const trailer = AsDictionary(store_.ValueOf(0))) {
+    if (Value const* const own = Nodes::Find(*trailer, Names::Encrypt)) {
+      PrintName(Names::Encrypt, text);
+      ::Print(*own, *this, text);
+    }
+  }
+  return text;
+}
+
+}  // namespace objects

@@ -1,0 +1,77 @@
+// Brings objects of a store into a new file, one after the other: as they are spelled where nothing stands against it,
+// else printed from their values.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/objects/output.h"
+#include "engine/objects/print.h"
+#include "engine/objects/raw.h"
+#include "engine/objects/store.h"
+
+namespace objects {
+
+struct NewPlace {
+  uint32_t number = 0;  // 0: the object has gone, references to it become null
+  uint16_t generation = 0;
+};
+
+// Tells where the objects that others refer to are in the new file.
+class NewPlaces {
+ public:
+  virtual NewPlace Find(EntryId entry) = 0;
+
+ protected:
+  ~NewPlaces() = default;
+};
+
+class ObjectCopier : private PrintRules {
+ public:
+  // `encryption` is that of the new file, or null.
+  ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption);
+
+  // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
+  void Take(EntryId entry);
+  bool CanBePacked() const { return !raw_.isStream && !stream_ && entry_ != encryptionEntry_; }  // in an object stream
+
+  // Writes what was taken as the object at that place, and answers where a stream's data begin.
+  uint64_t Write(NewPlace place, Output& output);
+  // Appends what was taken, without encryption, as it stands in an object stream.
+  void Print(std::string& text);
+
+  // Whether strings and streams of the entry stay encrypted as they are when it moves to that place.
+  bool KeepsKey(EntryId entry, NewPlace place) const;
+
+  // The trailer's entries that go on into the new file. Those that every file makes for itself are left out: "Size",
+  // "Prev", "ID" and "Encrypt".
+  std::string PrintTrailer();
+  // The store's own "Encrypt", for a file that keeps it.
+  std::string PrintOldEncrypt();
+
+ private:
+  void PrintReference(EntryId entry, std::string& text) const override;
+  void PrintRaw(std::string& text) const;
+  void PrintValue(std::string& text);
+  void ReadValue();
+  bool CanCopy(bool encrypts, bool keepsKey) const;
+
+  uint64_t WriteConverted(NewPlace place, Output& output);
+  void PrintStreamEntries(std::string& text);
+  void CopyFileBytes(uint64_t position, uint64_t size, Output& output);
+
+  ObjectStore& store_;
+  NewPlaces& places_;
+  std::shared_ptr<Encryption const> const newEncryption_;
+  EntryId encryptionEntry_ = kNoEntry;  // of the store's own encryption dictionary, whose strings are plain
+
+  EntryId entry_ = kNoEntry;
+  RawObject raw_;
+  bool isRaw_ = false;
+  Value value_;
+  StreamNode* stream_ = nullptr;
+  std::string text_;
+};
+
+}  // namespace objects

@@ -1,0 +1,43 @@
+// What all ways of writing a file have in common.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "engine/objects/references.h"
+#include "engine/objects/store.h"
+#include "engine/objects/writer.h"
+
+namespace objects {
+
+// Turns positions in the new file into the share of the work that is done.
+class ShareOfWork {
+ public:
+  // `expected` are the bytes that will be written, as far as one can tell.
+  ShareOfWork(std::function<void(double share)> const& progress, uint64_t expected)
+      : progress_(progress), expected_(expected) {}
+
+  void operator()(uint64_t written) const {
+    if (progress_) progress_(0.99 * std::min(1.0, static_cast<double>(written) / static_cast<double>(expected_ + 1)));
+  }
+
+ private:
+  std::function<void(double share)> const& progress_;
+  uint64_t expected_;
+};
+
+uint64_t SizeOfChanges(ObjectStore& store);  // in bytes, roughly
+
+// The lowest version that knows all that the settings ask for, or the one they name.
+FileFacts FactsFor(WriteSettings const& settings);
+std::string PrintHeader(FileFacts const& facts);
+
+// "ID" for the trailer: the first part stays for the life of a document, the second is new.
+std::string PrintIdentifier(ObjectStore& store, Encryption const* encryption);
+std::string PrintEncryption(EncryptionEntries const& entries);  // a dictionary for new settings
+
+// A row for each number below the size of `saved`, which has its objects at their numbers.
+ReferenceRows RowsOf(std::vector<SavedObject> const& saved);
+
+}  // namespace objects

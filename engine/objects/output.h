@@ -1,0 +1,46 @@
+// What is written to a file from start to end, in large pieces.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/base/file.h"
+#include "engine/base/stream.h"
+
+namespace objects {
+
+class Output {
+ public:
+  // Writes from `position` on. `advance` is called with each piece that goes to the file, and may throw.
+  Output(File& file, uint64_t position, std::function<void(uint64_t position)> advance);
+
+  uint64_t Position() const { return flushed_ + size_; }
+
+  void Write(std::string_view bytes) {
+    if (bytes.size() > kPiece - size_) return WriteLarge(bytes);
+    std::memcpy(&buffer_[size_], bytes.data(), bytes.size());
+    size_ += bytes.size();
+  }
+  void Write(Reader& data);                                   // to its end
+  void Overwrite(uint64_t position, std::string_view bytes);  // what was written before
+  void Flush();
+
+ private:
+  static constexpr size_t kPiece = size_t{1} << 18;
+  void WriteLarge(std::string_view bytes);
+
+  File& file_;
+  std::function<void(uint64_t)> const advance_;
+  std::unique_ptr<char[]> const buffer_{new char[kPiece]};
+  uint64_t flushed_;  // position of what is in the buffer
+  size_t size_ = 0;
+};
+
+void AppendNumber(uint64_t number, std::string& text);
+
+}  // namespace objects

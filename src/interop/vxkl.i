@@ -6,3 +6,4 @@
 %include "framework/library.i"
 %include "interop/callbacks.i"
 %include "interop/streams.i"
+%include "page/callbacks.i"

@@ -240,8 +240,6 @@ static class Tests {
     Equal("ArgumentException: invalid range", ErrorOf(() => numbers.GetRange(2, int.MaxValue)));
     Equal("none", ErrorOf(() => numbers.AddRange(numbers)));
     Equal(6, numbers.Count);
-    Equal("IndexOutOfRangeException", ErrorOf(() => new StringVector().reserve(uint.MaxValue)).Split(':')[0]
-                                          .Replace("ApplicationException", "IndexOutOfRangeException"));
     Equal("1 2 255", string.Join(" ", new ByteVector(new byte[] { 1, 2, 255 }).ToArray()));
     Equal(true, new BooleanVector { true }[0]);
   }

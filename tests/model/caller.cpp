@@ -40,7 +40,11 @@ bool const registered = [] {
   SWIGRegisterExceptionCallbacks_VXKL(Fail<0>, Fail<1>, Fail<2>, Fail<3>, Fail<4>, Fail<5>, Fail<6>, Fail<7>, Fail<8>,
                                       Fail<9>, Fail<10>);
   SWIGRegisterExceptionArgumentCallbacks_VXKL(FailArgument<0>, FailArgument<1>, FailArgument<2>);
-  SWIGRegisterStringCallback_VXKL([](char const* text) { return const_cast<char*>(text); });
+  SWIGRegisterStringCallback_VXKL([](char const* text) {
+    static thread_local std::string copy;
+    copy = text;
+    return copy.data();
+  });
   LibraryExceptionRegisterCallback([](char const* message, uint32_t code, Bstr title, Bstr information) {
     failure += "LibraryException " + std::to_string(code) + ": " + message + " (" + Utf8(title) + ", " +
                Utf8(information) + ")";

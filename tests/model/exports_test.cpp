@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
-#include <limits>
+#include <functional>
 #include <thread>
 
 #include "caller.h"
@@ -93,8 +94,15 @@ TEST(Exports, VectorsSurviveAbsurdSizesAndThemselves) {
   EXPECT_EQ(TakeText(CSharp_StringVector_getitem(texts, 3)), std::string("a\0b", 3));
   EXPECT_EQ(TakeFailure(), "");
 
+#ifndef __SANITIZE_ADDRESS__  // which ends the program when memory runs out
+  rlimit before;
+  getrlimit(RLIMIT_AS, &before);
+  rlimit const limited{rlim_t{1} << 36, before.rlim_max};
+  setrlimit(RLIMIT_AS, &limited);
   CSharp_StringVector_resize(texts, UINT32_MAX);
-  EXPECT_NE(TakeFailure(), "");
+  EXPECT_EQ(TakeFailure(), "ApplicationException: std::bad_alloc");
+  setrlimit(RLIMIT_AS, &before);
+#endif
   EXPECT_EQ(CSharp_StringVector_size(texts), 4u);
   CSharp_delete_StringVector(texts);
 }

@@ -76,8 +76,15 @@ static class Native {
     ExceptionDispatchInfo.Capture(thrown).Throw();
   }
 
-  // For the finaliser's thread, where nobody could catch anything.
-  public static void Forget() { failure = null; }
+  // What a call has to throw, apart from everything else that is in progress.
+  public static Exception FailureOf(Action call) {
+    var outer = failure;
+    failure = null;
+    call();
+    var own = failure;
+    failure = outer;
+    return own;
+  }
 
   // ---- Results ---------------------------------------------------------------------------------------------------
 
@@ -103,16 +110,17 @@ static class Native {
     return factory;
   }
 
-  // For constructors, which are the object themselves.
-  public static IntPtr New(IntPtr ignored) {
+  public static T Made<T>(IntPtr ignored) where T : NativeObject {
+    var taken = Taken();
+    var result = taken == IntPtr.Zero ? null : make(taken, owned);
     Check();
-    return Taken();
+    return (T)result;
   }
 
-  public static T Made<T>(IntPtr ignored) where T : NativeObject {
-    Check();
-    var taken = Taken();
-    return taken == IntPtr.Zero ? null : (T)make(taken, owned);
+  // For constructors, which are the object themselves.
+  public static IntPtr New(IntPtr ignored) {
+    if (failure != null) Made<NativeObject>(ignored);
+    return Taken();
   }
 
   // An object inside another one, which it keeps alive.

@@ -32,14 +32,9 @@ public abstract class NativeObject : IDisposable {
 
   protected virtual void Dispose(bool disposing) {
     bool mine = Interlocked.Exchange(ref owned, 0) != 0 && swigCPtr.Handle != IntPtr.Zero;
-    if (mine) Delete();
+    var failure = mine ? Native.FailureOf(Delete) : null;
     swigCPtr = new HandleRef(this, IntPtr.Zero);
-    if (!mine) return;
-    if (disposing) {
-      Native.Check();
-    } else {
-      Native.Forget();
-    }
+    if (disposing && failure != null) throw failure;  // nobody could catch it on the finaliser's thread
   }
 
   internal abstract void Delete();

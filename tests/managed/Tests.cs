@@ -116,7 +116,7 @@ static class Tests {
   }
 
   static void MissingArgumentsAreNamed(Probe probe) {
-    Equal("ArgumentNullException: null string", ErrorOf(() => new Probe(null)));
+    Equal("ArgumentNullException: null string", ErrorOf(() => new Probe((string)null)));
     Equal("ArgumentNullException: null string", ErrorOf(() => Probe.Narrow(null)));
     Equal("ArgumentNullException: CAsk & type is null", ErrorOf(() => probe.Ask(null)));
     Equal("ArgumentNullException: CMatrix const & type is null", ErrorOf(() => new Rect().Transform(null)));
@@ -190,7 +190,7 @@ static class Tests {
     Equal("ApplicationException: an input", ErrorOf(() => probe.Follow(new Watcher(), reports)));
   }
 
-  static void StreamsAreFilesOfTheEngine(Probe probe) {
+  static void StreamsAreFilesOfTheEngine() {
     var content = new byte[300000];
     new Random(1).NextBytes(content);
     var source = new OddStream();
@@ -201,7 +201,7 @@ static class Tests {
     Probe.CopyFile(null, target, 10);
     Probe.CopyFile(source, null, 100000);
 
-    probe.KeepOpen(source);
+    var probe = new Probe(source);
     GC.Collect();
     GC.WaitForPendingFinalizers();
     Equal((int)content[5], probe.ReadKept(5));
@@ -277,7 +277,7 @@ static class Tests {
       ObjectsArriveAsWhatTheyAre(probe);
       ProceduresAreCalled(probe);
       ExceptionsOfProceduresEndTheCall(probe);
-      StreamsAreFilesOfTheEngine(probe);
+      StreamsAreFilesOfTheEngine();
       NozzlesDeliverAndTakeBytes();
       VectorsAreLists();
       LeftObjectsDoNotDisturb();

@@ -31,6 +31,7 @@ class CProbe {
  public:
   CProbe() = default;
   explicit CProbe(WString const& text) : text_(text) {}
+  explicit CProbe(CDotNetStreamFile* stream) : kept_(OpenFile(stream)) {}
 
   // ---- Failures and text
 
@@ -92,7 +93,6 @@ class CProbe {
     }
   }
 
-  void KeepOpen(CDotNetStreamFile* stream) { kept_ = OpenFile(stream); }
   int32_t ReadKept(int64_t position) const {
     uint8_t byte;
     BrioSupport::SetFilePosition(kept_.Get(), position);

@@ -40,6 +40,7 @@ class CProbe {
  public:
   CProbe();
   CProbe(WString const& text);
+  CProbe(CDotNetStreamFile* stream);
   void Throw(std::string const& kind);
   PROPERTY(std::optional<WString>, Text)
   static std::string Narrow(std::string const& text);
@@ -49,7 +50,6 @@ class CProbe {
   int32_t Follow(CProgressMonitor* monitor, CReportProc& report);
   READ_ONLY(int32_t, Steps)
   static void CopyFile(CDotNetStreamFile* stream, CDotNetStreamFile* target, int32_t blockSize);
-  void KeepOpen(CDotNetStreamFile* stream);
   int32_t ReadKept(int64_t position);
   READ_ONLY(int64_t, KeptSize)
   void CloseKept();

@@ -13,8 +13,7 @@ static class Native {
 
   delegate void ExceptionProc(string message);
   delegate void ArgumentExceptionProc(string message, string parameter);
-  delegate void LibraryExceptionProc(string message, uint code, [MarshalAs(UnmanagedType.BStr)] string title,
-                                     [MarshalAs(UnmanagedType.BStr)] string information);
+  delegate void LibraryExceptionProc(string message, uint code, IntPtr title, IntPtr information);
   delegate string TextProc(string text);
 
   [DllImport(Library)]
@@ -50,7 +49,8 @@ static class Native {
                                                  : new ArgumentOutOfRangeException(parameter, message)),
   };
   static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
-      Fail(new LibraryException(message, (EngineError)code, title, information));
+      Fail(new LibraryException(message, (EngineError)code, Marshal.PtrToStringBSTR(title),
+                                Marshal.PtrToStringBSTR(information)));
   static readonly TextProc returnText = text => text;
 
   static Native() {
@@ -91,6 +91,20 @@ static class Native {
   public static T Result<T>(T result) {
     Check();
     return result;
+  }
+
+  public static string Text(IntPtr result) {
+    var text = TakeText(result);
+    Check();
+    return text;
+  }
+
+  // A text that native code has given away.
+  public static string TakeText(IntPtr text) {
+    if (text == IntPtr.Zero) return null;
+    var value = Marshal.PtrToStringBSTR(text);
+    Marshal.FreeBSTR(text);
+    return value;
   }
 
   public delegate void Factory(IntPtr pointer, byte owned);
@@ -165,24 +179,6 @@ static class Native {
     answer = given;
     return NativeObject.Handle(given).Handle;
   }
-}
-
-// A text that native code gives away.
-sealed class GivenText : ICustomMarshaler {
-  static readonly GivenText instance = new GivenText();
-
-  public static ICustomMarshaler GetInstance(string cookie) { return instance; }
-
-  public object MarshalNativeToManaged(IntPtr text) {
-    var value = Marshal.PtrToStringBSTR(text);
-    Marshal.FreeBSTR(text);
-    return value;
-  }
-
-  public IntPtr MarshalManagedToNative(object value) { throw new NotSupportedException(); }
-  public void CleanUpManagedData(object value) {}
-  public void CleanUpNativeData(IntPtr text) {}
-  public int GetNativeDataSize() { return -1; }
 }
 
 }

@@ -46,14 +46,11 @@ typedef std::u16string WString;
 %define WIDE_TEXT std::u16string, std::u16string const &, std::optional<std::u16string> %enddef
 
 %typemap(ctype) WIDE_TEXT "Bstr"
-%typemap(imtype,
-         inattributes="[global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.BStr)]",
-         outattributes="[return: global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.BStr)]",
-         directorinattributes="[global::System.Runtime.InteropServices.MarshalAs(global::System.Runtime.InteropServices.UnmanagedType.CustomMarshaler, MarshalTypeRef=typeof(GivenText))]")
-  WIDE_TEXT "string"
+%typemap(imtype) WIDE_TEXT "global::System.IntPtr"
 %typemap(cstype) WIDE_TEXT, std::string, std::string const & "string"
-%typemap(csin) WIDE_TEXT, std::string, std::string const & "$csinput"
-%typemap(csout) WIDE_TEXT, std::string, std::string const & { return Native.Result($imcall); }
+%typemap(csin, pre="    var text_$csinput = global::System.Runtime.InteropServices.Marshal.StringToBSTR($csinput);",
+         post="      global::System.Runtime.InteropServices.Marshal.FreeBSTR(text_$csinput);") WIDE_TEXT "text_$csinput"
+%typemap(csout) WIDE_TEXT { return Native.Text($imcall); }
 %typemap(in) std::u16string "$1 = RequiredText($input);"
 %typemap(in) std::u16string const & (std::u16string text) "text = RequiredText($input); $1 = &text;"
 %typemap(in) std::optional<std::u16string> "if ($input) $1 = BstrToWString($input);"
@@ -61,10 +58,12 @@ typedef std::u16string WString;
 %typemap(out) std::u16string const & "$result = WStringToBstr(*$1);"
 %typemap(out) std::optional<std::u16string> "$result = $1 ? WStringToBstr(*$1) : nullptr;"
 %typemap(directorin) std::u16string const & "$input = WStringToBstr($1);"
-%typemap(csdirectorin) std::u16string const & "$iminput"
+%typemap(csdirectorin, pre="    var text_$iminput = Native.TakeText($iminput);") std::u16string const & "text_$iminput"
 
 %typemap(ctype) std::string, std::string const & "char *"
 %typemap(imtype) std::string, std::string const & "string"
+%typemap(csin) std::string, std::string const & "$csinput"
+%typemap(csout) std::string, std::string const & { return Native.Result($imcall); }
 %typemap(in) std::string "if (!$input) RefuseNullText(); $1 = $input;"
 %typemap(in) std::string const & (std::string text) "if (!$input) RefuseNullText(); text = $input; $1 = &text;"
 %typemap(out) std::string "$result = HandOver($1);"

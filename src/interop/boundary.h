@@ -13,9 +13,9 @@
 #include "framework/exceptions.h"
 #include "interop/text.h"
 
-// ---- Arguments
-// -------------------------------------------------------------------------------------------------------- A missing
-// one is refused by throwing. `type` is the parameter's type as it is declared.
+// ---- Arguments ------------------------------------------------------------------------------------------------------
+
+// A missing one is refused by throwing. `type` is the parameter's type as it is declared.
 
 [[noreturn]] void RefuseNull(char const* type);           // "Attempt to dereference null CPage *"
 [[noreturn]] void RefuseNullReference(char const* type);  // "CPage const & type is null"
@@ -38,8 +38,7 @@ inline WString RequiredText(char16_t const* text) {
   return BstrToWString(text);
 }
 
-// ---- Failures
-// ---------------------------------------------------------------------------------------------------------
+// ---- Failures -------------------------------------------------------------------------------------------------------
 
 // A position or count that a vector refuses; what() names the argument.
 struct BadPosition : std::out_of_range {
@@ -80,9 +79,9 @@ void EndCallback();
 // For a procedure of the caller that answered null where an object is needed.
 void ReportNullResult(char const* message) noexcept;
 
-// ---- Results
-// ---------------------------------------------------------------------------------------------------------- An object
-// reaches the caller through the procedure registered for its class, and the export itself returns null.
+// ---- Results --------------------------------------------------------------------------------------------------------
+
+// An object reaches the caller through the procedure registered for its class, and the export itself returns null.
 
 using Factory = void (*)(void* object, uint8_t owns);
 

@@ -16,7 +16,7 @@
 %enddef
 GUARDED
 
-// ---- Numbers ----------------------------------------------------------------------------------------------------------
+// ---- Numbers --------------------------------------------------------------------------------------------------------
 
 typedef signed char int8_t;
 typedef unsigned char uint8_t;
@@ -39,7 +39,7 @@ typedef uint16_t Bool16;
 
 %apply void *VOID_INT_PTR { void * };
 
-// ---- Text -------------------------------------------------------------------------------------------------------------
+// ---- Text -----------------------------------------------------------------------------------------------------------
 
 typedef std::u16string WString;
 
@@ -77,7 +77,7 @@ template <class T> struct optional {};
 }
 %template() std::optional<std::u16string>;
 
-// ---- Objects ----------------------------------------------------------------------------------------------------------
+// ---- Objects --------------------------------------------------------------------------------------------------------
 
 %typemap(in) SWIGTYPE *self %{ $1 = Required<$*1_ltype>($input, "$1_type"); %}
 %typemap(in) SWIGTYPE %{ $1 = *Required<$1_ltype>($input, "$1_type"); %}
@@ -108,17 +108,19 @@ template <class T> struct optional {};
 %pragma(csharp) moduleclassmodifiers="static class"
 %csmethodmodifiers ToString "public override";
 
-// ---- Procedures of the caller -----------------------------------------------------------------------------------------
+// ---- Procedures of the caller ---------------------------------------------------------------------------------------
 
 // What is passed to one is a copy that it may keep; vectors are lent for the call (vectors.i).
 %typemap(directorin) SWIGTYPE const & %{ $input = Copy($1).release(); %}
 %typemap(directorin) SWIGTYPE * %{ $input = $1 ? Copy(*$1).release() : nullptr; %}
 %typemap(csdirectorin) SWIGTYPE const & "new $csclassname($iminput, true)"
 %typemap(csdirectorin) SWIGTYPE * "$csclassname.fromCPtr($iminput)"
-%typemap(csdirectorout) void, bool, int, unsigned int "Native.Run(() => $cscall)"
+%typemap(csdirectorout) void, bool, short, unsigned short, int, unsigned int, long long, unsigned long long, float,
+                        double "Native.Run(() => $cscall)"
+%typemap(csdirectorout) enum SWIGTYPE "Native.Run(() => (int)$cscall)"
 %typemap(csdirectorout) SWIGTYPE "Native.Run(() => Native.Answer($cscall))"
 
-// ---- Declarations -----------------------------------------------------------------------------------------------------
+// ---- Declarations ---------------------------------------------------------------------------------------------------
 
 // Results behind a std::unique_ptr. Announced for every exported class before any of them is declared (classes.i is
 // collected by the script generate).

@@ -1,6 +1,6 @@
 // The vector families. Each is declared in one line, after its element's class:
 //
-//   VECTOR(Point, CPoint)              // PointVector, a std::vector<CPoint>
+//   VECTOR(Point, CPoint)                // PointVector, a std::vector<CPoint>
 //   POINTER_VECTOR(Function, CFunction)  // FunctionPtrVector, a std::vector<boost::shared_ptr<CFunction>>
 
 %{

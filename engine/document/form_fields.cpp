@@ -16,6 +16,15 @@ using Objects = std::unordered_set<uint64_t>;
 
 QorObj Form(Document& document) { return GetEntry(document.Store().Catalog(), Names::AcroForm); }
 
+QorObj InheritedEntry(QorObj field, Atom key) {
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    QorObj const value = GetEntry(field, key);
+    if (!IsNull(value)) return value;
+    field = GetEntry(field, Names::Parent);
+  }
+  return {};
+}
+
 void RemoveItems(QorObj array, Objects const& objects) {
   for (int32_t i = CountItems(array); i-- > 0;) {
     if (objects.count(GetItem(array, i).value)) RemoveItem(array, i);
@@ -32,7 +41,8 @@ FontName FindFontName(std::string_view appearance) {
   constexpr std::string_view kSpace("\0\t\n\f\r ", 6);
   FontName last, beforeLast;
   for (size_t start = 0; (start = appearance.find_first_not_of(kSpace, start)) != appearance.npos;) {
-    size_t const end = std::min(appearance.find_first_of(kSpace, start), appearance.size());
+    size_t const end =
+        std::min({appearance.find_first_of(kSpace, start), appearance.find('/', start + 1), appearance.size()});
     if (appearance.substr(start, end - start) == "Tf") {
       if (!beforeLast.size || appearance[beforeLast.start] != '/') break;
       return {beforeLast.start + 1, beforeLast.size - 1};
@@ -112,21 +122,13 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
   }
 }
 
-QorObj InheritedFieldEntry(QorObj field, Atom key) {
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    QorObj const value = GetEntry(field, key);
-    if (!IsNull(value)) return value;
-    field = GetEntry(field, Names::Parent);
-  }
-  return {};
+bool IsSigned(QorObj field) {
+  return IsDictionary(InheritedEntry(field, Names::V)) && GetName(InheritedEntry(field, Names::FT)) == Names::Sig;
 }
 
 bool HasSignature(Document& document) {
   bool has = false;
-  ForEachField(document, [&has](QorObj field) {
-    has = has ||
-          (IsDictionary(GetEntry(field, Names::V)) && GetName(InheritedFieldEntry(field, Names::FT)) == Names::Sig);
-  });
+  ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
   return has;
 }
 
@@ -168,7 +170,8 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
   QorObj const sourceForm = Form(source);
   if (fields.empty() || !IsDictionary(sourceForm)) return;
   QorDoc const store = target.Store().Handle();
-  if (!IsDictionary(Form(target))) {
+  bool const isNew = !IsDictionary(Form(target));
+  if (isNew) {
     PutEntry(target.Store().Catalog(), Names::AcroForm, NewDictionary(store, Indirect::Yes));
   }
   QorObj const form = Form(target), roots = NeedArray(store, form, Names::Fields);
@@ -194,7 +197,7 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
     lacksAppearance = lacksAppearance || (isWidget && !HasEntry(to, Names::AP));
   }
-  if (lacksAppearance && GetBoolean(GetEntry(sourceForm, Names::NeedAppearances))) {
+  if ((isNew || lacksAppearance) && GetBoolean(GetEntry(sourceForm, Names::NeedAppearances))) {
     PutEntry(form, Names::NeedAppearances, NewBoolean(store, true));
   }
 

@@ -7,11 +7,10 @@
 #include "engine/document/document.h"
 
 bool HasSignature(Document& document);  // whether a signature field holds one
+bool IsSigned(QorObj field);            // whether it is such a field
 
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
-
-QorObj InheritedFieldEntry(QorObj field, Atom key);
 
 // Takes the fields that have their widgets on these pages out of the form.
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);

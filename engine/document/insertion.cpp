@@ -40,8 +40,9 @@ class Copying {
     if (withAnnotations == WithAnnotations::No) return;
     QorObj const annotations = GetEntry(from, Names::Annots);
     for (int32_t i = 0; i < CountItems(annotations); i++) {
-      QorObj const annotation = GetItem(annotations, i);
-      if (IsDictionary(annotation)) pages_.back().annotations.push_back(AddAnnotation(annotation, to));
+      if (QorObj const annotation = AddAnnotation(GetItem(annotations, i), to)) {
+        pages_.back().annotations.push_back(annotation);
+      }
     }
   }
 
@@ -76,7 +77,7 @@ class Copying {
     }
     std::vector<CopiedField> fields = parents_;
     for (NewAnnotation const& annotation : annotations_) {
-      if (IsWidget(annotation.from)) fields.push_back({annotation.from, annotation.to});
+      if (IsWidget(annotation.to)) fields.push_back({annotation.from, annotation.to});
     }
     AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
     if (import_) AddLayers();
@@ -91,6 +92,7 @@ class Copying {
   struct NewAnnotation {
     QorObj from, to;
     QorObj page;
+    bool isSignature;
   };
 
   static bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
@@ -107,12 +109,16 @@ class Copying {
   }
 
   QorObj AddAnnotation(QorObj from, QorObj page) {
+    if (!IsDictionary(from)) return {};
     if (QorObj const known = Mapped(from)) return known;
+    // A signature says nothing about another file. What remains is its picture.
+    bool const isSignature = IsWidget(from) && IsSigned(from);
+    if (isSignature && !HasEntry(from, Names::AP)) return {};
     QorObj const to = NewDictionary(store_, Indirect::Yes);
     Map(from, to);
-    annotations_.push_back({from, to, page});
-    if (QorObj const popup = GetEntry(from, Names::Popup); IsDictionary(popup)) AddAnnotation(popup, page);
-    if (IsWidget(from)) {
+    annotations_.push_back({from, to, page, isSignature});
+    AddAnnotation(GetEntry(from, Names::Popup), page);
+    if (IsWidget(from) && !isSignature) {
       QorObj parent = GetEntry(from, Names::Parent);
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
         parents_.push_back({parent, NewDictionary(store_, Indirect::Yes)});
@@ -231,36 +237,34 @@ class Copying {
   }
 
   void CopyAnnotation(NewAnnotation const& annotation) {
-    auto const& [from, to, page] = annotation;
+    auto const& [from, to, page, isSignature] = annotation;
+    PutEntry(to, Names::P, page);
+    if (isSignature) {
+      PutEntry(to, Names::Type, NewName(store_, Names::Annot));
+      PutEntry(to, Names::Subtype, NewName(store_, Names::Stamp));
+      for (Atom const key : {Names::Rect, Names::AP, Names::F, Names::OC})
+        PutEntry(to, key, Bring(GetEntry(from, key)));
+      return;
+    }
     CopyOthers(from, to,
                {Names::P, Names::Parent, Names::Popup, Names::IRT, Names::StructParent, Names::A, Names::PA, Names::AA,
-                Names::Dest, Names::V});
+                Names::Dest});
     for (Atom const key : {Names::Parent, Names::Popup, Names::IRT}) PutEntry(to, key, Mapped(GetEntry(from, key)));
     for (Atom const key : {Names::A, Names::PA}) PutEntry(to, key, BringAction(GetEntry(from, key)));
     CopyActions(from, to);
     PutEntry(to, Names::Dest, BringDestination(GetEntry(from, Names::Dest)));
-    PutEntry(to, Names::P, page);
-    CopyFieldValue(from, to);
   }
 
   void CopyParentField(CopiedField const& field) {
     auto const& [from, to] = field;
-    CopyOthers(from, to, {Names::Kids, Names::Parent, Names::AA, Names::V});
+    CopyOthers(from, to, {Names::Kids, Names::Parent, Names::AA});
     CopyActions(from, to);
-    CopyFieldValue(from, to);
     PutEntry(to, Names::Parent, Mapped(GetEntry(from, Names::Parent)));
     QorObj const kids = GetEntry(from, Names::Kids), newKids = NewArray(store_);
     for (int32_t i = 0; i < CountItems(kids); i++) {
       if (QorObj const kid = Mapped(GetItem(kids, i))) Append(newKids, kid);
     }
     PutEntry(to, Names::Kids, newKids);
-  }
-
-  // A signature says nothing about another file.
-  void CopyFieldValue(QorObj from, QorObj to) {
-    if (GetName(InheritedFieldEntry(from, Names::FT)) != Names::Sig) {
-      PutEntry(to, Names::V, Bring(GetEntry(from, Names::V)));
-    }
   }
 
   // ---- Layers -------------------------------------------------------------------------------------------------------

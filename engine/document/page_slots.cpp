@@ -35,8 +35,8 @@ void CheckBoxName(Atom name) {
 
 QorObj NewBox(QorDoc store, FixedRect const* rect) {
   if (!rect) Fail(EngineError::BadArgument);
-  auto const [left, right] = std::minmax(FromFixed(rect->left), FromFixed(rect->right));
-  auto const [bottom, top] = std::minmax(FromFixed(rect->bottom), FromFixed(rect->top));
+  auto const [left, right] = std::minmax({FromFixed(rect->left), FromFixed(rect->right)});
+  auto const [bottom, top] = std::minmax({FromFixed(rect->bottom), FromFixed(rect->top)});
   return NewBox(store, Box{left, bottom, right, top});
 }
 

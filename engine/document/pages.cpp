@@ -11,6 +11,7 @@
 namespace {
 
 constexpr size_t kMostLevels = 1000;
+constexpr int32_t kFewPages = 64;      // are read at once, which costs little and shows all faults
 constexpr int32_t kMostKidsRead = 32;  // to know how many pages they are, although the count can be right for one each
 
 enum class Kind { Nothing, Page, Node };
@@ -101,6 +102,7 @@ void Pages::Refresh() {
   if (root == root_ && !watch_.HasChanged()) return;
   Forget();
   root_ = root;
+  if (GetInteger(GetEntry(root, Names::Count)) <= kFewPages) ReadAll();
 }
 
 void Pages::Forget() {

@@ -1,13 +1,23 @@
+#include <unistd.h>
+
+#include <cstring>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
+#include "engine/api/brio_support.h"
 #include "engine/api/kx_extras.h"
+#include "engine/api/quillery.h"
 #include "tests/engine/document_support.h"
 
 namespace {
 
+struct Documents : testing::Test {
+  ThrowErrors const errors;
+};
+
 // Other readers say how many pages each file has, and which password opens it.
-TEST(Document, FilesOpenWithTheirPages) {
+TEST_F(Documents, FilesOpenWithTheirPages) {
   std::ifstream list(CORPUS "/files.tsv");
   if (!list) GTEST_SKIP() << "no collection of files here";
   KXExtras::SetAcceptXFA(1);
@@ -35,6 +45,272 @@ TEST(Document, FilesOpenWithTheirPages) {
     EXPECT_EQ(std::stoi(pages), count) << name;
   }
   KXExtras::SetAcceptXFA(0);
+}
+
+// ---- Opening and closing --------------------------------------------------------------------------------------------
+
+struct Asked {
+  char const* password;
+  PermOperation operation = PermOperation::Open;
+  Bool16 answer = 0;
+  int times = 0;
+};
+
+Bool16 Authorize(CoreDoc doc, void* data) {
+  Asked& asked = *static_cast<Asked*>(data);
+  asked.times++;
+  asked.answer = RARuziv::RequestPermission(doc, 1, asked.operation, asked.password) == PermStatus::Granted;
+  return asked.answer;
+}
+
+CoreDoc OpenWith(std::string const& path, Asked& asked) {
+  CorePath const corePath = BrioSupport::MakePath(nullptr, Name("Cstring"), path.c_str(), nullptr);
+  CoreCallback const callback{reinterpret_cast<CoreProc>(&Authorize)};
+  CoreDoc const doc = RARuziv::OpenDocumentWithPassword(corePath, nullptr, callback, &asked, 1);
+  BrioSupport::ReleasePath(nullptr, corePath);
+  return doc;
+}
+
+TEST_F(Documents, PasswordsDecideWhatASessionMayDo) {
+  // The user's password is "baz", the owner's "foo".
+  std::string const path = TEST_DATA "/encrypted-r4-aes-libreoffice.pdf";
+  EXPECT_FAILS(PasswordNeeded, OpenOnDisk(path));
+  Asked wrong{"quux"};
+  EXPECT_FALSE(OpenWith(path, wrong));
+  EXPECT_EQ(1, wrong.times);
+
+  auto const may = [](CoreDoc doc, PermOperation operation, char const* password = nullptr) {
+    return RARuziv::RequestPermission(doc, 1, operation, password);
+  };
+  Asked user{"baz"};
+  TestDocument const document(OpenWith(path, user));
+  ASSERT_TRUE(document.doc);
+  EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::Open));
+  EXPECT_EQ(PermStatus::Denied, may(document, PermOperation::ChangeSecurity));
+  EXPECT_EQ(PermStatus::Denied, may(document, PermOperation::ChangeSecurity, "quux"));
+  EXPECT_EQ(PermStatus::UnknownOperation, may(document, PermOperation(2)));
+  EXPECT_EQ(PermStatus::UnknownObject, RARuziv::RequestPermission(document, 2, PermOperation::Open, nullptr));
+  EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::ChangeSecurity, "foo"));
+  EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::ChangeSecurity));
+  EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::ChangeSecurity, "baz"));
+
+  Asked plain{"anything"};
+  TestDocument const open(OpenWith(CORPUS "/columns-fpdf.pdf", plain));
+  EXPECT_EQ(0, plain.times);
+}
+
+TEST_F(Documents, FormsOfTheOtherKindAreRefusedUnlessAccepted) {
+  std::string const file = MakePdf({"<</Type/Catalog/AcroForm<</XFA 2 0 R>>/Pages 3 0 R>>", "<<>>stream\n\nendstream",
+                                    "<</Type/Pages/Kids[]/Count 0>>"});
+  EXPECT_FAILS(XfaNotAccepted, TestDocument{file});
+  KXExtras::SetAcceptXFA(1);
+  EXPECT_EQ(0, RARuziv::CountPages(TestDocument(file)));
+  KXExtras::SetAcceptXFA(0);
+}
+
+TEST_F(Documents, LiveAsLongAsSomebodyHoldsThem) {
+  CoreDoc const doc = RARuziv::CreateDocument();
+  QorDoc const store = RARuziv::GetObjectStore(doc);
+  EXPECT_EQ(doc, RARuziv::GetStoreDocument(store));
+  RARuziv::RetainDocument(doc);
+  RARuziv::CloseDocument(doc);
+  EXPECT_EQ(0, RARuziv::CountPages(doc));
+  RARuziv::ReleaseDocument(doc);
+  RARuziv::ReleaseDocument(doc);
+  EXPECT_FAILS(BadArgument, RARuziv::CountPages(doc));
+  EXPECT_FAILS(NoDocument, RARuziv::GetStoreDocument(store));
+}
+
+// The handles of a thread that has ended are stale on a new one, and nothing is left behind.
+TEST_F(Documents, ThreadsCloseTheirDocuments) {
+  std::string const path = testing::TempDir() + "closed.pdf";
+  std::ofstream(path) << MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R>>"});
+  CoreDoc doc;
+  CorePage page;
+  std::thread([&] {
+    ASSERT_EQ(0, StartEngine());
+    doc = OpenOnDisk(path);
+    RARuziv::SetDocumentFlags(doc, DocumentFlags::DeleteOnClose);
+    page = RARuziv::AcquirePage(doc, 0);
+    EXPECT_EQ(0, access(path.c_str(), F_OK));
+    Quillery::EndThread();
+    EXPECT_NE(0, access(path.c_str(), F_OK));
+    ASSERT_EQ(0, StartEngine());
+    ThrowErrors const errors;
+    EXPECT_FAILS(BadArgument, RARuziv::CountPages(doc));
+    EXPECT_FAILS(BadArgument, RARuziv::GetPageIndex(page));
+    RARuziv::ReleasePage(page);
+    RARuziv::ReleaseDocument(doc);
+  }).join();
+  EXPECT_FAILS(BadArgument, RARuziv::CountPages(doc));
+}
+
+// ---- State ----------------------------------------------------------------------------------------------------------
+
+TEST_F(Documents, FlagsTellWhatTheFileIs) {
+  constexpr DocumentFlags kVersion = DocumentFlags::MajorVersionIsNewerThanCurrentLibrary |
+                                     DocumentFlags::MinorVersionIsNewerThanCurrentLibrary |
+                                     DocumentFlags::VersionIsOlderThanCurrentLibrary;
+  struct {
+    char const *header, *catalog;
+    int16_t major, minor;
+    DocumentFlags flags;
+  } const cases[] = {
+      {"1.7", "", 1, 7, DocumentFlags::None},
+      {"1.4", "", 1, 4, DocumentFlags::VersionIsOlderThanCurrentLibrary},
+      {"1.4", "/Version/1.7", 1, 7, DocumentFlags::None},
+      {"1.7", "/Version/1.4", 1, 7, DocumentFlags::None},
+      {"1.7", "/Version/x.y", 1, 7, DocumentFlags::None},
+      {"1.6", "/Version/1.9", 1, 9, DocumentFlags::MinorVersionIsNewerThanCurrentLibrary},
+      {"2.0", "", 2, 0, DocumentFlags::MajorVersionIsNewerThanCurrentLibrary},
+  };
+  for (auto const& test : cases) {
+    std::string file = MakePdf({std::string("<</Type/Catalog") + test.catalog + ">>"});
+    TestDocument const document(file.replace(5, 3, test.header));
+    int16_t major = 0, minor = 0;
+    RARuziv::GetVersion(document, &major, &minor);
+    EXPECT_EQ(std::pair(test.major, test.minor), std::pair(major, minor)) << test.header << test.catalog;
+    EXPECT_EQ(test.flags, RARuziv::GetDocumentFlags(document) & kVersion) << test.header << test.catalog;
+  }
+}
+
+TEST_F(Documents, ChangesAskForASave) {
+  TestDocument const document(MakePdf({"<</Type/Catalog>>"}));
+  EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(document));
+  EXPECT_EQ(PageMode::UseNone, RARuziv::GetPageMode(document));
+  EXPECT_FAILS(BadArgument, RARuziv::SetPageMode(document, PageMode(6)));
+  EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(document));
+
+  RARuziv::SetPageMode(document, PageMode::FullScreen);
+  EXPECT_EQ(PageMode::FullScreen, RARuziv::GetPageMode(document));
+  EXPECT_EQ(DocumentFlags::NeedsSave | DocumentFlags::IsModified, RARuziv::GetDocumentFlags(document));
+  RARuziv::ClearDocumentFlags(document, DocumentFlags::NeedsSave | DocumentFlags::IsModified);
+  EXPECT_EQ(DocumentFlags::IsModified, RARuziv::GetDocumentFlags(document));
+  RARuziv::SetPageMode(document, PageMode::UseOC);
+  EXPECT_EQ(DocumentFlags::NeedsSave | DocumentFlags::IsModified, RARuziv::GetDocumentFlags(document));
+
+  RARuziv::SetDocumentFlags(document, ~DocumentFlags::None);
+  RARuziv::ClearDocumentFlags(document, DocumentFlags::NeedsSave | DocumentFlags::DeleteOnClose);
+  EXPECT_EQ(DocumentFlags::IsModified | DocumentFlags::RequiresFullSave | DocumentFlags::SuppressErrors |
+                DocumentFlags::IsEmbedded | DocumentFlags::IsOptimized,
+            RARuziv::GetDocumentFlags(document));
+
+  constexpr DocumentFlags kNew = DocumentFlags::NeedsSave | DocumentFlags::RequiresFullSave;
+  EXPECT_EQ(kNew, RARuziv::GetDocumentFlags(TestDocument(RARuziv::CreateDocument())) & kNew);
+}
+
+TEST_F(Documents, SuppressedErrorsAreRecorded) {
+  TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[ 3 0 >>"}));
+  EXPECT_FAILS(Damaged, Qor::TypeOf(document.Object(2)));
+  int32_t const before = RARuziv::CountErrors(document);
+  RARuziv::SetDocumentFlags(document, DocumentFlags::SuppressErrors);
+  EXPECT_EQ(ObjectType::Null, Qor::TypeOf(document.Object(2)));
+  ASSERT_LT(before, RARuziv::CountErrors(document) + 1);
+  EngineError code;
+  char text[200] = "";
+  RARuziv::GetError(document, 0, &code, text, sizeof text);
+  EXPECT_EQ(EngineError::Damaged, code);
+  EXPECT_STRNE("", text);
+  char cut[4];
+  RARuziv::GetError(document, 0, nullptr, cut, sizeof cut);
+  EXPECT_EQ(std::string(text, 3), cut);
+  EXPECT_FAILS(BadIndex, RARuziv::GetError(document, RARuziv::CountErrors(document), &code, text, sizeof text));
+}
+
+// ---- Security -------------------------------------------------------------------------------------------------------
+
+// As the object model does it.
+void Secure(CoreDoc doc, char const* owner, char const* user, int32_t keyLength, int32_t revision,
+            Permissions permissions = Permissions::Print) {
+  RARuziv::SetSecurityHandler(doc, Name("Standard"));
+  CoreSecurityRecord* const record = RARuziv::CreateSecurityData(doc);
+  record->keyLength = keyLength;
+  if (revision) record->revision = revision;
+  if (owner) {
+    record->ownerPasswordIsNew = record->hasOwnerPassword = 1;
+    std::strcpy(record->ownerPassword, owner);
+  }
+  if (user) {
+    record->userPasswordIsNew = record->hasUserPassword = 1;
+    std::strcpy(record->userPassword, user);
+  }
+  record->permissions = permissions;
+  RARuziv::SetSecurityData(doc, record);
+}
+
+TEST_F(Documents, SecurityIsPreparedWholeOrNotAtAll) {
+  TestDocument const document(MakePdf({"<</Type/Catalog>>"}));
+  EXPECT_EQ(Atom::None, RARuziv::GetSecurityHandler(document));
+  EXPECT_EQ(nullptr, RARuziv::GetSecurityData(document));
+  EXPECT_FAILS(BadArgument, RARuziv::CreateSecurityData(document));
+  EXPECT_FAILS(UnknownSecurity, RARuziv::SetSecurityHandler(document, Name("Other")));
+
+  // 128-bit keys cannot be made from letters that PDFDocEncoding lacks.
+  EXPECT_FAILS(Unsupported, Secure(document, "пароль", nullptr, 16, 0));
+  EXPECT_EQ(Atom::None, RARuziv::GetSecurityHandler(document));
+  EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(document));
+
+  Secure(document, "пароль", "密码", 32, 6);
+  EXPECT_EQ(Name("Standard"), RARuziv::GetSecurityHandler(document));
+  CoreSecurityRecord const& record = *RARuziv::GetSecurityData(document);
+  EXPECT_EQ(Permissions::Print | Permissions::Open | Permissions::Reserved, record.permissions);
+  EXPECT_EQ(std::tuple(32, 6, 5), std::tuple(record.keyLength, record.revision, record.algorithm));
+  EXPECT_TRUE(record.hasOwnerPassword && record.hasUserPassword);
+  EXPECT_STREQ("", record.ownerPassword);
+  EXPECT_STREQ("", record.userPassword);
+  EXPECT_TRUE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::RequiresFullSave));
+  // This session may go on as it began.
+  EXPECT_EQ(PermStatus::Granted, RARuziv::RequestPermission(document, 1, PermOperation::ChangeSecurity, nullptr));
+
+  Secure(document, "owner", nullptr, 32, 0);
+  EXPECT_EQ(6, RARuziv::GetSecurityData(document)->revision);
+  EXPECT_FALSE(RARuziv::GetSecurityData(document)->hasUserPassword);
+  RARuziv::SetSecurityHandler(document, Atom::None);
+  EXPECT_EQ(nullptr, RARuziv::GetSecurityData(document));
+  EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::RequiresFullSave));
+}
+
+TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {
+  struct {
+    char const *name, *password;
+    int32_t keyLength, revision, algorithm;
+    Bool16 encryptMetadata = 1;
+  } const cases[] = {
+      {"encrypted-r2-libreoffice.pdf", "baz", 5, 2, 1},
+      {"encrypted-r3-v1-qpdf.pdf", "623", 5, 3, 1},
+      {"encrypted-r4-aes-libreoffice.pdf", "baz", 16, 4, 4},
+      {"encrypted-r4-rc4-clear-metadata.pdf", "apples", 16, 4, 4, 0},
+      {"encrypted-r5-libreoffice.pdf", "baz", 32, 5, 5},
+      {"encrypted-r6-xetex.pdf", "password", 32, 6, 5},
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(OpenOnDisk(std::string(TEST_DATA "/") + test.name, test.password));
+    CoreSecurityRecord const& record = *RARuziv::GetSecurityData(document);
+    EXPECT_EQ(std::tuple(test.keyLength, test.revision, test.algorithm, test.encryptMetadata),
+              std::tuple(record.keyLength, record.revision, record.algorithm, record.encryptMetadata))
+        << test.name;
+    EXPECT_TRUE(record.hasUserPassword) << test.name;
+    EXPECT_TRUE(Has(record.permissions, Permissions::Open)) << test.name;
+  }
+}
+
+TEST_F(Documents, OnlySignedFieldsAreSignatures) {
+  struct {
+    char const* fields;
+    bool has;
+  } const cases[] = {
+      {"[<</FT/Sig/T(a)>>]", false},
+      {"[<</FT/Sig/T(a)/V<</Type/Sig>>>>]", true},
+      {"[<</FT/Sig/T(a)/V 2 0 R/Kids[3 0 R]>>]", true},
+      {"[<</FT/Ch/T(a)/V<</Type/Sig>>>>]", false},
+      {"[3 0 R]", false},
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(MakePdf({std::string("<</Type/Catalog/AcroForm<</Fields") + test.fields + ">>>>",
+                                         "<</Type/Sig>>", "<</Kids[3 0 R 3 0 R]/Parent 3 0 R>>"}));
+    EXPECT_EQ(test.has, KXExtras::HasSignature(document)) << test.fields;
+  }
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // Every PDF file of the corpus, read here and by another reader.
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -13,15 +12,6 @@
 #include "tests/engine/support.h"
 
 namespace {
-
-std::string OutputOf(std::string const& command) {
-  std::string output;
-  std::FILE* const pipe = popen((command + " 2>/dev/null").c_str(), "r");
-  char buffer[1 << 14];
-  while (size_t const read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
-  pclose(pipe);
-  return output;
-}
 
 size_t Occurrences(std::string const& text, std::string const& word) {
   size_t count = 0;
@@ -64,7 +54,7 @@ QorObj FirstContent(QorObj node) {
 
 TEST(Corpus, HasWhatQpdfFinds) {
   if (!std::filesystem::exists(CORPUS)) GTEST_SKIP() << "there is no corpus";
-  if (OutputOf("qpdf --version").empty()) GTEST_SKIP() << "there is no qpdf";
+  if (OutputOfTool("qpdf --version").empty()) GTEST_SKIP() << "there is no qpdf";
   // There it also counts objects whose number was freed or used again since.
   std::set<std::string> const hasOldObjects{"incremental-delete-reuse-qpdf.pdf", "incremental-updates-qpdf.pdf"};
   std::map<std::string, std::string> const passwords = Passwords();
@@ -76,7 +66,7 @@ TEST(Corpus, HasWhatQpdfFinds) {
     SCOPED_TRACE(name);
     std::string const password = passwords.count(name) ? passwords.at(name) : "";
     std::string const arguments = " --password='" + password + "' '" + file.path().string() + "'";
-    size_t const pages = std::strtoul(OutputOf("qpdf --show-npages" + arguments).c_str(), nullptr, 10);
+    size_t const pages = std::strtoul(OutputOfTool("qpdf --show-npages" + arguments).c_str(), nullptr, 10);
     if (!pages) continue;
     compared++;
     std::unique_ptr<ObjectStore> store;
@@ -88,7 +78,7 @@ TEST(Corpus, HasWhatQpdfFinds) {
 
     auto const handles = store->IndirectObjects();
     size_t const count = std::count_if(handles.begin(), handles.end(), [](QorObj object) { return !IsNull(object); });
-    std::string const json = OutputOf("qpdf --json=2 --json-key=qpdf" + arguments);
+    std::string const json = OutputOfTool("qpdf --json=2 --json-key=qpdf" + arguments);
     size_t const expected = Occurrences(json, "\n      \"obj:") - Occurrences(json, "\n        \"value\": null");
     if (store->Facts().wasRepaired) {
       EXPECT_LE(expected, count);
@@ -99,7 +89,7 @@ TEST(Corpus, HasWhatQpdfFinds) {
     QorObj const content = FirstContent(root);
     if (TypeOf(content) != ObjectType::Stream) continue;
     std::string const number = std::to_string(GetNumber(content)) + "," + std::to_string(GetGeneration(content));
-    std::string expectedData = OutputOf("qpdf --filtered-stream-data --show-object=" + number + arguments);
+    std::string expectedData = OutputOfTool("qpdf --filtered-stream-data --show-object=" + number + arguments);
     std::string const data = ReadAll(*OpenStream(content, StreamMode::Decoded));
     // Where it searches for the end of a stream, it takes the end of the last line for data.
     if (store->Facts().wasRepaired && expectedData == data + "\n") expectedData.pop_back();

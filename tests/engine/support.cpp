@@ -1,5 +1,7 @@
 #include "tests/engine/support.h"
 
+#include <cstdio>
+
 #include "engine/api/core.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
@@ -23,6 +25,15 @@ int32_t StartEngine(std::string const& resources) {
   int32_t const status = VXKLInit(&record);
   if (!status && !VXKLInitThreadLocalData(&key, sizeof(CoreThreadBlock))) return 1;
   return status;
+}
+
+std::string OutputOfTool(std::string const& command) {
+  std::string output;
+  std::FILE* const pipe = popen((command + " 2>/dev/null").c_str(), "r");
+  char buffer[1 << 14];
+  while (size_t const read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
+  pclose(pipe);
+  return output;
 }
 
 ThrowErrors::ThrowErrors() {

@@ -11,6 +11,9 @@
 // Starts the engine on the calling thread, as a caller does, and answers the status.
 int32_t StartEngine(std::string const& resources = RESOURCES_DIR);
 
+// What another program prints.
+std::string OutputOfTool(std::string const& command);
+
 // What an action fails with.
 #define EXPECT_FAILS(code, action) EXPECT_EQ(EngineError::code, StatusOf([&] { action; }))
 

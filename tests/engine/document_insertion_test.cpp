@@ -1,0 +1,244 @@
+#include <unistd.h>
+
+#include "engine/document/document.h"
+#include "engine/objects/writer.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+struct PageCopies : testing::Test {
+  ThrowErrors const errors;
+
+  static QorObj Page(CoreDoc doc, int32_t index) {
+    CorePage const page = RARuziv::AcquirePage(doc, index);
+    QorObj const object = RARuziv::GetPageObject(page);
+    RARuziv::ReleasePage(page);
+    return object;
+  }
+  static QorObj Annotation(QorObj page, int32_t index) { return Qor::GetItem(Qor::GetByKey(page, "Annots"), index); }
+  static QorObj Catalog(CoreDoc doc) { return Qor::GetCatalog(RARuziv::GetObjectStore(doc)); }
+  static QorObj Form(CoreDoc doc) { return Qor::GetByKey(Catalog(doc), "AcroForm"); }
+
+  // The value at a path such as "Kids/0/T".
+  static QorObj At(QorObj object, std::string const& path) {
+    for (size_t start = 0; start < path.size();) {
+      size_t const end = std::min(path.find('/', start), path.size());
+      std::string const step = path.substr(start, end - start);
+      object = isdigit(step[0]) ? Qor::GetItem(object, std::stoi(step)) : Qor::GetByKey(object, step.c_str());
+      start = end + 1;
+    }
+    return object;
+  }
+  static std::string TextAt(QorObj object, std::string const& path) { return TextOf(At(object, path)); }
+
+  static void Insert(CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count,
+                     InsertFlags flags = InsertFlags::None, CoreCancelProc cancel = nullptr, void* data = nullptr) {
+    RARuziv::InsertPages(doc, after, source, first, count, flags, nullptr, nullptr, cancel, data);
+  }
+
+  // Three pages; fields and links on the first two.
+  std::string const form = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Dests<</second[4 0 R/Fit]/third[5 0 R/Fit]>>/AcroForm<</Fields[6 0 R 7 0 R 18 0 R]"
+      "/DA(/F1 9 Tf)/DR<</Font<</F1 16 0 R/F2 17 0 R>>>>/CO[8 0 R 9 0 R 18 0 R]/NeedAppearances true>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 300 400]/Rotate 90"
+      "/Resources<</Font<</F1 16 0 R>>>>>>",
+      "<</Type/Page/Parent 2 0 R/Contents 15 0 R/Annots[6 0 R 8 0 R 10 0 R 11 0 R 12 0 R 13 0 R]/StructParents 0>>",
+      "<</Type/Page/Parent 2 0 R/Annots[9 0 R 14 0 R]/Rotate 0>>",
+      "<</Type/Page/Parent 2 0 R/Annots[18 0 R]>>",
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(name)/V(Ada)/P 3 0 R/AP<</N 15 0 R>>>>",
+      "<</FT/Tx/T(address)/Kids[8 0 R 9 0 R]/DA(0 g/F2 12 Tf)>>",
+      "<</Type/Annot/Subtype/Widget/T(street)/Parent 7 0 R/P 3 0 R/AP<</N 15 0 R>>>>",
+      "<</Type/Annot/Subtype/Widget/T(city)/Parent 7 0 R/P 4 0 R/AP<</N 15 0 R>>>>",
+      "<</Type/Annot/Subtype/Link/Dest[4 0 R/XYZ 1 2 null]>>",
+      "<</Type/Annot/Subtype/Link/A<</S/GoTo/D/second/Next<</S/GoTo/D(third)/Next<</S/JavaScript/JS(x)>>>>>>>>",
+      "<</Type/Annot/Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]>>>>",
+      "<</Type/Annot/Subtype/Text/Popup 14 0 R/Contents(note)>>",
+      "<</Type/Annot/Subtype/Popup/Parent 13 0 R>>",
+      "<</Length 4>>stream\nq Q \nendstream",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(last)/P 5 0 R>>",
+  });
+  std::string const empty = MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[]/Count 0>>"});
+};
+
+TEST_F(PageCopies, BringAllThatBelongsToThem) {
+  TestDocument const target(empty);
+  {
+    TestDocument const source(form);
+    Insert(target, -1, source, 0, 2);
+    EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(source), DocumentFlags::IsModified));
+  }
+  ASSERT_EQ(2, RARuziv::CountPages(target));
+  QorObj const first = Page(target, 0), second = Page(target, 1);
+  EXPECT_EQ("[0 0 300 400]", TextAt(first, "MediaBox"));
+  EXPECT_EQ("90", TextAt(first, "Rotate"));
+  EXPECT_EQ("0", TextAt(second, "Rotate"));
+  EXPECT_EQ("/Helvetica", TextAt(first, "Resources/Font/F1/BaseFont"));
+  EXPECT_TRUE(Qor::AreEqual(At(first, "Resources"), At(second, "Resources")));
+  EXPECT_FALSE(Qor::HasKey(first, "StructParents"));
+
+  // Links among the pages lead to the copies, others nowhere.
+  EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/2/Dest/0")));
+  EXPECT_EQ("2", TextAt(first, "Annots/2/Dest/3"));
+  EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/3/A/D/0")));
+  EXPECT_EQ("(x)", TextAt(first, "Annots/3/A/Next/JS"));
+  EXPECT_FALSE(Qor::HasKey(Annotation(first, 4), "A"));
+  EXPECT_TRUE(Qor::AreEqual(At(first, "Annots/5"), At(second, "Annots/1/Parent")));
+
+  // The form has the fields of these pages, as they belong together.
+  QorObj const fields = At(Form(target), "Fields");
+  ASSERT_EQ(2, Qor::CountItems(fields));
+  QorObj const address = At(fields, "0/Kids") ? At(fields, "0") : At(fields, "1");
+  EXPECT_EQ("(address)", TextAt(address, "T"));
+  EXPECT_EQ(2, Qor::CountItems(At(address, "Kids")));
+  EXPECT_TRUE(Qor::AreEqual(At(first, "Annots/1"), At(address, "Kids/0")));
+  EXPECT_TRUE(Qor::AreEqual(At(second, "Annots/0"), At(address, "Kids/1")));
+  EXPECT_EQ("(Ada)", TextAt(first, "Annots/0/V"));
+  EXPECT_EQ("(/F1 9 Tf)", TextAt(first, "Annots/0/DA"));
+  EXPECT_EQ("/Courier", TextAt(Form(target), "DR/Font/F2/BaseFont"));
+  EXPECT_EQ(2, Qor::CountItems(At(Form(target), "CO")));
+  EXPECT_EQ("true", TextAt(Form(target), "NeedAppearances"));
+}
+
+TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
+  TestDocument const target(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F1 5 0 R>>>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Annots[4 0 R]>>",
+      "<</Subtype/Widget/FT/Tx/T(name)>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>",
+  }));
+  TestDocument const source(form);
+  Insert(target, 0, source, 0, 1);
+  Insert(target, -2, source, 0, 1);
+  EXPECT_EQ("(name_2)", TextAt(Page(target, 1), "Annots/0/T"));
+  EXPECT_EQ("(name_3)", TextAt(Page(target, 2), "Annots/0/T"));
+  EXPECT_EQ("(/F1_2 9 Tf)", TextAt(Page(target, 1), "Annots/0/DA"));
+  EXPECT_EQ("/Helvetica", TextAt(Form(target), "DR/Font/F1_2/BaseFont"));
+  EXPECT_EQ("(/F1_2 9 Tf)", TextAt(Page(target, 2), "Annots/0/DA"));
+  EXPECT_FALSE(Qor::HasKey(Form(target), "NeedAppearances"));  // which would change the other fields
+
+  // What both copies need is there once.
+  EXPECT_TRUE(Qor::AreEqual(At(Page(target, 1), "Contents"), At(Page(target, 2), "Contents")));
+}
+
+TEST_F(PageCopies, WithinOneDocument) {
+  TestDocument const document(form);
+  Insert(document, -2, document, 0, 2);
+  ASSERT_EQ(5, RARuziv::CountPages(document));
+  QorObj const first = Page(document, 3), second = Page(document, 4);
+  EXPECT_TRUE(Qor::AreEqual(At(Page(document, 0), "Contents"), At(first, "Contents")));
+  EXPECT_EQ("(name_2)", TextAt(first, "Annots/0/T"));
+  EXPECT_EQ("(name)", TextAt(Page(document, 0), "Annots/0/T"));
+  EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/2/Dest/0")));
+  EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/3/A/D/0")));
+  EXPECT_TRUE(Qor::AreEqual(Page(document, 2), At(first, "Annots/4/A/D/0")));
+  EXPECT_TRUE(Qor::AreEqual(first, At(first, "Annots/0/P")));
+  EXPECT_EQ(5, Qor::CountItems(At(Form(document), "Fields")));
+}
+
+TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {
+  TestDocument const target(empty), source(form);
+  Insert(target, -1, source, 0, PagePosition::All, InsertFlags::WithoutAnnotations);
+  EXPECT_EQ(3, RARuziv::CountPages(target));
+  EXPECT_FALSE(Qor::HasKey(Page(target, 0), "Annots"));
+  EXPECT_FALSE(Qor::HasKey(Catalog(target), "AcroForm"));
+  EXPECT_FAILS(Unsupported, Insert(target, -1, source, 0, 1, InsertFlags::WithBookmarks));
+}
+
+TEST_F(PageCopies, CancelledOnesLeaveNothing) {
+  TestDocument const source(form);
+  for (int steps = 0; steps < 3; steps++) {
+    TestDocument const target(empty);
+    std::string const before = TextOf(Catalog(target)) + TextOf(target.Object(2));
+    int left = steps;
+    auto const cancel = [](void* data) { return Bool16((*static_cast<int*>(data))-- <= 0); };
+    EXPECT_FAILS(Cancelled, Insert(target, -1, source, 0, 3, InsertFlags::None, cancel, &left));
+    EXPECT_EQ(before, TextOf(Catalog(target)) + TextOf(target.Object(2)));
+    EXPECT_EQ(DocumentFlags::None, RARuziv::GetDocumentFlags(target));
+    int32_t objects = 0;
+    Qor::EnumIndirect(
+        RARuziv::GetObjectStore(target),
+        [](QorObj, QorObj, void* data) { return Bool16(++*static_cast<int32_t*>(data)); }, &objects);
+    EXPECT_EQ(2, objects);
+    Insert(target, -1, source, 0, 1);
+    EXPECT_EQ("(Ada)", TextAt(Page(target, 0), "Annots/0/V"));
+    EXPECT_FAILS(BadPage, Insert(target, 1, source, 0, 1));
+    EXPECT_FAILS(BadPage, Insert(target, 0, source, 2, 2));
+    EXPECT_EQ(1, RARuziv::CountPages(target));
+  }
+}
+
+TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
+  TestDocument const source(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 5 5]>>",
+               "<</Type/Page/Parent 2 0 R/Annots[<</Subtype/Text>>]>>"}));
+  for (bool const bringsAnnotations : {false, true}) {
+    TestDocument const document(form);
+    QorObj const second = Page(document, 1);
+    RARuziv::ReplacePages(document, 1, source, 0, 1, bringsAnnotations, nullptr, nullptr, nullptr, nullptr);
+    EXPECT_EQ(3, RARuziv::CountPages(document));
+    EXPECT_TRUE(Qor::AreEqual(second, Page(document, 1)));
+    EXPECT_TRUE(Qor::AreEqual(second, At(Page(document, 0), "Annots/2/Dest/0")));
+    EXPECT_EQ("[0 0 5 5]", TextAt(second, "MediaBox"));
+    EXPECT_EQ(bringsAnnotations ? "/Text" : "/Widget", TextAt(second, "Annots/0/Subtype"));
+    EXPECT_EQ(bringsAnnotations ? 1 : 2, Qor::CountItems(At(document.Object(7), "Kids")));
+    EXPECT_FAILS(BadPage, RARuziv::ReplacePages(document, 2, document, 0, 2, 1, nullptr, nullptr, nullptr, nullptr));
+  }
+}
+
+TEST_F(PageCopies, HiddenLayersStayHidden) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</Properties<</A 4 0 R/B 5 0 R>>>>>>",
+      "<</Type/OCG/Name(shown)>>",
+      "<</Type/OCG/Name(hidden)>>",
+      "<</Type/OCG/Name(unused)>>",
+  }));
+  TestDocument const target(empty);
+  Insert(target, -1, source, 0, 1);
+  Insert(target, -1, source, 0, 1);
+  QorObj const properties = At(Catalog(target), "OCProperties");
+  EXPECT_EQ(2, Qor::CountItems(At(properties, "OCGs")));
+  ASSERT_EQ(1, Qor::CountItems(At(properties, "D/OFF")));
+  EXPECT_EQ("(hidden)", TextAt(properties, "D/OFF/0/Name"));
+  EXPECT_TRUE(Qor::AreEqual(At(Page(target, 0), "Resources/Properties/B"), At(properties, "D/OFF/0")));
+}
+
+TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
+  TestDocument const document(form);
+  QorObj const second = Page(document, 1);
+  RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
+  EXPECT_EQ("null", TextOf(second));
+  EXPECT_EQ("null", TextAt(Catalog(document), "Dests/second/0"));
+  EXPECT_EQ(1, Qor::CountItems(At(document.Object(7), "Kids")));
+  EXPECT_EQ("[8 0 R 18 0 R]", TextAt(Form(document), "CO"));
+  RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("[18 0 R]", TextAt(Form(document), "Fields"));
+}
+
+// Copied into an empty document, whose source has closed before it is written.
+TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
+  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
+  std::string const copy = testing::TempDir() + "copied-pages.pdf";
+  for (char const* const name : {"annotation-18-kinds-pikepdf", "encrypted-r3-qpdf", "form-fields-libreoffice",
+                                 "form-fields-pdf-lib", "layers-membership-pikepdf", "many-pages-nested-tree-pikepdf",
+                                 "rotate-odd-values-qpdf", "signed-twice-minimal"}) {
+    SCOPED_TRACE(name);
+    std::string const path = std::string(CORPUS "/") + name + ".pdf";
+    {
+      TestDocument const target(RARuziv::CreateDocument());
+      Insert(target, -1, TestDocument(OpenOnDisk(path, "view")), 0, PagePosition::All);
+      std::unique_ptr<File> const file = File::OpenOnDisk(copy, FileOpenMode::Create);
+      WriteWhole(Document::Of(target.doc).Store(), *file, {});
+    }
+    EXPECT_NE(std::string::npos, OutputOfTool("qpdf --check " + copy).find("No syntax or stream encoding errors"));
+    std::string const draw = "pdftoppm -r 30 -upw view ", drawn = OutputOfTool(draw + path);
+    EXPECT_FALSE(drawn.empty());
+    EXPECT_TRUE(drawn == OutputOfTool(draw + copy));
+  }
+}
+
+}  // namespace

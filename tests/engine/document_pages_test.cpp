@@ -1,0 +1,295 @@
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+#include "tests/engine/document_support.h"
+
+namespace {
+
+struct PagesOfDocuments : testing::Test {
+  ThrowErrors const errors;
+};
+
+struct TestPage {
+  explicit TestPage(CorePage page) : page(page) {}
+  TestPage(CoreDoc doc, int32_t index) : page(RARuziv::AcquirePage(doc, index)) {}
+  ~TestPage() { RARuziv::ReleasePage(page); }
+  operator CorePage() const { return page; }
+  CorePage const page;
+};
+
+// The pages by their letters, such as "abc" for <</Type/Page/L(a)>> and so on.
+std::string Letters(CoreDoc doc) {
+  std::string letters;
+  for (int32_t i = 0; i < RARuziv::CountPages(doc); i++) {
+    TestPage const page(doc, i);
+    EXPECT_EQ(i, RARuziv::GetPageIndex(page));
+    letters += TextOf(Qor::GetByKey(RARuziv::GetPageObject(page), "L")).substr(1, 1);
+  }
+  return letters;
+}
+
+std::string Box(CorePage page, char const* name) {
+  FixedRect box;
+  if (!RARuziv::GetPageBox(page, Name(name), &box)) return "";
+  std::string text;
+  for (Fixed const side : {box.left, box.bottom, box.right, box.top}) text += std::to_string(side.raw / 65536) + " ";
+  return text;
+}
+
+// What other readers rely on.
+int32_t CheckTree(QorObj node) {
+  QorObj const kids = Qor::GetByKey(node, "Kids");
+  int32_t count = 0;
+  for (int32_t i = 0; i < Qor::CountItems(kids); i++) {
+    QorObj const kid = Qor::GetItem(kids, i);
+    EXPECT_TRUE(Qor::IsIndirect(kid));
+    EXPECT_TRUE(Qor::AreEqual(node, Qor::GetByKey(kid, "Parent")));
+    count += Qor::HasKey(kid, "Kids") ? CheckTree(kid) : 1;
+  }
+  EXPECT_EQ(count, Qor::GetInteger(Qor::GetByKey(node, "Count")));
+  return count;
+}
+
+// Trees as files have them, from object 2 on, and the pages that other readers find in them.
+struct Tree {
+  char const* fault;
+  std::vector<std::string> nodes;
+  std::string letters;
+};
+std::vector<Tree> const kTrees = {
+    {"none",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R]/Count 3>>", "<</Type/Page/L(a)/Parent 2 0 R>>",
+      "<</Type/Pages/Kids[5 0 R 6 0 R]/Count 2/Parent 2 0 R>>", "<</Type/Page/L(b)/Parent 4 0 R>>",
+      "<</Type/Page/L(c)/Parent 4 0 R>>"},
+     "abc"},
+    {"as many pages as kids, but not one each",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", "<</Type/Pages/Kids[]/Count 0/Parent 2 0 R>>",
+      "<</Type/Page/L(a)/Parent 2 0 R>>", "<</Type/Pages/Kids[6 0 R 7 0 R]/Count 2/Parent 2 0 R>>",
+      "<</Type/Page/L(b)/Parent 5 0 R>>", "<</Type/Page/L(c)/Parent 5 0 R>>"},
+     "abc"},
+    {"wrong counts",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R]/Count 7>>", "<</Type/Page/L(a)/Parent 2 0 R>>",
+      "<</Type/Pages/Kids[5 0 R]/Count -1/Parent 2 0 R>>", "<</Type/Page/L(b)/Parent 4 0 R>>"},
+     "ab"},
+    {"no counts, types and parents", {"<</Kids[3 0 R 4 0 R]>>", "<</L(a)>>", "<</L(b)>>"}, "ab"},
+    {"loops",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R 2 0 R]/Count 3>>", "<</Type/Pages/Kids[2 0 R 3 0 R 5 0 R]/Count 1/Parent 2 0 R>>",
+      "<</Type/Page/L(b)/Parent 2 0 R>>", "<</Type/Page/L(a)/Parent 3 0 R>>"},
+     "ab"},
+    {"a chain of one that never ends", {"<</Type/Pages/Kids[2 0 R]/Count 1/Parent 2 0 R>>"}, ""},
+    {"kids that are no pages",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R null 9 0 R 7 5 0 R]/Count 6>>", "<</Type/Page/L(a)/Parent 2 0 R>>", "(no page)",
+      "<</Type/Page/L(b)/Parent 2 0 R>>"},
+     "ab"},
+    {"one object as two pages",
+     {"<</Type/Pages/Kids[3 0 R 4 0 R 3 0 R]/Count 3>>", "<</Type/Page/L(a)/Parent 2 0 R>>",
+      "<</Type/Page/L(b)/Parent 2 0 R>>"},
+     "aba"},
+    {"a page without an object of its own",
+     {"<</Type/Pages/Kids[<</Type/Page/L(a)/Parent 2 0 R>>3 0 R]/Count 2>>", "<</Type/Page/L(b)/Parent 2 0 R>>"},
+     "ab"},
+    {"one page and no tree", {"<</Type/Page/L(a)>>"}, "a"},
+    {"no tree at all", {"null", "<</Type/Page/L(a)>>", "<</Type/Font>>", "<</Type/Page/L(b)>>"}, "ab"},
+};
+
+std::string MakeFile(std::vector<std::string> objects) {
+  objects.insert(objects.begin(), "<</Type/Catalog/Pages 2 0 R>>");
+  return MakePdf(objects);
+}
+
+TEST_F(PagesOfDocuments, AreFoundInFaultyTrees) {
+  for (Tree const& tree : kTrees) {
+    SCOPED_TRACE(tree.fault);
+    TestDocument const document(MakeFile(tree.nodes));
+    EXPECT_EQ(tree.letters, Letters(document));
+    EXPECT_EQ(tree.letters, Letters(document));
+    EXPECT_FAILS(BadPage, RARuziv::AcquirePage(document, static_cast<int32_t>(tree.letters.size())));
+    EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));
+  }
+}
+
+TEST_F(PagesOfDocuments, ChangesMendFaultyTrees) {
+  for (Tree const& tree : kTrees) {
+    if (tree.letters.empty()) continue;
+    SCOPED_TRACE(tree.fault);
+    auto const check = [&](char const* action, std::string const& letters, auto change) {
+      SCOPED_TRACE(action);
+      TestDocument const document(MakeFile(tree.nodes));
+      TestPage const held(document, 0);
+      change(document);
+      EXPECT_EQ(letters, Letters(document));
+      if (!Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified)) return;
+      QorObj const pages = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(document)), "Pages");
+      EXPECT_EQ(static_cast<int32_t>(letters.size()), CheckTree(pages));
+    };
+    FixedRect const box = {{}, Fixed::Whole(10), Fixed::Whole(10), {}};
+    std::string const &all = tree.letters, rest = all.substr(1);
+    check("create", all + "u", [&](CoreDoc doc) { RARuziv::CreatePage(doc, -2, &box); });
+    check("create first", "u" + all, [&](CoreDoc doc) { RARuziv::CreatePage(doc, -1, &box); });
+    check("delete", rest, [](CoreDoc doc) { RARuziv::DeletePages(doc, 0, 0, nullptr, nullptr); });
+    check("move to the end", rest + all[0], [](CoreDoc doc) { RARuziv::MovePage(doc, -2, 0); });
+    check("move to the start", all.back() + all.substr(0, all.size() - 1),
+          [](CoreDoc doc) { RARuziv::MovePage(doc, -1, -2); });
+    check("copy", all[0] + all, [](CoreDoc doc) {
+      RARuziv::InsertPages(doc, 0, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    });
+  }
+}
+
+// ---- Properties -----------------------------------------------------------------------------------------------------
+
+TEST_F(PagesOfDocuments, BoxesAndRotationAreInheritedOrNot) {
+  TestDocument const document(MakeFile(
+      {"<</Type/Pages/Kids[3 0 R]/Count 2/MediaBox[0 0 100 200]/Rotate -90/Resources<</A 1>>/TrimBox[0 0 1 1]>>",
+       "<</Type/Pages/Kids[4 0 R 5 0 R]/Count 2/Parent 2 0 R/CropBox[90 190 10 20]>>",
+       "<</Type/Page/Parent 3 0 R/L(a)>>",
+       "<</Type/Page/Parent 3 0 R/L(b)/MediaBox[1 2 3 4]/CropBox[0 0(x)7]/ArtBox[1 1 2 2]/Rotate 450/Resources 2 0 "
+       "R>>"}));
+  TestPage const a(document, 0), b(document, 1);
+  EXPECT_EQ("0 0 100 200 ", Box(a, "MediaBox"));
+  EXPECT_EQ("10 20 90 190 ", Box(a, "CropBox"));
+  EXPECT_EQ("", Box(a, "TrimBox"));
+  EXPECT_EQ("1 2 3 4 ", Box(b, "MediaBox"));
+  EXPECT_EQ("", Box(b, "CropBox"));
+  EXPECT_EQ("1 1 2 2 ", Box(b, "ArtBox"));
+  EXPECT_FAILS(BadArgument, Box(b, "Rotate"));
+  EXPECT_EQ(270, RARuziv::GetRotation(a));
+  EXPECT_EQ(90, RARuziv::GetRotation(b));
+  EXPECT_EQ("<</A 1>>", TextOf(RARuziv::GetPageResources(a)));
+
+  FixedRect const box = {Fixed::Whole(50), {Fixed::Whole(7).raw + 0x8000}, Fixed::Whole(5), {}};
+  RARuziv::SetPageBox(a, Name("BleedBox"), &box);
+  EXPECT_EQ("[5 0 50 7.5]", TextOf(Qor::GetByKey(RARuziv::GetPageObject(a), "BleedBox")));
+  EXPECT_FAILS(BadArgument, RARuziv::SetPageBox(a, Name("BleedBox"), nullptr));
+  RARuziv::SetRotation(a, -450);
+  EXPECT_EQ("270", TextOf(Qor::GetByKey(RARuziv::GetPageObject(a), "Rotate")));
+  EXPECT_FAILS(BadArgument, RARuziv::SetRotation(a, 45));
+
+  // A new page beside them is what it says, and one that moves stays as it was.
+  TestPage const created{RARuziv::CreatePage(document, 0, &box)};
+  EXPECT_EQ("5 0 50 7 ", Box(created, "MediaBox"));
+  EXPECT_EQ("5 0 50 7 ", Box(created, "CropBox"));
+  EXPECT_EQ(0, RARuziv::GetRotation(created));
+  EXPECT_EQ("<<>>", TextOf(RARuziv::GetPageResources(created)));
+}
+
+TEST_F(PagesOfDocuments, HandlesFollowTheirPages) {
+  TestDocument const document(MakeFile(kTrees[0].nodes));
+  TestPage const a(document, 0), b(document, 1), c(document, 2);
+  EXPECT_EQ(a.page, TestPage(document, 0).page);
+  EXPECT_EQ(document.doc, RARuziv::GetPageDocument(a));
+  RARuziv::MovePage(document, -2, 0);
+  EXPECT_EQ(2, RARuziv::GetPageIndex(a));
+  EXPECT_EQ(0, RARuziv::GetPageIndex(b));
+  RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+  EXPECT_FAILS(BadArgument, RARuziv::GetPageIndex(b));
+  EXPECT_EQ(QorObj(), RARuziv::GetPageObject(b));
+  EXPECT_EQ(1, RARuziv::GetPageIndex(a));
+  EXPECT_EQ(0, RARuziv::GetPageIndex(c));
+  EXPECT_FAILS(BadPage, RARuziv::DeletePages(document, 0, 2, nullptr, nullptr));
+  EXPECT_FAILS(BadPage, RARuziv::MovePage(document, 2, 0));
+  EXPECT_EQ("ca", Letters(document));
+
+  QorObj const object = RARuziv::GetPageObject(c);
+  RARuziv::ReleasePage(c);
+  EXPECT_FAILS(BadArgument, RARuziv::GetPageIndex(c));
+  EXPECT_EQ("(c)", TextOf(Qor::GetByKey(object, "L")));
+}
+
+TEST_F(PagesOfDocuments, ChangesByHandAreSeen) {
+  TestDocument const document(MakeFile(kTrees[0].nodes));
+  EXPECT_EQ("abc", Letters(document));
+  Qor::RemoveItemAt(Qor::GetByKey(document.Object(4), "Kids"), 0);
+  Qor::PutByKey(document.Object(4), "Count", Qor::NewInteger({}, 0, 1));
+  Qor::PutByKey(document.Object(2), "Count", Qor::NewInteger({}, 0, 2));
+  EXPECT_EQ("ac", Letters(document));
+}
+
+// ---- Large trees, which are not read whole --------------------------------------------------------------------------
+
+// The catalog, the tree's root, and so on. Pages are numbered with "N".
+struct LargeTree {
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>"};
+  int32_t pages = 0;
+
+  size_t Add(std::string object) {
+    objects.push_back(std::move(object));
+    return objects.size();
+  }
+  size_t AddPage(size_t parent) {
+    return Add("<</Type/Page/N " + std::to_string(pages++) + "/Parent " + std::to_string(parent) + " 0 R>>");
+  }
+  // A node with that many kids on each level, the lowest being pages.
+  size_t AddNode(size_t parent, std::vector<int> const& kidsOnLevel, size_t level = 0) {
+    if (level == kidsOnLevel.size()) return AddPage(parent);
+    size_t const node = Add("");
+    int32_t const before = pages;
+    std::string kids;
+    for (int i = 0; i < kidsOnLevel[level]; i++) {
+      kids += std::to_string(AddNode(node, kidsOnLevel, level + 1)) + " 0 R ";
+    }
+    objects[node - 1] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages - before) +
+                        (parent ? "/Parent " + std::to_string(parent) + " 0 R>>" : ">>");
+    return node;
+  }
+};
+
+TEST_F(PagesOfDocuments, LargeTreesKeepTheirOrder) {
+  std::vector<std::pair<char const*, LargeTree>> trees(4);
+  trees[0].first = "flat";
+  trees[0].second.AddNode(0, {1000});
+  trees[1].first = "three levels";
+  trees[1].second.AddNode(0, {10, 8, 12});
+  trees[2].first = "one page in each node";
+  trees[2].second.AddNode(0, {300, 1});
+  trees[3].first = "a wrong count far down";
+  trees[3].second.AddNode(0, {40, 5, 5});
+  auto const node = std::find_if(trees[3].second.objects.begin() + 1000, trees[3].second.objects.end(),
+                                 [](std::string const& object) { return object.find("/Count 5") != object.npos; });
+  ASSERT_NE(trees[3].second.objects.end(), node);
+  node->replace(node->find("/Count 5"), 8, "/Count 6");
+
+  for (auto const& [shape, tree] : trees) {
+    SCOPED_TRACE(shape);
+    TestDocument const document(MakePdf(tree.objects));
+    std::vector<int32_t> expected(tree.pages);
+    std::iota(expected.begin(), expected.end(), 0);
+    std::minstd_rand random(3);
+    auto const any = [&] { return static_cast<int32_t>(random() % expected.size()); };
+    auto const check = [&](int32_t index) {
+      TestPage const page(document, index);
+      ASSERT_EQ(expected[index], Qor::GetInteger(Qor::GetByKey(RARuziv::GetPageObject(page), "N"))) << index;
+      ASSERT_EQ(index, RARuziv::GetPageIndex(page));
+    };
+    for (int i = 0; i < 1500; i++) {
+      int32_t const from = any(), to = any();
+      auto const place = expected.begin() + from;
+      int32_t const number = *place;
+      switch (random() % 4) {
+        case 0:
+          RARuziv::DeletePages(document, from, from, nullptr, nullptr);
+          expected.erase(place);
+          break;
+        case 1:
+          RARuziv::MovePage(document, to - 1, from);
+          expected.erase(place);
+          expected.insert(expected.begin() + (to > from ? to - 1 : to), number);
+          break;
+        case 2:
+          RARuziv::InsertPages(document, to - 1, document, from, 1, InsertFlags::None, nullptr, nullptr, nullptr,
+                               nullptr);
+          expected.insert(expected.begin() + to, number);
+          break;
+        default:
+          check(from);
+          check(to);
+      }
+    }
+    ASSERT_EQ(expected.size(), static_cast<size_t>(RARuziv::CountPages(document)));
+    for (int32_t i = 0; i < RARuziv::CountPages(document); i++) check(i);
+    CheckTree(Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(document)), "Pages"));
+  }
+}
+
+}  // namespace

@@ -252,6 +252,7 @@ static class Tests {
         var probe = new Probe();
         for (int i = 0; i < 20000; i++) {
           var shape = probe.MakeShape(i % 3);
+          new Bound().Use();
           probe.Text = shape.Name;
           new StringVector { shape.Name };
           if (i % 100 == 0 && probe.Follow(new Watcher(), new Reports()) != 4) Interlocked.Increment(ref errors);
@@ -264,7 +265,12 @@ static class Tests {
     foreach (var thread in threads) thread.Join();
     GC.Collect();
     GC.WaitForPendingFinalizers();
-    Equal(0, errors);
+    Equal("0 0 0", errors + " " + Bound.Alive + " " + Bound.ReleasedElsewhere);
+
+    var disposed = new Bound();
+    disposed.DisposeChildren();
+    Equal("ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)",
+          ErrorOf(disposed.Use));
   }
 
   static int Main() {

@@ -1,11 +1,14 @@
 // What no export does yet, so that the tests can see how it crosses.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
+#include <thread>
 
 #include "engine/api/core.h"
 #include "framework/exceptions.h"
+#include "framework/handles.h"
 #include "framework/scope_guard.h"
 #include "interop/callbacks.h"
 #include "interop/streams.h"
@@ -25,6 +28,29 @@ class CAsk {
  public:
   virtual ~CAsk() = default;
   virtual bool Call(CShape const&, CShape*) { return false; }
+};
+
+// Bound to its thread, as the objects of documents are.
+class CBoundImpl : public Disposable {
+ public:
+  explicit CBoundImpl(Container const& owner) : Disposable(owner) { ++alive; }
+
+  static inline std::atomic<int32_t> alive, releasedElsewhere;
+
+ private:
+  void Release() override {
+    --alive;
+    if (std::this_thread::get_id() != thread_) ++releasedElsewhere;
+  }
+
+  std::thread::id const thread_ = std::this_thread::get_id();
+};
+class CBound : public HasImplementation<CBoundImpl> {
+ public:
+  CBound() : HasImplementation(CurrentLibrary()) {}
+  void Use() const { implementation_->CheckObjectUsable(); }
+  static int32_t GetAlive() { return CBoundImpl::alive; }
+  static int32_t GetReleasedElsewhere() { return CBoundImpl::releasedElsewhere; }
 };
 
 class CProbe {

@@ -35,6 +35,15 @@ class CAsk {
   virtual bool Call(CShape const& shape, CShape* other);
 };
 
+EXPORT(Bound)
+class CBound {
+ public:
+  CBound();
+  void Use();
+  STATIC_READ_ONLY(int32_t, Alive)
+  STATIC_READ_ONLY(int32_t, ReleasedElsewhere)
+};
+
 EXPORT(Probe)
 class CProbe {
  public:

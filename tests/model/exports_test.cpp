@@ -94,7 +94,7 @@ TEST(Exports, VectorsSurviveAbsurdSizesAndThemselves) {
   EXPECT_EQ(TakeText(CSharp_StringVector_getitem(texts, 3)), std::string("a\0b", 3));
   EXPECT_EQ(TakeFailure(), "");
 
-#ifndef __SANITIZE_ADDRESS__  // which ends the program when memory runs out
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they end the program when memory runs out
   rlimit before;
   getrlimit(RLIMIT_AS, &before);
   rlimit const limited{rlim_t{1} << 36, before.rlim_max};

@@ -18,6 +18,7 @@ void FillColourSlots();
 void FillObjectSlots();
 void FillDocumentSlots();
 void FillPageSlots();
+void FillSaveSlots();
 void FillTreeSlots();
 
 namespace {
@@ -28,7 +29,7 @@ void FillTables() {
     FillMissingSlots();
     for (auto const fill :
          {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots,
-          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillTreeSlots}) {
+          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillSaveSlots, FillTreeSlots}) {
       fill();
     }
   });

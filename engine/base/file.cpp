@@ -92,6 +92,16 @@ void File::Close() {
   Check(closed);
 }
 
+void CopyBytes(File const& from, File& to) {
+  constexpr size_t kPiece = size_t{1} << 18;
+  std::unique_ptr<char[]> const buffer(new char[kPiece]);
+  uint64_t position = 0;
+  while (size_t const read = from.Read(position, buffer.get(), kPiece)) {
+    to.Write(position, buffer.get(), read);
+    position += read;
+  }
+}
+
 std::string const& PathText(CorePath path) {
   if (!path) Fail(EngineError::BadArgument);
   return path->text;

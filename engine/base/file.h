@@ -8,6 +8,19 @@
 
 #include "engine/api/brio_support.h"
 
+// What a file was when it was looked at: equal stamps mean that nobody has replaced or changed it since.
+struct FileStamp {
+  uint64_t device = 0, inode = 0;  // of a file on disk
+  uint64_t size = 0;
+  int64_t modified = 0;  // nanoseconds
+  std::string end;       // its last bytes
+
+  friend bool operator==(FileStamp const& a, FileStamp const& b) {
+    return a.device == b.device && a.inode == b.inode && a.size == b.size && a.modified == b.modified && a.end == b.end;
+  }
+  friend bool operator!=(FileStamp const& a, FileStamp const& b) { return !(a == b); }
+};
+
 // One open file. Positions are given with every call; the file keeps none. Failures throw CoreError.
 class File {
  public:
@@ -18,6 +31,7 @@ class File {
   File& operator=(File const&) = delete;
 
   uint64_t Size() const;
+  FileStamp Stamp() const;
   size_t Read(uint64_t position, void* buffer, size_t count) const;  // fewer than `count` only at the end
   void Write(uint64_t position, void const* bytes, size_t count);
   void SetSize(uint64_t size);
@@ -32,6 +46,8 @@ class File {
   void* file_ = nullptr;
   bool written_ = false;
 };
+
+void CopyBytes(File const& from, File& to);  // all of them, to the start
 
 // Both make a new file without a name for a null path that is opened with FileOpenMode::Create.
 CoreFileSystem const* DiskFileSystem();

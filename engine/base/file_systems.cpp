@@ -73,6 +73,14 @@ class DiskFile {
     return status.st_size;
   }
 
+  void FillStamp(FileStamp& stamp) const {
+    struct stat status;
+    if (fstat(descriptor_, &status)) Fail(EngineError::FileNotReadable);
+    stamp.device = status.st_dev;
+    stamp.inode = status.st_ino;
+    stamp.modified = status.st_mtim.tv_sec * int64_t{1000000000} + status.st_mtim.tv_nsec;
+  }
+
   void SetSize(uint64_t size) {
     if (TEMP_FAILURE_RETRY(ftruncate(descriptor_, size))) Fail(EngineError::WriteFailed);
   }
@@ -222,6 +230,15 @@ std::string TemporaryFolder() {
 CoreFileSystem const* DiskFileSystem() {
   static CoreFileSystem const fileSystem = MakeFileSystem<DiskFile>();
   return &fileSystem;
+}
+
+FileStamp File::Stamp() const {
+  FileStamp stamp;
+  stamp.size = Size();
+  if (fileSystem_ == DiskFileSystem()) static_cast<Opened<DiskFile> const*>(file_)->file.FillStamp(stamp);
+  char end[64];
+  stamp.end.assign(end, Read(stamp.size - std::min<uint64_t>(stamp.size, sizeof end), end, sizeof end));
+  return stamp;
 }
 
 CoreFileSystem const* MemoryFileSystem() {

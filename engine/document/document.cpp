@@ -106,6 +106,7 @@ Document& Document::Open(DocumentFile source, Damage damage) {
     source.file = file.get();
     store = ObjectStore::Open(std::move(file), damage);
   }
+  source.stamp = source.file->Stamp();
   return Add(std::move(store), std::move(source));
 }
 
@@ -208,6 +209,7 @@ std::shared_ptr<Encryption const> const& Document::EncryptionToSave() { return P
 
 void Document::ContinueAfterAppend(SavedFile saved) {
   store_->ContinueAfterAppend(std::move(saved));
+  RenewStamp();
   ForgetChanges();
 }
 
@@ -215,8 +217,15 @@ void Document::MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile sav
   File* const newFile = file.get();
   store_->MoveTo(std::move(file), std::move(saved));
   std::unique_ptr<CoreFileBody> const closed(source_.callers);
-  source_ = {newFile, std::move(place), nullptr};
+  source_ = {newFile, std::move(place), nullptr, newFile->Stamp()};
   ForgetChanges();
+}
+
+void Document::LeaveFile() {
+  std::unique_ptr<File> copy = MakeTemporaryFile();
+  CopyBytes(*source_.file, *copy);
+  source_.file = copy.get();
+  store_->ReadFrom(std::move(copy));
 }
 
 void Document::ForgetChanges() {

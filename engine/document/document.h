@@ -48,6 +48,7 @@ struct DocumentFile {
   File* file = nullptr;        // null for a new document
   FilePlace place;             // nowhere when the document was opened from an open file
   CoreFile callers = nullptr;  // the file as its caller holds it, who then closes it
+  FileStamp stamp = {};        // when it was opened or saved last
 };
 
 // State of a module for one document, made when first asked for and destroyed when the document closes, the newest
@@ -110,6 +111,12 @@ class Document {
   // the document reads the new file, and the old one is closed, also when a caller had opened it.
   void ContinueAfterAppend(SavedFile saved);
   void MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved);
+
+  // The file has changed, but its bytes are what they were.
+  void RenewStamp() { source_.stamp = source_.file->Stamp(); }
+
+  // Goes on reading a copy in the temporary store, so that the file itself may be written to.
+  void LeaveFile();
 
  private:
   Document(std::unique_ptr<ObjectStore> store, DocumentFile source);

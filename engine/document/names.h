@@ -33,6 +33,7 @@ inline Atom const IRT = MakeAtom("IRT");
 inline Atom const Kids = MakeAtom("Kids");
 inline Atom const Limits = MakeAtom("Limits");
 inline Atom const MediaBox = MakeAtom("MediaBox");
+inline Atom const ModDate = MakeAtom("ModDate");
 inline Atom const Names = MakeAtom("Names");
 inline Atom const NeedAppearances = MakeAtom("NeedAppearances");
 inline Atom const Next = MakeAtom("Next");

@@ -49,8 +49,9 @@ bool HasObjectKeys(Encryption const& encryption) { return encryption.Entries().v
 
 }  // namespace
 
-ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption)
-    : store_(store), places_(places), newEncryption_(std::move(encryption)) {
+ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption,
+                           Edits const* edits)
+    : store_(store), places_(places), newEncryption_(std::move(encryption)), edits_(edits) {
   DictionaryNode const* const trailer = AsDictionary(store.ValueOf(0));
   Value const* const own = trailer ? Nodes::Find(*trailer, Names::Encrypt) : nullptr;
   if (own && own->KindOf() == Value::Kind::Reference) encryptionEntry_ = own->AsReference();
@@ -61,7 +62,8 @@ void ObjectCopier::Take(EntryId entry) {
   entry_ = entry;
   stream_ = nullptr;
   raw_.isStream = false;
-  isRaw_ = store_.ReadRaw(entry, raw_);
+  edit_ = edits_ ? edits_->Find(entry) : nullptr;
+  isRaw_ = !edit_ && store_.ReadRaw(entry, raw_);
   if (!isRaw_) ReadValue();
 }
 
@@ -136,7 +138,13 @@ void ObjectCopier::PrintRaw(std::string& text) const {
   text += ">>";
 }
 
-void ObjectCopier::PrintValue(std::string& text) { ::Print(value_, *this, text); }
+void ObjectCopier::PrintValue(std::string& text) {
+  DictionaryNode const* const dictionary = edit_ ? AsDictionary(value_) : nullptr;
+  if (!dictionary) return ::Print(value_, *this, text);
+  text += "<<";
+  PrintEntries(*dictionary, text);
+  text += ">>";
+}
 
 void ObjectCopier::PrintReference(EntryId entry, std::string& text) const {
   NewPlace const place = entry == kNoEntry ? NewPlace() : places_.Find(entry);
@@ -166,18 +174,24 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
 uint64_t ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   StoreCore& core = store_.Inside();
   CryptMethod const method = encryption ? CryptMethodFor(core, *stream_, encryption->Entries()) : CryptMethod::None;
-  PrintStreamEntries(text_);
+  std::string const* const newData = edit_ && edit_->data ? &*edit_->data : nullptr;
+  text_ += "<<";
+  PrintEntries(*stream_->dictionary, text_);
   text_ += "/Length ";
   output.Write(text_);
 
   // The length is known for certain only after the data, since damaged ones end early.
   uint64_t const lengthPosition = output.Position();
   std::string length;
-  AppendNumber((stream_->data ? stream_->data->held->size : core.SizeInFile(*stream_)) + 32, length);
+  AppendNumber((newData         ? newData->size()
+                : stream_->data ? stream_->data->held->size
+                                : core.SizeInFile(*stream_)) +
+                   32,
+               length);
   size_t const room = length.size();
   output.Write(length += ">>\nstream\n");
   uint64_t const dataPosition = output.Position();
-  std::unique_ptr<Reader> const data = store_.OpenStoredData(*stream_);
+  std::unique_ptr<Reader> const data = newData ? ReadCopy(*newData) : store_.OpenStoredData(*stream_);
   if (method == CryptMethod::None) {
     output.Write(*data);
   } else {
@@ -195,19 +209,17 @@ uint64_t ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   return dataPosition;
 }
 
-// The stream's dictionary without its end and "Length".
-void ObjectCopier::PrintStreamEntries(std::string& text) {
-  DictionaryNode const& dictionary = *stream_->dictionary;
+// Without "Length".
+void ObjectCopier::PrintEntries(DictionaryNode const& dictionary, std::string& text) {
   // A filter that names a part of the old encryption has no meaning with another one.
   StoreCore& core = store_.Inside();
   std::optional<CryptFilter> old;
-  if (newEncryption_ != store_.FileEncryption()) old = FindCryptFilter(core, dictionary);
+  if (stream_ && newEncryption_ != store_.FileEncryption()) old = FindCryptFilter(core, dictionary);
   if (old && old->isPlain && newEncryption_) old.reset();
 
-  text += "<<";
   for (uint32_t i = 0; i < dictionary.size; i++) {
     Atom const key = dictionary.Keys()[i];
-    if (key == Atom::None || key == Names::Length) continue;
+    if (key == Atom::None || (stream_ && key == Names::Length) || (edit_ && edit_->Has(key))) continue;
     bool const isFilter = key == Names::Filter || key == Names::DecodeParms;
     if (!old || !isFilter) {
       PrintName(key, text);
@@ -222,6 +234,12 @@ void ObjectCopier::PrintStreamEntries(std::string& text) {
       if (j != old->index) ::Print(list->items[j], *this, text);
     }
     text += ']';
+  }
+  if (!edit_) return;
+  for (auto const& [key, value] : edit_->entries) {
+    if (value.IsNull()) continue;
+    PrintName(key, text);
+    ::Print(value, *this, text);
   }
 }
 

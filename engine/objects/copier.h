@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "engine/objects/edits.h"
 #include "engine/objects/output.h"
 #include "engine/objects/print.h"
 #include "engine/objects/raw.h"
@@ -29,8 +30,8 @@ class NewPlaces {
 
 class ObjectCopier : private PrintRules {
  public:
-  // `encryption` is that of the new file, or null.
-  ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption);
+  // `encryption` is that of the new file. Both it and the edits may be null.
+  ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption, Edits const* edits);
 
   // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
   void Take(EntryId entry);
@@ -58,7 +59,7 @@ class ObjectCopier : private PrintRules {
   bool CanCopy(bool encrypts, bool keepsKey) const;
 
   uint64_t WriteConverted(NewPlace place, Output& output);
-  void PrintStreamEntries(std::string& text);
+  void PrintEntries(DictionaryNode const& dictionary, std::string& text);
   void CopyFileBytes(uint64_t position, uint64_t size, Output& output);
 
   ObjectStore& store_;
@@ -66,7 +67,10 @@ class ObjectCopier : private PrintRules {
   std::shared_ptr<Encryption const> const newEncryption_;
   EntryId encryptionEntry_ = kNoEntry;  // of the store's own encryption dictionary, whose strings are plain
 
+  Edits const* const edits_;
+
   EntryId entry_ = kNoEntry;
+  Edits::Edit const* edit_ = nullptr;
   RawObject raw_;
   bool isRaw_ = false;
   Value value_;

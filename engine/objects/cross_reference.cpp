@@ -115,8 +115,12 @@ class Sections {
     entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)));
   }
 
-  // The newest section that names an object counts.
+  // The newest section that names an object counts. The position of a free one is the next free number.
   void Set(uint32_t number, objects::Entry::State state, uint64_t position, uint32_t index, uint16_t generation) {
+    if (!number && !hasFreeList_) {
+      core_.facts.firstFree = static_cast<uint32_t>(position);
+      hasFreeList_ = true;
+    }
     if (!number || number > INT32_MAX) return;
     objects::Entry& entry = entries_[entries_.FindOrAdd(number)];
     if (entry.state != objects::Entry::State::Unknown) return;
@@ -254,7 +258,7 @@ class Sections {
         if (onlyKind && line.kind != onlyKind) continue;
         bool const isUsed = line.kind == 'n' && line.position;
         Set(part.first + i, isUsed ? objects::Entry::State::InFile : objects::Entry::State::Free,
-            isUsed ? core_.facts.start + line.position : 0, 0,
+            isUsed ? core_.facts.start + line.position : line.position, 0,
             static_cast<uint16_t>(std::min<uint64_t>(line.generation, UINT16_MAX)));
       }
       place += at;
@@ -357,7 +361,7 @@ class Sections {
     } else if (fields[0] == 2) {
       Set(id, objects::Entry::State::InObjectStream, fields[1], static_cast<uint32_t>(fields[2]), 0);
     } else if (fields[0] < 2) {
-      Set(id, objects::Entry::State::Free, 0, 0, static_cast<uint16_t>(fields[2]));
+      Set(id, objects::Entry::State::Free, fields[1], 0, static_cast<uint16_t>(fields[2]));
     }  // kinds of the future read as null
   }
 
@@ -365,6 +369,7 @@ class Sections {
   EntryTable& entries_;
   std::vector<uint64_t> seen_;
   uint64_t records_ = 0;
+  bool hasFreeList_ = false;
 };
 
 }  // namespace

@@ -210,3 +210,7 @@ void ObjectStore::MoveTo(std::unique_ptr<File> file, SavedFile saved) {
 }
 
 void ObjectStore::MoveTo(File& file, SavedFile saved) { core_->MoveTo(std::make_shared<Source>(file), saved); }
+
+void ObjectStore::ReadFrom(std::unique_ptr<File> copy) {
+  std::exchange(core_->file, std::make_shared<Source>(std::move(copy)))->LetGo();
+}

@@ -146,6 +146,7 @@ class ObjectStore {
   // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
   void MoveTo(std::unique_ptr<File> file, SavedFile saved);
   void MoveTo(File& file, SavedFile saved);
+  void ReadFrom(std::unique_ptr<File> copy);  // of its file, byte for byte
 
   // ---- For object.cpp and import.cpp
   // ----------------------------------------------------------------------------------

@@ -142,7 +142,7 @@ class WholeWriter : private objects::NewPlaces {
         settings_(settings),
         share_(settings.progress, store.Facts().size + objects::SizeOfChanges(store)),
         output_(target, 0, share_),
-        copier_(store, *this, settings.encryption) {}
+        copier_(store, *this, settings.encryption, settings.edits) {}
 
   SavedFile Write();
 
@@ -280,13 +280,13 @@ SavedFile WholeWriter::Write() {
 
 class ChangesWriter : private objects::NewPlaces {
  public:
-  ChangesWriter(ObjectStore& store, File& target, std::function<void(double share)> const& progress)
+  ChangesWriter(ObjectStore& store, File& target, WriteSettings const& settings)
       : store_(store),
-        progress_(progress),
-        share_(progress, objects::SizeOfChanges(store)),
+        settings_(settings),
+        share_(settings.progress, objects::SizeOfChanges(store)),
         start_(target.Size()),
         output_(target, start_, [this](uint64_t position) { share_(position - start_); }),
-        copier_(store, *this, store.FileEncryption()) {}
+        copier_(store, *this, store.FileEncryption(), settings.edits) {}
 
   SavedFile Write();
 
@@ -294,7 +294,7 @@ class ChangesWriter : private objects::NewPlaces {
   NewPlace Find(EntryId entry) override;
 
   ObjectStore& store_;
-  std::function<void(double share)> const& progress_;
+  WriteSettings const& settings_;
   objects::ShareOfWork const share_;
   uint64_t const start_;
   Output output_;
@@ -304,11 +304,12 @@ class ChangesWriter : private objects::NewPlaces {
   std::vector<EntryId> waiting_;
 };
 
-// New objects are written when something that is in the file leads to them.
+// So a new object is written when something that is in the file leads to it.
 NewPlace ChangesWriter::Find(EntryId entry) {
   EntryState const state = store_.StateOf(entry);
   if (state != EntryState::InFile && state != EntryState::Changed) return {};
-  if (state == EntryState::Changed && !store_.WasSaved(entry) && met_.insert(entry).second) waiting_.push_back(entry);
+  bool const isWritten = state == EntryState::Changed || (settings_.edits && settings_.edits->Find(entry));
+  if (isWritten && met_.insert(entry).second) waiting_.push_back(entry);
   return {store_.NumberOf(entry), store_.GenerationOf(entry)};
 }
 
@@ -324,12 +325,15 @@ SavedFile ChangesWriter::Write() {
   for (EntryId const entry : store_.ChangedEntries()) {
     if (!entry || !store_.WasSaved(entry)) continue;
     if (store_.StateOf(entry) == EntryState::Changed) {
-      waiting_.push_back(entry);
-    } else {
-      uint16_t const generation = store_.GenerationOf(entry);
-      rows.push_back({store_.NumberOf(entry), ReferenceRow::Kind::Free,
-                      std::max(generation, static_cast<uint16_t>(generation + 1)), 0, 0});
+      Find(entry);
+      continue;
     }
+    uint16_t const generation = store_.GenerationOf(entry);
+    rows.push_back({store_.NumberOf(entry), ReferenceRow::Kind::Free,
+                    static_cast<uint16_t>(std::min(generation + 1, UINT16_MAX)), 0, 0});
+  }
+  if (settings_.edits) {
+    for (auto const& [entry, edit] : settings_.edits->All()) Find(entry);
   }
   if (!rows.empty()) {
     rows.insert(rows.begin(), {0, ReferenceRow::Kind::Free, UINT16_MAX, 0, 0});
@@ -370,7 +374,7 @@ SavedFile ChangesWriter::Write() {
   if (store_.Facts().wasRepaired) Fail(EngineError::FullSaveNeeded);
   facts.size = output_.Position();
   facts.isAppendedTo = true;
-  if (progress_) progress_(1);
+  if (settings_.progress) settings_.progress(1);
   return result;
 }
 
@@ -381,6 +385,6 @@ SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& sett
   return WholeWriter(store, target, settings).Write();
 }
 
-SavedFile WriteChanges(ObjectStore& store, File& target, std::function<void(double share)> const& progress) {
-  return ChangesWriter(store, target, progress).Write();
+SavedFile WriteChanges(ObjectStore& store, File& target, WriteSettings const& settings) {
+  return ChangesWriter(store, target, settings).Write();
 }

@@ -11,6 +11,7 @@
 #include <memory>
 
 #include "engine/base/file.h"
+#include "engine/objects/edits.h"
 #include "engine/objects/encryption.h"
 #include "engine/objects/store.h"
 
@@ -24,6 +25,8 @@ struct WriteSettings {
   // That of the store, to keep the file's own, another one, or null for none.
   std::shared_ptr<Encryption const> encryption;
 
+  Edits* edits = nullptr;  // what the new file is to have beyond the store
+
   // Called again and again with the share that is done, which grows from 0 to 1. Throws to cancel.
   std::function<void(double share)> progress;
 };
@@ -32,5 +35,5 @@ struct WriteSettings {
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings);
 
 // Writes what has changed since the store's file was read or saved. `target` holds the bytes of that file, and goes on
-// behind its end. Of the settings only the progress counts: all else stays as it is in the file.
-SavedFile WriteChanges(ObjectStore& store, File& target, std::function<void(double share)> const& progress);
+// behind its end. Of the settings only the edits and the progress count: all else stays as it is in the file.
+SavedFile WriteChanges(ObjectStore& store, File& target, WriteSettings const& settings);

@@ -1,0 +1,48 @@
+// What a new file has and its store has not, such as the date of the save. So a save that fails, or that only makes a
+// copy, leaves no trace in the document.
+//
+//   Edits edits(store);
+//   edits.Put(info, kModDate, NewString({}, now));
+//   settings.edits = &edits;
+//   SavedFile saved = WriteWhole(store, file, settings);
+//   edits.Apply();  // for a store that goes on with the new file
+#pragma once
+
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "engine/objects/object.h"
+#include "engine/objects/store.h"
+
+class Edits {
+ public:
+  explicit Edits(ObjectStore& store) : store_(store) {}
+  ~Edits();
+  Edits(Edits const&) = delete;
+  Edits& operator=(Edits const&) = delete;
+
+  // Of an indirect dictionary or a stream. A null value removes the entry. The value is copied.
+  void Put(QorObj dictionary, Atom key, QorObj value);
+  void PutData(QorObj stream, std::string data);  // which no filter encodes
+
+  // Makes the changes in the store.
+  void Apply();
+
+  // For writers. Values are null for entries that are removed.
+  struct Edit {
+    std::vector<std::pair<Atom, objects::Value>> entries;
+    std::optional<std::string> data;
+
+    bool Has(Atom key) const;
+  };
+  void Put(EntryId entry, Atom key, objects::Value value);  // takes over a value that lies nowhere else
+  Edit const* Find(EntryId entry) const;                    // null when it stays as it is
+  std::unordered_map<EntryId, Edit> const& All() const { return edits_; }
+
+ private:
+  ObjectStore& store_;
+  std::unordered_map<EntryId, Edit> edits_;
+};

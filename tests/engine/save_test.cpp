@@ -1,0 +1,406 @@
+// Saving documents to every kind of target, as callers do.
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <set>
+
+#include "engine/api/brio_support.h"
+#include "engine/api/raruziv.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// A folder of its own for each test.
+struct Folder {
+  Folder() {
+    char name[] = "/tmp/save-test-XXXXXX";
+    path = mkdtemp(name);
+  }
+  ~Folder() { fs::remove_all(path); }
+  std::string operator/(char const* name) const { return path + "/" + name; }
+
+  std::set<std::string> Names() const {
+    std::set<std::string> names;
+    for (auto const& entry : fs::directory_iterator(path)) names.insert(entry.path().filename());
+    return names;
+  }
+
+  std::string path;
+};
+
+std::string ReadFile(std::string const& path) {
+  std::ifstream file(path, std::ios::binary);
+  return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+void WriteFile(std::string const& path, std::string const& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
+
+// Some pages, an information dictionary, an XMP packet, and something that takes a while to write.
+std::string SomePdf(size_t padding = 1000) {
+  std::string const packet =
+      "<x xmp:ModifyDate='2001-01-01T00:00:00Z'><xmp:MetadataDate>2001-01-01</xmp:MetadataDate>"
+      "<xmp:CreateDate>2001</xmp:CreateDate></x>";
+  std::string const filler = "<</Length " + std::to_string(padding) + ">>stream\n" + std::string(padding, 'x');
+  std::string pdf =
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/Filler 5 0 R>>",
+               "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>>", "<</Type/Page/Parent 2 0 R>>",
+               "<</Type/Metadata/Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream",
+               filler + "\nendstream", "<</Title(Old)/ModDate(D:2001)>>"});
+  size_t const root = pdf.rfind("/Root 1 0 R");
+  return pdf.insert(root, "/Info 6 0 R");
+}
+
+struct Target {
+  CoreSaveRecord record;
+  Target(SaveFlags flags) { record.SetFlags(flags); }
+  Target(SaveFlags flags, std::string const& path) : Target(flags) {
+    record.target = BrioSupport::MakePath(nullptr, Name("Cstring"), path.c_str(), nullptr);
+  }
+  ~Target() {
+    if (!record.fileSystem) BrioSupport::ReleasePath(nullptr, record.target);
+  }
+};
+
+void Save(CoreDoc doc, Target const& target) {
+  ThrowErrors const errors;
+  RARuziv::SaveDocument(doc, &target.record);
+}
+
+void SetTitle(CoreDoc doc, char const* title) {
+  ThrowErrors const errors;
+  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(doc));
+  Qor::PutByKey(info, "Title", Qor::NewString({}, 0, title, static_cast<int32_t>(std::strlen(title))));
+}
+
+std::string Title(CoreDoc doc) {
+  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(doc));
+  return Qor::GetStringBytes(Qor::GetByKey(info, "Title"), nullptr);
+}
+
+std::string TitleOf(std::string const& path) { return Title(TestDocument(OpenOnDisk(path))); }
+
+bool NeedsSave(CoreDoc doc) { return Has(RARuziv::GetDocumentFlags(doc), DocumentFlags::NeedsSave); }
+
+// ---- On disk --------------------------------------------------------------------------------------------------------
+
+TEST(Save, ReplacesFilesWithTheirRightsAndBehindLinks) {
+  Folder const folder;
+  std::string const old = folder / "old.pdf", link = folder / "link.pdf", dangling = folder / "dangling.pdf";
+  WriteFile(old, SomePdf());
+  chmod(old.c_str(), 0640);
+  uid_t const owner = geteuid() ? geteuid() : 1234;  // only root may give files away
+  ASSERT_EQ(0, chown(old.c_str(), owner, -1));
+  fs::create_symlink("old.pdf", link);
+  fs::create_symlink(folder.path + "/new.pdf", dangling);
+
+  TestDocument const document(OpenOnDisk(link));
+  SetTitle(document, "First");
+  Save(document, {SaveFlags::Full, link});
+  EXPECT_FALSE(NeedsSave(document));
+  EXPECT_TRUE(fs::is_symlink(link));
+  struct stat status;
+  ASSERT_EQ(0, stat(old.c_str(), &status));
+  EXPECT_EQ(0640u, status.st_mode & 07777);
+  EXPECT_EQ(owner, status.st_uid);
+  EXPECT_EQ("First", TitleOf(old));
+
+  // The document goes on with the new file.
+  SetTitle(document, "Second");
+  Save(document, {SaveFlags::None});
+  EXPECT_EQ("Second", TitleOf(old));
+
+  // A copy changes neither the document nor its file.
+  SetTitle(document, "Third");
+  Save(document, {SaveFlags::Full | SaveFlags::Copy, dangling});
+  EXPECT_TRUE(NeedsSave(document));
+  EXPECT_EQ("Third", TitleOf(folder / "new.pdf"));
+  EXPECT_EQ("Second", TitleOf(old));
+  EXPECT_EQ((std::set<std::string>{"old.pdf", "link.pdf", "dangling.pdf", "new.pdf"}), folder.Names());
+}
+
+TEST(Save, AppendsToTheDocumentsOwnFile) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", original = SomePdf();
+  WriteFile(path, original);
+  TestDocument const document(OpenOnDisk(path));
+  Save(document, {SaveFlags::None});
+  EXPECT_EQ(original, ReadFile(path)) << "nothing had changed";
+  for (char const* title : {"One", "Two"}) {
+    std::string const before = ReadFile(path);
+    SetTitle(document, title);
+    Save(document, {SaveFlags::None});
+    std::string const after = ReadFile(path);
+    EXPECT_EQ(before, after.substr(0, before.size()));
+    EXPECT_LT(before.size(), after.size());
+    EXPECT_EQ(title, TitleOf(path));
+    EXPECT_FALSE(NeedsSave(document));
+  }
+
+  // Somebody else has changed the file, or put another one in its place.
+  std::string const mine = ReadFile(path);
+  std::function<void()> const intrusions[] = {
+      [&] { WriteFile(path, mine + "\n"); },
+      [&] { WriteFile(path, "%PDF-2" + mine.substr(6)); },
+      [&] { fs::rename(path, folder / "elsewhere.pdf"), WriteFile(path, mine); },
+      [&] { fs::remove(path); },
+  };
+  SetTitle(document, "Three");
+  for (auto const& intrude : intrusions) {
+    intrude();
+    std::string const there = ReadFile(path);
+    EXPECT_FAILS(WriteFailed, Save(document, {SaveFlags::None}));
+    EXPECT_EQ(there, ReadFile(path));
+  }
+  Save(document, {SaveFlags::Full, path});
+  EXPECT_EQ("Three", TitleOf(path));
+}
+
+// ---- Failures -------------------------------------------------------------------------------------------------------
+
+// A file of limited size stands for a full disk.
+class FullDisk {
+ public:
+  explicit FullDisk(size_t bytes) {
+    getrlimit(RLIMIT_FSIZE, &old_);
+    rlimit const limit{bytes, old_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &old_); }
+
+ private:
+  rlimit old_;
+  sighandler_t const handler_ = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+TEST(Save, FailuresAndCancellingLeaveEverythingAsItWas) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", original = SomePdf(4'000'000);
+  WriteFile(path, original);
+  TestDocument const document(OpenOnDisk(path));
+  SetTitle(document, "New");
+  // Something to append that takes a while.
+  {
+    ThrowErrors const errors;
+    std::string const data(3'000'000, 'y');
+    CoreStream const source = BrioSupport::OpenMemoryStream(data.data(), static_cast<uint32_t>(data.size()));
+    QorDoc const store = RARuziv::GetObjectStore(document);
+    QorObj const stream = Qor::NewStream(store, 1, source, -1, 0, {}, {}, -1);
+    BrioSupport::CloseStream(source);
+    Qor::PutByKey(Qor::GetCatalog(store), "More", stream);
+  }
+
+  struct Monitor {
+    int32_t duration = 0, stopAt = INT32_MAX;
+    std::vector<int32_t> values;
+    int begun = 0, ended = 0;
+  };
+  CoreProgressRecord progress;
+  progress.begin = [](void* data) { static_cast<Monitor*>(data)->begun++; };
+  progress.end = [](void* data) { static_cast<Monitor*>(data)->ended++; };
+  progress.setDuration = [](int32_t duration, void* data) { static_cast<Monitor*>(data)->duration = duration; };
+  progress.setValue = [](int32_t value, void* data) { static_cast<Monitor*>(data)->values.push_back(value); };
+  CoreCancelProc const cancel = [](void* data) {
+    Monitor const& monitor = *static_cast<Monitor*>(data);
+    return Bool16(monitor.values.back() >= monitor.stopAt);
+  };
+
+  for (SaveFlags const flags : {SaveFlags::Full, SaveFlags::None}) {
+    SCOPED_TRACE(flags == SaveFlags::Full ? "whole" : "appended");
+    auto const target = [&] { return flags == SaveFlags::Full ? Target(flags, path) : Target(flags); };
+    auto const expectNothingHappened = [&] {
+      EXPECT_TRUE(original == ReadFile(path));
+      EXPECT_EQ(std::set<std::string>{"file.pdf"}, folder.Names());
+      EXPECT_TRUE(NeedsSave(document));
+      EXPECT_EQ("New", Title(document));
+    };
+    for (int32_t tenth = 0; tenth <= 10; tenth++) {
+      SCOPED_TRACE(tenth);
+      Monitor monitor;
+      monitor.stopAt = 1000 * tenth / 10;
+      Target const stopped = target();
+      const_cast<CoreSaveRecord&>(stopped.record).monitor = &progress;
+      const_cast<CoreSaveRecord&>(stopped.record).monitorData = &monitor;
+      const_cast<CoreSaveRecord&>(stopped.record).cancel = cancel;
+      const_cast<CoreSaveRecord&>(stopped.record).cancelData = &monitor;
+      EXPECT_FAILS(Cancelled, Save(document, stopped));
+      EXPECT_TRUE(std::is_sorted(monitor.values.begin(), monitor.values.end()));
+      EXPECT_EQ(1000, monitor.duration);
+      EXPECT_EQ(1, monitor.begun);
+      EXPECT_EQ(1, monitor.ended);
+      expectNothingHappened();
+    }
+    for (size_t const room : {size_t{100}, size_t{2'000'000}, original.size() + 1'000'000}) {
+      SCOPED_TRACE(room);
+      FullDisk const disk(room);
+      EXPECT_FAILS(WriteFailed, Save(document, target()));
+      expectNothingHappened();
+    }
+  }
+  Save(document, {SaveFlags::None});
+  EXPECT_EQ("New", TitleOf(path));
+}
+
+// ---- Streams --------------------------------------------------------------------------------------------------------
+
+// A caller's stream, which cannot be cut.
+struct Stream {
+  std::string bytes;
+  uint64_t position = 0;
+  int writesLeft = INT32_MAX;
+
+  static Stream& Of(void* file) { return *static_cast<Stream*>(file); }
+};
+
+CoreFileSystem const kStreams = [] {
+  CoreFileSystem record;
+  record.openFile = [](void* path, FileOpenMode, void** file) {
+    *file = path;
+    return EngineError::None;
+  };
+  record.closeFile = record.flush = [](void*) { return EngineError::None; };
+  record.setPosition = record.setSize = [](void* file, uint64_t position) {
+    Stream::Of(file).position = position;
+    return EngineError::None;
+  };
+  record.getSize = [](void* file, uint64_t* size) {
+    *size = Stream::Of(file).bytes.size();
+    return EngineError::None;
+  };
+  record.read = [](void* buffer, uint64_t, uint64_t count, void* file) -> uint64_t {
+    Stream& self = Stream::Of(file);
+    count = self.position < self.bytes.size() ? self.bytes.copy(static_cast<char*>(buffer), count, self.position) : 0;
+    self.position += count;
+    return count;
+  };
+  record.write = [](void const* bytes, uint64_t, uint64_t count, void* file) -> uint64_t {
+    Stream& self = Stream::Of(file);
+    if (!self.writesLeft) {
+      self.writesLeft = INT32_MAX;  // works again
+      return 0;
+    }
+    self.writesLeft--;
+    if (self.bytes.size() < self.position + count) self.bytes.resize(self.position + count);
+    self.bytes.replace(self.position, count, static_cast<char const*>(bytes), count);
+    self.position += count;
+    return count;
+  };
+  return record;
+}();
+
+CoreFile OpenFile(Stream& stream) {
+  CoreFile file;
+  BrioSupport::OpenFile(&kStreams, reinterpret_cast<CorePath>(&stream), FileOpenMode::None, &file);
+  return file;
+}
+
+struct StreamDocument : TestDocument {
+  explicit StreamDocument(Stream& stream) : StreamDocument(OpenFile(stream)) {}
+  explicit StreamDocument(CoreFile opened) : TestDocument(RARuziv::OpenDocumentFile(opened, {}, 0)) { file = opened; }
+};
+
+Target ToStream(SaveFlags flags, Stream& stream) {
+  Target target(flags);
+  target.record.target = reinterpret_cast<CorePath>(&stream);
+  target.record.fileSystem = &kStreams;
+  return target;
+}
+
+TEST(Save, WritesOverTheStreamThatTheDocumentComesFrom) {
+  for (size_t const oldPadding : {10, 500'000}) {
+    SCOPED_TRACE(oldPadding);
+    Stream stream, other;
+    stream.bytes = SomePdf(oldPadding);
+    std::string const original = stream.bytes;
+    StreamDocument const document(stream);
+    SetTitle(document, "New");
+
+    // It fails in the middle, then takes back what it held.
+    stream.writesLeft = oldPadding > 1000 ? 1 : 0;
+    EXPECT_FAILS(WriteFailed, Save(document, ToStream(SaveFlags::Full | SaveFlags::Copy, stream)));
+    EXPECT_TRUE(original == stream.bytes);
+    EXPECT_TRUE(NeedsSave(document));
+
+    // The new file is shorter: blanks fill the rest, and its end stands at the very end.
+    QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
+    QorObj const filler = Qor::GetByKey(catalog, "Filler");
+    Qor::RemoveByKey(catalog, "Filler");
+    Save(document, ToStream(SaveFlags::Full | SaveFlags::Copy, stream));
+    EXPECT_LE(original.size(), stream.bytes.size());
+    EXPECT_EQ("%%EOF\n", stream.bytes.substr(stream.bytes.size() - 6));
+    EXPECT_EQ("New", Title(StreamDocument(stream)));
+
+    // The document still reads what it came from.
+    EXPECT_EQ(static_cast<int32_t>(oldPadding), Qor::GetStreamLength(filler));
+    Save(document, ToStream(SaveFlags::None, other));
+    EXPECT_TRUE(original == other.bytes.substr(0, original.size()));
+    EXPECT_EQ("New", Title(StreamDocument(other)));
+  }
+}
+
+// ---- What a save changes by itself ----------------------------------------------------------------------------------
+
+TEST(Save, WritesDatesAndVersion) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", copy = folder / "copy.pdf";
+  WriteFile(path, SomePdf());
+  TestDocument const document(OpenOnDisk(path));
+  auto const date = [](CoreDoc doc) {
+    QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(doc));
+    return std::string(Qor::GetStringBytes(Qor::GetByKey(info, "ModDate"), nullptr));
+  };
+  struct Case {
+    SaveFlags flags;
+    bool keepsDates;
+    int16_t minor;
+    char const* version;
+  } const cases[] = {
+      {SaveFlags::Full, true, 3, "1.3"},
+      {SaveFlags::Full, false, -1, "1.7"},
+      {SaveFlags::Full | SaveFlags::Compressed, true, 3, "1.5"},  // has what 1.3 did not know
+      {SaveFlags::None, false, 6, "1.7"},                         // the header stays
+      {SaveFlags::None, false, 7, "1.7"},
+  };
+  for (Case const& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    Target target(c.flags | SaveFlags::Copy, copy);
+    target.record.keepDates = c.keepsDates;
+    target.record.minorVersion = c.minor;
+    SetTitle(document, "New");
+    Save(document, target);
+    TestDocument const saved(OpenOnDisk(copy));
+    int16_t major, minor;
+    RARuziv::GetVersion(saved, &major, &minor);
+    EXPECT_EQ(c.version, std::to_string(major) + "." + std::to_string(minor));
+    EXPECT_EQ(c.keepsDates, date(saved) == "D:2001");
+    // Both places say the same, and when the document was made stays.
+    std::string const bytes = ReadFile(copy), year = date(saved).substr(2, 4);
+    size_t const packet = bytes.rfind("<x xmp:");
+    EXPECT_EQ("ModifyDate='" + year + "-", bytes.substr(packet + 7, 17));
+    EXPECT_NE(std::string::npos, bytes.find("<xmp:MetadataDate>" + year + "-", packet));
+    EXPECT_NE(std::string::npos, bytes.find("<xmp:CreateDate>2001</xmp:CreateDate>"));
+    EXPECT_EQ("D:2001", date(document));
+  }
+
+  // Only a document later than its header needs the catalog to say so.
+  Target target(SaveFlags::None);
+  target.record.majorVersion = 2;
+  target.record.minorVersion = 0;
+  Save(document, target);
+  int16_t major, minor;
+  RARuziv::GetVersion(TestDocument(OpenOnDisk(path)), &major, &minor);
+  EXPECT_EQ(2, major);
+  EXPECT_NE("D:2001", date(document));
+}
+
+}  // namespace

@@ -1,0 +1,251 @@
+#include "engine/objects/writer.h"
+
+#include <algorithm>
+#include <map>
+
+#include "engine/base/atom.h"
+#include "engine/objects/core.h"
+#include "engine/objects/print.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+std::string BytesOf(File const& file) {
+  std::string bytes(file.Size(), '\0');
+  file.Read(0, bytes.data(), bytes.size());
+  return bytes;
+}
+
+std::unique_ptr<File> NewFile() { return std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create); }
+
+// All objects that can be reached, as text. Numbers count in the order in which the objects are met, so that equal
+// documents have equal texts, whatever their numbers in the file.
+std::string GraphOf(ObjectStore& store) {
+  struct Rules : PrintRules {
+    std::map<EntryId, size_t> mutable numbers;
+    std::vector<EntryId> mutable met;
+    ObjectStore* store;
+    void PrintReference(EntryId entry, std::string& text) const override {
+      if (store->ValueOf(entry).IsNull()) {
+        text += "null";
+        return;
+      }
+      if (numbers.emplace(entry, numbers.size()).second) met.push_back(entry);
+      text += "#" + std::to_string(numbers[entry]);
+    }
+  } rules;
+  rules.store = &store;
+  std::string text;
+  for (char const* key : {"Root", "Info"}) {
+    objects::Found const found = objects::Find(GetEntry(store.Trailer(), MakeAtom(key)));
+    if (found.entry != kNoEntry) rules.PrintReference(found.entry, text);
+  }
+  for (size_t i = 0; i < rules.met.size(); i++) {
+    objects::Value const value = store.ValueOf(rules.met[i]);
+    auto* const node = value.AsNode();
+    text += "\n" + std::to_string(i) + ": ";
+    if (!node || node->kind != objects::Node::Kind::Stream) {
+      Print(value, rules, text);
+      continue;
+    }
+    auto& stream = static_cast<objects::StreamNode&>(*node);
+    for (uint32_t k = 0; k < stream.dictionary->size; k++) {
+      if (stream.dictionary->Keys()[k] == MakeAtom("Length")) continue;
+      PrintName(stream.dictionary->Keys()[k], text);
+      Print(stream.dictionary->values[k], rules, text);
+    }
+    text += " stream " + ReadAll(*store.OpenStoredData(stream));
+  }
+  return text;
+}
+
+std::shared_ptr<Encryption const> NewEncryption(int revision) {
+  Encryption::Wish wish;
+  wish.revision = revision;
+  wish.permissions = -4;
+  wish.userPassword = "user";
+  wish.ownerPassword = "owner";
+  wish.fileIdentifier = "0123456789abcdef";
+  return std::make_shared<Encryption const>(Encryption::Create(wish));
+}
+
+std::unique_ptr<ObjectStore> Reopen(File const& file, char const* password = "user") {
+  std::unique_ptr<ObjectStore> store = OpenPdf(BytesOf(file), Damage::Refuse);
+  EXPECT_TRUE(store->Unlock(password));
+  return store;
+}
+
+// Numbers and strings in unusual spellings, an indirect length, a reference to nothing, a loop, and removed content.
+std::string const kFile = MakePdf({
+    "<</Type/Catalog/Pages 3 0 R/Odd [+007 -.5 1.50 4. 0.0000000001 99999999999 (a\\(b\\051\\\n) <6 1 7> /A#20b 9 0 "
+    "R]>>",
+    "(a secret that was removed)",
+    "<</Type/Pages/Count 1/Kids[4 0 R]/MediaBox[0 0 99 99]>>",
+    "<</Type/Page/Parent 3 0 R/Contents 5 0 R/Next 1 0 R/Empty()/Length 6 0 R>>",
+    "<</Length 6 0 R/Marks(x)>>stream\nBT 1 0 0 1 7 7 Tm ET\nendstream",
+    "20",
+});
+
+TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
+  std::unique_ptr<ObjectStore> const store = OpenPdf(kFile);
+  ASSERT_FALSE(store->Facts().wasRepaired);
+  std::string const graph = GraphOf(*store);
+  // Of a string that was encrypted by itself, only its bytes and its kind are left.
+  std::string const odd = "(a\\(b\\051\\\n)<6 1 7>", ordinary = "(a\\(b\\))<6170>";
+  std::string decrypted = graph;
+  ASSERT_NE(std::string::npos, graph.find(odd));
+  decrypted.replace(graph.find(odd), odd.size(), ordinary);
+  // In one store all objects are parsed before, in the other none.
+  std::unique_ptr<ObjectStore> const unread = OpenPdf(kFile);
+
+  struct Case {
+    char const* name;
+    bool objectStreams, referenceStream;
+    int revision;  // of the encryption; 0: none
+  } const cases[] = {{"table", false, false, 0},
+                     {"reference stream", false, true, 0},
+                     {"object streams", true, true, 0},
+                     {"AES-128", false, false, 4},
+                     {"AES-128, packed", true, true, 4},
+                     {"AES-256, revision 5", false, true, 5},
+                     {"AES-256, revision 6", true, true, 6}};
+  for (Case const& c : cases) {
+    SCOPED_TRACE(c.name);
+    WriteSettings settings;
+    settings.minor = 4;
+    settings.objectStreams = c.objectStreams;
+    settings.referenceStream = c.referenceStream;
+    if (c.revision) settings.encryption = NewEncryption(c.revision);
+    for (ObjectStore* const source : {store.get(), unread.get()}) {
+      std::unique_ptr<File> const file = NewFile();
+      SavedFile const saved = WriteWhole(*source, *file, settings);
+      EXPECT_EQ(std::string::npos, BytesOf(*file).find("secret"));
+
+      std::unique_ptr<ObjectStore> const copy = Reopen(*file);
+      FileFacts const& facts = copy->Facts();
+      std::string const& expected = c.revision && !c.objectStreams ? decrypted : graph;
+      EXPECT_EQ(expected, GraphOf(*copy));
+      EXPECT_EQ(c.objectStreams, facts.hasObjectStreams);
+      EXPECT_EQ(c.referenceStream, facts.hasReferenceStream);
+      EXPECT_EQ(c.revision >= 5 ? 7 : c.revision ? 6 : c.referenceStream ? 5 : 4, facts.minor);
+      EXPECT_EQ(saved.facts.size, facts.size);
+      EXPECT_EQ(saved.facts.startXref, facts.startXref);
+
+      // What was protected can be written plain again, or go on as it is.
+      if (!c.revision) continue;
+      for (bool const keeps : {false, true}) {
+        settings.encryption = keeps ? copy->FileEncryption() : nullptr;
+        std::unique_ptr<File> const next = NewFile();
+        WriteWhole(*copy, *next, settings);
+        std::unique_ptr<ObjectStore> const reopened = Reopen(*next);
+        EXPECT_EQ(expected, GraphOf(*reopened));
+        EXPECT_EQ(keeps, reopened->FileEncryption() != nullptr);
+      }
+      settings.encryption = NewEncryption(c.revision);
+    }
+  }
+}
+
+// A store goes on with the new file, whatever numbers its objects have there, and with all handles.
+TEST(Writer, HandlesLiveOnInTheNewFile) {
+  std::unique_ptr<ObjectStore> const store = OpenPdf(kFile);
+  QorDoc const doc = store->Handle();
+  QorObj const contents = store->FindByNumber(5), unused = store->FindByNumber(2);
+  QorObj const added = NewDictionary(doc, Indirect::Yes);
+  PutEntry(store->Catalog(), MakeAtom("New"), added);
+  for (bool const packs : {false, true, false}) {
+    SCOPED_TRACE(packs);
+    WriteSettings settings;
+    settings.objectStreams = packs;
+    std::unique_ptr<File> file = NewFile();
+    SavedFile saved = WriteWhole(*store, *file, settings);
+    store->MoveTo(std::move(file), std::move(saved));
+    EXPECT_FALSE(store->IsChanged());
+    EXPECT_EQ("BT 1 0 0 1 7 7 Tm ET", ReadAll(*OpenStream(contents, StreamMode::Decoded)));
+    EXPECT_EQ("a secret that was removed", GetString(unused));
+    EXPECT_EQ(added, GetEntry(store->Catalog(), MakeAtom("New")));
+    EXPECT_EQ(added, store->FindByNumber(GetNumber(added)));
+    PutEntry(added, MakeAtom("Packs"), NewBoolean({}, packs));
+  }
+}
+
+// ---- Changes --------------------------------------------------------------------------------------------------------
+
+TEST(Writer, ChangesFollowTheOldBytes) {
+  struct Case {
+    char const* name;
+    bool referenceStream;
+    int revision;
+  } const cases[] = {{"table", false, 0}, {"stream", true, 0}, {"encrypted", false, 4}, {"encrypted, stream", true, 6}};
+  for (Case const& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::unique_ptr<File> file = NewFile();
+    WriteSettings settings;
+    settings.objectStreams = settings.referenceStream = c.referenceStream;
+    if (c.revision) settings.encryption = NewEncryption(c.revision);
+    WriteWhole(*OpenPdf(kFile), *file, settings);
+    File& target = *file;
+    std::unique_ptr<ObjectStore> const store = ObjectStore::Open(target, Damage::Refuse);
+    ASSERT_TRUE(store->Unlock("user"));
+    QorDoc const doc = store->Handle();
+
+    QorObj const page = GetItem(GetEntry(GetEntry(store->Catalog(), MakeAtom("Pages")), MakeAtom("Kids")), 0);
+    std::vector<int32_t> freed;
+    for (int round = 0; round < 3; round++) {
+      SCOPED_TRACE(round);
+      std::string const before = BytesOf(target);
+      QorObj const used = NewString(doc, "used " + std::to_string(round), Indirect::Yes);
+      NewString(doc, "a draft that nothing leads to", Indirect::Yes);
+      if (QorObj const old = GetEntry(page, MakeAtom("Note")); !IsNull(old)) {
+        freed.push_back(GetNumber(old));
+        Destroy(old);
+      }
+      PutEntry(page, MakeAtom("Note"), used);
+      std::string const expected = GraphOf(*store);
+      store->ContinueAfterAppend(WriteChanges(*store, target, {}));
+
+      std::string const after = BytesOf(target);
+      EXPECT_EQ(before, after.substr(0, before.size()));
+      EXPECT_GT(before.size() + 1500, after.size());
+      EXPECT_EQ(std::string::npos, after.find("draft"));
+      EXPECT_EQ(expected, GraphOf(*store));
+      std::unique_ptr<ObjectStore> const copy = Reopen(target);
+      EXPECT_EQ(expected, GraphOf(*copy));
+      EXPECT_EQ(c.referenceStream, copy->Facts().hasReferenceStream);
+      EXPECT_TRUE(copy->Facts().isAppendedTo);
+      // The newest one leads the list of the freed.
+      EXPECT_EQ(freed.empty() ? 0 : freed.back(), static_cast<int32_t>(copy->Facts().firstFree));
+      for (int32_t const number : freed) EXPECT_TRUE(IsNull(copy->FindByNumber(number)));
+    }
+    EXPECT_EQ(2u, freed.size());
+  }
+}
+
+// ---- Progress -------------------------------------------------------------------------------------------------------
+
+TEST(Writer, TellsItsProgressAndCanBeStopped) {
+  std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", ""};
+  std::string kids;
+  for (int i = 3; i < 60; i++) {
+    objects.push_back("<</Length 100000>>stream\n" + std::string(100000, static_cast<char>('0' + i)) + "\nendstream");
+    kids += std::to_string(i) + " 0 R ";
+  }
+  objects[1] = "[" + kids + "]";
+  std::unique_ptr<ObjectStore> const store = OpenPdf(MakePdf(objects));
+  std::vector<double> shares;
+  WriteSettings settings;
+  settings.progress = [&](double share) { shares.push_back(share); };
+  WriteWhole(*store, *NewFile(), settings);
+  EXPECT_LT(20u, shares.size());
+  EXPECT_TRUE(std::is_sorted(shares.begin(), shares.end()));
+  EXPECT_EQ(0, shares.front());
+  EXPECT_EQ(1, shares.back());
+  settings.progress = [](double share) {
+    if (share > 0.5) Fail(EngineError::Cancelled);
+  };
+  EXPECT_FAILS(Cancelled, WriteWhole(*store, *NewFile(), settings));
+  EXPECT_FALSE(store->IsChanged());
+}
+
+}  // namespace

@@ -125,4 +125,169 @@ TEST(Encryption, OpensFilesOfOtherPrograms) {
   }
 }
 
+std::string Hex(std::string_view bytes) { return "<" + Encode("ASCIIHexDecode", {}, bytes); }
+
+// A document whose title is `text`, and so is the content of its page.
+std::string EncryptedFile(Encryption const& encryption, std::string const& text) {
+  EncryptionEntries const& entries = encryption.Entries();
+  char const* const method = entries.revision == 4 ? "AESV2" : "AESV3";
+  std::string const content = encryption.Encrypt(entries.streams, text, 4, 0);
+  std::ostringstream file;
+  file << "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n"
+       << "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R>> endobj\n"
+       << "4 0 obj <</Length " << content.size() << ">> stream\n"
+       << content << "\nendstream endobj\n5 0 obj <</Title" << Hex(encryption.EncryptString(text, 5, 0))
+       << ">> endobj\n"
+       << "6 0 obj <</Filter/Standard/V " << entries.version << "/R " << entries.revision << "/Length "
+       << entries.keyLength * 8 << "/P " << entries.permissions << "/O" << Hex(entries.owner) << "/U"
+       << Hex(entries.user) << "/CF<</StdCF<</CFM/" << method << "/AuthEvent/DocOpen/Length " << entries.keyLength
+       << ">>>>/StmF/StdCF/StrF/StdCF/EncryptMetadata " << (entries.encryptMetadata ? "true" : "false");
+  if (entries.revision > 4) {
+    file << "/OE" << Hex(entries.ownerKey) << "/UE" << Hex(entries.userKey) << "/Perms"
+         << Hex(entries.permissionsCheck);
+  }
+  file << ">> endobj\ntrailer <</Root 1 0 R/Info 5 0 R/Encrypt 6 0 R/ID[" << Hex(entries.fileIdentifier)
+       << Hex(entries.fileIdentifier) << "]>>\n";
+  return file.str();
+}
+
+TEST(Encryption, MakesFilesThatOthersOpen) {
+  std::string const japanese = "パスワード", cyrillic = "пароль", latin = "Straße";
+  std::string longest;
+  while (longest.size() < 200) longest += japanese;
+  struct {
+    int revision;
+    std::string user, owner;
+    bool encryptMetadata = true;
+  } const cases[] = {
+      {4, "", latin},          {4, "user", "", false}, {5, cyrillic, japanese},
+      {6, cyrillic, japanese}, {6, "", longest},       {6, longest, "", false},
+  };
+  std::string const path = testing::TempDir() + "encrypted" + std::to_string(getpid()) + ".pdf";
+  for (auto const& one : cases) {
+    SCOPED_TRACE(std::to_string(one.revision) + " " + one.user + " " + one.owner);
+    Encryption const encryption =
+        Encryption::Create({one.revision, -44, one.user, one.owner, one.encryptMetadata, "0123456789abcdef"});
+    std::ofstream(path, std::ios::binary) << EncryptedFile(encryption, "0 0 m 9 9 l S");
+    for (std::string const& password : {one.user, one.owner}) {
+      if (password.empty() && &password != &one.user && !one.user.empty()) continue;
+      std::optional<Encryption> const opened = Encryption::Open(encryption.Entries(), password);
+      ASSERT_TRUE(opened);
+      EXPECT_EQ("text", opened->DecryptString(encryption.EncryptString("text", 1, 0), 1, 0));
+      std::string const option = " --password='" + password + "' ";
+      EXPECT_EQ("0 0 m 9 9 l S",
+                OutputOfTool("qpdf --no-warn --warning-exit-0 --show-object=4 --filtered-stream-data" + option + path));
+      EXPECT_EQ("<< /Title (0 0 m 9 9 l S) >>\n",
+                OutputOfTool("qpdf --no-warn --warning-exit-0 --show-object=5" + option + path));
+      EXPECT_EQ("0 0 m 9 9 l S", OutputOfTool("mutool show -b -p '" + password + "' " + path + " 4"));
+    }
+  }
+  unlink(path.c_str());
+}
+
+// A save that was not asked to change security goes on with the keys there are.
+TEST(Encryption, GivesBackWhatItEncrypted) {
+  std::string all(100000, '\0');
+  for (size_t i = 0; i < all.size(); ++i) all[i] = char(i * i >> 7);
+  std::pair<char const*, char const*> const files[] = {{"encrypted-r2-libreoffice", "baz"},
+                                                       {"encrypted-r3-v1-qpdf", "623"},
+                                                       {"encrypted-r4-aes-libreoffice", "baz"},
+                                                       {"encrypted-r5-libreoffice", "baz"}};
+  for (auto const& [name, password] : files) {
+    SCOPED_TRACE(name);
+    auto const encryption =
+        Encryption::Open(Dictionary(Contents(std::string(TEST_DATA "/") + name + ".pdf")).Entries(), password);
+    ASSERT_TRUE(encryption);
+    CryptMethod const method = encryption->Entries().streams;
+    for (size_t const size : {0, 1, 15, 16, 17, 32, 16383, 16384, 32768 - 16, 32768, 32769, 65536, 100000}) {
+      std::string_view const data = std::string_view(all).substr(0, size);
+      std::string const encrypted = encryption->Encrypt(method, data, 70000, 3);
+      EXPECT_TRUE(data == encryption->Decrypt(method, encrypted, 70000, 3)) << size;
+      EXPECT_TRUE(data == encryption->DecryptString(encryption->EncryptString(data, 5, 0), 5, 0)) << size;
+      for (size_t const step : {size_t{7}, size_t{5000}, size_t{200000}}) {
+        std::string written;
+        auto const writer = encryption->EncryptStream(method, 70000, 3, std::make_unique<Collector>(written));
+        WriteBySteps(*writer, data, step);
+        EXPECT_TRUE(data == encryption->Decrypt(method, written, 70000, 3)) << size << " by " << step;
+        auto const reader = encryption->DecryptStream(method, 70000, 3, std::make_unique<SlowReader>(encrypted, step));
+        EXPECT_TRUE(data == ReadBySteps(*reader, step)) << size << " by " << step;
+      }
+    }
+  }
+}
+
+TEST(Encryption, PreparesPasswords) {
+  struct {
+    int revision;
+    char const *written, *typed;  // null: cannot be written
+  } const cases[] = {
+      {6, "I\u00ADX", "IX"},     // soft hyphens do not count
+      {6, "\u2168", "IX"},       // nor do the forms of a letter
+      {6, "a\u00A0b", "a b"},    //
+      {6, "e\u0301", "\u00E9"},  //
+      {6, "\u0627\u0644\u0633", "\u0627\u0644\u0633"},
+      {6, "\u0627\u0031", nullptr},         // text from the right has to end so
+      {6, "a\ab", nullptr},                 //
+      {6, "\xE9", nullptr},                 // not UTF-8
+      {4, "\u20AC\u0152", "\u20AC\u0152"},  //
+      {4, "пароль", nullptr},               //
+      {4, "0123456789012345678901234567890123", "01234567890123456789012345678901"},
+  };
+  for (auto const& one : cases) {
+    SCOPED_TRACE(one.written);
+    Encryption::Wish const wish{one.revision, -4, one.written, "owner", true, "id"};
+    if (one.typed) {
+      EXPECT_TRUE(Encryption::Open(Encryption::Create(wish).Entries(), one.typed));
+    } else {
+      EXPECT_FAILS(Unsupported, Encryption::Create(wish));
+    }
+  }
+}
+
+TEST(Encryption, RefusesBadDictionaries) {
+  EncryptionEntries const good4 = Encryption::Create({4, -4, "", "owner", true, "id"}).Entries();
+  EncryptionEntries const good6 = Encryption::Create({6, -4, "", "owner", true, "id"}).Entries();
+  struct {
+    EncryptionEntries entries;
+    void (*spoil)(EncryptionEntries&);
+    EngineError error;
+  } const cases[] = {
+      {good4, [](auto& e) { e.revision = 7; }, EngineError::UnknownSecurity},
+      {good4, [](auto& e) { e.revision = -1; }, EngineError::UnknownSecurity},
+      {good4, [](auto& e) { e.strings = CryptMethod::Aes256; }, EngineError::UnknownSecurity},
+      {good6, [](auto& e) { e.streams = CryptMethod::Rc4; }, EngineError::UnknownSecurity},
+      {good4, [](auto& e) { e.owner.resize(31); }, EngineError::Damaged},
+      {good4, [](auto& e) { e.user.clear(); }, EngineError::Damaged},
+      {good6, [](auto& e) { e.user.resize(47); }, EngineError::Damaged},
+      {good6, [](auto& e) { e.ownerKey.resize(31); }, EngineError::Damaged},
+      {good6, [](auto& e) { e.userKey.clear(); }, EngineError::Damaged},
+      {good4, [](auto& e) { e.keyLength = -1; }, EngineError::None},  // the check tells the right one
+      {good4, [](auto& e) { e.keyLength = 1 << 30; }, EngineError::None},
+      {good6, [](auto& e) { e.user.resize(127); }, EngineError::None},  // as some writers leave it
+  };
+  for (auto const& one : cases) {
+    EncryptionEntries entries = one.entries;
+    one.spoil(entries);
+    EXPECT_EQ(one.error, StatusOf([&] { EXPECT_TRUE(Encryption::Open(entries, "")); })) << &one - cases;
+  }
+}
+
+// Decrypting must not lose what was damaged or never encrypted.
+TEST(Encryption, ReadsDamagedData) {
+  Encryption const encryption = Encryption::Create({4, -4, "", "", true, "id"});
+  std::string const text = "forty bytes of text, and then two more..", encrypted = encryption.EncryptString(text, 1, 0);
+  ASSERT_EQ(64u, encrypted.size());
+  std::pair<std::string, std::string> const streams[] = {
+      {encrypted + "\r\n", text},  // bytes behind the last block
+      {encrypted.substr(0, 60), text.substr(0, 32)},
+      {encrypted.substr(0, 20), ""},
+      {"", ""},
+  };
+  for (auto const& [data, expected] : streams) {
+    EXPECT_EQ(expected, encryption.Decrypt(CryptMethod::Aes128, data, 1, 0));
+    EXPECT_EQ(expected, ReadAll(*encryption.DecryptStream(CryptMethod::Aes128, 1, 0, ReadCopy(data))));
+  }
+  EXPECT_EQ("D:20240101", encryption.DecryptString("D:20240101", 1, 0));
+}
+
 }  // namespace

@@ -60,41 +60,15 @@ std::string Sample(size_t size) {
   return data;
 }
 
-// Delivers at most `step` bytes at a time.
-class SlowReader : public Reader {
- public:
-  SlowReader(std::string_view data, size_t step) : data_(data), step_(step) {}
-  size_t Read(char* buffer, size_t count) override {
-    count = data_.copy(buffer, std::min(count, step_));
-    data_.remove_prefix(count);
-    return count;
-  }
-
- private:
-  std::string_view data_;
-  size_t step_;
-};
-
-struct Collector : Writer {
-  explicit Collector(std::string& all) : all(all) {}
-  void Write(std::string_view bytes) override { all.append(bytes); }
-  std::string& all;
-};
-
 std::string EncodeBySteps(Case const& one, std::string_view data, size_t step) {
   std::string encoded;
   auto const writer = Encode(one.filter, one.parameters, std::make_unique<Collector>(encoded));
-  for (size_t at = 0; at < data.size(); at += step) writer->Write(data.substr(at, step));
-  writer->Finish();
+  WriteBySteps(*writer, data, step);
   return encoded;
 }
 
 std::string DecodeBySteps(Case const& one, std::string_view data, size_t step) {
-  auto const reader = Decode(one.filter, one.parameters, std::make_unique<SlowReader>(data, step));
-  std::string decoded, buffer(step, '\0');
-  while (size_t const got = reader->Read(buffer.data(), step)) decoded.append(buffer, 0, got);
-  EXPECT_EQ(0u, reader->Read(buffer.data(), step));
-  return decoded;
+  return ReadBySteps(*Decode(one.filter, one.parameters, std::make_unique<SlowReader>(data, step)), step);
 }
 
 TEST(Filters, GiveBackWhatWasEncoded) {
@@ -111,14 +85,6 @@ TEST(Filters, GiveBackWhatWasEncoded) {
       ASSERT_TRUE(data == Decode(one.filter, one.parameters, encoded)) << NameOf(one) << ", " << size << " bytes whole";
     }
   }
-}
-
-std::string Output(std::string const& command) {
-  std::string output(1 << 22, '\0');
-  FILE* const pipe = popen(command.c_str(), "r");
-  output.resize(fread(output.data(), 1, output.size(), pipe));
-  EXPECT_EQ(0, pclose(pipe)) << command;
-  return output;
 }
 
 TEST(Filters, WriteWhatOtherReadersRead) {
@@ -145,13 +111,77 @@ TEST(Filters, WriteWhatOtherReadersRead) {
   file += "trailer <</Root 1 0 R>>\n";
   std::string const path = testing::TempDir() + "filters" + std::to_string(getpid()) + ".pdf";
   std::ofstream(path, std::ios::binary) << file;
-  std::string const read = Output("mutool show -b " + path + numbers + " 2>/dev/null");
+  std::string const read = OutputOfTool("mutool show -b " + path + numbers);
   size_t at = 0;
   for (size_t i = 0; i < cases.size(); at += expected[i++].size()) {
     ASSERT_TRUE(expected[i] == read.substr(at, expected[i].size())) << NameOf(cases[i]);
   }
   EXPECT_EQ(at, read.size());
   unlink(path.c_str());
+}
+
+// What can be read of damaged data comes out, as with other readers.
+TEST(Filters, ReadDamagedData) {
+  std::string const text = "0 0 m 1 1 l S 0 0 m 1 1 l S 0 0 m 1 1 l S", noise = Sample(5000).substr(0, 300);
+  std::string const packed = Deflate(text), stored = Deflate(noise, 0);
+  std::string const bare = packed.substr(2, packed.size() - 6);
+  FilterParameters const rows{12, 1, 8, 4, 1}, pairs{2, 1, 8, 4, 1};
+  struct {
+    Case filter;
+    std::string encoded, decoded;
+  } const cases[] = {
+      {{"FlateDecode"}, packed + "\r\nendstream", text},
+      {{"FlateDecode"}, packed.substr(0, packed.size() - 4), text},                    // no checksum
+      {{"FlateDecode"}, packed.substr(0, packed.size() - 1) + "?", text},              // a wrong one
+      {{"FlateDecode"}, bare, text},                                                   // no header
+      {{"FlateDecode"}, "\x78\x90" + bare, text},                                      // a wrong one
+      {{"FlateDecode"}, "\r\n" + packed, text},                                        //
+      {{"FlateDecode"}, stored.substr(0, 200), noise.substr(0, 200 - 7)},              //
+      {{"FlateDecode"}, "not packed", ""},                                             //
+      {{"FlateDecode"}, "", ""},                                                       //
+      {{"FlateDecode", rows}, Deflate(std::string("\2abcd\2\1\1")), "abcdbc"},         // a row cut short
+      {{"FlateDecode", rows}, Deflate(std::string("\2abcd\2")), "abcd"},               //
+      {{"FlateDecode", rows}, Deflate(std::string("\7abcd\2\1\1\1\1")), "abcdbcde"},   // an unknown kind of row
+      {{"FlateDecode", pairs}, Deflate(std::string("a\1\1\1b\1")), "abcdbc"},          //
+      {{"FlateDecode", {7, 0, 0, 0, 1}}, packed, text},                                // an unknown predictor
+      {{"LZWDecode"}, "\x80\x0B\x60\x50\x22\x0C\x0C\x85\x01", "-----A---B"},           // as in the standard
+      {{"LZWDecode"}, "\x80\x0B\x60\x50\x22\x0C", "-----A"},                           // cut short
+      {{"LZWDecode"}, "Not really compressed.", "\x9C"},                               // a code that is not known yet
+      {{"ASCIIHexDecode"}, "4 1\n4g2 4", "AB@"},                                       // odd digits, dirt, no end
+      {{"ASCIIHexDecode"}, "41>42", "A"},                                              //
+      {{"ASCII85Decode"}, " 9jq\no^\x80z9j~>9jqo^", std::string("Man \0\0\0\0M", 9)},  //
+      {{"ASCII85Decode"}, "9jqo^9", "Man "},                                           // a digit alone says nothing
+      {{"RunLengthDecode"}, "\2abc\xFFx\5ab", "abcxxab"},                              //
+      {{"RunLengthDecode"}, "\2abc\xFF", "abc"},                                       //
+      {{"RunLengthDecode"}, "\1ab\x80yz", "ab"},                                       //
+  };
+  for (auto const& [filter, encoded, decoded] : cases) {
+    std::string const name = NameOf(filter) + ", case " + std::to_string(&filter - &cases[0].filter);
+    EXPECT_EQ(decoded, Decode(filter.filter, filter.parameters, encoded)) << name;
+    for (size_t const step : {1, 100000}) EXPECT_EQ(decoded, DecodeBySteps(filter, encoded, step)) << name;
+  }
+}
+
+TEST(Filters, RefuseWhatTheyCannotDo) {
+  EXPECT_FAILS(Unsupported, Decode("DCTDecode", {}, ""));
+  EXPECT_FAILS(Unsupported, Encode("JPXDecode", {}, ""));
+  EXPECT_FAILS(Unsupported, Encode("Crypt", {}, ""));
+  EXPECT_FAILS(BadArgument, Encode("FlateDecode", {3}, ""));
+  FilterParameters const bad[] = {
+      {2, 0, 8, 1, 1}, {12, 1, 3, 1, 1}, {12, 1, 8, 0, 1}, {15, 1 << 30, 16, 1 << 30, 1}, {12, 256, 16, INT32_MAX, 1}};
+  for (FilterParameters const& parameters : bad) {
+    EXPECT_FAILS(Damaged, Decode("FlateDecode", parameters, ""));
+    EXPECT_FAILS(BadArgument, Encode("LZWDecode", parameters, ""));
+  }
+}
+
+TEST(Filters, StopAtTheLimitGiven) {
+  std::string const zeros(10 << 20, '\0');
+  for (char const* const filter : {"FlateDecode", "LZWDecode", "RunLengthDecode"}) {
+    std::string const packed = Encode(filter, {}, zeros);
+    EXPECT_FAILS(MemoryLimit, Decode(filter, {}, packed, zeros.size() - 1)) << filter;
+    EXPECT_TRUE(zeros == Decode(filter, {}, packed, zeros.size())) << filter;
+  }
 }
 
 }  // namespace

@@ -36,6 +36,18 @@ std::string OutputOfTool(std::string const& command) {
   return output;
 }
 
+void WriteBySteps(Writer& writer, std::string_view data, size_t step) {
+  for (size_t at = 0; at < data.size(); at += step) writer.Write(data.substr(at, step));
+  writer.Finish();
+}
+
+std::string ReadBySteps(Reader& reader, size_t step) {
+  std::string data, buffer(step, '\0');
+  while (size_t const got = reader.Read(buffer.data(), step)) data.append(buffer, 0, got);
+  EXPECT_EQ(0u, reader.Read(buffer.data(), step));  // the end is for good
+  return data;
+}
+
 ThrowErrors::ThrowErrors() {
   Core::PushErrorHandler(nullptr, [] { throw CoreError(Core::GetError()); });
 }

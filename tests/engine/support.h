@@ -4,9 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "engine/base/error.h"
+#include "engine/base/stream.h"
 
 // Starts the engine on the calling thread, as a caller does, and answers the status.
 int32_t StartEngine(std::string const& resources = RESOURCES_DIR);
@@ -23,3 +26,29 @@ class ThrowErrors {
   ThrowErrors();
   ~ThrowErrors();
 };
+
+// ---- Streams --------------------------------------------------------------------------------------------------------
+
+// Delivers at most `step` bytes at a time.
+class SlowReader : public Reader {
+ public:
+  SlowReader(std::string_view data, size_t step) : data_(data), step_(step) {}
+  size_t Read(char* buffer, size_t count) override {
+    count = data_.copy(buffer, std::min(count, step_));
+    data_.remove_prefix(count);
+    return count;
+  }
+
+ private:
+  std::string_view data_;
+  size_t step_;
+};
+
+struct Collector : Writer {
+  explicit Collector(std::string& all) : all(all) {}
+  void Write(std::string_view bytes) override { all.append(bytes); }
+  std::string& all;
+};
+
+void WriteBySteps(Writer& writer, std::string_view data, size_t step);  // and finishes it
+std::string ReadBySteps(Reader& reader, size_t step);

@@ -313,13 +313,21 @@ struct Encryption::State {
   std::array<char, 32 * kBlock> random;  // vectors to come, since asking for each takes long
   size_t randomUsed = sizeof random;
 
-  Secret KeyFor(CryptMethod method, uint32_t number, uint32_t generation) {
+  // The key that was asked for last: many objects have several strings.
+  CryptMethod lastMethod = CryptMethod::None;
+  uint32_t lastNumber = 0, lastGeneration = 0;
+  Secret lastKey;
+
+  Secret const& KeyFor(CryptMethod method, uint32_t number, uint32_t generation) {
     if (method == CryptMethod::Aes256) return fileKey;
+    if (method == lastMethod && number == lastNumber && generation == lastGeneration) return lastKey;
     char const object[] = {char(number), char(number >> 8), char(number >> 16), char(generation),
                            char(generation >> 8)};
     std::string_view const salt = method == CryptMethod::Aes128 ? "sAlT"sv : ""sv;
-    return hasher.Hash(Digest::Md5, {fileKey, {object, sizeof object}, salt})
-        .First(std::min<size_t>(16, size_t(entries.keyLength) + 5));
+    lastMethod = method, lastNumber = number, lastGeneration = generation;
+    lastKey = hasher.Hash(Digest::Md5, {fileKey, {object, sizeof object}, salt})
+                  .First(std::min<size_t>(16, size_t(entries.keyLength) + 5));
+    return lastKey;
   }
 
   std::string_view NextVector() {
@@ -405,7 +413,7 @@ std::string Encryption::EncryptString(std::string_view bytes, uint32_t number, u
 
 std::string Encryption::Decrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const {
   if (method == CryptMethod::None) return std::string(data);
-  Secret const key = state_->KeyFor(method, number, generation);
+  Secret const& key = state_->KeyFor(method, number, generation);
   if (method == CryptMethod::Rc4) {
     std::string result(data.size(), '\0');
     Rc4(key).Run(data, result.data());
@@ -422,7 +430,7 @@ std::string Encryption::Decrypt(CryptMethod method, std::string_view data, uint3
 
 std::string Encryption::Encrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const {
   if (method == CryptMethod::None) return std::string(data);
-  Secret const key = state_->KeyFor(method, number, generation);
+  Secret const& key = state_->KeyFor(method, number, generation);
   if (method == CryptMethod::Rc4) {
     std::string result(data.size(), '\0');
     Rc4(key).Run(data, result.data());
@@ -440,7 +448,7 @@ std::string Encryption::Encrypt(CryptMethod method, std::string_view data, uint3
 std::unique_ptr<Reader> Encryption::DecryptStream(CryptMethod method, uint32_t number, uint32_t generation,
                                                   std::unique_ptr<Reader> source) const {
   if (method == CryptMethod::None) return source;
-  Secret const key = state_->KeyFor(method, number, generation);
+  Secret const& key = state_->KeyFor(method, number, generation);
   if (method == CryptMethod::Rc4) return std::make_unique<Rc4Reader>(key, std::move(source));
   return std::make_unique<AesReader>(key, std::move(source));
 }
@@ -448,7 +456,7 @@ std::unique_ptr<Reader> Encryption::DecryptStream(CryptMethod method, uint32_t n
 std::unique_ptr<Writer> Encryption::EncryptStream(CryptMethod method, uint32_t number, uint32_t generation,
                                                   std::unique_ptr<Writer> target) const {
   if (method == CryptMethod::None) return target;
-  Secret const key = state_->KeyFor(method, number, generation);
+  Secret const& key = state_->KeyFor(method, number, generation);
   if (method == CryptMethod::Rc4) return std::make_unique<Rc4Writer>(key, std::move(target));
   return std::make_unique<AesWriter>(key, std::move(target));
 }

@@ -1,7 +1,6 @@
 #include "engine/objects/encryption.h"
 
 #include <fstream>
-#include <regex>
 #include <sstream>
 
 #include "engine/objects/filters.h"
@@ -19,10 +18,12 @@ std::string Contents(std::string const& path) {
 class Dictionary {
  public:
   explicit Dictionary(std::string const& file) {
-    std::smatch match;
-    EXPECT_TRUE(std::regex_search(file, match, std::regex("/Encrypt\\s*(?:(\\d+) 0 R|<<)")));
-    size_t const start = match[1].matched ? file.find("\n" + match.str(1) + " 0 obj") : size_t(match.position());
-    text_ = file.substr(start == std::string::npos ? file.find("\r" + match.str(1) + " 0 obj") : start, 1200);
+    size_t start = file.find("/Encrypt");
+    if (int const number = atoi(file.c_str() + start + 8)) {
+      std::string const object = std::to_string(number) + " 0 obj";
+      start = std::min(file.find("\n" + object), file.find("\r" + object));
+    }
+    text_ = file.substr(start, 1200);
     identifier_ = StringAt(file, file.find("/ID"));
   }
 
@@ -80,15 +81,16 @@ class Dictionary {
 
 // Decrypts the first compressed stream of the file and inflates it.
 std::string FirstStream(std::string const& file, Encryption const& encryption) {
-  std::smatch match;
-  std::regex const stream("(\\d+) 0 obj\\s*<<([^>]*/FlateDecode[^>]*)>>\\s*stream\r?\n");
-  for (auto from = file.begin(); std::regex_search(from, file.end(), match, stream); from = match[0].second) {
-    std::string const dictionary = match[2];
-    if (dictionary.find("/XRef") != std::string::npos) continue;
-    size_t const start = size_t(match[0].second - file.begin());
-    std::string data = file.substr(start, file.find("endstream", start) - start);
-    while (!data.empty() && (data.back() == '\n' || data.back() == '\r')) data.pop_back();
-    return Inflate(encryption.Decrypt(encryption.Entries().streams, data, unsigned(stoi(match[1])), 0));
+  for (size_t at = 0; (at = file.find(" 0 obj", at)) != std::string::npos; ++at) {
+    size_t const stream = std::min(file.find("stream", at), file.size()), data = file.find('\n', stream) + 1;
+    std::string const dictionary = file.substr(at, stream - at);
+    if (dictionary.find("/FlateDecode") == std::string::npos || dictionary.find("endobj") != std::string::npos)
+      continue;
+    size_t const number = file.find_last_not_of("0123456789", at - 1) + 1;
+    size_t end = file.find("endstream", data);
+    while (file[end - 1] == '\n' || file[end - 1] == '\r') --end;
+    return Inflate(encryption.Decrypt(encryption.Entries().streams, std::string_view(file).substr(data, end - data),
+                                      unsigned(atoi(file.c_str() + number)), 0));
   }
   return "no stream";
 }

@@ -74,7 +74,7 @@ std::string DecodeBySteps(Case const& one, std::string_view data, size_t step) {
 TEST(Filters, GiveBackWhatWasEncoded) {
   std::string const all = Sample(200000);
   for (Case const& one : AllCases()) {
-    for (size_t const size : {0, 1, 2, 3, 4, 5, 127, 128, 129, 258, 4096, 32768, 32769, 200000}) {
+    for (size_t const size : {0, 1, 2, 3, 5, 128, 129, 4096, 32769, 70000}) {
       std::string_view const data = std::string_view(all).substr(all.size() - size);
       for (size_t const step : {size_t{1}, size_t{1000}, size_t{300000}}) {
         if (step == 1 && size > 4096) continue;

@@ -324,9 +324,9 @@ struct Encryption::State {
     char const object[] = {char(number), char(number >> 8), char(number >> 16), char(generation),
                            char(generation >> 8)};
     std::string_view const salt = method == CryptMethod::Aes128 ? "sAlT"sv : ""sv;
-    lastMethod = method, lastNumber = number, lastGeneration = generation;
     lastKey = hasher.Hash(Digest::Md5, {fileKey, {object, sizeof object}, salt})
                   .First(std::min<size_t>(16, size_t(entries.keyLength) + 5));
+    lastMethod = method, lastNumber = number, lastGeneration = generation;
     return lastKey;
   }
 

@@ -164,19 +164,17 @@ std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::uni
 
 std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
   auto const decompressor = Own(libdeflate_alloc_decompressor());
-  std::string_view const packed = data.substr(DeflateStart(data));
-  size_t const most = std::min(limit, packed.size() * 1032 + 1032);  // deflate packs no better
-  size_t room = std::min(std::max({expectedSize, packed.size() * 4, kPiece}), most);
+  size_t const most = std::min(limit, data.size() * 1032 + 1032);  // deflate packs no better
+  size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
   for (;; room = std::min(room * 4, most)) {
     std::unique_ptr<char[]> const buffer(new char[room]);
     size_t made = 0;
     auto const result =
-        libdeflate_deflate_decompress(decompressor.get(), packed.data(), packed.size(), buffer.get(), room, &made);
+        libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer.get(), room, &made);
     if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
-    if (result != LIBDEFLATE_INSUFFICIENT_SPACE) break;
-    if (room == limit) Fail(EngineError::MemoryLimit);
-    if (room == most) break;
+    if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
   }
+  // What is damaged or too long gives the same as when it is read bit by bit.
   FlateReader reader(std::make_unique<ViewReader>(data));
   return ReadUpTo(limit, reader);
 }

@@ -18,7 +18,10 @@ template <class Text>
 class Wiper {
  public:
   explicit Wiper(Text& text) : text_(text) {}
-  ~Wiper() { OPENSSL_cleanse(text_.data(), text_.capacity() * sizeof text_[0]); }
+  ~Wiper() {
+    text_.resize(text_.capacity());
+    OPENSSL_cleanse(text_.data(), text_.size() * sizeof text_[0]);
+  }
   Wiper(Wiper const&) = delete;
   Wiper& operator=(Wiper const&) = delete;
 

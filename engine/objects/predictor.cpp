@@ -101,6 +101,7 @@ void ShiftSmallSamples(uint8_t* row, size_t size, Rows const& rows, int sign) {
   }
 }
 
+// For samples of 8 bits, PNG's Sub does the same.
 void UndoTiff(uint8_t* row, size_t size, Rows const& rows) {
   if (rows.bits < 8) {
     ShiftSmallSamples(row, size, rows, 1);

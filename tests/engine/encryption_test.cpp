@@ -177,10 +177,8 @@ TEST(Encryption, MakesFilesThatOthersOpen) {
       ASSERT_TRUE(opened);
       EXPECT_EQ("text", opened->DecryptString(encryption.EncryptString("text", 1, 0), 1, 0));
       std::string const option = " --password='" + password + "' ";
-      EXPECT_EQ("0 0 m 9 9 l S",
-                OutputOfTool("qpdf --no-warn --warning-exit-0 --show-object=4 --filtered-stream-data" + option + path));
-      EXPECT_EQ("<< /Title (0 0 m 9 9 l S) >>\n",
-                OutputOfTool("qpdf --no-warn --warning-exit-0 --show-object=5" + option + path));
+      EXPECT_EQ("0 0 m 9 9 l S", OutputOfTool("qpdf --show-object=4 --filtered-stream-data" + option + path));
+      EXPECT_EQ("<< /Title (0 0 m 9 9 l S) >>\n", OutputOfTool("qpdf --show-object=5" + option + path));
       EXPECT_EQ("0 0 m 9 9 l S", OutputOfTool("mutool show -b -p '" + password + "' " + path + " 4"));
     }
   }

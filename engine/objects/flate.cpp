@@ -2,6 +2,7 @@
 #include <zlib.h>
 
 #include <new>
+#include <optional>
 
 #include "engine/base/error.h"
 #include "engine/objects/codec.h"
@@ -10,7 +11,8 @@ namespace {
 
 constexpr size_t kHeader = 2;  // bytes of zlib's header
 constexpr int kLevel = 6;
-// Data up to this size are packed at once, which is more than twice as fast. zlib's state takes no less memory.
+// Data up to this size are packed and unpacked at once, which is more than twice as fast. The state of a compressor
+// takes as much memory.
 constexpr size_t kAtOnce = size_t{1} << 18;
 
 Bytef* Bytes(char const* text) { return reinterpret_cast<Bytef*>(const_cast<char*>(text)); }
@@ -68,26 +70,61 @@ size_t DeflateStart(std::string_view data) {
   return best;
 }
 
+struct Free {
+  void operator()(libdeflate_decompressor* thing) const { libdeflate_free_decompressor(thing); }
+  void operator()(libdeflate_compressor* thing) const { libdeflate_free_compressor(thing); }
+};
+
+template <class Thing>
+std::unique_ptr<Thing, Free> Own(Thing* thing) {
+  if (!thing) throw std::bad_alloc();
+  return std::unique_ptr<Thing, Free>(thing);
+}
+
+// Only sound data succeed.
+libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room, size_t& made) {
+  auto const decompressor = Own(libdeflate_alloc_decompressor());
+  return libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer, room, &made);
+}
+
 class FlateReader : public Decoder {
  public:
   explicit FlateReader(std::unique_ptr<Reader> source) : Decoder(std::move(source)) {}
 
  private:
   size_t Produce(char* buffer, size_t room) override {
-    if (!started_) {
-      Gather(kHeader);
-      if (!IsZlibHeader(input_)) Gather(kPiece);
-      input_.remove_prefix(DeflateStart(input_));
-      started_ = true;
+    if (!started_) Start();
+    if (!inflater_) {
+      size_t const count = atOnce_.copy(buffer, room);
+      atOnce_.remove_prefix(count);
+      return count;
     }
-    while (!inflater_.Ended()) {
-      if (size_t const made = inflater_.Run(input_, buffer, room)) return made;
-      if (!inflater_.Ended() && !More()) break;
+    while (!inflater_->Ended()) {
+      if (size_t const made = inflater_->Run(input_, buffer, room)) return made;
+      if (!inflater_->Ended() && !More()) break;
     }
     return 0;
   }
 
-  Inflater inflater_;
+  void Start() {
+    started_ = true;
+    Gather(kPiece);
+    if (input_.size() < kPiece) {  // that is all
+      memory_.reset(new char[kAtOnce]);
+      size_t made = 0;
+      if (InflateAtOnce(input_, memory_.get(), kAtOnce, made) == LIBDEFLATE_SUCCESS) {
+        atOnce_ = {memory_.get(), made};
+        return;
+      }
+      memory_.reset();
+    }
+    input_.remove_prefix(DeflateStart(input_));
+    inflater_.emplace();
+  }
+
+  std::optional<Inflater> inflater_;
+  std::unique_ptr<char[]> memory_;
+  std::string_view atOnce_;  // what is left of it, without an inflater
   bool started_ = false;
 };
 
@@ -141,17 +178,6 @@ class FlateWriter : public Encoder {
   bool started_ = false;
 };
 
-struct Free {
-  void operator()(libdeflate_decompressor* thing) const { libdeflate_free_decompressor(thing); }
-  void operator()(libdeflate_compressor* thing) const { libdeflate_free_compressor(thing); }
-};
-
-template <class Thing>
-std::unique_ptr<Thing, Free> Own(Thing* thing) {
-  if (!thing) throw std::bad_alloc();
-  return std::unique_ptr<Thing, Free>(thing);
-}
-
 }  // namespace
 
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
@@ -163,14 +189,12 @@ std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::uni
 }
 
 std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
-  auto const decompressor = Own(libdeflate_alloc_decompressor());
   size_t const most = std::min(limit, data.size() * 1032 + 1032);  // deflate packs no better
   size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
   for (;; room = std::min(room * 4, most)) {
     std::unique_ptr<char[]> const buffer(new char[room]);
     size_t made = 0;
-    auto const result =
-        libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer.get(), room, &made);
+    auto const result = InflateAtOnce(data, buffer.get(), room, made);
     if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
   }

@@ -38,17 +38,18 @@ struct Import::State {
     for (; map.sourceChanges < source.watchedChanges.size(); map.sourceChanges++) {
       outdated.push_back(source.watchedChanges[map.sourceChanges]);
     }
-    std::unordered_map<EntryId, bool> changedCopies;
     for (; map.targetChanges < target.watchedChanges.size(); map.targetChanges++) {
-      changedCopies[target.watchedChanges[map.targetChanges]] = true;
+      auto const found = map.sources.find(target.watchedChanges[map.targetChanges]);
+      if (found == map.sources.end()) continue;
+      outdated.push_back(found->second);
+      map.sources.erase(found);
     }
     bool const pagesDiffer = !isPrepared && (map.hadMappedPages || !mapped.empty());
     map.hadMappedPages = !mapped.empty();
     isPrepared = true;
-    if (pagesDiffer || !changedCopies.empty()) {
-      for (auto const& [from, copied] : map.copies) {
-        if ((pagesDiffer && copied.refersToPages) || changedCopies.count(copied.target)) outdated.push_back(from);
-      }
+    if (pagesDiffer) {
+      outdated.insert(outdated.end(), map.withPages.begin(), map.withPages.end());
+      map.withPages.clear();
     }
     Forget(std::move(outdated));
   }
@@ -83,7 +84,8 @@ struct Import::State {
 
   EntryId AddCopy(EntryId from) {
     EntryId const to = target.AddObject({});
-    map.copies[from] = {to};
+    map.copies[from] = to;
+    map.sources[to] = from;
     pending.push_back({from, to});
     made.push_back({from, to});
     return to;
@@ -95,7 +97,7 @@ struct Import::State {
       return found->second == kNoEntry ? Value() : Value::Reference(found->second);
     }
     if (auto const found = map.copies.find(from); found != map.copies.end()) {
-      return Value::Reference(found->second.target);
+      return Value::Reference(found->second);
     }
     Value const value = source.Read(from);
     if (value.IsNull()) return {};
@@ -152,7 +154,7 @@ struct Import::State {
       refersToPages = false;
       Value const copy = CopyValue(source.Read(next.from));
       target.SetValue(next.to, copy);
-      map.copies[next.from].refersToPages = refersToPages;
+      if (refersToPages) map.withPages.push_back(next.from);
     }
     for (Pending const& entry : made) {
       source.entries[entry.from].isWatched = true;
@@ -244,5 +246,5 @@ QorObj Import::Find(QorObj object) {
     return found->second == kNoEntry ? QorObj() : state.target.HandOut(found->second);
   }
   auto const found = state.map.copies.find(from.entry);
-  return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second.target);
+  return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second);
 }

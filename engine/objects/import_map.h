@@ -2,6 +2,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <vector>
 
 #include "engine/objects/value.h"
 
@@ -9,11 +10,9 @@ namespace objects {
 
 class ImportMap {
  public:
-  struct Copied {
-    EntryId target;
-    bool refersToPages = false;  // by itself; they may be mapped otherwise the next time
-  };
-  std::unordered_map<EntryId, Copied> copies;  // by the source's entry
+  std::unordered_map<EntryId, EntryId> copies;   // by the source's entry
+  std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
+  std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
   // How many of the stores' watched changes (core.h) were looked at.
   size_t sourceChanges = 0, targetChanges = 0;

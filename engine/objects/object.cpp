@@ -380,30 +380,30 @@ void SetHex(QorObj string, bool hex) {
 
 void Destroy(QorObj object) {
   if (objects::KindOf(object) != HandleKind::Object || !object) return;
-  Found const found = objects::Find(object);
-  if (!found.core) return;
-  StoreCore& core = *found.core;
-  if (found.entry != kNoEntry) {
-    if (!found.entry) Fail(EngineError::BadObject);  // the trailer
-    objects::Entry& entry = core.entries[found.entry];
-    if (entry.state == objects::Entry::State::Gone) return;
+  objects::Place const place = objects::Locate(object);  // which does not mind damage
+  if (!place.core) return;
+  StoreCore& core = *place.core;
+  if (place.entry != kNoEntry) {
+    if (!place.entry) Fail(EngineError::BadObject);  // the trailer
+    objects::Entry& entry = core.entries[place.entry];
     core.Destroy(std::exchange(entry.value, {}));
-    core.NoteChange(found.entry);
+    core.NoteChange(place.entry);
     entry.state = objects::Entry::State::Gone;
     entry.isRead = true;
     return;
   }
-  Node* const node = found.value.AsNode();
+  Value const value = objects::Find(object).value;
+  Node* const node = value.AsNode();
   if (!node) return;
   if (Node* const parent = node->parent) {
     core.NoteChange(*parent);
     if (parent->kind == Node::Kind::Array) {
       auto const& items = static_cast<ArrayNode const&>(*parent);
-      *std::find(items.begin(), items.end(), found.value) = {};
+      *std::find(items.begin(), items.end(), value) = {};
     } else if (parent->kind == Node::Kind::Dictionary) {
       auto& entries = static_cast<DictionaryNode&>(*parent);
-      auto const place = std::find(entries.values, entries.values + entries.size, found.value) - entries.values;
-      objects::Nodes::Remove(entries, entries.Keys()[place]);
+      auto const index = std::find(entries.values, entries.values + entries.size, value) - entries.values;
+      objects::Nodes::Remove(entries, entries.Keys()[index]);
     } else {  // a stream is never without a dictionary
       DictionaryNode* const empty = core.nodes.NewDictionary(0);
       empty->height = 1;
@@ -411,7 +411,7 @@ void Destroy(QorObj object) {
       static_cast<StreamNode*>(parent)->dictionary = empty;
     }
   }
-  core.Destroy(found.value);
+  core.Destroy(value);
 }
 
 // ---- Identity -------------------------------------------------------------------------------------------------------

@@ -1,7 +1,15 @@
 // Everyday questions and changes that take more than one call to the object store.
 #pragma once
 
+#include "engine/base/error.h"
 #include "engine/objects/object.h"
+
+// False also for one that is damaged beyond reading, where that is no reason to refuse the whole document.
+inline bool IsGoodDictionary(QorObj object) {
+  bool is = false;
+  StatusOf([&] { is = IsDictionary(object); });
+  return is;
+}
 
 inline void Append(QorObj array, QorObj value) { InsertItem(array, CountItems(array), value); }
 

@@ -7,6 +7,7 @@
 #include "engine/api/zuridid_write.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
+#include "engine/document/containers.h"
 #include "engine/document/document.h"
 #include "engine/document/form_fields.h"
 #include "engine/document/names.h"
@@ -35,7 +36,8 @@ CoreDoc Open(DocumentFile source, CoreCallback authorize, void* data, bool repai
   }
   QorObj const catalog = store.Catalog();
   if (!IsDictionary(catalog)) Fail(EngineError::Damaged);
-  if (HasEntry(GetEntry(catalog, Names::AcroForm), Names::XFA) && !Part<Switches>().acceptXfa) {
+  QorObj const form = GetEntry(catalog, Names::AcroForm);
+  if (IsGoodDictionary(form) && HasEntry(form, Names::XFA) && !Part<Switches>().acceptXfa) {
     Fail(EngineError::XfaNotAccepted);
   }
   document.release();

@@ -116,7 +116,7 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
   while (!open.empty()) {
     QorObj const field = open.back();
     open.pop_back();
-    if (!IsDictionary(field) || !visited.insert(field.value).second) continue;
+    if (!IsGoodDictionary(field) || !visited.insert(field.value).second) continue;
     enter(GetEntry(field, Names::Kids));
     procedure(field);
   }
@@ -139,10 +139,13 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
     if (gone.insert(field.value).second) last.push_back(field);
   };
   for (QorObj const page : pages) {
+    if (!IsGoodDictionary(page)) continue;
     QorObj const annotations = GetEntry(page, Names::Annots);
     for (int32_t i = 0; i < CountItems(annotations); i++) {
       QorObj const annotation = GetItem(annotations, i);
-      if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) add(annotation);
+      if (IsGoodDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
+        add(annotation);
+      }
     }
   }
   if (gone.empty()) return;

@@ -82,6 +82,7 @@ Page& Page::Of(CorePage handle) {
 
 CorePage Pages::Acquire(int32_t index) {
   QorObj const object = At(index);
+  if (!IsDictionary(object)) Fail(EngineError::BadPage);  // raises Damaged for one that cannot be read
   Page& page = acquired_.try_emplace(object.value, Page{document_, object}).first->second;
   page.acquisitions++;
   page.index = index;
@@ -102,7 +103,8 @@ void Pages::Refresh() {
   if (root == root_ && !watch_.HasChanged()) return;
   Forget();
   root_ = root;
-  if (GetInteger(GetEntry(root, Names::Count)) <= kFewPages) ReadAll();
+  Node const* const node = Look(root);
+  if (!node || node->count <= kFewPages) ReadAll();
 }
 
 void Pages::Forget() {
@@ -146,6 +148,10 @@ int32_t Pages::IndexOf(QorObj page, int32_t guess) {
 
 QorObj Pages::Attribute(QorObj page, Atom key) {
   Refresh();
+  return Inherited(page, key);
+}
+
+QorObj Pages::Inherited(QorObj page, Atom key) const {
   for (size_t level = 0; level < kMostLevels && IsDictionary(page); level++) {
     QorObj const value = GetEntry(page, key);
     if (!IsNull(value)) return value;
@@ -155,7 +161,7 @@ QorObj Pages::Attribute(QorObj page, Atom key) {
   return {};
 }
 
-QorObj Pages::ParentOf(QorObj object) {
+QorObj Pages::ParentOf(QorObj object) const {
   auto const found = parents_.find(object.value);
   return found == parents_.end() ? GetEntry(object, Names::Parent) : found->second;
 }
@@ -297,7 +303,7 @@ void Pages::ReadAll() {
 void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) {
   for (Atom const key : kInheritable) {
     if (HasEntry(page, key)) continue;
-    QorObj value = Attribute(page, key);
+    QorObj value = Inherited(page, key);
     if (IsDictionary(value) && !IsIndirect(value)) {
       QorObj& copy = shared[value.value];
       if (!copy) copy = Copy(value, store_.Handle(), Indirect::Yes);
@@ -357,9 +363,13 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
   QorDoc const store = store_.Handle();
   QorObj const parent = way.back().node, kids = GetEntry(parent, Names::Kids);
   int32_t place = way.back().kid;
+  std::vector<Atom> inherited;
+  for (Atom const key : kInheritable) {
+    if (!IsNull(Inherited(parent, key))) inherited.push_back(key);
+  }
   for (QorObj const page : pages) {
-    for (Atom const key : kInheritable) {
-      if (HasEntry(page, key) || IsNull(Attribute(parent, key))) continue;
+    for (Atom const key : inherited) {
+      if (HasEntry(page, key)) continue;
       PutEntry(page, key,
                key == Names::Resources  ? NewDictionary(store)
                : key == Names::MediaBox ? NewBox(store, {0, 0, 612, 792})

@@ -85,7 +85,8 @@ class Pages : public DocumentPart {
   bool Read(QorObj object, Node& node, bool trustsCount);
   std::optional<Way> WayTo(int32_t index);
   std::optional<int32_t> Climb(QorObj page);
-  QorObj ParentOf(QorObj object);
+  QorObj Inherited(QorObj page, Atom key) const;
+  QorObj ParentOf(QorObj object) const;
 
   void ReadAll();
   void Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared);

@@ -90,6 +90,7 @@ std::vector<Tree> const kTrees = {
      {"<</Type/Pages/Kids[<</Type/Page/L(a)/Parent 2 0 R>>3 0 R]/Count 2>>", "<</Type/Page/L(b)/Parent 2 0 R>>"},
      "ab"},
     {"one page and no tree", {"<</Type/Page/L(a)>>"}, "a"},
+    {"a root that cannot be read", {"<</Type/Pages/Kids[3 0 >>", "<</Type/Page/L(a)>>"}, "a"},
     {"no tree at all", {"null", "<</Type/Page/L(a)>>", "<</Type/Font>>", "<</Type/Page/L(b)>>"}, "ab"},
 };
 
@@ -134,6 +135,24 @@ TEST_F(PagesOfDocuments, ChangesMendFaultyTrees) {
     check("copy", all[0] + all, [](CoreDoc doc) {
       RARuziv::InsertPages(doc, 0, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
     });
+  }
+}
+
+TEST_F(PagesOfDocuments, UnreadableOnesKeepTheirPlace) {
+  for (char const* const count : {"3", "9"}) {
+    TestDocument const document(
+        MakeFile({std::string("<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count ") + count + ">>", "<</Type/Page/L(a >>",
+                  "<</Type/Page/L(b)/Parent 2 0 R>>", "<</Type/Page/L(c)/Parent 2 0 R>>"}));
+    EXPECT_EQ(3, RARuziv::CountPages(document));
+    EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
+    EXPECT_EQ("(b)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));
+    if (*count == '9') {
+      // Mending the tree would lose the page.
+      EXPECT_FAILS(Damaged, RARuziv::DeletePages(document, 1, 1, nullptr, nullptr));
+    } else {
+      RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+      EXPECT_EQ("bc", Letters(document));
+    }
   }
 }
 

@@ -28,13 +28,13 @@ std::string GetCoreErrorText(EngineError code) {
 CoreErrorHandlerScope::CoreErrorHandlerScope() : library_(CLibraryImpl::Current()) {
   if (!library_) return;
   Core::PushErrorHandler(nullptr, ThrowCoreError);
-  library_->Hold();
+  outerCall_ = library_->BeginCall();
 }
 
 CoreErrorHandlerScope::~CoreErrorHandlerScope() {
   if (!library_) return;
   Core::PopErrorHandler();
-  library_->LetGo();
+  library_->EndCall(outerCall_);
 }
 
 std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::u16string_view additionalInfo,

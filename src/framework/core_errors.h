@@ -21,6 +21,7 @@ class CoreErrorHandlerScope {
 
  private:
   CLibraryImpl* const library_;
+  uint64_t outerCall_ = 0;
 };
 
 // An error that a step expects and answers itself; it reaches neither the caller nor the log:

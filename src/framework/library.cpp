@@ -102,6 +102,27 @@ void CLibraryImpl::Release() {
   TerminateCore();
 }
 
+uint64_t CLibraryImpl::BeginCall() {
+  Hold();
+  return std::exchange(innermostCall_, ++lastCall_);
+}
+
+void CLibraryImpl::EndCall(uint64_t outer) noexcept {
+  innermostCall_ = outer;
+  auto const isUnused = [this](Kept const& kept) { return kept.call >= innermostCall_; };
+  for (;;) {
+    auto const unused = std::find_if(kept_.begin(), kept_.end(), isUnused);
+    if (unused == kept_.end()) break;
+    Kept const destroyed = std::move(*unused);  // which may call the library again
+    kept_.erase(unused);
+  }
+  LetGo();
+}
+
+void CLibraryImpl::DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call) {
+  if (innermostCall_) kept_.push_back({std::move(thing), call});
+}
+
 CoreDoc CLibraryImpl::GetTempDocument() {
   if (!temporaryDocument_) {
     CoreErrorHandlerScope const errors;

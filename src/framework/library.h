@@ -94,12 +94,29 @@ class CLibraryImpl : public Disposable {
   }
   void Shutdown() noexcept;
 
+  // Exported calls are numbered as they begin. One that begins within another comes from a procedure of the caller,
+  // which may well end what the outer call is working on.
+  uint64_t BeginCall();  // answers the call around it
+  void EndCall(uint64_t outer) noexcept;
+  uint64_t LastCall() const { return lastCall_; }
+
+  // Destroys a thing of the engine once no call that began after `call` can be using it.
+  void DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call);
+
   CoreDoc GetTempDocument();
 
  private:
   void Release() override;
 
+  struct Kept {
+    std::shared_ptr<void> thing;
+    uint64_t call;
+  };
+
   int32_t holders_ = 0;
+  uint64_t lastCall_ = 0;
+  uint64_t innermostCall_ = 0;  // 0 is none
+  std::vector<Kept> kept_;
   CoreHolder<RARuziv::CloseDocument> temporaryDocument_;
 };
 

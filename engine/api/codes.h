@@ -164,6 +164,13 @@ enum class CompareResult : int32_t {
   Greater = 2,
 };
 
+// How much of the data of a stream is decoded.
+enum class StreamMode : uint16_t {
+  Stored = 0,   // bytes of the file, decrypted
+  Decoded = 1,  // image filters (DCT, JPX, JBIG2, CCITT) stay
+  FullyDecoded = 2,
+};
+
 // ---- Security -------------------------------------------------------------------------------------------------------
 
 // In the file, P is (permissions & 0x0F3C) | 0xFFFFF0C0; read back, permissions are (P & 0x0F3C) | Open | Reserved.
@@ -918,12 +925,6 @@ enum class FileOpenMode : uint32_t {
   Read = 0x1,
   Write = 0x2,
   Create = 0x4,  // the file, or empty it
-};
-
-enum class StreamMode : uint16_t {
-  Stored = 0,   // bytes of the file, decrypted
-  Decoded = 1,  // image filters (DCT, JPX, JBIG2, CCITT) stay
-  FullyDecoded = 2,
 };
 
 enum class TextFormat : uint32_t {

@@ -1,7 +1,6 @@
 #include "framework/geometry.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <initializer_list>
 #include <limits>
@@ -13,12 +12,6 @@ namespace {
 
 constexpr double kTolerance = 6.1035e-05;
 
-// As printf's %g, whatever the locale.
-void Append(WString& text, double value) {
-  char digits[32];
-  text.append(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::general, 6).ptr);
-}
-
 struct NamedNumber {
   char16_t const* name;
   double value;
@@ -28,9 +21,7 @@ WString Describe(std::initializer_list<NamedNumber> numbers) {
   WString text = u"[ ";
   for (NamedNumber const& number : numbers) {
     if (text.size() > 2) text += u", ";
-    text += number.name;
-    text += u'=';
-    Append(text, number.value);
+    text += number.name + (u'=' + NumberToWString(number.value));
   }
   return text + u" ]";
 }
@@ -107,13 +98,7 @@ CPoint CPoint::DistanceTransform(CMatrix const& matrix) const {
 
 bool CPoint::SameTypeEquals(CPoint const& other) const { return FuzzyEqual(H, other.H) && FuzzyEqual(V, other.V); }
 
-WString CPoint::ToString() const {
-  WString text = u"( ";
-  Append(text, H);
-  text += u',';
-  Append(text, V);
-  return text + u" )";
-}
+WString CPoint::ToString() const { return u"( " + NumberToWString(H) + u',' + NumberToWString(V) + u" )"; }
 
 FixedPoint CPoint::ToCorePoint() const { return {ToFixedClamped(H), ToFixedClamped(V)}; }
 

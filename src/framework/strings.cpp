@@ -1,5 +1,8 @@
 #include "framework/strings.h"
 
+#include <charconv>
+#include <iterator>
+
 namespace {
 
 constexpr char16_t kEscape = 0xDC00;
@@ -67,4 +70,9 @@ std::string WStringToString(std::u16string_view text) {
     }
   }
   return result;
+}
+
+WString NumberToWString(double value) {
+  char digits[32];
+  return WString(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::general, 6).ptr);
 }

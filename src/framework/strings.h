@@ -9,3 +9,6 @@ using WString = std::u16string;
 
 WString StringToWString(std::string_view text);
 std::string WStringToString(std::u16string_view text);
+
+// As printf's %g, whatever the locale.
+WString NumberToWString(double value);

@@ -3,11 +3,14 @@
 #pragma once
 
 #include <boost/smart_ptr/intrusive_ptr.hpp>
+#include <map>
 #include <memory>
 
+#include "engine/api/types.h"
 #include "framework/disposal.h"
 #include "framework/log.h"
 
+class CDocumentImpl;
 class CLibraryImpl;
 struct CoreThreadBlock;
 
@@ -16,7 +19,8 @@ struct ThreadState {
 
   ~ThreadState();
 
-  CoreThreadBlock* tables = nullptr;  // null: the engine is not started
+  CoreThreadBlock* tables = nullptr;            // null: the engine is not started
+  std::map<CoreDoc, CDocumentImpl*> documents;  // those that are open
   std::shared_ptr<DisposalManager> const manager = std::make_shared<DisposalManager>();
   CLogParams logParams;
   boost::intrusive_ptr<CLibraryImpl> library;  // null: none is started

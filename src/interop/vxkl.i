@@ -6,4 +6,7 @@
 %include "framework/library.i"
 %include "interop/callbacks.i"
 %include "interop/streams.i"
+%include "pdfobjects/pdfobjects.i"
+%include "services/xps_convert_params.i"
+%include "document/document.i"
 %include "page/callbacks.i"

@@ -1,0 +1,109 @@
+// How documents are made and opened.
+#include <stdexcept>
+
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/core_text.h"
+#include "interop/streams.h"
+#include "services/xps_convert_params.h"
+
+namespace {
+
+// An error of the engine reaches the caller with the title.
+template <class Step>
+void OpenAs(WString const& title, Step&& step) {
+  EngineError const error = CatchCoreError(step);
+  if (error != EngineError::None) throw QuilleryError(error, title);
+}
+
+CoreDocumentHolder OpenPath(WString const& path) {
+  CoreDocumentHolder document;
+  OpenAs(path, [&] { *document.Receive() = RARuziv::OpenDocument(CorePathName(path).Get(), nullptr, {}, true); });
+  return document;
+}
+
+// ---- With a password -----------------------------------------------------------------------------------------------
+
+// What the engine asks while it opens an encrypted file.
+class Authorization {
+ public:
+  Authorization(WString const& password, PermOperation operation)
+      : password_(WStringToString(password)), operation_(operation) {}
+
+  // `open` gets the CoreAuthorizeProc and its data. `place` begins the message of a refusal.
+  template <class Open>
+  CoreDocumentHolder Run(WString const& title, std::string const& place, Open&& open) {
+    CoreDocumentHolder document;
+    OpenAs(title,
+           [&] { *document.Receive() = open(Core::MakeCallback(nullptr, reinterpret_cast<CoreProc>(Ask)), this); });
+    if (error_ != EngineError::None) throw QuilleryError(error_, title);
+    if (status_ == PermStatus::UnknownObject) {
+      throw std::runtime_error(place + "Target object unknown for the permisson request.");
+    }
+    if (status_ == PermStatus::UnknownOperation) {
+      throw std::runtime_error(place + "Target operation unknown for the permission request.");
+    }
+    if (!document) throw std::runtime_error(place + "Invalid password. Document open request denied!");
+    return document;
+  }
+
+ private:
+  static Bool16 Ask(CoreDoc document, void* data) {
+    auto& self = *static_cast<Authorization*>(data);
+    self.error_ = CatchCoreError(
+        [&] { self.status_ = RARuziv::RequestPermission(document, 1, self.operation_, self.password_.c_str()); });
+    return self.error_ != EngineError::None ? 0xFFFF : self.status_ == PermStatus::Granted;
+  }
+
+  std::string const password_;
+  PermOperation const operation_;
+  PermStatus status_ = PermStatus::Granted;
+  EngineError error_ = EngineError::None;
+};
+
+// ---- Streams -------------------------------------------------------------------------------------------------------
+
+constexpr char16_t kStreamTitle[] = u"Error opening document";
+
+template <class Open>
+boost::intrusive_ptr<CDocumentImpl> OpenStream(CDotNetStreamFile* stream, Open&& open) {
+  CoreFileHolder file;
+  EngineError const error =
+      BrioSupport::OpenFile(GetStreamFileSys(), PathOf(stream), FileOpenMode::None, file.Receive());
+  if (!file) throw QuilleryError(error, kStreamTitle);
+  boost::intrusive_ptr<CDocumentImpl> document = CDocumentImpl::For(open(file.Get()));
+  document->file = std::move(file);
+  return document;
+}
+
+}  // namespace
+
+CDocument::CDocument() : CDocument(CoreDocumentHolder(RARuziv::CreateDocument())) {}
+
+CDocument::CDocument(WString const& path) : CDocument(OpenPath(path)) { implementation_->fileName = path; }
+
+CDocument::CDocument(WString const& path, WString const& password, PermOperation operation, bool repair)
+    : CDocument(Authorization(password, operation)
+                    .Run(path, WStringToString(path) + ": ", [&](CoreCallback authorize, void* data) {
+                      return RARuziv::OpenDocumentWithPassword(CorePathName(path).Get(), nullptr, authorize, data,
+                                                               repair);
+                    })) {
+  implementation_->fileName = path;
+  implementation_->password = password;
+}
+
+CDocument::CDocument(WString const&, CXPSConvertParams const&)
+    : CDocument([]() -> CoreDocumentHolder { throw InternalError("XPS files cannot be converted yet"); }()) {}
+
+CDocument::CDocument(CDotNetStreamFile* stream)
+    : CDocument(OpenStream(
+          stream, [](CoreFile file) { return CoreDocumentHolder(RARuziv::OpenDocumentFile(file, {}, true)); })) {}
+
+CDocument::CDocument(CDotNetStreamFile* stream, WString const& password, PermOperation operation, bool repair)
+    : CDocument(OpenStream(stream, [&](CoreFile file) {
+        return Authorization(password, operation).Run(kStreamTitle, {}, [&](CoreCallback authorize, void* data) {
+          return RARuziv::OpenDocumentFileWithPassword(file, authorize, data, repair);
+        });
+      })) {
+  implementation_->password = password;
+}

@@ -1,0 +1,44 @@
+#include "pdfobjects/arrays.h"
+
+#include "engine/api/core.h"
+
+namespace {
+
+double ReadNumber(QorObj item) { return Qor::GetFloat(item); }
+
+template <class T, class Text>
+WString Join(std::vector<T> const& elements, Text&& textOf) {
+  WString text, separator;
+  for (T const& element : elements) {
+    text += separator + textOf(element);
+    separator = u", ";
+  }
+  return u"[ " + text + u" ]";
+}
+
+}  // namespace
+
+std::vector<double> QorArrayToDoubleVector(QorObj array) { return QorArrayToVector(array, ReadNumber); }
+
+void DoubleVectorToQorArray(std::vector<double> const& numbers, QorObj array) {
+  VectorToQorArray(numbers, array, NewQorRealFromDouble);
+}
+
+QorObj NewQorArrayFromDoubleVector(QorDoc store, std::vector<double> const& numbers) {
+  return NewQorArrayFromVector(store, numbers, NewQorRealFromDouble);
+}
+
+void SetQorDictDoubleArray(QorObj dictionary, char const* key, std::vector<double> const& numbers) {
+  SetQorDictArrayFromVector(dictionary, key, numbers, NewQorRealFromDouble);
+}
+
+QorObj NewQorRealFromDouble(QorDoc store, double value) { return Qor::NewFloat(store, false, float(value)); }
+
+WString QorNumberArrayToString(QorObj array) { return DoubleVectorToString(QorArrayToDoubleVector(array)); }
+
+WString QorNameArrayToString(QorObj array) {
+  return Join(QorArrayToVector(array, [](QorObj item) { return Qor::GetNameAtom(item); }),
+              [](Atom name) { return StringToWString(Core::GetAtomText(name)); });
+}
+
+WString DoubleVectorToString(std::vector<double> const& numbers) { return Join(numbers, NumberToWString); }

@@ -82,22 +82,29 @@ void Aes::Run(std::string_view blocks, char* out) {
   }
 }
 
+// Both loops are twice as fast with their places in local variables and without a division.
+
 Rc4::Rc4(std::string_view key) {
   for (int i = 0; i < 256; ++i) state_[i] = uint8_t(i);
   uint8_t j = 0;
-  for (size_t i = 0; i < 256; ++i) {
-    j = uint8_t(j + state_[i] + uint8_t(key[i % key.size()]));
-    std::swap(state_[i], state_[j]);
+  size_t inKey = 0;
+  for (uint8_t& a : state_) {
+    j = uint8_t(j + a + uint8_t(key[inKey]));
+    if (++inKey == key.size()) inKey = 0;
+    std::swap(a, state_[j]);
   }
 }
 
 void Rc4::Run(std::string_view bytes, char* out) {
+  uint8_t i = i_, j = j_;
   for (char const byte : bytes) {
-    uint8_t const a = state_[++i_];
-    j_ = uint8_t(j_ + a);
-    uint8_t const b = state_[j_];
-    state_[i_] = b;
-    state_[j_] = a;
+    uint8_t const a = state_[++i];
+    j = uint8_t(j + a);
+    uint8_t const b = state_[j];
+    state_[i] = b;
+    state_[j] = a;
     *out++ = char(byte ^ state_[uint8_t(a + b)]);
   }
+  i_ = i;
+  j_ = j;
 }

@@ -306,7 +306,9 @@ CoreFile OpenFile(Stream& stream) {
 
 struct StreamDocument : TestDocument {
   explicit StreamDocument(Stream& stream) : StreamDocument(OpenFile(stream)) {}
-  explicit StreamDocument(CoreFile opened) : TestDocument(RARuziv::OpenDocumentFile(opened, {}, 0)) { file.reset(opened); }
+  explicit StreamDocument(CoreFile opened) : TestDocument(RARuziv::OpenDocumentFile(opened, {}, 0)) {
+    file.reset(opened);
+  }
 };
 
 Target ToStream(SaveFlags flags, Stream& stream) {

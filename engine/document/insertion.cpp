@@ -40,7 +40,7 @@ class Copying {
     if (withAnnotations == WithAnnotations::No) return;
     QorObj const annotations = GetEntry(from, Names::Annots);
     for (int32_t i = 0; i < CountItems(annotations); i++) {
-      if (QorObj const annotation = AddAnnotation(GetItem(annotations, i), to)) {
+      if (QorObj const annotation = AddAnnotation(GetItem(annotations, i), to, Popup::Follow)) {
         pages_.back().annotations.push_back(annotation);
       }
     }
@@ -108,7 +108,8 @@ class Copying {
     return found == mapped_.end() ? QorObj() : found->second;
   }
 
-  QorObj AddAnnotation(QorObj from, QorObj page) {
+  enum class Popup : bool { Leave, Follow };
+  QorObj AddAnnotation(QorObj from, QorObj page, Popup popup) {
     if (!IsDictionary(from)) return {};
     if (QorObj const known = Mapped(from)) return known;
     // A signature says nothing about another file. What remains is its picture.
@@ -117,7 +118,7 @@ class Copying {
     QorObj const to = NewDictionary(store_, Indirect::Yes);
     Map(from, to);
     annotations_.push_back({from, to, page, isSignature});
-    AddAnnotation(GetEntry(from, Names::Popup), page);
+    if (popup == Popup::Follow) AddAnnotation(GetEntry(from, Names::Popup), page, Popup::Leave);
     if (IsWidget(from) && !isSignature) {
       QorObj parent = GetEntry(from, Names::Parent);
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
@@ -171,19 +172,24 @@ class Copying {
     if (IsArray(action)) {
       QorObj const copy = NewArray(store_);
       for (int32_t i = 0; i < CountItems(action); i++) {
-        QorObj const item = BringAction(GetItem(action, i), level + 1);
-        if (!IsNull(item)) Append(copy, item);
+        QorObj const item = GetItem(action, i);
+        QorObj const newItem = IsDictionary(item) ? BringAction(item, level + 1) : QorObj();
+        if (!IsNull(newItem)) Append(copy, newItem);
       }
       return CountItems(copy) ? copy : QorObj();
     }
     if (!IsDictionary(action)) return {};
-    // Actions may lead back to themselves.
-    if (auto const found = actions_.find(action.value); found != actions_.end()) return found->second;
+    // Actions may lead back to themselves, or to others in many ways.
+    auto const [known, isNew] = actions_.try_emplace(action.value);
+    if (!isNew) return known->second;
     QorObj const next = GetEntry(action, Names::Next);
     QorObj destination;
     if (GetName(GetEntry(action, Names::S)) == Names::GoTo) {
       destination = BringDestination(GetEntry(action, Names::D));
-      if (IsNull(destination)) return BringAction(next, level + 1);
+      if (IsNull(destination)) {
+        QorObj const other = BringAction(next, level + 1);
+        return actions_[action.value] = other;
+      }
     }
     QorObj const copy = NewDictionary(store_, IsIndirect(action) ? Indirect::Yes : Indirect::No);
     actions_[action.value] = copy;

@@ -7,6 +7,7 @@
 #include "engine/base/number.h"
 #include "engine/document/containers.h"
 #include "engine/document/names.h"
+#include "engine/document/page_labels.h"
 
 namespace {
 
@@ -381,6 +382,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     InsertItem(kids, place++, page);
   }
   AddToCounts(way, static_cast<int32_t>(pages.size()));
+  LabelsFollowInsertion(document_, index, static_cast<int32_t>(pages.size()));
 }
 
 // The tree has changed at the end of the way.
@@ -421,6 +423,7 @@ void Pages::TakeOut(int32_t index) {
 void Pages::Delete(int32_t first, int32_t count) {
   if (first < 0 || count < 0 || count > Count() - first) Fail(EngineError::BadPage);
   PutInOrder();  // so that no page is deleted that has a second place
+  LabelsFollowDeletion(document_, first, count, Count());
   for (int32_t index = first + count; index-- > first;) {
     QorObj const page = At(index);
     TakeOut(index);
@@ -436,6 +439,7 @@ void Pages::Move(int32_t page, int32_t index) {
   QorObj const object = At(page);
   std::unordered_map<uint64_t, QorObj> shared;
   Complete(object, shared);
+  LabelsFollowDeletion(document_, page, 1, Count());
   TakeOut(page);
   Insert(index, {object});
 }

@@ -273,6 +273,19 @@ QorObj NewTree(Document& document) {
   return root;
 }
 
+void ShiftKeysOf(QorDoc store, QorObj node, int32_t first, int32_t by) {
+  auto const shift = [&](QorObj array, int32_t step) {
+    for (int32_t i = 0; i < CountItems(array); i += step) {
+      int32_t const key = GetInteger(GetItem(array, i));
+      if (key >= first) PutItem(array, i, NewInteger(store, key + by));
+    }
+  };
+  shift(GetEntry(node, Names::Limits), 1);
+  shift(GetEntry(node, Names::Nums), 2);
+  QorObj const kids = GetEntry(node, Names::Kids);
+  for (int32_t i = 0; i < CountItems(kids); i++) ShiftKeysOf(store, GetItem(kids, i), first, by);
+}
+
 Document& DocumentOfTree(QorObj root) {
   if (!IsDictionary(root)) Fail(EngineError::BadArgument);
   return Document::Of(root);
@@ -282,6 +295,15 @@ Document& DocumentOfTree(QorObj root) {
 
 QorObj NewNameTree(Document& document) { return NewTree<std::string_view>(document); }
 QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
+
+void ShiftKeys(QorObj root, int32_t first, int32_t by) {
+  Document& document = DocumentOfTree(root);
+  QorDoc const store = document.Store().Handle();
+  auto& tree = CheckedTrees<int32_t>::Check(document, root);
+  Mend<int32_t>(store, root, tree);
+  ShiftKeysOf(store, root, first, by);
+  tree.watch.Accept();
+}
 
 template <class Key>
 KeyTree<Key>::KeyTree(QorObj root) : root_(root), document_(DocumentOfTree(root)) {}

@@ -35,6 +35,9 @@ class KeyTree {
 using NameTree = KeyTree<std::string_view>;
 using NumberTree = KeyTree<int32_t>;
 
+// Adds to all keys of a number tree from `first` on. The order of the keys must stay.
+void ShiftKeys(QorObj root, int32_t first, int32_t by);
+
 // New and empty, attached nowhere.
 QorObj NewNameTree(Document& document);
 QorObj NewNumberTree(Document& document);

@@ -170,6 +170,49 @@ TEST_F(PageCopies, CancelledOnesLeaveNothing) {
   }
 }
 
+TEST_F(PageCopies, TellHowFarTheyAre) {
+  CoreProgressRecord monitor;
+  monitor.begin = [](void* log) { *static_cast<std::string*>(log) += "begin"; };
+  monitor.setDuration = [](int32_t pages, void* log) {
+    *static_cast<std::string*>(log) += " of " + std::to_string(pages);
+  };
+  monitor.setValue = [](int32_t page, void* log) { *static_cast<std::string*>(log) += " " + std::to_string(page); };
+  monitor.end = [](void* log) { *static_cast<std::string*>(log) += " end"; };
+  TestDocument const target(empty), source(form);
+  auto const insert = [&](CoreCancelProc cancel) {
+    std::string log;
+    StatusOf(
+        [&] { RARuziv::InsertPages(target, -1, source, 0, 2, InsertFlags::None, &monitor, &log, cancel, nullptr); });
+    return log;
+  };
+  EXPECT_EQ("begin of 2 1 2 end", insert(nullptr));
+  EXPECT_EQ("begin of 2 1 end", insert([](void*) { return Bool16(1); }));
+  std::string log;
+  RARuziv::DeletePages(target, 0, 1, &monitor, &log);
+  EXPECT_EQ("begin of 2 1 2 end", log);
+}
+
+TEST_F(PageCopies, HostileChainsEnd) {
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                      "<</Type/Page/Parent 2 0 R/Annots[4 0 R 5 0 R]>>", "", ""};
+  auto const chain = [&](size_t first, int length, std::string const& start, std::string const& end) {
+    objects[first - 1] = start + std::to_string(objects.size() + 1) + end;
+    for (int i = 0; i < length; i++) objects.push_back(start + std::to_string(objects.size() + 2) + end);
+    objects.push_back("null");
+  };
+  chain(4, 60000, "<</Subtype/Text/Popup ", " 0 R>>");
+  // Each leads to the next one in two ways.
+  objects[4] = "<</Subtype/Link/A " + std::to_string(objects.size() + 1) + " 0 R>>";
+  for (int i = 0; i < 90; i++) {
+    std::string const next = std::to_string(objects.size() + 2) + " 0 R ";
+    objects.push_back("<</S/GoTo/D(nowhere)/Next[" + next + next + "]>>");
+  }
+  objects.push_back("<</S/JavaScript/JS(x)>>");
+  TestDocument const target(empty), source(MakePdf(objects));
+  Insert(target, -1, source, 0, 1);
+  EXPECT_EQ(2, Qor::CountItems(At(Page(target, 0), "Annots")));
+}
+
 TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
   TestDocument const source(
       MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 5 5]>>",

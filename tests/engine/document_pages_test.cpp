@@ -51,6 +51,33 @@ int32_t CheckTree(QorObj node) {
   return count;
 }
 
+// The catalog, the tree's root, and so on. Pages are numbered with "N".
+struct LargeTree {
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>"};
+  int32_t pages = 0;
+
+  size_t Add(std::string object) {
+    objects.push_back(std::move(object));
+    return objects.size();
+  }
+  size_t AddPage(size_t parent) {
+    return Add("<</Type/Page/N " + std::to_string(pages++) + "/Parent " + std::to_string(parent) + " 0 R>>");
+  }
+  // A node with that many kids on each level, the lowest being pages.
+  size_t AddNode(size_t parent, std::vector<int> const& kidsOnLevel, size_t level = 0) {
+    if (level == kidsOnLevel.size()) return AddPage(parent);
+    size_t const node = Add("");
+    int32_t const before = pages;
+    std::string kids;
+    for (int i = 0; i < kidsOnLevel[level]; i++) {
+      kids += std::to_string(AddNode(node, kidsOnLevel, level + 1)) + " 0 R ";
+    }
+    objects[node - 1] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages - before) +
+                        (parent ? "/Parent " + std::to_string(parent) + " 0 R>>" : ">>");
+    return node;
+  }
+};
+
 // Trees as files have them, from object 2 on, and the pages that other readers find in them.
 struct Tree {
   char const* fault;
@@ -225,34 +252,46 @@ TEST_F(PagesOfDocuments, ChangesByHandAreSeen) {
   EXPECT_EQ("ac", Letters(document));
 }
 
+TEST_F(PagesOfDocuments, LabelsStayWithTheirPages) {
+  // Of ten pages, two have Roman numbers, the others count from 1; the last has a name.
+  std::string const kLabels = "[0<</S/r>>2<</S/D>>9<</P(end)>>]";
+  struct {
+    char const* action;
+    void (*change)(CoreDoc doc);
+    std::string labels;
+  } const cases[] = {
+      {"delete some", [](CoreDoc doc) { RARuziv::DeletePages(doc, 4, 6, nullptr, nullptr); },
+       "[0<</S/r>>2<</S/D>>6<</P(end)>>]"},
+      {"delete where a range begins", [](CoreDoc doc) { RARuziv::DeletePages(doc, 1, 3, nullptr, nullptr); },
+       "[0<</S/r>>1<</S/D>>6<</P(end)>>]"},
+      {"delete a range", [](CoreDoc doc) { RARuziv::DeletePages(doc, 0, 1, nullptr, nullptr); },
+       "[0<</S/D>>7<</P(end)>>]"},
+      {"delete the last", [](CoreDoc doc) { RARuziv::DeletePages(doc, -2, -2, nullptr, nullptr); },
+       "[0<</S/r>>2<</S/D>>]"},
+      {"insert first",
+       [](CoreDoc doc) {
+         RARuziv::InsertPages(doc, -1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       },
+       "[0<</S/r>>5<</S/D>>12<</P(end)>>]"},
+      {"insert between ranges",
+       [](CoreDoc doc) {
+         RARuziv::InsertPages(doc, 1, doc, 0, 3, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       },
+       "[0<</S/r>>5<</S/D>>12<</P(end)>>]"},
+      {"move", [](CoreDoc doc) { RARuziv::MovePage(doc, -2, 0); }, "[0<</S/r>>1<</S/D>>8<</P(end)>>]"},
+  };
+  LargeTree tree;
+  tree.AddNode(0, {10});
+  tree.objects[0] = "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums" + kLabels + ">>>>";
+  for (auto const& test : cases) {
+    TestDocument const document(MakePdf(tree.objects));
+    test.change(document);
+    QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
+    EXPECT_EQ(test.labels, TextOf(Qor::GetByKey(Qor::GetByKey(catalog, "PageLabels"), "Nums"))) << test.action;
+  }
+}
+
 // ---- Large trees, which are not read whole --------------------------------------------------------------------------
-
-// The catalog, the tree's root, and so on. Pages are numbered with "N".
-struct LargeTree {
-  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>"};
-  int32_t pages = 0;
-
-  size_t Add(std::string object) {
-    objects.push_back(std::move(object));
-    return objects.size();
-  }
-  size_t AddPage(size_t parent) {
-    return Add("<</Type/Page/N " + std::to_string(pages++) + "/Parent " + std::to_string(parent) + " 0 R>>");
-  }
-  // A node with that many kids on each level, the lowest being pages.
-  size_t AddNode(size_t parent, std::vector<int> const& kidsOnLevel, size_t level = 0) {
-    if (level == kidsOnLevel.size()) return AddPage(parent);
-    size_t const node = Add("");
-    int32_t const before = pages;
-    std::string kids;
-    for (int i = 0; i < kidsOnLevel[level]; i++) {
-      kids += std::to_string(AddNode(node, kidsOnLevel, level + 1)) + " 0 R ";
-    }
-    objects[node - 1] = "<</Type/Pages/Kids[" + kids + "]/Count " + std::to_string(pages - before) +
-                        (parent ? "/Parent " + std::to_string(parent) + " 0 R>>" : ">>");
-    return node;
-  }
-};
 
 TEST_F(PagesOfDocuments, LargeTreesKeepTheirOrder) {
   std::vector<std::pair<char const*, LargeTree>> trees(4);

@@ -146,6 +146,23 @@ TEST_F(Documents, ThreadsCloseTheirDocuments) {
   EXPECT_FAILS(BadArgument, RARuziv::CountPages(doc));
 }
 
+TEST_F(Documents, EachThreadHasItsOwn) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++) {
+    threads.emplace_back([] {
+      ASSERT_EQ(0, StartEngine());
+      ThrowErrors const errors;
+      for (int round = 0; round < 20; round++) {
+        TestDocument const source(OpenOnDisk(TEST_DATA "/encrypted-r4-aes-libreoffice.pdf", "baz"));
+        TestDocument const target(RARuziv::CreateDocument());
+        RARuziv::InsertPages(target, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+        ASSERT_EQ(1, RARuziv::CountPages(target));
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
 // ---- State ----------------------------------------------------------------------------------------------------------
 
 TEST_F(Documents, FlagsTellWhatTheFileIs) {
@@ -172,6 +189,21 @@ TEST_F(Documents, FlagsTellWhatTheFileIs) {
     RARuziv::GetVersion(document, &major, &minor);
     EXPECT_EQ(std::pair(test.major, test.minor), std::pair(major, minor)) << test.header << test.catalog;
     EXPECT_EQ(test.flags, RARuziv::GetDocumentFlags(document) & kVersion) << test.header << test.catalog;
+  }
+}
+
+TEST_F(Documents, FlagsTellHowTheFileWasWritten) {
+  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
+  constexpr DocumentFlags kOptimized = DocumentFlags::IsLinearized | DocumentFlags::IsOptimized;
+  constexpr DocumentFlags kRepaired = DocumentFlags::WasRepaired | DocumentFlags::RequiresFullSave;
+  std::pair<char const*, DocumentFlags> const cases[] = {
+      {"/linearised-qpdf.pdf", kOptimized},
+      {"/damaged-xref-missing.pdf", kRepaired},
+      {"/text-word.pdf", DocumentFlags::None},
+  };
+  for (auto const& [name, flags] : cases) {
+    TestDocument const document(OpenOnDisk(std::string(CORPUS) + name));
+    EXPECT_EQ(flags, RARuziv::GetDocumentFlags(document) & (kOptimized | kRepaired)) << name;
   }
 }
 

@@ -274,7 +274,7 @@ uint64_t StoreCore::FindEndOfStream(uint64_t position) {
 
 // ---- Handing out ----------------------------------------------------------------------------------------------------
 
-QorObj StoreCore::HandOut(Value& place) {
+QorObj StoreCore::HandOut(Value& place, Node* container) {
   using objects::HandleKind;
   using objects::MakeHandle;
   uint32_t const store = isLoose_ ? 0 : number;
@@ -290,6 +290,7 @@ QorObj StoreCore::HandOut(Value& place) {
     case Value::Kind::Real: {
       Value const short_ = place;
       place = Value(nodes.NewNumber(short_.AsReal(), true));
+      place.AsNode()->parent = container;
       break;
     }
     case Value::Kind::Node:

@@ -4,6 +4,7 @@ using System.Linq;
 using System.Runtime.CompilerServices;
 using System.Threading;
 using Kestrion.Vxkl;
+using static Check;
 
 class Watcher : ProgressMonitor {
   public int Value, Ended;
@@ -71,23 +72,6 @@ class OddStream : MemoryStream {
 }
 
 static class Tests {
-  static int failed;
-
-  static void Equal<T>(T expected, T actual, [CallerLineNumber] int line = 0) {
-    if (Equals(expected, actual)) return;
-    failed++;
-    Console.WriteLine("Tests.cs:" + line + ": expected <" + expected + ">, got <" + actual + ">");
-  }
-
-  static string ErrorOf(Action action) {
-    try {
-      action();
-    } catch (Exception error) {
-      return error.GetType().Name + ": " + error.Message.Split('\n')[0];
-    }
-    return "none";
-  }
-
   static void ExceptionsArriveByKind(Probe probe) {
     foreach (var row in new[] {
                  new[] { "invalid_argument", "ArgumentOutOfRangeException" },
@@ -289,6 +273,6 @@ static class Tests {
       LeftObjectsDoNotDisturb();
     }
     Equal(false, Library.Initialized());
-    return failed == 0 ? 0 : 1;
+    return Failures == 0 ? 0 : 1;
   }
 }

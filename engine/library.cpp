@@ -27,11 +27,18 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    for (auto const fill :
-         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots,
-          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillSaveSlots, FillTreeSlots}) {
-      fill();
-    }
+    FillCoreSlots();
+    FillSupportSlots();
+    FillThreadSlots();
+    FillFileSlots();
+    FillStreamSlots();
+    FillTextSlots();
+    FillColourSlots();
+    FillObjectSlots();
+    FillDocumentSlots();
+    FillPageSlots();
+    FillSaveSlots();
+    FillTreeSlots();
   });
 }
 

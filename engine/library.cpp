@@ -20,6 +20,15 @@ void FillDocumentSlots();
 void FillPageSlots();
 void FillSaveSlots();
 void FillTreeSlots();
+void FillActionSlots();
+void FillDestinationSlots();
+void FillFileSpecificationSlots();
+void FillBookmarkSlots();
+void FillPageLabelSlots();
+void FillLayerSlots();
+void FillAttachmentSlots();
+void FillCollectionSlots();
+void FillMetadataSlots();
 
 namespace {
 
@@ -39,6 +48,15 @@ void FillTables() {
     FillPageSlots();
     FillSaveSlots();
     FillTreeSlots();
+    FillActionSlots();
+    FillDestinationSlots();
+    FillFileSpecificationSlots();
+    FillBookmarkSlots();
+    FillPageLabelSlots();
+    FillLayerSlots();
+    FillAttachmentSlots();
+    FillCollectionSlots();
+    FillMetadataSlots();
   });
 }
 

@@ -81,7 +81,6 @@ inline Atom const P = MakeAtom("P");
 inline Atom const PA = MakeAtom("PA");
 inline Atom const PageLabels = MakeAtom("PageLabels");
 inline Atom const PageMode = MakeAtom("PageMode");
-inline Atom const Params = MakeAtom("Params");
 inline Atom const Parent = MakeAtom("Parent");
 inline Atom const Popup = MakeAtom("Popup");
 inline Atom const Producer = MakeAtom("Producer");

@@ -22,7 +22,7 @@ CDocumentImpl::CDocumentImpl(Container const& library, CoreDocumentHolder docume
 void CDocumentImpl::Release() {
   threadState->documents.erase(document_.Get());
   struct Closed {
-    CoreFileHolder file;
+    std::shared_ptr<CoreFileHolder> file;
     CoreDocumentHolder document;  // goes first
   };
   auto closed = std::make_shared<Closed>(Closed{std::move(file), std::move(document_)});

@@ -7,13 +7,18 @@
 #include <memory>
 #include <optional>
 
+#include "document/password.h"
 #include "engine/api/brio_support.h"
 #include "framework/handles.h"
 #include "framework/scope_guard.h"
 #include "pdfobjects/dictionary.h"
 
+class CCancelProc;
 class CDotNetStreamFile;
+class CPage;
 class CPDFObjectEnumProc;
+class CProgressMonitor;
+struct CRect;
 struct CXPSConvertParams;
 
 using CoreFileHolder = CoreHolder<BrioSupport::CloseFile>;
@@ -31,15 +36,20 @@ class CDocumentImpl : public Disposable {
 
   CoreDoc CoreDocument() const { return document_.Get(); }
 
-  std::optional<WString> fileName;  // of the file that it is saved to
-  std::optional<WString> password;  // with which it was opened
-  CoreFileHolder file;              // the caller's stream that it reads from
+  // The path of the file that it reads and is saved to, as the caller gave it.
+  std::optional<WString> const& FileName() const { return fileName_; }
+  void SetFileName(WString const& path);
+  bool IsOwnFile(WString const& path) const;
+
+  std::shared_ptr<CoreFileHolder> file;  // the caller's stream that it reads from, or null
 
  private:
   void Release() override;
 
   CoreDocumentHolder document_;
   uint64_t const call_;  // that opened it
+  std::optional<WString> fileName_;
+  std::string place_;  // the same, wherever the process goes
 };
 
 class CDocument : public HasImplementation<CDocumentImpl> {
@@ -51,20 +61,83 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   explicit CDocument(WString const& path);
 
   // With a password that must permit the operation. Without `repair`, a damaged file is refused.
-  CDocument(WString const& path, WString const& password, PermOperation operation, bool repair);
+  CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
 
   // From an XPS file.
   CDocument(WString const& path, CXPSConvertParams const& parameters);
 
   // From a stream, which the document reads until it is closed.
   explicit CDocument(CDotNetStreamFile* stream);
-  CDocument(CDotNetStreamFile* stream, WString const& password, PermOperation operation, bool repair);
+  CDocument(CDotNetStreamFile* stream, Password const& password, PermOperation operation, bool repair);
 
   explicit CDocument(CoreDocumentHolder document) : CDocument(CDocumentImpl::For(std::move(document))) {}
   explicit CDocument(boost::intrusive_ptr<CDocumentImpl> implementation)
       : HasImplementation(std::move(implementation)) {}
 
+  // Another handle of the same document. Whatever version the next save is to write stays with the first one.
+  CDocument(CDocument const& other) : HasImplementation(other) {}
+  CDocument& operator=(CDocument const&) = delete;
+
   CoreDoc GetCoreDocument() const { return implementation_->CoreDocument(); }
+
+  // ---- Its pages (pages.cpp) ----------------------------------------------------------------------------------------
+  // They count from 0. `after` is a PagePosition.
+
+  int32_t GetNumPages() const;
+  CPage GetPage(int32_t index) const;
+  CPage CreatePage(int32_t after, CRect const& mediaBox);  // a blank one
+  void DeletePages(int32_t first, int32_t last);
+  void MovePage(int32_t after, int32_t page);  // both as they are numbered before
+
+  // Copies pages of any document, with what belongs to them. A count may be PagePosition::All.
+  void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
+
+  // The same in the place of as many pages. Without their own annotations, the copies take over the old ones.
+  void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);
+
+  PageMode GetPageMode() const;
+  void SetPageMode(PageMode mode);
+
+  // ---- Saving and closing (saving.cpp) ------------------------------------------------------------------------------
+  // A failed or cancelled save throws and leaves document and target as they were. Monitor and cancel may be null.
+
+  // With SaveFlags::Full a whole new file, from which the document reads from then on, unless there is Copy, too.
+  // Without Full only the changes, behind the old bytes; then the path must be that of the document's own file.
+  void Save(SaveFlags flags, WString const& path, CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr);
+  void Save(SaveFlags flags, CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr);  // to its own file
+
+  // A copy; whole, unless the document is closed afterwards.
+  void Save(SaveFlags flags, CDotNetStreamFile* target, CProgressMonitor* monitor = nullptr,
+            CCancelProc* cancel = nullptr);
+
+  void Close();  // ends all that was obtained from the document
+
+  // ---- Protection (security.cpp) ------------------------------------------------------------------------------------
+
+  // With the next save. The user's password only opens, the owner's gives all rights. Without a user password anybody
+  // opens it, without one for the owner the user's counts as both.
+  void Secure(Permissions permissions, Password const* ownerPassword, Password const* userPassword,
+              EncryptionType type = EncryptionType::Current, bool encryptMetadata = true);
+  void Unsecure();
+
+  // Whether an operation is permitted. A right password widens what is, for as long as the document is open.
+  bool PermRequest(PermOperation operation) const;
+  bool PermRequest(Password const& password, PermOperation operation) const;
+
+  Permissions GetPermissionFlags() const;  // none for an unprotected document
+  bool GetHasSignature() const;
+
+  // ---- Its state (state.cpp) ----------------------------------------------------------------------------------------
+
+  bool Is(DocumentFlags flag) const;
+  void Set(DocumentFlags flag, bool on);
+  CompressionLevel GetCompressionLevel() const;
+  std::optional<WString> GetFileName() const { return implementation_->FileName(); }
+
+  int16_t GetMajorVersion() const { return GetVersion().major; }
+  int16_t GetMinorVersion() const { return GetVersion().minor; }
+  void SetMinorVersion(int16_t minor);  // for the next save through this handle
+  WString GetVersionString() const;     // "1.7"
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 
@@ -75,6 +148,16 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   // All indirect objects, each without a value.
   bool EnumIndirectPDFObjects(CPDFObjectEnumProc& procedure) const;
+
+ private:
+  struct Version {
+    int16_t major = -1, minor = -1;
+  };
+  Version GetVersion() const;
+  void Write(SaveFlags flags, CoreSaveRecord record, WString const& title, CProgressMonitor* monitor,
+             CCancelProc* cancel, WString const* newName = nullptr);
+
+  std::shared_ptr<Version> const pendingVersion_ = std::make_shared<Version>();  // -1: as it is
 };
 
 // Null when the thread has not opened that document.

@@ -1,17 +1,86 @@
 %{
 #include "document/document.h"
+#include "page/page.h"
 %}
+
+// Texts that leave no copies behind.
+%apply std::u16string const & { Password const &, Password const * };
+%typemap(in) Password const & (std::optional<Password> password) %{
+  if (!$input) RefuseNullText();
+  $1 = &password.emplace(ViewOfBstr($input));
+%}
+%typemap(in) Password const * (std::optional<Password> password) %{
+  if ($input) $1 = &password.emplace(ViewOfBstr($input));
+%}
+
+// What the engine keeps as a DocumentFlags of that name.
+%define STATE(NAME)
+  %feature("action") Get##NAME "result = arg1->Is(DocumentFlags::" #NAME ");"
+  READ_ONLY(bool, NAME)
+%enddef
+%define CALLERS_STATE(NAME)
+  %feature("action") Get##NAME "result = arg1->Is(DocumentFlags::" #NAME ");"
+  %feature("action") Set##NAME "arg1->Set(DocumentFlags::" #NAME ", arg2);"
+  PROPERTY(bool, NAME)
+%enddef
 
 EXPORT(Document)
 class CDocument {
  public:
   CDocument();
   CDocument(WString const& path);
-  CDocument(WString const& path, WString const& password, PermOperation operation, bool repair);
+  CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
   CDocument(WString const& path, CXPSConvertParams parameters);
   CDocument(CDotNetStreamFile *stream);
-  CDocument(CDotNetStreamFile *stream, WString const& password, PermOperation operation, bool repair);
+  CDocument(CDotNetStreamFile *stream, Password const& password, PermOperation operation, bool repair);
   virtual ~CDocument();
+
+  READ_ONLY(int32_t, NumPages)
+  CPage GetPage(int32_t index);
+  CPage CreatePage(int32_t after, CRect const& mediaBox);
+  void DeletePages(int32_t first, int32_t last);
+  void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
+  void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);
+  void MovePage(int32_t after, int32_t page);
+  PROPERTY(PageMode, PageMode)
+
+  void Save(SaveFlags flags, WString const& path);
+  void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
+  void Save(SaveFlags flags);
+  void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
+  void Save(SaveFlags flags, CDotNetStreamFile *stream, CProgressMonitor *monitor, CCancelProc *cancel);
+  void Save(SaveFlags flags, CDotNetStreamFile *stream);
+  void Close();
+
+  bool PermRequest(Password const& password, PermOperation operation);
+  bool PermRequest(PermOperation operation);
+  READ_ONLY(Permissions, PermissionFlags)
+  void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
+  void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
+  void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
+              bool encryptMetadata);
+  void Unsecure();
+  READ_ONLY(bool, HasSignature)
+
+  CALLERS_STATE(NeedsSave)
+  CALLERS_STATE(RequiresFullSave)
+  CALLERS_STATE(DeleteOnClose)
+  CALLERS_STATE(SuppressErrors)
+  CALLERS_STATE(IsEmbedded)
+  CALLERS_STATE(IsOptimized)
+  STATE(IsModified)
+  STATE(IsLinearized)
+  STATE(IsPxDF)
+  STATE(WasRepaired)
+  STATE(MajorVersionIsNewerThanCurrentLibrary)
+  STATE(MinorVersionIsNewerThanCurrentLibrary)
+  STATE(VersionIsOlderThanCurrentLibrary)
+  READ_ONLY(CompressionLevel, CompressionLevel)
+  READ_ONLY(int16_t, MajorVersion)
+  PROPERTY(int16_t, MinorVersion)
+  READ_ONLY(WString, VersionString)
+  READ_ONLY(std::optional<WString>, FileName)
+
   READ_ONLY(CPDFDict, Root)
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;
   bool EnumIndirectPDFObjects(CPDFObjectEnumProc& procedure);

@@ -27,8 +27,7 @@ CoreDocumentHolder OpenPath(WString const& path) {
 // What the engine asks while it opens an encrypted file.
 class Authorization {
  public:
-  Authorization(WString const& password, PermOperation operation)
-      : password_(WStringToString(password)), operation_(operation) {}
+  Authorization(Password const& password, PermOperation operation) : password_(password), operation_(operation) {}
 
   // `open` gets the CoreAuthorizeProc and its data. `place` begins the message of a refusal.
   template <class Open>
@@ -50,12 +49,13 @@ class Authorization {
  private:
   static Bool16 Ask(CoreDoc document, void* data) {
     auto& self = *static_cast<Authorization*>(data);
-    self.error_ = CatchCoreError(
-        [&] { self.status_ = RARuziv::RequestPermission(document, 1, self.operation_, self.password_.c_str()); });
+    self.error_ = CatchCoreError([&] {
+      self.status_ = RARuziv::RequestPermission(document, 1, self.operation_, self.password_.Text().c_str());
+    });
     return self.error_ != EngineError::None ? 0xFFFF : self.status_ == PermStatus::Granted;
   }
 
-  std::string const password_;
+  Password const& password_;
   PermOperation const operation_;
   PermStatus status_ = PermStatus::Granted;
   EngineError error_ = EngineError::None;
@@ -72,7 +72,7 @@ boost::intrusive_ptr<CDocumentImpl> OpenStream(CDotNetStreamFile* stream, Open&&
       BrioSupport::OpenFile(GetStreamFileSys(), PathOf(stream), FileOpenMode::None, file.Receive());
   if (!file) throw QuilleryError(error, kStreamTitle);
   boost::intrusive_ptr<CDocumentImpl> document = CDocumentImpl::For(open(file.Get()));
-  document->file = std::move(file);
+  document->file = std::make_shared<CoreFileHolder>(std::move(file));
   return document;
 }
 
@@ -80,16 +80,15 @@ boost::intrusive_ptr<CDocumentImpl> OpenStream(CDotNetStreamFile* stream, Open&&
 
 CDocument::CDocument() : CDocument(CoreDocumentHolder(RARuziv::CreateDocument())) {}
 
-CDocument::CDocument(WString const& path) : CDocument(OpenPath(path)) { implementation_->fileName = path; }
+CDocument::CDocument(WString const& path) : CDocument(OpenPath(path)) { implementation_->SetFileName(path); }
 
-CDocument::CDocument(WString const& path, WString const& password, PermOperation operation, bool repair)
+CDocument::CDocument(WString const& path, Password const& password, PermOperation operation, bool repair)
     : CDocument(Authorization(password, operation)
                     .Run(path, WStringToString(path) + ": ", [&](CoreCallback authorize, void* data) {
                       return RARuziv::OpenDocumentWithPassword(CorePathName(path).Get(), nullptr, authorize, data,
                                                                repair);
                     })) {
-  implementation_->fileName = path;
-  implementation_->password = password;
+  implementation_->SetFileName(path);
 }
 
 CDocument::CDocument(WString const&, CXPSConvertParams const&)
@@ -99,11 +98,9 @@ CDocument::CDocument(CDotNetStreamFile* stream)
     : CDocument(OpenStream(
           stream, [](CoreFile file) { return CoreDocumentHolder(RARuziv::OpenDocumentFile(file, {}, true)); })) {}
 
-CDocument::CDocument(CDotNetStreamFile* stream, WString const& password, PermOperation operation, bool repair)
+CDocument::CDocument(CDotNetStreamFile* stream, Password const& password, PermOperation operation, bool repair)
     : CDocument(OpenStream(stream, [&](CoreFile file) {
         return Authorization(password, operation).Run(kStreamTitle, {}, [&](CoreCallback authorize, void* data) {
           return RARuziv::OpenDocumentFileWithPassword(file, authorize, data, repair);
         });
-      })) {
-  implementation_->password = password;
-}
+      })) {}

@@ -57,6 +57,11 @@ WString StringToWString(std::string_view text) {
 std::string WStringToString(std::u16string_view text) {
   std::string result;
   result.reserve(text.size());
+  AppendUtf8(result, text);
+  return result;
+}
+
+void AppendUtf8(std::string& result, std::u16string_view text) {
   for (size_t i = 0; i < text.size(); ++i) {
     char16_t const unit = text[i];
     bool const isHigh = unit >= 0xD800 && unit < 0xDC00;
@@ -69,7 +74,6 @@ std::string WStringToString(std::u16string_view text) {
       AppendUtf8(result, isHigh || isLow ? kReplacement : unit);
     }
   }
-  return result;
 }
 
 WString NumberToWString(double value) {

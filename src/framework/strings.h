@@ -9,6 +9,7 @@ using WString = std::u16string;
 
 WString StringToWString(std::string_view text);
 std::string WStringToString(std::u16string_view text);
+void AppendUtf8(std::string& result, std::u16string_view text);  // the same
 
 // As printf's %g, whatever the locale.
 WString NumberToWString(double value);

@@ -36,7 +36,9 @@ void FreeBstr(Bstr text) noexcept {
   if (text) std::free(reinterpret_cast<char*>(text) - HeaderSize());
 }
 
-WString BstrToWString(char16_t const* text) {
+WString BstrToWString(char16_t const* text) { return WString(ViewOfBstr(text)); }
+
+std::u16string_view ViewOfBstr(char16_t const* text) {
   if (!text) return {};
   uint32_t bytes;
   std::memcpy(&bytes, reinterpret_cast<char const*>(text) - sizeof bytes, sizeof bytes);

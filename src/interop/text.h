@@ -13,3 +13,4 @@ Bstr WStringToBstr(WString const& text) noexcept;
 void FreeBstr(Bstr text) noexcept;
 
 WString BstrToWString(char16_t const* text);  // null is empty
+std::u16string_view ViewOfBstr(char16_t const* text);

@@ -10,3 +10,4 @@
 %include "services/xps_convert_params.i"
 %include "document/document.i"
 %include "page/callbacks.i"
+%include "page/page.i"

@@ -1,0 +1,48 @@
+// A page of a document. Handles follow their page when it moves, and fail once it has been deleted.
+//
+//   CPage const page(document, 0);
+//   std::unique_ptr<CRect> const size = page.GetBox("MediaBox");
+#pragma once
+
+#include <memory>
+
+#include "document/document.h"
+#include "framework/geometry.h"
+
+using CorePageHolder = CoreHolder<RARuziv::ReleasePage>;
+
+class CPageImpl : public Disposable {
+ public:
+  CPageImpl(Container const& document, CorePageHolder page) : Disposable(document), page_(std::move(page)) {}
+
+  CorePage GetCorePage() const { return page_.Get(); }
+
+ private:
+  bool Valid() const override;
+  void Release() override { page_ = {}; }
+
+  CorePageHolder page_;
+};
+
+class CPage : public HasImplementation<CPageImpl> {
+ public:
+  CPage(CDocument const& document, int32_t index);
+
+  // A new, blank one after the given page (PagePosition).
+  CPage(CDocument const& document, int32_t after, CRect const& mediaBox);
+
+  CorePage GetCorePage() const { return implementation_->GetCorePage(); }
+
+  int32_t GetPageNumber() const;  // from 0
+
+  // 0, 90, 180 or 270 degrees clockwise. Other multiples of 90 are set as one of these, the rest is refused.
+  int32_t GetRotation() const;
+  void SetRotation(int32_t degrees);
+
+  // MediaBox, CropBox, BleedBox, TrimBox or ArtBox; null when the page has none. No box stands in for another. Boxes
+  // cannot be removed: null is refused.
+  std::unique_ptr<CRect> GetBox(char const* name) const;
+  void SetBox(char const* name, CRect const* box);
+
+  CPDFDict GetPDFDict() const;  // belongs to the document
+};

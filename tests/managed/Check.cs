@@ -1,14 +1,19 @@
-// What the C# tests check with. Failures are printed and counted; the program goes on.
 using System;
+using System.IO;
 using System.Runtime.CompilerServices;
 
 static class Check {
-  public static int Failures;
+  static int failed;
 
-  public static void Equal<T>(T expected, T actual, [CallerLineNumber] int line = 0, [CallerFilePath] string file = "") {
+  // What Main answers.
+  public static int Result { get { return failed == 0 ? 0 : 1; } }
+
+  public static void Equal<T>(T expected, T actual, string about = null, [CallerFilePath] string file = "",
+                              [CallerLineNumber] int line = 0) {
     if (Equals(expected, actual)) return;
-    Failures++;
-    Console.WriteLine(System.IO.Path.GetFileName(file) + ":" + line + ": expected <" + expected + ">, got <" + actual + ">");
+    failed++;
+    Console.WriteLine(Path.GetFileName(file) + ":" + line + ": expected <" + expected + ">, got <" + actual + ">" +
+                      (about == null ? "" : " for " + about));
   }
 
   public static string ErrorOf(Action action) {

@@ -1,0 +1,220 @@
+// Documents as C# programs use them: from streams and files, with passwords, followed and stopped.
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Linq;
+using System.Threading;
+using Kestrion.Vxkl;
+using static Check;
+
+class Monitor : ProgressMonitor {
+  public readonly List<int> Values = new List<int>();
+  public int Ended;
+  public override void SetCurrentValue(int value) { Values.Add(value); }
+  public override void EndOperation() { Ended++; }
+}
+
+class Cancel : CancelProc {
+  public Func<bool> Do = () => false;
+  public int Calls;
+  public override bool Call() {
+    Calls++;
+    return Do();
+  }
+}
+
+// Fails while it is written, once.
+class FailingStream : MemoryStream {
+  public long FailAt = long.MaxValue;
+  public override void Write(byte[] buffer, int offset, int count) {
+    if (Position + count > FailAt) {
+      FailAt = long.MaxValue;
+      throw new IOException("unplugged");
+    }
+    base.Write(buffer, offset, count);
+  }
+}
+
+static class DocumentTests {
+  const SaveFlags FullAndClose = SaveFlags.Full | SaveFlags.CloseAfterSave;
+
+  static string folder;
+
+  // The page sizes, which tell the pages apart.
+  static string Describe(Document document) {
+    return string.Join(" ", Enumerable.Range(0, document.NumPages).Select(i => document.GetPage(i).MediaBox));
+  }
+
+  static void AddPages(Document document, int count) {
+    for (int i = 0; i < count; i++) document.CreatePage(PagePosition.Last, new Rect(0, 0, 100 + i, 200));
+  }
+
+  static MemoryStream MakeStream(int pages) {
+    var stream = new MemoryStream();
+    using (var document = new Document()) {
+      AddPages(document, pages);
+      document.Save(SaveFlags.Full, stream);
+    }
+    return stream;
+  }
+
+  static void FilesPassThroughStreams(IEnumerable<string> files) {
+    int opened = 0;
+    foreach (var file in files) {
+      var source = new MemoryStream(File.ReadAllBytes(file));
+      Document document = null;
+      if (ErrorOf(() => document = new Document(source)) != "none") continue;
+      opened++;
+      var name = Path.GetFileName(file);
+      var pages = Describe(document);
+      var target = new MemoryStream();
+      target.Write(new byte[source.Length * 2], 0, (int)source.Length * 2);  // longer than what comes
+      Equal("none", ErrorOf(() => document.Save(FullAndClose, target)), name);
+      Equal("none", ErrorOf(() => {
+              using (var copy = new Document(target)) Equal(pages, Describe(copy), name);
+            }), name);
+    }
+    Equal(true, opened > 0, "files opened");
+  }
+
+  static void ADocumentIsSavedToItsOwnStream() {
+    var stream = MakeStream(3);
+    using (var document = new Document(stream)) {
+      document.DeletePages(0, 0);
+      document.Save(SaveFlags.Full, stream);
+      document.DeletePages(0, 0);
+      GC.Collect();
+      Equal("[ LLx=0, LLy=0, URx=102, URy=200 ]", Describe(document));
+      Equal(null, document.FileName);
+      Equal("ApplicationException: Document does not have a saved filename",
+            ErrorOf(() => document.Save(SaveFlags.Full)));
+      Equal("ApplicationException: There is no stream to save to",
+            ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)));
+    }
+    using (var document = new Document(stream)) Equal(2, document.NumPages);
+  }
+
+  static void PasswordsOpenStreams() {
+    foreach (var type in new[] { EncryptionType.Aes256R5, EncryptionType.Aes256R6 }) {
+      var stream = new MemoryStream();
+      using (var document = new Document(MakeStream(1))) {
+        document.Secure(Permissions.Print, "Владелец", "開けゴマ", type);
+        document.Save(SaveFlags.Full, stream);
+      }
+      Equal("LibraryException", ErrorOf(() => new Document(stream)).Split(':')[0]);
+      Equal("ApplicationException: Invalid password. Document open request denied!",
+            ErrorOf(() => new Document(stream, "владелец", PermOperation.Open, true)));
+      Equal("ApplicationException: Invalid password. Document open request denied!",
+            ErrorOf(() => new Document(stream, "開けゴマ", PermOperation.Modify, true)));
+      Equal("ArgumentNullException: null string",
+            ErrorOf(() => new Document(stream, null, PermOperation.Open, true)));
+      using (var document = new Document(stream, "開けゴマ", PermOperation.Print, true)) {
+        Equal(false, document.PermRequest(PermOperation.ChangeSecurity));
+        Equal(true, document.PermRequest("Владелец", PermOperation.ChangeSecurity));
+        Equal(Permissions.Open | Permissions.Print | Permissions.Reserved, document.PermissionFlags);
+      }
+    }
+  }
+
+  // Whichever way a save ends early, nothing has changed, and the document can be saved afterwards.
+  static void StoppedSavesChangeNothing() {
+    var path = Path.Combine(folder, "stopped.pdf");
+    using (var document = new Document()) {
+      AddPages(document, 500);
+      for (int i = 0; i < 5; i++) document.InsertPages(PagePosition.Last, document, 0, PagePosition.All, 0);
+      document.Save(SaveFlags.Full, path);
+      document.DeletePages(0, 0);
+      var before = File.ReadAllBytes(path);
+      var monitor = new Monitor();
+      var cancel = new Cancel();
+      document.Save(SaveFlags.Full | SaveFlags.Copy, Path.Combine(folder, "whole.pdf"), monitor, cancel);
+      Equal(true, monitor.Values.SequenceEqual(monitor.Values.OrderBy(value => value)));
+      Equal(true, cancel.Calls > 5);
+      Equal(1, monitor.Ended);
+      File.Delete(Path.Combine(folder, "whole.pdf"));
+
+      int calls = cancel.Calls;
+      var stream = new MemoryStream(before.ToArray());
+      for (int call = 0; call < calls; call++) {
+        foreach (var throws in new[] { false, true }) {
+          int left = call;
+          cancel.Do = () => {
+            if (left-- > 0) return false;
+            if (throws) throw new InvalidOperationException("enough");
+            return true;
+          };
+          var expected = throws ? "InvalidOperationException: enough" : "LibraryException";
+          Func<Action, string> stopped = save => throws ? ErrorOf(save) : ErrorOf(save).Split(':')[0];
+          Equal(expected, stopped(() => document.Save(SaveFlags.Full, null, cancel)));
+          Equal(expected, stopped(() => document.Save(SaveFlags.Full, stream, null, cancel)));
+          Equal(true, File.ReadAllBytes(path).SequenceEqual(before));
+          Equal(true, stream.ToArray().SequenceEqual(before));
+          Equal(1, Directory.GetFileSystemEntries(folder).Length);
+        }
+      }
+      bool isOpen = true;
+      cancel.Do = () => {
+        if (isOpen) document.Close();
+        return isOpen = false;
+      };
+      document.Save(SaveFlags.None, null, cancel);
+      Equal("ApplicationException", ErrorOf(() => Describe(document)).Split(':')[0]);
+    }
+    using (var document = new Document(path)) Equal(15999, document.NumPages);
+    File.Delete(path);
+  }
+
+  static void AStreamThatFailsGetsItsOldContentBack() {
+    var stream = new FailingStream();
+    MakeStream(200).WriteTo(stream);
+    var before = stream.ToArray();
+    using (var document = new Document(stream)) {
+      document.DeletePages(0, 99);
+      stream.FailAt = before.Length / 4;
+      Equal("IOException: unplugged", ErrorOf(() => document.Save(SaveFlags.Full, stream)));
+      Equal(true, stream.ToArray().SequenceEqual(before));
+      Equal(100, document.NumPages);
+      document.Save(SaveFlags.Full, stream);
+    }
+    using (var document = new Document(stream)) Equal(100, document.NumPages);
+  }
+
+  static void ThreadsHaveDocumentsOfTheirOwn() {
+    var bytes = MakeStream(50).ToArray();
+    int finished = 0;
+    var threads = Enumerable.Range(0, 8).Select(number => new Thread(() => {
+      using (new Library()) {
+        for (int round = 0; round < 5; round++) {
+          var stream = new MemoryStream();
+          using (var document = new Document(new MemoryStream(bytes))) {
+            document.DeletePages(0, number);
+            foreach (var i in Enumerable.Range(0, document.NumPages)) document.GetPage(i).Rotation = 90;
+            document.Save(SaveFlags.Full, stream);
+          }
+          using (var document = new Document(stream)) {
+            if (document.NumPages == 49 - number && document.GetPage(0).Rotation == 90) Interlocked.Increment(ref finished);
+          }
+        }
+      }
+    })).ToList();
+    threads.ForEach(thread => thread.Start());
+    threads.ForEach(thread => thread.Join());
+    Equal(40, finished);
+  }
+
+  // The arguments are folders of PDF files; those that are missing are left out.
+  static int Main(string[] arguments) {
+    folder = Path.Combine(Path.GetTempPath(), "documents." + Guid.NewGuid());
+    Directory.CreateDirectory(folder);
+    using (new Library()) {
+      FilesPassThroughStreams(arguments.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf")));
+      ADocumentIsSavedToItsOwnStream();
+      PasswordsOpenStreams();
+      StoppedSavesChangeNothing();
+      AStreamThatFailsGetsItsOldContentBack();
+      ThreadsHaveDocumentsOfTheirOwn();
+    }
+    Directory.Delete(folder, true);
+    return Check.Result;
+  }
+}

@@ -1,29 +1,110 @@
-// Shows what the library can do.
+// Shows what the library can do: demo [FILE [COPY]]
 using System;
+using System.Collections.Generic;
+using System.Linq;
 using Kestrion.Vxkl;
 
 static class Demo {
   static void Show(string name, object value) { Console.WriteLine("{0,-20} {1}", name, value); }
 
+  static void ShowLibrary(Library library) {
+    Show("Library", Library.KXEVersion);
+    Show("Engine", Library.QRVNTVersion);
+    Show("Installed in", Library.InstallLocation);
+    Show("Resources", Library.ResourceDirectory);
+    Show("Temporary files", library.DefaultTempStore);
+    Console.WriteLine("\nGive it a PDF file, and a name for a changed copy.");
+  }
+
+  // ---- A document ------------------------------------------------------------------------------------------------
+
+  static void ShowDocument(Document document) {
+    Show("File", document.FileName);
+    Show("Version", "PDF " + document.VersionString);
+    var facts = new Dictionary<string, bool> {
+      { "linearized", document.IsLinearized },
+      { "compressed objects", document.CompressionLevel == CompressionLevel.Objects },
+      { "signed", document.HasSignature },
+      { "damaged, was repaired", document.WasRepaired },
+    };
+    if (facts.ContainsValue(true)) Show("It is", string.Join(", ", facts.Where(fact => fact.Value).Select(f => f.Key)));
+    Show("Protection", DescribeProtection(document));
+    Show("Pages", document.NumPages);
+    ShowPages(document);
+  }
+
+  static string DescribeProtection(Document document) {
+    if (document.PermissionFlags == 0) return "none";
+    var operations = new[] { PermOperation.Print, PermOperation.Copy, PermOperation.Modify, PermOperation.Annotate,
+                             PermOperation.FillForms, PermOperation.Assemble, PermOperation.ChangeSecurity };
+    var allowed = operations.Where(document.PermRequest).ToList();
+    return "encrypted; allowed: " + (allowed.Count == 0 ? "reading" : string.Join(", ", allowed));
+  }
+
+  // Pages that look the same share a line.
+  static void ShowPages(Document document) {
+    int first = 0;
+    string look = null;
+    for (int i = 0; i <= document.NumPages; i++) {
+      var next = i < document.NumPages ? DescribePage(document, i) : null;
+      if (next == look) continue;
+      if (look != null) Show("  " + (first + 1) + (i > first + 1 ? " to " + i : ""), look);
+      first = i;
+      look = next;
+    }
+  }
+
+  static string DescribePage(Document document, int index) {
+    using (var page = document.GetPage(index)) {
+      var media = page.MediaBox;
+      var text = media == null ? "without a size" : DescribeBox(media);
+      if (page.Rotation != 0) text += ", turned by " + page.Rotation + "°";
+      var boxes = new Dictionary<string, Rect> {
+        { "crop box", page.CropBox },
+        { "bleed box", page.BleedBox },
+        { "trim box", page.TrimBox },
+        { "art box", page.ArtBox },
+      };
+      foreach (var box in boxes) {
+        bool isOwn = box.Value != null && (media == null || !box.Value.SameTypeEquals(media));
+        if (isOwn) text += ", " + box.Key + " " + DescribeBox(box.Value);
+      }
+      return text;
+    }
+  }
+
+  static string DescribeBox(Rect box) {
+    var corner = box.Left == 0 && box.Bottom == 0 ? "" : string.Format(" at {0:0.#}, {1:0.#}", box.Left, box.Bottom);
+    return string.Format("{0:0.#} x {1:0.#} points{2}", box.Width, box.Height, corner);
+  }
+
+  // ---- A changed copy --------------------------------------------------------------------------------------------
+
+  static void SaveCopy(Document document, string path) {
+    document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842));
+    document.GetPage(0).Rotation += 90;
+    document.Save(SaveFlags.Full | SaveFlags.Copy, path);
+    Console.WriteLine();
+    Show("Copy", path + ", with its first page turned and a blank one at the end");
+  }
+
   static int Main(string[] arguments) {
     using (var library = new Library()) {
-      Show("Library", Library.KXEVersion);
-      Show("Engine", Library.QRVNTVersion);
-      Show("Installed in", Library.InstallLocation);
-      Show("Resources", Library.ResourceDirectory);
-      Show("Temporary files", library.DefaultTempStore);
-
-      var page = new Rect(0, 0, 595, 842);
-      Show("A page", page);
-      Show("turned on its side", page.Transform(new Matrix().Rotate(90)));
+      library.AllowOpeningXFA = true;
       try {
-        library.ChangeWorkingSpaceRGB("/tmp/報告.icc");
+        if (arguments.Length == 0) {
+          ShowLibrary(library);
+          return 0;
+        }
+        using (var document = new Document(arguments[0])) {
+          ShowDocument(document);
+          if (arguments.Length > 1) SaveCopy(document, arguments[1]);
+        }
+        return 0;
       } catch (ApplicationException error) {
-        Show("An error", error.Message);
+        Console.Error.WriteLine(error.Message);
+        return 1;
       }
     }
-    if (arguments.Length == 0) return 0;
-    Console.Error.WriteLine("\nFiles cannot be opened yet.");
-    return 1;
   }
 }

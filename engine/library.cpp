@@ -20,15 +20,6 @@ void FillDocumentSlots();
 void FillPageSlots();
 void FillSaveSlots();
 void FillTreeSlots();
-void FillActionSlots();
-void FillDestinationSlots();
-void FillFileSpecificationSlots();
-void FillBookmarkSlots();
-void FillPageLabelSlots();
-void FillLayerSlots();
-void FillAttachmentSlots();
-void FillCollectionSlots();
-void FillMetadataSlots();
 
 namespace {
 
@@ -36,27 +27,11 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    FillCoreSlots();
-    FillSupportSlots();
-    FillThreadSlots();
-    FillFileSlots();
-    FillStreamSlots();
-    FillTextSlots();
-    FillColourSlots();
-    FillObjectSlots();
-    FillDocumentSlots();
-    FillPageSlots();
-    FillSaveSlots();
-    FillTreeSlots();
-    FillActionSlots();
-    FillDestinationSlots();
-    FillFileSpecificationSlots();
-    FillBookmarkSlots();
-    FillPageLabelSlots();
-    FillLayerSlots();
-    FillAttachmentSlots();
-    FillCollectionSlots();
-    FillMetadataSlots();
+    for (auto const fill :
+         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots,
+          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillSaveSlots, FillTreeSlots}) {
+      fill();
+    }
   });
 }
 

@@ -1,5 +1,6 @@
 // What the object store does with a file, for measuring and looking into damaged files:
-//   objects pages FILE    opens it and walks the page tree
+//   objects count FILE    opens it and reads the number of pages
+//   objects pages FILE    walks the page tree
 //   objects all FILE      reads every object
 //   objects show FILE     prints every object
 #include <cstdio>
@@ -35,6 +36,10 @@ int Run(std::string const& what, char const* path) {
   auto const store = ObjectStore::Open(File::OpenOnDisk(path, FileOpenMode::Read), Damage::Repair);
   if (store->IsLocked() && !store->Unlock("")) Fail(EngineError::PasswordNeeded);
   store->SuppressErrors(true);
+  if (what == "count") {
+    std::printf("%d\n", GetInteger(GetEntry(GetEntry(store->Catalog(), MakeAtom("Pages")), MakeAtom("Count"))));
+    return 0;
+  }
   if (what == "pages") {
     std::printf("%d\n", CountPages(GetEntry(store->Catalog(), MakeAtom("Pages")), 0));
     return 0;
@@ -58,7 +63,7 @@ int Run(std::string const& what, char const* path) {
 
 int main(int count, char** arguments) {
   if (count < 3) {
-    std::fprintf(stderr, "objects pages|all|show FILE\n");
+    std::fprintf(stderr, "objects count|pages|all|show FILE\n");
     return 2;
   }
   try {

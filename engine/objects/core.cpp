@@ -53,7 +53,7 @@ StoreCore::Core() : number(NewStoreNumber()) {
   stores->emplace(number, this);
 }
 
-StoreCore::~StoreCore() {
+ObjectStore::Core::~Core() {
   stores->erase(number);
   if (stores->empty()) {
     delete stores;
@@ -101,6 +101,7 @@ Value StoreCore::ReadFromFile(EntryId id) {
 
 // False when the entry reads as null.
 bool StoreCore::ReadOnce(EntryId id) {
+  entries.Ask(id);
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
   Value value;

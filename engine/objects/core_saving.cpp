@@ -33,6 +33,7 @@ bool StoreCore::ReadRaw(EntryId id, RawObject& raw) {
   raw.marks.clear();
   raw.isStream = false;
   raw.stringsAreEncrypted = false;
+  entries.Ask(id);
   if (!entries[id].IsFromFile() || lock) return false;
   bool const isGood = entries[id].state == Entry::State::InFile ? ReadRawInFile(id, raw) : ReadRawInStream(id, raw);
   if (!isGood) return false;
@@ -194,6 +195,7 @@ void StoreCore::KeepInMemory(std::vector<bool> const& isSaved) {
 }
 
 void StoreCore::MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved) {
+  entries.AskForAll();
   std::vector<bool> isSaved(entries.Count());
   std::vector<uint32_t> numbers(entries.Count());
   uint32_t last = 0;

@@ -6,23 +6,14 @@
 
 #include "engine/base/error.h"
 #include "engine/objects/names.h"
+#include "engine/objects/reference_lists.h"
 #include "engine/objects/stream.h"
 #include "engine/objects/syntax.h"
 
 namespace objects {
 namespace {
 
-constexpr size_t kLine = 20;  // of a table
-constexpr size_t kStep = size_t{1} << 20;
-
-// Eight digits at once.
-uint32_t EightDigits(char const* text) {
-  uint64_t digits;
-  std::memcpy(&digits, text, 8);
-  digits = (digits & 0x0F0F0F0F0F0F0F0F) * (1 + (uint64_t{10} << 8)) >> 8;
-  digits = (digits & 0x00FF00FF00FF00FF) * (1 + (uint64_t{100} << 16)) >> 16;
-  return static_cast<uint32_t>((digits & 0x0000FFFF0000FFFF) * (1 + (uint64_t{10000} << 32)) >> 32);
-}
+constexpr size_t kLargestTrailer = size_t{1} << 20;
 
 class Sections {
  public:
@@ -32,6 +23,7 @@ class Sections {
     uint64_t position;
     if (!FindNewest(position)) return false;
     core_.facts.startXref = position;
+    lists_ = std::make_unique<ReferenceLists>(core_.file, core_.facts.start);
     int count = 0;
     for (bool hasMore = true; hasMore; count++) {
       // Data that lead back to themselves leave something out.
@@ -40,6 +32,9 @@ class Sections {
       if (!ReadSection(position, hasMore)) return false;
     }
     if (!core_.facts.isLinearized) core_.facts.isAppendedTo = count > 1;
+    ReferenceLists const& lists = *lists_;
+    entries_.SetSource(std::move(lists_));
+    if (lists.FirstFree() != kNoEntry) core_.facts.firstFree = lists.FirstFree();
     return true;
   }
 
@@ -56,10 +51,8 @@ class Sections {
       char const* place = SkipSpace(text.data() + found + 9, end);
       if (!ReadNumber(place, end, position, size)) return false;
       // Offsets count from the header, or from the first byte.
-      if (core_.facts.start && !IsSection(position) && IsSection(position - core_.facts.start)) {
-        position -= core_.facts.start;
-        core_.facts.start = 0;
-      }
+      uint64_t const start = core_.facts.start;
+      if (start && position >= start && !IsSection(position) && IsSection(position - start)) core_.facts.start = 0;
       return true;
     }
     return false;
@@ -115,26 +108,6 @@ class Sections {
     entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)));
   }
 
-  // The newest section that names an object counts. The position of a free one is the next free number.
-  void Set(uint32_t number, objects::Entry::State state, uint64_t position, uint32_t index, uint16_t generation) {
-    if (!number && !hasFreeList_) {
-      core_.facts.firstFree = static_cast<uint32_t>(position);
-      hasFreeList_ = true;
-    }
-    if (!number || number > INT32_MAX) return;
-    objects::Entry& entry = entries_[entries_.FindOrAdd(number)];
-    if (entry.state != objects::Entry::State::Unknown) return;
-    entry.state = state;
-    entry.generation = generation;
-    if (state == objects::Entry::State::InObjectStream) {
-      entry.stream = static_cast<uint32_t>(position);
-      entry.index = index;
-      core_.facts.hasObjectStreams = true;
-    } else {
-      entry.position = position;
-    }
-  }
-
   // Overlapping sections must not cost more than an honest file could.
   bool MayRead(uint64_t count) {
     records_ += count;
@@ -146,6 +119,7 @@ class Sections {
   struct Part {
     uint32_t first, count;
     uint64_t position;
+    bool isEven;
   };
 
   // The trailer is looked at first, since it tells the number of objects.
@@ -165,40 +139,46 @@ class Sections {
       if (!ReadNumber(next, end, count, INT32_MAX)) return nullptr;
       next = SkipSpace(next, end);
       place += next - text.data();
-      parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count), place});
       if (!MayRead(count)) return nullptr;
-      place = EndOfPart(parts.back());
+      parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count), place, false});
+      place = FindEnd(parts.back());
     }
     Reserve(place);
     DictionaryNode* const trailer = ParseDictionary(place);
     if (!trailer) return nullptr;
     if (Value const hybrid = Entry(*trailer, Names::XRefStm); hybrid.KindOf() == Value::Kind::Integer) {
       // What the table calls free may lie in object streams, for those who can read them.
-      for (Part const& part : parts) ReadPart(part, 'n');
+      AddTable(parts, ReferenceLists::Lines::InUse);
       if (DictionaryNode* const more = ReadStream(core_.facts.start + static_cast<uint32_t>(hybrid.AsInteger()))) {
         core_.parser.Discard(Value(more));
       }
     }
-    for (Part const& part : parts) ReadPart(part, 0);
+    AddTable(parts, ReferenceLists::Lines::All);
     return trailer;
   }
 
+  void AddTable(std::vector<Part> const& parts, ReferenceLists::Lines lines) {
+    for (Part const& part : parts) lists_->AddTable(part.first, part.count, part.position, part.isEven, lines);
+  }
+
   // Lines have 20 bytes, except where they do not.
-  uint64_t EndOfPart(Part& part) {
+  uint64_t FindEnd(Part& part) {
+    ReferenceLists::Line line;
+    // A table that should begin with object 0 but says 1.
+    if (part.first == 1 && ReferenceLists::ReadLine(core_.file->View(part.position, 64), line) && line.kind == 'f' &&
+        !line.position && line.generation == UINT16_MAX) {
+      part.first = 0;
+    }
+    constexpr size_t kLine = 20;
     uint64_t const end = part.position + uint64_t{part.count} * kLine;
-    std::string_view const text = core_.file->View(end, 32);
-    char const* const last = text.data() + text.size();
-    char const* const next = SkipSpace(text.data(), last);
-    bool const isLine = next + 11 < last && IsDigit(next[9]) && next[10] == ' ';
-    bool const isGood = next < last && (*next == 't' || (IsDigit(*next) && !isLine));
-    if (isGood && part.count) {
-      std::string_view const line = core_.file->View(end - kLine, kLine);
-      if (line.size() >= kLine && IsLine(line.data())) return end;
+    if (IsEndOfPart(end) &&
+        (!part.count || (ReferenceLists::ReadLine(core_.file->View(end - kLine, kLine), line) == kLine - 2))) {
+      part.isEven = true;
+      return end;
     }
     uint64_t place = part.position;
     for (uint32_t i = 0; i < part.count; i++) {
-      Line line;
-      size_t const size = ReadLine(core_.file->View(place, 64), line);
+      size_t const size = ReferenceLists::ReadLine(core_.file->View(place, 64), line);
       if (!size) {
         part.count = i;  // there are fewer than it said
         break;
@@ -208,68 +188,22 @@ class Sections {
     return place;
   }
 
-  struct Line {
-    uint64_t position, generation;
-    char kind;
-  };
-
-  static bool IsLine(char const* text) {
-    return text[10] == ' ' && text[16] == ' ' && (text[17] == 'n' || text[17] == 'f') && IsSpace(text[18]) &&
-           IsSpace(text[19]) && IsDigit(text[0]) && IsDigit(text[11]);
-  }
-
-  static size_t ReadLine(std::string_view text, Line& line) {
+  // Whether "trailer" or the head of another part comes next, and not one more line.
+  bool IsEndOfPart(uint64_t place) {
+    std::string_view const text = core_.file->View(place, 64);
     char const* const end = text.data() + text.size();
-    char const* place = SkipSpace(text.data(), end);
-    if (!ReadNumber(place, end, line.position, UINT64_MAX / 16)) return 0;
-    place = SkipSpace(place, end);
-    if (!ReadNumber(place, end, line.generation, UINT32_MAX)) return 0;
-    place = SkipSpace(place, end);
-    if (place == end || (*place != 'n' && *place != 'f')) return 0;
-    line.kind = *place++;
-    return place - text.data();
-  }
-
-  void ReadPart(Part part, char onlyKind) {
-    uint64_t place = part.position;
-    for (uint32_t i = 0; i < part.count;) {
-      size_t const wanted = std::min<size_t>((part.count - i) * kLine, kStep);
-      std::string_view const text = core_.file->View(place, std::max<size_t>(wanted, 64));
-      size_t at = 0;
-      for (; i < part.count; i++) {
-        Line line;
-        if (text.size() - at >= kLine && IsLine(text.data() + at)) {
-          char const* const digits = text.data() + at;
-          line.position = EightDigits(digits) * uint64_t{100} + (digits[8] - '0') * 10 + (digits[9] - '0');
-          line.generation = (digits[11] - '0') * 10000 + (digits[12] - '0') * 1000 + (digits[13] - '0') * 100 +
-                            (digits[14] - '0') * 10 + (digits[15] - '0');
-          line.kind = digits[17];
-          at += kLine;
-        } else {
-          if (at && text.size() - at < 64) break;
-          size_t const size = ReadLine(text.substr(at), line);
-          if (!size) return;
-          at += size;
-        }
-        // A table that should begin with object 0 but says 1.
-        if (i == 0 && part.first == 1 && line.kind == 'f' && !line.position && line.generation == UINT16_MAX) {
-          part.first = 0;
-        }
-        if (onlyKind && line.kind != onlyKind) continue;
-        bool const isUsed = line.kind == 'n' && line.position;
-        Set(part.first + i, isUsed ? objects::Entry::State::InFile : objects::Entry::State::Free,
-            isUsed ? core_.facts.start + line.position : line.position, 0,
-            static_cast<uint16_t>(std::min<uint64_t>(line.generation, UINT16_MAX)));
-      }
-      place += at;
-    }
+    char const* next = SkipSpace(text.data(), end);
+    if (next < end && *next == 't') return true;
+    uint64_t number;
+    ReferenceLists::Line line;
+    return ReadNumber(next, end, number) && !ReferenceLists::ReadLine(text, line);
   }
 
   DictionaryNode* ParseDictionary(uint64_t place) {
     for (size_t count = 4096;; count *= 4) {
       std::string_view const text = core_.file->View(place, count);
       Parser::Rules rules;
-      rules.isWhole = place + text.size() >= core_.file->Size() || count > kStep;
+      rules.isWhole = place + text.size() >= core_.file->Size() || count > kLargestTrailer;
       size_t position = 0;
       Value value;
       Parser::Outcome const outcome = core_.parser.Parse(text, position, rules, value);
@@ -303,7 +237,9 @@ class Sections {
     bool isGood = false;
     if (Entry(*dictionary, Names::Type) == Value::Name(Names::XRef)) {
       try {
-        isGood = ReadRecords(*dictionary, DecodeStructure(core_, *stream));
+        size_t size = 0;
+        for (int64_t const width : Integers(Entry(*dictionary, Names::W))) size += std::clamp<int64_t>(width, 0, 8);
+        isGood = ReadRecords(*dictionary, DecodeStructure(core_, *stream, size * entries_.Count()));
       } catch (CoreError const&) {
         // Damaged data, as any other damage.
       }
@@ -325,51 +261,41 @@ class Sections {
     return numbers;
   }
 
-  bool ReadRecords(DictionaryNode const& dictionary, std::string_view text) {
-    std::vector<int64_t> const widths = Integers(Entry(dictionary, Names::W));
-    if (widths.size() < 3) return false;
+  bool ReadRecords(DictionaryNode const& dictionary, std::string decoded) {
+    std::vector<int64_t> const list = Integers(Entry(dictionary, Names::W));
+    if (list.size() < 3) return false;
+    int widths[3];
     size_t size = 0;
     for (int i = 0; i < 3; i++) {
-      if (widths[i] < 0 || widths[i] > 8) return false;
-      size += static_cast<size_t>(widths[i]);
+      if (list[i] < 0 || list[i] > 8) return false;
+      size += widths[i] = static_cast<int>(list[i]);
     }
     if (!size) return false;
     std::vector<int64_t> parts = Integers(Entry(dictionary, Names::Index));
     if (parts.empty()) parts = {0, INT32_MAX};
-    auto const* at = reinterpret_cast<unsigned char const*>(text.data());
-    size_t left = text.size() / size;
+    auto const text = std::make_shared<std::string const>(std::move(decoded));
+    uint64_t left = text->size() / size;
     if (!MayRead(left)) return false;
+    size_t position = 0;
     for (size_t part = 0; part + 1 < parts.size(); part += 2) {
       if (parts[part] < 0 || parts[part + 1] < 0) return false;
-      for (int64_t i = 0; i < parts[part + 1] && left; i++, left--) {
-        uint64_t fields[3] = {1, 0, 0};
-        for (int field = 0; field < 3; field++) {
-          if (widths[field]) fields[field] = 0;
-          for (int64_t byte = 0; byte < widths[field]; byte++) fields[field] = fields[field] << 8 | *at++;
-        }
-        SetRecord(parts[part] + i, fields);
-      }
+      uint64_t const count = std::min(static_cast<uint64_t>(parts[part + 1]), left);
+      lists_->AddRecords(static_cast<uint32_t>(parts[part]), static_cast<uint32_t>(count), text, position, widths);
+      left -= count;
+      position += count * size;
+    }
+    // Whether the file has object streams must be known at once.
+    for (size_t at = widths[0] - 1; widths[0] && at < text->size() && !core_.facts.hasObjectStreams; at += size) {
+      core_.facts.hasObjectStreams = (*text)[at] == 2;
     }
     return true;
-  }
-
-  void SetRecord(int64_t number, uint64_t const (&fields)[3]) {
-    if (number > INT32_MAX) return;
-    auto const id = static_cast<uint32_t>(number);
-    if (fields[0] == 1 && fields[1]) {
-      Set(id, objects::Entry::State::InFile, core_.facts.start + fields[1], 0, static_cast<uint16_t>(fields[2]));
-    } else if (fields[0] == 2) {
-      Set(id, objects::Entry::State::InObjectStream, fields[1], static_cast<uint32_t>(fields[2]), 0);
-    } else if (fields[0] < 2) {
-      Set(id, objects::Entry::State::Free, fields[1], 0, static_cast<uint16_t>(fields[2]));
-    }  // kinds of the future read as null
   }
 
   StoreCore& core_;
   EntryTable& entries_;
   std::vector<uint64_t> seen_;
   uint64_t records_ = 0;
-  bool hasFreeList_ = false;
+  std::unique_ptr<ReferenceLists> lists_;
 };
 
 }  // namespace

@@ -2,16 +2,56 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace objects {
 
 void EntryTable::Reserve(uint32_t size) {
+  DropSource();
   std::free(entries_);
   // Pages of zeros cost nothing until something is written to them.
   entries_ = static_cast<Entry*>(std::calloc(size, sizeof(Entry)));
   count_ = capacity_ = entries_ ? size : 0;
   if (!entries_) throw std::bad_alloc();
   others_.clear();
+}
+
+void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
+  uint32_t const end = source->End();
+  askedUpTo_ = std::min(end, count_);
+  isAsked_.assign(askedUpTo_ / kGroup + 1, false);
+  source_ = std::move(source);
+  if (end > count_) source_->Fill(*this, count_, end);
+  AskForGroup(0);
+}
+
+void EntryTable::DropSource() {
+  askedUpTo_ = 0;
+  source_.reset();
+}
+
+void EntryTable::AskForGroup(uint32_t group) {
+  isAsked_[group] = true;
+  source_->Fill(*this, group * kGroup, std::min((group + 1) * kGroup, askedUpTo_));
+}
+
+void EntryTable::AskForAll() {
+  for (uint32_t number = 0; number < askedUpTo_; number += kGroup) Ask(number);
+  DropSource();
+}
+
+void EntryTable::Learn(uint32_t number, Entry const& found) {
+  EntryId id = number < count_ ? number : FindOrAdd(number);
+  if (entries_[id].state != Entry::State::Unknown) return;
+  if (number < askedUpTo_ && found.IsFromFile() && found.generation) {
+    // References that were met before mean an older object.
+    entries_[id].state = Entry::State::Free;
+    id = Append(number);
+  }
+  entries_[id].position = found.position;
+  entries_[id].state = found.state;
+  entries_[id].generation = found.generation;
+  entries_[id].number = number;
 }
 
 EntryId EntryTable::FindOther(uint32_t number) const {
@@ -50,11 +90,10 @@ EntryId EntryTable::Append(uint32_t number) {
 uint32_t EntryTable::NewNumber() {
   constexpr uint32_t kMostObjects = 8388607;  // that readers accept
   if (!nextNumber_) {
+    nextNumber_ = source_ ? source_->End() : 1;
     for (EntryId id = 1; id < count_; id++) {
-      uint32_t const number = entries_[id].number;
-      if (number < kMostObjects) nextNumber_ = std::max(nextNumber_, number);
+      if (entries_[id].number < kMostObjects) nextNumber_ = std::max(nextNumber_, entries_[id].number + 1);
     }
-    nextNumber_++;
   }
   // A file full of huge numbers still leaves small ones.
   if (nextNumber_ > kMostObjects) nextNumber_ = 1;

@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 #include <unordered_map>
+#include <vector>
 
 #include "engine/objects/raw.h"
 #include "engine/objects/value.h"
@@ -44,6 +46,17 @@ struct Entry {
 };
 static_assert(sizeof(Entry) == 24);
 
+class EntryTable;
+
+// Knows what a file says of its objects, and tells it when it is needed.
+class EntrySource {
+ public:
+  virtual ~EntrySource() = default;
+  virtual uint32_t End() const = 0;  // all numbers are smaller
+  // Sets the entries of these numbers, as far as their state is Unknown.
+  virtual void Fill(EntryTable& entries, uint32_t first, uint32_t end) = 0;
+};
+
 // Entries never move to another id. Most have the id of their first object number, so that no search is needed.
 class EntryTable {
  public:
@@ -55,15 +68,35 @@ class EntryTable {
   // Begins anew, with room for numbers below `size`; as long as nobody knows an entry.
   void Reserve(uint32_t size);
 
+  void SetSource(std::unique_ptr<EntrySource> source);
+  void DropSource();
+  // Asks for what is known of one number, or of all. Finding an entry by its number does that too.
+  void Ask(uint32_t number) {
+    if (number < askedUpTo_ && !isAsked_[number / kGroup]) AskForGroup(number / kGroup);
+  }
+  void AskForAll();
+
   EntryId Count() const { return count_; }
   Entry& operator[](EntryId id) { return entries_[id]; }  // valid until an entry is added
   Entry const& operator[](EntryId id) const { return entries_[id]; }
 
-  EntryId Find(uint32_t number) const {  // kNoEntry when nothing is known of the number
+  EntryId Find(uint32_t number) {  // kNoEntry when nothing is known of the number
+    Ask(number);
     if (number < count_ && entries_[number].number == number) return number;
     return others_.empty() ? kNoEntry : FindOther(number);
   }
   EntryId FindOrAdd(uint32_t number);
+
+  // What a reference leads to; kNoEntry when its number was used again since. Asks for nothing if it can, since the
+  // first objects of a file refer to so many others: an entry with its number's id has generation 0, or did not come
+  // from the source.
+  EntryId Refer(uint32_t number, uint16_t generation) {
+    if (!generation && number < askedUpTo_ && !isAsked_[number / kGroup]) return number;
+    EntryId const id = FindOrAdd(number);
+    return entries_[id].IsFromFile() && entries_[id].generation != generation ? kNoEntry : id;
+  }
+  // What the source knows. The first that it says of a number counts.
+  void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
   uint32_t NewNumber();  // that nobody uses, nor will
 
@@ -79,6 +112,8 @@ class EntryTable {
   }
 
  private:
+  static constexpr uint32_t kGroup = 1024;
+  void AskForGroup(uint32_t group);
   EntryId FindOther(uint32_t number) const;
   EntryId Append(uint32_t number);
 
@@ -87,6 +122,10 @@ class EntryTable {
   EntryId capacity_ = 0;
   uint32_t nextNumber_ = 0;
   std::unordered_map<uint32_t, EntryId> others_;  // by number, where that is not the id
+
+  std::unique_ptr<EntrySource> source_;
+  std::vector<bool> isAsked_;  // by groups of numbers
+  uint32_t askedUpTo_ = 0;     // from here on, all was asked at the start
 };
 
 }  // namespace objects

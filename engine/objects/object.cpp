@@ -34,6 +34,7 @@ Place Locate(QorObj object) {
     if (place.elsewhere) return Locate(place.elsewhere);
     return {place.node ? core : nullptr};
   }
+  core->entries.Ask(payload);
   bool const isThere = payload < core->entries.Count() && (!payload || core->entries[payload].IsInUse());
   return isThere ? Place{core, payload} : Place();
 }

@@ -188,7 +188,7 @@ struct Parser::Run {
     for (; place < end && !EndsToken(*place); place++) hasCode |= *place == '#';
     if (MayGoOn()) return;
     std::string_view const spelled(first, place - first);
-    Push(Value::Name(hasCode ? MakeAtom(DecodeName(spelled)) : MakeAtom(spelled)));
+    Push(Value::Name(hasCode ? MakeAtom(DecodeName(spelled)) : parser.AtomOf(spelled)));
   }
 
   void ReadNumberToken() {
@@ -253,11 +253,8 @@ struct Parser::Run {
 
   Value MakeReference(int32_t number, int32_t generation) {
     if (number <= 0 || generation < 0 || generation > UINT16_MAX) return {};
-    EntryId const id = parser.entries_.FindOrAdd(static_cast<uint32_t>(number));
-    Entry const& entry = parser.entries_[id];
-    // The number was used again since.
-    if (entry.IsFromFile() && entry.generation != generation) return {};
-    return Value::Reference(id);
+    EntryId const id = parser.entries_.Refer(static_cast<uint32_t>(number), static_cast<uint16_t>(generation));
+    return id == kNoEntry ? Value() : Value::Reference(id);
   }
 
   void ReadKeyword() {
@@ -353,6 +350,15 @@ Parser::Outcome Parser::Parse(std::string_view text, size_t& position, Rules con
   value = stack_.front();
   position = run.place - text.data();
   return Outcome::Good;
+}
+
+Atom Parser::AtomOf(std::string_view name) {
+  uint64_t text = 0;
+  if (name.size() > sizeof text) return MakeAtom(name);
+  std::memcpy(&text, name.data(), name.size());
+  ShortName& known = shortNames_[text * 0x9E3779B97F4A7C15 >> 56];
+  if (known.text != text) known = {text, MakeAtom(name)};
+  return known.atom;
 }
 
 void Parser::Discard(Value value) {

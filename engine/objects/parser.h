@@ -1,6 +1,7 @@
 // Builds values from PDF text, in one pass and without recursion.
 #pragma once
 
+#include <array>
 #include <string_view>
 #include <vector>
 
@@ -41,8 +42,16 @@ class Parser {
   };
   struct Run;  // one call of Parse
 
+  // The atoms of short names, which are most of them, without a look at the table that all threads share.
+  struct ShortName {
+    uint64_t text;
+    Atom atom;
+  };
+  Atom AtomOf(std::string_view name);
+
   Nodes& nodes_;
   EntryTable& entries_;
+  std::array<ShortName, 256> shortNames_{};  // the empty name is Atom::Empty
   std::vector<Value> stack_;
   std::vector<Level> levels_;
 };

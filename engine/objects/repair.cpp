@@ -174,6 +174,7 @@ bool Repair(StoreCore& core) {
   core.Record(EngineError::Damaged, "The cross-reference data are damaged.");
   core.facts.hasObjectStreams = false;
   core.objectStreams.Forget();
+  core.entries.DropSource();
   for (EntryId id = 1; id < core.entries.Count(); id++) {
     Entry& entry = core.entries[id];
     if (entry.state == Entry::State::Changed || entry.state == Entry::State::Gone) continue;

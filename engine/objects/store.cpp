@@ -117,6 +117,7 @@ QorObj ObjectStore::FindByNumber(int32_t number) {
 
 std::vector<QorObj> ObjectStore::IndirectObjects() {
   std::vector<std::pair<uint32_t, EntryId>> found;
+  core_->entries.AskForAll();
   for (EntryId id = 1; id < core_->entries.Count(); id++) {
     Entry const& entry = core_->entries[id];
     if (entry.IsInUse() && id != core_->emptyInfo) found.emplace_back(entry.number, id);
@@ -152,6 +153,7 @@ EntryId ObjectStore::EntryCount() const { return core_->entries.Count(); }
 
 ObjectStore::EntryState ObjectStore::StateOf(EntryId entry) const {
   if (entry == core_->emptyInfo) return EntryState::Unused;
+  core_->entries.Ask(entry);
   switch (core_->entries[entry].state) {
     case Entry::State::Unknown:
       return EntryState::Unused;
@@ -177,12 +179,16 @@ std::vector<EntryId> ObjectStore::ChangedEntries() const {
 }
 
 bool ObjectStore::WasSaved(EntryId entry) const {
+  core_->entries.Ask(entry);
   return core_->entries[entry].wasSaved || core_->entries[entry].IsFromFile();
 }
 
 uint32_t ObjectStore::NewNumber() { return core_->entries.NewNumber(); }
 
-Value ObjectStore::ValueOf(EntryId entry) { return core_->Read(entry); }
+Value ObjectStore::ValueOf(EntryId entry) {
+  core_->entries.Ask(entry);
+  return core_->Read(entry);
+}
 
 std::unique_ptr<Reader> ObjectStore::OpenStoredData(objects::StreamNode const& stream) {
   return objects::OpenStored(*core_, stream);

@@ -236,7 +236,7 @@ std::unique_ptr<Reader> OpenStored(StoreCore& core, StreamNode const& stream) {
   return std::make_unique<DecryptedReader>(core.encryption, std::move(reader));
 }
 
-std::string DecodeStructure(StoreCore& core, StreamNode const& stream) {
+std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t expectedSize) {
   std::string bytes;
   std::string_view text;
   uint64_t const size = core.SizeInFile(stream);
@@ -248,6 +248,9 @@ std::string DecodeStructure(StoreCore& core, StreamNode const& stream) {
   size_t const limit = std::min(kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio));
   std::vector<Filter> const filters = FiltersOf(core, *stream.dictionary);  // of a structure, no entry is a reference
   if (filters.empty()) return std::string(text);
+  bool const isPlainFlate =
+      filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
+  if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit);
   for (Filter const& filter : filters) {
     std::string decoded = Decode(filter.name, filter.parameters, text, limit);
     bytes = std::move(decoded);

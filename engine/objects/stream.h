@@ -48,7 +48,7 @@ CryptMethod CryptMethodFor(ObjectStore::Core& core, StreamNode const& stream, En
 std::unique_ptr<Reader> OpenStored(ObjectStore::Core& core, StreamNode const& stream);
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large.
-std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream);
+std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream, size_t expectedSize = 0);
 
 // A temporary file for the large data of one store.
 class Spool {

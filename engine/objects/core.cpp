@@ -161,11 +161,15 @@ StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Par
 
 StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, Value& value) {
   for (size_t count = kFirstView;; count *= 4) {
-    std::string_view const text = file->View(position, count);
+    std::string_view text = file->View(position, count);
+    Parser::Rules rules;
+    rules.isWhole = position + text.size() >= file->Size();
+    if (!MaySearch(0)) {
+      text = text.substr(0, kFirstView);
+      rules.isWhole = true;
+    }
     header = ReadHeader(text);
     if (!header.size) return Outcome::NoHeader;
-    Parser::Rules rules;
-    rules.isWhole = position + text.size() >= file->Size() || !MaySearch(count);
     if (encryption && (lockEntry == kNoEntry || entries[lockEntry].number != header.number)) {
       rules.encryption = encryption.get();
       rules.number = header.number;
@@ -174,6 +178,7 @@ StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, V
     size_t end = header.size;
     bool isTooShort;
     Outcome const outcome = Parse(text, end, rules, value, isTooShort);
+    if (outcome != Outcome::Good) MaySearch(text.size());
     if (isTooShort) continue;
     Node* const node = outcome == Outcome::Good ? value.AsNode() : nullptr;
     if (!node || node->kind != Node::Kind::Dictionary) return outcome;
@@ -206,7 +211,6 @@ StoreCore::Outcome StoreCore::ParseInObjectStream(EntryId id, Value& value) {
 }
 
 bool StoreCore::MaySearch(uint64_t bytes) {
-  if (bytes <= kFirstView * 4) return true;
   searched_ += bytes;
   return searched_ <= (uint64_t{1} << 28) + 32 * file->Size();
 }

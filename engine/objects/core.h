@@ -167,7 +167,7 @@ class ObjectStore::Core {
   Outcome ParseInObjectStream(EntryId id, objects::Value& value);
   Outcome Parse(std::string_view text, size_t& position, objects::Parser::Rules rules, objects::Value& value,
                 bool& isTooShort);
-  // Long searches are counted: a hostile file could ask for one with every object.
+  // Counts bytes that were read in vain. A hostile file could ask for a long search with every object.
   bool MaySearch(uint64_t bytes);
   objects::Value Transfer(Core& target, objects::Value value, bool withHandles);
 

@@ -36,6 +36,21 @@ void AddToIndex(DictionaryNode& dictionary, uint32_t place) {
   index[cell] = place + 1;
 }
 
+// Leaves no gap in the cells that a search passes.
+void RemoveFromIndex(DictionaryNode& dictionary, uint32_t place) {
+  uint32_t const mask = dictionary.capacity * 2 - 1;
+  uint32_t* const index = IndexOf(dictionary);
+  uint32_t gap = FirstCell(dictionary, dictionary.Keys()[place]);
+  while (index[gap] != place + 1) gap = (gap + 1) & mask;
+  for (uint32_t cell = (gap + 1) & mask; index[cell]; cell = (cell + 1) & mask) {
+    uint32_t const first = FirstCell(dictionary, dictionary.Keys()[index[cell] - 1]);
+    if (((cell - first) & mask) < ((cell - gap) & mask)) continue;  // it would lie before its first cell
+    index[gap] = index[cell];
+    gap = cell;
+  }
+  index[gap] = 0;
+}
+
 }  // namespace
 
 BlockMemory::~BlockMemory() {
@@ -212,7 +227,9 @@ Value Nodes::Remove(DictionaryNode& dictionary, Atom key) {
   if (!place) return {};
   Value const value = *place;
   *place = {};
-  dictionary.Keys()[place - dictionary.values] = Atom::None;  // searches go on past it
+  uint32_t const number = static_cast<uint32_t>(place - dictionary.values);
+  if (dictionary.capacity > kLargestWithoutIndex) RemoveFromIndex(dictionary, number);
+  dictionary.Keys()[number] = Atom::None;
   dictionary.removed++;
   return value;
 }

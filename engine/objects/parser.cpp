@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "engine/base/atom.h"
 #include "engine/objects/syntax.h"
@@ -158,11 +159,16 @@ struct Parser::Run {
     for (size_t i = 0; i < count; i += 2) {
       Atom const key = first[i].AsName();
       Value const value = first[i + 1];
-      if (dictionary->size) {
-        if (nodes.Find(*dictionary, key)) parser.Discard(nodes.Remove(*dictionary, key));  // the last one counts
+      Value* const older = nodes.Find(*dictionary, key);
+      if (value.IsNull()) {  // the same as no entry
+        if (older) parser.Discard(nodes.Remove(*dictionary, key));
+        continue;
       }
-      if (value.IsNull()) continue;  // the same as no entry
-      nodes.Add(*dictionary, key, value);
+      if (older) {  // the last one counts
+        parser.Discard(std::exchange(*older, value));
+      } else {
+        nodes.Add(*dictionary, key, value);
+      }
       Adopt(*dictionary, value);
     }
     return dictionary;

@@ -61,6 +61,7 @@ class Search {
       entry.position = position;
       entry.generation = header.generation;
     }
+    text = text.substr(0, 4096);
     char const* const end = text.data() + text.size();
     char const* const place = SkipSpace(text.data() + header.size, end);
     marks_.clear();

@@ -173,7 +173,11 @@ TEST(Dictionaries, StayFastAndOrderedWithManyEntries) {
   for (int i = 0; i < kMany; i++) PutEntry(dictionary, key(i), NewInteger({}, i));
   for (int i = 0; i < kMany; i += 2) RemoveEntry(dictionary, key(i));
   for (int i = 0; i < kMany; i++) ASSERT_EQ(i % 2 ? i : 0, GetInteger(GetEntry(dictionary, key(i))));
-  for (int i = 0; i < 100; i += 2) PutEntry(dictionary, key(i), NewInteger({}, -i));
+  for (int i = 0; i < kMany; i++) {
+    PutEntry(dictionary, key(0), NewInteger({}, i));
+    RemoveEntry(dictionary, key(0));
+  }
+  for (int i = 1; i < kMany; i += 2) ASSERT_EQ(i, GetInteger(GetEntry(dictionary, key(i))));
   std::string last;
   int count = 0;
   EnumerateEntries(dictionary, [&](QorObj name, QorObj value) {

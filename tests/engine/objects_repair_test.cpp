@@ -59,6 +59,7 @@ TEST(Repair, FindsWhatIsThere) {
        false},
       {"garbage before and behind", [](std::string& f) { f = "HTTP/1.1 200 OK\n\n" + f + std::string(5000, '\0'); },
        false},
+      {"garbage before that the offsets count", with("%PDF-1.7\n", "x\n%PDF-1\n"), false},
       {"wrong length", with("/Length 4", "/Length 9")},
       {"length too short", with("/Length 4", "/Length 2")},
       {"no length", with("/Length 4", "/Width 4")},

@@ -20,6 +20,15 @@ void FillDocumentSlots();
 void FillPageSlots();
 void FillSaveSlots();
 void FillTreeSlots();
+void FillActionSlots();
+void FillDestinationSlots();
+void FillFileSpecificationSlots();
+void FillBookmarkSlots();
+void FillPageLabelSlots();
+void FillLayerSlots();
+void FillAttachmentSlots();
+void FillCollectionSlots();
+void FillMetadataSlots();
 
 namespace {
 
@@ -27,11 +36,27 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    for (auto const fill :
-         {FillCoreSlots, FillSupportSlots, FillThreadSlots, FillFileSlots, FillStreamSlots, FillTextSlots,
-          FillColourSlots, FillObjectSlots, FillDocumentSlots, FillPageSlots, FillSaveSlots, FillTreeSlots}) {
-      fill();
-    }
+    FillCoreSlots();
+    FillSupportSlots();
+    FillThreadSlots();
+    FillFileSlots();
+    FillStreamSlots();
+    FillTextSlots();
+    FillColourSlots();
+    FillObjectSlots();
+    FillDocumentSlots();
+    FillPageSlots();
+    FillSaveSlots();
+    FillTreeSlots();
+    FillActionSlots();
+    FillDestinationSlots();
+    FillFileSpecificationSlots();
+    FillBookmarkSlots();
+    FillPageLabelSlots();
+    FillLayerSlots();
+    FillAttachmentSlots();
+    FillCollectionSlots();
+    FillMetadataSlots();
   });
 }
 

@@ -75,6 +75,7 @@ void SetMemoryFilesLimit(uint64_t bytes);  // for the memory file system; 0: non
 struct CoreFileBody {
   std::unique_ptr<File> file;
   uint64_t position = 0;
+  std::string path = {};  // empty when it has none that the engine understands
 };
 
 File& FileOf(CoreFile file);  // throws BadArgument for null

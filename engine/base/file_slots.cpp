@@ -11,10 +11,13 @@ struct CoreBlockBody {
 
 namespace {
 
+bool IsOwn(CoreFileSystem const* fileSystem) {
+  return !fileSystem || fileSystem == DiskFileSystem() || fileSystem == MemoryFileSystem();
+}
+
 CorePath MakePath(CoreFileSystem const* fileSystem, Atom kind, void const* text) {
   static Atom const wide = MakeAtom("WinUnicodePath"), narrow = MakeAtom("Cstring");
-  bool const own = !fileSystem || fileSystem == DiskFileSystem() || fileSystem == MemoryFileSystem();
-  if (!own || !text) Fail(EngineError::BadArgument);
+  if (!IsOwn(fileSystem) || !text) Fail(EngineError::BadArgument);
   if (kind == wide) return new CorePathBody{PathToUtf8(static_cast<char16_t const*>(text))};
   if (kind == narrow) return new CorePathBody{static_cast<char const*>(text)};
   Fail(EngineError::BadArgument);
@@ -52,7 +55,10 @@ void FillFileSlots() {
   Fill(BrioSupport::OpenFile, [](CoreFileSystem const* fileSystem, CorePath path, FileOpenMode mode, CoreFile* file) {
     if (!file) return EngineError::BadArgument;
     *file = nullptr;
-    return StatusOf([&] { *file = new CoreFileBody{std::make_unique<File>(fileSystem, path, mode)}; });
+    return StatusOf([&] {
+      std::string const text = path && IsOwn(fileSystem) ? PathText(path) : std::string();
+      *file = new CoreFileBody{std::make_unique<File>(fileSystem, path, mode), 0, text};
+    });
   });
   Fill(BrioSupport::CloseFile, [](CoreFile file) {
     std::unique_ptr<CoreFileBody> const closed(file);

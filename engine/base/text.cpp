@@ -148,6 +148,12 @@ std::u16string WithoutLanguages(std::u16string_view text) {
 
 std::u16string Utf8ToUtf16(std::string_view text) { return FromUtf8(text, Bad::Replace); }
 std::string Utf16ToUtf8(std::u16string_view text) { return ToUtf8(text, Bad::Replace); }
+std::string_view CutUtf8(std::string_view text, size_t size) {
+  if (size >= text.size()) return text;
+  while (size && (text[size] & 0xC0) == 0x80) size--;
+  return text.substr(0, size);
+}
+
 std::u16string PathToUtf16(std::string_view path) { return FromUtf8(path, Bad::Keep); }
 std::string PathToUtf8(std::u16string_view path) { return ToUtf8(path, Bad::Keep); }
 

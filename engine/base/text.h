@@ -10,6 +10,7 @@
 
 std::u16string Utf8ToUtf16(std::string_view text);
 std::string Utf16ToUtf8(std::u16string_view text);
+std::string_view CutUtf8(std::string_view text, size_t size);  // to so many bytes, between characters
 
 // File names may hold any bytes. One that is not UTF-8, b, stands as U+DC00 + b, and turns back into itself.
 std::u16string PathToUtf16(std::string_view path);

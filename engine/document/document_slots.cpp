@@ -1,12 +1,12 @@
 // Opening and closing documents, their state and their protection.
 #include <algorithm>
-#include <cstring>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_documents.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
+#include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
 #include "engine/document/form_fields.h"
@@ -73,10 +73,7 @@ void SetPageMode(Document& document, PageMode mode) {
 // With a NUL, cut between characters.
 void CopyText(std::string_view text, char* buffer, int32_t size) {
   if (!buffer || size <= 0) return;
-  size_t length = std::min(text.size(), static_cast<size_t>(size) - 1);
-  while (length && length < text.size() && (text[length] & 0xC0) == 0x80) length--;
-  std::memcpy(buffer, text.data(), length);
-  buffer[length] = 0;
+  buffer[CutUtf8(text, static_cast<size_t>(size) - 1).copy(buffer, text.size())] = 0;
 }
 
 void FillSecuritySlots() {

@@ -110,7 +110,7 @@ class Copying {
 
   enum class Popup : bool { Leave, Follow };
   QorObj AddAnnotation(QorObj from, QorObj page, Popup popup) {
-    if (!IsDictionary(from)) return {};
+    if (!IsGoodDictionary(from)) return {};
     if (QorObj const known = Mapped(from)) return known;
     // A signature says nothing about another file. What remains is its picture.
     bool const isSignature = IsWidget(from) && IsSigned(from);
@@ -248,8 +248,9 @@ class Copying {
     if (isSignature) {
       PutEntry(to, Names::Type, NewName(store_, Names::Annot));
       PutEntry(to, Names::Subtype, NewName(store_, Names::Stamp));
-      for (Atom const key : {Names::Rect, Names::AP, Names::F, Names::OC})
+      for (Atom const key : {Names::Rect, Names::AP, Names::F, Names::OC}) {
         PutEntry(to, key, Bring(GetEntry(from, key)));
+      }
       return;
     }
     CopyOthers(from, to,

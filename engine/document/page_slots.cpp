@@ -52,10 +52,7 @@ Bool16 GetBox(Page& page, Atom name, FixedRect* rect) {
 
 // ---- Rotation -------------------------------------------------------------------------------------------------------
 
-int16_t Rotation(Page& page) {
-  int32_t const degrees = GetInteger(page.document.Part<Pages>().Attribute(page.object, Names::Rotate));
-  return static_cast<int16_t>(degrees % 90 ? 0 : (degrees % 360 + 360) % 360);
-}
+int16_t Rotation(Page& page) { return static_cast<int16_t>(page.document.Part<Pages>().Rotation(page.object)); }
 
 void SetRotation(Page& page, int16_t degrees) {
   if (degrees % 90) Fail(EngineError::BadArgument);

@@ -162,6 +162,11 @@ QorObj Pages::Inherited(QorObj page, Atom key) const {
   return {};
 }
 
+int Pages::Rotation(QorObj page) {
+  int32_t const degrees = GetInteger(Attribute(page, Names::Rotate));
+  return degrees % 90 ? 0 : (degrees % 360 + 360) % 360;
+}
+
 QorObj Pages::ParentOf(QorObj object) const {
   auto const found = parents_.find(object.value);
   return found == parents_.end() ? GetEntry(object, Names::Parent) : found->second;

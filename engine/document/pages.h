@@ -44,6 +44,7 @@ class Pages : public DocumentPart {
   // One of these, the page's own or inherited.
   static inline Atom const kInheritable[] = {Names::Resources, Names::MediaBox, Names::CropBox, Names::Rotate};
   QorObj Attribute(QorObj page, Atom key);
+  int Rotation(QorObj page);  // 0, 90, 180 or 270, clockwise
 
   CorePage Acquire(int32_t index);  // once more
   void Release(CorePage handle);

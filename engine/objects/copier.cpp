@@ -159,6 +159,7 @@ void ObjectCopier::PrintReference(EntryId entry, std::string& text) const {
 }
 
 void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& output) {
+  if (output.Skip(size)) return;
   while (size) {
     std::string_view const bytes = store_.FileBytes(position, static_cast<size_t>(std::min<uint64_t>(size, kPiece)));
     if (bytes.empty()) Fail(EngineError::FileNotReadable);  // somebody has cut the file

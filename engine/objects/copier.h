@@ -33,6 +33,8 @@ class ObjectCopier : private PrintRules {
   // `encryption` is that of the new file. Both it and the edits may be null.
   ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption, Edits const* edits);
 
+  void UseSameSizes() { printsEncryptedAsHex = true; }  // for what is written twice
+
   // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
   void Take(EntryId entry);
   bool CanBePacked() const { return !raw_.isStream && !stream_ && entry_ != encryptionEntry_; }  // in an object stream

@@ -160,6 +160,7 @@ StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Par
 }
 
 StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, Value& value) {
+  bool isReferenceStream = false;  // whose strings are never encrypted
   for (size_t count = kFirstView;; count *= 4) {
     std::string_view text = file->View(position, count);
     Parser::Rules rules;
@@ -170,7 +171,7 @@ StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, V
     }
     header = ReadHeader(text);
     if (!header.size) return Outcome::NoHeader;
-    if (encryption && (lockEntry == kNoEntry || entries[lockEntry].number != header.number)) {
+    if (encryption && !isReferenceStream && (lockEntry == kNoEntry || entries[lockEntry].number != header.number)) {
       rules.encryption = encryption.get();
       rules.number = header.number;
       rules.generation = header.generation;
@@ -192,6 +193,13 @@ StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, V
       continue;
     }
     if (!objects::SkipWord(place, last, "stream")) return outcome;
+    Value const* const type = objects::Nodes::Find(*static_cast<DictionaryNode*>(node), Names::Type);
+    if (rules.encryption && type && *type == Value::Name(Names::XRef)) {
+      parser.Discard(value);
+      isReferenceStream = true;
+      count /= 4;
+      continue;
+    }
     while (place < last && *place == ' ') place++;
     if (place < last && *place == '\r') place++;
     if (place < last && *place == '\n') place++;
@@ -279,7 +287,7 @@ uint64_t StoreCore::FindEndOfStream(uint64_t position) {
 
 // ---- Handing out ----------------------------------------------------------------------------------------------------
 
-QorObj StoreCore::HandOut(Value& place) {
+QorObj StoreCore::HandOut(Value& place, Node* container) {
   using objects::HandleKind;
   using objects::MakeHandle;
   uint32_t const store = isLoose_ ? 0 : number;
@@ -295,6 +303,7 @@ QorObj StoreCore::HandOut(Value& place) {
     case Value::Kind::Real: {
       Value const short_ = place;
       place = Value(nodes.NewNumber(short_.AsReal(), true));
+      place.AsNode()->parent = container;
       break;
     }
     case Value::Kind::Node:

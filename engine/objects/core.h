@@ -81,7 +81,8 @@ class ObjectStore::Core {
 
   // ---- Handing out --------------------------------------------------------------------------------------------------
 
-  QorObj HandOut(objects::Value& place);  // a value of this store, where it is kept
+  // A value of this store, in the place and the container where it is kept.
+  QorObj HandOut(objects::Value& place, objects::Node* container = nullptr);
   QorObj HandOut(EntryId id) {
     entries[id].hasHandle = true;
     return objects::MakeHandle(objects::HandleKind::Object, number, id);

@@ -54,13 +54,20 @@ void FillRandomly(char* bytes, size_t count) {
 Hasher::Hasher() : context_(Made(EVP_MD_CTX_new())) {}
 Hasher::~Hasher() { EVP_MD_CTX_free(context_); }
 
-Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts) {
-  EVP_MD const* const algorithm = Fetched().digests[size_t(digest)];
-  Check(EVP_DigestInit_ex2(context_, algorithm, nullptr));
-  for (std::string_view const part : parts) Check(EVP_DigestUpdate(context_, part.data(), part.size()));
-  Secret result(size_t(EVP_MD_get_size(algorithm)));
+void Hasher::Start(Digest digest) { Check(EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest)], nullptr)); }
+
+void Hasher::Add(std::string_view part) { Check(EVP_DigestUpdate(context_, part.data(), part.size())); }
+
+Secret Hasher::Finish() {
+  Secret result(size_t(EVP_MD_CTX_get_size(context_)));
   Check(EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
   return result;
+}
+
+Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts) {
+  Start(digest);
+  for (std::string_view const part : parts) Add(part);
+  return Finish();
 }
 
 Aes::Aes(Direction direction) : direction_(direction), context_(Made(EVP_CIPHER_CTX_new())) {}

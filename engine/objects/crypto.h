@@ -50,6 +50,11 @@ class Hasher {
 
   Secret Hash(Digest digest, std::initializer_list<std::string_view> parts);
 
+  // The same for data that comes piece by piece.
+  void Start(Digest digest);
+  void Add(std::string_view part);
+  Secret Finish();
+
  private:
   EVP_MD_CTX* context_;
 };

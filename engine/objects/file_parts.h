@@ -5,6 +5,7 @@
 #include <functional>
 #include <string>
 
+#include "engine/objects/copier.h"
 #include "engine/objects/references.h"
 #include "engine/objects/store.h"
 #include "engine/objects/writer.h"
@@ -33,11 +34,12 @@ uint64_t SizeOfChanges(ObjectStore& store);  // in bytes, roughly
 FileFacts FactsFor(WriteSettings const& settings);
 std::string PrintHeader(FileFacts const& facts);
 
-// "ID" for the trailer: the first part stays for the life of a document, the second is new.
-std::string PrintIdentifier(ObjectStore& store, Encryption const* encryption);
-std::string PrintEncryption(EncryptionEntries const& entries);  // a dictionary for new settings
+// "ID" and "Encrypt" for the trailer. The first part of the identifier stays for the life of a document, the second is
+// new. `number` is that of a new encryption dictionary; 0: the store's own goes on, or there is none.
+std::string PrintIdentity(ObjectStore& store, ObjectCopier& copier, Encryption const* encryption, uint32_t number);
+std::string PrintEncryption(uint32_t number, EncryptionEntries const& entries);  // the object
 
-// A row for each number below the size of `saved`, which has its objects at their numbers.
-ReferenceRows RowsOf(std::vector<SavedObject> const& saved);
+// A row for each number from `first` up to `last`. `saved` has its objects at their numbers.
+ReferenceRows RowsOf(std::vector<SavedObject> const& saved, size_t first, size_t last);
 
 }  // namespace objects

@@ -33,6 +33,7 @@ inline Atom const Name = MakeAtom("Name");
 inline Atom const ObjStm = MakeAtom("ObjStm");
 inline Atom const Page = MakeAtom("Page");
 inline Atom const Pages = MakeAtom("Pages");
+inline Atom const Params = MakeAtom("Params");
 inline Atom const Predictor = MakeAtom("Predictor");
 inline Atom const Prev = MakeAtom("Prev");
 inline Atom const Root = MakeAtom("Root");

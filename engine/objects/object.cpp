@@ -240,14 +240,14 @@ QorObj GetItem(QorObj array, int32_t index) {
   Found const found = objects::Find(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return {};
-  return found.core->HandOut(node->items[index]);
+  return found.core->HandOut(node->items[index], node);
 }
 
 QorObj GetEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Find(dictionary);
   DictionaryNode* const node = found.Dictionary();
   Value* const place = node ? objects::Nodes::Find(*node, key) : nullptr;
-  return place ? found.core->HandOut(*place) : QorObj();
+  return place ? found.core->HandOut(*place, node) : QorObj();
 }
 
 bool HasEntry(QorObj dictionary, Atom key) {

@@ -7,10 +7,12 @@
 namespace objects {
 
 Output::Output(File& file, uint64_t position, std::function<void(uint64_t position)> advance)
-    : file_(file), advance_(std::move(advance)), flushed_(position) {}
+    : file_(&file), advance_(std::move(advance)), flushed_(position) {}
+
+Output::Output(std::function<void(uint64_t position)> advance) : advance_(std::move(advance)) {}
 
 void Output::Flush() {
-  if (size_) file_.Write(flushed_, buffer_.get(), size_);
+  if (size_ && file_) file_->Write(flushed_, buffer_.get(), size_);
   flushed_ += size_;
   size_ = 0;
   if (advance_) advance_(flushed_);
@@ -35,10 +37,17 @@ void Output::Write(Reader& data) {
   }
 }
 
+bool Output::Skip(uint64_t size) {
+  if (file_) return false;
+  Flush();
+  flushed_ += size;
+  return true;
+}
+
 void Output::Overwrite(uint64_t position, std::string_view bytes) {
   if (position < flushed_) {
     size_t const count = static_cast<size_t>(std::min<uint64_t>(bytes.size(), flushed_ - position));
-    file_.Write(position, bytes.data(), count);
+    if (file_) file_->Write(position, bytes.data(), count);
     position += count;
     bytes.remove_prefix(count);
   }

@@ -18,6 +18,8 @@ class Output {
  public:
   // Writes from `position` on. `advance` is called with each piece that goes to the file, and may throw.
   Output(File& file, uint64_t position, std::function<void(uint64_t position)> advance);
+  // Only counts what is written.
+  explicit Output(std::function<void(uint64_t position)> advance = {});
 
   uint64_t Position() const { return flushed_ + size_; }
 
@@ -27,6 +29,7 @@ class Output {
     size_ += bytes.size();
   }
   void Write(Reader& data);                                   // to its end
+  bool Skip(uint64_t size);                                   // true when it is enough to count
   void Overwrite(uint64_t position, std::string_view bytes);  // what was written before
   void Flush();
 
@@ -34,10 +37,10 @@ class Output {
   static constexpr size_t kPiece = size_t{1} << 18;
   void WriteLarge(std::string_view bytes);
 
-  File& file_;
+  File* const file_ = nullptr;
   std::function<void(uint64_t)> const advance_;
   std::unique_ptr<char[]> const buffer_{new char[kPiece]};
-  uint64_t flushed_;  // position of what is in the buffer
+  uint64_t flushed_ = 0;  // position of what is in the buffer
   size_t size_ = 0;
 };
 

@@ -28,8 +28,8 @@ void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(node);
       if (rules.encryption) {
-        PrintString(rules.encryption->EncryptString(string.Bytes(), rules.number, rules.generation), string.isHex,
-                    text);
+        PrintString(rules.encryption->EncryptString(string.Bytes(), rules.number, rules.generation),
+                    string.isHex || rules.printsEncryptedAsHex, text);
       } else if (string.spelledSize && (string.Spelling()[0] == '<') == string.isHex) {
         text += string.Spelling();
       } else {

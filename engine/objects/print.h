@@ -14,6 +14,7 @@ struct PrintRules {
   Encryption const* encryption = nullptr;  // strings are encrypted with this object's number
   uint32_t number = 0;
   uint16_t generation = 0;
+  bool printsEncryptedAsHex = false;  // which gives texts of the same size each time
 
  protected:
   ~PrintRules() = default;

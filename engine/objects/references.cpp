@@ -64,8 +64,10 @@ void WriteReferenceTable(ReferenceRows const& rows, std::string const& trailer, 
   output.Write("trailer\n<<" + trailer + ">>\n");
 }
 
-void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::string const& trailer, Output& output) {
-  uint64_t place = 0, last = 0;
+void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::string const& trailer,
+                          ReferencePacking packing, Output& output) {
+  bool const isSmall = packing == ReferencePacking::Small;
+  uint64_t place = isSmall ? 0 : UINT32_MAX, last = isSmall ? 0 : UINT16_MAX;
   for (ReferenceRow const& row : rows) {
     place = std::max(place, row.place);
     last = std::max<uint64_t>(last, LastField(row));
@@ -83,11 +85,12 @@ void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::strin
     PutBytes(static_cast<uint64_t>(row.kind), 1, field);
     PutBytes(row.place, placeBytes, field);
     PutBytes(LastField(row), lastBytes, field);
-    *target++ = kUp;
+    if (isSmall) *target++ = kUp;
     for (size_t i = 0; i < size; i++) *target++ = static_cast<char>(current[i] - above[i]);
-    above.swap(current);
+    if (isSmall) above.swap(current);
   }
-  data = Deflate(data);
+  data.resize(target - data.data());
+  if (isSmall) data = Deflate(data);
 
   std::string text = std::to_string(number) + " 0 obj\n<</Type/XRef" + trailer + "/W[1 " + std::to_string(placeBytes) +
                      ' ' + std::to_string(lastBytes) + "]/Index[";
@@ -95,8 +98,9 @@ void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::strin
     if (row != &rows[0]) text += ' ';
     text += std::to_string(row->number) + ' ' + std::to_string(end - row);
   });
-  text += "]/Filter/FlateDecode/DecodeParms<</Columns " + std::to_string(size) + "/Predictor 12>>/Length " +
-          std::to_string(data.size()) + ">>\nstream\n";
+  text += ']';
+  if (isSmall) text += "/Filter/FlateDecode/DecodeParms<</Columns " + std::to_string(size) + "/Predictor 12>>";
+  text += "/Length " + std::to_string(data.size()) + ">>\nstream\n";
   output.Write(text);
   output.Write(data);
   output.Write("\nendstream\nendobj\n");

@@ -28,7 +28,9 @@ void LinkFreeNumbers(ReferenceRows& rows, uint32_t next = 0);
 // Both write the trailer's entries as well.
 void WriteReferenceTable(ReferenceRows const& rows, std::string const& trailer, Output& output);
 // `number` is that of the stream itself, which has a row among the others.
-void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::string const& trailer, Output& output);
+enum class ReferencePacking : bool { Small, SameSize };  // for the same numbers, whatever the places
+void WriteReferenceStream(ReferenceRows const& rows, uint32_t number, std::string const& trailer,
+                          ReferencePacking packing, Output& output);
 
 // Ends the file with the place of its newest cross-reference data.
 void WriteFileEnd(uint64_t startXref, Output& output);

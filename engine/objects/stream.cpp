@@ -153,9 +153,14 @@ CryptMethod CryptMethodFor(StoreCore& core, StreamNode const& stream, Encryption
   if (type == Value::Name(Names::XRef)) return CryptMethod::None;
   if (type == Value::Name(Names::Metadata) && !entries.encryptMetadata) return CryptMethod::None;
   if (std::optional<CryptFilter> const filter = FindCryptFilter(core, *stream.dictionary)) {
-    return filter->isPlain ? CryptMethod::None : entries.streams;
+    // Nearly all files name only one, and may use it for some streams alone.
+    if (filter->isPlain) return CryptMethod::None;
+    return entries.streams != CryptMethod::None ? entries.streams : entries.embeddedFiles;
   }
-  return type == Value::Name(Names::EmbeddedFile) ? entries.embeddedFiles : entries.streams;
+  // Embedded files need not say their type, but have parameters that no other stream has.
+  bool const isFile = type.IsNull() ? AsDictionary(core.Look(*stream.dictionary, Names::Params)) != nullptr
+                                    : type == Value::Name(Names::EmbeddedFile);
+  return isFile ? entries.embeddedFiles : entries.streams;
 }
 
 void CopyAll(Reader& from, Writer& to) {

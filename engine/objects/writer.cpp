@@ -11,6 +11,7 @@
 #include "engine/objects/copier.h"
 #include "engine/objects/core.h"
 #include "engine/objects/file_parts.h"
+#include "engine/objects/linearize.h"
 #include "engine/objects/names.h"
 #include "engine/objects/pack.h"
 #include "engine/objects/references.h"
@@ -54,7 +55,7 @@ std::string PrintHeader(FileFacts const& facts) {
   return "%PDF-" + std::to_string(facts.major) + '.' + std::to_string(facts.minor) + "\n%\xE2\xE3\xCF\xD3\n";
 }
 
-std::string PrintIdentifier(ObjectStore& store, Encryption const* encryption) {
+std::string PrintIdentity(ObjectStore& store, ObjectCopier& copier, Encryption const* encryption, uint32_t number) {
   StoreCore& core = store.Inside();
   std::string first;
   if (encryption) {
@@ -74,13 +75,15 @@ std::string PrintIdentifier(ObjectStore& store, Encryption const* encryption) {
   std::string text = "/ID[";
   PrintString(first.empty() && !isFixed ? second : first, true, text);
   PrintString(second, true, text);
-  return text += ']';
+  text += ']';
+  if (number) return text + "/Encrypt " + std::to_string(number) + " 0 R";
+  return encryption ? text + copier.PrintOldEncrypt() : text;
 }
 
-std::string PrintEncryption(EncryptionEntries const& entries) {
+std::string PrintEncryption(uint32_t number, EncryptionEntries const& entries) {
   bool const isLong = entries.version >= 5;
-  std::string text = "<</Filter/Standard/V " + std::to_string(entries.version) + "/R " +
-                     std::to_string(entries.revision) + (isLong ? "/Length 256" : "/Length 128") + "/P " +
+  std::string text = std::to_string(number) + " 0 obj\n<</Filter/Standard/V " + std::to_string(entries.version) +
+                     "/R " + std::to_string(entries.revision) + (isLong ? "/Length 256" : "/Length 128") + "/P " +
                      std::to_string(entries.permissions);
   struct {
     char const* key;
@@ -97,15 +100,15 @@ std::string PrintEncryption(EncryptionEntries const& entries) {
                  : "/CF<</StdCF<</AuthEvent/DocOpen/CFM/AESV2/Length 16>>>>";
   text += "/StmF/StdCF/StrF/StdCF";
   if (!entries.encryptMetadata) text += "/EncryptMetadata false";
-  return text += ">>";
+  return text += ">>\nendobj\n";
 }
 
-ReferenceRows RowsOf(std::vector<SavedObject> const& saved) {
-  ReferenceRows rows(saved.size());
-  for (uint32_t number = 0; number < rows.size(); number++) {
+ReferenceRows RowsOf(std::vector<SavedObject> const& saved, size_t first, size_t last) {
+  ReferenceRows rows(last - first);
+  for (size_t number = first; number < last; number++) {
     SavedObject const& object = saved[number];
-    ReferenceRow& row = rows[number];
-    row.number = number;
+    ReferenceRow& row = rows[number - first];
+    row.number = static_cast<uint32_t>(number);
     if (!object.number) {
       row.generation = number ? 0 : UINT16_MAX;
       continue;
@@ -239,14 +242,12 @@ SavedFile WholeWriter::Write() {
   output_.Write(objects::PrintHeader(facts));
 
   std::string const trailer = copier_.PrintTrailer();
-  result.identity = objects::PrintIdentifier(store_, settings_.encryption.get());
-  if (settings_.encryption && settings_.encryption == store_.FileEncryption()) {
-    result.identity += copier_.PrintOldEncrypt();
-  } else if (settings_.encryption) {
-    std::string const number = std::to_string(nextNumber_);
-    result.identity += "/Encrypt " + number + " 0 R";
-    Note({kNoEntry, nextNumber_++, 0, output_.Position(), false, 0, 0});
-    output_.Write(number + " 0 obj\n" + objects::PrintEncryption(settings_.encryption->Entries()) + "\nendobj\n");
+  bool const isNewEncryption = settings_.encryption && settings_.encryption != store_.FileEncryption();
+  uint32_t const encryptionNumber = isNewEncryption ? nextNumber_++ : 0;
+  result.identity = objects::PrintIdentity(store_, copier_, settings_.encryption.get(), encryptionNumber);
+  if (isNewEncryption) {
+    Note({kNoEntry, encryptionNumber, 0, output_.Position(), false, 0, 0});
+    output_.Write(objects::PrintEncryption(encryptionNumber, settings_.encryption->Entries()));
   }
   for (Wait(); !waiting_.empty();) {
     EntryId const entry = waiting_.back();
@@ -258,11 +259,11 @@ SavedFile WholeWriter::Write() {
   facts.startXref = output_.Position();
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
   if (facts.hasReferenceStream) Note({kNoEntry, nextNumber_++, 0, facts.startXref, false, 0, 0});
-  ReferenceRows const rows = objects::RowsOf(saved_);
+  ReferenceRows const rows = objects::RowsOf(saved_, 0, saved_.size());
   facts.firstFree = static_cast<uint32_t>(rows[0].place);
   std::string const entries = "/Size " + std::to_string(rows.size()) + trailer + result.identity;
   if (facts.hasReferenceStream) {
-    objects::WriteReferenceStream(rows, nextNumber_ - 1, entries, output_);
+    objects::WriteReferenceStream(rows, nextNumber_ - 1, entries, objects::ReferencePacking::Small, output_);
   } else {
     objects::WriteReferenceTable(rows, entries, output_);
   }
@@ -341,7 +342,7 @@ SavedFile ChangesWriter::Write() {
     facts.firstFree = static_cast<uint32_t>(rows[0].place);
   }
 
-  result.identity = objects::PrintIdentifier(store_, store_.FileEncryption().get()) + copier_.PrintOldEncrypt();
+  result.identity = objects::PrintIdentity(store_, copier_, store_.FileEncryption().get(), 0);
   std::string trailer = copier_.PrintTrailer() + result.identity + "/Prev " + std::to_string(facts.startXref);
   for (size_t i = 0; i < waiting_.size(); i++) {
     EntryId const entry = waiting_[i];
@@ -365,7 +366,7 @@ SavedFile ChangesWriter::Write() {
   std::sort(rows.begin(), rows.end(), [](ReferenceRow const& a, ReferenceRow const& b) { return a.number < b.number; });
   trailer += "/Size " + std::to_string(size);
   if (facts.hasReferenceStream) {
-    objects::WriteReferenceStream(rows, streamNumber, trailer, output_);
+    objects::WriteReferenceStream(rows, streamNumber, trailer, objects::ReferencePacking::Small, output_);
   } else {
     objects::WriteReferenceTable(rows, trailer, output_);
   }
@@ -381,7 +382,7 @@ SavedFile ChangesWriter::Write() {
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
-  if (settings.isLinearized) Refuse("Linearizing");
+  if (settings.isLinearized) return objects::WriteLinearized(store, target, settings);
   return WholeWriter(store, target, settings).Write();
 }
 

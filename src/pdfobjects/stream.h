@@ -22,7 +22,7 @@ class CPDFStream : public CPDFObject {
   CPDFStream(BaseInputNozzle* source, ObjectPlace const& place, CPDFDict const* dictionary,
              CPDFDict const* filterParameters);
 
-  // The same for a stream that exists. Without a dictionary it keeps its entries.
+  // The same for a stream that exists, which keeps the entries that do not describe its data.
   void SetDataInternal(BaseInputNozzle* source, CPDFDict const* dictionary, CPDFDict const* filterParameters);
 
   CPDFDict GetDict() const { return {implementation_->Owner(), Qor::GetStreamDictionary(GetQorObj())}; }

@@ -8,6 +8,7 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
+#include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -325,6 +326,22 @@ TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {
     EXPECT_TRUE(record.hasUserPassword) << test.name;
     EXPECT_TRUE(Has(record.permissions, Permissions::Open)) << test.name;
   }
+}
+
+TEST_F(Documents, AttachmentsAloneMayBeEncrypted) {
+  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
+  TestDocument const document(OpenOnDisk(CORPUS "/encrypted-attachments-only-qpdf.pdf", "attachment"));
+  CoreNameTree const files = RARuziv::GetDocumentNameTree(document, Name("EmbeddedFiles"));
+  QorObj file;
+  RARuziv::EnumNames(
+      files,
+      [](QorObj, QorObj value, void* data) {
+        *static_cast<QorObj*>(data) = value;
+        return Bool16(0);
+      },
+      &file);
+  QorObj const stream = Qor::GetByKey(Qor::GetByKey(file, "EF"), "F");
+  EXPECT_EQ("This is the first attachment.\n", ReadAll(*OpenStream(stream, StreamMode::Decoded)));
 }
 
 TEST_F(Documents, OnlySignedFieldsAreSignatures) {

@@ -63,6 +63,17 @@ TEST(Handles, StayTheSameHoweverOftenTheyAreAskedFor) {
   EXPECT_FALSE(store->IsChanged());
 }
 
+TEST(Handles, OfNumbersLieInOneContainer) {
+  auto const store = Example();
+  QorObj const array = GetEntry(GetEntry(GetEntry(store->Catalog(), kPages), kA), kB),
+               other = NewArray(store->Handle());
+  QorObj const real = GetItem(array, 0);
+  InsertItem(other, 0, real);
+  Destroy(real);
+  EXPECT_EQ("[null(s)]", TextOf(array));
+  EXPECT_EQ("[0.5]", TextOf(other));
+}
+
 TEST(Handles, ShowEveryChange) {
   auto const store = Example();
   QorObj const pages = GetEntry(store->Catalog(), kPages), array = GetEntry(GetEntry(pages, kA), kB);

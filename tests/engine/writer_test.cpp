@@ -170,6 +170,43 @@ TEST(Writer, HandlesLiveOnInTheNewFile) {
   }
 }
 
+// There each page has what it inherited before, and a store that goes on with the file has it so too.
+TEST(Writer, LinearizedPagesInheritNothing) {
+  std::unique_ptr<ObjectStore> const store = OpenPdf(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Outlines 8 0 R>>",
+      "<</Type/Pages/Count 3/Kids[3 0 R 6 0 R]/MediaBox[0 0 99 99]/Resources<</Font<</F 7 0 R>>>>/Rotate 90>>",
+      "<</Type/Pages/Parent 2 0 R/Count 2/Kids[4 0 R 5 0 R]/MediaBox[0 0 11 11]>>",
+      "<</Type/Page/Parent 3 0 R/Rotate 0>>",
+      "<</Type/Page/Parent 3 0 R/Resources<<>>>>",
+      "<</Type/Page/Parent 2 0 R/CropBox[1 1 9 9]>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+      "<</First 9 0 R/Last 9 0 R/Count 1>>",
+      "<</Title(x)/Parent 8 0 R/Dest[5 0 R/Fit]>>",
+  }));
+  std::string const before = GraphOf(*store);
+  Edits edits(*store);
+  WriteSettings settings;
+  settings.isLinearized = true;
+  settings.edits = &edits;
+  std::unique_ptr<File> file = NewFile();
+  File& target = *file;
+  SavedFile saved = WriteWhole(*store, target, settings);
+  EXPECT_EQ(before, GraphOf(*store)) << "not yet";
+  EXPECT_TRUE(saved.facts.isLinearized);
+  EXPECT_EQ(GraphOf(*Reopen(target)), [&] {
+    edits.Apply();
+    return GraphOf(*store);
+  }());
+  EXPECT_EQ("<</Type/Page/Parent 3 0 R/Rotate 0/Resources<</Font<</F 7 0 R>>>>/MediaBox[0 0 11 11]>>",
+            TextOf(store->FindByNumber(4)));
+  store->MoveTo(std::move(file), std::move(saved));
+
+  QorObj const pages = GetEntry(store->Catalog(), MakeAtom("Pages"));
+  PutEntry(pages, MakeAtom("Touched"), NewBoolean({}, true));
+  store->ContinueAfterAppend(WriteChanges(*store, target, {}));
+  EXPECT_EQ(GraphOf(*store), GraphOf(*Reopen(target)));
+}
+
 // ---- Changes --------------------------------------------------------------------------------------------------------
 
 TEST(Writer, ChangesFollowTheOldBytes) {

@@ -1,19 +1,14 @@
+// What the C# tests check with. Failures are printed and counted; the program goes on.
 using System;
-using System.IO;
 using System.Runtime.CompilerServices;
 
 static class Check {
-  static int failed;
+  public static int Failures;
 
-  // What Main answers.
-  public static int Result { get { return failed == 0 ? 0 : 1; } }
-
-  public static void Equal<T>(T expected, T actual, string about = null, [CallerFilePath] string file = "",
-                              [CallerLineNumber] int line = 0) {
+  public static void Equal<T>(T expected, T actual, [CallerLineNumber] int line = 0, [CallerFilePath] string file = "") {
     if (Equals(expected, actual)) return;
-    failed++;
-    Console.WriteLine(Path.GetFileName(file) + ":" + line + ": expected <" + expected + ">, got <" + actual + ">" +
-                      (about == null ? "" : " for " + about));
+    Failures++;
+    Console.WriteLine(System.IO.Path.GetFileName(file) + ":" + line + ": expected <" + expected + ">, got <" + actual + ">");
   }
 
   public static string ErrorOf(Action action) {

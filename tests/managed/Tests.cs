@@ -273,6 +273,6 @@ static class Tests {
       LeftObjectsDoNotDisturb();
     }
     Equal(false, Library.Initialized());
-    return Check.Result;
+    return Failures == 0 ? 0 : 1;
   }
 }

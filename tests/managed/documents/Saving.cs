@@ -35,7 +35,7 @@ class FailingStream : MemoryStream {
   }
 }
 
-static class DocumentTests {
+static class Saving {
   const SaveFlags FullAndClose = SaveFlags.Full | SaveFlags.CloseAfterSave;
 
   static string folder;
@@ -69,12 +69,12 @@ static class DocumentTests {
       var pages = Describe(document);
       var target = new MemoryStream();
       target.Write(new byte[source.Length * 2], 0, (int)source.Length * 2);  // longer than what comes
-      Equal("none", ErrorOf(() => document.Save(FullAndClose, target)), name);
-      Equal("none", ErrorOf(() => {
-              using (var copy = new Document(target)) Equal(pages, Describe(copy), name);
-            }), name);
+      Equal(name + " none", name + " " + ErrorOf(() => document.Save(FullAndClose, target)));
+      Equal(name + " none", name + " " + ErrorOf(() => {
+              using (var copy = new Document(target)) Equal(name + pages, name + Describe(copy));
+            }));
     }
-    Equal(true, opened > 0, "files opened");
+    Equal(true, opened > 0);
   }
 
   static void ADocumentIsSavedToItsOwnStream() {
@@ -202,19 +202,16 @@ static class DocumentTests {
     Equal(40, finished);
   }
 
-  // The arguments are folders of PDF files; those that are missing are left out.
-  static int Main(string[] arguments) {
+  // `samples` are folders of PDF files; those that are missing are left out.
+  public static void Test(IEnumerable<string> samples) {
     folder = Path.Combine(Path.GetTempPath(), "documents." + Guid.NewGuid());
     Directory.CreateDirectory(folder);
-    using (new Library()) {
-      FilesPassThroughStreams(arguments.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf")));
-      ADocumentIsSavedToItsOwnStream();
-      PasswordsOpenStreams();
-      StoppedSavesChangeNothing();
-      AStreamThatFailsGetsItsOldContentBack();
-      ThreadsHaveDocumentsOfTheirOwn();
-    }
+    FilesPassThroughStreams(samples.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf")));
+    ADocumentIsSavedToItsOwnStream();
+    PasswordsOpenStreams();
+    StoppedSavesChangeNothing();
+    AStreamThatFailsGetsItsOldContentBack();
+    ThreadsHaveDocumentsOfTheirOwn();
     Directory.Delete(folder, true);
-    return Check.Result;
   }
 }

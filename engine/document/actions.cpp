@@ -1,0 +1,93 @@
+#include "engine/document/actions.h"
+
+#include <unordered_map>
+
+#include "engine/api/raruziv_navigation.h"
+#include "engine/base/tables.h"
+#include "engine/document/handles.h"
+#include "engine/document/names.h"
+
+namespace {
+
+// A direct array lies in one container only, so an action made for it has a copy. This knows whose copy it is.
+struct CopiedDestinations : DocumentPart {
+  std::unordered_map<uint64_t, QorObj> originals;
+
+  explicit CopiedDestinations(Document&) {}
+};
+
+// The live array where "D" is a copy, else null.
+QorObj OriginalOf(QorObj action) {
+  QorObj const copy = GetEntry(action, Names::D);
+  if (!IsArray(copy) || IsIndirect(copy)) return {};
+  QorObj original;
+  // An action that belongs to no document yet has none.
+  StatusOf([&] {
+    auto const& originals = Document::Of(action).Part<CopiedDestinations>().originals;
+    auto const found = originals.find(copy.value);
+    if (found != originals.end() && IsArray(found->second)) original = found->second;
+  });
+  return original;
+}
+
+CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecification file) {
+  if (subtype != Names::Launch && subtype != Names::GoToR) Fail(EngineError::BadArgument);
+  if (IsNull(file)) Fail(EngineError::BadArgument);
+  QorObj const action = NewAction(document, subtype);
+  PutEntry(action, Names::F, file);
+  return {action};
+}
+
+}  // namespace
+
+QorObj NewAction(Document& document, Atom subtype) {
+  if (subtype == Atom::Empty || subtype == Atom::None) Fail(EngineError::BadArgument);
+  QorObj const action = NewDictionary(document.Store().Handle(), Indirect::Yes);
+  PutEntry(action, Names::S, NewName({}, subtype));
+  return action;
+}
+
+QorObj ActionForDestination(Document& document, QorObj destination) {
+  // Direct, since looking at a document must not change it.
+  QorObj const action = NewDictionary(document.Store().Handle());
+  PutEntry(action, Names::S, NewName({}, Names::GoTo));
+  PutEntry(action, Names::D, destination);
+  QorObj const own = GetEntry(action, Names::D);
+  if (IsArray(own) && own != destination) document.Part<CopiedDestinations>().originals[own.value] = destination;
+  return action;
+}
+
+void PutAction(QorObj owner, CoreAction action) {
+  DictionaryOf(action);
+  if (QorObj const original = OriginalOf(action)) PutEntry(action, Names::D, original);
+  PutEntry(owner, Names::A, action);
+}
+
+void FillActionSlots() {
+  Fill(RARuziv::CreateAction,
+       [](CoreDoc doc, Atom subtype) { return CoreAction{NewAction(Document::Of(doc), subtype)}; });
+  Fill(RARuziv::CreateGoToAction, [](CoreDoc doc, CoreViewDestination destination, CoreDoc destinationDoc) {
+    Document& document = Document::Of(doc);
+    if (doc != destinationDoc || !IsArray(destination) || &Document::Of(destination) != &document) {
+      Fail(EngineError::BadArgument);
+    }
+    QorObj const action = NewAction(document, Names::GoTo);
+    PutEntry(action, Names::D, destination);
+    return CoreAction{action};
+  });
+  Fill(RARuziv::CreateFileAction, [](CoreDoc doc, Atom subtype, CoreFileSpecification file) {
+    return CreateFileAction(Document::Of(doc), subtype, file);
+  });
+
+  Fill(RARuziv::IsActionValid, [](CoreAction action) { return Bool16(HasEntry(FindDictionary(action), Names::S)); });
+  Fill(RARuziv::IsSameAction, [](CoreAction a, CoreAction b) { return Bool16(IsDictionary(a) && AreEqual(a, b)); });
+  Fill(RARuziv::GetActionObject, [](CoreAction action) { return FindDictionary(action); });
+  Fill(RARuziv::GetActionFromObject, [](QorObj object) { return CoreAction{DictionaryOf(object)}; });
+  Fill(RARuziv::GetActionSubtype, [](CoreAction action) { return GetName(GetEntry(DictionaryOf(action), Names::S)); });
+  Fill(RARuziv::GetActionDestination, [](CoreAction action) {
+    QorObj const original = OriginalOf(DictionaryOf(action));
+    return original ? original : GetEntry(action, Names::D);
+  });
+  Fill(RARuziv::GetActionFile,
+       [](CoreAction action) { return CoreFileSpecification{GetEntry(DictionaryOf(action), Names::F)}; });
+}

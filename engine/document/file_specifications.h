@@ -1,0 +1,12 @@
+// Names of files, as actions and attachments have them: a string, or a dictionary with a name for each kind of system.
+#pragma once
+
+#include <string>
+
+#include "engine/document/document.h"
+
+// With "F" and "UF", attached to nothing.
+QorObj NewFileSpecification(Document& document, std::u16string_view path);
+
+// Empty when it names no file.
+std::u16string FileNameIn(QorObj specification);

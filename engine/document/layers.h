@@ -1,0 +1,8 @@
+// Optional content: groups that are on or off, and what they mark.
+#pragma once
+
+#include "engine/document/document.h"
+
+// Whether a context shows what is marked with a group or a membership; a null object marks nothing. A null context is
+// the document's own.
+bool IsShown(QorObj mark, CoreOCContext context);

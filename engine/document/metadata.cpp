@@ -1,0 +1,301 @@
+// What a document says about itself, in its information dictionary and in XMP. Where both have an entry, they say the
+// same.
+#include <algorithm>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "engine/api/pd_metadata.h"
+#include "engine/api/raruziv_documents.h"
+#include "engine/base/tables.h"
+#include "engine/document/containers.h"
+#include "engine/document/date.h"
+#include "engine/document/document.h"
+#include "engine/document/names.h"
+#include "engine/document/xmp.h"
+
+namespace {
+
+// ---- Entries of the information dictionary --------------------------------------------------------------------------
+
+std::u16string GetInfo(Document& document, Atom key) {
+  QorObj const entry = GetEntry(document.Store().InfoDictionary(), key);
+  return TypeOf(entry) == ObjectType::Name ? Utf8ToUtf16(AtomText(GetName(entry))) : DecodeTextString(GetString(entry));
+}
+
+void PutInfo(Document& document, Atom key, std::u16string const& value) {
+  QorObj const info = document.Store().InfoDictionary();
+  if (value.empty()) {
+    RemoveEntry(info, key);
+  } else if (key == Names::Trapped) {
+    if (value != u"True" && value != u"False" && value != u"Unknown") Fail(EngineError::BadArgument);
+    PutEntry(info, key, NewName({}, MakeAtom(Utf16ToUtf8(value))));
+  } else if (GetInfo(document, key) != value) {
+    PutText(info, key, value);
+  }
+}
+
+// ---- Packets --------------------------------------------------------------------------------------------------------
+
+constexpr size_t kLargestPacket = 1 << 26;
+
+bool HasPacket(QorObj owner) { return TypeOf(GetEntry(owner, Names::Metadata)) == ObjectType::Stream; }
+
+// In UTF-8; empty when there is none.
+std::string ReadPacket(QorObj owner) {
+  if (!HasPacket(owner)) return {};
+  std::unique_ptr<Reader> const reader = OpenStream(GetEntry(owner, Names::Metadata), StreamMode::Decoded);
+  std::string bytes;
+  char buffer[4096];
+  while (size_t const count = reader->Read(buffer, sizeof buffer)) {
+    if (bytes.size() > kLargestPacket) Fail(EngineError::MemoryLimit);
+    bytes.append(buffer, count);
+  }
+  // Without a mark, UTF-16 shows itself by the first "<".
+  if (bytes.compare(0, 2, "\0<", 2) == 0) bytes.insert(0, "\xFE\xFF");
+  if (bytes.compare(0, 2, "<\0", 2) == 0) bytes.insert(0, "\xFF\xFE");
+  bool const isUtf16 = bytes.compare(0, 2, "\xFE\xFF") == 0 || bytes.compare(0, 2, "\xFF\xFE") == 0;
+  return isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : bytes;
+}
+
+void WritePacket(QorObj owner, std::string const& text) {
+  if (text.empty()) return RemoveEntry(owner, Names::Metadata);
+  // A new stream, since objects may share one. It stays readable for programs that know nothing of PDF.
+  QorObj const dictionary = NewDictionary({});
+  PutEntry(dictionary, Names::Type, NewName({}, Names::Metadata));
+  PutEntry(dictionary, Names::Subtype, NewName({}, Names::XML));
+  std::unique_ptr<Reader> const reader = ReadCopy(text);
+  PutEntry(owner, Names::Metadata, NewStream(GetStore(owner), *reader, Encoding::AsGiven, dictionary));
+}
+
+// ---- Both in step ---------------------------------------------------------------------------------------------------
+
+constexpr char kPdf[] = "http://ns.adobe.com/pdf/1.3/", kXmp[] = "http://ns.adobe.com/xap/1.0/",
+               kDublinCore[] = "http://purl.org/dc/elements/1.1/";
+
+struct SharedEntry {
+  Atom key;
+  XmpPath path;
+
+  bool IsDate() const { return key == Names::CreationDate || key == Names::ModDate; }
+
+  std::string ToXmp(std::u16string const& value) const {
+    std::string const text = Utf16ToUtf8(value);
+    return IsDate() ? PdfDateToXmp(text) : text;
+  }
+
+  std::u16string FromXmp(XmpPacket const& packet) const {
+    std::string text;
+    for (std::string const& item : packet.GetItems(path)) {
+      if (key != Names::Author) break;  // the others have one value
+      text += (text.empty() ? "" : "; ") + item;
+    }
+    if (text.empty()) text = packet.Get(path);
+    return Utf8ToUtf16(IsDate() ? XmpDateToPdf(text) : text);
+  }
+};
+
+SharedEntry const kShared[] = {
+    {Names::Title, {kDublinCore, "dc", "title"}},         {Names::Author, {kDublinCore, "dc", "creator"}},
+    {Names::Subject, {kDublinCore, "dc", "description"}}, {Names::Keywords, {kPdf, "pdf", "Keywords"}},
+    {Names::Creator, {kXmp, "xmp", "CreatorTool"}},       {Names::Producer, {kPdf, "pdf", "Producer"}},
+    {Names::CreationDate, {kXmp, "xmp", "CreateDate"}},   {Names::ModDate, {kXmp, "xmp", "ModifyDate"}},
+    {Names::Trapped, {kPdf, "pdf", "Trapped"}},
+};
+
+void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const& value) {
+  std::string const text = entry.ToXmp(value);
+  if (entry.key == Names::Author) {
+    packet.SetItems(entry.path, text.empty() ? std::vector<std::string>() : std::vector<std::string>{text});
+  } else {
+    packet.Set(entry.path, text);
+  }
+}
+
+void SetInfo(Document& document, Atom key, std::u16string const& value) {
+  QorObj const catalog = document.Store().Catalog();
+  auto const isKey = [key](SharedEntry const& entry) { return entry.key == key; };
+  auto const shared = std::find_if(std::begin(kShared), std::end(kShared), isKey);
+  std::optional<std::string> changed;
+  if (shared != std::end(kShared) && HasPacket(catalog)) {
+    EngineError const status = StatusOf([&] {
+      XmpPacket packet(ReadPacket(catalog));
+      SetShared(packet, *shared, value);
+      changed = packet.Text();
+    });
+    // A packet that nobody can read is no second truth.
+    if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+  }
+  PutInfo(document, key, value);
+  if (changed) WritePacket(catalog, *changed);
+}
+
+// An empty text removes the packet.
+void SetPacket(Document& document, std::string const& text) {
+  QorObj const catalog = document.Store().Catalog();
+  if (text.empty()) return WritePacket(catalog, text);
+  XmpPacket const packet(text);
+  WritePacket(catalog, packet.Text());
+  for (SharedEntry const& entry : kShared) {
+    std::u16string const value = entry.FromXmp(packet);
+    if (!value.empty()) StatusOf([&] { PutInfo(document, entry.key, value); });  // but for a wrong "Trapped"
+  }
+}
+
+// The packet to change; a new one says what the information dictionary says.
+std::unique_ptr<XmpPacket> PacketToChange(Document& document) {
+  QorObj const catalog = document.Store().Catalog();
+  if (HasPacket(catalog)) return std::make_unique<XmpPacket>(ReadPacket(catalog));
+  auto packet = std::make_unique<XmpPacket>();
+  for (SharedEntry const& entry : kShared) SetShared(*packet, entry, GetInfo(document, entry.key));
+  return packet;
+}
+
+void SetProperty(Document& document, XmpPath const& path, std::string const& value) {
+  std::unique_ptr<XmpPacket> const packet = PacketToChange(document);
+  std::vector<std::u16string> before;
+  for (SharedEntry const& entry : kShared) before.push_back(entry.FromXmp(*packet));
+  packet->Set(path, value);
+  for (size_t i = 0; i < before.size(); i++) {
+    std::u16string const after = kShared[i].FromXmp(*packet);
+    if (after != before[i]) PutInfo(document, kShared[i].key, after);
+  }
+  WritePacket(document.Store().Catalog(), packet->Text());
+}
+
+// ---- Keywords -------------------------------------------------------------------------------------------------------
+
+constexpr XmpPath kKeywords{kPdf, "pdf", "Keywords"}, kSubject{kDublinCore, "dc", "subject"};
+
+std::vector<std::string> MergedKeywords(Document& document, XmpPacket const* packet) {
+  std::vector<std::string> lists = {Utf16ToUtf8(GetInfo(document, Names::Keywords))};
+  std::vector<std::string> merged;
+  auto const add = [&merged](std::string_view keyword) {
+    size_t const first = keyword.find_first_not_of(" \t\r\n");
+    if (first == keyword.npos) return;
+    keyword = keyword.substr(first, keyword.find_last_not_of(" \t\r\n") + 1 - first);
+    if (std::find(merged.begin(), merged.end(), keyword) == merged.end()) merged.emplace_back(keyword);
+  };
+  if (packet) lists.push_back(packet->Get(kKeywords));
+  for (std::string_view list : lists) {
+    // Where there are semicolons, commas belong to the keywords.
+    char const separator = list.find(';') == list.npos ? ',' : ';';
+    while (!list.empty()) {
+      size_t const end = std::min(list.find(separator), list.size());
+      add(list.substr(0, end));
+      list.remove_prefix(std::min(end + 1, list.size()));
+    }
+  }
+  if (packet) {
+    for (std::string const& keyword : packet->GetItems(kSubject)) add(keyword);
+  }
+  return merged;
+}
+
+std::string Join(std::vector<std::string> const& keywords) {
+  std::string text;
+  for (std::string const& keyword : keywords) text += (text.empty() ? "" : "; ") + keyword;
+  return text;
+}
+
+// ---- For the slots --------------------------------------------------------------------------------------------------
+
+// A path as callers give it, in texts of their own.
+struct CallersPath {
+  std::string const namespaceUri, prefix, path;
+
+  CallersPath(CoreTextHandle namespaceText, CoreTextHandle pathText, CoreTextHandle prefixText = nullptr)
+      : namespaceUri(Utf16ToUtf8(TextOf(namespaceText))),
+        prefix(prefixText ? Utf16ToUtf8(TextOf(prefixText)) : std::string()),
+        path(Utf16ToUtf8(TextOf(pathText))) {}
+  operator XmpPath() const { return {namespaceUri, prefix, path}; }
+};
+
+// Null when the document has none.
+std::unique_ptr<XmpPacket> FindPacket(CoreDoc doc) {
+  QorObj const catalog = Document::Of(doc).Store().Catalog();
+  return HasPacket(catalog) ? std::make_unique<XmpPacket>(ReadPacket(catalog)) : nullptr;
+}
+
+std::vector<std::string> GetItems(CoreDoc doc, XmpPath const& path) {
+  std::unique_ptr<XmpPacket> const packet = FindPacket(doc);
+  return packet ? packet->GetItems(path) : std::vector<std::string>();
+}
+
+void FillInfoSlots() {
+  Fill(RARuziv::GetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
+    TextOf(value) = GetInfo(Document::Of(doc), MakeAtom(Utf16ToUtf8(TextOf(key))));
+  });
+  Fill(RARuziv::SetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
+    std::string const name = Utf16ToUtf8(TextOf(key));
+    if (name.empty()) Fail(EngineError::BadArgument);
+    SetInfo(Document::Of(doc), MakeAtom(name), TextOf(value));
+  });
+  Fill(RARuziv::GetInfoBytes, [](CoreDoc doc, char const* key, char* buffer, int32_t size) {
+    if (!key || (buffer && size < 0)) Fail(EngineError::BadArgument);
+    std::string const text = Utf16ToUtf8(GetInfo(Document::Of(doc), MakeAtom(key)));
+    if (buffer) CutUtf8(text, static_cast<size_t>(size)).copy(buffer, text.size());
+    return static_cast<int32_t>(text.size());
+  });
+}
+
+}  // namespace
+
+void FillMetadataSlots() {
+  FillInfoSlots();
+  Fill(PDMetadata::GetPacket,
+       [](CoreDoc doc) { return HandOut(Utf8ToUtf16(ReadPacket(Document::Of(doc).Store().Catalog()))); });
+  Fill(PDMetadata::SetPacket,
+       [](CoreDoc doc, CoreTextHandle packet) { SetPacket(Document::Of(doc), Utf16ToUtf8(TextOf(packet))); });
+  Fill(PDMetadata::GetObjectPacket, [](QorObj dictionary, CoreTextHandle* packet) {
+    if (!packet) Fail(EngineError::BadArgument);
+    if (!HasPacket(dictionary)) return Bool16(0);
+    *packet = HandOut(Utf8ToUtf16(ReadPacket(dictionary)));
+    return Bool16(1);
+  });
+  Fill(PDMetadata::SetObjectPacket, [](QorObj dictionary, CoreTextHandle packet) {
+    std::string const text = Utf16ToUtf8(TextOf(packet));
+    Document& document = Document::Of(dictionary);
+    if (dictionary == document.Store().Catalog()) return SetPacket(document, text);
+    WritePacket(dictionary, text.empty() ? text : XmpPacket(text).Text());
+  });
+
+  Fill(PDMetadata::GetProperty, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle path) {
+    CallersPath const wanted(namespaceUri, path);
+    std::unique_ptr<XmpPacket> const packet = FindPacket(doc);
+    return HandOut(packet ? Utf8ToUtf16(packet->Get(wanted)) : std::u16string());
+  });
+  Fill(PDMetadata::SetProperty,
+       [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle prefix, CoreTextHandle path, CoreTextHandle value) {
+         CallersPath const wanted(namespaceUri, path, prefix);
+         SetProperty(Document::Of(doc), wanted, Utf16ToUtf8(TextOf(value)));
+       });
+  Fill(PDMetadata::CountItems, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle path) {
+    return static_cast<int32_t>(GetItems(doc, CallersPath(namespaceUri, path)).size());
+  });
+  Fill(PDMetadata::GetItem, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle path, int32_t index) {
+    std::vector<std::string> const items = GetItems(doc, CallersPath(namespaceUri, path));
+    bool const isThere = index >= 0 && static_cast<size_t>(index) < items.size();
+    return HandOut(isThere ? Utf8ToUtf16(items[index]) : std::u16string());
+  });
+  Fill(PDMetadata::SetItem, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle prefix, CoreTextHandle path,
+                               int32_t index, CoreTextHandle value) {
+    CallersPath const array(namespaceUri, path, prefix);
+    std::string const item = array.path + '[' + std::to_string(index) + ']';
+    SetProperty(Document::Of(doc), {array.namespaceUri, array.prefix, item}, Utf16ToUtf8(TextOf(value)));
+  });
+
+  Fill(PDMetadata::GetMergedKeywords, [](CoreDoc doc) {
+    return HandOut(Utf8ToUtf16(Join(MergedKeywords(Document::Of(doc), FindPacket(doc).get()))));
+  });
+  Fill(PDMetadata::MergeKeywords, [](CoreDoc doc) {
+    Document& document = Document::Of(doc);
+    std::unique_ptr<XmpPacket> const packet = PacketToChange(document);
+    std::vector<std::string> const keywords = MergedKeywords(document, packet.get());
+    if (keywords.empty()) return;
+    packet->Set(kKeywords, Join(keywords));
+    packet->SetItems(kSubject, keywords);
+    PutInfo(document, Names::Keywords, Utf8ToUtf16(Join(keywords)));
+    WritePacket(document.Store().Catalog(), packet->Text());
+  });
+}

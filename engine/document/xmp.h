@@ -1,0 +1,40 @@
+// An XMP packet. Properties are read and changed in its text: what nobody touches stays as it was, byte for byte.
+//
+//   XmpPacket packet(text);
+//   packet.Set({"http://purl.org/dc/elements/1.1/", "dc", "title"}, "Report");
+//
+// All texts are UTF-8.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Where a property is. The path is its name, with /field and [index] for parts of it, such as
+// xmpMM:History[0]/stEvt:when. The prefix serves only where the packet has none for the namespace.
+struct XmpPath {
+  std::string_view namespaceUri, prefix, path;
+};
+
+class XmpPacket {
+ public:
+  XmpPacket();                                // without properties
+  explicit XmpPacket(std::string_view text);  // raises Damaged unless it is well-formed XML
+  ~XmpPacket();
+
+  std::string const& Text() const;
+
+  // Of a list of languages the default one, of another array the first item. Empty when missing.
+  std::string Get(XmpPath const& path) const;
+  std::vector<std::string> GetItems(XmpPath const& path) const;  // one for a property that is no array
+
+  // Makes what is missing; an empty value removes the property. Raises BadArgument where the path leads to something
+  // that has no value of its own, and BadIndex behind the index that adds an item.
+  void Set(XmpPath const& path, std::string_view value);
+  void SetItems(XmpPath const& path, std::vector<std::string> const& values);  // all of an array
+
+ private:
+  class Tree;
+  std::unique_ptr<Tree> tree_;
+};

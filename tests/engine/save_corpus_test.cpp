@@ -1,0 +1,157 @@
+// Every PDF file of the corpus, saved in each way and looked at by other readers. Prints a table.
+#include <algorithm>
+#include <atomic>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <sstream>
+#include <thread>
+
+#include "engine/api/brio_support.h"
+#include "engine/api/kx_extras.h"
+#include "engine/api/raruziv.h"
+#include "engine/base/thread.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string OutputOf(std::string const& command) {
+  std::string output;
+  std::FILE* const pipe = popen(command.c_str(), "r");
+  char buffer[1 << 14];
+  while (size_t const read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
+  pclose(pipe);
+  return output;
+}
+
+struct Entry {
+  std::string path, pages, password;  // no pages: nobody can open it
+};
+
+std::vector<Entry> Files() {
+  std::vector<Entry> files;
+  std::ifstream table(CORPUS "/files.tsv");
+  for (std::string line, field; std::getline(table, line);) {
+    std::istringstream fields(line);
+    Entry file;
+    for (std::string* column : {&file.path, &field, &field, &file.pages, &file.password}) {
+      std::getline(fields, *column, '\t');
+    }
+    file.path = CORPUS "/" + file.path;
+    if (fs::path(file.path).extension() == ".pdf") files.push_back(file);
+  }
+  return files;
+}
+
+// What other programs make of a file. It takes its time, and says nothing new in a build with sanitizers.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kLooks = false;
+#else
+constexpr bool kLooks = true;
+#endif
+
+struct Look {
+  int problems = 0;  // 0: none, 2: warnings, 3: errors
+  std::string text, poppler, mupdf;
+};
+
+Look LookAt(std::string const& path, std::string const& password) {
+  auto const run = [&](std::string const& program, std::string const& option, std::string const& rest) {
+    return OutputOf(program + (password.empty() ? "" : " " + option + "'" + password + "'") + " '" + path + "'" + rest);
+  };
+  Look look;
+  if (!kLooks) return look;
+  std::string const status = run("qpdf --check", "--password=", " >/dev/null 2>&1; echo $?");
+  look.problems = status == "0\n" ? 0 : status == "3\n" ? 2 : 3;
+  look.text = run("pdftotext", "-upw ", " - 2>/dev/null");
+  look.poppler = run("pdftoppm -r 30", "-upw ", " 2>/dev/null | md5sum");
+  look.mupdf = run("mutool draw -r 30 -F pnm -o -", "-p ", " 2>/dev/null | md5sum");
+  return look;
+}
+
+// A damaged file may look better than before, but only where there was nothing.
+bool IsWorse(std::string const& before, std::string const& after) {
+  static std::string const nothing = OutputOf("md5sum </dev/null");
+  return !before.empty() && before != nothing && before != after;
+}
+
+struct Way {
+  char const* name;
+  SaveFlags flags;
+};
+constexpr Way kWays[] = {
+    {"whole", SaveFlags::Full},
+    {"linearized", SaveFlags::Full | SaveFlags::Linearized | SaveFlags::Compressed},
+    {"appended", SaveFlags::None},
+};
+
+// How it goes, in capitals where it goes wrong.
+std::string Try(Entry const& file, Way const& way, Look const& before, std::string const& target) {
+  fs::copy_file(file.path, target, fs::copy_options::overwrite_existing);
+  EngineError const status = StatusOf([&] {
+    TestDocument const document(OpenOnDisk(target, file.password.empty() ? nullptr : file.password.c_str()));
+    ThrowErrors const errors;
+    QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
+    Qor::PutByKey(catalog, "OwnEntry", Qor::NewString({}, 0, "changed", 7));
+    CoreSaveRecord record;
+    record.SetFlags(way.flags);
+    RARuziv::SaveDocument(document, &record);
+    // The document goes on with its new file.
+    Qor::PutByKey(catalog, "OwnEntry", Qor::NewString({}, 0, "again", 5));
+    record.SetFlags(SaveFlags::None);
+    RARuziv::SaveDocument(document, &record);
+  });
+  bool const isDamaged = kLooks ? before.problems : file.path.find("damaged") != std::string::npos;
+  bool const mayFail = file.pages.empty() ||
+                       (isDamaged && (status == EngineError::FullSaveNeeded || status == EngineError::Unsupported));
+  if (status != EngineError::None) return (mayFail ? "(" : "FAILS (") + std::string(TextForCaller(status)) + ")";
+  Look const after = LookAt(target, file.password);
+  std::string result;
+  if (after.problems > before.problems) result += "DAMAGED ";
+  if (IsWorse(before.text, after.text)) result += "TEXT ";
+  if (IsWorse(before.poppler, after.poppler)) result += "POPPLER ";
+  if (IsWorse(before.mupdf, after.mupdf)) result += "MUPDF ";
+  return result.empty() ? "ok" : result;
+}
+
+TEST(Corpus, SavedFilesLookAsBefore) {
+  std::vector<Entry> const files = Files();
+  if (files.empty()) GTEST_SKIP() << "there is no corpus";
+  if (OutputOf("qpdf --version; pdftotext -v 2>&1; mutool -v 2>&1").find("mutool version") == std::string::npos) {
+    GTEST_SKIP() << "there are no other readers";
+  }
+  char folder[] = "/tmp/save-corpus-XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder));
+  std::atomic<size_t> next{0};
+  std::vector<std::vector<std::string>> results(files.size());
+  std::vector<std::thread> threads;
+  for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); i++) {
+    threads.emplace_back([&, i] {
+      StartEngine();
+      KXExtras::SetAcceptXFA(1);
+      for (size_t index; (index = next++) < files.size();) {
+        Look const before = LookAt(files[index].path, files[index].password);
+        std::string const target = folder + std::string("/") + std::to_string(i) + ".pdf";
+        for (Way const& way : kWays) results[index].push_back(Try(files[index], way, before, target));
+      }
+      EndThread();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  fs::remove_all(folder);
+
+  for (size_t i = 0; i < files.size(); i++) {
+    std::string const name = fs::path(files[i].path).filename();
+    std::printf("%-45s", name.c_str());
+    for (size_t way = 0; way < std::size(kWays); way++) {
+      std::printf(" %s: %s", kWays[way].name, results[i][way].c_str());
+      EXPECT_TRUE(results[i][way] == "ok" || results[i][way][0] == '(') << name << ", " << kWays[way].name;
+    }
+    std::printf("\n");
+  }
+}
+
+}  // namespace

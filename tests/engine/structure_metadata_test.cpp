@@ -1,0 +1,188 @@
+#include <algorithm>
+#include <filesystem>
+
+#include "engine/api/pd_metadata.h"
+#include "tests/engine/structure_support.h"
+
+namespace {
+
+struct Metadata : testing::Test {
+  ThrowErrors const errors;
+};
+
+constexpr char kCatalog[] = "<</Type/Catalog/Pages 2 0 R>>", kPages[] = "<</Type/Pages/Count 0/Kids[]>>";
+constexpr char kDc[] = "http://purl.org/dc/elements/1.1/", kXmp[] = "http://ns.adobe.com/xap/1.0/",
+               kPdf[] = "http://ns.adobe.com/pdf/1.3/";
+
+std::string InfoOf(CoreDoc doc, char const* key) {
+  CallersText value;
+  RARuziv::GetInfo(doc, CallersText(key), value);
+  return value.Utf8();
+}
+void SetInfo(CoreDoc doc, char const* key, char const* value) {
+  RARuziv::SetInfo(doc, CallersText(key), CallersText(value));
+}
+
+std::string PacketOf(CoreDoc doc) { return CallersText(PDMetadata::GetPacket(doc)).Utf8(); }
+void SetPacket(CoreDoc doc, std::string const& packet) { PDMetadata::SetPacket(doc, CallersText(packet)); }
+
+std::string PropertyOf(CoreDoc doc, char const* space, char const* path) {
+  return CallersText(PDMetadata::GetProperty(doc, CallersText(space), CallersText(path))).Utf8();
+}
+void SetProperty(CoreDoc doc, char const* space, char const* path, char const* value) {
+  PDMetadata::SetProperty(doc, CallersText(space), CallersText("p"), CallersText(path), CallersText(value));
+}
+
+TEST_F(Metadata, InformationAndXmpStayInStep) {
+  struct {
+    char const *key, *space, *path, *info, *xmp;
+  } const cases[] = {
+      {"Title", kDc, "title", "Tïtel & <Ж>", "Tïtel & <Ж>"},
+      {"Author", kDc, "creator", "Ann; Bob", "Ann; Bob"},
+      {"Subject", kDc, "description", "s", "s"},
+      {"Keywords", kPdf, "Keywords", "a, b", "a, b"},
+      {"Creator", kXmp, "CreatorTool", "c", "c"},
+      {"Producer", kPdf, "Producer", "p", "p"},
+      {"CreationDate", kXmp, "CreateDate", "D:20240131120507+05'30'", "2024-01-31T12:05:07+05:30"},
+      {"ModDate", kXmp, "ModifyDate", "D:2024", "2024"},
+      {"Trapped", kPdf, "Trapped", "True", "True"},
+  };
+  for (auto const& [key, space, path, info, xmp] : cases) {
+    SCOPED_TRACE(key);
+    TestDocument const document(MakePdf({kCatalog, kPages}));
+    SetInfo(document, key, info);
+    EXPECT_EQ("", PacketOf(document));  // nobody asked for one
+    SetProperty(document, "urn:own", "Own", "x");
+    EXPECT_EQ(xmp, PropertyOf(document, space, path));  // a new packet says what the document says
+    SetInfo(document, key, "");
+    EXPECT_EQ("", PropertyOf(document, space, path));
+    SetProperty(document, space, path, xmp);
+    EXPECT_EQ(info, InfoOf(document, key));
+    SetProperty(document, space, path, "");
+    EXPECT_EQ("", InfoOf(document, key));
+    SetInfo(document, key, info);
+    EXPECT_EQ(xmp, PropertyOf(document, space, path));
+
+    TestDocument const other(MakePdf({kCatalog, kPages}));
+    SetInfo(other, key, "");
+    SetPacket(other, PacketOf(document));
+    EXPECT_EQ(info, InfoOf(other, key));
+    SetPacket(other, "");
+    EXPECT_FALSE(Qor::HasKey(other.Object(1), "Metadata"));
+    EXPECT_EQ(info, InfoOf(other, key));
+  }
+}
+
+TEST_F(Metadata, SeveralAuthorsAreOneEntry) {
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  auto const setAuthor = [&](int32_t index, char const* name) {
+    PDMetadata::SetItem(document, CallersText(kDc), CallersText("dc"), CallersText("creator"), index,
+                        CallersText(name));
+  };
+  auto const authorAt = [&](int32_t index) {
+    return CallersText(PDMetadata::GetItem(document, CallersText(kDc), CallersText("creator"), index)).Utf8();
+  };
+  setAuthor(0, "Ann");
+  setAuthor(1, "Bob");
+  EXPECT_EQ("Ann; Bob", InfoOf(document, "Author"));
+  EXPECT_EQ("Bob", authorAt(1));
+  EXPECT_EQ("", authorAt(2));
+  EXPECT_EQ("", authorAt(-1));
+  EXPECT_EQ(2, PDMetadata::CountItems(document, CallersText(kDc), CallersText("creator")));
+  EXPECT_EQ(0, PDMetadata::CountItems(document, CallersText(kDc), CallersText("title")));
+  EXPECT_FAILS(BadIndex, setAuthor(3, "Cy"));
+  EXPECT_FAILS(BadIndex, setAuthor(-1, "Cy"));
+  SetInfo(document, "Author", "Cy");
+  EXPECT_EQ(1, PDMetadata::CountItems(document, CallersText(kDc), CallersText("creator")));
+}
+
+TEST_F(Metadata, KeywordsAreMerged) {
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  auto const merged = [&] { return CallersText(PDMetadata::GetMergedKeywords(document)).Utf8(); };
+  SetProperty(document, kDc, "subject", "from XMP");
+  PDMetadata::SetItem(document, CallersText(kDc), CallersText("dc"), CallersText("subject"), 1, CallersText("b"));
+  SetInfo(document, "Keywords", " a , b,, a");
+  EXPECT_EQ("a; b; from XMP", merged());
+  EXPECT_EQ(" a , b,, a", InfoOf(document, "Keywords"));
+  PDMetadata::MergeKeywords(document);
+  EXPECT_EQ("a; b; from XMP", InfoOf(document, "Keywords"));
+  EXPECT_EQ("a; b; from XMP", PropertyOf(document, kPdf, "Keywords"));
+  EXPECT_EQ(3, PDMetadata::CountItems(document, CallersText(kDc), CallersText("subject")));
+  SetInfo(document, "Keywords", "Doe, Ann; x");
+  EXPECT_EQ("Doe, Ann; x; a; b; from XMP", merged());
+}
+
+TEST_F(Metadata, EntriesAreReadAsTheyAre) {
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(document));
+  Qor::PutByKey(info, "Trapped", Qor::NewName({}, 0, "False"));
+  Qor::PutByKey(info, "Own Key", Qor::NewString({}, 0, "\xFE\xFF\x04\x16", 4));
+  EXPECT_EQ("False", InfoOf(document, "Trapped"));
+  EXPECT_EQ("Ж", InfoOf(document, "Own Key"));
+  EXPECT_EQ("", InfoOf(document, "None"));
+  char buffer[] = "xxx";
+  EXPECT_EQ(2, RARuziv::GetInfoBytes(document, "Own Key", buffer, 3));
+  EXPECT_STREQ("Жx", buffer);
+  EXPECT_EQ(0, RARuziv::GetInfoBytes(document, "None", nullptr, 0));
+  EXPECT_FAILS(BadArgument, SetInfo(document, "Trapped", "perhaps"));
+  EXPECT_FAILS(BadArgument, SetInfo(document, "", "x"));
+}
+
+TEST_F(Metadata, DamagedPacketsHinderNobody) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 3 0 R>>", kPages, "<</Length 6>>stream\n<a><b>\nendstream"}));
+  SetInfo(document, "Title", "t");
+  EXPECT_EQ("t", InfoOf(document, "Title"));
+  EXPECT_EQ("<a><b>", PacketOf(document));
+  EXPECT_FAILS(Damaged, SetProperty(document, kDc, "title", "x"));
+  EXPECT_FAILS(Damaged, SetPacket(document, "R&D"));
+  EXPECT_EQ("t", InfoOf(document, "Title"));
+}
+
+TEST_F(Metadata, ObjectsHavePacketsOfTheirOwn) {
+  TestDocument const document(MakePdf(
+      {kCatalog, kPages, "<</Metadata 4 0 R>>", "<</Length 10>>stream\n\xFF\xFE<\0a\0/\0>\0\nendstream", "<<>>"}));
+  CoreTextHandle packet = nullptr;
+  EXPECT_FALSE(PDMetadata::GetObjectPacket(document.Object(5), &packet));
+  EXPECT_FALSE(packet);
+  PDMetadata::SetObjectPacket(document.Object(5), CallersText("<b>ß</b>"));
+  EXPECT_TRUE(PDMetadata::GetObjectPacket(document.Object(5), &packet));
+  EXPECT_EQ("<b>ß</b>", CallersText(packet).Utf8());
+  PDMetadata::SetObjectPacket(document.Object(5), CallersText(""));
+  EXPECT_EQ("<<>>", TextOf(document.Object(5)));
+  EXPECT_FAILS(Damaged, PDMetadata::SetObjectPacket(document.Object(5), CallersText("<b>")));
+}
+
+// One property changes in files of many producers: nothing else does, and other readers see it.
+TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
+  if (OutputOfTool("command -v pdfinfo").empty() || !std::filesystem::exists(CORPUS))
+    GTEST_SKIP() << "nothing to compare";
+  int packets = 0;
+  for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
+    std::string const path = entry.path();
+    if (entry.path().extension() != ".pdf" || path.find("/encrypted") != path.npos) continue;
+    SCOPED_TRACE(path);
+    CoreDoc doc;
+    if (StatusOf([&] { doc = OpenOnDisk(path); }) != EngineError::None) continue;
+    TestDocument const document(doc);
+    std::string const before = PacketOf(document);
+    if (before.empty()) continue;
+    packets++;
+    SetProperty(document, kDc, "title", "Ein <neuer> Titel");
+    std::string const after = PacketOf(document);
+    auto const start = std::mismatch(before.begin(), before.end(), after.begin(), after.end());
+    auto const end = std::mismatch(before.rbegin(), before.rend(), after.rbegin(), after.rend());
+    size_t const same = size_t(start.first - before.begin()) + size_t(end.first - before.rbegin());
+    EXPECT_LE(before.size(), same + PropertyOf(document, kDc, "title").size() + 100) << before << after;
+    EXPECT_EQ("Ein <neuer> Titel", InfoOf(document, "Title"));
+
+    SavedCopy const copy(document);
+    std::string const seen = OutputOfTool("pdfinfo '" + copy.path + "'");
+    EXPECT_NE(seen.npos, seen.find("Ein <neuer> Titel")) << seen;
+    EXPECT_EQ(after + '\n', OutputOfTool("pdfinfo -meta '" + copy.path + "'"));
+    EXPECT_EQ("", OutputOfTool("(pdfinfo -meta '" + copy.path + "' | xmllint --noout - 2>&1)"));
+  }
+  EXPECT_GT(packets, 10);
+}
+
+}  // namespace

@@ -1,0 +1,114 @@
+// The library as programs use it, on whole documents:
+//   documents.exe DATA FILE [FILE …]    where the test files lie, and a file of many pages
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Linq;
+using System.Text;
+using Kestrion.Vxkl;
+using static Check;
+
+// Notes the numbers of all objects, and keeps the dictionaries of pages.
+class PageFinder : PDFObjectEnumProc {
+  public readonly HashSet<int> Numbers = new HashSet<int>();
+  public readonly List<PDFDict> Pages = new List<PDFDict>();
+  public int FailAt = -1;
+
+  public override bool Call(PDFObject key, PDFObject value) {
+    if (key.ID == FailAt) throw new InvalidOperationException("stop here");
+    Numbers.Add(key.ID);
+    var dictionary = key as PDFDict;
+    if (dictionary != null && dictionary["Type"] is PDFName && ((PDFName)dictionary["Type"]).Value == "Page") {
+      Pages.Add(dictionary);
+    }
+    return true;
+  }
+}
+
+class Lines : BaseInputNozzle {
+  public int Left = 1000;
+  public override ByteVector read(int count) {
+    return Left-- > 0 ? new ByteVector(Encoding.ASCII.GetBytes("0 0 m 100 100 l S\n")) : new ByteVector();
+  }
+}
+
+static class Tests {
+  static void ObjectsAreWhatOthersRead(string file) {
+    using (var document = new Document(file)) {
+      var comparison = new Comparison(document, file);
+      foreach (var difference in comparison.Differences) Equal("none", file + " " + difference);
+      var finder = new PageFinder();
+      Equal(true, document.EnumIndirectPDFObjects(finder));
+      Equal("", string.Join(" ", comparison.Numbers.Except(finder.Numbers)));
+      Equal("", string.Join(" ", finder.Numbers.Except(comparison.Numbers)));
+      Equal(500, finder.Pages.Count);
+      finder.FailAt = 100;
+      Equal("InvalidOperationException: stop here", ErrorOf(() => document.EnumIndirectPDFObjects(finder)));
+      document.DisposeChildren();
+      Equal("ApplicationException", ErrorOf(() => finder.Pages[0].Get("Type")).Split(':')[0]);
+    }
+  }
+
+  static void ProtectedObjectsToo(string folder) {
+    foreach (var row in new[] {
+                 new[] { "encrypted-r2-libreoffice", "baz" },
+                 new[] { "encrypted-r3-v1-qpdf", "623" },
+                 new[] { "encrypted-r4-rc4-clear-metadata", "apples" },
+                 new[] { "encrypted-r4-aes-libreoffice", "foo" },
+                 new[] { "encrypted-r5-libreoffice", "baz" },
+                 new[] { "encrypted-r6-xetex", "password" },
+             }) {
+      string file = folder + "/" + row[0] + ".pdf";
+      using (var document = new Document(File.OpenRead(file), row[1], PermOperation.Open, true)) {
+        foreach (var difference in new Comparison(document, file, row[1]).Differences) Equal("none", row[0] + difference);
+      }
+      Equal("ApplicationException: " + file + ": Invalid password. Document open request denied!",
+            ErrorOf(() => new Document(file, "?", PermOperation.Open, true)));
+    }
+  }
+
+  static void StreamsTakeDataOfCallers() {
+    using (var document = new Document()) {
+      var dictionary = new PDFDict(document, false);
+      dictionary["Filter"] = new PDFName("FlateDecode", document, false);
+      var stream = new PDFStream(new Lines(), document, dictionary, null);
+      Equal(18000, stream.Length);
+      Equal("0 0 m 100 100 l S", new StreamReader(stream.OpenData()).ReadLine());
+      Equal(true, stream.OpenData(StreamMode.Stored).ReadByte() != '0');
+
+      var data = new byte[100000];
+      new Random(1).NextBytes(data);
+      stream.SetData(new MemoryStream(data));
+      var read = new MemoryStream();
+      stream.OpenData().CopyTo(read);
+      Equal(true, data.SequenceEqual(read.ToArray()));
+
+      var array = new PDFArray(document, true) { [0] = stream, [2] = stream.Dict };
+      Equal("PDFStream null PDFDict", string.Join(" ", array.Select(o => o == null ? "null" : o.GetType().Name)));
+      Equal(stream, array[0]);
+      Equal(stream.GetHashCode(), array[0].GetHashCode());
+    }
+  }
+
+  // A program that never disposes of anything reads one entry again and again.
+  static void ObjectsAreLeftToTheCollector() {
+    using (var document = new Document()) {
+      var root = document.Root;
+      root["Here"] = new PDFArray(document, false);
+      for (int i = 0; i < 100000; i++) {
+        if (((PDFArray)root["Here"]).Length != 0) Equal(0, i);
+      }
+    }
+  }
+
+  static int Main(string[] arguments) {
+    using (new Library()) {
+      foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
+      ProtectedObjectsToo(arguments[0]);
+      StreamsTakeDataOfCallers();
+      ObjectsAreLeftToTheCollector();
+      Saving.Test(new[] { arguments[0], arguments[0] + "/../../../shared/corpus" });
+    }
+    return Failures == 0 ? 0 : 1;
+  }
+}

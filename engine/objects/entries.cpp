@@ -46,6 +46,7 @@ void EntryTable::Learn(uint32_t number, Entry const& found) {
   if (number < askedUpTo_ && found.IsFromFile() && found.generation) {
     // References that were met before mean an older object.
     entries_[id].state = Entry::State::Free;
+    entries_[id].number = 0;
     id = Append(number);
   }
   entries_[id].position = found.position;

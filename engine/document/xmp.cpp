@@ -114,7 +114,7 @@ std::string_view PrefixIn(pugi::xml_node element, std::string_view namespaceUri)
   for (pugi::xml_node node = element; node; node = node.parent()) {
     for (pugi::xml_attribute const attribute : node.attributes()) {
       QName const declared = Split(attribute.name());
-      if (declared.prefix == "xmlns" && attribute.value() == namespaceUri &&
+      if (declared.prefix == "xmlns" && IsName(declared.local) && attribute.value() == namespaceUri &&
           NamespaceOf(element, declared.local) == namespaceUri) {
         return declared.local;
       }

@@ -96,7 +96,7 @@ class Outline : public DocumentPart {
 
   QorObj Root() {
     QorObj const root = GetEntry(document_.Store().Catalog(), Names::Outlines);
-    if (IsDictionary(root)) return root;
+    if (IsGoodDictionary(root)) return root;
     if (!IsDictionary(standIn_)) {
       // Direct, since looking at a document must not change it.
       standIn_ = NewDictionary(document_.Store().Handle());

@@ -35,7 +35,7 @@ std::vector<QorObj> GroupsIn(QorObj entry) {
   int32_t const count = CountItems(entry);
   for (int32_t i = 0; i < count; i++) {
     QorObj const item = GetItem(entry, i);
-    if (IsDictionary(item) && seen.insert(item.value).second) groups.push_back(item);
+    if (IsGoodDictionary(item) && seen.insert(item.value).second) groups.push_back(item);
   }
   return groups;
 }

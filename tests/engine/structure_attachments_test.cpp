@@ -67,6 +67,16 @@ std::string Contents(CoreAttachment attachment, std::string const& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::vector<CoreAttachment> AttachmentsOf(CoreDoc doc) {
+  std::vector<CoreAttachment> found;
+  auto const collect = [](QorObj, QorObj value, void* data) {
+    static_cast<std::vector<CoreAttachment>*>(data)->push_back(RARuziv::GetAttachmentFromObject(value));
+    return Bool16(1);
+  };
+  RARuziv::EnumNames(RARuziv::GetDocumentNameTree(doc, Name("EmbeddedFiles")), collect, &found);
+  return found;
+}
+
 TEST_F(Attachments, AreNamedByTheirFileAlone) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   struct {
@@ -132,12 +142,7 @@ TEST_F(Attachments, OfOtherProducersAreExtracted) {
   std::string const added = WriteFile("dir/Größe.bin", DataOf(99));
   OutputOfTool("qpdf '" + empty + "' --add-attachment '" + added + "' -- '" + folder + "/with.pdf'");
   TestDocument const document(OpenOnDisk(folder + "/with.pdf"));
-  std::vector<CoreAttachment> found;
-  auto const collect = [](QorObj, QorObj value, void* data) {
-    static_cast<std::vector<CoreAttachment>*>(data)->push_back(RARuziv::GetAttachmentFromObject(value));
-    return Bool16(1);
-  };
-  RARuziv::EnumNames(RARuziv::GetDocumentNameTree(document, Name("EmbeddedFiles")), collect, &found);
+  std::vector<CoreAttachment> const found = AttachmentsOf(document);
   ASSERT_EQ(1, found.size());
   EXPECT_EQ("Größe.bin", NameOf(found[0]));
   EXPECT_EQ(DataOf(99), Contents(found[0], folder + "/out"));
@@ -250,6 +255,32 @@ TEST(Portfolios, HaveFields) {
       "<</a 1.5/b<</D(Gr\xF6\xDF"
       "e)/P(p)>>/c 0.1>>",
       TextOf(Qor::GetByKey(document.Object(3), "CI")));
+}
+
+TEST(Portfolios, OfOtherProducersAreRead) {
+  std::string const path = CORPUS "/portfolio-tiles-pikepdf.pdf";
+  if (!std::filesystem::exists(path)) GTEST_SKIP() << "no collection of files here";
+  ThrowErrors const errors;
+  TestDocument const document(OpenOnDisk(path));
+  CoreCollectionSchema const schema = RARuziv::GetSchema(RARuziv::GetCollection(document));
+  std::string text;
+  for (int32_t i = 0; i < RARuziv::CountFields(schema); i++) {
+    CoreFieldRecord field;
+    field.key = Atom::None;
+    field.order = i;
+    text += FieldText(schema, field) + "\n";
+  }
+  for (CoreAttachment const attachment : AttachmentsOf(document)) {
+    CallersText const sender;
+    float amount = 0;
+    RARuziv::GetItemText(attachment, Name("sender"), sender);
+    RARuziv::GetItemNumber(attachment, Name("amount"), &amount);
+    text += NameOf(attachment) + ": " + sender.Utf8() + ' ' + std::to_string(int(amount)) + "\n";
+  }
+  EXPECT_EQ(
+      "Sender: sender S 1 shown\nAmount: amount N 2 shown editable\nDate: when D 3 shown\nSize: size Size 4 shown\n"
+      "Description: hidden Desc 5\ninner.pdf: Carl 99\nletter.txt: Ann 12\nnumbers.csv: Bob 7\n",
+      text);
 }
 
 }  // namespace

@@ -124,6 +124,28 @@ TEST_F(Layers, ShowWhatTheyMark) {
   EXPECT_TRUE(IsShown({}, context));
 }
 
+TEST_F(Layers, ShowWhatOtherReadersShow) {
+  std::string const path = CORPUS "/layers-membership-pikepdf.pdf";
+  // Each of the two misses something that the other one shows.
+  std::string const shown = OutputOfTool("pdftotext '" + path + "' -; mutool draw -F txt '" + path + "'");
+  if (shown.empty()) GTEST_SKIP() << "nothing to compare";
+  TestDocument const document(OpenOnDisk(path));
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  QorObj const marks = Qor::GetByKey(RARuziv::GetPageResources(page), "Properties");
+  RARuziv::ReleasePage(page);
+  std::pair<char const*, char const*> const texts[] = {{"A", "Walls on"},
+                                                       {"B", "Doors on"},
+                                                       {"C", "Notes on"},
+                                                       {"D", "never shown"},
+                                                       {"M1", "all on"},
+                                                       {"M2", "any off"},
+                                                       {"M3", "walls and not hidden"},
+                                                       {"M4", "hidden is off"}};
+  for (auto const& [mark, text] : texts) {
+    EXPECT_EQ(shown.find(text) != shown.npos, IsShown(Qor::GetByKey(marks, mark), {})) << text;
+  }
+}
+
 TEST_F(Layers, MembershipsSayWhatTheyHold) {
   TestDocument const document(WithLayers());
   std::vector<CoreOCG> const groups = GroupsOf(document);

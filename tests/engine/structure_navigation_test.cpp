@@ -271,6 +271,38 @@ TEST_F(Navigation, PagesHaveLabels) {
   EXPECT_EQ(-1, RARuziv::FindPageLabel(document, "1", 1));
 }
 
+// As "qpdf --json" prints them, without spaces and empty prefixes.
+std::string LabelsAsJson(CoreDoc doc) {
+  std::string text;
+  int32_t first, last, length;
+  for (int32_t page = 0; RARuziv::GetPageLabel(doc, page, &first, &last); page = last + 1) {
+    CorePageLabel const label = RARuziv::GetPageLabel(doc, page, &first, &last);
+    std::string const prefix = RARuziv::GetLabelPrefix(label, &length);
+    std::string const style = Core::GetAtomText(RARuziv::GetLabelStyle(label));
+    text += (text.empty() ? "" : ",") + ("{\"index\":" + std::to_string(first)) + ",\"label\":{";
+    if (length) text += "\"/P\":\"u:" + prefix + "\",";
+    if (style != "None") text += "\"/S\":\"/" + style + "\",";
+    text += "\"/St\":" + std::to_string(RARuziv::GetLabelStart(label)) + "}}";
+  }
+  return text;
+}
+
+TEST_F(Navigation, LabelsAreThoseThatOtherReadersSee) {
+  int withLabels = 0;
+  for (char const* const name :
+       {"form-button-icon-luatex", "linearised-qpdf", "page-labels-latex", "tagged-report-fop"}) {
+    std::string const path = std::string(CORPUS "/") + name + ".pdf";
+    std::string const json =
+        OutputOfTool("qpdf --json --json-key=pagelabels '" + path + "' | tr -d ' \\n' | sed 's/\"\\/P\":\"u:\",//g'");
+    size_t const start = json.find("pagelabels\":[");
+    if (start == json.npos) continue;
+    TestDocument const document(OpenOnDisk(path));
+    EXPECT_EQ(json.substr(start + 13), LabelsAsJson(document) + "]}") << name;
+    withLabels++;
+  }
+  if (!withLabels) GTEST_SKIP() << "nothing to compare";
+}
+
 TEST_F(Navigation, LabelsAreReplaced) {
   TestDocument const document(TurnedPages("/PageLabels<</Nums[0<</S/r>>2<</S/D>>]>>"));
   auto const set = [&](int32_t page, char const* style, std::string const& prefix, int32_t start) {

@@ -2,6 +2,7 @@
 #include <stdexcept>
 
 #include "document/document.h"
+#include "engine/api/extensions.h"
 #include "framework/core_errors.h"
 #include "framework/core_text.h"
 #include "interop/streams.h"
@@ -91,8 +92,12 @@ CDocument::CDocument(WString const& path, Password const& password, PermOperatio
   implementation_->SetFileName(path);
 }
 
-CDocument::CDocument(WString const&, CXPSConvertParams const&)
-    : CDocument([]() -> CoreDocumentHolder { throw InternalError("XPS files cannot be converted yet"); }()) {}
+CDocument::CDocument(WString const& path, CXPSConvertParams const&)
+    : CDocument([&] {
+        CoreDocumentHolder document;
+        DOV2OZU::ConvertXps(nullptr, nullptr, CorePathName(path).Get(), nullptr, document.Receive(), nullptr);
+        return document;
+      }()) {}
 
 CDocument::CDocument(CDotNetStreamFile* stream)
     : CDocument(OpenStream(

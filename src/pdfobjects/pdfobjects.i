@@ -110,7 +110,7 @@ class CPDFArray : public CPDFObject {
   void Put(int32_t index, CPDFObject *value);
   void Remove(CPDFObject *value);
   void RemoveAt(int32_t index);
-  WString ToString() const;
+  WString ToString();
 };
 
 EXPORT(PDFDict)

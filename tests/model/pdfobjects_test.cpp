@@ -207,6 +207,26 @@ TEST_F(PDFObjects, KeysAreTextsOrNames) {
   EXPECT_EQ(CSharp_PDFDict_Contains__SWIG_0(dictionary, name), 0u);
 }
 
+TEST_F(PDFObjects, CarryMetadata) {
+  Object const document = CSharp_new_Document__SWIG_0();
+  Object const dictionary = CSharp_new_PDFDict__SWIG_0(document, 0);
+  GivenText const key(u"Metadata"), packet(u"<x:xmpmeta xmlns:x='adobe:ns:meta/'>Gr\u00F6\u00DFe</x:xmpmeta>");
+  CSharp_PDFDict_XMPMetadata_set(dictionary, nullptr);
+  EXPECT_EQ(TakeText(CSharp_PDFDict_XMPMetadata_get(dictionary)), "null");
+  CSharp_PDFDict_XMPMetadata_set(dictionary, packet);
+  EXPECT_NE(TakeText(CSharp_PDFDict_XMPMetadata_get(dictionary)).find("Gr\u00F6\u00DFe"), std::string::npos);
+  CSharp_PDFDict_XMPMetadata_set(dictionary, nullptr);
+  EXPECT_EQ(CSharp_PDFDict_Contains__SWIG_1(dictionary, key), 0u);
+
+  // A reader who may not change the document.
+  GivenText const path(StringToWString(TEST_DATA "/encrypted-r4-rc4-clear-metadata.pdf")), password(u"apples");
+  Object const locked = CSharp_new_Document__SWIG_2(path, password, 0, 1);
+  Object const root = CSharp_Document_Root_get(locked);
+  CSharp_PDFDict_XMPMetadata_set(root, nullptr);
+  EXPECT_EQ(TakeFailure().substr(0, 27), "LibraryException 1073938472");
+  EXPECT_NE(TakeText(CSharp_PDFDict_XMPMetadata_get(root)), "null");
+}
+
 TEST_F(PDFObjects, FailCleanlyOnceTheyAreGone) {
   Object document = CSharp_new_Document__SWIG_0();
   Object const first = CSharp_new_PDFDict__SWIG_0(document, 1);

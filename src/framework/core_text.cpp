@@ -3,7 +3,6 @@
 #include <stdexcept>
 
 #include "engine/api/brio_support.h"
-#include "engine/api/core.h"
 
 CoreText::CoreText() : text_(HXExtra::CreateText()) {}
 

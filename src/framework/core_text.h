@@ -1,6 +1,8 @@
-// The engine's texts and paths, owned by a scope. For use on the thread that made them, while its library runs.
+// The engine's texts, paths and names. Scopes own the first two; they are for use on the thread that made them, while
+// its library runs.
 #pragma once
 
+#include "engine/api/core.h"
 #include "engine/api/hx_extra.h"
 #include "framework/scope_guard.h"
 #include "framework/strings.h"
@@ -34,3 +36,6 @@ class CorePathName {
 };
 
 WString CorePathToWString(CorePath path);
+
+inline Atom MakeAtom(WString const& name) { return Core::MakeAtom(WStringToString(name).c_str()); }
+inline WString AtomToWString(Atom atom) { return StringToWString(Core::GetAtomText(atom)); }

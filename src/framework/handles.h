@@ -63,3 +63,22 @@ class HasImplementation {
 
 template <class T>
 Container::Container(HasImplementation<T> const& handle) : Container(*handle.implementation_.Unchecked()) {}
+
+// An implementation that is no more than the engine's handle of something in a document, and ends with that:
+//
+//   using CBookmarkImpl = CoreHandleImpl<CoreBookmark, RARuziv::IsBookmarkValid>;
+template <class Handle, auto const& isValid>
+class CoreHandleImpl : public Disposable {
+ public:
+  CoreHandleImpl(Container const& owner, Handle handle) : Disposable(owner), handle_(handle) {}
+
+  Handle Get() const { return handle_; }
+
+ protected:
+  void Release() override { handle_ = {}; }
+
+ private:
+  bool Valid() const override { return isValid(handle_); }
+
+  Handle handle_;
+};

@@ -54,9 +54,7 @@ ObjectPlace::ObjectPlace(CDocument const& document)
 ObjectPlace::ObjectPlace(CPDFObject const& sibling)
     : owner(ContainerForQorObj(sibling.GetQorObj())), store(Qor::GetStore(sibling.GetQorObj())) {}
 
-std::unique_ptr<CDocument> CPDFObject::GetDocument() const {
-  return FindDocument(RARuziv::GetStoreDocument(Qor::GetStore(GetQorObj())));
-}
+std::unique_ptr<CDocument> CPDFObject::GetDocument() const { return FindDocument(CoreDocumentOf(GetQorObj())); }
 
 int32_t CPDFObject::GetID() const {
   if (!GetIndirect()) throw std::runtime_error("Attempt to get an ID number for a direct PDFObject");

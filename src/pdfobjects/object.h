@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "engine/api/qor.h"
+#include "engine/api/raruziv_documents.h"
 #include "framework/handles.h"
 #include "framework/strings.h"
 
@@ -21,6 +22,9 @@ std::unique_ptr<CPDFObject> MakePDFObject(Container const& owner, QorObj object)
 // The owner for whatever is made over an object: its document; where the thread knows none, `otherwise`; else the
 // library.
 Container ContainerForQorObj(QorObj object, Container const* otherwise = nullptr);
+
+// The document of an object. Raises NoObjectStore or NoDocument when it is in none.
+inline CoreDoc CoreDocumentOf(QorObj object) { return RARuziv::GetStoreDocument(Qor::GetStore(object)); }
 
 // Where a new object is made: in a document, or in that of another object.
 struct ObjectPlace {

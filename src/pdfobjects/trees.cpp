@@ -52,20 +52,20 @@ CNumberTree::CNumberTree(CDocument const& document)
 
 std::unique_ptr<CPDFObject> CNumberTree::Get(int32_t key) const {
   QorObj value;
-  if (!RARuziv::GetNumber(implementation_->CoreTree(), key, &value)) return nullptr;
+  if (!RARuziv::GetNumber(implementation_->Get(), key, &value)) return nullptr;
   return MakePDFObject(implementation_->Owner(), value);
 }
 
 void CNumberTree::Put(int32_t key, CPDFObject const& value) {
-  RARuziv::PutNumber(implementation_->CoreTree(), key, value.GetQorObj());
+  RARuziv::PutNumber(implementation_->Get(), key, value.GetQorObj());
 }
 
-void CNumberTree::Remove(int32_t key) { RARuziv::RemoveNumber(implementation_->CoreTree(), key); }
+void CNumberTree::Remove(int32_t key) { RARuziv::RemoveNumber(implementation_->Get(), key); }
 
 CPDFDict CNumberTree::GetPDFDict() const {
-  return {implementation_->Owner(), RARuziv::GetNumberTreeObject(implementation_->CoreTree())};
+  return {implementation_->Owner(), RARuziv::GetNumberTreeObject(implementation_->Get())};
 }
 
 bool CNumberTree::SameTypeEquals(CNumberTree const& other) const {
-  return this == &other || RARuziv::IsSameNumberTree(implementation_->CoreTree(), other.implementation_->CoreTree());
+  return this == &other || RARuziv::IsSameNumberTree(implementation_->Get(), other.implementation_->Get());
 }

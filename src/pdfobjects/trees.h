@@ -5,22 +5,8 @@
 #include "pdfobjects/dictionary.h"
 #include "pdfobjects/values.h"
 
-template <class Tree, auto const& isValid>
-class TreeImpl : public Disposable {
- public:
-  TreeImpl(Container const& owner, Tree tree) : Disposable(owner), tree_(tree) {}
-
-  Tree CoreTree() const { return tree_; }
-
- private:
-  void Release() override { tree_ = {}; }
-  bool Valid() const override { return isValid(tree_); }
-
-  Tree tree_;
-};
-
-using CNameTreeImpl = TreeImpl<CoreNameTree, RARuziv::IsNameTreeValid>;
-using CNumberTreeImpl = TreeImpl<CoreNumberTree, RARuziv::IsNumberTreeValid>;
+using CNameTreeImpl = CoreHandleImpl<CoreNameTree, RARuziv::IsNameTreeValid>;
+using CNumberTreeImpl = CoreHandleImpl<CoreNumberTree, RARuziv::IsNumberTreeValid>;
 
 class CNameTree : public HasImplementation<CNameTreeImpl> {
  public:
@@ -36,7 +22,7 @@ class CNameTree : public HasImplementation<CNameTreeImpl> {
 
   CPDFDict GetPDFDict() const;  // the root
   bool SameTypeEquals(CNameTree const& other) const;
-  CoreNameTree GetCoreNameTree() const { return implementation_->CoreTree(); }
+  CoreNameTree GetCoreNameTree() const { return implementation_->Get(); }
 };
 
 class CNumberTree : public HasImplementation<CNumberTreeImpl> {

@@ -39,10 +39,6 @@ QorObj PageOf(Pages& pages, QorObj destination) {
   return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
 
-// The smaller or the larger side; the other one where it is not given.
-Fixed Smaller(Fixed a, Fixed b) { return a == kFixedNotGiven || (b != kFixedNotGiven && b < a) ? b : a; }
-Fixed Larger(Fixed a, Fixed b) { return a < b ? b : a; }
-
 QorObj NewNumber(Fixed value) {
   if (value == kFixedNotGiven) return {};
   return value.raw % 0x10000 ? NewReal({}, FormatReal(value)) : NewInteger({}, value.raw / 0x10000);
@@ -56,9 +52,9 @@ QorObj CreateDestination(Document& document, Page& page, Atom fit, FixedRect con
   auto const valueOf = [&](Number number) {
     switch (number) {
       case Number::X:
-        return rotation < 180 ? Smaller(rect->left, rect->right) : Larger(rect->left, rect->right);
+        return rotation < 180 ? rect->left : rect->right;
       case Number::Y:
-        return rotation % 270 ? Smaller(rect->bottom, rect->top) : Larger(rect->bottom, rect->top);
+        return rotation % 270 ? rect->bottom : rect->top;
       case Number::Left:
         return rect->left;
       case Number::Bottom:

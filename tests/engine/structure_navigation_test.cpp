@@ -88,7 +88,7 @@ TEST_F(Navigation, DestinationsKeepTheirPlaceOnTurnedPages) {
   }
   EXPECT_EQ("[3 0 R/XYZ null null null]", TextOf(Create(document, 0, "XYZ", {kNone, kNone, kNone, kNone}, kNone)));
   EXPECT_EQ("[5 0 R/XYZ 7.25 null null]",
-            TextOf(Create(document, 2, "XYZ", {Points(7.25), kNone, kNone, kNone}, kNone)));
+            TextOf(Create(document, 2, "XYZ", {kNone, kNone, Points(7.25), kNone}, kNone)));
   EXPECT_FAILS(BadDestination, Create(document, 0, "FitX", rect, kNone));
 }
 

@@ -49,8 +49,10 @@ bool const registered = [] {
     failure += "LibraryException " + std::to_string(code) + ": " + message + " (" + Utf8(title) + ", " +
                Utf8(information) + ")";
   });
-#define REGISTER(NAME) \
-  SWIGRegister##NAME##ObjectFactoryCallback_VXKL([](void* object, uint8_t owns) { made = {#NAME, object, owns != 0}; });
+#define REGISTER(NAME)                                                            \
+  SWIGRegister##NAME##ObjectFactoryCallback_VXKL([](void* object, uint8_t owns) { \
+    made = {#NAME, object, owns != 0, CSharp_delete_##NAME};                      \
+  });
   EXPORTED_CLASSES(REGISTER)
   return true;
 }();

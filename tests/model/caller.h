@@ -1,24 +1,53 @@
 // Calls exports as .NET does: registers the procedures of the managed side and tells what reached them.
 //
-//   CSharp_Document_GetPage(document, 0);
+//   Object const page = CSharp_Document_GetPage(document, 0);
 //   EXPECT_EQ(TakeFailure(), "");
-//   Made page = TakeMade();  // "Page", to be deleted with CSharp_delete_Page
+//   CSharp_Page_Rotation_get(page);
 #pragma once
 
+#include <algorithm>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "exports.h"
+#include "interop/streams.h"
 
 struct Made {
   std::string name;  // of the class, as callers know it; empty when nothing was handed over
   void* object = nullptr;
   bool owned = false;
+  void (*destroy)(void*) = nullptr;  // the export that deletes it
 };
 
 // Since the last call of the same function. A failure is "ArgumentNullException: message", with "(parameter)" behind it
 // where one is named; an engine error is "LibraryException 5: message (title, information)".
 std::string TakeFailure();
 Made TakeMade();
+
+// What an export has just handed over. It lives as long as this scope, as in a C# `using`.
+class Object {
+ public:
+  Object() : made_(TakeMade()) {}
+  Object(void*) : Object() {}  // the export's own result, which is null
+  Object(Object&& other) noexcept : made_(std::exchange(other.made_, {})) {}
+  Object& operator=(Object&& other) noexcept {
+    std::swap(made_, other.made_);
+    return *this;
+  }
+  ~Object() { Delete(); }
+
+  void Delete() {
+    if (made_.owned) made_.destroy(made_.object);
+    made_ = {};
+  }
+
+  std::string Kind() const { return made_.name; }
+  operator void*() const { return made_.object; }
+
+ private:
+  Made made_;
+};
 
 // A text that an export has returned, as UTF-8; "null" for none.
 std::string TakeText(Bstr text);
@@ -34,6 +63,22 @@ class GivenText {
 
  private:
   Bstr text_;
+};
+
+// A file in memory.
+struct Bytes : CDotNetStreamFile {
+  explicit Bytes(std::string bytes) : bytes(std::move(bytes)) {}
+  std::vector<uint8_t> read(int32_t count) override {
+    std::string const part = bytes.substr(std::min<size_t>(at, bytes.size()), size_t(count));
+    at += uint32_t(part.size());
+    return {part.begin(), part.end()};
+  }
+  uint32_t endOfFile() override { return uint32_t(bytes.size()); }
+  void seek(uint32_t offset) override { at = offset; }
+  uint32_t position() override { return at; }
+
+  std::string const bytes;
+  uint32_t at = 0;
 };
 
 // What director_connect takes: Delegate([](int32_t count) -> void* { … }).

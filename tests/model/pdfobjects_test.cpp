@@ -11,7 +11,6 @@
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
-#include "interop/streams.h"
 #include "pdfobjects/array.h"
 #include "pdfobjects/arrays.h"
 #include "pdfobjects/enumeration.h"
@@ -22,52 +21,6 @@ namespace {
 
 constexpr char kGone[] =
     "ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)";
-
-// A file in memory.
-struct Bytes : CDotNetStreamFile {
-  explicit Bytes(std::string bytes) : bytes(std::move(bytes)) {}
-  std::vector<uint8_t> read(int32_t count) override {
-    std::string const part = bytes.substr(std::min<size_t>(at, bytes.size()), size_t(count));
-    at += uint32_t(part.size());
-    return {part.begin(), part.end()};
-  }
-  uint32_t endOfFile() override { return uint32_t(bytes.size()); }
-  void seek(uint32_t offset) override { at = offset; }
-  uint32_t position() override { return at; }
-
-  std::string const bytes;
-  uint32_t at = 0;
-};
-
-// What an export has just handed over. It lives as long as this scope, as in a C# `using`.
-class Object {
- public:
-  Object() : made_(TakeMade()) {}
-  Object(void*) : Object() {}  // the export's own result, which is null
-  Object(Object&& other) noexcept : made_(std::exchange(other.made_, {})) {}
-  ~Object() { Delete(); }
-
-  void Delete() {
-    if (made_.name == "Document") {
-      CSharp_delete_Document(made_.object);
-    } else if (made_.name == "OutputNozzle") {
-      CSharp_delete_OutputNozzle(made_.object);
-    } else if (made_.name == "NameTree") {
-      CSharp_delete_NameTree(made_.object);
-    } else if (made_.name == "NumberTree") {
-      CSharp_delete_NumberTree(made_.object);
-    } else if (made_.object) {
-      CSharp_delete_PDFObject(made_.object);
-    }
-    made_ = {};
-  }
-
-  std::string Kind() const { return made_.name; }
-  operator void*() const { return made_.object; }
-
- private:
-  Made made_;
-};
 
 // A file whose catalog, object 1, has these entries.
 Bytes Pdf(std::string const& entries, std::string const& objects = {}) {

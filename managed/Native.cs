@@ -77,7 +77,7 @@ static class Native {
   }
 
   // What a call has to throw, apart from everything else that is in progress.
-  public static Exception FailureOf(Action call) {
+  public static Exception FailureOf(System.Action call) {
     var outer = failure;
     failure = null;
     call();
@@ -165,7 +165,7 @@ static class Native {
     return default(T);
   }
 
-  public static void Run(Action procedure) {
+  public static void Run(System.Action procedure) {
     Run(() => {
       procedure();
       return true;

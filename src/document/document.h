@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "document/password.h"
 #include "engine/api/brio_support.h"
@@ -13,11 +14,13 @@
 #include "framework/scope_guard.h"
 #include "pdfobjects/dictionary.h"
 
+class CBookmark;
 class CCancelProc;
 class CDotNetStreamFile;
 class CPage;
 class CPDFObjectEnumProc;
 class CProgressMonitor;
+struct CPageLabel;
 struct CRect;
 struct CXPSConvertParams;
 
@@ -138,6 +141,49 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   int16_t GetMinorVersion() const { return GetVersion().minor; }
   void SetMinorVersion(int16_t minor);  // for the next save through this handle
   WString GetVersionString() const;     // "1.7"
+
+  // ---- What it says of itself (metadata.cpp) ------------------------------------------------------------------------
+  // Information entries and XMP metadata are kept in step. What is missing is empty, and an empty entry is removed.
+
+  WString GetInfo(WString const& key) const;  // "Title", "Author" …
+  void SetInfo(WString const& key, WString const& value);
+  CPDFDict GetInfoDict() const;
+
+  WString GetXMPMetadata() const;  // all of it, as XML
+  void SetXMPMetadata(WString const& packet);
+
+  // Paths are such as "xmpMM:History[0]/stEvt:when". Items count from 0; writing at their count adds one.
+  WString GetXMPMetadataProperty(WString const& namespaceURI, WString const& path) const;
+  void SetXMPMetadataProperty(WString const& namespaceURI, WString const& prefix, WString const& path,
+                              WString const& value);
+  int32_t CountXMPMetadataArrayItems(WString const& namespaceURI, WString const& path) const;
+  WString GetXMPMetadataArrayItem(WString const& namespaceURI, WString const& path, int32_t index) const;
+  void SetXMPMetadataArrayItem(WString const& namespaceURI, WString const& prefix, WString const& path, int32_t index,
+                               WString const& value);
+
+  // The keywords from all places that have some, each once. Merging writes them to all.
+  WString GetMergedXMPKeywords() const;
+  void MergeXMPKeywords();
+
+  WString GetBaseURI() const;  // for links that are relative
+  void SetBaseURI(WString const& uri);
+
+  // The file's identifier: one part stays for life, the other changes with each save. Null for a file without.
+  std::unique_ptr<std::vector<uint8_t>> GetPermanentID() const;
+  std::unique_ptr<std::vector<uint8_t>> GetInstanceID() const;
+
+  // ---- Finding one's way in it (navigation.cpp) ---------------------------------------------------------------------
+
+  CBookmark GetBookmarkRoot() const;  // there is always one
+
+  // The first one with exactly that title, down to so many levels; null when there is none.
+  std::unique_ptr<CBookmark> FindBookmark(WString const& title, int32_t depth = BookmarkDepth::AllLevels) const;
+
+  // One for each range of pages that are numbered alike; none when they just count from 1.
+  std::vector<CPageLabel> GetPageLabels() const;
+  void SetPageLabels(std::vector<CPageLabel> const& labels);  // instead of all old ones; ends of ranges do not count
+  WString FindLabelForPageNum(int32_t page) const;            // empty when there is no such page
+  int32_t FindPageNumForLabel(WString const& label) const;    // -1 when no page has it
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

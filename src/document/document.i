@@ -1,5 +1,6 @@
 %{
 #include "document/document.h"
+#include "navigation/bookmark.h"
 #include "page/page.h"
 %}
 
@@ -22,6 +23,19 @@
   %feature("action") Get##NAME "result = arg1->Is(DocumentFlags::" #NAME ");"
   %feature("action") Set##NAME "arg1->Set(DocumentFlags::" #NAME ", arg2);"
   PROPERTY(bool, NAME)
+%enddef
+
+
+// A text that the document has under that name.
+%define INFORMATION(NAME)
+  %feature("action") Get##NAME "result = arg1->GetInfo(u\"" #NAME "\");"
+  %feature("action") Set##NAME "arg1->SetInfo(u\"" #NAME "\", *arg2);"
+  PROPERTY_OF(WString, WString const&, NAME)
+%enddef
+
+%define IDENTIFIER(NAME)
+  %feature("action") Get##NAME "result = arg1->Get" #NAME "().release();"
+  READ_ONLY(std::vector<uint8_t> *, NAME)
 %enddef
 
 EXPORT(Document)
@@ -80,6 +94,36 @@ class CDocument {
   PROPERTY(int16_t, MinorVersion)
   READ_ONLY(WString, VersionString)
   READ_ONLY(std::optional<WString>, FileName)
+
+  INFORMATION(Title)
+  INFORMATION(Author)
+  INFORMATION(Subject)
+  INFORMATION(Keywords)
+  INFORMATION(Creator)
+  INFORMATION(Producer)
+  WString GetInfo(WString const& key) const;
+  void SetInfo(WString const& key, WString const& value);
+  READ_ONLY(CPDFDict, InfoDict)
+  PROPERTY(WString, XMPMetadata)
+  WString GetXMPMetadataProperty(WString const& namespaceURI, WString const& path) const;
+  void SetXMPMetadataProperty(WString const& namespaceURI, WString const& prefix, WString const& path,
+                              WString const& value);
+  int32_t CountXMPMetadataArrayItems(WString const& namespaceURI, WString const& path) const;
+  WString GetXMPMetadataArrayItem(WString const& namespaceURI, WString const& path, int32_t index) const;
+  void SetXMPMetadataArrayItem(WString const& namespaceURI, WString const& prefix, WString const& path, int32_t index,
+                               WString const& value);
+  READ_ONLY(WString, MergedXMPKeywords)
+  void MergeXMPKeywords();
+  PROPERTY(WString, BaseURI)
+  IDENTIFIER(PermanentID)
+  IDENTIFIER(InstanceID)
+
+  READ_ONLY(CBookmark, BookmarkRoot)
+  std::unique_ptr<CBookmark> FindBookmark(WString const& title, int32_t depth);
+  std::unique_ptr<CBookmark> FindBookmark(WString const& title);
+  PROPERTY(std::vector<CPageLabel>, PageLabels)
+  WString FindLabelForPageNum(int32_t page);
+  int32_t FindPageNumForLabel(WString const& label);
 
   READ_ONLY(CPDFDict, Root)
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;

@@ -8,6 +8,8 @@
 %include "interop/streams.i"
 %include "pdfobjects/pdfobjects.i"
 %include "services/xps_convert_params.i"
+%include "navigation/page_label.i"
 %include "document/document.i"
 %include "page/callbacks.i"
 %include "page/page.i"
+%include "navigation/navigation.i"

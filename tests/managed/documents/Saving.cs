@@ -144,7 +144,7 @@ static class Saving {
             return true;
           };
           var expected = throws ? "InvalidOperationException: enough" : "LibraryException";
-          Func<Action, string> stopped = save => throws ? ErrorOf(save) : ErrorOf(save).Split(':')[0];
+          Func<System.Action, string> stopped = save => throws ? ErrorOf(save) : ErrorOf(save).Split(':')[0];
           Equal(expected, stopped(() => document.Save(SaveFlags.Full, null, cancel)));
           Equal(expected, stopped(() => document.Save(SaveFlags.Full, stream, null, cancel)));
           Equal(true, File.ReadAllBytes(path).SequenceEqual(before));

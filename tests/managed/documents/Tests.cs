@@ -107,7 +107,9 @@ static class Tests {
       ProtectedObjectsToo(arguments[0]);
       StreamsTakeDataOfCallers();
       ObjectsAreLeftToTheCollector();
-      Saving.Test(new[] { arguments[0], arguments[0] + "/../../../shared/corpus" });
+      var samples = new[] { arguments[0], arguments[0] + "/../../../shared/corpus" };
+      Saving.Test(samples);
+      Navigation.Test(samples);
     }
     return Failures == 0 ? 0 : 1;
   }

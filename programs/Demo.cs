@@ -29,8 +29,41 @@ static class Demo {
     };
     if (facts.ContainsValue(true)) Show("It is", string.Join(", ", facts.Where(fact => fact.Value).Select(f => f.Key)));
     Show("Protection", DescribeProtection(document));
+    foreach (var key in new[] { "Title", "Author", "Subject", "Keywords", "Creator", "Producer" }) {
+      var value = document.GetInfo(key);
+      if (value != "") Show(key, value);
+    }
     Show("Pages", document.NumPages);
     ShowPages(document);
+    var ranges = document.PageLabels.Select(label => DescribeRange(document, label)).ToList();
+    if (ranges.Count > 0) Show("Numbered", string.Join(", ", ranges));
+    if (document.BookmarkRoot.HasChildren()) Show("Bookmarks", "");
+    ShowBookmarks(document, document.BookmarkRoot);
+  }
+
+  static string DescribeRange(Document document, PageLabel label) {
+    var first = document.FindLabelForPageNum(label.StartPageIndex);
+    var last = document.FindLabelForPageNum(label.EndPageIndex);
+    return first == last ? first : first + " to " + last;
+  }
+
+  // Those that a viewer shows at first.
+  static void ShowBookmarks(Document document, Bookmark parent) {
+    foreach (var bookmark in parent.Children) {
+      Console.WriteLine(new string(' ', 2 + 2 * bookmark.Indent) + bookmark.Title + DescribeTarget(document, bookmark));
+      if (bookmark.Open) ShowBookmarks(document, bookmark);
+    }
+  }
+
+  static string DescribeTarget(Document document, Bookmark bookmark) {
+    try {
+      var place = bookmark.ViewDestination;
+      if (place != null) return ", page " + document.FindLabelForPageNum(place.PageNumber);
+      var action = bookmark.Action;
+      return action is URIAction ? ", " + ((URIAction)action).URI : "";
+    } catch (ApplicationException) {
+      return ", to a place that is missing";
+    }
   }
 
   static string DescribeProtection(Document document) {
@@ -83,9 +116,10 @@ static class Demo {
   static void SaveCopy(Document document, string path) {
     document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842));
     document.GetPage(0).Rotation += 90;
+    document.BookmarkRoot.CreateNewChild(document.GetPage(document.NumPages - 1), "The blank page");
     document.Save(SaveFlags.Full | SaveFlags.Copy, path);
     Console.WriteLine();
-    Show("Copy", path + ", with its first page turned and a blank one at the end");
+    Show("Copy", path + ", with its first page turned, a blank one at the end, and a bookmark to that");
   }
 
   static int Main(string[] arguments) {

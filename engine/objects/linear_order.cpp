@@ -83,8 +83,8 @@ class PageTree {
 
 class Sorter {
  public:
-  Sorter(ObjectStore& store, bool packs, Edits& edits)
-      : store_(store), core_(store.Inside()), packs_(packs), edits_(edits) {}
+  Sorter(ObjectStore& store, WriteSettings const& settings, Edits& edits)
+      : store_(store), core_(store.Inside()), settings_(settings), edits_(edits) {}
 
   LinearOrder Run();
 
@@ -118,7 +118,7 @@ class Sorter {
 
   ObjectStore& store_;
   StoreCore& core_;
-  bool const packs_;
+  WriteSettings const& settings_;
   Edits& edits_;
 
   std::vector<Object> objects_;  // by entry
@@ -129,13 +129,14 @@ class Sorter {
   EntryId root_ = 0, outlines_ = 0, encryption_ = 0;
 
   uint32_t visits_ = 0;
+  uint64_t steps_ = 0;
   std::vector<EntryId> stack_;
   RawObject raw_;
   LinearOrder order_;
 };
 
 void Sorter::Meet(EntryId id) {
-  if (id >= objects_.size()) objects_.resize(std::max(id + 1, store_.EntryCount()));
+  if (id >= objects_.size()) objects_.resize(id + 1);
   ObjectStore::EntryState const state = store_.StateOf(id);
   bool const isThere = state == ObjectStore::EntryState::InFile || state == ObjectStore::EntryState::Changed;
   if (!isThere || objects_[id].isMet) return;
@@ -144,7 +145,11 @@ void Sorter::Meet(EntryId id) {
 }
 
 void Sorter::MeetAll() {
-  ForEachReference(core_.Read(0), [this](EntryId target) { Meet(target); });
+  ForEachReference(core_.Read(0), [this](EntryId target) {
+    bool const isOldEncryption = target == encryption_ && settings_.encryption != store_.FileEncryption();
+    if (!isOldEncryption) Meet(target);
+  });
+  for (EntryId const page : pages_) objects_[page].isPage = true;
   for (size_t i = 0; i < met_.size(); i++) {
     EntryId const id = met_[i];
     size_t const first = links_.size();
@@ -157,7 +162,8 @@ void Sorter::MeetAll() {
 
 void Sorter::ReadLinks(EntryId id) {
   // Pages are looked at more closely.
-  bool const isPlain = !edits_.Find(id) && store_.ReadRaw(id, raw_) && raw_.text.find("/Page") == std::string::npos;
+  bool const isPlain = !objects_[id].isPage && !edits_.Find(id) && store_.ReadRaw(id, raw_) &&
+                       raw_.text.find("/Page") == std::string::npos;
   if (isPlain) {
     objects_[id].isStream = raw_.isStream;
     for (RawMark const& mark : raw_.marks) {
@@ -174,8 +180,7 @@ void Sorter::ReadLinks(EntryId id) {
 }
 
 void Sorter::LinkEntries(EntryId id, DictionaryNode const& dictionary) {
-  bool const isPage = core_.Look(dictionary, Names::Type) == Value::Name(Names::Page);
-  objects_[id].isPage = isPage;
+  bool const isPage = objects_[id].isPage |= core_.Look(dictionary, Names::Type) == Value::Name(Names::Page);
   Edits::Edit const* const edit = edits_.Find(id);
   auto const link = [&](Atom key, Value value) {
     if (isPage && (key == kParent || key == kThumb)) {
@@ -206,6 +211,8 @@ void Sorter::Visit(EntryId start, EntryId page, Procedure procedure) {
     if (!object.isMet || object.visit == visits_ || (object.isPage && id != page)) continue;
     object.visit = visits_;
     procedure(object);
+    // Pages that share much make many steps.
+    if (!(++steps_ % (1 << 20)) && settings_.progress) settings_.progress(0);
     stack_.insert(stack_.end(), links_.begin() + object.firstLink, links_.begin() + object.lastLink);
   }
 }
@@ -264,8 +271,8 @@ void Sorter::Put(std::vector<EntryId> const& entries, bool mayPack) {
   auto const isPlain = [this](EntryId id) {
     return !objects_[id].isStream && !objects_[id].isPage && id != root_ && id != encryption_;
   };
-  bool const packs =
-      packs_ && mayPack && std::count_if(entries.begin(), entries.end(), isPlain) >= static_cast<int>(kWorthPacking);
+  bool const packs = settings_.objectStreams && mayPack &&
+                     std::count_if(entries.begin(), entries.end(), isPlain) >= static_cast<int>(kWorthPacking);
   auto const canBePacked = [&](EntryId id) { return packs && isPlain(id); };
   size_t const firstPacked = order_.packed.size();
   std::copy_if(entries.begin(), entries.end(), std::back_inserter(order_.packed), canBePacked);
@@ -318,6 +325,7 @@ LinearOrder Sorter::Run() {
   outlines_ = reference(*catalog, kOutlines);
   if (EntryId const pages = reference(*catalog, Names::Pages)) pages_ = PageTree(core_, edits_).Read(pages);
   if (pages_.empty()) return {};
+  objects_.resize(store_.EntryCount());
   MeetAll();
   FindUsers();
 
@@ -356,6 +364,8 @@ LinearOrder Sorter::Run() {
 
 }  // namespace
 
-LinearOrder OrderLinearly(ObjectStore& store, bool packs, Edits& edits) { return Sorter(store, packs, edits).Run(); }
+LinearOrder OrderLinearly(ObjectStore& store, WriteSettings const& settings, Edits& edits) {
+  return Sorter(store, settings, edits).Run();
+}
 
 }  // namespace objects

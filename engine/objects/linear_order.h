@@ -7,6 +7,7 @@
 
 #include "engine/objects/edits.h"
 #include "engine/objects/store.h"
+#include "engine/objects/writer.h"
 
 namespace objects {
 
@@ -31,6 +32,6 @@ struct LinearOrder {
 };
 
 // Every page must have what it inherits: that goes into the edits. No pages in the result: the document has none.
-LinearOrder OrderLinearly(ObjectStore& store, bool packs, Edits& edits);
+LinearOrder OrderLinearly(ObjectStore& store, WriteSettings const& settings, Edits& edits);
 
 }  // namespace objects

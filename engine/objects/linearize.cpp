@@ -363,7 +363,7 @@ SavedFile LinearWriter::Write(File& target) {
 SavedFile WriteLinearized(ObjectStore& store, File& target, WriteSettings const& settings) {
   Edits own(store);
   Edits& edits = settings.edits ? *settings.edits : own;
-  LinearOrder order = OrderLinearly(store, settings.objectStreams, edits);
+  LinearOrder order = OrderLinearly(store, settings, edits);
   if (!order.pages.empty()) return LinearWriter(store, settings, edits, std::move(order)).Write(target);
   WriteSettings plain = settings;
   plain.isLinearized = false;  // there is no first page to show

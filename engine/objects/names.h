@@ -6,9 +6,11 @@
 namespace Names {
 
 inline Atom const BitsPerComponent = MakeAtom("BitsPerComponent");
+inline Atom const ByteRange = MakeAtom("ByteRange");
 inline Atom const Catalog = MakeAtom("Catalog");
 inline Atom const Colors = MakeAtom("Colors");
 inline Atom const Columns = MakeAtom("Columns");
+inline Atom const Contents = MakeAtom("Contents");
 inline Atom const Crypt = MakeAtom("Crypt");
 inline Atom const DL = MakeAtom("DL");
 inline Atom const DP = MakeAtom("DP");

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "engine/base/error.h"
+#include "engine/objects/names.h"
 
 namespace objects {
 namespace {
@@ -257,5 +258,7 @@ void Nodes::Resize(DictionaryNode& dictionary, size_t capacity) {
   }
   memory_.Return(old.values, SizeOfPlaces(old.capacity));
 }
+
+bool IsSignature(DictionaryNode const& dictionary) { return Nodes::Find(dictionary, Names::ByteRange); }
 
 }  // namespace objects

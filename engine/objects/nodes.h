@@ -84,6 +84,9 @@ class Nodes {
   BlockMemory memory_;
 };
 
+// A digital signature, whose "Contents" is never encrypted.
+bool IsSignature(DictionaryNode const& dictionary);
+
 // Calls the procedure with each value that lies directly in the node.
 template <class Procedure>
 void ForEachChild(Node const* node, Procedure procedure) {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/base/atom.h"
+#include "engine/objects/names.h"
 #include "engine/objects/syntax.h"
 
 namespace objects {
@@ -21,6 +22,10 @@ struct Parser::Run {
 
   Outcome outcome = Outcome::Good;
   bool isDone = false;
+
+  // Of the last "Contents" that was a string, before it was decrypted.
+  std::string contents = {};
+  size_t contentsLevel = 0;
 
   void Stop(Outcome why) {
     outcome = why;
@@ -171,7 +176,18 @@ struct Parser::Run {
       }
       Adopt(*dictionary, value);
     }
+    if (contentsLevel == levels.size() && IsSignature(*dictionary)) RestoreContents(*dictionary);
     return dictionary;
+  }
+
+  // It was taken for encrypted before the dictionary showed what it is.
+  void RestoreContents(DictionaryNode& signature) {
+    Value* const place = nodes.Find(signature, Names::Contents);
+    Node* const old = place ? place->AsNode() : nullptr;
+    if (!old || old->kind != Node::Kind::String) return;
+    *place = Value(nodes.NewString(contents, static_cast<StringNode*>(old)->isHex));
+    Adopt(signature, *place);
+    nodes.Free(old);
   }
 
   // Drops what stands where a key should.
@@ -340,6 +356,10 @@ struct Parser::Run {
   }
 
   void PushEncrypted(std::string const& bytes, bool isHex) {
+    if (!levels.empty() && levels.back().isDictionary && stack.back() == Value::Name(Names::Contents)) {
+      contents = bytes;
+      contentsLevel = levels.size();
+    }
     Push(Value(nodes.NewString(rules.encryption->DecryptString(bytes, rules.number, rules.generation), isHex)));
   }
 };

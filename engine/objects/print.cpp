@@ -1,6 +1,7 @@
 #include "engine/objects/print.h"
 
 #include "engine/base/atom.h"
+#include "engine/objects/names.h"
 #include "engine/objects/nodes.h"
 #include "engine/objects/syntax.h"
 
@@ -19,6 +20,14 @@ void Separate(std::string& text) {
   if (!text.empty() && !objects::EndsToken(text.back())) text += ' ';
 }
 
+void PrintPlain(StringNode const& string, std::string& text) {
+  if (string.spelledSize && (string.Spelling()[0] == '<') == string.isHex) {
+    text += string.Spelling();
+  } else {
+    PrintString(string.Bytes(), string.isHex, text);
+  }
+}
+
 void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
   switch (node.kind) {
     case Node::Kind::Number:
@@ -27,14 +36,9 @@ void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
       return;
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(node);
-      if (rules.encryption) {
-        PrintString(rules.encryption->EncryptString(string.Bytes(), rules.number, rules.generation),
-                    string.isHex || rules.printsEncryptedAsHex, text);
-      } else if (string.spelledSize && (string.Spelling()[0] == '<') == string.isHex) {
-        text += string.Spelling();
-      } else {
-        PrintString(string.Bytes(), string.isHex, text);
-      }
+      if (!rules.encryption) return PrintPlain(string, text);
+      PrintString(rules.encryption->EncryptString(string.Bytes(), rules.number, rules.generation),
+                  string.isHex || rules.printsEncryptedAsHex, text);
       return;
     }
     case Node::Kind::Array:
@@ -48,7 +52,14 @@ void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
       for (uint32_t i = 0; i < dictionary.size; i++) {
         if (dictionary.Keys()[i] == Atom::None) continue;
         PrintName(dictionary.Keys()[i], text);
-        Print(dictionary.values[i], rules, text);
+        Node const* const value = dictionary.values[i].AsNode();
+        bool const isSignature = rules.encryption && dictionary.Keys()[i] == Names::Contents && value &&
+                                 value->kind == Node::Kind::String && objects::IsSignature(dictionary);
+        if (isSignature) {
+          PrintPlain(static_cast<StringNode const&>(*value), text);
+        } else {
+          Print(dictionary.values[i], rules, text);
+        }
       }
       text += ">>";
       return;

@@ -82,9 +82,10 @@ std::string const kFile = MakePdf({
     "R]>>",
     "(a secret that was removed)",
     "<</Type/Pages/Count 1/Kids[4 0 R]/MediaBox[0 0 99 99]>>",
-    "<</Type/Page/Parent 3 0 R/Contents 5 0 R/Next 1 0 R/Empty()/Length 6 0 R>>",
+    "<</Type/Page/Parent 3 0 R/Contents 5 0 R/Next 1 0 R/Empty()/Length 6 0 R/Sig 7 0 R>>",
     "<</Length 6 0 R/Marks(x)>>stream\nBT 1 0 0 1 7 7 Tm ET\nendstream",
     "20",
+    "<</Contents<3082CAFE>/ByteRange[0 1 2 3]/Reason(x)>>",
 });
 
 TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
@@ -121,6 +122,8 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
       std::unique_ptr<File> const file = NewFile();
       SavedFile const saved = WriteWhole(*source, *file, settings);
       EXPECT_EQ(std::string::npos, BytesOf(*file).find("secret"));
+      // A signature is never encrypted by itself.
+      EXPECT_EQ(c.objectStreams, BytesOf(*file).find("<3082CAFE>") == std::string::npos);
 
       std::unique_ptr<ObjectStore> const copy = Reopen(*file);
       FileFacts const& facts = copy->Facts();

@@ -1,5 +1,7 @@
 // What a document says about itself, in its information dictionary and in XMP. Where both have an entry, they say the
 // same.
+#include "engine/document/metadata.h"
+
 #include <algorithm>
 #include <memory>
 #include <optional>
@@ -240,6 +242,23 @@ void FillInfoSlots() {
 }
 
 }  // namespace
+
+void EditDates(Document& document, time_t now, Edits& edits) {
+  std::string const date = FormatDate(now);
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  if (IsDictionary(info) && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));
+  QorObj const catalog = document.Store().Catalog();
+  if (!HasPacket(catalog)) return;
+  EngineError const status = StatusOf([&] {
+    XmpPacket packet(ReadPacket(catalog));
+    packet.Set({kXmp, "xmp", "ModifyDate"}, PdfDateToXmp(date));
+    XmpPath const ofPacket{kXmp, "xmp", "MetadataDate"};
+    if (!packet.Get(ofPacket).empty()) packet.Set(ofPacket, PdfDateToXmp(date));
+    edits.PutData(GetEntry(catalog, Names::Metadata), packet.Text());
+  });
+  // A packet that nobody can read stays as it is.
+  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+}
 
 void FillMetadataSlots() {
   FillInfoSlots();

@@ -9,10 +9,10 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/tables.h"
+#include "engine/document/metadata.h"
 #include "engine/document/names.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
-#include "engine/document/save_dates.h"
 #include "engine/objects/edits.h"
 #include "engine/objects/writer.h"
 
@@ -78,7 +78,7 @@ void Save::Run() {
   ChooseLayout();
   EditVersion();
   if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) return;  // nothing to append
-  if (!record_.keepDates) EditDates(store_, std::time(nullptr), edits_);
+  if (!record_.keepDates) EditDates(document_, std::time(nullptr), edits_);
 
   if (!record_.target) {
     isWhole_ ? SaveToDisk(document_.Source().place) : AppendToOwnFile();

@@ -78,6 +78,13 @@ bool IsWorse(std::string const& before, std::string const& after) {
   return !before.empty() && before != nothing && before != after;
 }
 
+size_t CountValidSignatures(std::string const& path) {
+  std::string const report = OutputOf("pdfsig '" + path + "' 2>/dev/null");
+  size_t count = 0;
+  for (size_t at = 0; (at = report.find("Signature is Valid", at)) != std::string::npos; at++) count++;
+  return count;
+}
+
 struct Way {
   char const* name;
   SaveFlags flags;
@@ -114,6 +121,10 @@ std::string Try(Entry const& file, Way const& way, Look const& before, std::stri
   if (IsWorse(before.text, after.text)) result += "TEXT ";
   if (IsWorse(before.poppler, after.poppler)) result += "POPPLER ";
   if (IsWorse(before.mupdf, after.mupdf)) result += "MUPDF ";
+  bool const isSigned = kLooks && file.path.find("signed") != std::string::npos;
+  if (isSigned && way.flags == SaveFlags::None && CountValidSignatures(target) != CountValidSignatures(file.path)) {
+    result += "SIGNATURE ";
+  }
   return result.empty() ? "ok" : result;
 }
 

@@ -49,8 +49,11 @@ void WriteFile(std::string const& path, std::string const& bytes) { std::ofstrea
 // Some pages, an information dictionary, an XMP packet, and something that takes a while to write.
 std::string SomePdf(size_t padding = 1000) {
   std::string const packet =
-      "<x xmp:ModifyDate='2001-01-01T00:00:00Z'><xmp:MetadataDate>2001-01-01</xmp:MetadataDate>"
-      "<xmp:CreateDate>2001</xmp:CreateDate></x>";
+      "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
+      "xmlns:xmp='http://ns.adobe.com/xap/1.0/'"
+      " xmp:ModifyDate='2001-01-01'><xmp:MetadataDate>2001-01-01</xmp:MetadataDate><xmp:CreateDate>2001</"
+      "xmp:CreateDate>"
+      "</r:Description></r:RDF>";
   std::string const filler = "<</Length " + std::to_string(padding) + ">>stream\n" + std::string(padding, 'x');
   std::string pdf =
       MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/Filler 5 0 R>>",
@@ -387,8 +390,8 @@ TEST(Save, WritesDatesAndVersion) {
     EXPECT_EQ(c.keepsDates, date(saved) == "D:2001");
     // Both places say the same, and when the document was made stays.
     std::string const bytes = ReadFile(copy), year = date(saved).substr(2, 4);
-    size_t const packet = bytes.rfind("<x xmp:");
-    EXPECT_EQ("ModifyDate='" + year + "-", bytes.substr(packet + 7, 17));
+    size_t const packet = bytes.rfind("<r:RDF");
+    EXPECT_NE(std::string::npos, bytes.find("ModifyDate='" + year + "-", packet));
     EXPECT_NE(std::string::npos, bytes.find("<xmp:MetadataDate>" + year + "-", packet));
     EXPECT_NE(std::string::npos, bytes.find("<xmp:CreateDate>2001</xmp:CreateDate>"));
     EXPECT_EQ("D:2001", date(document));

@@ -1,0 +1,10 @@
+// What a document says about itself, as far as other modules change it.
+#pragma once
+
+#include <ctime>
+
+#include "engine/document/document.h"
+#include "engine/objects/edits.h"
+
+// When the document was saved last: in the information dictionary and in XMP, where it has them.
+void EditDates(Document& document, time_t now, Edits& edits);

@@ -30,7 +30,10 @@ struct Comparison {
 };
 
 constexpr Comparison kComparisons[] = {
-    {"OpenAndCountPages/20000", 20000, "objects count FILE", {"qpdf --show-npages FILE", "mutool info -M FILE"}},
+    {"OpenAndCountPages/20000",
+     20000,
+     "objects count FILE",
+     {"qpdf --show-npages FILE", "mutool show FILE trailer/Root/Pages/Count"}},
     {"WriteAnew/20000",
      20000,
      "objects write FILE COPY",
@@ -93,7 +96,7 @@ void Compare(benchmark::State& state, Comparison const& comparison) {
   }
   bool const isLarge = comparison.pages > 1;
   auto const seconds = [&](Program const& program) {
-    return program.onLarge.seconds - (isLarge ? program.onSmall.seconds : 0);
+    return std::max(1e-6, program.onLarge.seconds - (isLarge ? program.onSmall.seconds : 0));
   };
   for (auto _ : state) {
     for (Program& program : programs) {

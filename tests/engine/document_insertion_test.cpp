@@ -278,9 +278,13 @@ TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
       WriteWhole(Document::Of(target.doc).Store(), *file, {});
     }
     EXPECT_NE(std::string::npos, OutputOfTool("qpdf --check " + copy).find("No syntax or stream encoding errors"));
-    std::string const draw = "pdftoppm -r 30 -upw view ", drawn = OutputOfTool(draw + path);
-    EXPECT_FALSE(drawn.empty());
-    EXPECT_TRUE(drawn == OutputOfTool(draw + copy));
+    for (std::string const draw : {"pdftoppm -r 30 -upw view ", "mutool draw -q -r 30 -F pnm -o - -p view "}) {
+      // This one shows the first of the alternative layer settings, which are not copied.
+      if (draw[0] == 'm' && path.find("layers") != std::string::npos) continue;
+      std::string const drawn = OutputOfTool(draw + path);
+      EXPECT_FALSE(drawn.empty()) << draw;
+      EXPECT_TRUE(drawn == OutputOfTool(draw + copy)) << draw;
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <sstream>
 #include <thread>
+#include <utility>
 
 #include "caller.h"
 #include "engine/api/codes.h"
@@ -354,6 +355,22 @@ TEST_F(Document, AFailedSaveChangesNothing) {
   CSharp_Document_Save__SWIG_2(document, 0);
   EXPECT_EQ(TakeFailure(), "");
   EXPECT_EQ(OutputOf("qpdf --show-npages " + path), "299\n");
+}
+
+TEST_F(Document, LivesUntilItsSaveHasEnded) {
+  static void* document;
+  Open(MakeFile("pages.pdf", 3));
+  document = TakeMade().object;
+  CSharp_new_CancelProc();
+  Owned<CSharp_delete_CancelProc> const cancel;
+  CSharp_CancelProc_director_connect(cancel, Delegate([] {
+                                       if (document) CSharp_delete_Document(std::exchange(document, nullptr));
+                                       return 0;
+                                     }));
+  CSharp_Document_Save__SWIG_1(document, int(SaveFlags::Full), Text(Path("copy.pdf")), nullptr, cancel);
+  EXPECT_EQ(TakeFailure(), "");
+  EXPECT_EQ(document, nullptr);
+  EXPECT_EQ(OutputOf("qpdf --show-npages " + Path("copy.pdf")), "3\n");
 }
 
 TEST_F(Document, ThreadsWorkSideBySide) {

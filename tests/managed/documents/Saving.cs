@@ -152,15 +152,25 @@ static class Saving {
           Equal(1, Directory.GetFileSystemEntries(folder).Length);
         }
       }
-      bool isOpen = true;
-      cancel.Do = () => {
-        if (isOpen) document.Close();
-        return isOpen = false;
-      };
-      document.Save(SaveFlags.None, null, cancel);
-      Equal("ApplicationException", ErrorOf(() => Describe(document)).Split(':')[0]);
+      document.Save(SaveFlags.None);
     }
     using (var document = new Document(path)) Equal(15999, document.NumPages);
+    File.Delete(path);
+  }
+
+  // One that a procedure of the caller closes is saved all the same, also when it moves from a stream to a file.
+  static void ADocumentMayCloseDuringItsSave() {
+    var path = Path.Combine(folder, "closed.pdf");
+    var cancel = new Cancel();
+    using (var document = new Document(MakeStream(3))) {
+      cancel.Do = () => {
+        if (cancel.Calls == 1) document.Close();
+        return false;
+      };
+      document.Save(SaveFlags.Full, path, null, cancel);
+      Equal("ApplicationException", ErrorOf(() => Describe(document)).Split(':')[0]);
+    }
+    using (var document = new Document(path)) Equal(3, document.NumPages);
     File.Delete(path);
   }
 
@@ -210,6 +220,7 @@ static class Saving {
     ADocumentIsSavedToItsOwnStream();
     PasswordsOpenStreams();
     StoppedSavesChangeNothing();
+    ADocumentMayCloseDuringItsSave();
     AStreamThatFailsGetsItsOldContentBack();
     ThreadsHaveDocumentsOfTheirOwn();
     Directory.Delete(folder, true);

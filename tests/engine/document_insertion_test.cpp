@@ -265,7 +265,7 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
 // Copied into an empty document, whose source has closed before it is written.
 TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
   if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
-  std::string const copy = testing::TempDir() + "copied-pages.pdf";
+  std::string const copy = testing::TempDir() + "copied-pages-" + std::to_string(getpid()) + ".pdf";
   for (char const* const name : {"annotation-18-kinds-pikepdf", "encrypted-r3-qpdf", "form-fields-libreoffice",
                                  "form-fields-pdf-lib", "layers-membership-pikepdf", "many-pages-nested-tree-pikepdf",
                                  "rotate-odd-values-qpdf", "signed-twice-minimal"}) {
@@ -286,6 +286,7 @@ TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
       EXPECT_TRUE(drawn == OutputOfTool(draw + copy)) << draw;
     }
   }
+  unlink(copy.c_str());
 }
 
 }  // namespace

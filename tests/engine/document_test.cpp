@@ -124,7 +124,7 @@ TEST_F(Documents, LiveAsLongAsSomebodyHoldsThem) {
 
 // The handles of a thread that has ended are stale on a new one, and nothing is left behind.
 TEST_F(Documents, ThreadsCloseTheirDocuments) {
-  std::string const path = testing::TempDir() + "closed.pdf";
+  std::string const path = testing::TempDir() + "closed-" + std::to_string(getpid()) + ".pdf";
   std::ofstream(path) << MakePdf(
       {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R>>"});
   CoreDoc doc;

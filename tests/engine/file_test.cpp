@@ -1,6 +1,7 @@
 #include "engine/base/file.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
@@ -105,7 +106,9 @@ TEST(CallersFiles, ReportWhatFailsAtLast) {
 }
 
 struct Folder {
-  Folder() : path(testing::TempDir() + "engine_test_\u65E5\u672C\xFF") { std::filesystem::create_directory(path); }
+  Folder() : path(testing::TempDir() + std::to_string(getpid()) + "_\u65E5\u672C\xFF") {
+    std::filesystem::create_directory(path);
+  }
   ~Folder() { std::filesystem::remove_all(path); }
   std::string const path;
 };

@@ -246,7 +246,8 @@ void FillInfoSlots() {
 void EditDates(Document& document, time_t now, Edits& edits) {
   std::string const date = FormatDate(now);
   QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
-  if (IsDictionary(info) && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));
+  bool const hasInfo = !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
+  if (hasInfo && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));
   QorObj const catalog = document.Store().Catalog();
   if (!HasPacket(catalog)) return;
   EngineError const status = StatusOf([&] {

@@ -77,7 +77,10 @@ void Save::Run() {
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   ChooseLayout();
   EditVersion();
-  if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) return;  // nothing to append
+  if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) {
+    // There is nothing to append.
+    return document_.ContinueAfterAppend({store_.Facts(), {}, store_.FileEncryption(), {}});
+  }
   if (!record_.keepDates) EditDates(document_, std::time(nullptr), edits_);
 
   if (!record_.target) {
@@ -106,6 +109,8 @@ void Save::EditVersion() {
   PdfVersion version = old;
   if (record_.minorVersion >= 0) version = {1, record_.minorVersion};
   if (record_.majorVersion >= 0) version.major = record_.majorVersion;
+  bool const isAsked = record_.majorVersion >= 0 || record_.minorVersion >= 0;
+  if (isAsked && (version.major < 1 || version.major > 2 || version.minor > 9)) Fail(EngineError::BadArgument);
   settings_.major = version.major;
   settings_.minor = version.minor;
   if (!(old < version) && !(version < old)) return;

@@ -137,7 +137,9 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
   std::string const path = folder / "file.pdf", original = SomePdf();
   WriteFile(path, original);
   TestDocument const document(OpenOnDisk(path));
+  RARuziv::SetDocumentFlags(document, DocumentFlags::NeedsSave);
   Save(document, {SaveFlags::None});
+  EXPECT_FALSE(NeedsSave(document));
   EXPECT_EQ(original, ReadFile(path)) << "nothing had changed";
   for (char const* title : {"One", "Two"}) {
     std::string const before = ReadFile(path);
@@ -399,6 +401,8 @@ TEST(Save, WritesDatesAndVersion) {
 
   // Only a document later than its header needs the catalog to say so.
   Target target(SaveFlags::None);
+  target.record.minorVersion = 10;
+  EXPECT_FAILS(BadArgument, Save(document, target));
   target.record.majorVersion = 2;
   target.record.minorVersion = 0;
   Save(document, target);

@@ -418,6 +418,9 @@ Value StoreCore::Transfer(StoreCore& target, Value value, bool withHandles) {
       copy = target.nodes.NewNumber(number.Digits(), number.isReal);
       break;
     }
+    case Node::Kind::Name:
+      copy = target.nodes.NewName(static_cast<objects::NameNode const&>(*node).Text());
+      break;
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(*node);
       copy = target.nodes.NewString(string.Bytes(), string.isHex, string.Spelling());

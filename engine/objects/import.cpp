@@ -111,7 +111,7 @@ struct Import::State {
   Value CopyValue(Value value) {
     if (value.KindOf() == Value::Kind::Reference) return CopyReference(value.AsReference());
     Node* const node = value.AsNode();
-    if (!node || node->kind == Node::Kind::Number || node->kind == Node::Kind::String) {
+    if (!node || !node->height) {  // no container
       return source.CopyTo(target, value);
     }
     if (node->kind == Node::Kind::Array) {

@@ -87,6 +87,8 @@ ObjectType TypeOf(Value value) {
   switch (node.kind) {
     case Node::Kind::Number:
       return static_cast<NumberNode const&>(node).isReal ? ObjectType::Real : ObjectType::Integer;
+    case Node::Kind::Name:
+      return ObjectType::Name;
     case Node::Kind::String:
       return ObjectType::String;
     case Node::Kind::Array:
@@ -105,6 +107,12 @@ double NumberOf(Value const& value) {
   Node const* const node = value.AsNode();
   if (!node || node->kind != Node::Kind::Number) return 0;
   return objects::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
+}
+
+std::string_view NameOf(Value value) {
+  if (value.KindOf() == Value::Kind::Name) return AtomText(value.AsName());
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Name ? static_cast<objects::NameNode const*>(node)->Text() : "";
 }
 
 std::string_view BytesOf(Value value) {
@@ -221,8 +229,10 @@ double GetDouble(QorObj object) { return NumberOf(objects::Find(object).value); 
 
 Atom GetName(QorObj object) {
   Value const value = objects::Find(object).value;
-  return value.KindOf() == Value::Kind::Name ? value.AsName() : Atom::Empty;
+  return value.KindOf() == Value::Kind::Name ? value.AsName() : MakeAtom(NameOf(value));
 }
+
+std::string_view GetNameText(QorObj object) { return NameOf(objects::Find(object).value); }
 
 std::string_view GetString(QorObj object) { return BytesOf(objects::Find(object).value); }
 
@@ -451,7 +461,7 @@ int Compare(QorObj a, QorObj b) {
     case ObjectType::Boolean:
       return Sign(left.value.AsBoolean(), right.value.AsBoolean());
     case ObjectType::Name:
-      return Sign(AtomText(left.value.AsName()), AtomText(right.value.AsName()));
+      return Sign(NameOf(left.value), NameOf(right.value));
     default:
       return Sign(BytesOf(left.value), BytesOf(right.value));
   }
@@ -472,7 +482,7 @@ uint32_t GetHash(QorObj object) {
     case ObjectType::String:
       return Mix(type ^ std::hash<std::string_view>()(BytesOf(found.value)));
     case ObjectType::Name:
-      return Mix(type ^ uint64_t{static_cast<uint32_t>(found.value.AsName())} << 8);
+      return Mix(type ^ std::hash<std::string_view>()(NameOf(found.value)));
     default:
       return Mix(type ^ uint64_t{found.value == Value::Boolean(true)} << 8);
   }

@@ -29,6 +29,8 @@ bool GetBoolean(QorObj object);
 int32_t GetInteger(QorObj object);  // a real is cut toward zero; saturates
 double GetDouble(QorObj object);
 Atom GetName(QorObj object);  // Atom::Empty for anything but a name
+// The same without making an atom, which would live for ever: for names such as those of fonts. Borrowed like a string.
+std::string_view GetNameText(QorObj object);
 // Decrypted, with a NUL behind them; borrowed until the object goes.
 std::string_view GetString(QorObj object);
 bool IsHex(QorObj object);

@@ -106,7 +106,7 @@ void FillValues() {
        [](QorDoc store, Bool16 indirect, char const* name) { return NewName(store, MakeAtom(name), If(indirect)); });
   Fill(Qor::NewNameFromAtom,
        [](QorDoc store, Bool16 indirect, Atom name) { return NewName(store, name, If(indirect)); });
-  Fill(Qor::CopyNameText, [](QorObj name, int32_t* count) { return HandOver(AtomText(GetName(name)), count); });
+  Fill(Qor::CopyNameText, [](QorObj name, int32_t* count) { return HandOver(GetNameText(name), count); });
   Fill(Qor::GetNameAtom, [](QorObj object) { return GetName(object); });
 
   Fill(Qor::NewString, [](QorDoc store, Bool16 indirect, char const* bytes, int32_t count) {

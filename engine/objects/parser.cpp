@@ -153,6 +153,12 @@ struct Parser::Run {
   }
 
   Node* MakeDictionary(Value* first, size_t count) {
+    for (size_t i = 0; i < count; i += 2) {  // keys are always atoms
+      Node* const node = first[i].AsNode();
+      if (!node || node->kind != Node::Kind::Name) continue;
+      first[i] = Value::Name(MakeAtom(static_cast<NameNode*>(node)->Text()));
+      nodes.Free(node);
+    }
     bool isGood = count % 2 == 0;
     for (size_t i = 0; isGood && i < count; i += 2) isGood = first[i].KindOf() == Value::Kind::Name;
     if (!isGood) {
@@ -210,7 +216,15 @@ struct Parser::Run {
     for (; place < end && !EndsToken(*place); place++) hasCode |= *place == '#';
     if (MayGoOn()) return;
     std::string_view const spelled(first, place - first);
+    if (IsSubsetName(spelled) && !hasCode) return Push(Value(nodes.NewName(spelled)));
     Push(Value::Name(hasCode ? MakeAtom(DecodeName(spelled)) : parser.AtomOf(spelled)));
+  }
+
+  // "ABCDEF+Times"
+  static bool IsSubsetName(std::string_view name) {
+    constexpr size_t kTag = 6;
+    return name.size() > kTag && name[kTag] == '+' &&
+           std::all_of(name.begin(), name.begin() + kTag, [](char c) { return c >= 'A' && c <= 'Z'; });
   }
 
   void ReadNumberToken() {

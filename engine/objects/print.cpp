@@ -34,6 +34,8 @@ void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
       Separate(text);
       text += static_cast<NumberNode const&>(node).Digits();
       return;
+    case Node::Kind::Name:
+      return PrintName(static_cast<objects::NameNode const&>(node).Text(), text);
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(node);
       if (!rules.encryption) return PrintPlain(string, text);
@@ -97,9 +99,11 @@ void Print(Value value, PrintRules const& rules, std::string& text) {
   }
 }
 
-void PrintName(Atom name, std::string& text) {
+void PrintName(Atom name, std::string& text) { PrintName(AtomText(name), text); }
+
+void PrintName(std::string_view name, std::string& text) {
   text += '/';
-  for (char const c : AtomText(name)) {
+  for (char const c : name) {
     if (objects::EndsToken(c) || c == '#' || c < '!' || c > '~') {
       text += '#';
       text += kHexDigits[static_cast<uint8_t>(c) >> 4];

@@ -24,5 +24,6 @@ struct PrintRules {
 void Print(objects::Value value, PrintRules const& rules, std::string& text);
 
 // Appends a name with its "/", and a string with its brackets.
+void PrintName(std::string_view name, std::string& text);
 void PrintName(Atom name, std::string& text);
 void PrintString(std::string_view bytes, bool hex, std::string& text);

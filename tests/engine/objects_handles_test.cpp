@@ -16,7 +16,8 @@ namespace {
 Atom const kA = MakeAtom("A"), kB = MakeAtom("B"), kPages = MakeAtom("Pages");
 
 std::unique_ptr<ObjectStore> Example() {
-  return OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]/A<</B[0.5 (s)]>>>>", "[1 2 3]", "42"}));
+  return OpenPdf(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]/A<</B[0.5 (s)]>>>>", "[1/ABCDEF+Times 3]", "42"}));
 }
 
 TEST(Handles, ReadAsNullOnceTheirObjectIsGone) {
@@ -149,6 +150,7 @@ TEST(Handles, CompareByValueOrIdentity) {
       {NewReal(doc, "1.0"), NewInteger(doc, 1), false},
       {NewString(doc, "a"), NewString({}, "a"), true},
       {NewName(doc, kA), NewName({}, kA), true},
+      {GetItem(list, 1), NewName(doc, MakeAtom("ABCDEF+Times")), true},
       {QorObj(), store->FindByNumber(99), true},
       {answer, NewInteger(doc, 42), false},
       {list, list, true},

@@ -25,6 +25,7 @@ TEST(Syntax, ObjectsReadAsWritten) {
       {"<</A#20b/#4Eame%comment\n/C 1>>", "<</A#20b/Name/C 1>>"},
       {"<</A null/B 1/B 2>>", "<</B 2>>"},
       {"[1 0 R 9 0 R 1 5 R 0 0 R]", "[1 0 R 9 0 R null null]"},
+      {"<</ABCDEF+Key/ABCDEF+Name/B/ABCDEF+Name>>", "<</ABCDEF+Key/ABCDEF+Name/B/ABCDEF+Name>>"},
       {"[[[]<<>>]]", "[[[]<<>>]]"},
       {"", "null"},
       {"3 0 R", "<</X 1>>"},

@@ -16,8 +16,15 @@
 
 class CBookmark;
 class CCancelProc;
+class CCollection;
 class CDotNetStreamFile;
+class CFileAttachment;
+class CNameTree;
+class COptionalContentConfig;
+class COptionalContentContext;
+class COptionalContentGroup;
 class CPage;
+class CPDFArray;
 class CPDFObjectEnumProc;
 class CProgressMonitor;
 struct CPageLabel;
@@ -184,6 +191,42 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   void SetPageLabels(std::vector<CPageLabel> const& labels);  // instead of all old ones; ends of ranges do not count
   WString FindLabelForPageNum(int32_t page) const;            // empty when there is no such page
   int32_t FindPageNumForLabel(WString const& label) const;    // -1 when no page has it
+
+  // ---- What it has under names (attachments.cpp) --------------------------------------------------------------------
+
+  // By its key in the catalog's name dictionary, such as "Dests".
+  std::unique_ptr<CNameTree> GetNameTree(WString const& name) const;  // null when there is none
+  CNameTree CreateNameTree(WString const& name) const;                // the one that there is, or a new one
+  void RemoveNameTree(WString const& name);
+
+  // The embedded files, in the order of their names. Throws std::runtime_error when there are none.
+  using Attachments = std::vector<boost::shared_ptr<CFileAttachment>>;
+  Attachments GetAttachments() const;
+
+  // The same for a part of such a tree: adds what is in a "Names" array, or below a node.
+  void CollectNamesOfTree(CPDFArray const& names, Attachments& attachments) const;
+  void LookForKidsInNameTree(CPDFDict const& node, Attachments& attachments) const;
+
+  // The portfolio that viewers show of them.
+  std::unique_ptr<CCollection> GetCollection() const;  // null when there is none
+  void CreateCollection();                             // if there is none
+  void RemoveCollection();                             // the files stay
+
+  // ---- Its layers (layers.cpp) --------------------------------------------------------------------------------------
+
+  std::vector<COptionalContentGroup> GetOptionalContentGroups() const;
+  void RemoveOCG(COptionalContentGroup const& group);  // its content stays, and is always shown
+  void RemoveDuplicateOCG();                           // of groups with the same name, the first one takes over all
+
+  COptionalContentContext GetOptionalContentContext() const;  // what is shown now
+
+  // What the file says. The default one is null in a document without layers; the list begins with it.
+  std::unique_ptr<COptionalContentConfig> GetDefaultOptionalContentConfig() const;
+  std::vector<COptionalContentConfig> GetOptionalContentConfigs() const;
+
+  // Deletes what is hidden and makes the rest ordinary content.
+  bool FlattenOptionalContent();
+  bool FlattenOptionalContent(COptionalContentContext const& context);
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

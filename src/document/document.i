@@ -1,7 +1,12 @@
 %{
 #include "document/document.h"
+#include "navigation/attachment.h"
 #include "navigation/bookmark.h"
+#include "navigation/collection.h"
+#include "optionalcontent/configuration.h"
+#include "optionalcontent/context.h"
 #include "page/page.h"
+#include "pdfobjects/trees.h"
 %}
 
 // Texts that leave no copies behind.
@@ -31,11 +36,6 @@
   %feature("action") Get##NAME "result = arg1->GetInfo(u\"" #NAME "\");"
   %feature("action") Set##NAME "arg1->SetInfo(u\"" #NAME "\", *arg2);"
   PROPERTY_OF(WString, WString const&, NAME)
-%enddef
-
-%define IDENTIFIER(NAME)
-  %feature("action") Get##NAME "result = arg1->Get" #NAME "().release();"
-  READ_ONLY(std::vector<uint8_t> *, NAME)
 %enddef
 
 EXPORT(Document)
@@ -115,8 +115,8 @@ class CDocument {
   READ_ONLY(WString, MergedXMPKeywords)
   void MergeXMPKeywords();
   PROPERTY(WString, BaseURI)
-  IDENTIFIER(PermanentID)
-  IDENTIFIER(InstanceID)
+  READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, PermanentID)
+  READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, InstanceID)
 
   READ_ONLY(CBookmark, BookmarkRoot)
   std::unique_ptr<CBookmark> FindBookmark(WString const& title, int32_t depth);
@@ -124,6 +124,25 @@ class CDocument {
   PROPERTY(std::vector<CPageLabel>, PageLabels)
   WString FindLabelForPageNum(int32_t page);
   int32_t FindPageNumForLabel(WString const& label);
+
+  std::unique_ptr<CNameTree> GetNameTree(WString const& name);
+  CNameTree CreateNameTree(WString const& name);
+  void RemoveNameTree(WString const& name);
+  READ_ONLY(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments)
+  void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& attachments);
+  void LookForKidsInNameTree(CPDFDict node, std::vector<boost::shared_ptr<CFileAttachment>>& attachments);
+  READ_ONLY(std::unique_ptr<CCollection>, Collection)
+  void CreateCollection();
+  void RemoveCollection();
+
+  READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
+  void RemoveOCG(COptionalContentGroup group);
+  void RemoveDuplicateOCG();
+  READ_ONLY(COptionalContentContext, OptionalContentContext)
+  READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
+  READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
+  bool FlattenOptionalContent();
+  bool FlattenOptionalContent(COptionalContentContext context);
 
   READ_ONLY(CPDFDict, Root)
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;

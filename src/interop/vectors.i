@@ -21,6 +21,14 @@ template <class T> class vector {};
 %typemap(csconstruct) std::vector<ELEMENT> %{: this(Native.Result($imcall), true) {}
 %}
 %typemap(csout) std::vector<ELEMENT>, std::vector<ELEMENT> * { return new NAME(Native.Result($imcall), true); }
+%typemap(ctype) std::unique_ptr<std::vector<ELEMENT>> "void *"
+%typemap(imtype) std::unique_ptr<std::vector<ELEMENT>> "global::System.IntPtr"
+%typemap(cstype) std::unique_ptr<std::vector<ELEMENT>> #NAME
+%typemap(out) std::unique_ptr<std::vector<ELEMENT>> "$result = $1.release();"
+%typemap(csout) std::unique_ptr<std::vector<ELEMENT>> {
+    var list = Native.Result($imcall);
+    return list == global::System.IntPtr.Zero ? null : new NAME(list, true);
+  }
 %typemap(directorin) std::vector<ELEMENT>, std::vector<ELEMENT> & "$input = &$1;"
 %typemap(csdirectorin, pre="    var lent_$iminput = new NAME($iminput, false);",
          post="    lent_$iminput.Dispose();") std::vector<ELEMENT>, std::vector<ELEMENT> & "lent_$iminput"

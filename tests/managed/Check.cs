@@ -1,6 +1,8 @@
 // What the C# tests check with. Failures are printed and counted; the program goes on.
 using System;
+using System.Diagnostics;
 using System.Runtime.CompilerServices;
+using System.Text;
 
 static class Check {
   public static int Failures;
@@ -18,5 +20,17 @@ static class Check {
       return error.GetType().Name + ": " + error.Message.Split('\n')[0];
     }
     return "none";
+  }
+
+  // What a shell command writes; what it says of errors is left out.
+  public static string OutputOf(string command) {
+    var start = new ProcessStartInfo("sh") { UseShellExecute = false, RedirectStandardInput = true,
+                                             RedirectStandardOutput = true, StandardOutputEncoding = Encoding.UTF8 };
+    using (var process = Process.Start(start)) {
+      var bytes = Encoding.UTF8.GetBytes("{ " + command + "; } 2>/dev/null");
+      process.StandardInput.BaseStream.Write(bytes, 0, bytes.Length);
+      process.StandardInput.Close();
+      return process.StandardOutput.ReadToEnd();
+    }
   }
 }

@@ -49,6 +49,21 @@ class Object {
   Made made_;
 };
 
+// What an export has returned itself: a vector, or an item of one. Ends with the scope.
+template <void (*destroy)(void*)>
+class Returned {
+ public:
+  explicit Returned(void* object) : object_(object) {}
+  Returned(Returned&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  ~Returned() {
+    if (object_) destroy(object_);
+  }
+  operator void*() const { return object_; }
+
+ private:
+  void* object_;
+};
+
 // A text that an export has returned, as UTF-8; "null" for none.
 std::string TakeText(Bstr text);
 

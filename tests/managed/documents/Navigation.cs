@@ -1,7 +1,6 @@
 // Outlines of other programs' files, walked, edited and saved, as this library and as another reader see them.
 using System;
 using System.Collections.Generic;
-using System.Diagnostics;
 using System.IO;
 using System.Linq;
 using System.Text.RegularExpressions;
@@ -44,20 +43,15 @@ static class Navigation {
   static List<string> SavedLines(Document document) {
     var path = Path.Combine(folder, "copy.pdf");
     document.Save(SaveFlags.Full | SaveFlags.Copy, path);
-    var start = new ProcessStartInfo("sh", "-c 'mutool show " + path + " outline 2>/dev/null'");
-    start.UseShellExecute = false;
-    start.RedirectStandardOutput = true;
-    using (var process = Process.Start(start)) {
-      var output = Regex.Replace(process.StandardOutput.ReadToEnd(), "&view.*", "");
-      output = Regex.Replace(output, "&zoom=(.*),(.*),(.*)", match => {
-        Func<int, double> number = i => {
-          var text = match.Groups[i].Value;
-          return text == "nan" ? double.NaN : double.Parse(text);
-        };
-        return Numbers(number(1), number(2), number(3));
-      });
-      return output.Split(new[] { '\n' }, StringSplitOptions.RemoveEmptyEntries).ToList();
-    }
+    var output = Regex.Replace(OutputOf("mutool show " + path + " outline"), "&view.*", "");
+    output = Regex.Replace(output, "&zoom=(.*),(.*),(.*)", match => {
+      Func<int, double> number = i => {
+        var text = match.Groups[i].Value;
+        return text == "nan" ? double.NaN : double.Parse(text);
+      };
+      return Numbers(number(1), number(2), number(3));
+    });
+    return output.Split(new[] { '\n' }, StringSplitOptions.RemoveEmptyEntries).ToList();
   }
 
   static void Same(List<string> expected, List<string> actual, string about) {

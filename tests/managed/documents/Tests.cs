@@ -110,6 +110,8 @@ static class Tests {
       var samples = new[] { arguments[0], arguments[0] + "/../../../shared/corpus" };
       Saving.Test(samples);
       Navigation.Test(samples);
+      Attachments.Test(arguments[0]);
+      Layers.Test(arguments[0]);
     }
     return Failures == 0 ? 0 : 1;
   }

@@ -1,0 +1,77 @@
+// Layers, as this library and as other readers see them.
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Linq;
+using System.Text.RegularExpressions;
+using Kestrion.Vxkl;
+using static Check;
+
+static class Layers {
+  static string copy;
+
+  static string Save(Document document) {
+    document.Save(SaveFlags.Full | SaveFlags.Copy, copy);
+    return copy;
+  }
+
+  // As another reader lists them: " Building", "  [x] Walls".
+  static IEnumerable<string> Lines(OptionalContentConfig config, OptionalContentOrderArray order, string indent = "") {
+    if (order.Title != null) yield return indent.Substring(1) + order.Title;
+    foreach (var node in order.Items) {
+      if (node is OptionalContentOrderArray) {
+        foreach (var line in Lines(config, (OptionalContentOrderArray)node, indent + "  ")) yield return line;
+        continue;
+      }
+      var group = ((OptionalContentOrderLeaf)node).OptionalContentGroup;
+      Func<OptionalContentGroupVector, bool> isIn = groups => groups != null && groups.Any(group.SameTypeEquals);
+      bool isOn = config.BaseState == BaseState.Off ? isIn(config.OnArray) : !isIn(config.OffArray);
+      yield return indent + (isOn ? "[x] " : "[ ] ") + group.Name;
+    }
+  }
+
+  static void AreListedAsElsewhere(string path) {
+    using (var document = new Document(path)) {
+      // The other reader lists all configurations but the default one.
+      var first = document.DefaultOptionalContentConfig;
+      var second = new OptionalContentConfig(document) { Name = "Second", BaseState = first.BaseState,
+                                                         OnArray = first.OnArray, OffArray = first.OffArray };
+      foreach (var node in first.Order.Items) second.Order.Add(node);
+      var floor = new OptionalContentOrderArray(document, "Floor");
+      floor.Add(new OptionalContentOrderLeaf(new OptionalContentGroup(document, "New")));
+      second.Order.Insert(0, floor);
+
+      Save(document);
+      var configs = document.OptionalContentConfigs;
+      Equal(3, configs.Count);
+      for (int i = 1; i < configs.Count; i++) {
+        var output = OutputOf("mutool draw -F txt -y " + (i - 1) + " " + copy + " 2>&1 >/dev/null");
+        var lines = output.Split('\n').Select(line => Regex.Match(line, "^ *[0-9]+:  (.*)$")).Where(m => m.Success);
+        Equal(string.Join("\n", lines.Select(match => match.Groups[1].Value)),
+              string.Join("\n", Lines(configs[i], configs[i].Order)));
+      }
+    }
+  }
+
+  // The file has a line of text "Walls on" in the layer "Walls", and so on.
+  static void AreHiddenElsewhereWhenTheyAreOff(string path) {
+    var names = new[] { "Walls", "Doors", "Notes" };
+    using (var document = new Document(path)) {
+      var config = document.DefaultOptionalContentConfig;
+      foreach (var name in names) {
+        config.OffArray = new OptionalContentGroupVector(document.OptionalContentGroups.Where(g => g.Name == name));
+        var text = OutputOf("pdftotext " + Save(document) + " -");
+        Equal(string.Join(" ", names.Where(n => n != name)), string.Join(" ", names.Where(n => text.Contains(n + " on"))));
+      }
+    }
+  }
+
+  // `data` is the folder of the test files.
+  public static void Test(string data) {
+    copy = Path.Combine(Path.GetTempPath(), "layers." + Guid.NewGuid() + ".pdf");
+    var path = Path.Combine(data, "layers-membership-pikepdf.pdf");
+    AreListedAsElsewhere(path);
+    AreHiddenElsewhereWhenTheyAreOff(path);
+    File.Delete(copy);
+  }
+}

@@ -39,6 +39,8 @@ static class Demo {
     if (ranges.Count > 0) Show("Numbered", string.Join(", ", ranges));
     if (document.BookmarkRoot.HasChildren()) Show("Bookmarks", "");
     ShowBookmarks(document, document.BookmarkRoot);
+    ShowAttachments(document);
+    ShowLayers(document);
   }
 
   static string DescribeRange(Document document, PageLabel label) {
@@ -64,6 +66,22 @@ static class Demo {
     } catch (ApplicationException) {
       return ", to a place that is missing";
     }
+  }
+
+  static void ShowAttachments(Document document) {
+    if (document.GetNameTree("EmbeddedFiles") == null) return;
+    try {
+      var files = document.Attachments.Select(file => string.Format("{0} ({1:N0} bytes)", file.FileName, file.FileSize));
+      Show("Attachments", string.Join(", ", files));
+    } catch (ApplicationException error) {
+      Show("Attachments", error.Message);
+    }
+  }
+
+  static void ShowLayers(Document document) {
+    var shown = document.OptionalContentContext;
+    var layers = document.OptionalContentGroups.Select(g => g.Name + (shown.GetStateOfOCG(g) ? "" : " (hidden)"));
+    if (layers.Any()) Show("Layers", string.Join(", ", layers));
   }
 
   static string DescribeProtection(Document document) {
@@ -117,9 +135,14 @@ static class Demo {
     document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842));
     document.GetPage(0).Rotation += 90;
     document.BookmarkRoot.CreateNewChild(document.GetPage(document.NumPages - 1), "The blank page");
+    var changes = "with its first page turned, a blank one at the end, and a bookmark to that";
+    if (document.PermRequest(PermOperation.Modify)) {
+      new FileAttachment(document, document.FileName);
+      changes += "; the original is attached";
+    }
     document.Save(SaveFlags.Full | SaveFlags.Copy, path);
     Console.WriteLine();
-    Show("Copy", path + ", with its first page turned, a blank one at the end, and a bookmark to that");
+    Show("Copy", path + ", " + changes);
   }
 
   static int Main(string[] arguments) {

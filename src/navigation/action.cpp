@@ -31,7 +31,7 @@ constexpr struct {
 }  // namespace
 
 std::unique_ptr<CAction> MakeAction(Container const& owner, CoreAction action) {
-  if (Qor::TypeOf(RARuziv::GetActionObject(action)) == ObjectType::Null) return nullptr;
+  if (!RARuziv::IsActionValid(action)) return nullptr;
   std::string const subtype = Core::GetAtomText(RARuziv::GetActionSubtype(action));
   for (auto const& kind : kKinds) {
     if (subtype == kind.subtype) return kind.make(owner, action);

@@ -47,7 +47,7 @@ class CAction : public HasImplementation<CActionImpl> {
   QorObj Dictionary() const { return RARuziv::GetActionObject(GetCoreAction()); }
 };
 
-// As the class of the action's subtype; null for the null object.
+// As the class of the action's subtype; null for what is no action.
 std::unique_ptr<CAction> MakeAction(Container const& owner, CoreAction action);
 
 // What to store when a document's bookmark or link is to do the action. The engine copies one of another document, but

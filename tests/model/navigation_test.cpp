@@ -226,6 +226,7 @@ TEST_F(Navigation, ActionsArriveAsWhatTheyAre) {
       {"/A<</S/Launch/F(x)>>", "LaunchAction", "[ Type=Launch ]", "null"},
       {"/A<</S/GoToR/F(x)/D(n)>>", "RemoteGoToAction", "[ Type=GoToR ]", "null"},
       {"/A<</S/Named/N/NextPage>>", "Action", "[ Type=Named ]", "null"},
+      {"/A<</URI(x)>>", "", "", "null"},
       {"", "", "", "null"},
   };
   for (auto const& [entry, kind, text, place] : cases) {

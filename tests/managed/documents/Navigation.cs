@@ -90,6 +90,9 @@ static class Navigation {
     place.Zoom = 3;
     lines[2] = WithZoom(lines[2], 300);
     Same(lines, SavedLines(document), name + " with a turned page");
+
+    foreach (var bookmark in root.Children) using (bookmark) bookmark.Destroy();
+    Equal(false, root.HasChildren());
   }
 
   static void PageLabelsAreSaved() {

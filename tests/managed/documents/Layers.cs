@@ -66,12 +66,33 @@ static class Layers {
     }
   }
 
+  // The file has a line of text "all on" with the membership "M1", which gives way to ours.
+  static void MembershipsHideElsewhereWhatTheyShould(string path) {
+    var policies = new Dictionary<VisibilityPolicy, bool> {
+      { VisibilityPolicy.AllOn, false }, { VisibilityPolicy.AnyOn, true },
+      { VisibilityPolicy.AnyOff, true }, { VisibilityPolicy.AllOff, false },
+    };
+    using (var document = new Document(path)) {
+      var oneOnOneOff = document.OptionalContentGroups.Where(g => g.Name == "Walls" || g.Name == "Hidden");
+      foreach (var policy in policies) {
+        new OptionalContentMembershipDict(document, new OptionalContentGroupVector(oneOnOneOff), policy.Key);
+        var objects = Enumerable.Range(1, 50).Select(document.FindPDFObjectByID).OfType<PDFDict>();
+        var membership = objects.Last(o => o["P"] is PDFName && ((PDFName)o["P"]).Value == policy.Key.ToString());
+        var resources = (PDFDict)objects.First(o => o.Contains("Resources"))["Resources"];
+        ((PDFDict)resources["Properties"])["M1"] = membership;
+        bool isShown = OutputOf("pdftotext " + Save(document) + " -").Contains("all on");
+        Equal(policy.ToString(), "[" + policy.Key + ", " + isShown + "]");
+      }
+    }
+  }
+
   // `data` is the folder of the test files.
   public static void Test(string data) {
     copy = Path.Combine(Path.GetTempPath(), "layers." + Guid.NewGuid() + ".pdf");
     var path = Path.Combine(data, "layers-membership-pikepdf.pdf");
     AreListedAsElsewhere(path);
     AreHiddenElsewhereWhenTheyAreOff(path);
+    MembershipsHideElsewhereWhatTheyShould(path);
     File.Delete(copy);
   }
 }

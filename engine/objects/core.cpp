@@ -102,8 +102,16 @@ Value StoreCore::ReadFromFile(EntryId id) {
 // False when the entry reads as null.
 bool StoreCore::ReadOnce(EntryId id) {
   entries.Ask(id);
+  if (entries.TakeDamage()) {
+    if (objects::Repair(*this)) {
+      objects::FinishRepair(*this);
+    } else {
+      MeetDamage("The cross-reference data are damaged.");
+    }
+  }
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
+  isNeeded_ = damage == Damage::Repair && (id == catalogEntry || id == pagesEntry);
   Value value;
   Outcome outcome;
   if (entries[id].state == Entry::State::InFile) {
@@ -151,7 +159,8 @@ StoreCore::Header StoreCore::ReadHeader(std::string_view text) {
 StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Parser::Rules rules, Value& value,
                                     bool& isTooShort) {
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
-  if (outcome == Parser::Outcome::Malformed && IsThreadStarted() && Part<Switches>().relaxedSyntax) {
+  bool const isRelaxed = isNeeded_ || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
+  if (outcome == Parser::Outcome::Malformed && isRelaxed) {
     rules.isRelaxed = true;
     outcome = parser.Parse(text, position, rules, value);
   }

@@ -144,6 +144,8 @@ class ObjectStore::Core {
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;
   bool suppressErrors = false;
+  // Without these two no file opens, so that they are read as if syntax were relaxed.
+  EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;
 
   // The length asked for last, since callers ask more than once.
   struct KnownLength {
@@ -180,6 +182,7 @@ class ObjectStore::Core {
   void TakeIdentity(std::string const& text);
 
   bool isLoose_ = false;
+  bool isNeeded_ = false;  // the object that is being read
   uint32_t nextSweep_ = 4096;
   uint64_t searched_ = 0;
 };

@@ -35,7 +35,7 @@ class Sections {
     ReferenceLists const& lists = *lists_;
     entries_.SetSource(std::move(lists_));
     if (lists.FirstFree() != kNoEntry) core_.facts.firstFree = lists.FirstFree();
-    return true;
+    return !entries_.TakeDamage();
   }
 
  private:

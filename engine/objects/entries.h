@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <memory>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/objects/raw.h"
@@ -75,6 +76,9 @@ class EntryTable {
     if (number < askedUpTo_ && !isAsked_[number / kGroup]) AskForGroup(number / kGroup);
   }
   void AskForAll();
+  // Says that the source is damaged; true once it was said, until somebody has looked.
+  void NoteDamage() { isDamaged_ = true; }
+  bool TakeDamage() { return std::exchange(isDamaged_, false); }
 
   EntryId Count() const { return count_; }
   Entry& operator[](EntryId id) { return entries_[id]; }  // valid until an entry is added
@@ -125,7 +129,8 @@ class EntryTable {
 
   std::unique_ptr<EntrySource> source_;
   std::vector<bool> isAsked_;  // by groups of numbers
-  uint32_t askedUpTo_ = 0;     // from here on, all was asked at the start
+  bool isDamaged_ = false;
+  uint32_t askedUpTo_ = 0;  // from here on, all was asked at the start
 };
 
 }  // namespace objects

@@ -113,7 +113,7 @@ void ReferenceLists::FillFromUnevenTable(EntryTable& entries, List const& list) 
   for (uint32_t i = 0; i < list.count; i++) {
     Line line;
     size_t const size = ReadLine(file_->View(place, 64), line);
-    if (!size) return;
+    if (!size) return entries.NoteDamage();
     SetLine(entries, list, list.first + i, line);
     place += size;
   }

@@ -1,6 +1,7 @@
 #include "engine/objects/repair.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/base/error.h"
 #include "engine/objects/cross_reference.h"
@@ -66,7 +67,11 @@ class Search {
     char const* const place = SkipSpace(text.data() + header.size, end);
     marks_.clear();
     size_t const size = ScanValue({place, static_cast<size_t>(end - place)}, marks_);
-    if (!size || size == kTooShort) return TakeLargeObject(position, next);
+    if (!size || size == kTooShort) {
+      std::string_view const body = text.substr(0, text.find("endobj"));
+      NoteKind(header.number, position, body, body.find("stream") != std::string_view::npos);
+      return TakeLargeObject(position, next);
+    }
     std::string_view const value(place, size);
     char const* data = SkipSpace(place + size, end);
     bool const isStream = SkipWord(data, end, "stream");
@@ -137,7 +142,9 @@ class Search {
     size_t at = 0;
     Value value;
     if (size_t const header = StoreCore::ReadHeader(text).size) at = header;
-    if (core_.parser.Parse(text, at, {}, value) != Parser::Outcome::Good) return;
+    Parser::Rules rules;
+    rules.isRelaxed = true;
+    if (core_.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return core_.parser.Discard(value);
     AddToTrailer(core_, static_cast<DictionaryNode*>(node));
@@ -158,10 +165,13 @@ void SetRoot(StoreCore& core, EntryId catalog) {
 
 bool IsCatalog(StoreCore& core, EntryId id) {
   try {
+    core.catalogEntry = id;
     Node* const node = core.Read(id).AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
     auto const& dictionary = static_cast<DictionaryNode const&>(*node);
-    return Nodes::Find(dictionary, Names::Pages) || core.Look(dictionary, Names::Type) == Value::Name(Names::Catalog);
+    Value const* const pages = Nodes::Find(dictionary, Names::Pages);
+    if (pages && pages->KindOf() == Value::Kind::Reference) core.pagesEntry = pages->AsReference();
+    return pages || core.Look(dictionary, Names::Type) == Value::Name(Names::Catalog);
   } catch (CoreError const&) {
     return false;
   }
@@ -218,6 +228,15 @@ void FinishRepair(StoreCore& core) {
     if (id == kNoEntry || !IsCatalog(core, id)) continue;
     SetRoot(core, id);
     return;
+  }
+}
+
+void ForgetObjects(StoreCore& core) {
+  for (EntryId id = 1; id < core.entries.Count(); id++) {
+    Entry& entry = core.entries[id];
+    if (!entry.isRead || !entry.IsFromFile() || entry.hasHandle) continue;
+    core.parser.Discard(std::exchange(entry.value, {}));
+    entry.isRead = false;
   }
 }
 

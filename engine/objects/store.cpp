@@ -24,8 +24,12 @@ namespace {
 // What has to wait until the file can be decrypted.
 void FinishOpening(StoreCore& core) {
   if (core.facts.wasRepaired) objects::FinishRepair(core);
-  if (objects::HasCatalog(core)) return;
-  if (objects::Repair(core)) objects::FinishRepair(core);
+  if (objects::HasCatalog(core) && (core.pagesEntry != kNoEntry || core.facts.wasRepaired)) return;
+  if (!core.facts.wasRepaired && core.damage == Damage::Repair) {
+    objects::ForgetObjects(core);
+    objects::Repair(core);
+    objects::FinishRepair(core);
+  }
   if (!objects::HasCatalog(core)) Fail(EngineError::Damaged);
 }
 
@@ -38,7 +42,8 @@ std::unique_ptr<StoreCore> ReadStore(std::shared_ptr<Source> file, Damage damage
   if (!hasHeader || !objects::ReadCrossReferences(*core)) {
     core->entries.Reserve(4096);
     if (!objects::Repair(*core)) Fail(EngineError::Damaged);
-    if (!hasHeader && core->foundCatalogs.empty() && core->foundObjectStreams.empty()) Fail(EngineError::NotPdf);
+    bool const hasAny = !core->foundCatalogs.empty() || !core->foundObjectStreams.empty() || core->entries[0].isRead;
+    if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
   }
   core->lock = objects::ReadLock(*core);
   if (!core->lock) FinishOpening(*core);

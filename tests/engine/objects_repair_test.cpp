@@ -60,6 +60,8 @@ TEST(Repair, FindsWhatIsThere) {
       {"garbage before and behind", [](std::string& f) { f = "HTTP/1.1 200 OK\n\n" + f + std::string(5000, '\0'); },
        false},
       {"garbage before that the offsets count", with("%PDF-1.7\n", "x\n%PDF-1\n"), false},
+      {"malformed objects on the way to the pages", with("/Type/Catalog", "/Type>/Catalog"), true},
+      {"malformed page tree", with("/Count 1", "1 1"), true},
       {"wrong length", with("/Length 4", "/Length 9")},
       {"length too short", with("/Length 4", "/Length 2")},
       {"no length", with("/Length 4", "/Width 4")},

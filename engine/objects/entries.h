@@ -97,8 +97,11 @@ class EntryTable {
   EntryId Refer(uint32_t number, uint16_t generation) {
     if (!generation && number < askedUpTo_ && !isAsked_[number / kGroup]) return number;
     EntryId const id = FindOrAdd(number);
-    return entries_[id].IsFromFile() && entries_[id].generation != generation ? kNoEntry : id;
+    if (!entries_[id].IsFromFile() || entries_[id].generation == generation) return id;
+    hasOldReferences_ = true;
+    return kNoEntry;
   }
+  bool HasOldReferences() const { return hasOldReferences_; }  // some led nowhere for that reason
   // What the source knows. The first that it says of a number counts.
   void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
@@ -130,6 +133,7 @@ class EntryTable {
   std::unique_ptr<EntrySource> source_;
   std::vector<bool> isAsked_;  // by groups of numbers
   bool isDamaged_ = false;
+  bool hasOldReferences_ = false;
   uint32_t askedUpTo_ = 0;  // from here on, all was asked at the start
 };
 

@@ -24,7 +24,10 @@ namespace {
 // What has to wait until the file can be decrypted.
 void FinishOpening(StoreCore& core) {
   if (core.facts.wasRepaired) objects::FinishRepair(core);
-  if (objects::HasCatalog(core) && (core.pagesEntry != kNoEntry || core.facts.wasRepaired)) return;
+  bool const hasCatalog = objects::HasCatalog(core);
+  // Damaged generations can hide the pages.
+  bool const areHidden = core.pagesEntry == kNoEntry && core.entries.HasOldReferences();
+  if (hasCatalog && !areHidden) return;
   if (!core.facts.wasRepaired && core.damage == Damage::Repair) {
     objects::ForgetObjects(core);
     objects::Repair(core);

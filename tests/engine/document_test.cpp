@@ -234,11 +234,11 @@ TEST_F(Documents, ChangesAskForASave) {
 }
 
 TEST_F(Documents, SuppressedErrorsAreRecorded) {
-  TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[ 3 0 >>"}));
-  EXPECT_FAILS(Damaged, Qor::TypeOf(document.Object(2)));
+  TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>", "<</A[ 3 0 >>"}));
+  EXPECT_FAILS(Damaged, Qor::TypeOf(document.Object(3)));
   int32_t const before = RARuziv::CountErrors(document);
   RARuziv::SetDocumentFlags(document, DocumentFlags::SuppressErrors);
-  EXPECT_EQ(ObjectType::Null, Qor::TypeOf(document.Object(2)));
+  EXPECT_EQ(ObjectType::Null, Qor::TypeOf(document.Object(3)));
   ASSERT_LT(before, RARuziv::CountErrors(document) + 1);
   EngineError code;
   char text[200] = "";

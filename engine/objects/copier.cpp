@@ -72,6 +72,11 @@ void ObjectCopier::ReadValue() {
   isRaw_ = raw_.isStream = false;
   value_ = store_.ValueOf(entry_);
   Node* const node = value_.AsNode();
+  if (node && node->isRoot && node->id != entry_ && !edit_) {  // the object is only a reference to another one
+    value_ = Value::Reference(node->id);
+    stream_ = nullptr;
+    return;
+  }
   stream_ = node && node->kind == Node::Kind::Stream ? static_cast<StreamNode*>(node) : nullptr;
 }
 

@@ -37,7 +37,10 @@ class ObjectCopier : private PrintRules {
 
   // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
   void Take(EntryId entry);
-  bool CanBePacked() const { return !raw_.isStream && !stream_ && entry_ != encryptionEntry_; }  // in an object stream
+  bool CanBePacked() const {  // into an object stream
+    bool const isReference = !isRaw_ && value_.KindOf() == Value::Kind::Reference;
+    return !raw_.isStream && !stream_ && !isReference && entry_ != encryptionEntry_;
+  }
 
   // Writes what was taken as the object at that place, and answers where a stream's data begin.
   uint64_t Write(NewPlace place, Output& output);

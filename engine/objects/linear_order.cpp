@@ -96,7 +96,8 @@ class Sorter {
     uint32_t page = 0;  // the last one that needs it; the first page does not count
     uint8_t pages = 0;  // that need it: 0, 1, or 2 and more; the same for thumbnails
     uint8_t thumbnails = 0;
-    bool isMet = false, isPage = false, isStream = false;
+    bool isMet = false, isPage = false;
+    bool mustStandAlone = false;  // never in an object stream
     bool opensDocument = false, isOutline = false, isOnFirstPage = false, isForOthers = false;
   };
   enum class Part { Opening, FirstPage, SharedWithFirstPage, OnePage, Shared, Outlines, Rest, RestOfPages, Count };
@@ -165,7 +166,7 @@ void Sorter::ReadLinks(EntryId id) {
   bool const isPlain = !objects_[id].isPage && !edits_.Find(id) && store_.ReadRaw(id, raw_) &&
                        raw_.text.find("/Page") == std::string::npos;
   if (isPlain) {
-    objects_[id].isStream = raw_.isStream;
+    objects_[id].mustStandAlone = raw_.isStream;
     for (RawMark const& mark : raw_.marks) {
       bool const isLength = raw_.isStream && mark.kind == RawMark::Kind::Length;
       if (mark.target != kNoEntry && !isLength) links_.push_back(mark.target);
@@ -174,7 +175,11 @@ void Sorter::ReadLinks(EntryId id) {
   }
   Value const value = core_.Read(id);
   Node const* const node = value.AsNode();
-  objects_[id].isStream = node && node->kind == Node::Kind::Stream;
+  if (node && node->isRoot && node->id != id) {  // the object is only a reference to another one
+    objects_[id].mustStandAlone = true;
+    return links_.push_back(node->id);
+  }
+  objects_[id].mustStandAlone = node && node->kind == Node::Kind::Stream;
   if (DictionaryNode const* const dictionary = AsDictionary(value)) return LinkEntries(id, *dictionary);
   ForEachReference(value, [this](EntryId target) { links_.push_back(target); });
 }
@@ -186,7 +191,7 @@ void Sorter::LinkEntries(EntryId id, DictionaryNode const& dictionary) {
     if (isPage && (key == kParent || key == kThumb)) {
       ForEachReference(value, [this](EntryId target) { Meet(target); });
       if (key == kThumb && value.KindOf() == Value::Kind::Reference) thumbnails_[id] = value.AsReference();
-    } else if (!objects_[id].isStream || key != Names::Length) {
+    } else if (!objects_[id].mustStandAlone || key != Names::Length) {
       ForEachReference(value, [this](EntryId target) { links_.push_back(target); });
     }
   };
@@ -269,7 +274,7 @@ Sorter::Part Sorter::PartOf(Object const& object) {
 void Sorter::Put(std::vector<EntryId> const& entries, bool mayPack) {
   constexpr size_t kPack = 100, kWorthPacking = 4;
   auto const isPlain = [this](EntryId id) {
-    return !objects_[id].isStream && !objects_[id].isPage && id != root_ && id != encryption_;
+    return !objects_[id].mustStandAlone && !objects_[id].isPage && id != root_ && id != encryption_;
   };
   bool const packs = settings_.objectStreams && mayPack &&
                      std::count_if(entries.begin(), entries.end(), isPlain) >= static_cast<int>(kWorthPacking);

@@ -82,10 +82,11 @@ std::string const kFile = MakePdf({
     "R]>>",
     "(a secret that was removed)",
     "<</Type/Pages/Count 1/Kids[4 0 R]/MediaBox[0 0 99 99]>>",
-    "<</Type/Page/Parent 3 0 R/Contents 5 0 R/Next 1 0 R/Empty()/Length 6 0 R/Sig 7 0 R>>",
+    "<</Type/Page/Parent 3 0 R/Contents 5 0 R/Next 1 0 R/Empty()/Length 6 0 R/Sig 7 0 R/Same 8 0 R>>",
     "<</Length 6 0 R/Marks(x)>>stream\nBT 1 0 0 1 7 7 Tm ET\nendstream",
     "20",
     "<</Contents<3082CAFE>/ByteRange[0 1 2 3]/Reason(x)>>",
+    "5 0 R",
 });
 
 TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
@@ -121,9 +122,12 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
     for (ObjectStore* const source : {store.get(), unread.get()}) {
       std::unique_ptr<File> const file = NewFile();
       SavedFile const saved = WriteWhole(*source, *file, settings);
-      EXPECT_EQ(std::string::npos, BytesOf(*file).find("secret"));
+      std::string const bytes = BytesOf(*file);
+      EXPECT_EQ(std::string::npos, bytes.find("secret"));
       // A signature is never encrypted by itself.
-      EXPECT_EQ(c.objectStreams, BytesOf(*file).find("<3082CAFE>") == std::string::npos);
+      EXPECT_EQ(c.objectStreams, bytes.find("<3082CAFE>") == std::string::npos);
+      // What two numbers lead to is there once.
+      EXPECT_EQ(bytes.find("BT 1"), bytes.rfind("BT 1"));
 
       std::unique_ptr<ObjectStore> const copy = Reopen(*file);
       FileFacts const& facts = copy->Facts();

@@ -11,17 +11,17 @@ void EntryTable::Reserve(uint32_t size) {
   std::free(entries_);
   // Pages of zeros cost nothing until something is written to them.
   entries_ = static_cast<Entry*>(std::calloc(size, sizeof(Entry)));
-  count_ = capacity_ = entries_ ? size : 0;
+  count_ = capacity_ = reserved_ = entries_ ? size : 0;
   if (!entries_) throw std::bad_alloc();
   others_.clear();
 }
 
 void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
   uint32_t const end = source->End();
-  askedUpTo_ = std::min(end, count_);
+  askedUpTo_ = std::min(end, reserved_);
   isAsked_.assign(askedUpTo_ / kGroup + 1, false);
   source_ = std::move(source);
-  if (end > count_) source_->Fill(*this, count_, end);
+  if (end > askedUpTo_) source_->Fill(*this, askedUpTo_, end);
   AskForGroup(0);
 }
 
@@ -41,7 +41,9 @@ void EntryTable::AskForAll() {
 }
 
 void EntryTable::Learn(uint32_t number, Entry const& found) {
-  EntryId id = number < count_ ? number : FindOrAdd(number);
+  // Where a file has more objects than it says, others may have come first.
+  bool const isTaken = number >= count_ || (entries_[number].number && entries_[number].number != number);
+  EntryId id = isTaken ? FindOrAdd(number) : number;
   if (entries_[id].state != Entry::State::Unknown) return;
   if (number < askedUpTo_ && found.IsFromFile() && found.generation) {
     // References that were met before mean an older object.

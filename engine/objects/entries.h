@@ -127,6 +127,7 @@ class EntryTable {
   Entry* entries_ = nullptr;
   EntryId count_ = 0;
   EntryId capacity_ = 0;
+  EntryId reserved_ = 0;  // below it lie the entries whose id is their number
   uint32_t nextNumber_ = 0;
   std::unordered_map<uint32_t, EntryId> others_;  // by number, where that is not the id
 

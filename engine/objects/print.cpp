@@ -15,9 +15,9 @@ namespace {
 
 constexpr char kHexDigits[] = "0123456789ABCDEF";
 
-// Between two words there must be space.
+// Between two words there must be space, also where the first one is an empty name.
 void Separate(std::string& text) {
-  if (!text.empty() && !objects::EndsToken(text.back())) text += ' ';
+  if (!text.empty() && (text.back() == '/' || !objects::EndsToken(text.back()))) text += ' ';
 }
 
 void PrintPlain(StringNode const& string, std::string& text) {

@@ -382,10 +382,12 @@ SavedFile ChangesWriter::Write() {
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
+  if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
   if (settings.isLinearized) return objects::WriteLinearized(store, target, settings);
   return WholeWriter(store, target, settings).Write();
 }
 
 SavedFile WriteChanges(ObjectStore& store, File& target, WriteSettings const& settings) {
+  if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
   return ChangesWriter(store, target, settings).Write();
 }

@@ -52,6 +52,7 @@ TEST(Repair, FindsWhatIsThere) {
       {"root is no catalog", with("/Root 1", "/Root 4")},
       {"table that leads to itself", with("/Root", "/Prev 237/Root")},
       {"table that says 1 for 0", with("xref\n0 5", "xref\n1 5"), false},
+      {"more objects than it says", with("/Size 5", "/Size 2/Odd[4 0 R 3 0 R]"), false},
       {"lines of 19 bytes",
        [](std::string& f) {
          for (size_t i; (i = f.find(" \n")) != f.npos;) f.erase(i, 1);

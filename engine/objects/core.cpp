@@ -111,7 +111,7 @@ bool StoreCore::ReadOnce(EntryId id) {
   }
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
-  isNeeded_ = damage == Damage::Repair && (id == catalogEntry || id == pagesEntry);
+  isNeeded = damage == Damage::Repair && (id == catalogEntry || id == pagesEntry);
   Value value;
   Outcome outcome;
   if (entries[id].state == Entry::State::InFile) {
@@ -159,7 +159,7 @@ StoreCore::Header StoreCore::ReadHeader(std::string_view text) {
 StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Parser::Rules rules, Value& value,
                                     bool& isTooShort) {
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
-  bool const isRelaxed = isNeeded_ || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
+  bool const isRelaxed = isNeeded || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
   if (outcome == Parser::Outcome::Malformed && isRelaxed) {
     rules.isRelaxed = true;
     outcome = parser.Parse(text, position, rules, value);

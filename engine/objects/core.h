@@ -144,8 +144,10 @@ class ObjectStore::Core {
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;
   bool suppressErrors = false;
-  // Without these two no file opens, so that they are read as if syntax were relaxed.
+  // Without some objects no file opens, so that they are read as if syntax were relaxed: these two, and what describes
+  // cross-reference data.
   EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;
+  bool isNeeded = false;  // the object that is being read is one of them
 
   // The length asked for last, since callers ask more than once.
   struct KnownLength {
@@ -182,7 +184,6 @@ class ObjectStore::Core {
   void TakeIdentity(std::string const& text);
 
   bool isLoose_ = false;
-  bool isNeeded_ = false;  // the object that is being read
   uint32_t nextSweep_ = 4096;
   uint64_t searched_ = 0;
 };

@@ -206,8 +206,12 @@ class Sections {
       rules.isWhole = place + text.size() >= core_.file->Size() || count > kLargestTrailer;
       size_t position = 0;
       Value value;
-      Parser::Outcome const outcome = core_.parser.Parse(text, position, rules, value);
+      Parser::Outcome outcome = core_.parser.Parse(text, position, rules, value);
       if (outcome == Parser::Outcome::TooShort) continue;
+      if (outcome == Parser::Outcome::Malformed && core_.isNeeded && !rules.isRelaxed) {
+        rules.isRelaxed = true;
+        outcome = core_.parser.Parse(text, position, rules, value);
+      }
       if (outcome == Parser::Outcome::Malformed) return nullptr;
       return AsDictionary(value);
     }

@@ -113,7 +113,12 @@ class Search {
   // What lies in a stream is not an object of this file, whatever it looks like.
   uint64_t EndOfData(uint64_t position, uint64_t length) {
     if (length <= core_.file->Size() - position && core_.IsEndOfStream(position + length)) return position + length;
-    return position + core_.FindEndOfStream(position);
+    uint64_t const end = position + core_.FindEndOfStream(position);
+    std::string_view const text = core_.file->View(end, 32);
+    char const* const last = text.data() + text.size();
+    char const* word = SkipSpace(text.data(), last);
+    // Without its own end, the data may have run into the next object.
+    return SkipWord(word, last, "endstream") ? end : position;
   }
 
   // Where "12 0 obj" begins, looking backwards from "obj".
@@ -163,6 +168,14 @@ void SetRoot(StoreCore& core, EntryId catalog) {
   core.nodes.Add(trailer, Names::Root, Value::Reference(catalog));
 }
 
+ObjectStreams::Stream const* FindStream(StoreCore& core, uint32_t number) {
+  try {
+    return core.objectStreams.Find(number);
+  } catch (CoreError const&) {
+    return nullptr;  // what lies in it is lost
+  }
+}
+
 bool IsCatalog(StoreCore& core, EntryId id) {
   try {
     core.catalogEntry = id;
@@ -204,7 +217,7 @@ void FinishRepair(StoreCore& core) {
     EntryId const id = core.entries.Find(number);
     if (core.entries[id].state != Entry::State::InFile) continue;
     uint64_t const position = core.entries[id].position;
-    ObjectStreams::Stream const* const stream = core.objectStreams.Find(number);
+    ObjectStreams::Stream const* const stream = FindStream(core, number);
     if (!stream) continue;
     core.facts.hasObjectStreams = true;
     for (uint32_t index = 0; index < stream->objects.size(); index++) {

@@ -42,6 +42,7 @@ std::unique_ptr<StoreCore> ReadStore(std::shared_ptr<Source> file, Damage damage
   core->damage = damage;
   bool const hasHeader = objects::ReadFileHeader(*core);
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);
+  core->isNeeded = damage == Damage::Repair;
   if (!hasHeader || !objects::ReadCrossReferences(*core)) {
     core->entries.Reserve(4096);
     if (!objects::Repair(*core)) Fail(EngineError::Damaged);

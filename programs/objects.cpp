@@ -11,6 +11,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/objects/object.h"
 #include "engine/objects/print.h"
@@ -93,6 +94,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   StartThread({});
+  Part<Switches>().relaxedSyntax = true;
   try {
     return Run(arguments[1], arguments[2], count > 3 ? arguments[3] : "", count > 4 ? arguments[4] : "");
   } catch (CoreError const& error) {

@@ -136,6 +136,7 @@ class ObjectStore::Core {
 
   std::vector<EntryId> changed;  // since it was opened or saved
   uint64_t changeCount = 0;
+  uint64_t savedCount = 0;  // of changes, when it was saved last
   std::vector<EntryId> watchedChanges;  // entries that were watched when they changed, the newest last
 
   // What Repair (repair.h) saw on its way, for later.

@@ -155,6 +155,7 @@ void StoreCore::Continue(SavedFile const& saved) {
     entries[id].isListed = isLeft;
     if (isLeft) changed.push_back(id);
   }
+  savedCount = changeCount;
   knownLength = {};
 }
 

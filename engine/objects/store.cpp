@@ -139,7 +139,7 @@ std::vector<QorObj> ObjectStore::IndirectObjects() {
 }
 
 FileFacts const& ObjectStore::Facts() const { return core_->facts; }
-bool ObjectStore::IsChanged() const { return !core_->changed.empty(); }
+bool ObjectStore::IsChanged() const { return !core_->changed.empty() && core_->changeCount != core_->savedCount; }
 uint64_t ObjectStore::ChangeCount() const { return core_->changeCount; }
 
 void ObjectStore::TakeBack(EntryId entryCount) {

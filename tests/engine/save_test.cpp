@@ -144,6 +144,7 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
   for (char const* title : {"One", "Two"}) {
     std::string const before = ReadFile(path);
     SetTitle(document, title);
+    Qor::NewDictionary(RARuziv::GetObjectStore(document), 1, 0);  // that nobody uses
     Save(document, {SaveFlags::None});
     std::string const after = ReadFile(path);
     EXPECT_EQ(before, after.substr(0, before.size()));

@@ -15,35 +15,35 @@ class Scanner {
 
   size_t Scan() {
     while (place_ < end_) {
-      switch (char const c = *place_) {
-        case ' ':
-        case '\n':
-        case '\r':
-        case '\t':
-          place_++;
-          continue;
+      char const c = *place_;
+      if (c == ' ' || c == '\n' || c == '\r' || c == '\t') {
+        place_++;
+        continue;
+      }
+      if (c != ']' && c != '>' && !HasPlace(c == '/')) return 0;
+      switch (c) {
         case '/':
           if (!Name()) return 0;
           break;
         case '[':
           place_++;
-          if (!Open('[')) return 0;
+          if (!Open(Awaits::Item)) return 0;
           continue;
         case ']':
           place_++;
-          if (!Close('[')) return 0;
+          if (!Close(Awaits::Item)) return 0;
           break;
         case '<':
           if (place_ + 1 < end_ && place_[1] == '<') {
             place_ += 2;
-            if (!Open('<')) return 0;
+            if (!Open(Awaits::Key)) return 0;
             continue;
           }
           if (!HexString()) return 0;
           break;
         case '>':
           if (++place_ == end_ || *place_++ != '>') return 0;
-          if (!Close('<')) return 0;
+          if (!Close(Awaits::Key)) return 0;
           break;
         case '(':
           if (!LiteralString()) return 0;
@@ -57,13 +57,23 @@ class Scanner {
   }
 
  private:
-  bool Open(char bracket) {
+  // What comes next in a container, unless it ends.
+  enum class Awaits : uint8_t { Item, Key, Value };
+
+  bool Open(Awaits first) {
     if (depth_ == kMostLevels) return false;
-    brackets_[depth_++] = bracket;
+    levels_[depth_++] = first;
     return true;
   }
 
-  bool Close(char bracket) { return depth_ && brackets_[--depth_] == bracket; }
+  bool Close(Awaits next) { return depth_ && levels_[--depth_] == next; }
+
+  bool HasPlace(bool isName) {
+    if (!depth_ || levels_[depth_ - 1] == Awaits::Item) return true;
+    bool const isKey = levels_[depth_ - 1] == Awaits::Key;
+    levels_[depth_ - 1] = isKey ? Awaits::Value : Awaits::Key;
+    return isName || !isKey;
+  }
 
   void Mark(RawMark::Kind kind, char const* from, uint32_t target = kNoEntry, uint16_t generation = 0) {
     marks_.push_back(
@@ -74,10 +84,11 @@ class Scanner {
     char const* const name = ++place_;
     while (place_ < end_ && !EndsToken(*place_)) place_++;
     if (place_ == end_) return false;
-    if (depth_ != 1 || std::string_view(name, place_ - name) != "Length") return true;
-    // A number can only follow a key.
+    bool const isKey = depth_ == 1 && levels_[0] == Awaits::Value;
+    if (!isKey || std::string_view(name, place_ - name) != "Length") return true;
     char const* const value = place_ = SkipSpace(place_, end_);
     if (place_ == end_ || !IsDigit(*place_)) return true;
+    levels_[0] = Awaits::Key;
     uint32_t target = kNoEntry;
     uint16_t generation = 0;
     if (!Reference(target, generation)) {
@@ -157,7 +168,7 @@ class Scanner {
   char const* const end_;
   std::vector<RawMark>& marks_;
   int depth_ = 0;
-  char brackets_[kMostLevels];
+  Awaits levels_[kMostLevels];
 };
 
 }  // namespace

@@ -154,6 +154,17 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
   }
 }
 
+TEST(Writer, WhatNobodyCanReadBecomesNull) {
+  std::unique_ptr<ObjectStore> const store =
+      OpenPdf(MakePdf({"<</Type/Catalog/Odd[2 0 R 3 0 R 4 0 R]>>", "<</A/B 1>>", "<</A>>", "[(open]"}));
+  std::unique_ptr<File> const file = NewFile();
+  WriteWhole(*store, *file, {});
+  EXPECT_EQ(3u, store->Errors().size());
+  std::unique_ptr<ObjectStore> const copy = Reopen(*file);
+  for (int32_t number = 2; number <= 4; number++) EXPECT_TRUE(IsNull(copy->FindByNumber(number)));
+  EXPECT_TRUE(copy->Errors().empty());
+}
+
 // A store goes on with the new file, whatever numbers its objects have there, and with all handles.
 TEST(Writer, HandlesLiveOnInTheNewFile) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(kFile);

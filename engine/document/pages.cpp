@@ -174,32 +174,34 @@ QorObj Pages::ParentOf(QorObj object) const {
 
 // Null for a node that contradicts itself.
 Pages::Node* Pages::Look(QorObj object) {
-  auto const [place, isNew] = nodes_.try_emplace(object.value);
-  if (!isNew || Read(object, place->second, true)) return &place->second;
-  nodes_.erase(place);
-  return nullptr;
+  auto const known = nodes_.find(object.value);
+  if (known != nodes_.end()) return &known->second;
+  std::optional<Node> node = Read(object, true);
+  return node ? &nodes_.emplace(object.value, std::move(*node)).first->second : nullptr;
 }
 
-bool Pages::Read(QorObj object, Node& node, bool trustsCount) {
-  if (KindOf(object) != Kind::Node) return false;
+std::optional<Pages::Node> Pages::Read(QorObj object, bool trustsCount) {
+  if (KindOf(object) != Kind::Node) return {};
+  Node node;
   node.kids = GetEntry(object, Names::Kids);
   node.count = GetInteger(GetEntry(object, Names::Count));
   watch_.Add(object);
   watch_.Add(node.kids);
   int32_t const kidCount = CountItems(node.kids);
-  if (trustsCount && node.count == kidCount && kidCount > kMostKidsRead) return true;
+  if (trustsCount && node.count == kidCount && kidCount > kMostKidsRead) return node;
   int64_t end = 0;
   for (int32_t i = 0; i < kidCount; i++) {
     QorObj const kid = GetItem(node.kids, i);
     Kind const kind = KindOf(kid);
-    if (kind == Kind::Nothing) return false;
+    if (kind == Kind::Nothing) return {};
     int32_t const pages = kind == Kind::Page ? 1 : GetInteger(GetEntry(kid, Names::Count));
     if (kind == Kind::Node) watch_.Add(kid);
     end += pages;
-    if (pages < 0 || end > node.count) return false;
+    if (pages < 0 || end > node.count) return {};
     node.ends.push_back(static_cast<int32_t>(end));
   }
-  return end == node.count;
+  if (end != node.count) return {};
+  return node;
 }
 
 // Nothing when the tree contradicts itself on the way.
@@ -217,7 +219,9 @@ std::optional<Pages::Way> Pages::WayTo(int32_t index) {
     QorObj const next = GetItem(node->kids, kid);
     Kind const kind = KindOf(next);
     if (kind == Kind::Node && node->ends.empty()) {
-      if (!Read(object, *node, false)) return {};
+      std::optional<Node> whole = Read(object, false);
+      if (!whole) return {};
+      *node = std::move(*whole);
       continue;
     }
     if (kind == Kind::Nothing || !IsIndirect(next) || !IsParent(object, next)) return {};
@@ -250,7 +254,7 @@ std::optional<int32_t> Pages::Climb(QorObj page) {
 
 void Pages::ReadAll() {
   Forget();
-  isRead_ = isInOrder_ = true;
+  bool isInOrder = true;
   struct Open {
     QorObj node, kids;
     int32_t next;
@@ -272,35 +276,38 @@ void Pages::ReadAll() {
     parents_[root_.value] = {};
     enter(root_);
   } else {
-    isInOrder_ = false;
+    isInOrder = false;
   }
   while (!open.empty()) {
     Open& last = open.back();
     QorObj const node = last.node;
     if (last.next == CountItems(last.kids)) {
       size_t const pages = pages_.size() - last.start;
-      if (GetInteger(GetEntry(node, Names::Count)) != static_cast<int64_t>(pages)) isInOrder_ = false;
+      if (GetInteger(GetEntry(node, Names::Count)) != static_cast<int64_t>(pages)) isInOrder = false;
       open.pop_back();
       continue;
     }
     QorObj const kid = GetItem(last.kids, last.next++);
     Kind const kind = KindOf(kid);
     bool const isNew = kind != Kind::Nothing && parents_.emplace(kid.value, node).second;
-    isInOrder_ = isInOrder_ && isNew && IsIndirect(kid) && IsParent(node, kid);
+    isInOrder = isInOrder && isNew && IsIndirect(kid) && IsParent(node, kid);
     if (kind == Kind::Page) addPage(kid);
     if (kind == Kind::Node && isNew) {
-      if (open.size() >= kMostLevels || !CountItems(GetEntry(kid, Names::Kids))) isInOrder_ = false;
+      if (open.size() >= kMostLevels || !CountItems(GetEntry(kid, Names::Kids))) isInOrder = false;
       enter(kid);
     }
   }
 
-  if (isInOrder_ || !pages_.empty()) return;
-  // Without a tree, the pages that lie about are better than none.
-  for (QorObj const object : store_.IndirectObjects()) {
-    StatusOf([&] {
-      if (IsDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
-    });
+  if (!isInOrder && pages_.empty()) {
+    // Without a tree, the pages that lie about are better than none.
+    for (QorObj const object : store_.IndirectObjects()) {
+      StatusOf([&] {
+        if (IsDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
+      });
+    }
   }
+  isRead_ = true;  // only now: a caller's stream may have failed on the way
+  isInOrder_ = isInOrder;
 }
 
 // ---- Changing -------------------------------------------------------------------------------------------------------

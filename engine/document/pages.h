@@ -83,7 +83,7 @@ class Pages : public DocumentPart {
   void Refresh();
   void Forget();
   Node* Look(QorObj object);
-  bool Read(QorObj object, Node& node, bool trustsCount);
+  std::optional<Node> Read(QorObj object, bool trustsCount);
   std::optional<Way> WayTo(int32_t index);
   std::optional<int32_t> Climb(QorObj page);
   QorObj Inherited(QorObj page, Atom key) const;

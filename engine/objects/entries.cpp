@@ -31,8 +31,13 @@ void EntryTable::DropSource() {
 }
 
 void EntryTable::AskForGroup(uint32_t group) {
-  isAsked_[group] = true;
-  source_->Fill(*this, group * kGroup, std::min((group + 1) * kGroup, askedUpTo_));
+  isAsked_[group] = true;  // filling finds entries, too
+  try {
+    source_->Fill(*this, group * kGroup, std::min((group + 1) * kGroup, askedUpTo_));
+  } catch (...) {  // a caller's stream, which may do better next time
+    isAsked_[group] = false;
+    throw;
+  }
 }
 
 void EntryTable::AskForAll() {

@@ -123,8 +123,8 @@ void Source::LetGo() {
   for (Part* part : parts_) {
     try {
       part->TakeCopy();
-    } catch (CoreError const&) {
-      // Reading it fails from now on.
+    } catch (...) {
+      // Of a caller's stream, too. Reading the part fails from now on.
     }
   }
   file_ = nullptr;

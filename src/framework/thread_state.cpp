@@ -9,6 +9,7 @@
 namespace {
 
 void LeaveThread(void* state) {
+  threadState->isExiting = true;
   delete static_cast<ThreadState*>(state);
   threadState = nullptr;
 }

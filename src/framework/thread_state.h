@@ -19,6 +19,7 @@ struct ThreadState {
 
   ~ThreadState();
 
+  bool isExiting = false;                       // no managed code runs there any more
   CoreThreadBlock* tables = nullptr;            // null: the engine is not started
   std::map<CoreDoc, CDocumentImpl*> documents;  // those that are open
   std::shared_ptr<DisposalManager> const manager = std::make_shared<DisposalManager>();

@@ -4,6 +4,8 @@
 #include <typeindex>
 #include <unordered_map>
 
+#include "framework/thread_state.h"
+
 namespace {
 
 struct NullArgument {
@@ -57,6 +59,7 @@ std::unordered_map<std::type_index, ExportedClass*>& ExportedClasses() {
 void RefuseNull(char const* type) { throw NullArgument{"Attempt to dereference null " + TypeText(type)}; }
 void RefuseNullReference(char const* type) { throw NullArgument{TypeText(type) + " type is null"}; }
 void RefuseNullText() { throw NullArgument{"null string"}; }
+void RefuseNullResult(char const* message) { throw NullArgument{TypeText(message)}; }
 
 void ReportFailure() noexcept {
   try {
@@ -92,14 +95,14 @@ void ReportFailure() noexcept {
   }
 }
 
+void BeginCallback() {
+  if (threadState && threadState->isExiting) throw CallbackFailure();
+}
+
 void EndCallback() {
   if (!callbackFailed) return;
   callbackFailed = false;
   throw CallbackFailure();
-}
-
-void ReportNullResult(char const* message) noexcept {
-  Call(argumentExceptionProcs[ArgumentNull], TypeText(message).c_str(), nullptr);
 }
 
 char* HandOver(std::string const& text) { return textProc ? textProc(text.c_str()) : nullptr; }

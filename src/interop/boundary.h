@@ -21,6 +21,9 @@
 [[noreturn]] void RefuseNullReference(char const* type);  // "CPage const & type is null"
 [[noreturn]] void RefuseNullText();
 
+// For a procedure of the caller that answers null where an object is needed: ends the operation that called it.
+[[noreturn]] void RefuseNullResult(char const* message);
+
 template <class T>
 T* Required(void* object, char const* type) {
   if (!object) RefuseNull(type);
@@ -73,11 +76,10 @@ Result Failed() noexcept {
   return Result();
 }
 
-// After every call of a procedure of the caller. Throws CallbackFailure when it has failed.
+// Around every call of a procedure of the caller: they throw CallbackFailure when it cannot be called, since the
+// runtime has left a thread that exits, and when it has failed.
+void BeginCallback();
 void EndCallback();
-
-// For a procedure of the caller that answered null where an object is needed.
-void ReportNullResult(char const* message) noexcept;
 
 // ---- Results --------------------------------------------------------------------------------------------------------
 

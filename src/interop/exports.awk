@@ -33,7 +33,7 @@ section == "directors" && /^extern "C" \{$/ {
 
 # Procedures of the caller may fail.
 section == "directors" {
-  if (/ swig_callback[A-Za-z]*\(.*\);$/) $0 = $0 " EndCallback();"
+  if (/ swig_callback[A-Za-z]*\(.*\);$/) $0 = "    BeginCallback();\n" $0 "\n    EndCallback();"
   directors = directors $0 "\n"
   next
 }

@@ -5,7 +5,7 @@
 
 #include "framework/core_errors.h"
 #include "interop/boundary.h"
-#define SWIG_CSharpSetPendingExceptionArgument(KIND, MESSAGE, PARAMETER) ReportNullResult(MESSAGE)
+#define SWIG_CSharpSetPendingExceptionArgument(KIND, MESSAGE, PARAMETER) RefuseNullResult(MESSAGE)
 %}
 
 %define GUARDED

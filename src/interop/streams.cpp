@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <mutex>
 #include <stdexcept>
 
 #include "engine/api/core.h"
+#include "framework/thread_state.h"
 
 namespace {
 
@@ -19,9 +21,8 @@ struct Source {
 
   uint32_t Read(void* buffer, uint32_t count) {
     if (used == bytes.size()) {
-      bytes = nozzle.read(int32_t(std::min<uint32_t>(count, INT32_MAX)));
+      bytes = nozzle.ReadSource(int32_t(std::min<uint32_t>(count, INT32_MAX)));
       used = 0;
-      if (nozzle.HasNoSource()) throw std::runtime_error("The data source has no read function");
     }
     size_t const delivered = std::min<size_t>(count, bytes.size() - used);
     std::copy_n(bytes.data() + used, delivered, static_cast<uint8_t*>(buffer));
@@ -37,19 +38,40 @@ constexpr uint64_t kMaxSize = UINT32_MAX;
 using StreamOpened = void (*)(void* stream, uint8_t opened);
 StreamOpened streamOpened = nullptr;
 
+// The managed side hears of every stream that is opened or closed. What a thread closes as it exits, when no managed
+// code runs there any more, the next one tells.
+void Tell(void* stream, bool opened) {
+  static std::mutex mutex;
+  static auto& untold = *new std::vector<void*>;
+  if (!streamOpened) return;
+  std::vector<void*> closed;
+  {
+    std::lock_guard lock(mutex);
+    if (threadState && threadState->isExiting) return untold.push_back(stream);
+    closed.swap(untold);
+  }
+  for (void* const other : closed) streamOpened(other, false);
+  streamOpened(stream, opened);
+}
+
 struct StreamFileHandle {
-  explicit StreamFileHandle(void* path) : stream(static_cast<CDotNetStreamFile*>(path)) {
-    if (!stream) stream = &own;
-    Notify(true);
+  explicit StreamFileHandle(void* path) : path(path) {
+    auto* const given = static_cast<CDotNetStreamFile*>(path);
+    stream = (given ? given : &none)->Reference();
+    if (path) Tell(path, true);
   }
-  ~StreamFileHandle() { Notify(false); }
-
-  void Notify(bool opened) {
-    if (streamOpened && stream != &own) streamOpened(stream, opened);
+  ~StreamFileHandle() {
+    if (path) Tell(path, false);
   }
 
-  CDotNetStreamFile* stream;
-  CDotNetStreamFile own;  // in place of none
+  CDotNetStreamFile& Stream() const {
+    if (auto const existing = stream.lock()) return *existing;
+    throw std::runtime_error("The stream of an open document has been deleted");
+  }
+
+  void* const path;
+  CDotNetStreamFile none;
+  std::weak_ptr<CDotNetStreamFile> stream;
   uint64_t position = 0;  // of the next read or write
 };
 
@@ -67,20 +89,20 @@ EngineError Close(void* file) {
 
 EngineError SetPosition(void* file, uint64_t position) {
   if (position > kMaxSize) return EngineError::WriteFailed;
-  HandleOf(file).stream->seek(uint32_t(position));
+  HandleOf(file).Stream().seek(uint32_t(position));
   HandleOf(file).position = position;
   return EngineError::None;
 }
 
 template <class Size>
 EngineError GetPosition(void* file, Size* position) {
-  *position = HandleOf(file).stream->position();
+  *position = HandleOf(file).Stream().position();
   return EngineError::None;
 }
 
 template <class Size>
 EngineError GetSize(void* file, Size* size) {
-  *size = HandleOf(file).stream->endOfFile();
+  *size = HandleOf(file).Stream().endOfFile();
   return EngineError::None;
 }
 
@@ -94,7 +116,7 @@ uint64_t ByteCount(StreamFileHandle const& file, uint64_t itemSize, uint64_t ite
 uint64_t Read(void* buffer, uint64_t itemSize, uint64_t itemCount, void* data) {
   StreamFileHandle& file = HandleOf(data);
   uint64_t const count = std::min<uint64_t>(ByteCount(file, itemSize, itemCount), INT32_MAX);
-  std::vector<uint8_t> const bytes = file.stream->read(int32_t(count));
+  std::vector<uint8_t> const bytes = file.Stream().read(int32_t(count));
   uint64_t const delivered = std::min<uint64_t>(bytes.size(), count);
   std::copy_n(bytes.data(), delivered, static_cast<uint8_t*>(buffer));
   file.position += delivered;
@@ -105,7 +127,7 @@ uint64_t Write(void const* buffer, uint64_t itemSize, uint64_t itemCount, void* 
   StreamFileHandle& file = HandleOf(data);
   uint64_t const count = ByteCount(file, itemSize, itemCount);
   auto const* bytes = static_cast<uint8_t const*>(buffer);
-  file.stream->write({bytes, bytes + count});
+  file.Stream().write({bytes, bytes + count});
   file.position += count;
   return count;
 }
@@ -134,9 +156,16 @@ CoreFileSystemRecord MakeStreamFileSys() {
 }  // namespace
 
 std::vector<uint8_t> BaseInputNozzle::read(int32_t) {
-  hasNoSource_ = true;
+  isSource_ = false;
   static constexpr char kText[] = "dummy value";
   return {kText, kText + sizeof kText - 1};
+}
+
+std::vector<uint8_t> BaseInputNozzle::ReadSource(int32_t count) {
+  isSource_ = true;
+  std::vector<uint8_t> bytes = read(count);
+  if (!isSource_) throw std::runtime_error("The data source has no read function");
+  return bytes;
 }
 
 void BaseOutputNozzle::write(std::vector<uint8_t>&) {}

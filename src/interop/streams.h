@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "engine/api/brio_support.h"
@@ -14,11 +15,11 @@ class BaseInputNozzle {
   virtual void close() {}
   virtual ~BaseInputNozzle() = default;
 
-  // Whether read() has been left as it is here, which is no source of data.
-  bool HasNoSource() const { return hasNoSource_; }
+  // What read() answers. Throws when it has been left as it is here, which is no source of data.
+  std::vector<uint8_t> ReadSource(int32_t count);
 
  private:
-  bool hasNoSource_ = false;
+  bool isSource_ = true;
 };
 
 class BaseOutputNozzle {
@@ -36,13 +37,23 @@ CoreStream OpenNozzle(BaseOutputNozzle& nozzle);
 // Positions and sizes have 32 bits: a stream of 4 GB and more cannot be read or written.
 class CDotNetStreamFile {
  public:
+  CDotNetStreamFile() = default;
+  CDotNetStreamFile(CDotNetStreamFile const&) = delete;
+  CDotNetStreamFile& operator=(CDotNetStreamFile const&) = delete;
   virtual ~CDotNetStreamFile() = default;
+
   virtual std::vector<uint8_t> read(int32_t) { return {}; }
   virtual void write(std::vector<uint8_t>) {}
   virtual uint32_t endOfFile() { return 0; }  // the length
   virtual void seek(uint32_t) {}
   virtual uint32_t position() { return 0; }
   virtual void Call(int32_t) {}  // nothing here calls it
+
+  // Ends with the stream, which its owner may delete while a document still reads from it.
+  std::weak_ptr<CDotNetStreamFile> Reference() const { return self_; }
+
+ private:
+  std::shared_ptr<CDotNetStreamFile> const self_{this, [](CDotNetStreamFile*) {}};
 };
 
 class JavaStreamFile {

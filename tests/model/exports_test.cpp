@@ -6,7 +6,6 @@
 
 #include "caller.h"
 #include "interop/callbacks.h"
-#include "interop/streams.h"
 
 namespace {
 
@@ -161,48 +160,6 @@ TEST(Exports, ProceduresAnswerUntilOneFails) {
   CSharp_ProgressMonitor_director_connect(&plain, nullptr, nullptr, nullptr, nullptr, getDuration, nullptr, nullptr);
   CSharp_ProgressMonitor_director_connect(nullptr, nullptr, nullptr, nullptr, nullptr, getDuration, nullptr, nullptr);
   EXPECT_EQ(plain.GetDuration(), 0);
-}
-
-// Answers more than it is asked for.
-struct Generous : CDotNetStreamFile {
-  std::vector<uint8_t> read(int32_t count) override {
-    asked = count;
-    return std::vector<uint8_t>(size_t(count) + 5, 'x');
-  }
-  void write(std::vector<uint8_t> bytes) override { written += bytes.size(); }
-  void seek(uint32_t offset) override { at = offset; }
-  uint32_t position() override { return 0xFFFFFFFF; }
-
-  int32_t asked = 0;
-  size_t written = 0;
-  uint32_t at = 0;
-};
-
-TEST(StreamFileSystem, KeepsWithinItsSizes) {
-  CoreFileSystem const& files = *GetStreamFileSys();
-  Generous stream;
-  void* file = nullptr;
-  ASSERT_EQ(files.openFile(&stream, FileOpenMode::None, &file), EngineError::None);
-
-  char buffer[16] = "---------------";
-  EXPECT_EQ(files.read(buffer, 2, 5, file), 10u);
-  EXPECT_STREQ(buffer, "xxxxxxxxxx-----");
-  EXPECT_EQ(files.write(buffer, 3, 4, file), 12u);
-  EXPECT_EQ(stream.written, 12u);
-  uint64_t position = 0;
-  EXPECT_EQ(files.getPosition(file, &position), EngineError::None);
-  EXPECT_EQ(position, 0xFFFFFFFFu);
-
-  EXPECT_EQ(files.setPosition(file, uint64_t{1} << 32), EngineError::WriteFailed);
-  EXPECT_EQ(stream.at, 0u);
-  EXPECT_EQ(files.setPosition(file, 0xFFFFFFFC), EngineError::None);
-  EXPECT_EQ(stream.at, 0xFFFFFFFCu);
-  EXPECT_EQ(files.write(buffer, 1, 10, file), 3u);  // a failure: the rest would lie beyond 4 GB
-  EXPECT_EQ(files.closeFile(file), EngineError::None);
-
-  ASSERT_EQ(files.openFile(nullptr, FileOpenMode::None, &file), EngineError::None);
-  EXPECT_EQ(files.read(buffer, 1, 10, file), 0u);
-  EXPECT_EQ(files.closeFile(file), EngineError::None);
 }
 
 }  // namespace

@@ -6,12 +6,6 @@ using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
 
-public partial class PDFObject {
-  /// <summary>Whether both are the same dictionary, array or stream, or have the same value.</summary>
-  public override bool Equals(object other) { return other is PDFObject && SameTypeEquals((PDFObject)other); }
-  public override int GetHashCode() { return PDFHashValue; }
-}
-
 public partial class PDFDict {
   /// <summary>The value of a key; null for an absent one, and to remove it.</summary>
   public PDFObject this[string key] { get { return Get(key); } set { Put(key, value); } }

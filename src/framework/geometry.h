@@ -114,12 +114,12 @@ struct CQuad {
 struct PDPageRange {
   int32_t StartPage = 0;
   int32_t EndPage = 0;
-  int32_t PageSpec = int32_t(::PageSpec::AllPages);
+  ::PageSpec PageSpec = ::PageSpec::AllPages;
   uint16_t PagePaperSource = 0;
   uint16_t reserved = 0;
 
   PDPageRange() = default;
-  PDPageRange(int32_t start, int32_t end, int32_t spec, uint16_t paperSource = 0)
+  PDPageRange(int32_t start, int32_t end, ::PageSpec spec, uint16_t paperSource = 0)
       : StartPage(start), EndPage(end), PageSpec(spec), PagePaperSource(paperSource) {}
 };
 static_assert(sizeof(PDPageRange) == 16, "see CorePageRangeRecord");

@@ -18,7 +18,7 @@ struct CMatrix {
   CMatrix Rotate(double degrees);
   CMatrix Scale(double h, double v);
   CMatrix Translate(double h, double v);
-  bool SameTypeEquals(CMatrix const& other) const;
+  EQUALITY(CMatrix, 0)  // differences may be tiny
   WString ToString();
 };
 
@@ -30,7 +30,7 @@ struct CPoint {
   FIELD(double, V)
   CPoint Transform(CMatrix const& matrix);
   CPoint DistanceTransform(CMatrix const& matrix);
-  bool SameTypeEquals(CPoint const& other) const;
+  EQUALITY(CPoint, 0)  // differences may be tiny
   WString ToString();
 };
 VECTOR(Point, CPoint)
@@ -56,7 +56,7 @@ struct CRect {
   bool IsEmpty();
   CRect Intersect(CRect const& other);
   CRect Transform(CMatrix const& matrix);
-  bool SameTypeEquals(CRect const& other) const;
+  EQUALITY(CRect, 0)  // differences may be tiny
   WString ToString();
 };
 
@@ -70,7 +70,7 @@ struct CQuad {
   PART(CPoint, BottomRight)
   CRect ToRect();
   CQuad Transform(CMatrix const& matrix);
-  bool SameTypeEquals(CQuad const& other) const;
+  EQUALITY(CQuad, 0)  // differences may be tiny
   WString ToString();
 };
 VECTOR(Quad, CQuad)
@@ -78,11 +78,11 @@ VECTOR(Quad, CQuad)
 EXPORT_AS(PageRange, PDPageRange)
 struct PDPageRange {
   PDPageRange();
-  PDPageRange(int32_t start, int32_t end, int32_t spec);
-  PDPageRange(int32_t start, int32_t end, int32_t spec, uint16_t paperSource);
+  PDPageRange(int32_t start, int32_t end, PageSpec spec);
+  PDPageRange(int32_t start, int32_t end, PageSpec spec, uint16_t paperSource);
   FIELD(int32_t, StartPage)
   FIELD(int32_t, EndPage)
-  FIELD(int32_t, PageSpec)
+  FIELD(PageSpec, PageSpec)
   FIELD(uint16_t, PagePaperSource)
 };
 VECTOR(PageRange, PDPageRange)

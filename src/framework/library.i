@@ -6,7 +6,7 @@ EXPORT(LogParams)
 class CLogParams {
  public:
   CLogParams();
-  PROPERTY(uint32_t, LogOutputFlags)
+  PROPERTY(LogOutputFlags, LogOutputFlags)
   PROPERTY(WString, LogFileName)
   PROPERTY(WString, LogFormat)
 };

@@ -42,7 +42,7 @@ void WriteAll(int file, std::string_view text) {
 }  // namespace
 
 void ApplyLogParams(CLogParams const& parameters) {
-  auto const outputs = LogOutputFlags(parameters.GetLogOutputFlags());
+  LogOutputFlags const outputs = parameters.GetLogOutputFlags();
   std::string format = WStringToString(parameters.GetLogFormat());
   std::string const name = WStringToString(parameters.GetLogFileName());
   // Non-blocking for a pipe that nobody reads: it must not hold up the program.

@@ -13,8 +13,8 @@
 
 class CLogParams {
  public:
-  uint32_t GetLogOutputFlags() const { return uint32_t(outputs_); }
-  void SetLogOutputFlags(uint32_t flags) { outputs_ = LogOutputFlags(flags); }
+  LogOutputFlags GetLogOutputFlags() const { return outputs_; }
+  void SetLogOutputFlags(LogOutputFlags outputs) { outputs_ = outputs; }
 
   WString GetLogFileName() const { return fileName_; }
   void SetLogFileName(WString name) { fileName_ = std::move(name); }

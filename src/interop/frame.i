@@ -235,6 +235,17 @@ EXPORT_AS(NAME, CLASS)
   }
 %enddef
 
+// What C# callers compare by, also in lists, whose elements are copies. HASH must be the same for all that are equal.
+%define EQUALITY(CLASS, HASH)
+  bool SameTypeEquals(CLASS const& other) const;
+  %proxycode {
+  public override bool Equals(object other) {
+    return other is $typemap(cstype, CLASS) && SameTypeEquals(($typemap(cstype, CLASS))other);
+  }
+  public override int GetHashCode() { return HASH; }
+  }
+%enddef
+
 // For a class whose objects reach procedures of the caller behind a pointer: they arrive as what they really are.
 %define FROM_ADDRESS(CLASS)
   %feature("action") fromCPtr "result.reset(static_cast<CLASS *>(arg1));"

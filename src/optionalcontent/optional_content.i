@@ -12,7 +12,7 @@ class COptionalContentGroup {
   PROPERTY(WString, Name)
   PROPERTY(std::vector<WString>, Intent)
   READ_ONLY(CPDFDict, PDFDict)
-  bool SameTypeEquals(COptionalContentGroup const& other) const;
+  EQUALITY(COptionalContentGroup, PDFDict.GetHashCode())
   WString ToString() const;
 };
 VECTOR(OptionalContentGroup, COptionalContentGroup)

@@ -25,7 +25,7 @@ class CPDFObject {
   CPDFObject Clone(CPDFObject const& other);
   CPDFObject Clone(CPDFObject const& other, bool indirect);
   CompareResult CompareTo(CPDFObject const& other);
-  bool SameTypeEquals(CPDFObject const& other) const;
+  EQUALITY(CPDFObject, PDFHashValue)
   void Destroy();
   bool EnumPDFObjects(CPDFObjectEnumProc& procedure);
   WString ToString() const;

@@ -226,6 +226,8 @@ static class Tests {
     Equal(6, numbers.Count);
     Equal("1 2 255", string.Join(" ", new ByteVector(new byte[] { 1, 2, 255 }).ToArray()));
     Equal(true, new BooleanVector { true }[0]);
+    var points = new PointVector { new Point(1, 2), new Point(3, 4) };
+    Equal("True 1", points.Remove(new Point(1, 2)) + " " + points.Count);
   }
 
   // Finalisers run on a thread without a library while two others work.

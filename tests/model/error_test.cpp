@@ -50,12 +50,12 @@ class LogFile {
     CLogParams parameters;
     parameters.SetLogFileName(u"記録.log");
     parameters.SetLogFormat(format);
-    parameters.SetLogOutputFlags(uint32_t(outputs));
+    parameters.SetLogOutputFlags(outputs);
     ApplyLogParams(parameters);
   }
   ~LogFile() {
     CLogParams nowhere;
-    nowhere.SetLogOutputFlags(1);
+    nowhere.SetLogOutputFlags(LogOutputFlags(1));
     ApplyLogParams(nowhere);
     std::filesystem::remove("記録.log");
   }

@@ -15,6 +15,12 @@ class CPDFObjectEnumProc {
   virtual bool Call(CPDFObject *key, CPDFObject *value);
 };
 
+%typemap(csout) std::unique_ptr<CDocument> GetDocument {
+    var document = Native.Made<Document>($imcall);
+    if (document != null) document.IsView = true;
+    return document;
+  }
+
 EXPORT(PDFObject)
 class CPDFObject {
  public:

@@ -49,6 +49,18 @@ static class Tests {
     }
   }
 
+  // Also when pages of it are still about, which would keep it open.
+  static void ADocumentClosesWithItsUsingBlock(string file) {
+    Page page;
+    using (var document = new Document(file)) {
+      page = document.GetPage(1);
+      using (var view = document.Root.Document) Equal(500, view.NumPages);
+      Equal(1, page.PageNumber);
+    }
+    Equal("ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)",
+          ErrorOf(() => page.PageNumber.ToString()));
+  }
+
   static void ProtectedObjectsToo(string folder) {
     foreach (var row in new[] {
                  new[] { "encrypted-r2-libreoffice", "baz" },
@@ -104,6 +116,7 @@ static class Tests {
   static int Main(string[] arguments) {
     using (new Library()) {
       foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
+      ADocumentClosesWithItsUsingBlock(arguments[1]);
       ProtectedObjectsToo(arguments[0]);
       StreamsTakeDataOfCallers();
       ObjectsAreLeftToTheCollector();

@@ -1,7 +1,6 @@
 #include "interop/streams.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <mutex>
 #include <stdexcept>

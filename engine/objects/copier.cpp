@@ -252,14 +252,15 @@ void ObjectCopier::PrintEntries(DictionaryNode const& dictionary, std::string& t
 // ---- The trailer ----------------------------------------------------------------------------------------------------
 
 std::string ObjectCopier::PrintTrailer() {
+  // What each file says for itself, and what would describe the data where the trailer is a stream's dictionary.
+  static Atom const kLeftOut[] = {Names::Size, Names::Prev, Names::ID,      Names::Encrypt,
+                                  Names::F,    Names::DL,   Names::FFilter, Names::FDecodeParms};
   encryption = nullptr;
   std::string text;
   DictionaryNode const* const trailer = AsDictionary(store_.ValueOf(0));
   for (uint32_t i = 0; trailer && i < trailer->size; i++) {
     Atom const key = trailer->Keys()[i];
-    if (key == Atom::None || key == Names::Size || key == Names::Prev || key == Names::ID || key == Names::Encrypt) {
-      continue;
-    }
+    if (key == Atom::None || std::find(std::begin(kLeftOut), std::end(kLeftOut), key) != std::end(kLeftOut)) continue;
     if (key == Names::Info) {  // made for everybody who asks, but not saved without an entry
       DictionaryNode const* const info = AsDictionary(store_.Inside().Follow(trailer->values[i]));
       if (!info || info->size == info->removed) continue;

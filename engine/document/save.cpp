@@ -172,7 +172,11 @@ void Save::SaveToStream() {
 
 void Save::AppendToOwnFile() {
   DocumentFile const& source = document_.Source();
-  if (!IsEnginesOwn(source.file->FileSystem())) Refuse("Appending changes to a caller's stream");
+  // Either there is a path to it, or the caller holds it open. A copy in the temporary store is neither.
+  bool const isHeld = source.callers && &FileOf(source.callers) == source.file;
+  if (!(source.place || isHeld) || !IsEnginesOwn(source.file->FileSystem())) {
+    Refuse("Saving a document in place that came from a stream");
+  }
   std::unique_ptr<File> opened;
   if (source.place && StatusOf([&] { opened = source.place.Open(FileOpenMode::Write); }) != EngineError::None) {
     Fail(EngineError::WriteFailed);

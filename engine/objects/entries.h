@@ -106,6 +106,7 @@ class EntryTable {
   void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
   uint32_t NewNumber();  // that nobody uses, nor will
+  uint32_t End() const;  // all numbers of objects are smaller
 
   // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
   template <class NewNumber>

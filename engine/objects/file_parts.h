@@ -1,6 +1,7 @@
 // What all ways of writing a file have in common.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <string>

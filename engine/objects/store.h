@@ -124,7 +124,7 @@ class ObjectStore {
   uint16_t GenerationOf(EntryId entry) const;
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
-  uint32_t NewNumber();                         // for the writer's own objects; above all numbers in use
+  uint32_t NewNumber();                         // that nobody uses, for the writer's own objects
 
   // False when the object must be printed: it was changed, or only a parser can make sense of it. The text is valid
   // until the store is asked for another object. `raw` may be used again and again.

@@ -126,14 +126,6 @@ ReferenceRows RowsOf(std::vector<SavedObject> const& saved, size_t first, size_t
 
 namespace {
 
-uint32_t HighestNumber(ObjectStore const& store) {
-  uint32_t highest = 0;
-  for (EntryId entry = 1; entry < store.EntryCount(); entry++) {
-    if (store.StateOf(entry) != EntryState::Unused) highest = std::max(highest, store.NumberOf(entry));
-  }
-  return highest;
-}
-
 // ---- A whole file ---------------------------------------------------------------------------------------------------
 
 // Objects are written as they are met, each before those that it leads to. So one pass is enough, and what lies
@@ -164,7 +156,7 @@ class WholeWriter : private objects::NewPlaces {
   objects::ObjectCopier copier_;
 
   bool const keepsNumbers_ = ShouldKeepNumbers();
-  uint32_t nextNumber_ = keepsNumbers_ ? HighestNumber(store_) + 1 : 1;
+  uint32_t nextNumber_ = keepsNumbers_ ? store_.Inside().entries.End() : 1;
   std::vector<uint32_t> numbers_;  // by entry; 0: not met yet, kNoEntry: gone
   std::vector<EntryId> met_;       // in the object that is being written
   std::vector<EntryId> waiting_;   // the next one is the last
@@ -177,10 +169,10 @@ class WholeWriter : private objects::NewPlaces {
 // Where keys depend on the objects' numbers, strings and streams can be copied as they are only if these stay.
 bool WholeWriter::ShouldKeepNumbers() {
   Encryption const* const encryption = settings_.encryption.get();
-  if (!encryption || settings_.encryption != store_.FileEncryption() || encryption->Entries().version >= 5)
-    return false;
+  bool const isOwn = encryption && settings_.encryption == store_.FileEncryption();
+  if (!isOwn || encryption->Entries().version >= 5) return false;
   // A few objects with huge numbers are not worth a huge table.
-  return HighestNumber(store_) < 4096 + store_.Facts().size / 64;
+  return store_.Inside().entries.End() < 4096 + store_.Facts().size / 64;
 }
 
 NewPlace WholeWriter::Find(EntryId entry) {
@@ -356,7 +348,7 @@ SavedFile ChangesWriter::Write() {
 
   facts.startXref = output_.Position() - facts.start;
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
-  uint32_t size = HighestNumber(store_) + 1;
+  uint32_t size = store_.Inside().entries.End();
   uint32_t const streamNumber = facts.hasReferenceStream ? store_.NewNumber() : 0;
   if (streamNumber) {
     rows.push_back({streamNumber, ReferenceRow::Kind::InFile, 0, 0, facts.startXref});

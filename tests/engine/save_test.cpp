@@ -348,6 +348,8 @@ TEST(Save, WritesOverTheStreamThatTheDocumentComesFrom) {
     EXPECT_EQ("%%EOF\n", stream.bytes.substr(stream.bytes.size() - 6));
     EXPECT_EQ("New", Title(StreamDocument(stream)));
 
+    EXPECT_FAILS(Unsupported, Save(document, {SaveFlags::None}));
+
     // The document still reads what it came from.
     EXPECT_EQ(static_cast<int32_t>(oldPadding), Qor::GetStreamLength(filler));
     Save(document, ToStream(SaveFlags::None, other));

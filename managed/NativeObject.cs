@@ -7,13 +7,23 @@ namespace Kestrion.Vxkl {
 /// <summary>An object of the native library. Disposing it gives it back at once; the garbage collector does so in its
 /// own time.</summary>
 public abstract class NativeObject : IDisposable {
-  internal HandleRef swigCPtr;
+  HandleRef pointer;
   int owned;
   object kept;
 
   internal NativeObject(IntPtr pointer, bool owned) {
-    swigCPtr = new HandleRef(this, pointer);
+    this.pointer = new HandleRef(this, pointer);
     this.owned = owned ? 1 : 0;
+  }
+
+  internal bool IsDisposed { get { return pointer.Handle == IntPtr.Zero; } }
+
+  // What the generated classes pass to the library.
+  internal HandleRef swigCPtr {
+    get {
+      if (IsDisposed) throw new ObjectDisposedException(GetType().Name);
+      return pointer;
+    }
   }
 
   internal static HandleRef Handle(NativeObject instance) {
@@ -31,9 +41,9 @@ public abstract class NativeObject : IDisposable {
   }
 
   protected virtual void Dispose(bool disposing) {
-    bool mine = Interlocked.Exchange(ref owned, 0) != 0 && swigCPtr.Handle != IntPtr.Zero;
+    bool mine = Interlocked.Exchange(ref owned, 0) != 0 && !IsDisposed;
     var failure = mine ? Native.FailureOf(Delete) : null;
-    swigCPtr = new HandleRef(this, IntPtr.Zero);
+    pointer = new HandleRef(this, IntPtr.Zero);
     if (disposing && failure != null) throw failure;  // nobody could catch it on the finaliser's thread
   }
 

@@ -1,5 +1,3 @@
-using System;
-
 namespace Kestrion.Vxkl {
 
 public partial class Document {
@@ -10,7 +8,7 @@ public partial class Document {
   /// not; changes that were not saved are lost.</summary>
   protected override void Dispose(bool disposing) {
     try {
-      if (disposing && !IsView && swigCPtr.Handle != IntPtr.Zero) DisposeChildren();
+      if (disposing && !IsView && !IsDisposed) DisposeChildren();
     } finally {
       base.Dispose(disposing);
     }

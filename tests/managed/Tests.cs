@@ -111,9 +111,8 @@ static class Tests {
     var disposed = new Rect();
     disposed.Dispose();
     disposed.Dispose();
-    Equal("ArgumentNullException: Attempt to dereference null CRect *", ErrorOf(() => disposed.IsEmpty()));
-    Equal("ArgumentNullException: Attempt to dereference null CRect const *",
-          ErrorOf(() => disposed.SameTypeEquals(disposed)));
+    Equal("ObjectDisposedException", ErrorOf(() => disposed.IsEmpty()).Split(':')[0]);
+    Equal("ObjectDisposedException", ErrorOf(() => new Rect().SameTypeEquals(disposed)).Split(':')[0]);
   }
 
   static void TextIsKeptUnitByUnit(Probe probe) {
@@ -205,7 +204,7 @@ static class Tests {
     var target = new Collected();
     Probe.CopyNozzle(new Chunks(), target, 7);
     Equal("0123456789 0123456789 0123456789".Replace(" ", ""), string.Concat(target.Bytes.ToArray().Select(b => b.ToString())));
-    Equal("ArgumentNullException", ErrorOf(() => target.Kept.Clear()).Split(':')[0]);  // was lent for the call only
+    Equal("ObjectDisposedException", ErrorOf(() => target.Kept.Clear()).Split(':')[0]);  // was lent for the call only
     Equal("ApplicationException: The data source has no read function",
           ErrorOf(() => Probe.CopyNozzle(new BaseInputNozzle(), target, 7)));
     Equal("ArgumentNullException: Unexpected null return for type std::vector<unsigned char >",

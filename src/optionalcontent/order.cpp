@@ -72,7 +72,8 @@ int32_t COptionalContentOrderArray::GetLength() const {
 }
 
 int32_t COptionalContentOrderArray::ArrayIndex(int32_t index) const {
-  if (index < 0) Core::Raise(EngineError::BadIndex);  // the title lies before the first item
+  // The title lies before the first item.
+  if (index < 0 || index == INT32_MAX) Core::Raise(EngineError::BadIndex);
   return index + IsTitled(GetQorObj());
 }
 

@@ -109,12 +109,4 @@ uint32_t EntryTable::NewNumber() {
   return nextNumber_++;
 }
 
-uint32_t EntryTable::End() const {
-  uint32_t end = source_ ? source_->End() : 1;
-  for (EntryId id = 1; id < count_; id++) {
-    if (entries_[id].state != Entry::State::Unknown) end = std::max(end, entries_[id].number + 1);
-  }
-  return end;
-}
-
 }  // namespace objects

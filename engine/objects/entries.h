@@ -1,8 +1,10 @@
 // The indirect objects of a store: where each lies, and its value once it was read.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -44,6 +46,7 @@ struct Entry {
   Entry() : isRead(false), isMalformed(false), hasHandle(false), isWatched(false), isListed(false), wasSaved(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
+  bool IsKnownToFile() const { return IsFromFile() || state == State::Free || wasSaved; }
 };
 static_assert(sizeof(Entry) == 24);
 
@@ -106,7 +109,11 @@ class EntryTable {
   void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
   uint32_t NewNumber();  // that nobody uses, nor will
-  uint32_t End() const;  // all numbers of objects are smaller
+  // All numbers of objects are smaller, or of those that the file knows.
+  uint32_t End() const {
+    return EndOf([](Entry const& entry) { return entry.state != Entry::State::Unknown; });
+  }
+  uint32_t EndInFile() const { return EndOf(std::mem_fn(&Entry::IsKnownToFile)); }
 
   // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
   template <class NewNumber>
@@ -124,6 +131,15 @@ class EntryTable {
   void AskForGroup(uint32_t group);
   EntryId FindOther(uint32_t number) const;
   EntryId Append(uint32_t number);
+
+  template <class Counts>
+  uint32_t EndOf(Counts counts) const {
+    uint32_t end = source_ ? source_->End() : 1;
+    for (EntryId id = 1; id < count_; id++) {
+      if (counts(entries_[id])) end = std::max(end, entries_[id].number + 1);
+    }
+    return end;
+  }
 
   Entry* entries_ = nullptr;
   EntryId count_ = 0;

@@ -348,15 +348,15 @@ SavedFile ChangesWriter::Write() {
 
   facts.startXref = output_.Position() - facts.start;
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
-  uint32_t size = store_.Inside().entries.End();
   uint32_t const streamNumber = facts.hasReferenceStream ? store_.NewNumber() : 0;
   if (streamNumber) {
     rows.push_back({streamNumber, ReferenceRow::Kind::InFile, 0, 0, facts.startXref});
     result.objects.push_back({kNoEntry, streamNumber, 0, facts.startXref, false, 0, 0});
-    size = std::max(size, streamNumber + 1);
   }
   std::sort(rows.begin(), rows.end(), [](ReferenceRow const& a, ReferenceRow const& b) { return a.number < b.number; });
-  trailer += "/Size " + std::to_string(size);
+  // Objects that were made and not written, since nothing leads to them, have numbers too.
+  uint32_t const end = rows.empty() ? 1 : rows.back().number + 1;
+  trailer += "/Size " + std::to_string(std::max(store_.Inside().entries.EndInFile(), end));
   if (facts.hasReferenceStream) {
     objects::WriteReferenceStream(rows, streamNumber, trailer, objects::ReferencePacking::Small, output_);
   } else {

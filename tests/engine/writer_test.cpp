@@ -272,6 +272,10 @@ TEST(Writer, ChangesFollowTheOldBytes) {
       // The newest one leads the list of the freed.
       EXPECT_EQ(freed.empty() ? 0 : freed.back(), static_cast<int32_t>(copy->Facts().firstFree));
       for (int32_t const number : freed) EXPECT_TRUE(IsNull(copy->FindByNumber(number)));
+      // The numbers of drafts do not count.
+      int32_t highest = freed.empty() ? 0 : *std::max_element(freed.begin(), freed.end());
+      for (QorObj const object : copy->IndirectObjects()) highest = std::max(highest, GetNumber(object));
+      EXPECT_NE(std::string::npos, after.find("/Size " + std::to_string(highest + 1), before.size()));
     }
     EXPECT_EQ(2u, freed.size());
   }

@@ -114,7 +114,9 @@ std::optional<Secret> PreparedPassword(std::string_view password) {
 
 Secret EncodePassword(std::string_view password, int revision) {
   std::optional<Secret> const encoded = revision < 5 ? PdfDocPassword(password) : PreparedPassword(password);
-  if (!encoded) Refuse("A password with such characters");
+  // One of characters that do not count would let everybody in.
+  bool const isLost = encoded && !password.empty() && std::string_view(*encoded).empty();
+  if (!encoded || isLost) Refuse("A password with such characters");
   return *encoded;
 }
 

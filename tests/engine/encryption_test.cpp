@@ -229,6 +229,7 @@ TEST(Encryption, PreparesPasswords) {
       {6, "\u0627\u0031", nullptr},         // text from the right has to end so
       {6, "a\ab", nullptr},                 //
       {6, "\xE9", nullptr},                 // not UTF-8
+      {6, "\u200D\u00AD", nullptr},         // nothing would be left of it
       {4, "\u20AC\u0152", "\u20AC\u0152"},  //
       {4, "пароль", nullptr},               //
       {4, "0123456789012345678901234567890123", "01234567890123456789012345678901"},

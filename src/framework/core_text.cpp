@@ -18,6 +18,7 @@ WString CoreText::ToWString() const { return HXExtra::ReadText(Get()); }
 
 CorePathName::CorePathName(WString const& path) {
   if (path.empty()) throw std::runtime_error("empty file name");
+  if (path.find(u'\0') != path.npos) throw BadInput("A file name cannot have a null character");
   path_ = BrioSupport::MakePath(nullptr, Core::MakeAtom("WinUnicodePath"), path.c_str(), nullptr);
 }
 

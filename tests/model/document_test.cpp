@@ -111,6 +111,10 @@ TEST_F(Document, SavesWholeOrAppendsToItsOwnFile) {
     EXPECT_EQ(TakeFailure(), "ApplicationException: Document does not have a saved filename");
     Save(document, SaveFlags::None, own);
     EXPECT_NE(TakeFailure(), "");
+    Save(document, SaveFlags::Full, "");
+    EXPECT_EQ(TakeFailure(), "ApplicationException: empty file name");
+    Save(document, SaveFlags::Full, own + '\0' + ".bak");
+    EXPECT_EQ(TakeFailure(), "ApplicationException: A file name cannot have a null character");
     CSharp_new_Rect__SWIG_1(0, 0, 100, 100);
     Rect const box;
     CSharp_Document_CreatePage(document, PagePosition::Last, box);

@@ -1,7 +1,9 @@
 // Shows what the library can do: demo [FILE [COPY]]
 using System;
 using System.Collections.Generic;
+using System.IO;
 using System.Linq;
+using System.Text.RegularExpressions;
 using Kestrion.Vxkl;
 
 static class Demo {
@@ -132,6 +134,9 @@ static class Demo {
   // ---- A changed copy --------------------------------------------------------------------------------------------
 
   static void SaveCopy(Document document, string path) {
+    if (path != "" && Path.GetFullPath(path) == Path.GetFullPath(document.FileName)) {
+      throw new ApplicationException(path + ": the copy would take the place of the original");
+    }
     document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842));
     document.GetPage(0).Rotation += 90;
     document.BookmarkRoot.CreateNewChild(document.GetPage(document.NumPages - 1), "The blank page");
@@ -159,7 +164,7 @@ static class Demo {
         }
         return 0;
       } catch (ApplicationException error) {
-        Console.Error.WriteLine(error.Message);
+        Console.Error.WriteLine(Regex.Replace(error.Message, @", Error number: \d+$", ""));
         return 1;
       }
     }

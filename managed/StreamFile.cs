@@ -50,6 +50,7 @@ sealed class StreamFile : CDotNetStreamFile {
   }
 
   public override ByteVector read(int count) {
+    if (!stream.CanRead) count = 0;  // one that is only saved to
     if (buffer.Length < count) buffer = new byte[count];
     int total = 0;
     for (int got = 1; total < count && got > 0; total += got) got = stream.Read(buffer, total, count - total);

@@ -100,6 +100,7 @@ void CopyBytes(File const& from, File& to) {
     to.Write(position, buffer.get(), read);
     position += read;
   }
+  if (position < from.Size()) Fail(EngineError::FileNotReadable);
 }
 
 std::string const& PathText(CorePath path) {

@@ -32,6 +32,8 @@ class File {
 
   uint64_t Size() const;
   FileStamp Stamp() const;
+  bool StillHolds(FileStamp const& old) const;  // what it held then, and maybe more behind it
+  bool Lock();  // against others who ask for the same, until it is closed; false: somebody else has locked it
   size_t Read(uint64_t position, void* buffer, size_t count) const;  // fewer than `count` only at the end
   void Write(uint64_t position, void const* bytes, size_t count);
   void SetSize(uint64_t size);

@@ -48,6 +48,7 @@ class DiskFile {
   }
 
   void Close() {
+    if (isLocked_) SetLock(F_UNLCK);  // a process that is just being started may hold the file too
     if (close(descriptor_) && errno != EINTR) Fail(EngineError::WriteFailed);
   }
 
@@ -85,12 +86,25 @@ class DiskFile {
     if (TEMP_FAILURE_RETRY(ftruncate(descriptor_, size))) Fail(EngineError::WriteFailed);
   }
 
+  // .NET locks what it reads with flock, which must not stand in the way. Some file systems know no locks.
+  bool Lock() {
+    isLocked_ = SetLock(F_WRLCK);
+    return isLocked_ || (errno != EAGAIN && errno != EACCES);
+  }
+
   void Flush() {
     if (fsync(descriptor_) && errno != EINVAL) Fail(EngineError::WriteFailed);  // EINVAL: a device that cannot
   }
 
  private:
+  bool SetLock(short type) {
+    struct flock lock {};
+    lock.l_type = type;
+    return !fcntl(descriptor_, F_OFD_SETLK, &lock);
+  }
+
   int descriptor_ = -1;
+  bool isLocked_ = false;
 };
 
 // What the memory files of one thread hold together. They may outlive the engine's end on the thread.
@@ -240,6 +254,13 @@ FileStamp File::Stamp() const {
   stamp.end.assign(end, Read(stamp.size - std::min<uint64_t>(stamp.size, sizeof end), end, sizeof end));
   return stamp;
 }
+
+bool File::StillHolds(FileStamp const& old) const {
+  std::string end(old.end.size(), '\0');
+  return Size() >= old.size && Read(old.size - end.size(), end.data(), end.size()) == end.size() && end == old.end;
+}
+
+bool File::Lock() { return fileSystem_ != DiskFileSystem() || static_cast<Opened<DiskFile>*>(file_)->file.Lock(); }
 
 CoreFileSystem const* MemoryFileSystem() {
   static CoreFileSystem const fileSystem = MakeFileSystem<MemoryFile>();

@@ -1,5 +1,6 @@
 #include "engine/document/document.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -124,11 +125,16 @@ Document::~Document() {
     parts_.back().reset();
     parts_.pop_back();
   }
-  store_.reset();
-  if (std::string const* const path = source_.place.DiskPath();
-      path && Has(callersFlags_, DocumentFlags::DeleteOnClose)) {
-    unlink(path->c_str());
-  }
+  DeleteFileIfAsked();
+}
+
+void Document::DeleteFileIfAsked() {
+  std::string const* const path = source_.place.DiskPath();
+  if (!path || !Has(callersFlags_, DocumentFlags::DeleteOnClose)) return;
+  // Another one may have taken its place.
+  struct stat status;
+  bool const isThere = !stat(path->c_str(), &status);
+  if (isThere && status.st_dev == source_.stamp.device && status.st_ino == source_.stamp.inode) unlink(path->c_str());
 }
 
 int Document::NewPartNumber() {
@@ -217,15 +223,46 @@ void Document::MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile sav
   File* const newFile = file.get();
   store_->MoveTo(std::move(file), std::move(saved));
   std::unique_ptr<CoreFileBody> const closed(source_.callers);
+  std::string const *const oldPath = source_.place.DiskPath(), *const newPath = place.DiskPath();
+  if (oldPath && (!newPath || *oldPath != *newPath)) {
+    // What was to be deleted is the old file.
+    DeleteFileIfAsked();
+    callersFlags_ &= ~DocumentFlags::DeleteOnClose;
+  }
   source_ = {newFile, std::move(place), nullptr, newFile->Stamp()};
   ForgetChanges();
+}
+
+void Document::CheckFile() const {
+  if (source_.file && !source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileNotReadable);
+}
+
+void Document::MakeWayFor(File const& stream) {
+  uint64_t const size = stream.Size();
+  if (!size) return;
+  for (auto const& [handle, document] : ::Part<OpenDocuments>().byHandle) {
+    DocumentFile const& source = document->source_;
+    if (source.isCopied || !(source.callers || source.place)) continue;
+    // Two stream objects can stand for one stream. Those of others may not even be open any more.
+    bool const isOwnStream = document.get() == this && source.file->FileSystem() != DiskFileSystem();
+    if (isOwnStream || source.stamp.size == size) document->LeaveFile();
+  }
 }
 
 void Document::LeaveFile() {
   std::unique_ptr<File> copy = MakeTemporaryFile();
   CopyBytes(*source_.file, *copy);
   source_.file = copy.get();
+  source_.isCopied = true;
   store_->ReadFrom(std::move(copy));
+}
+
+void Document::ReturnToFile() {
+  if (!source_.isCopied) return;
+  std::unique_ptr<File> file = source_.place.Open(FileOpenMode::Read);
+  source_.file = file.get();
+  source_.isCopied = false;
+  store_->ReadFrom(std::move(file));
 }
 
 void Document::ForgetChanges() {

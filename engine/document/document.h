@@ -49,6 +49,7 @@ struct DocumentFile {
   FilePlace place;             // nowhere when the document was opened from an open file
   CoreFile callers = nullptr;  // the file as its caller holds it, who then closes it
   FileStamp stamp = {};        // when it was opened or saved last
+  bool isCopied = false;       // `file` is a copy of it in the temporary store
 };
 
 // State of a module for one document, made when first asked for and destroyed when the document closes, the newest
@@ -86,6 +87,7 @@ class Document {
   PdfVersion Version();  // in effect: the later of header and catalog
 
   DocumentFlags Flags();
+  uint64_t ChangeCount();               // grows with every change of its objects or its protection
   void SetFlags(DocumentFlags mask);    // those that callers may set, and no others
   void ClearFlags(DocumentFlags mask);  // the same
 
@@ -107,16 +109,23 @@ class Document {
   // its Entries().fileIdentifier. It is the file's own encryption, keys included, unless callers changed the security.
   std::shared_ptr<Encryption const> const& EncryptionToSave();
 
-  // One of these follows each save that the document goes on with, and brings its state up to date. After a full save
-  // the document reads the new file, and the old one is closed, also when a caller had opened it.
+  // One of these follows each save that the document goes on with, and brings its state up to date: the first when
+  // there was nothing to write. After a full save the document reads the new file, and the old one is closed, also when
+  // a caller had opened it.
+  void ForgetChanges();
   void ContinueAfterAppend(SavedFile saved);
   void MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved);
 
   // The file has changed, but its bytes are what they were.
   void RenewStamp() { source_.stamp = source_.file->Stamp(); }
 
-  // Goes on reading a copy in the temporary store, so that the file itself may be written to.
-  void LeaveFile();
+  // Raises when somebody has written over the file: nobody knows then what the objects are that were not read yet.
+  void CheckFile() const;
+
+  // Before a caller's stream is written to: this document, if it comes from a stream, and others of the thread that may
+  // read the same file, be it from the disk, go on with copies in the temporary store.
+  void MakeWayFor(File const& stream);
+  void ReturnToFile();  // which can be appended to
 
  private:
   Document(std::unique_ptr<ObjectStore> store, DocumentFile source);
@@ -124,8 +133,8 @@ class Document {
   DocumentPart* FindPart(int number) const;
   DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
   static Document& Add(std::unique_ptr<ObjectStore> store, DocumentFile source);
-  uint64_t ChangeCount();
-  void ForgetChanges();
+  void LeaveFile();
+  void DeleteFileIfAsked();
 
   std::unique_ptr<ObjectStore> store_;
   DocumentFile source_;

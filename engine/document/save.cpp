@@ -22,14 +22,22 @@ bool IsEnginesOwn(CoreFileSystem const* fileSystem) {
   return fileSystem == DiskFileSystem() || fileSystem == MemoryFileSystem();
 }
 
+// Procedures of the caller run while a document is written.
+struct SaveInProgress : DocumentPart {
+  explicit SaveInProgress(Document&) {}
+  bool is = false;
+};
+
 // Streams cannot be cut. What is left of a longer old file is blanked, and the end of the new one stands behind it
 // again.
-void Overwrite(File& stream, File const& file, uint64_t startXref) {
+void Overwrite(File& stream, File const& file) {
   uint64_t const oldSize = stream.Size();
   CopyBytes(file, stream);
   uint64_t position = file.Size();
   if (oldSize <= position) return;
-  std::string const end = "\nstartxref\n" + std::to_string(startXref) + "\n%%EOF\n";
+  std::string end = file.Stamp().end;
+  end.erase(0, std::min(end.rfind("startxref"), end.size()));
+  end.insert(0, 1, '\n');
   std::string const blanks(size_t{1} << 16, ' ');
   while (position + end.size() < oldSize) {
     size_t const count = static_cast<size_t>(std::min<uint64_t>(blanks.size(), oldSize - end.size() - position));
@@ -38,6 +46,32 @@ void Overwrite(File& stream, File const& file, uint64_t startXref) {
   }
   stream.Write(position, end.data(), end.size());
 }
+
+// A caller's stream that gets back what it held, unless it is let go.
+class Borrowed {
+ public:
+  Borrowed(File& stream, DocumentFile const& source) : stream_(stream) {
+    uint64_t const size = stream.Size();
+    if (!size) return;
+    if (source.isCopied && source.file->Size() == size && stream.StillHolds(source.stamp)) {
+      old_ = source.file;
+    } else if (StatusOf([&] { CopyBytes(stream, *(copy_ = MakeTemporaryFile())); }) == EngineError::None) {
+      old_ = copy_.get();
+    }
+  }
+  ~Borrowed() {
+    try {
+      if (old_) Overwrite(stream_, *old_);
+    } catch (...) {  // the stream does not take anything any more
+    }
+  }
+  void LetGo() { old_ = nullptr; }
+
+ private:
+  File& stream_;
+  File const* old_ = nullptr;  // null: it was empty, or cannot be read
+  std::unique_ptr<File> copy_;
+};
 
 class Save {
  public:
@@ -52,6 +86,7 @@ class Save {
   void Run();
 
  private:
+  void Write();
   void ChooseLayout();
   void EditVersion();
   void AppendToOwnFile();
@@ -73,13 +108,23 @@ class Save {
 };
 
 void Save::Run() {
+  bool& isInProgress = document_.Part<SaveInProgress>().is;
+  if (isInProgress) Refuse("Saving a document that is being saved");
+  isInProgress = true;
+  struct End {
+    bool& isInProgress;
+    ~End() { isInProgress = false; }
+  } const end{isInProgress};
+  Write();
+}
+
+void Save::Write() {
   if (store_.IsLocked()) Fail(EngineError::PasswordNeeded);
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   ChooseLayout();
   EditVersion();
   if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) {
-    // There is nothing to append.
-    return document_.ContinueAfterAppend({store_.Facts(), {}, store_.FileEncryption(), {}});
+    return document_.ForgetChanges();
   }
   if (!record_.keepDates) EditDates(document_, std::time(nullptr), edits_);
 
@@ -100,7 +145,11 @@ void Save::ChooseLayout() {
   settings_.isLinearized = Has(flags_, SaveFlags::Linearized);
   settings_.encryption = document_.EncryptionToSave();
   settings_.edits = &edits_;
-  settings_.progress = [this](double share) { progress_.Reach(static_cast<int32_t>(share * kSteps)); };
+  settings_.progress = [this](double share) {
+    uint64_t const changes = document_.ChangeCount();
+    progress_.Reach(static_cast<int32_t>(share * kSteps));
+    if (document_.ChangeCount() != changes) Refuse("Changing a document that is being saved");
+  };
 }
 
 // The later version of header and catalog counts. Only a whole new file gets another header.
@@ -125,9 +174,10 @@ void Save::EditVersion() {
 }
 
 SavedFile Save::Build(File& target) {
-  if (isWhole_) return WriteWhole(store_, target, settings_);
-  CopyBytes(*document_.Source().file, target);
-  return WriteChanges(store_, target, settings_);
+  if (!isWhole_) CopyBytes(*document_.Source().file, target);
+  SavedFile saved = (isWhole_ ? WriteWhole : WriteChanges)(store_, target, settings_);
+  document_.CheckFile();
+  return saved;
 }
 
 void Save::GoOn(std::unique_ptr<File> file, FilePlace place, SavedFile saved) {
@@ -146,43 +196,27 @@ void Save::SaveToDisk(FilePlace place) {
 void Save::SaveToStream() {
   std::unique_ptr<File> file = MakeTemporaryFile();
   SavedFile saved = Build(*file);
-  // The document may come from the same stream, even when another object stands for it.
-  File const* const source = document_.Source().file;
-  bool const readsStream = source && !IsEnginesOwn(source->FileSystem());
-  if (readsStream) document_.LeaveFile();
-
   File stream(record_.fileSystem, record_.target, FileOpenMode::None);
-  File const* const old = readsStream ? document_.Source().file : nullptr;
-  struct Restore {
-    File& stream;
-    File const* old;  // what the stream holds, as far as one can tell
-    uint64_t startXref;
-    ~Restore() {
-      try {
-        if (old) Overwrite(stream, *old, startXref);
-      } catch (...) {  // the stream does not take anything any more
-      }
-    }
-  } restore{stream, old && old->Size() == stream.Size() ? old : nullptr, store_.Facts().startXref};
-  Overwrite(stream, *file, saved.facts.startXref);
+  document_.MakeWayFor(stream);
+  Borrowed borrowed(stream, document_.Source());
+  Overwrite(stream, *file);
   stream.HandOver();
-  restore.old = nullptr;
+  borrowed.LetGo();
   GoOn(std::move(file), {}, std::move(saved));
 }
 
 void Save::AppendToOwnFile() {
   DocumentFile const& source = document_.Source();
-  // Either there is a path to it, or the caller holds it open. A copy in the temporary store is neither.
-  bool const isHeld = source.callers && &FileOf(source.callers) == source.file;
-  if (!(source.place || isHeld) || !IsEnginesOwn(source.file->FileSystem())) {
-    Refuse("Saving a document in place that came from a stream");
-  }
   std::unique_ptr<File> opened;
-  if (source.place && StatusOf([&] { opened = source.place.Open(FileOpenMode::Write); }) != EngineError::None) {
-    Fail(EngineError::WriteFailed);
+  if (source.place.DiskPath()) {
+    EngineError const status = StatusOf([&] { opened = source.place.Open(FileOpenMode::Write); });
+    if (status != EngineError::None || !opened->Lock()) Fail(EngineError::WriteFailed);
+  } else if (!source.callers || source.isCopied || !IsEnginesOwn(source.file->FileSystem())) {
+    Refuse("Saving a document in place that came from a stream");
   }
   File& target = opened ? *opened : *source.file;
   if (target.Stamp() != source.stamp) Fail(EngineError::WriteFailed);
+  document_.ReturnToFile();
 
   struct Cut {
     Document& document;

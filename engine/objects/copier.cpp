@@ -167,11 +167,10 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
   if (output.Skip(size)) return;
   while (size) {
     std::string_view const bytes = store_.FileBytes(position, static_cast<size_t>(std::min<uint64_t>(size, kPiece)));
-    if (bytes.empty()) Fail(EngineError::FileNotReadable);  // somebody has cut the file
-    size_t const count = static_cast<size_t>(std::min<uint64_t>(size, bytes.size()));
-    output.Write(bytes.substr(0, count));
-    position += count;
-    size -= count;
+    if (bytes.empty()) Fail(EngineError::FileNotReadable);
+    position += bytes.size();
+    size -= bytes.size();
+    output.Write(bytes);
   }
 }
 

@@ -179,8 +179,8 @@ void StoreCore::KeepInMemory(std::vector<bool> const& isSaved) {
         objects::CopyAll(*objects::OpenStored(*this, static_cast<StreamNode&>(*node)), data);
         objects::SetData(*this, static_cast<StreamNode&>(*node), data.Take());
       }
-    } catch (CoreError const&) {
-      // It was damaged in the old file, and cannot be read any more.
+    } catch (...) {
+      // It was damaged in the old file, and cannot be read any more. The new one is in its place already.
     }
     entries[id].isRead = true;
     entries[id].state = Entry::State::Changed;

@@ -11,10 +11,14 @@ Output::Output(File& file, uint64_t position, std::function<void(uint64_t positi
 
 Output::Output(std::function<void(uint64_t position)> advance) : advance_(std::move(advance)) {}
 
-void Output::Flush() {
+void Output::Empty() {
   if (size_ && file_) file_->Write(flushed_, buffer_.get(), size_);
   flushed_ += size_;
   size_ = 0;
+}
+
+void Output::Flush() {
+  Empty();
   if (advance_) advance_(flushed_);
 }
 
@@ -24,8 +28,9 @@ void Output::WriteLarge(std::string_view bytes) {
     std::memcpy(&buffer_[size_], bytes.data(), count);
     size_ += count;
     bytes.remove_prefix(count);
-    if (size_ == kPiece) Flush();
+    if (size_ == kPiece) Empty();
   }
+  if (advance_) advance_(flushed_);
 }
 
 void Output::Write(Reader& data) {

@@ -16,7 +16,8 @@ namespace objects {
 
 class Output {
  public:
-  // Writes from `position` on. `advance` is called with each piece that goes to the file, and may throw.
+  // Writes from `position` on. `advance` is called again and again, when all bytes that were given are taken, since the
+  // caller it asks may read other objects. It may throw.
   Output(File& file, uint64_t position, std::function<void(uint64_t position)> advance);
   // Only counts what is written.
   explicit Output(std::function<void(uint64_t position)> advance = {});
@@ -36,6 +37,7 @@ class Output {
  private:
   static constexpr size_t kPiece = size_t{1} << 18;
   void WriteLarge(std::string_view bytes);
+  void Empty();
 
   File* const file_ = nullptr;
   std::function<void(uint64_t)> const advance_;

@@ -31,19 +31,16 @@ class Source::Part : public Reader {
   size_t Read(char* buffer, size_t count) override {
     count = static_cast<size_t>(std::min<uint64_t>(count, left_));
     if (!count) return 0;
-    File const* const file = copy_ ? copy_.get() : source_->file_;
-    if (!file) Fail(EngineError::FileNotReadable);
-    size_t read;
-    if (!copy_ && count <= kOverlap) {
-      std::string_view const view = source_->View(position_, count);
-      read = std::min(view.size(), count);
-      std::memcpy(buffer, view.data(), read);
+    if (copy_) {
+      copy_->Read(position_, buffer, count);
+    } else if (count <= kOverlap) {
+      std::memcpy(buffer, source_->View(position_, count).data(), count);
     } else {
-      read = file->Read(position_, buffer, count);
+      source_->Read(position_, buffer, count);
     }
-    position_ += read;
-    left_ = read ? left_ - read : 0;
-    return read;
+    position_ += count;
+    left_ -= count;
+    return count;
   }
 
   void TakeCopy() {
@@ -80,20 +77,22 @@ std::string_view Source::View(uint64_t position, size_t count) {
 
   Block& block = blocks_[number % kBlocks];
   if (!block.size || block.number != number) {
-    if (!file_) Fail(EngineError::FileNotReadable);
     block.size = 0;
     size_t const wanted = static_cast<size_t>(std::min<uint64_t>(kBlock + kOverlap, size_ - number * kBlock));
     if (!block.bytes) block.bytes.reset(new char[size_ < kBlock ? wanted : kBlock + kOverlap]);
-    block.size = file_->Read(number * kBlock, block.bytes.get(), wanted);
+    Read(number * kBlock, block.bytes.get(), wanted);
+    block.size = wanted;
     block.number = number;
   }
-  // Less than `count` when somebody has cut the file since it was opened.
-  return offset < block.size ? std::string_view(block.bytes.get() + offset, block.size - offset) : std::string_view();
+  return {block.bytes.get() + offset, block.size - offset};
+}
+
+void Source::Read(uint64_t position, char* buffer, size_t count) const {
+  if (!file_ || file_->Read(position, buffer, count) != count) Fail(EngineError::FileNotReadable);
 }
 
 std::string_view Source::ViewAcross(uint64_t position, size_t count) {
   if (!spanSize_ || position < spanPosition_ || position - spanPosition_ + count > spanSize_) {
-    if (!file_) Fail(EngineError::FileNotReadable);
     spanSize_ = 0;
     if (count > spanCapacity_ || spanCapacity_ > std::max(count, kKeptSpan)) {
       span_.reset();
@@ -101,7 +100,8 @@ std::string_view Source::ViewAcross(uint64_t position, size_t count) {
       span_.reset(new char[count]);
       spanCapacity_ = count;
     }
-    spanSize_ = file_->Read(position, span_.get(), count);
+    Read(position, span_.get(), count);
+    spanSize_ = count;
     spanPosition_ = position;
   }
   size_t const offset = static_cast<size_t>(position - spanPosition_);
@@ -109,6 +109,7 @@ std::string_view Source::ViewAcross(uint64_t position, size_t count) {
 }
 
 std::unique_ptr<Reader> Source::Open(uint64_t position, uint64_t count) {
+  count = std::min(count, size_ - std::min(position, size_));
   return std::make_unique<Part>(shared_from_this(), position, count);
 }
 

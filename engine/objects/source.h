@@ -20,7 +20,8 @@ class Source : public std::enable_shared_from_this<Source> {
   uint64_t Size() const { return size_; }
   File const& TheFile() const { return *file_; }
 
-  // At least `count` bytes from `position` on, unless the file ends before. Valid until the next call.
+  // At least `count` bytes from `position` on, unless the file ends before. Valid until the next call. Raises
+  // FileNotReadable when somebody has cut the file since it was opened, as all reading does.
   std::string_view View(uint64_t position, size_t count);
 
   // Part of the file as a stream that stays readable after LetGo, and as long as it lives.
@@ -40,6 +41,7 @@ class Source : public std::enable_shared_from_this<Source> {
     std::unique_ptr<char[]> bytes;
   };
   std::string_view ViewAcross(uint64_t position, size_t count);
+  void Read(uint64_t position, char* buffer, size_t count) const;
 
   std::unique_ptr<File> owned_;
   File* file_;

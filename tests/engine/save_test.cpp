@@ -153,8 +153,10 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
     EXPECT_FALSE(NeedsSave(document));
   }
 
-  // Somebody else has changed the file, or put another one in its place.
+  // Somebody else has changed the file, or put another one in its place. Saving nothing does not make up for that.
   std::string const mine = ReadFile(path);
+  WriteFile(path, mine + "\n");
+  Save(document, {SaveFlags::None});
   std::function<void()> const intrusions[] = {
       [&] { WriteFile(path, mine + "\n"); },
       [&] { WriteFile(path, "%PDF-2" + mine.substr(6)); },
@@ -170,6 +172,63 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
   }
   Save(document, {SaveFlags::Full, path});
   EXPECT_EQ("Three", TitleOf(path));
+
+  // Somebody else is about to append.
+  SetTitle(document, "Four");
+  {
+    std::unique_ptr<File> const other = File::OpenOnDisk(path, FileOpenMode::Write);
+    EXPECT_TRUE(other->Lock());
+    EXPECT_FAILS(WriteFailed, Save(document, {SaveFlags::None}));
+  }
+  Save(document, {SaveFlags::None});
+  EXPECT_EQ("Four", TitleOf(path));
+}
+
+// What was not read yet has gone with the old content.
+TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", copy = folder / "copy.pdf", original = SomePdf(300'000);
+  std::string const contents[] = {"", original.substr(0, 2000), SomePdf(), SomePdf(400'000)};
+  for (std::string const& content : contents) {
+    for (SaveFlags const flags : {SaveFlags::Full, SaveFlags::None}) {
+      SCOPED_TRACE(std::to_string(content.size()) + (flags == SaveFlags::Full ? " whole" : " appended"));
+      WriteFile(path, original);
+      TestDocument const document(OpenOnDisk(path));
+      SetTitle(document, "New");
+      WriteFile(path, content);
+      EXPECT_FAILS(FileNotReadable, Save(document, {flags | SaveFlags::Copy, copy}));
+      if (flags == SaveFlags::Full) EXPECT_FAILS(FileNotReadable, Save(document, {flags, path}));
+      EXPECT_TRUE(content == ReadFile(path));
+      EXPECT_EQ(std::set<std::string>{"file.pdf"}, folder.Names());
+    }
+  }
+
+  // The old content is still there when others have only appended to it, or touched it.
+  WriteFile(path, original);
+  TestDocument const document(OpenOnDisk(path));
+  SetTitle(document, "New");
+  WriteFile(path, original + "more");
+  Save(document, {SaveFlags::Full, path});
+  EXPECT_EQ("New", TitleOf(path));
+}
+
+TEST(Save, DeletesNoFileButTheOneItWasAskedTo) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", result = folder / "result.pdf";
+  WriteFile(path, SomePdf());
+  {
+    TestDocument const document(OpenOnDisk(path));
+    RARuziv::SetDocumentFlags(document, DocumentFlags::DeleteOnClose);
+    Save(document, {SaveFlags::Full, result});
+  }
+  EXPECT_EQ(std::set<std::string>{"result.pdf"}, folder.Names());
+  {
+    TestDocument const document(OpenOnDisk(result));
+    RARuziv::SetDocumentFlags(document, DocumentFlags::DeleteOnClose);
+    WriteFile(path, SomePdf());
+    fs::rename(path, result);
+  }
+  EXPECT_EQ(std::set<std::string>{"result.pdf"}, folder.Names());
 }
 
 // ---- Failures -------------------------------------------------------------------------------------------------------
@@ -255,6 +314,30 @@ TEST(Save, FailuresAndCancellingLeaveEverythingAsItWas) {
   }
   Save(document, {SaveFlags::None});
   EXPECT_EQ("New", TitleOf(path));
+}
+
+// Procedures of the caller run while the document is written, and may do anything with it.
+TEST(Save, RefusesChangesMeanwhile) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", original = SomePdf();
+  WriteFile(path, original);
+  static CoreDoc document;
+  TestDocument const opened(OpenOnDisk(path));
+  document = opened;
+  SetTitle(document, "New");
+  Target target(SaveFlags::None);
+  target.record.cancel = [](void*) {
+    SetTitle(document, "Other");
+    return Bool16(0);
+  };
+  EXPECT_FAILS(Unsupported, Save(document, target));
+  EXPECT_EQ(original, ReadFile(path));
+  target.record.cancel = [](void*) {
+    EXPECT_FAILS(Unsupported, Save(document, {SaveFlags::None}));
+    return Bool16(0);
+  };
+  Save(document, target);
+  EXPECT_EQ("Other", TitleOf(path));
 }
 
 // ---- Streams --------------------------------------------------------------------------------------------------------
@@ -355,7 +438,36 @@ TEST(Save, WritesOverTheStreamThatTheDocumentComesFrom) {
     Save(document, ToStream(SaveFlags::None, other));
     EXPECT_TRUE(original == other.bytes.substr(0, original.size()));
     EXPECT_EQ("New", Title(StreamDocument(other)));
+
+    // A stream of somebody else gets back what it held, too.
+    other.bytes = std::string(oldPadding, 'z');
+    other.writesLeft = 0;
+    EXPECT_FAILS(WriteFailed, Save(document, ToStream(SaveFlags::Full | SaveFlags::Copy, other)));
+    EXPECT_EQ(std::string(oldPadding, 'z'), other.bytes.substr(0, oldPadding));
   }
+}
+
+TEST(Save, WritesOverStreamsThatOtherDocumentsRead) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf";
+  Stream stream;
+  stream.bytes = SomePdf(500'000);
+  WriteFile(path, stream.bytes);
+  StreamDocument const reader(stream);
+  TestDocument const onDisk(OpenOnDisk(path)), writer(SomePdf());
+  Save(writer, ToStream(SaveFlags::Full | SaveFlags::Copy, stream));
+  for (CoreDoc const document : {reader.doc, onDisk.doc}) {
+    Save(document, {SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"});
+    TestDocument const copy(OpenOnDisk(folder / "copy.pdf"));
+    QorObj const filler = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(copy)), "Filler");
+    EXPECT_EQ(500'000, Qor::GetStreamLength(filler));
+  }
+  // Its own file is as it was.
+  SetTitle(onDisk, "New");
+  Save(onDisk, {SaveFlags::None});
+  SetTitle(onDisk, "Newer");
+  Save(onDisk, {SaveFlags::None});
+  EXPECT_EQ("Newer", TitleOf(path));
 }
 
 // ---- What a save changes by itself ----------------------------------------------------------------------------------

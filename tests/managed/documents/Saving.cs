@@ -189,6 +189,23 @@ static class Saving {
     using (var document = new Document(stream)) Equal(100, document.NumPages);
   }
 
+  // Streams of the very file that the document reads from the disk; the second one cannot be read.
+  static void AFileIsSavedThroughAStream() {
+    var path = Path.Combine(folder, "own.pdf");
+    File.WriteAllBytes(path, MakeStream(50).ToArray());
+    using (var document = new Document(path)) {
+      foreach (var access in new[] { FileAccess.ReadWrite, FileAccess.Write }) {
+        document.DeletePages(0, 9);
+        using (var stream = new FileStream(path, FileMode.Open, access, FileShare.ReadWrite)) {
+          document.Save(SaveFlags.Full, stream);
+        }
+        using (var saved = new Document(path)) Equal(Describe(document), Describe(saved));
+      }
+      Equal(30, document.NumPages);
+    }
+    File.Delete(path);
+  }
+
   static void ThreadsHaveDocumentsOfTheirOwn() {
     var bytes = MakeStream(50).ToArray();
     int finished = 0;
@@ -222,6 +239,7 @@ static class Saving {
     StoppedSavesChangeNothing();
     ADocumentMayCloseDuringItsSave();
     AStreamThatFailsGetsItsOldContentBack();
+    AFileIsSavedThroughAStream();
     ThreadsHaveDocumentsOfTheirOwn();
     Directory.Delete(folder, true);
   }

@@ -9,12 +9,37 @@
 
 namespace {
 
-// A direct array lies in one container only, so an action made for it has a copy. This knows whose copy it is.
-struct CopiedDestinations : DocumentPart {
+// Go-to actions that stand for mere destinations.
+struct StandIns : DocumentPart {
+  struct StandIn {
+    QorObj action;
+    uint64_t changeCount = 0;  // of the document's objects when it was made
+  };
+  std::unordered_map<uint64_t, StandIn> byOwner;
+
+  // A direct array lies in one container only, so such an action has a copy. This knows whose copy it is.
   std::unordered_map<uint64_t, QorObj> originals;
 
-  explicit CopiedDestinations(Document&) {}
+  explicit StandIns(Document&) {}
+
+  bool Has(QorObj owner, QorObj action) const {
+    auto const found = byOwner.find(owner.value);
+    return found != byOwner.end() && found->second.action == action;
+  }
 };
+
+// Whether a new one would say the same.
+bool IsLikeNew(QorObj action, QorObj destination) {
+  int entries = 0;
+  EnumerateEntries(action, [&](QorObj, QorObj) { return ++entries <= 2; });
+  QorObj const own = GetEntry(action, Names::D);
+  bool isSame = entries == 2 && GetName(GetEntry(action, Names::S)) == Names::GoTo;
+  if (!IsArray(own) || IsIndirect(own)) return isSame && AreEqual(own, destination);
+  int32_t const count = CountItems(destination);
+  isSame = isSame && CountItems(own) == count;
+  for (int32_t i = 0; isSame && i < count; i++) isSame = AreEqual(GetItem(own, i), GetItem(destination, i));
+  return isSame;
+}
 
 // The live array where "D" is a copy, else null.
 QorObj OriginalOf(QorObj action) {
@@ -23,7 +48,7 @@ QorObj OriginalOf(QorObj action) {
   QorObj original;
   // An action that belongs to no document yet has none.
   StatusOf([&] {
-    auto const& originals = Document::Of(action).Part<CopiedDestinations>().originals;
+    auto const& originals = Document::Of(action).Part<StandIns>().originals;
     auto const found = originals.find(copy.value);
     if (found != originals.end() && IsArray(found->second)) original = found->second;
   });
@@ -47,20 +72,29 @@ QorObj NewAction(Document& document, Atom subtype) {
   return action;
 }
 
-QorObj ActionForDestination(Document& document, QorObj destination) {
+QorObj ActionForDestination(QorObj owner, QorObj destination) {
+  Document& document = Document::Of(owner);
+  StandIns& standIns = document.Part<StandIns>();
+  auto& [action, changeCount] = standIns.byOwner[owner.value];
+  // Whoever only looks, however often, makes nothing new.
+  if (changeCount == document.Store().ChangeCount() && IsLikeNew(action, destination)) return action;
   // Direct, since looking at a document must not change it.
-  QorObj const action = NewDictionary(document.Store().Handle());
+  action = NewDictionary(document.Store().Handle());
+  changeCount = document.Store().ChangeCount();
   PutEntry(action, Names::S, NewName({}, Names::GoTo));
   PutEntry(action, Names::D, destination);
   QorObj const own = GetEntry(action, Names::D);
-  if (IsArray(own) && own != destination) document.Part<CopiedDestinations>().originals[own.value] = destination;
+  if (IsArray(own) && own != destination) standIns.originals[own.value] = destination;
   return action;
 }
 
 void PutAction(QorObj owner, CoreAction action) {
   DictionaryOf(action);
-  if (QorObj const original = OriginalOf(action)) PutEntry(action, Names::D, original);
-  PutEntry(owner, Names::A, action);
+  // A direct one may be in somebody's hand as what another destination does.
+  bool const isOwn = IsIndirect(action) || Document::Of(owner).Part<StandIns>().Has(owner, action);
+  QorObj const stored = isOwn ? action : Copy(action, GetStore(owner), Indirect::No);
+  if (QorObj const original = OriginalOf(action)) PutEntry(stored, Names::D, original);
+  PutEntry(owner, Names::A, stored);
 }
 
 void FillActionSlots() {

@@ -110,17 +110,34 @@ class Outline : public DocumentPart {
 
   QorObj Follow(QorObj item, Link link) {
     Check();
-    auto const found = wrong_.find(item.value);
-    return found == wrong_.end() ? LinkIn(item, link) : found->second.links[link];
+    return FollowChecked(item, link);
   }
 
-  // Calls the procedure for the item and everything that it lies in, from below, until it answers false.
+  // Calls the procedure for the item and everything that it lies in, from below, until it answers false. It must leave
+  // the tree as it is.
   template <class Procedure>
   void Climb(QorObj item, Procedure procedure) {
+    Check();
     EntryId left = document_.Store().EntryCount();  // links that a caller has made may lead back
-    for (; item && procedure(item); item = Follow(item, kParent)) {
+    for (; item && procedure(item); item = FollowChecked(item, kParent)) {
       if (!left--) Fail(EngineError::Damaged);
     }
+  }
+
+  // In how many others an item lies.
+  int32_t LevelOf(QorObj item) {
+    uint64_t const changeCount = document_.Store().ChangeCount();
+    if (std::exchange(levelsChangeCount_, changeCount) != changeCount) levels_.clear();
+    std::vector<QorObj> unknown;
+    int32_t level = 0;
+    Climb(item, [&](QorObj above) {
+      auto const known = levels_.find(above.value);
+      if (known == levels_.end()) return unknown.push_back(above), true;
+      level = known->second + 1;
+      return false;
+    });
+    for (size_t i = unknown.size(); i-- > 0;) levels_[unknown[i].value] = level++;
+    return levels_[item.value];
   }
 
   // The first item below with that title, down to so many levels.
@@ -193,6 +210,11 @@ class Outline : public DocumentPart {
   }
 
  private:
+  QorObj FollowChecked(QorObj item, Link link) const {
+    auto const found = wrong_.find(item.value);
+    return found == wrong_.end() ? LinkIn(item, link) : found->second.links[link];
+  }
+
   // Looks for wrong links, once.
   void Check() {
     QorObj const root = Root();
@@ -239,6 +261,9 @@ class Outline : public DocumentPart {
   QorObj checkedRoot_;
   Items wrong_;     // the whole tree, when something in it is wrong
   QorObj standIn_;  // handed out as root before there was one that items can refer to
+
+  std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
+  uint64_t levelsChangeCount_ = 0;                // of the objects when these were found
 };
 
 // A bookmark as a caller means it.
@@ -326,10 +351,8 @@ void FillBookmarkSlots() {
   Fill(RARuziv::GetPreviousBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kPrevious); });
   Fill(RARuziv::HasChildBookmarks, [](CoreBookmark bookmark) { return Bool16(bool(Follow(bookmark, kFirst))); });
   Fill(RARuziv::GetBookmarkIndent, [](CoreBookmark handle) {
-    Bookmark bookmark(handle);
-    int32_t levels = -1;  // the root does not count
-    bookmark.outline.Climb(bookmark.Follow(kParent), [&](QorObj) { return ++levels, true; });
-    return std::max(levels, 0);
+    Bookmark const bookmark(handle);
+    return std::max(bookmark.outline.LevelOf(bookmark.item) - 1, 0);  // the root does not count
   });
   Fill(RARuziv::FindBookmark, [](CoreBookmark handle, CoreTextHandle title, int32_t depth) {
     if (depth < BookmarkDepth::AllLevels) Fail(EngineError::BadArgument);
@@ -396,7 +419,7 @@ void FillBookmarkSlots() {
     Bookmark const bookmark(handle);
     QorObj const action = GetEntry(bookmark.item, Names::A), destination = GetEntry(bookmark.item, Names::Dest);
     if (!IsNull(action) || IsNull(destination)) return CoreAction{action};
-    return CoreAction{ActionForDestination(bookmark.document, destination)};
+    return CoreAction{ActionForDestination(bookmark.item, destination)};
   });
   Fill(RARuziv::SetBookmarkAction, [](CoreBookmark bookmark, CoreAction action) {
     PutAction(DictionaryOf(bookmark), action);

@@ -266,7 +266,15 @@ TEST_F(Bookmarks, KeepWhatTheyLeadTo) {
   CoreBookmark const bookmark = Find(document, "A");
   CoreAction const action = RARuziv::GetBookmarkAction(bookmark);
   EXPECT_EQ("<</S/GoTo/D[3 0 R/XYZ 1 2 3]>>", TextOf(action));
+  EXPECT_EQ(action, RARuziv::GetBookmarkAction(bookmark));  // looking again takes no more memory
   EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));
+
+  // Another bookmark gets one of its own.
+  CoreBookmark const other = RARuziv::CreateChildBookmark(bookmark, CallersText("B"));
+  RARuziv::SetBookmarkAction(other, action);
+  EXPECT_NE(action, RARuziv::GetBookmarkAction(other));
+  EXPECT_EQ(TextOf(action), TextOf(RARuziv::GetBookmarkAction(other)));
+  RARuziv::DestroyBookmark(other);
 
   // What is changed through the action shows in the bookmark, and in the action when the bookmark gets it.
   QorObj const place = RARuziv::GetActionDestination(action);
@@ -278,8 +286,8 @@ TEST_F(Bookmarks, KeepWhatTheyLeadTo) {
   EXPECT_FALSE(RARuziv::GetBookmarkAction(bookmark));
 
   // Actions of other documents, and of none, become this document's own.
-  TestDocument const other(MakePdf({kCatalog, kPages, "<</S/URI/URI(x)/Next 4 0 R>>", "<</S/Named/N/NextPage>>"}));
-  RARuziv::SetBookmarkAction(bookmark, {other.Object(3)});
+  TestDocument const source(MakePdf({kCatalog, kPages, "<</S/URI/URI(x)/Next 4 0 R>>", "<</S/Named/N/NextPage>>"}));
+  RARuziv::SetBookmarkAction(bookmark, {source.Object(3)});
   CoreAction const copy = RARuziv::GetBookmarkAction(bookmark);
   EXPECT_EQ(RARuziv::GetObjectStore(document), Qor::GetStore(copy));
   EXPECT_EQ("<</S/Named/N/NextPage>>", TextOf(Qor::GetByKey(copy, "Next")));

@@ -43,36 +43,78 @@ CDocument::Attachments CDocument::GetAttachments() const {
   return attachments;
 }
 
-void CDocument::CollectNamesOfTree(CPDFArray const& names, Attachments& attachments) const {
-  for (int32_t i = 0; i < names.GetLength(); ++i) {
-    QorObj const item = Qor::GetItem(names.GetQorObj(), i);
-    if (Qor::TypeOf(item) != ObjectType::Dictionary) continue;
-    CoreAttachment attachment;
-    EngineError const error = CatchCoreError([&] { attachment = RARuziv::GetAttachmentFromObject(item); });
-    if (error != EngineError::None) throw std::runtime_error("The file specification dictionary is broken.");
-    if (RARuziv::IsAttachmentValid(attachment)) attachments.emplace_back(new CFileAttachment(*this, attachment));
+namespace {
+
+// Goes through a name tree. What is broken in it does not hide the rest: it counts only when there is nothing else.
+class AttachmentSearch {
+ public:
+  AttachmentSearch(CDocument const& document, CDocument::Attachments& found)
+      : document_(document), found_(found), countBefore_(found.size()) {}
+
+  void AddNames(QorObj names) {
+    for (int32_t i = 0; i < Qor::CountItems(names); ++i) {
+      Try([&] {
+        QorObj const item = Qor::GetItem(names, i);
+        if (Qor::TypeOf(item) != ObjectType::Dictionary) return;
+        CoreAttachment const attachment = RARuziv::GetAttachmentFromObject(item);
+        if (RARuziv::IsAttachmentValid(attachment)) found_.emplace_back(new CFileAttachment(document_, attachment));
+      });
+    }
   }
+
+  // Each node once, however they lead to each other.
+  void AddKids(QorObj node) {
+    std::vector<QorObj> nodes;
+    std::unordered_set<uint64_t> seen;
+    auto const addKids = [&](QorObj parent) {
+      QorObj const kids = Qor::GetByKey(parent, "Kids");
+      for (int32_t i = Qor::CountItems(kids); i-- > 0;) Try([&] { nodes.push_back(Qor::GetItem(kids, i)); });
+    };
+    for (addKids(node); !nodes.empty();) {
+      QorObj const next = nodes.back();
+      nodes.pop_back();
+      if (!seen.insert(next.value).second) continue;
+      Try([&] {
+        QorObj const names = Qor::GetByKey(next, "Names");
+        if (Qor::TypeOf(names) == ObjectType::Array) {
+          AddNames(names);
+        } else {
+          addKids(next);
+        }
+      });
+    }
+  }
+
+  void Finish() const {
+    if (isBroken_ && found_.size() == countBefore_) {
+      throw std::runtime_error("The file specification dictionary is broken.");
+    }
+  }
+
+ private:
+  template <class Step>
+  void Try(Step step) {
+    if (CatchCoreError(step) != EngineError::None) isBroken_ = true;
+  }
+
+  CDocument const& document_;
+  CDocument::Attachments& found_;
+  size_t const countBefore_;
+  bool isBroken_ = false;
+};
+
+}  // namespace
+
+void CDocument::CollectNamesOfTree(CPDFArray const& names, Attachments& attachments) const {
+  AttachmentSearch search(*this, attachments);
+  search.AddNames(names.GetQorObj());
+  search.Finish();
 }
 
 void CDocument::LookForKidsInNameTree(CPDFDict const& node, Attachments& attachments) const {
-  // Each node once, however they lead to each other.
-  std::vector<QorObj> nodes;
-  std::unordered_set<uint64_t> seen;
-  auto const addKids = [&](QorObj parent) {
-    QorObj const kids = Qor::GetByKey(parent, "Kids");
-    for (int32_t i = Qor::CountItems(kids); i-- > 0;) nodes.push_back(Qor::GetItem(kids, i));
-  };
-  for (addKids(node.GetQorObj()); !nodes.empty();) {
-    QorObj const next = nodes.back();
-    nodes.pop_back();
-    if (!seen.insert(next.value).second) continue;
-    QorObj const names = Qor::GetByKey(next, "Names");
-    if (Qor::TypeOf(names) == ObjectType::Array) {
-      CollectNamesOfTree(CPDFArray(*this, names), attachments);
-    } else {
-      addKids(next);
-    }
-  }
+  AttachmentSearch search(*this, attachments);
+  search.AddKids(node.GetQorObj());
+  search.Finish();
 }
 
 // ---- The portfolio --------------------------------------------------------------------------------------------------

@@ -80,7 +80,9 @@ TEST_F(Attachments, AreFoundInEveryTree) {
       {{"<</Names[(a)10 0 R(b)11 0 R]>>"}, "a b"},
       {{"<</Names 3 0 R>>", "[(b)11 0 R(x)(a)10 0 R(x)null(x)12 0 R]"}, "b a"},
       {{"<</Names[(x)12 0 R]>>"}, kEmpty},
-      {{"<</Names[(a)10 0 R(x)<<>>]>>"}, "ApplicationException: The file specification dictionary is broken."},
+      {{"<</Names[(x)<<>>(a)10 0 R(x)3 0 R(b)11 0 R]>>", "<</F(x)/EF<<"}, "a b"},  // without what is broken
+      {{"<</Kids[3 0 R 4 0 R]>>", "<</Names[(x)<<>>]>>", "<</Names[(a)10 0 R]>>"}, "a"},
+      {{"<</Names[(x)<<>>(x)12 0 R]>>"}, "ApplicationException: The file specification dictionary is broken."},
       {{"<</Names[(a)10 0 R]/Kids[3 0 R]>>", "<</Names[(b)11 0 R]>>"}, "a"},
       {{"<</Kids[3 0 R 4 0 R]>>", "<</Kids[5 0 R 5 0 R]>>", "<</Names[(b)11 0 R]>>", "<</Kids[6 0 R]>>",
         "<</Names[(a)10 0 R]>>"},

@@ -60,14 +60,28 @@ std::string ReadPacket(QorObj owner) {
   return isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : bytes;
 }
 
+// The document's own packet, once it was written.
+struct WrittenPacket : DocumentPart {
+  QorObj stream;
+
+  explicit WrittenPacket(Document&) {}
+};
+
 void WritePacket(QorObj owner, std::string const& text) {
   if (text.empty()) return RemoveEntry(owner, Names::Metadata);
+  Document& document = Document::Of(owner);
+  QorObj& written = document.Part<WrittenPacket>().stream;
+  std::unique_ptr<Reader> const reader = ReadCopy(text);
+  // Documents that live long may get another title for each of their copies.
+  if (written && written == GetEntry(owner, Names::Metadata)) {
+    return ReplaceStreamData(written, *reader, Encoding::AsGiven);
+  }
   // A new stream, since objects may share one. It stays readable for programs that know nothing of PDF.
   QorObj const dictionary = NewDictionary({});
   PutEntry(dictionary, Names::Type, NewName({}, Names::Metadata));
   PutEntry(dictionary, Names::Subtype, NewName({}, Names::XML));
-  std::unique_ptr<Reader> const reader = ReadCopy(text);
   PutEntry(owner, Names::Metadata, NewStream(GetStore(owner), *reader, Encoding::AsGiven, dictionary));
+  if (owner == document.Store().Catalog()) written = GetEntry(owner, Names::Metadata);
 }
 
 // ---- Both in step ---------------------------------------------------------------------------------------------------

@@ -225,6 +225,13 @@ bool HasFields(pugi::xml_node property) {
   return property.find_attribute(isField) || property.find_child(isElement);
 }
 
+bool IsBlank(pugi::xml_node element) {
+  return !element.find_child([](pugi::xml_node child) {
+    return child.type() != pugi::node_pcdata ||
+           std::string_view(child.value()).find_first_not_of(kSpace) != std::string::npos;
+  });
+}
+
 // The place that has the value of a property; none for an empty array and for a structure.
 Place ValueOf(Place place) {
   for (int level = 0; place && level < 8; level++) {
@@ -419,16 +426,17 @@ class XmpPacket::Tree {
 
     Markup const markup{parent, std::string(PrefixIn(parent, kRdf)), values};
     if (markup.rdf.empty()) Refuse("XMP metadata without a prefix for RDF");
-    bool const isShort = place && parent == place.element && !FindAttribute(parent, kRdf, "parseType");
-    if (isShort && !parts[0].IsItem()) {
-      // Its fields are attributes.
-      if (parts.size() > 1 || parent.first_child()) Fail(EngineError::BadArgument);
-      auto const [name, declaration] = markup.NameOf(parts[0]);
-      size_t const end = BeginOf(parent) + 1 + std::string_view(parent.name()).size();
-      return Replace({end, end}, declaration + ' ' + name + "=\"" + EscapeAttribute(values[0]) + '"');
-    }
     Part const* const first = parts.data();
     Part const* const end = first + parts.size();
+    bool const isShort = place && parent == place.element && !FindAttribute(parent, kRdf, "parseType");
+    if (isShort && !first->IsItem()) {
+      // Its fields are attributes, for which only plain ones serve.
+      if (!IsBlank(parent)) Fail(EngineError::BadArgument);
+      if (parts.size() > 1) return Lengthen(parent, markup.rdf + ":Description", markup.FieldFor(first, end));
+      auto const [name, declaration] = markup.NameOf(*first);
+      size_t const endOfName = EndOfName(parent);
+      return Replace({endOfName, endOfName}, declaration + ' ' + name + "=\"" + EscapeAttribute(values[0]) + '"');
+    }
     Gap const gap = GapForChild(parent);
     Replace(gap.range, gap.before +
                            (first->IsItem() ? markup.ItemsFor(first, end, arrayKind) : markup.FieldFor(first, end)) +
@@ -484,6 +492,10 @@ class XmpPacket::Tree {
     return node.offset_debug() - mark;
   }
 
+  static size_t EndOfName(pugi::xml_node element) {
+    return element.offset_debug() + std::string_view(element.name()).size();
+  }
+
   size_t EndOf(pugi::xml_node element) const {
     if (pugi::xml_node const next = element.next_sibling()) return BeginOf(next);
     return element.parent() == document ? text.size() : EndTagOf(element.parent());
@@ -507,7 +519,7 @@ class XmpPacket::Tree {
 
   // Of an attribute with the space before it, and of its value within the quotes.
   std::pair<Range, Range> RangesOf(Place const& place) const {
-    size_t position = place.element.offset_debug() + std::string_view(place.element.name()).size();
+    size_t position = EndOfName(place.element);
     for (pugi::xml_attribute const attribute : place.element.attributes()) {
       size_t const begin = position, open = text.find_first_of("\"'", position);
       size_t const close = text.find(text[open], open + 1);
@@ -544,6 +556,22 @@ class XmpPacket::Tree {
     }
     gap.range.end = gap.range.begin;
     return gap;
+  }
+
+  // Moves the attributes of an empty element to a new one in it, which gets the content.
+  void Lengthen(pugi::xml_node element, std::string const& inner, std::string const& content) {
+    std::string const name = element.name();
+    std::string outer = '<' + name;
+    for (pugi::xml_attribute const attribute : element.attributes()) {
+      // The element's own name may need it.
+      if (std::string_view(attribute.name()).substr(0, 5) != "xmlns") continue;
+      outer += ' ' + std::string(attribute.name()) + "=\"" + EscapeAttribute(attribute.value()) + '"';
+    }
+    size_t const begin = BeginOf(element), end = EndOfTag(begin), endOfName = EndOfName(element);
+    bool const isClosed = text[end - 2] == '/';
+    std::string const attributes = text.substr(endOfName, end - (isClosed ? 2 : 1) - endOfName);
+    Replace({begin, end}, outer + "><" + inner + attributes + '>' + content + "</" + inner + '>' +
+                              (isClosed ? "</" + name + '>' : std::string()));
   }
 
   void Replace(Range range, std::string_view with) {

@@ -85,6 +85,9 @@ TEST(Xmp, ChangesOnlyWhatIsSet) {
       {Xmp("Rating"), "4", "\"3\"", "\"4\""},
       {Mm("DerivedFrom/stRef:documentID"), "2", "uuid:1", "2"},
       {Mm("DerivedFrom/stRef:instanceID"), "2", "DerivedFrom", "DerivedFrom stRef:instanceID=\"2\""},
+      {Mm("DerivedFrom/stRef:alternatePaths[0]"), "2", "<xmpMM:DerivedFrom stRef:documentID='uuid:1'/>",
+       "<xmpMM:DerivedFrom><rdf:Description stRef:documentID='uuid:1'><stRef:alternatePaths><rdf:Seq><rdf:li>2</rdf:li>"
+       "</rdf:Seq></stRef:alternatePaths></rdf:Description></xmpMM:DerivedFrom>"},
       {Mm("xmpMM:History[1]/stEvt:when"), "2025", "2024-01-31", "2025"},
       {Mm("xmpMM:History[0]/stEvt:when"), "2025", "</stEvt:action></rdf:li>",
        "</stEvt:action><stEvt:when>2025</stEvt:when></rdf:li>"},

@@ -1,6 +1,7 @@
 #include "engine/document/layers.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -144,47 +145,88 @@ void RemoveFrom(QorObj top, QorObj group) {
   });
 }
 
-void DestroyGroup(QorObj group) {
-  GroupLists const lists(Document::Of(group));
-  for (QorObj const list : lists.states) RemoveFrom(list, group);
-  for (QorObj const list : lists.views) RemoveFrom(list, group);
-  Destroy(group);
-}
-
 // ---- One group in the place of another ------------------------------------------------------------------------------
 
-// Whether an indirect object may refer to another one; false only when it surely does not.
-bool MayReferTo(ObjectStore& store, EntryId entry, uint32_t number, RawObject& raw) {
-  if (!store.ReadRaw(entry, raw)) return true;
-  return std::any_of(raw.marks.begin(), raw.marks.end(), [&](RawMark const& mark) {
-    return mark.kind == RawMark::Kind::Reference && mark.target != kNoEntry && store.NumberOf(mark.target) == number;
-  });
-}
-
-// Within one indirect object, but not in the containers to skip.
-void ReplaceIn(QorObj container, QorObj group, QorObj by, std::unordered_set<uint64_t> const& skipped) {
-  std::vector<QorObj> found = {container};
+// Calls the procedure with all that lies in one indirect object, but not in the containers to skip.
+template <class Procedure>
+void ForEachEntryIn(QorObj object, std::unordered_set<uint64_t> const& skipped, Procedure procedure) {
+  std::vector<QorObj> found = {object};
   for (size_t i = 0; i < found.size(); i++) {
     QorObj const parent = found[i];
     EnumerateEntries(parent, [&](QorObj key, QorObj value) {
-      if (value == group) {
-        if (IsArray(parent)) {
-          PutItem(parent, GetInteger(key), by);
-        } else {
-          PutEntry(parent, GetName(key), by);
-        }
-      } else if ((IsArray(value) || IsDictionary(value)) && !IsIndirect(value) && !skipped.count(value.value)) {
+      if ((IsArray(value) || IsDictionary(value)) && !IsIndirect(value) && !skipped.count(value.value)) {
         found.push_back(value);
       }
+      procedure(parent, key, value);
       return true;
     });
   }
 }
 
+// The indirect objects that refer to each group. Looking for them takes long, so that it is done once for all groups
+// that give way to others.
+class GroupUsers : public DocumentPart {
+ public:
+  explicit GroupUsers(Document& document) : document_(document) {}
+
+  std::set<QorObj> const& Of(QorObj group) {
+    if (!IsCurrent() || !users_.count(GetNumber(group))) Find(group);
+    return users_[GetNumber(group)];
+  }
+
+  void Replace(QorObj group, QorObj by) {
+    users_[GetNumber(by)].merge(users_[GetNumber(group)]);
+    Accept();
+  }
+
+  bool IsCurrent() const { return changeCount_ == document_.Store().ChangeCount(); }
+  void Accept() { changeCount_ = document_.Store().ChangeCount(); }  // nothing refers to a group that did not before
+
+ private:
+  void Find(QorObj group) {
+    users_.clear();
+    users_[GetNumber(group)];
+    for (QorObj const other : GroupsIn(GetEntry(Properties(document_), Names::OCGs))) users_[GetNumber(other)];
+    ObjectStore& store = document_.Store();
+    RawObject raw;
+    EntryId const count = store.EntryCount();
+    for (EntryId entry = 1; entry < count; entry++) {
+      ObjectStore::EntryState const state = store.StateOf(entry);
+      if (state != ObjectStore::EntryState::InFile && state != ObjectStore::EntryState::Changed) continue;
+      int32_t const number = static_cast<int32_t>(store.NumberOf(entry));
+      auto const addReference = [&](int32_t target) {
+        auto const found = users_.find(target);
+        if (found != users_.end()) found->second.insert(store.FindByNumber(number));
+      };
+      if (store.ReadRaw(entry, raw)) {
+        for (RawMark const& mark : raw.marks) {
+          bool const isReference = mark.kind == RawMark::Kind::Reference && mark.target != kNoEntry;
+          if (isReference) addReference(static_cast<int32_t>(store.NumberOf(mark.target)));
+        }
+        continue;
+      }
+      EngineError const status = StatusOf([&] {
+        ForEachEntryIn(store.FindByNumber(number), {}, [&](QorObj, QorObj, QorObj value) {
+          if (IsIndirect(value)) addReference(GetNumber(value));
+        });
+      });
+      // What nobody can read refers to nothing.
+      if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+    }
+    Accept();
+  }
+
+  Document& document_;
+  std::unordered_map<int32_t, std::set<QorObj>> users_;  // by the group's number
+  uint64_t changeCount_ = ~uint64_t{0};                  // of the objects when they were found
+};
+
 void ReplaceGroup(QorObj group, QorObj by) {
   Document& document = Document::Of(group);
   if (&Document::Of(by) != &document) Fail(EngineError::BadArgument);
   if (group == by) return;
+  GroupUsers& users = document.Part<GroupUsers>();
+  std::set<QorObj> const& usersOfGroup = users.Of(group);
   GroupLists const lists(document);
   for (QorObj const list : lists.views) {
     // People see each group once.
@@ -195,18 +237,29 @@ void ReplaceGroup(QorObj group, QorObj by) {
   // Each group keeps its own state.
   std::unordered_set<uint64_t> skipped;
   for (QorObj const list : lists.states) skipped.insert(list.value);
-
-  ObjectStore& store = document.Store();
-  uint32_t const number = static_cast<uint32_t>(GetNumber(group));
-  RawObject raw;
-  EntryId const count = store.EntryCount();
-  for (EntryId entry = 1; entry < count; entry++) {
-    ObjectStore::EntryState const state = store.StateOf(entry);
-    if (state != ObjectStore::EntryState::InFile && state != ObjectStore::EntryState::Changed) continue;
-    if (!MayReferTo(store, entry, number, raw)) continue;
-    QorObj const object = store.FindByNumber(static_cast<int32_t>(store.NumberOf(entry)));
-    if (!skipped.count(object.value)) ReplaceIn(object, group, by, skipped);
+  for (QorObj const object : usersOfGroup) {
+    if (skipped.count(object.value)) continue;
+    ForEachEntryIn(object, skipped, [&](QorObj parent, QorObj key, QorObj value) {
+      if (value != group) return;
+      if (IsArray(parent)) {
+        PutItem(parent, GetInteger(key), by);
+      } else {
+        PutEntry(parent, GetName(key), by);
+      }
+    });
   }
+  users.Replace(group, by);
+}
+
+void DestroyGroup(QorObj group) {
+  Document& document = Document::Of(group);
+  GroupUsers& users = document.Part<GroupUsers>();
+  bool const isCurrent = users.IsCurrent();
+  GroupLists const lists(document);
+  for (QorObj const list : lists.states) RemoveFrom(list, group);
+  for (QorObj const list : lists.views) RemoveFrom(list, group);
+  Destroy(group);
+  if (isCurrent) users.Accept();
 }
 
 // ---- Contexts -------------------------------------------------------------------------------------------------------

@@ -4,7 +4,9 @@
 
 #include "engine/api/raruziv_navigation.h"
 #include "engine/base/tables.h"
+#include "engine/document/destinations.h"
 #include "engine/document/handles.h"
+#include "engine/document/insertion.h"
 #include "engine/document/names.h"
 
 namespace {
@@ -44,15 +46,11 @@ bool IsLikeNew(QorObj action, QorObj destination) {
 // The live array where "D" is a copy, else null.
 QorObj OriginalOf(QorObj action) {
   QorObj const copy = GetEntry(action, Names::D);
-  if (!IsArray(copy) || IsIndirect(copy)) return {};
-  QorObj original;
-  // An action that belongs to no document yet has none.
-  StatusOf([&] {
-    auto const& originals = Document::Of(action).Part<StandIns>().originals;
-    auto const found = originals.find(copy.value);
-    if (found != originals.end() && IsArray(found->second)) original = found->second;
-  });
-  return original;
+  Document* const document = Document::Find(action);
+  if (!document || !IsArray(copy) || IsIndirect(copy)) return {};
+  auto const& originals = document->Part<StandIns>().originals;
+  auto const found = originals.find(copy.value);
+  return found != originals.end() && IsArray(found->second) ? found->second : QorObj();
 }
 
 CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecification file) {
@@ -90,10 +88,22 @@ QorObj ActionForDestination(QorObj owner, QorObj destination) {
 
 void PutAction(QorObj owner, CoreAction action) {
   DictionaryOf(action);
-  // A direct one may be in somebody's hand as what another destination does.
-  bool const isOwn = IsIndirect(action) || Document::Of(owner).Part<StandIns>().Has(owner, action);
-  QorObj const stored = isOwn ? action : Copy(action, GetStore(owner), Indirect::No);
-  if (QorObj const original = OriginalOf(action)) PutEntry(stored, Names::D, original);
+  Document& target = Document::Of(owner);
+  Document* const source = Document::Find(action);
+  QorObj stored = action;
+  if (source && source != &target) {
+    stored = LinkCopies(*source, target).Action(action);
+    if (!stored) {
+      QorObj const place = ResolveDestination(*source, GetEntry(action, Names::D));
+      if (!IsNull(GetItem(place, 0))) Fail(EngineError::BadPage);
+      stored = NewAction(target, Names::GoTo);  // leads nowhere there, either
+    }
+  } else if (!IsIndirect(action) && !target.Part<StandIns>().Has(owner, action)) {
+    // It may be in somebody's hand as what another destination does.
+    stored = Copy(action, GetStore(owner), Indirect::No);
+  }
+  QorObj const original = OriginalOf(action);
+  if (original && source == &target) PutEntry(stored, Names::D, original);
   PutEntry(owner, Names::A, stored);
 }
 

@@ -11,6 +11,7 @@
 #include "engine/document/actions.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/document/insertion.h"
 #include "engine/document/names.h"
 #include "engine/objects/watch.h"
 
@@ -291,15 +292,18 @@ CoreBookmark Follow(CoreBookmark handle, Link link) { return {Bookmark(handle).F
 QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title) {
   QorObj const top = NewItem(target, title);
   QorDoc const store = target.Store().Handle();
+  LinkCopies links(source.document, target);
   std::vector<std::pair<QorObj, QorObj>> copies = {{source.item, top}};
   for (size_t i = 0; i < copies.size(); i++) {
     auto const [parent, newParent] = copies[i];
     QorObj previous;
     for (QorObj item = source.outline.Follow(parent, kFirst); item; item = source.outline.Follow(item, kNext)) {
       QorObj const copy = NewDictionary(store, Indirect::Yes);
-      for (Atom const key : {Names::Title, Names::Dest, Names::A, Names::C, Names::F, Names::Count}) {
+      for (Atom const key : {Names::Title, Names::C, Names::F, Names::Count}) {
         if (HasEntry(item, key)) PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));
       }
+      PutEntry(copy, Names::Dest, links.Destination(GetEntry(item, Names::Dest)));
+      PutEntry(copy, Names::A, links.Action(GetEntry(item, Names::A)));
       PutEntry(previous ? previous : newParent, previous ? Names::Next : Names::First, copy);
       previous = copy;
       copies.push_back({item, copy});
@@ -410,10 +414,10 @@ void FillBookmarkSlots() {
   });
 
   Fill(RARuziv::GetBookmarkTitle, [](CoreBookmark bookmark, CoreTextHandle title) {
-    TextOf(title) = GetText(DictionaryOf(bookmark), Names::Title);
+    TextOf(title) = GetText(Bookmark(bookmark).item, Names::Title);
   });
   Fill(RARuziv::SetBookmarkTitle, [](CoreBookmark bookmark, CoreTextHandle title) {
-    PutText(DictionaryOf(bookmark), Names::Title, TextOf(title));
+    PutText(Bookmark(bookmark).item, Names::Title, TextOf(title));
   });
   Fill(RARuziv::GetBookmarkAction, [](CoreBookmark handle) {
     Bookmark const bookmark(handle);
@@ -422,21 +426,21 @@ void FillBookmarkSlots() {
     return CoreAction{ActionForDestination(bookmark.item, destination)};
   });
   Fill(RARuziv::SetBookmarkAction, [](CoreBookmark bookmark, CoreAction action) {
-    PutAction(DictionaryOf(bookmark), action);
-    RemoveEntry(bookmark, Names::Dest);
+    PutAction(Bookmark(bookmark).item, action);
+    RemoveEntry(Bookmark(bookmark).item, Names::Dest);
   });
   Fill(RARuziv::RemoveBookmarkAction, [](CoreBookmark bookmark) {
-    for (Atom const key : {Names::A, Names::Dest}) RemoveEntry(DictionaryOf(bookmark), key);
+    for (Atom const key : {Names::A, Names::Dest}) RemoveEntry(Bookmark(bookmark).item, key);
   });
   Fill(RARuziv::GetBookmarkColor,
-       [](CoreBookmark bookmark, CoreColorValueRecord* color) { return GetColor(DictionaryOf(bookmark), color); });
+       [](CoreBookmark bookmark, CoreColorValueRecord* color) { return GetColor(Bookmark(bookmark).item, color); });
   Fill(RARuziv::SetBookmarkColor,
-       [](CoreBookmark bookmark, CoreColorValueRecord const* color) { SetColor(DictionaryOf(bookmark), color); });
+       [](CoreBookmark bookmark, CoreColorValueRecord const* color) { SetColor(Bookmark(bookmark).item, color); });
   Fill(RARuziv::GetBookmarkFlags, [](CoreBookmark bookmark) {
-    return static_cast<BookmarkFlags>(GetInteger(GetEntry(DictionaryOf(bookmark), Names::F)));
+    return static_cast<BookmarkFlags>(GetInteger(GetEntry(Bookmark(bookmark).item, Names::F)));
   });
   Fill(RARuziv::SetBookmarkFlags, [](CoreBookmark bookmark, BookmarkFlags flags) {
-    PutEntry(DictionaryOf(bookmark), Names::F, NewInteger({}, static_cast<int32_t>(flags)));
+    PutEntry(Bookmark(bookmark).item, Names::F, NewInteger({}, static_cast<int32_t>(flags)));
   });
 
   auto const count = [](CoreBookmark handle) {

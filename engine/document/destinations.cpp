@@ -7,6 +7,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
+#include "engine/document/insertion.h"
 #include "engine/document/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
@@ -153,6 +154,12 @@ void FillDestinationSlots() {
   Fill(RARuziv::GetViewDestinationObject, object);
   Fill(RARuziv::GetViewDestinationArray, object);
   Fill(RARuziv::ResolveDestination, [](QorObj destination, CoreDoc doc) {
-    return CoreViewDestination{ResolveDestination(Document::Of(doc), destination)};
+    Document& document = Document::Of(doc);
+    QorObj const place = ResolveDestination(document, destination);
+    Document* const source = Document::Find(place);
+    if (!source || source == &document) return CoreViewDestination{place};
+    QorObj const placeHere = LinkCopies(*source, document).Destination(place);
+    if (!placeHere) Fail(EngineError::BadPage);
+    return CoreViewDestination{placeHere};
   });
 }

@@ -76,6 +76,12 @@ Document& Document::Of(QorDoc store) {
 
 Document& Document::Of(QorObj object) { return Of(GetStore(object)); }
 
+Document* Document::Find(QorObj object) {
+  Document* document = nullptr;
+  StatusOf([&] { document = &Of(object); });
+  return document;
+}
+
 Document& Document::Add(std::unique_ptr<ObjectStore> store, DocumentFile source) {
   uint64_t const handle = store->Handle().value;
   std::unique_ptr<Document> document(new Document(std::move(store), std::move(source)));

@@ -68,6 +68,7 @@ class Document {
   static Document* Find(CoreDoc handle);  // null when it has closed, or is another thread's
   static Document& Of(QorDoc store);      // raises NoDocument
   static Document& Of(QorObj object);     // raises NoObjectStore or NoDocument
+  static Document* Find(QorObj object);   // null when it belongs to none yet
 
   // Both give one reference. `source.callers` says who owns the file; otherwise the document opens it at its place.
   static Document& Create();

@@ -25,9 +25,42 @@ std::vector<Atom> Keys(QorObj dictionary) {
   return keys;
 }
 
+// Where the pages of other documents have gone.
+class CopiedPages : public DocumentPart {
+ public:
+  explicit CopiedPages(Document& document) : document_(document) {}
+
+  void Add(SourcePages const& source, std::vector<QorObj> const& copies) {
+    if (&source.document == &document_) return;
+    auto& copiesOfSource = copies_[source.document.Handle().value];
+    for (int32_t i = 0; i < source.count; i++) {
+      copiesOfSource[source.document.Part<Pages>().At(source.first + i).value] = copies[i];
+    }
+  }
+
+  // What stands here for a page of another document, or null.
+  QorObj Find(Document& source, QorObj page) {
+    Pages& pages = document_.Part<Pages>();
+    auto const copies = copies_.find(source.Handle().value);
+    if (copies == copies_.end()) {
+      int32_t const index = source.Part<Pages>().IndexOf(page);
+      return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
+    }
+    auto const copy = copies->second.find(page.value);
+    return copy != copies->second.end() && pages.IndexOf(copy->second) >= 0 ? copy->second : QorObj();
+  }
+
+ private:
+  Document& document_;
+  std::unordered_map<uint64_t, std::unordered_map<uint64_t, QorObj>> copies_;  // the newest, by document and page
+};
+
+enum class OldCopies : bool { Ignore, Use };  // of pages that were copied before
+
 class Copying {
  public:
-  Copying(Document& source, Document& target) : source_(source), target_(target), store_(target.Store().Handle()) {
+  Copying(Document& source, Document& target, OldCopies oldCopies = OldCopies::Ignore)
+      : source_(source), target_(target), store_(target.Store().Handle()), oldCopies_(oldCopies) {
     if (&source != &target) import_.emplace(source.Store(), target.Store());
   }
 
@@ -149,6 +182,7 @@ class Copying {
     return copy;
   }
 
+ public:
   // Null when the page that it leads to is not copied.
   QorObj BringDestination(QorObj destination) {
     QorObj const place = ResolveDestination(source_, destination);
@@ -158,7 +192,8 @@ class Copying {
       int32_t const index = GetInteger(page);
       if (index >= 0 && index < pages.Count()) page = pages.At(index);
     }
-    QorObj const newPage = Mapped(page);
+    QorObj newPage = Mapped(page);
+    if (!newPage && import_ && oldCopies_ == OldCopies::Use) newPage = target_.Part<CopiedPages>().Find(source_, page);
     if (!newPage) return import_ ? QorObj() : Bring(destination);
     QorObj const copy = NewArray(store_);
     InsertItem(copy, 0, newPage);
@@ -199,6 +234,7 @@ class Copying {
     return copy;
   }
 
+ private:
   void CopyOthers(QorObj from, QorObj to, std::initializer_list<Atom> except) {
     EnumerateEntries(from, [&](QorObj name, QorObj value) {
       Atom const key = GetName(name);
@@ -310,6 +346,7 @@ class Copying {
   Document& source_;
   Document& target_;
   QorDoc const store_;
+  OldCopies const oldCopies_;
   std::optional<Import> import_;  // none within one document
   std::unordered_map<uint64_t, QorObj> mapped_;
   std::unordered_map<uint64_t, QorObj> actions_;
@@ -346,6 +383,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   copying.Finish();
   target.Part<Pages>().Insert(index, pages);
   undo.isDone = true;
+  target.Part<CopiedPages>().Add(source, pages);
 }
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
@@ -370,4 +408,15 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   copying.Finish();
   undo.isDone = true;
+  target.Part<CopiedPages>().Add(source, pages);
 }
+
+struct LinkCopies::State {
+  Copying copying;
+};
+
+LinkCopies::LinkCopies(Document& source, Document& target) : state_(new State{{source, target, OldCopies::Use}}) {}
+LinkCopies::~LinkCopies() = default;
+
+QorObj LinkCopies::Destination(QorObj destination) { return state_->copying.BringDestination(destination); }
+QorObj LinkCopies::Action(QorObj action) { return state_->copying.BringAction(action); }

@@ -6,6 +6,8 @@
 // stream.
 #pragma once
 
+#include <memory>
+
 #include "engine/document/document.h"
 #include "engine/document/progress.h"
 
@@ -24,3 +26,19 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
 // annotations of the new pages, they also keep their own.
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress);
+
+// Copies what leads to pages of a document, as bookmarks have it, so that it leads to the newest copies of these pages
+// in the target. Where none were ever copied from there, the pages of the same numbers stand for them.
+class LinkCopies {
+ public:
+  LinkCopies(Document& source, Document& target);
+  ~LinkCopies();
+
+  // Null for what would lead nowhere.
+  QorObj Destination(QorObj destination);
+  QorObj Action(QorObj action);  // or an array of them
+
+ private:
+  struct State;
+  std::unique_ptr<State> const state_;
+};

@@ -39,19 +39,6 @@ std::unique_ptr<CAction> MakeAction(Container const& owner, CoreAction action) {
   return Make<CAction>(owner, action);
 }
 
-CoreAction ImportAction(CAction const& action, CoreDoc document) {
-  CoreAction const original = action.GetCoreAction();
-  CoreDoc const source = CoreDocumentOf(original);
-  bool const isGoTo = RARuziv::GetActionSubtype(original) == Core::MakeAtom(ActionSubtype::GoTo);
-  if (source == document || !isGoTo) return original;
-  auto const place = RARuziv::ResolveDestination(RARuziv::GetActionDestination(original), source);
-  if (!RARuziv::IsViewDestinationValid(place)) return original;
-  CoreViewDestination const placeHere = NewViewDestination(document, ReadViewDestination(place));
-  QorObj const copy = Qor::Copy(original, RARuziv::GetObjectStore(document), true);
-  Qor::PutByKey(copy, "D", placeHere);
-  return {copy};
-}
-
 CAction::CAction(CDocument const& document, WString const& subtype)
     : CAction(document, RARuziv::CreateAction(document.GetCoreDocument(), MakeAtom(subtype))) {}
 
@@ -82,9 +69,13 @@ std::unique_ptr<CViewDestination> CGoToAction::GetDestination() const {
 }
 
 void CGoToAction::SetDestination(CViewDestination const* destination) {
-  QorObj const dictionary = Dictionary();
-  Qor::PutByKey(dictionary, "D",
-                destination ? NewViewDestination(CoreDocumentOf(dictionary), destination->GetPlace()) : QorObj());
+  CoreDoc const document = CoreDocumentOf(Dictionary());
+  QorObj place;
+  if (destination) {
+    auto const placeHere = RARuziv::ResolveDestination(destination->GetArray(), document);
+    place = NewViewDestination(document, ReadViewDestination(placeHere));
+  }
+  Qor::PutByKey(Dictionary(), "D", place);
   CoreBookmark const bookmark = implementation_->bookmark;
   if (Qor::HasKey(bookmark, "Dest")) RARuziv::SetBookmarkAction(bookmark, GetCoreAction());
 }

@@ -50,10 +50,6 @@ class CAction : public HasImplementation<CActionImpl> {
 // As the class of the action's subtype; null for what is no action.
 std::unique_ptr<CAction> MakeAction(Container const& owner, CoreAction action);
 
-// What to store when a document's bookmark or link is to do the action. The engine copies one of another document, but
-// no pages: a place there becomes that on the page of the same number here.
-CoreAction ImportAction(CAction const& action, CoreDoc document);
-
 // To a place in the same document.
 class CGoToAction : public CAction {
  public:
@@ -62,7 +58,8 @@ class CGoToAction : public CAction {
 
   std::unique_ptr<CViewDestination> GetDestination() const;  // as MakeViewDestination
 
-  // Stores a copy, which leads to the page of the same number if it comes from another document. Null removes it.
+  // Stores a copy. One of another document leads to the page that was copied from there; where none ever was, to the
+  // page of the same number. Null removes it.
   void SetDestination(CViewDestination const* destination);
 };
 

@@ -36,8 +36,11 @@ std::unique_ptr<CAction> CBookmark::GetAction() const {
 }
 
 void CBookmark::SetAction(CAction const* action) {
-  if (!action) return RARuziv::RemoveBookmarkAction(GetCoreBookmark());
-  RARuziv::SetBookmarkAction(GetCoreBookmark(), ImportAction(*action, GetCoreDocument()));
+  if (action) {
+    RARuziv::SetBookmarkAction(GetCoreBookmark(), action->GetCoreAction());
+  } else {
+    RARuziv::RemoveBookmarkAction(GetCoreBookmark());
+  }
 }
 
 std::unique_ptr<CViewDestination> CBookmark::GetViewDestination() const {

@@ -290,7 +290,7 @@ TEST_F(Bookmarks, KeepWhatTheyLeadTo) {
   RARuziv::SetBookmarkAction(bookmark, {source.Object(3)});
   CoreAction const copy = RARuziv::GetBookmarkAction(bookmark);
   EXPECT_EQ(RARuziv::GetObjectStore(document), Qor::GetStore(copy));
-  EXPECT_EQ("<</S/Named/N/NextPage>>", TextOf(Qor::GetByKey(copy, "Next")));
+  EXPECT_EQ("<</N/NextPage/S/Named>>", TextOf(Qor::GetByKey(copy, "Next")));
   QorObj const loose = Qor::NewDictionary({}, 0, 1);
   Qor::PutByKey(loose, "S", Qor::NewName({}, 0, "URI"));
   RARuziv::SetBookmarkAction(bookmark, {loose});

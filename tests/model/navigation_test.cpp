@@ -384,6 +384,56 @@ TEST_F(Navigation, BookmarksMoveWithEverythingBelow) {
   EXPECT_EQ(TakeFailure(), kGone);
 }
 
+// The page's number, "-" for no place, or what failed.
+std::string PlaceOf(void* bookmark) {
+  Object const place = CSharp_Bookmark_ViewDestination_get(bookmark);
+  std::string const failure = TakeFailure();
+  if (!failure.empty()) return failure;
+  return place ? std::to_string(CSharp_ViewDestination_PageNumber_get(place)) : "-";
+}
+
+TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
+  Object const source = Open("/Outlines 7 0 R/Dests<</n[4 0 R/Fit]>>",
+                             {"<</First 8 0 R>>", "<</Title(a)/Next 9 0 R/Dest[3 0 R/XYZ 1 2 3]>>",
+                              "<</Title(b)/Next 10 0 R/First 11 0 R/A<</S/GoTo/D/n>>>>",
+                              "<</Title(c)/Dest[6 0 R/Fit]>>", "<</Title(d)/A<</S/URI/URI(x)>>>>"});
+  Object const sourceRoot = CSharp_Document_BookmarkRoot_get(source);
+  auto const find = [&](char const* title) {
+    return Object(CSharp_Bookmark_FindDescendentBookmark__SWIG_1(sourceRoot, Text(title)));
+  };
+  constexpr char kNoPage[] = "LibraryException 1073807368:";
+  struct {
+    std::vector<int32_t> copied;  // first pages, two of which come behind the others each time
+    char const* places;
+    char const* failure;  // of an action that leads to the last page
+  } const cases[] = {
+      {{}, "0 1 - 3", ""},  // the same pages, as far as one can tell
+      {{0}, "4 5 - -", kNoPage},
+      {{2, 0, 0}, "8 9 - 5", ""},
+  };
+  for (auto const& [copied, places, failure] : cases) {
+    SCOPED_TRACE(places);
+    Object const document = Open("/Dests<</n[6 0 R/Fit]>>");
+    for (int32_t const first : copied) CSharp_Document_InsertPages(document, PagePosition::Last, source, first, 2, 0);
+    Object const root = CSharp_Document_BookmarkRoot_get(document);
+    CSharp_Bookmark_AddSubtree(root, sourceRoot, Text("copy"));
+    EXPECT_EQ(Outline(root), "copy(a b(d) c)");
+    std::string text;
+    for (char const* const title : {"a", "b", "d", "c"}) {
+      text += (text.empty() ? "" : " ") + PlaceOf(Object(CSharp_Document_FindBookmark__SWIG_1(document, Text(title))));
+    }
+    EXPECT_EQ(text, places);
+
+    CSharp_Bookmark_Action_set(root, Object(CSharp_Bookmark_Action_get(find("b"))));
+    EXPECT_EQ(PlaceOf(root), text.substr(2, 1));
+    Object const action = CSharp_Bookmark_Action_get(root);
+    CSharp_GoToAction_Destination_set(action, Object(CSharp_Bookmark_ViewDestination_get(find("a"))));
+    EXPECT_EQ(PlaceOf(root), text.substr(0, 1));
+    CSharp_Bookmark_Action_set(root, Object(CSharp_Bookmark_Action_get(find("c"))));
+    EXPECT_EQ(TakeFailure().substr(0, std::string(failure).size()), failure);
+  }
+}
+
 TEST_F(Navigation, BookmarksSayWhatTheyAre) {
   Object const document = Open();
   Object const root = CSharp_Document_BookmarkRoot_get(document);

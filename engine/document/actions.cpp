@@ -53,6 +53,16 @@ QorObj OriginalOf(QorObj action) {
   return found != originals.end() && IsArray(found->second) ? found->second : QorObj();
 }
 
+QorObj CopyFor(Document& target, Document& source, QorObj action, QorObj original) {
+  LinkCopies links(source, target);
+  if (QorObj const copy = links.Action(action)) {
+    if (original) PutEntry(copy, Names::D, links.Destination(original));
+    return copy;
+  }
+  if (PageOf(source.Part<Pages>(), ResolveDestination(source, GetEntry(action, Names::D)))) Fail(EngineError::BadPage);
+  return NewAction(target, Names::GoTo);  // that leads nowhere there, either
+}
+
 CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecification file) {
   if (subtype != Names::Launch && subtype != Names::GoToR) Fail(EngineError::BadArgument);
   if (IsNull(file)) Fail(EngineError::BadArgument);
@@ -87,23 +97,14 @@ QorObj ActionForDestination(QorObj owner, QorObj destination) {
 }
 
 void PutAction(QorObj owner, CoreAction action) {
-  DictionaryOf(action);
   Document& target = Document::Of(owner);
-  Document* const source = Document::Find(action);
-  QorObj stored = action;
-  if (source && source != &target) {
-    stored = LinkCopies(*source, target).Action(action);
-    if (!stored) {
-      QorObj const place = ResolveDestination(*source, GetEntry(action, Names::D));
-      if (!IsNull(GetItem(place, 0))) Fail(EngineError::BadPage);
-      stored = NewAction(target, Names::GoTo);  // leads nowhere there, either
-    }
-  } else if (!IsIndirect(action) && !target.Part<StandIns>().Has(owner, action)) {
-    // It may be in somebody's hand as what another destination does.
-    stored = Copy(action, GetStore(owner), Indirect::No);
-  }
+  Document* const source = Document::Find(DictionaryOf(action));
   QorObj const original = OriginalOf(action);
-  if (original && source == &target) PutEntry(stored, Names::D, original);
+  if (source && source != &target) return PutEntry(owner, Names::A, CopyFor(target, *source, action, original));
+  // A direct one may be in somebody's hand as what another destination does.
+  bool const isOwn = IsIndirect(action) || target.Part<StandIns>().Has(owner, action);
+  QorObj const stored = isOwn ? action : Copy(action, GetStore(owner), Indirect::No);
+  if (original) PutEntry(stored, Names::D, original);
   PutEntry(owner, Names::A, stored);
 }
 

@@ -9,7 +9,6 @@
 #include "engine/document/containers.h"
 #include "engine/document/insertion.h"
 #include "engine/document/names.h"
-#include "engine/document/pages.h"
 #include "engine/document/tree.h"
 
 namespace {
@@ -30,14 +29,6 @@ std::optional<std::vector<Number>> NumbersOf(Atom fit, int rotation) {
   if (fit == across[0] || fit == across[1]) return {{isUpright ? Number::Y : Number::X}};
   if (fit == down[0] || fit == down[1]) return {{isUpright ? Number::X : Number::Y}};
   return std::nullopt;
-}
-
-// The page that the first item names. Some producers give its number, as for other files.
-QorObj PageOf(Pages& pages, QorObj destination) {
-  QorObj const page = GetItem(destination, 0);
-  if (TypeOf(page) != ObjectType::Integer) return IsDictionary(page) ? page : QorObj();
-  int32_t const index = GetInteger(page);
-  return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
 
 QorObj NewNumber(Fixed value) {
@@ -137,6 +128,14 @@ QorObj ResolveDestination(Document& document, QorObj destination) {
   }
   if (IsDictionary(destination)) destination = GetEntry(destination, Names::D);
   return IsArray(destination) ? destination : QorObj();
+}
+
+QorObj PageOf(Pages& pages, QorObj destination) {
+  QorObj const page = GetItem(destination, 0);
+  // Some producers give its number, as for other files.
+  if (TypeOf(page) != ObjectType::Integer) return IsDictionary(page) ? page : QorObj();
+  int32_t const index = GetInteger(page);
+  return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
 }
 
 void FillDestinationSlots() {

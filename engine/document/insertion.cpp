@@ -186,12 +186,7 @@ class Copying {
   // Null when the page that it leads to is not copied.
   QorObj BringDestination(QorObj destination) {
     QorObj const place = ResolveDestination(source_, destination);
-    QorObj page = GetItem(place, 0);
-    if (TypeOf(page) == ObjectType::Integer) {  // against the rules, but understood
-      Pages& pages = source_.Part<Pages>();
-      int32_t const index = GetInteger(page);
-      if (index >= 0 && index < pages.Count()) page = pages.At(index);
-    }
+    QorObj const page = PageOf(source_.Part<Pages>(), place);
     QorObj newPage = Mapped(page);
     if (!newPage && import_ && oldCopies_ == OldCopies::Use) newPage = target_.Part<CopiedPages>().Find(source_, page);
     if (!newPage) return import_ ? QorObj() : Bring(destination);

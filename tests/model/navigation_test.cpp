@@ -429,6 +429,11 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     Object const action = CSharp_Bookmark_Action_get(root);
     CSharp_GoToAction_Destination_set(action, Object(CSharp_Bookmark_ViewDestination_get(find("a"))));
     EXPECT_EQ(PlaceOf(root), text.substr(0, 1));
+    // As the place is now, not as it was when somebody asked for the action.
+    Object const theirs = CSharp_Bookmark_Action_get(find("a"));
+    CSharp_ViewDestination_Zoom_set(Object(CSharp_GoToAction_Destination_get(theirs)), 5);
+    CSharp_Bookmark_Action_set(root, theirs);
+    EXPECT_EQ(CSharp_ViewDestination_Zoom_get(Object(CSharp_Bookmark_ViewDestination_get(root))), 5);
     CSharp_Bookmark_Action_set(root, Object(CSharp_Bookmark_Action_get(find("c"))));
     EXPECT_EQ(TakeFailure().substr(0, std::string(failure).size()), failure);
   }

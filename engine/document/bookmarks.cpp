@@ -234,7 +234,7 @@ class Outline : public DocumentPart {
     MakeRoot();
     Check();
     Write(std::exchange(wrong_, {}));
-    watch_.Clear();
+    checkedRoot_ = {};  // one item may still stand for another: an object that is only a reference
   }
 
   // A root that items can refer to.
@@ -293,11 +293,13 @@ QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title)
   QorObj const top = NewItem(target, title);
   QorDoc const store = target.Store().Handle();
   LinkCopies links(source.document, target);
+  EntryId left = source.document.Store().EntryCount();  // links that a caller has made may lead back
   std::vector<std::pair<QorObj, QorObj>> copies = {{source.item, top}};
   for (size_t i = 0; i < copies.size(); i++) {
     auto const [parent, newParent] = copies[i];
     QorObj previous;
     for (QorObj item = source.outline.Follow(parent, kFirst); item; item = source.outline.Follow(item, kNext)) {
+      if (!left--) Fail(EngineError::Damaged);
       QorObj const copy = NewDictionary(store, Indirect::Yes);
       for (Atom const key : {Names::Title, Names::C, Names::F, Names::Count}) {
         if (HasEntry(item, key)) PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));

@@ -354,6 +354,18 @@ TEST_F(Bookmarks, AreTakenAsTheyMakeSense) {
   }
 }
 
+TEST_F(Bookmarks, ComeToAnEndWhereOneIsAReferenceToTheRoot) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/Outlines 3 0 R>>", kPages, "<</First 4 0 R>>", "3 0 R"}));
+  CoreBookmark const root = RARuziv::GetBookmarkRoot(document);
+  for (int i = 0; i < 2; i++) {
+    int levels = 0;
+    for (CoreBookmark item = root; item && levels < 100; item = RARuziv::GetFirstChildBookmark(item)) levels++;
+    EXPECT_LT(levels, 100);
+    RARuziv::AddBookmarkSubtree(RARuziv::CreateChildBookmark(root, CallersText("new")), root, CallersText("copy"));
+  }
+}
+
 TEST_F(Bookmarks, RootThatNoItemCanReferTo) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog/Pages 2 0 R/Outlines<</First 3 0 R>>>>", kPages, "<</Title(A)>>"}));

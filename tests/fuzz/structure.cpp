@@ -1,0 +1,217 @@
+// Makes documents whose bookmarks, labels, attachments and layers lead to each other in any way, and walks and changes
+// them. The bytes it gets decide what is where; they last for one document or for many.
+#include <exception>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/library.h"
+#include "interop/streams.h"
+#include "navigation/action.h"
+#include "navigation/attachment.h"
+#include "navigation/bookmark.h"
+#include "navigation/collection.h"
+#include "navigation/page_label.h"
+#include "optionalcontent/configuration.h"
+#include "optionalcontent/context.h"
+#include "pdfobjects/trees.h"
+
+namespace {
+
+// ---- Documents ------------------------------------------------------------------------------------------------------
+
+class Writer {
+ public:
+  explicit Writer(std::string_view& choices) : choices_(choices) {}
+
+  std::string Document() {
+    std::string text = "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R";
+    for (char const* const key :
+         {"/Outlines ", "/Names ", "/PageLabels ", "/OCProperties ", "/Collection ", "/Dests "}) {
+      text += key + Reference();
+    }
+    text += ">> endobj 2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj 3 0 obj <</Type/Page/Parent 2 0 R>> endobj\n";
+    for (int i = 4; i < kObjects; i++) text += std::to_string(i) + " 0 obj " + Object() + " endobj\n";
+    return text + "trailer <</Root 1 0 R/Info " + Reference() + ">>";
+  }
+
+ private:
+  static constexpr int kObjects = 20;
+
+  size_t Choose(size_t count) {
+    if (choices_.empty()) return 0;
+    uint8_t const byte = uint8_t(choices_.front());
+    choices_.remove_prefix(1);
+    return byte % count;
+  }
+  template <size_t count>
+  std::string OneOf(char const* const (&texts)[count]) {
+    return texts[Choose(count)];
+  }
+
+  std::string Reference() { return std::to_string(Choose(kObjects + 1)) + " 0 R"; }
+  std::string Text() { return OneOf({"(a)", "(b)", "()", "<FEFF0416>", "(a\\000b)"}); }
+  std::string Number() { return OneOf({"0", "1", "-1", "3", "2147483647", "1.5"}); }
+  std::string Name() {
+    return OneOf({"/GoTo", "/GoToR", "/URI", "/Launch", "/XYZ", "/FitH", "/FitR", "/D", "/r", "/OFF", "/And", "/Not",
+                  "/OCMD", "/OCG", "/All"});
+  }
+  std::string Value(int level = 0) {
+    switch (Choose(level < 3 ? 8 : 6)) {
+      case 0:
+        return Number();
+      case 1:
+        return Text();
+      case 2:
+        return Name();
+      case 6: {
+        std::string items;
+        for (size_t i = Choose(6); i-- > 0;) items += Value(level + 1) + " ";
+        return "[" + items + "]";
+      }
+      case 7: {
+        std::string entries;
+        for (size_t i = Choose(6); i-- > 0;) {
+          entries += OneOf({"/D", "/S", "/F", "/EF", "/CI", "/OCGs", "/Order", "/AS", "/ON", "/VE", "/P", "/Type"}) +
+                     " " + Value(level + 1);
+        }
+        return "<<" + entries + ">>";
+      }
+      default:
+        return Reference();
+    }
+  }
+
+  std::string Object() {
+    auto const many = [this](auto item) {
+      std::string text;
+      for (size_t i = Choose(5); i-- > 0;) text += (this->*item)() + " ";
+      return "[" + text + "]";
+    };
+    switch (Choose(8)) {
+      case 0:
+      case 1:
+      case 2:
+        return "<</Title" + Text() + "/First " + Reference() + "/Next " + Reference() + "/Parent " + Reference() +
+               "/Count " + Number() + OneOf({"/Dest ", "/A "}) + Value(1) + ">>";
+      case 3:
+        return "<</EmbeddedFiles " + Reference() + "/Names[" + Text() + Reference() + Text() + Value() + "]/Nums[" +
+               Number() + " " + Value() + "]" + OneOf({"", "/Kids"}) + many(&Writer::Reference) + ">>";
+      case 4:
+        return "<</F" + Text() + "/EF<</F " + Reference() + ">>/CI " + Reference() + ">>";
+      case 5:
+        return "<</OCGs" + many(&Writer::Reference) + "/D<</Order" + many(&Writer::Reference) + "/OFF" +
+               many(&Writer::Reference) + "/RBGroups " + Value() + "/AS " + Value() + ">>/Configs" +
+               many(&Writer::Reference) + ">>";
+      case 6:
+        return "<</Length 1>> stream\n<\nendstream";
+      default:
+        return Value();
+    }
+  }
+
+  std::string_view& choices_;
+};
+
+struct Bytes : CDotNetStreamFile {
+  explicit Bytes(std::string bytes) : bytes(std::move(bytes)) {}
+  std::vector<uint8_t> read(int32_t count) override {
+    std::string const part = bytes.substr(std::min<size_t>(at, bytes.size()), size_t(count));
+    at += uint32_t(part.size());
+    return {part.begin(), part.end()};
+  }
+  uint32_t endOfFile() override { return uint32_t(bytes.size()); }
+  void seek(uint32_t offset) override { at = offset; }
+  uint32_t position() override { return at; }
+
+  std::string const bytes;
+  uint32_t at = 0;
+};
+
+// ---- What callers do with them --------------------------------------------------------------------------------------
+
+// A step may be refused, but it must come to an end.
+template <class Step>
+void Try(Step step) {
+  CoreErrorHandlerScope const scope;
+  try {
+    step();
+  } catch (std::exception const&) {
+  }
+}
+
+// Walks may be long, since hostile trees are deep, but each item comes once.
+void Walk(CBookmark const& parent, int level = 0) {
+  std::unique_ptr<CBookmark> item = parent.GetFirstChild();
+  for (int i = 0; item && i < 30; i++, item = item->GetNext()) {
+    Try([&] { item->ToString(); });
+    Try([&] {
+      auto const destination = item->GetViewDestination();
+      if (destination) destination->SetZoom(2);
+    });
+    if (level < 30) Walk(*item, level + 1);
+  }
+}
+
+void Walk(COptionalContentOrderArray const& order) {
+  for (int32_t i = 0; i < order.GetLength(); i++) {
+    auto const node = order.Get(i);
+    if (auto const* const below = dynamic_cast<COptionalContentOrderArray const*>(node.get())) Walk(*below);
+  }
+}
+
+void Use(CDocument& document, CDocument& other) {
+  Try([&] { Walk(document.GetBookmarkRoot()); });
+  Try([&] {
+    CBookmark made = document.GetBookmarkRoot().CreateNewChild(u"new");
+    if (auto const found = document.FindBookmark(u"a")) made.AddNextSibling(*found);
+  });
+  Try([&] {
+    if (auto const found = document.FindBookmark(u"b")) found->Destroy();
+  });
+  Try([&] { other.GetBookmarkRoot().AddSubtree(document.GetBookmarkRoot(), u"copy"); });
+  Try([&] { Walk(other.GetBookmarkRoot()); });
+
+  Try([&] { document.SetPageLabels(document.GetPageLabels()); });
+  Try([&] {
+    CCollectionSchemaField const field(u"a", CollectionSchemaFieldSubtype::Text);
+    for (auto const& attachment : document.GetAttachments()) {
+      attachment->GetFileName();
+      attachment->SetCollectionItemString(field, u"b");
+    }
+  });
+  Try([&] {
+    if (auto const collection = document.GetCollection()) collection->SetSort(collection->GetSort());
+  });
+  Try([&] { document.CreateNameTree(u"EmbeddedFiles").GetPDFDict(); });
+
+  Try([&] { document.GetOptionalContentContext().ToString(); });
+  Try([&] {
+    for (COptionalContentConfig& config : document.GetOptionalContentConfigs()) {
+      Try([&] { config.SetBaseState(BaseState::Off); });
+      Try([&] { Walk(config.GetOrder()); });
+    }
+  });
+  Try([&] { document.RemoveDuplicateOCG(); });
+  Try([&] { document.RemoveOCG(document.GetOptionalContentGroups().at(0)); });
+  Try([&] { document.SetInfo(u"Title", u"a"); });
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
+  static CLibrary const library;
+  std::string_view choices(reinterpret_cast<char const*>(data), size);
+  do {
+    Bytes file(Writer(choices).Document()), otherFile(Writer(choices).Document());
+    Try([&] {
+      CDocument document(&file), other(&otherFile);
+      Use(document, other);
+      document.Close();
+      other.Close();
+    });
+  } while (!choices.empty());
+  return 0;
+}

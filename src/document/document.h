@@ -199,7 +199,7 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   CNameTree CreateNameTree(WString const& name) const;                // the one that there is, or a new one
   void RemoveNameTree(WString const& name);
 
-  // The embedded files, in the order of their names, without broken ones. Throws std::runtime_error when there are none.
+  // The embedded files but for broken ones, in the order of their names. Throws std::runtime_error when there are none.
   using Attachments = std::vector<boost::shared_ptr<CFileAttachment>>;
   Attachments GetAttachments() const;
 

@@ -86,6 +86,9 @@ TEST_F(Bookmarks, LookAsInOtherReaders) {
     TestDocument const document(OpenOnDisk(path));
     EXPECT_EQ(expected, Lines(document)) << path;
     EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified)) << path;
+    // A new one changes nothing else.
+    RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(document), CallersText("new"));
+    EXPECT_EQ(expected + "|\t\"new\"\t(null)\n", LinesOfMutool(SavedCopy(document).path)) << path;
     withBookmarks++;
   }
   EXPECT_GT(withBookmarks, 10);

@@ -83,11 +83,21 @@ std::u16string FreeName(Document& document, std::string_view path) {
   size_t const point = name.rfind('.');
   size_t const end = point == 0 || point == name.npos ? name.size() : point;
   QorObj const tree = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::EmbeddedFiles);
-  std::u16string free = name.empty() ? u"attachment" : name;
-  for (int number = 2; IsDictionary(tree) && !IsNull(NameTree(tree).Find(EncodeTextString(free))); number++) {
-    free = name.substr(0, end) + u" (" + Utf8ToUtf16(std::to_string(number)) + u")" + name.substr(end);
+  auto const numbered = [&](int number) {
+    if (number == 1) return name.empty() ? u"attachment" : name;
+    return name.substr(0, end) + u" (" + Utf8ToUtf16(std::to_string(number)) + u")" + name.substr(end);
+  };
+  auto const isTaken = [&](int number) {
+    return IsDictionary(tree) && !IsNull(NameTree(tree).Find(EncodeTextString(numbered(number))));
+  };
+  // There may be thousands of one name.
+  int taken = 0, free = 1;
+  for (; isTaken(free); free *= 2) taken = free;
+  while (free - taken > 1) {
+    int const middle = taken + (free - taken) / 2;
+    (isTaken(middle) ? taken : free) = middle;
   }
-  return free;
+  return numbered(free);
 }
 
 QorObj CreateAttachment(Document& document, CoreFile file, Atom const* filters, int32_t filterCount,

@@ -30,12 +30,10 @@ class CBookmark : public HasImplementation<CBookmarkImpl> {
   std::unique_ptr<CBookmark> GetPrevious() const { return Follow(RARuziv::GetPreviousBookmark); }
   bool HasChildren() const { return RARuziv::HasChildBookmarks(GetCoreBookmark()); }
 
-  int32_t GetIndent() const {
-    return RARuziv::GetBookmarkIndent(GetCoreBookmark());
-  }  // 0 for the root and its children
-  int32_t GetCount() const {
-    return RARuziv::GetBookmarkCount(GetCoreBookmark());
-  }  // shown below it; negative while closed
+  // 0 for the root and its children.
+  int32_t GetIndent() const { return RARuziv::GetBookmarkIndent(GetCoreBookmark()); }
+  // How many are shown below it; negative while it is closed.
+  int32_t GetCount() const { return RARuziv::GetBookmarkCount(GetCoreBookmark()); }
 
   // The first one below with exactly that title, down to so many levels.
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title,

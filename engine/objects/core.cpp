@@ -111,7 +111,7 @@ bool StoreCore::ReadOnce(EntryId id) {
   }
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
-  isNeeded = damage == Damage::Repair && (id == catalogEntry || id == pagesEntry);
+  isNeeded = IsNeeded(id);
   Value value;
   Outcome outcome;
   if (entries[id].state == Entry::State::InFile) {
@@ -144,6 +144,12 @@ bool StoreCore::ReadOnce(EntryId id) {
   return true;
 }
 
+// Without some objects no file opens, so that they are read as if syntax were relaxed.
+bool StoreCore::IsNeeded(EntryId id) const {
+  return damage == Damage::Repair &&
+         (guesses || id == catalogEntry || id == pagesEntry || objectStreams.IsReading(entries[id].number));
+}
+
 StoreCore::Header StoreCore::ReadHeader(std::string_view text) {
   char const* const end = text.data() + text.size();
   char const* place = objects::SkipSpace(text.data(), end);
@@ -158,9 +164,12 @@ StoreCore::Header StoreCore::ReadHeader(std::string_view text) {
 
 StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Parser::Rules rules, Value& value,
                                     bool& isTooShort) {
+  size_t const start = position;
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
+  if (outcome != Parser::Outcome::Good) MaySearch(position - start);
   bool const isRelaxed = isNeeded || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
   if (outcome == Parser::Outcome::Malformed && isRelaxed) {
+    position = start;
     rules.isRelaxed = true;
     outcome = parser.Parse(text, position, rules, value);
   }
@@ -188,7 +197,6 @@ StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, V
     size_t end = header.size;
     bool isTooShort;
     Outcome const outcome = Parse(text, end, rules, value, isTooShort);
-    if (outcome != Outcome::Good) MaySearch(text.size());
     if (isTooShort) continue;
     Node* const node = outcome == Outcome::Good ? value.AsNode() : nullptr;
     if (!node || node->kind != Node::Kind::Dictionary) return outcome;
@@ -222,6 +230,7 @@ StoreCore::Outcome StoreCore::ParseObjectAt(uint64_t position, Header& header, V
 StoreCore::Outcome StoreCore::ParseInObjectStream(EntryId id, Value& value) {
   std::string_view const text = objectStreams.Text(entries[id].stream, entries[id].index, entries[id].number);
   if (!text.data()) return Outcome::NoHeader;
+  isNeeded = IsNeeded(id);  // reading the stream was another matter
   size_t position = 0;
   bool isTooShort;
   return Parse(text, position, {}, value, isTooShort);
@@ -229,7 +238,7 @@ StoreCore::Outcome StoreCore::ParseInObjectStream(EntryId id, Value& value) {
 
 bool StoreCore::MaySearch(uint64_t bytes) {
   searched_ += bytes;
-  return searched_ <= (uint64_t{1} << 28) + 32 * file->Size();
+  return searched_ <= (uint64_t{1} << 25) + 8 * file->Size();
 }
 
 void StoreCore::Record(EngineError code, std::string text) {
@@ -271,27 +280,43 @@ bool StoreCore::IsEndOfStream(uint64_t position) {
 }
 
 uint64_t StoreCore::FindEndOfStream(uint64_t position) {
+  uint64_t const end = FindEndWord(position);
+  if (end == file->Size()) return position < end ? end - position : 0;
+  // The end of the line before it is not data.
+  size_t const count = static_cast<size_t>(std::min<uint64_t>(end - position, 2));
+  std::string_view const before = file->View(end - count, 2).substr(0, count);
+  if (before == "\r\n") return end - 2 - position;
+  bool const hasLineEnd = count && (before.back() == '\n' || before.back() == '\r');
+  return end - hasLineEnd - position;
+}
+
+// The next "endstream" or "endobj", or the end of the file.
+uint64_t StoreCore::FindEndWord(uint64_t position) {
   constexpr size_t kLongestWord = 16;
   uint64_t const size = file->Size();
+  uint64_t found = size;
   for (uint64_t from = position; from < size;) {
+    if (from >= lastSearch_.from && from <= lastSearch_.found) {
+      found = lastSearch_.found;
+      break;
+    }
     std::string_view const text = file->View(from, 4096);
     if (text.empty()) break;
-    for (size_t at = text.find("end"); at != std::string_view::npos; at = text.find("end", at + 1)) {
+    size_t at = text.find("end");
+    for (; at != std::string_view::npos; at = text.find("end", at + 1)) {
       std::string_view const word = text.substr(at);
-      bool const isObjectEnd = word.substr(0, 6) == "endobj" && at && objects::IsSpace(text[at - 1]);
-      if (!isObjectEnd && word.substr(0, 9) != "endstream") continue;
-      // The end of the line before it is not data.
-      uint64_t const end = from + at;
-      size_t const count = static_cast<size_t>(std::min<uint64_t>(end - position, 2));
-      std::string_view const before = file->View(end - count, 2).substr(0, count);
-      if (before == "\r\n") return end - 2 - position;
-      bool const hasLineEnd = count && (before.back() == '\n' || before.back() == '\r');
-      return end - hasLineEnd - position;
+      if (word.substr(0, 9) == "endstream") break;
+      if (word.substr(0, 6) == "endobj" && at && objects::IsSpace(text[at - 1])) break;
+    }
+    if (at != std::string_view::npos) {
+      found = from + at;
+      break;
     }
     if (from + text.size() >= size || !MaySearch(text.size())) break;
     from += text.size() - kLongestWord;
   }
-  return position < size ? size - position : 0;
+  lastSearch_ = {position, found};
+  return found;
 }
 
 // ---- Handing out ----------------------------------------------------------------------------------------------------

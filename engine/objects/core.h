@@ -74,6 +74,9 @@ class ObjectStore::Core {
   uint64_t SizeInFile(objects::StreamNode const& stream);
   bool IsEndOfStream(uint64_t position);
   uint64_t FindEndOfStream(uint64_t position);  // the data's size
+  // Counts bytes that were read in vain; false when there were too many. A hostile file could ask for a long search
+  // with every object.
+  bool MaySearch(uint64_t bytes);
 
   void Record(EngineError code, std::string text);
   // Damage that cannot be mended. Raises, unless errors are suppressed.
@@ -136,7 +139,7 @@ class ObjectStore::Core {
 
   std::vector<EntryId> changed;  // since it was opened or saved
   uint64_t changeCount = 0;
-  uint64_t savedCount = 0;  // of changes, when it was saved last
+  uint64_t savedCount = 0;              // of changes, when it was saved last
   std::vector<EntryId> watchedChanges;  // entries that were watched when they changed, the newest last
 
   // What Repair (repair.h) saw on its way, for later.
@@ -145,10 +148,9 @@ class ObjectStore::Core {
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;
   bool suppressErrors = false;
-  // Without some objects no file opens, so that they are read as if syntax were relaxed: these two, and what describes
-  // cross-reference data.
+  bool guesses = false;  // what malformed objects mean
   EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;
-  bool isNeeded = false;  // the object that is being read is one of them
+  bool isNeeded = false;  // nothing can do without the object that is being read, or it describes cross-reference data
 
   // The length asked for last, since callers ask more than once.
   struct KnownLength {
@@ -170,11 +172,11 @@ class ObjectStore::Core {
 
   objects::Value ReadFromFile(EntryId id);
   bool ReadOnce(EntryId id);
+  bool IsNeeded(EntryId id) const;
   Outcome ParseInObjectStream(EntryId id, objects::Value& value);
+  uint64_t FindEndWord(uint64_t position);
   Outcome Parse(std::string_view text, size_t& position, objects::Parser::Rules rules, objects::Value& value,
                 bool& isTooShort);
-  // Counts bytes that were read in vain. A hostile file could ask for a long search with every object.
-  bool MaySearch(uint64_t bytes);
   objects::Value Transfer(Core& target, objects::Value value, bool withHandles);
 
   bool ReadRawInFile(EntryId id, RawObject& raw);
@@ -187,6 +189,9 @@ class ObjectStore::Core {
   bool isLoose_ = false;
   uint32_t nextSweep_ = 4096;
   uint64_t searched_ = 0;
+  struct Search {
+    uint64_t from = 1, found = 0;
+  } lastSearch_;  // for the end of a stream
 };
 
 using StoreCore = ObjectStore::Core;

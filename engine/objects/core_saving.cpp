@@ -157,6 +157,7 @@ void StoreCore::Continue(SavedFile const& saved) {
   }
   savedCount = changeCount;
   knownLength = {};
+  lastSearch_ = {};
 }
 
 void StoreCore::KeepInMemory(std::vector<bool> const& isSaved) {

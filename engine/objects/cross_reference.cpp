@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/base/error.h"
@@ -27,8 +28,7 @@ class Sections {
     int count = 0;
     for (bool hasMore = true; hasMore; count++) {
       // Data that lead back to themselves leave something out.
-      if (std::find(seen_.begin(), seen_.end(), position) != seen_.end()) return false;
-      seen_.push_back(position);
+      if (!seen_.insert(position).second) return false;
       if (!ReadSection(position, hasMore)) return false;
     }
     if (!core_.facts.isLinearized) core_.facts.isAppendedTo = count > 1;
@@ -210,6 +210,7 @@ class Sections {
       if (outcome == Parser::Outcome::TooShort) continue;
       if (outcome == Parser::Outcome::Malformed && core_.isNeeded && !rules.isRelaxed) {
         rules.isRelaxed = true;
+        position = 0;
         outcome = core_.parser.Parse(text, position, rules, value);
       }
       if (outcome == Parser::Outcome::Malformed) return nullptr;
@@ -297,7 +298,7 @@ class Sections {
 
   StoreCore& core_;
   EntryTable& entries_;
-  std::vector<uint64_t> seen_;
+  std::unordered_set<uint64_t> seen_;
   uint64_t records_ = 0;
   std::unique_ptr<ReferenceLists> lists_;
 };

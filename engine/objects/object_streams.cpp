@@ -11,15 +11,35 @@
 namespace objects {
 namespace {
 
-constexpr size_t kKept = size_t{1} << 25;  // bytes of text; the last stream is kept in any case
+// All object streams of a file together may hold so much text, since a small file could fill the memory with it.
+size_t MostText(StoreCore const& core) { return (size_t{1} << 26) + 64 * core.file->Size(); }
+
+size_t SizeOf(ObjectStreams::Stream const& stream) {
+  constexpr size_t kLeast = size_t{1} << 14;  // so that there are not too many to be searched
+  return kLeast + stream.text.size() + stream.objects.size() * sizeof(ObjectStreams::Object);
+}
+
+// Each object ends where another one begins.
+void SetEnds(std::vector<ObjectStreams::Object>& objects, uint32_t textSize) {
+  std::vector<ObjectStreams::Object*> byPosition;
+  for (ObjectStreams::Object& object : objects) byPosition.push_back(&object);
+  auto const isBefore = [](auto const* a, auto const* b) { return a->position < b->position; };
+  if (!std::is_sorted(byPosition.begin(), byPosition.end(), isBefore)) {
+    std::stable_sort(byPosition.begin(), byPosition.end(), isBefore);
+  }
+  for (size_t i = 0; i < byPosition.size(); i++) {
+    byPosition[i]->end = i + 1 < byPosition.size() ? byPosition[i + 1]->position : textSize;
+  }
+}
 
 }  // namespace
 
 ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
   auto found = std::find_if(streams_.begin(), streams_.end(), [&](Stream const& s) { return s.number == number; });
   if (found == streams_.end()) {
-    // A stream that lies in itself.
-    if (std::find(reading_.begin(), reading_.end(), number) != reading_.end()) return nullptr;
+    // What describes a stream can lie in another one, but not in itself.
+    constexpr size_t kMostLevels = 16;
+    if (IsReading(number) || reading_.size() == kMostLevels) return nullptr;
     reading_.push_back(number);
     Stream stream;
     try {
@@ -29,11 +49,13 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
       throw;
     }
     reading_.pop_back();
+    // Whoever comes back to a stream will do so again.
+    if (!known_.insert(number).second) mostKept_ += SizeOf(stream);
     streams_.push_front(std::move(stream));
     size_t kept = 0;
     for (auto i = streams_.begin(); i != streams_.end();) {
-      kept += i->text.size();
-      i = kept > kKept && i != streams_.begin() ? streams_.erase(i) : std::next(i);
+      kept += SizeOf(*i);
+      i = kept > mostKept_ && i != streams_.begin() ? streams_.erase(i) : std::next(i);
     }
   } else {
     streams_.splice(streams_.begin(), streams_, found);
@@ -42,16 +64,17 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
 }
 
 std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t object) {
-  Stream const* const found = Find(stream);
-  if (!found) return {};
-  auto const& objects = found->objects;
+  if (!Find(stream)) return {};
+  Stream& found = streams_.front();
+  if (found.isDamaged) core_.MeetDamage("Object stream " + std::to_string(stream) + " cannot be read.");
+  std::vector<Object> const& objects = found.objects;
   if (index >= objects.size() || objects[index].number != object) {
-    index = static_cast<uint32_t>(
-        std::find_if(objects.begin(), objects.end(), [&](Object const& o) { return o.number == object; }) -
-        objects.begin());
-    if (index == objects.size()) return {};
+    for (uint32_t i = 0; found.indexes.empty() && i < objects.size(); i++) found.indexes.emplace(objects[i].number, i);
+    auto const right = found.indexes.find(object);
+    if (right == found.indexes.end()) return {};
+    index = right->second;
   }
-  return std::string_view(found->text).substr(objects[index].position, objects[index].end - objects[index].position);
+  return std::string_view(found.text).substr(objects[index].position, objects[index].end - objects[index].position);
 }
 
 ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
@@ -65,14 +88,22 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
   if (first.KindOf() != Value::Kind::Integer || count.KindOf() != Value::Kind::Integer || first.AsInteger() < 0) {
     return stream;
   }
-  stream.text = DecodeStructure(core_, static_cast<StreamNode const&>(*node));
+  bool const isKnown = known_.count(number);
+  size_t const most = isKnown ? SIZE_MAX : MostText(core_) - std::min(MostText(core_), total_);
+  try {
+    stream.text = DecodeStructure(core_, static_cast<StreamNode const&>(*node), 0, most);
+  } catch (CoreError const& error) {
+    if (error.Code() == EngineError::FileNotReadable) throw;
+    stream.isDamaged = true;
+    return stream;
+  }
+  if (!isKnown) total_ += stream.text.size();
   size_t const start = static_cast<size_t>(first.AsInteger());
   if (start > stream.text.size() || stream.text.size() > UINT32_MAX) return stream;
 
   char const* place = stream.text.data();
   char const* const end = place + start;
   uint32_t const size = static_cast<uint32_t>(stream.text.size());
-  bool isOrdered = true;
   for (int32_t i = 0; i < count.AsInteger(); i++) {
     uint64_t object, position;
     place = SkipSpace(place, end);
@@ -80,15 +111,9 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     place = SkipSpace(place, end);
     if (!ReadNumber(place, end, position)) break;
     uint32_t const at = static_cast<uint32_t>(std::min<uint64_t>(start + position, size));
-    if (!stream.objects.empty()) {
-      isOrdered &= stream.objects.back().position <= at;
-      stream.objects.back().end = at;
-    }
     stream.objects.push_back({static_cast<uint32_t>(object), at, size});
   }
-  if (!isOrdered) {
-    for (Object& object : stream.objects) object.end = size;
-  }
+  SetEnds(stream.objects, size);
   return stream;
 }
 

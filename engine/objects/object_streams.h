@@ -1,10 +1,13 @@
 // The object streams of a file, decoded when first needed and kept while useful.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <list>
 #include <string>
 #include <string_view>
+#include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/objects/store.h"
@@ -22,14 +25,20 @@ class ObjectStreams {
   struct Stream {
     uint32_t number;
     std::string text;
-    std::vector<Object> objects;  // in the order of their indexes
+    std::vector<Object> objects;                          // in the order of their indexes
+    std::unordered_map<uint32_t, uint32_t> indexes = {};  // by number, once an index was wrong
+    bool isDamaged = false;                               // nothing of it can be read
   };
 
-  // Null when there is no such stream, or it cannot be read. Valid until the next call.
+  // Null for a stream that cannot be read without itself. Valid until the next call.
   Stream const* Find(uint32_t number);
 
-  // The text of one object; empty when the stream lacks it.
+  // The text of one object; empty when the stream lacks it. Raises for a damaged stream, unless errors are suppressed.
   std::string_view Text(uint32_t stream, uint32_t index, uint32_t object);
+
+  bool IsReading(uint32_t number) const {
+    return std::find(reading_.begin(), reading_.end(), number) != reading_.end();
+  }
 
   void Forget() { streams_.clear(); }
 
@@ -39,6 +48,9 @@ class ObjectStreams {
   ObjectStore::Core& core_;
   std::list<Stream> streams_;  // the one used last is the first
   std::vector<uint32_t> reading_;
+  std::unordered_set<uint32_t> known_;  // were read before
+  size_t total_ = 0;                    // bytes of text in them
+  size_t mostKept_ = size_t{1} << 25;   // bytes; the last stream is kept in any case
 };
 
 }  // namespace objects

@@ -293,6 +293,18 @@ struct Parser::Run {
     return id == kNoEntry ? Value() : Value::Reference(id);
   }
 
+  // "007" becomes 7. False for anything but an integer of the usual range.
+  bool MakePlain(Value& value) {
+    Node* const node = value.AsNode();
+    if (node && node->kind == Node::Kind::Number && !static_cast<NumberNode*>(node)->isReal) {
+      double const number = NumberFromDigits(static_cast<NumberNode*>(node)->Digits());
+      if (number < 0 || number > INT32_MAX) return false;
+      value = Value::Integer(static_cast<int32_t>(number));
+      nodes.Free(node);
+    }
+    return value.KindOf() == Value::Kind::Integer;
+  }
+
   void ReadKeyword() {
     char const* const first = place;
     while (place < end && !EndsToken(*place)) place++;
@@ -301,7 +313,7 @@ struct Parser::Run {
     if (word == "R") {
       size_t const count = levels.empty() ? 0 : stack.size() - levels.back().start;
       Value* const last = stack.data() + stack.size();
-      if (count >= 2 && last[-1].KindOf() == Value::Kind::Integer && last[-2].KindOf() == Value::Kind::Integer) {
+      if (count >= 2 && MakePlain(last[-1]) && MakePlain(last[-2])) {
         last[-2] = MakeReference(last[-2].AsInteger(), last[-1].AsInteger());
         stack.pop_back();
         return;
@@ -340,7 +352,10 @@ struct Parser::Run {
       }
     }
     bool const isClosed = place < end;
-    if (!isClosed && (MayGoOn() || !Tolerate())) return;
+    if (!isClosed) {
+      if (MayGoOn() || !Tolerate()) return;
+      place = first + std::min<size_t>(end - first, std::string_view(first, end - first).find("endobj"));
+    }
     std::string_view const inside(first, place - first);
     if (isClosed) place++;
     if (rules.encryption) return PushEncrypted(isPlain ? std::string(inside) : DecodeLiteral(inside), false);
@@ -383,12 +398,12 @@ Parser::Outcome Parser::Parse(std::string_view text, size_t& position, Rules con
   levels_.clear();
   Run run{*this, rules, text.data() + position, text.data() + text.size()};
   run.ReadAll();
+  position = run.place - text.data();
   if (run.outcome != Outcome::Good) {
     for (Value const left : stack_) Discard(left);
     return run.outcome;
   }
   value = stack_.front();
-  position = run.place - text.data();
   return Outcome::Good;
 }
 

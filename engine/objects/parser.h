@@ -29,7 +29,7 @@ class Parser {
 
   enum class Outcome : uint8_t { Good, TooShort, Malformed };
 
-  // Reads the value at text[position] and moves the position behind it. References get entries.
+  // Reads the value at text[position] and moves the position behind it, or to where it gave up. References get entries.
   Outcome Parse(std::string_view text, size_t& position, Rules const& rules, Value& value);
 
   // Gives back a value that nobody has seen.

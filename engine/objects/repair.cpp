@@ -34,7 +34,9 @@ class Search {
         place += text.size() - kLongestWord;
       }
     }
-    for (auto trailer = trailers_.rbegin(); trailer != trailers_.rend(); ++trailer) TakeTrailer(*trailer);
+    for (auto trailer = trailers_.rbegin(); trailer != trailers_.rend() && core_.MaySearch(0); ++trailer) {
+      TakeTrailer(*trailer);
+    }
   }
 
  private:
@@ -62,12 +64,14 @@ class Search {
       entry.position = position;
       entry.generation = header.generation;
     }
+    if (!core_.MaySearch(0)) return next;
     text = text.substr(0, 4096);
     char const* const end = text.data() + text.size();
     char const* const place = SkipSpace(text.data() + header.size, end);
     marks_.clear();
     size_t const size = ScanValue({place, static_cast<size_t>(end - place)}, marks_);
     if (!size || size == kTooShort) {
+      core_.MaySearch(text.size());
       std::string_view const body = text.substr(0, text.find("endobj"));
       NoteKind(header.number, position, body, body.find("stream") != std::string_view::npos);
       return TakeLargeObject(position, next);
@@ -150,6 +154,7 @@ class Search {
     Parser::Rules rules;
     rules.isRelaxed = true;
     if (core_.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
+    core_.MaySearch(at);
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return core_.parser.Discard(value);
     AddToTrailer(core_, static_cast<DictionaryNode*>(node));

@@ -19,10 +19,13 @@ namespace {
 
 constexpr size_t kLargestInMemory = size_t{1} << 16;
 
-// Small object streams may be packed a thousandfold, all together must not fill the memory.
+// Small structures may be packed a thousandfold.
 constexpr size_t kStructureRatio = 256;
 constexpr size_t kSmallStructure = size_t{1} << 24;
 constexpr size_t kLargestStructure = size_t{1} << 30;
+
+// Each filter of a stream reads from the one before it.
+constexpr size_t kMostFilters = 64;
 
 // The values of an entry that is one value or an array of them.
 std::vector<Value> ListOf(StoreCore& core, Value const* place) {
@@ -116,6 +119,7 @@ class DecryptedReader : public Reader {
 std::vector<Filter> FiltersOf(StoreCore& core, DictionaryNode const& dictionary) {
   std::vector<Value> const names = ListOf(core, FilterEntry(core, dictionary));
   if (names.empty()) return {};
+  if (names.size() > kMostFilters) Fail(EngineError::Damaged);
   Value const* parameters = Nodes::Find(dictionary, Names::DecodeParms);
   if (!parameters) parameters = Nodes::Find(dictionary, Names::DP);
   std::vector<Value> const list = ListOf(core, parameters);
@@ -169,11 +173,11 @@ void CopyAll(Reader& from, Writer& to) {
   to.Finish();
 }
 
-uint64_t SizeOf(Reader& reader) {
+uint64_t SizeOf(Reader& reader, uint64_t most) {
   std::unique_ptr<char[]> const buffer(new char[1 << 16]);
   uint64_t size = 0;
-  while (size_t const read = reader.Read(buffer.get(), 1 << 16)) size += read;
-  return size;
+  while (size_t const read = size < most ? reader.Read(buffer.get(), 1 << 16) : 0) size += read;
+  return std::min(size, most);
 }
 
 HoldingWriter::~HoldingWriter() {
@@ -241,7 +245,7 @@ std::unique_ptr<Reader> OpenStored(StoreCore& core, StreamNode const& stream) {
   return std::make_unique<DecryptedReader>(core.encryption, std::move(reader));
 }
 
-std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t expectedSize) {
+std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t expectedSize, size_t limit) {
   std::string bytes;
   std::string_view text;
   uint64_t const size = core.SizeInFile(stream);
@@ -250,7 +254,7 @@ std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t ex
   } else {
     text = bytes = ReadAll(*OpenStored(core, stream));
   }
-  size_t const limit = std::min(kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio));
+  limit = std::min({limit, kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio)});
   std::vector<Filter> const filters = FiltersOf(core, *stream.dictionary);  // of a structure, no entry is a reference
   if (filters.empty()) return std::string(text);
   bool const isPlainFlate =
@@ -293,15 +297,21 @@ uint64_t GetStreamLength(QorObj stream) {
   StoreCore::KnownLength& known = core->knownLength;
   if (known.stream == node && known.changeCount == core->changeCount) return known.length;
   uint64_t length = 0;
-  std::vector<objects::Filter> const filters = objects::FiltersOf(*core, *node->dictionary);
-  bool const isPlain = filters.empty() || KindOfFilter(filters.front().name) == FilterKind::Image;
-  if (isPlain && node->data) {
-    length = node->data->held->size;
-  } else if (isPlain && objects::CryptMethodOf(*core, *node) == CryptMethod::None) {
-    length = core->SizeInFile(*node);
-  } else {
-    length = objects::SizeOf(*OpenStream(stream, StreamMode::Decoded));
-  }
+  EngineError const error = StatusOf([&] {
+    std::vector<objects::Filter> const filters = objects::FiltersOf(*core, *node->dictionary);
+    bool const isPlain = filters.empty() || KindOfFilter(filters.front().name) == FilterKind::Image;
+    if (isPlain && node->data) {
+      length = node->data->held->size;
+    } else if (isPlain && objects::CryptMethodOf(*core, *node) == CryptMethod::None) {
+      length = core->SizeInFile(*node);
+    } else {
+      // A small file can hold data that nobody will ever have decoded.
+      length = objects::SizeOf(*OpenStream(stream, StreamMode::Decoded), INT32_MAX);
+    }
+  });
+  // Whoever opens the stream learns what is wrong with it.
+  bool const isRefused = error == EngineError::Damaged || error == EngineError::Unsupported;
+  if (error != EngineError::None && !isRefused) Fail(error);
   known = {node, core->changeCount, length};
   return length;
 }

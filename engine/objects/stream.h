@@ -47,8 +47,10 @@ CryptMethod CryptMethodFor(ObjectStore::Core& core, StreamNode const& stream, En
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Core& core, StreamNode const& stream);
 
-// For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large.
-std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream, size_t expectedSize = 0);
+// For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
+// exceed the limit.
+std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream, size_t expectedSize = 0,
+                            size_t limit = SIZE_MAX);
 
 // A temporary file for the large data of one store.
 class Spool {
@@ -73,7 +75,7 @@ class HoldingWriter : public Writer {
 };
 
 void CopyAll(Reader& from, Writer& to);
-uint64_t SizeOf(Reader& reader);  // of all that is left
+uint64_t SizeOf(Reader& reader, uint64_t most = UINT64_MAX);  // of all that is left, or `most`
 
 // A copy within one store, which shares the data.
 StreamNode* CopyStream(ObjectStore::Core& core, StreamNode const& stream);

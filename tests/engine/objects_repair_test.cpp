@@ -122,4 +122,77 @@ TEST(Repair, HugeNumbersTakeNoRoom) {
   EXPECT_LT(GetNumber(object), 10000);
 }
 
+// ---- Small files that ask for very much -----------------------------------------------------------------------------
+
+// A file with object streams, whose objects it calls 1, 2, … The catalog comes first.
+class PackedPdf {
+ public:
+  PackedPdf() { Add("<</Type/Catalog/Pages<</Kids[]>>>>"); }
+
+  int32_t Add(std::string const& object) {
+    AddRecord(1, file_.size());
+    file_ += std::to_string(++count_) + " 0 obj" + object + " endobj\n";
+    return count_;
+  }
+
+  // Answers the number of the one object in it.
+  int32_t AddStream(std::string const& object, std::string const& entries,
+                    std::string (*encode)(std::string_view, int)) {
+    std::string const head = std::to_string(count_ + 2) + " 0 ";
+    int32_t const stream = Add("<</Type/ObjStm/N 1/First " + std::to_string(head.size()) + entries + ">>stream\n" +
+                               (encode ? encode(head + object, 6) : head + object) + "\nendstream");
+    AddRecord(2, static_cast<size_t>(stream));
+    return ++count_;
+  }
+
+  std::string Finish() {
+    size_t const place = file_.size();
+    return file_ + std::to_string(count_ + 1) + " 0 obj<</Type/XRef/Root 1 0 R/W[1 4 2]/Size " +
+           std::to_string(count_ + 1) + "/Length " + std::to_string(records_.size()) + ">>stream\n" + records_ +
+           "\nendstream endobj startxref " + std::to_string(place);
+  }
+
+ private:
+  void AddRecord(char kind, size_t place) {
+    records_ += {kind, char(place >> 24), char(place >> 16), char(place >> 8), char(place), 0, 0};
+  }
+
+  std::string file_ = "%PDF-1.5\n", records_ = std::string(7, '\0');
+  int32_t count_ = 0;
+};
+
+TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
+  PackedPdf file;
+  std::string const room(size_t{15} << 20, ' ');
+  int32_t const first = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
+  int32_t last = 0;
+  for (int i = 0; i < 7; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
+  auto const store = OpenPdf(file.Finish());
+  store->SuppressErrors(true);
+  int read = 0;
+  for (int32_t number = first; number <= last; number += 2) read += GetInteger(store->FindByNumber(number)) / 7;
+  EXPECT_EQ(4, read);
+  EXPECT_EQ(7, GetInteger(store->FindByNumber(first)));
+  store->SuppressErrors(false);
+  EXPECT_FAILS(Damaged, GetInteger(store->FindByNumber(last)));
+}
+
+TEST(HostileFiles, ChainsEndBeforeTheStack) {
+  constexpr int kLong = 30000;
+  PackedPdf file;
+  // Object streams, each of which has its length in the next one.
+  int32_t first = 0;
+  for (int i = 0; i < kLong; i++) {
+    int32_t const object = file.AddStream("25", "/Length " + std::to_string(2 * i + 5) + " 0 R", nullptr);
+    if (!first) first = object;
+  }
+  std::string filters;
+  for (int i = 0; i < kLong; i++) filters += "/AHx";
+  int32_t const filtered = file.Add("<</Filter[" + filters + "]/Length 3>>stream\n41>\nendstream");
+  auto const store = OpenPdf(file.Finish());
+  EXPECT_FALSE(store->Facts().wasRepaired);
+  EXPECT_EQ(25, GetInteger(store->FindByNumber(first)));
+  EXPECT_FAILS(Damaged, OpenStream(store->FindByNumber(filtered), StreamMode::Decoded));
+}
+
 }  // namespace

@@ -24,7 +24,7 @@ TEST(Syntax, ObjectsReadAsWritten) {
       {"[(a\\(b\\051 (c) \\\r\n d)<48 6 5>]", "[(a\\(b\\051 (c) \\\r\n d)<48 6 5>]"},
       {"<</A#20b/#4Eame%comment\n/C 1>>", "<</A#20b/Name/C 1>>"},
       {"<</A null/B 1/B 2>>", "<</B 2>>"},
-      {"[1 0 R 9 0 R 1 5 R 0 0 R]", "[1 0 R 9 0 R null null]"},
+      {"[1 0 R 9 0 R 1 5 R 0 0 R 002 00 R]", "[1 0 R 9 0 R null null 2 0 R]"},
       {"<</ABCDEF+Key/ABCDEF+Name/B/ABCDEF+Name>>", "<</ABCDEF+Key/ABCDEF+Name/B/ABCDEF+Name>>"},
       {"[[[]<<>>]]", "[[[]<<>>]]"},
       {"", "null"},
@@ -48,7 +48,7 @@ TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
       {"<</A 1 2/B 3>>", "<</A 1/B 3>>"},
       {"[1 2", "[1 2]"},
       {"<</A[1 2>>", "<</A[1 2]>>"},
-      {"<</A(open>>", "<</A(open>>\nendobj\n"},
+      {"<</A(open>>", "<</A(open>>\n)>>"},
       {"[1 } 2 foo 3]", "[1 2 null 3]"},
       {"<41 G2>", "<4120>"},
   };

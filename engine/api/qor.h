@@ -4,6 +4,9 @@
 // behaves like the null object. Reading never raises, except for GetStore and OpenStream: a stale handle, another type
 // or a bad index gives the null object, 0 or an empty text. Writing raises BadObject for them; removing ignores them.
 //
+// A malformed object is not taken for a missing one: reading it raises Damaged, unless its document suppresses errors.
+// Enumerations pass over it, and whole documents are saved, copied and gone through in spite of it.
+//
 // Null, booleans, names and 32-bit integers may be values inside the handle, which then carry their store's number:
 // Destroy ignores them. Numbers of stores and entries are never used again.
 //
@@ -182,7 +185,7 @@ inline constexpr Slot<Table::Qor, 31, QorObj(QorObj stream)> GetStreamDictionary
 // Readable also after the document has closed; for BrioSupport::CloseStream. Raises for anything but a stream.
 inline constexpr Slot<Table::Qor, 32, CoreStream(QorObj stream, StreamMode mode)> OpenStream{};
 
-// The bytes that OpenStream delivers as StreamMode::Decoded, whatever "Length" says. Saturates.
+// The bytes that OpenStream delivers as StreamMode::Decoded, whatever "Length" says. Saturates. 0 when it refuses.
 inline constexpr Slot<Table::Qor, 30, int32_t(QorObj stream)> GetStreamLength{};
 
 // Offset of the data in the file; -1 for a stream made since.

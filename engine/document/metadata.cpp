@@ -259,6 +259,7 @@ void FillInfoSlots() {
 
 void EditDates(Document& document, time_t now, Edits& edits) {
   std::string const date = FormatDate(now);
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
   QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
   bool const hasInfo = !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
   if (hasInfo && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));

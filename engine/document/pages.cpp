@@ -18,6 +18,7 @@ constexpr int32_t kMostKidsRead = 32;  // to know how many pages they are, altho
 enum class Kind { Nothing, Page, Node };
 
 Kind KindOf(QorObj object) {
+  IsReadable(object, Malformed::Guessed);  // a malformed one must not take pages with it
   // What cannot be read keeps its place as a page, and is refused when somebody looks at that page.
   Kind kind = Kind::Page;
   StatusOf([&] {

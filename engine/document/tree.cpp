@@ -66,7 +66,8 @@ struct Walk {
   bool isSound = true;              // Search finds all there is
   bool isLooping = false;
 
-  explicit Walk(QorObj root, ObjectWatch* watch = nullptr) : watch_(watch) {
+  Walk(Document& document, QorObj root, ObjectWatch* watch = nullptr) : watch_(watch) {
+    Tolerance const tolerance(document.Store(), Malformed::Guessed);
     Visit(root, 0);
     auto const isBefore = [](Entry const& a, Entry const& b) { return Kind::Read(a.key) < Kind::Read(b.key); };
     auto const isNotBefore = [&](Entry const& a, Entry const& b) { return !isBefore(a, b); };
@@ -132,7 +133,7 @@ struct CheckedTrees : DocumentPart {
     Tree& tree = trees.try_emplace(root.value, Tree{ObjectWatch(document.Store())}).first->second;
     if (tree.isChecked && !tree.watch.HasChanged()) return tree;
     tree.watch.Clear();
-    Walk<Key> walk(root, &tree.watch);
+    Walk<Key> walk(document, root, &tree.watch);
     tree.isChecked = true;
     tree.isSound = walk.isSound;
     tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
@@ -369,7 +370,7 @@ void KeyTree<Key>::Remove(Key key) {
 
 template <class Key>
 bool KeyTree<Key>::Enumerate(std::function<bool(QorObj key, QorObj value)> const& procedure) {
-  Walk<Key> const walk(root_);
+  Walk<Key> const walk(document_, root_);
   if (walk.isLooping) Fail(EngineError::Damaged);
   return std::all_of(walk.entries.begin(), walk.entries.end(),
                      [&](Entry const& entry) { return procedure(entry.key, entry.value); });

@@ -13,17 +13,6 @@ namespace {
 
 constexpr size_t kPiece = size_t{1} << 18;
 
-// While it lives, damaged objects read as null. The store keeps a record of them.
-class Tolerance {
- public:
-  explicit Tolerance(StoreCore& core) : core_(core), before_(core.suppressErrors) { core.suppressErrors = true; }
-  ~Tolerance() { core_.suppressErrors = before_; }
-
- private:
-  StoreCore& core_;
-  bool const before_;
-};
-
 // Hands encrypted data to the output.
 class OutputWriter : public Writer {
  public:
@@ -58,7 +47,7 @@ ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_pt
 }
 
 void ObjectCopier::Take(EntryId entry) {
-  Tolerance const tolerance(store_.Inside());
+  Tolerance const tolerance(store_, Malformed::Guessed);
   entry_ = entry;
   stream_ = nullptr;
   raw_.isStream = false;
@@ -68,7 +57,7 @@ void ObjectCopier::Take(EntryId entry) {
 }
 
 void ObjectCopier::ReadValue() {
-  Tolerance const tolerance(store_.Inside());
+  Tolerance const tolerance(store_, Malformed::Guessed);
   isRaw_ = raw_.isStream = false;
   value_ = store_.ValueOf(entry_);
   Node* const node = value_.AsNode();

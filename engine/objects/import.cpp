@@ -166,6 +166,7 @@ struct Import::State {
   // Makes copies with all that they refer to, or none.
   template <class Action>
   QorObj Do(Action action) {
+    Tolerance const tolerance(source, Malformed::Guessed);
     Prepare();
     try {
       QorObj const copy = action();

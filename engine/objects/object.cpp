@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "engine/base/atom.h"
@@ -213,6 +214,12 @@ uint32_t Mix(uint64_t value) {
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
 ObjectType TypeOf(QorObj object) { return TypeOf(objects::Find(object).value); }
+
+bool IsReadable(QorObj object, Malformed malformed) {
+  std::optional<Tolerance> tolerance;
+  if (StoreCore* const core = objects::Locate(object).core) tolerance.emplace(*core, malformed);
+  return !IsNull(object);
+}
 
 bool GetBoolean(QorObj object) {
   Value const value = objects::Find(object).value;

@@ -4,8 +4,8 @@
 //   QorObj resources = GetEntry(page, kResources);
 //   for (int32_t i = 0; i < CountItems(box); i++) side[i] = GetDouble(GetItem(box, i));
 //
-// Reading a handle that is null, gone or of another type gives null, 0 or an empty text. Damage in the file raises
-// Damaged, unless the document suppresses errors: then the object reads as null.
+// Reading a handle that is null, gone or of another type gives null, 0 or an empty text. Only damage in the file
+// raises: whoever took a malformed object for a missing one would lose it. With errors suppressed it reads as null.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +19,9 @@
 #include "engine/base/stream.h"
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
+
+// What malformed objects read as.
+enum class Malformed : bool { Null, Guessed };
 
 ObjectType TypeOf(QorObj object);
 inline bool IsNull(QorObj object) { return TypeOf(object) == ObjectType::Null; }
@@ -37,6 +40,10 @@ bool IsHex(QorObj object);
 
 int32_t CountItems(QorObj array);
 QorObj GetItem(QorObj array, int32_t index);
+
+// False for null, and for a damaged object, which does not raise here: for those who go through many. With
+// Malformed::Guessed, a malformed object becomes what other programs take it for, also for callers who come later.
+bool IsReadable(QorObj object, Malformed malformed = Malformed::Null);
 
 // Of a dictionary or of a stream's dictionary.
 QorObj GetEntry(QorObj dictionary, Atom key);
@@ -102,5 +109,7 @@ QorObj GetStreamDictionary(QorObj stream);
 
 // Goes on working after the document has closed.
 std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode);  // raises BadObject for anything but a stream
-uint64_t GetStreamLength(QorObj stream);                             // bytes that StreamMode::Decoded delivers
-int64_t GetStreamPosition(QorObj stream);                            // in the file; -1 when made since
+// Bytes that StreamMode::Decoded delivers; none when OpenStream refuses. What has to be decoded is counted up to
+// INT32_MAX.
+uint64_t GetStreamLength(QorObj stream);
+int64_t GetStreamPosition(QorObj stream);  // in the file; -1 when made since

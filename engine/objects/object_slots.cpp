@@ -65,8 +65,8 @@ Bool16 GetFileIdentifier(QorDoc store, char const** instance, char const** perma
 Bool16 EnumerateIndirect(QorDoc store, CoreEntryProc procedure, void* data) {
   Bool16 answer = 1;
   for (QorObj const object : StoreOf(store).IndirectObjects()) {
-    // Some read as null, or were destroyed meanwhile.
-    if (!IsNull(object) && !(answer = procedure(object, {}, data))) break;
+    // Some read as null, are damaged, or were destroyed meanwhile.
+    if (IsReadable(object) && !(answer = procedure(object, {}, data))) break;
   }
   return answer;
 }

@@ -89,6 +89,18 @@ std::shared_ptr<Encryption const> const& ObjectStore::FileEncryption() const { r
 
 // ---- Everyday -------------------------------------------------------------------------------------------------------
 
+Tolerance::Tolerance(StoreCore& core, Malformed malformed)
+    : core_(core), suppressedErrors_(core.suppressErrors), guessed_(core.guesses) {
+  if (core.damage == Damage::Refuse) return;
+  core.suppressErrors = true;
+  core.guesses = malformed == Malformed::Guessed;
+}
+
+Tolerance::~Tolerance() {
+  core_.suppressErrors = suppressedErrors_;
+  core_.guesses = guessed_;
+}
+
 ObjectStore* ObjectStore::Find(QorDoc handle) {
   Core* const core = handle.value < objects::kStoreNumbers ? Core::Find(static_cast<uint32_t>(handle.value)) : nullptr;
   return core ? core->owner : nullptr;
@@ -104,6 +116,7 @@ QorObj ObjectStore::Catalog() {
 }
 
 QorObj ObjectStore::InfoDictionary() {
+  Tolerance const tolerance(*this, Malformed::Guessed);
   QorObj const info = GetEntry(Trailer(), Names::Info);
   if (IsDictionary(info)) return info;
   // Nothing has changed yet: looking at a document must not write to it.

@@ -18,6 +18,7 @@
 #include "engine/api/types.h"
 #include "engine/base/file.h"
 #include "engine/objects/encryption.h"
+#include "engine/objects/object.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/value.h"
 
@@ -148,12 +149,27 @@ class ObjectStore {
   void MoveTo(File& file, SavedFile saved);
   void ReadFrom(std::unique_ptr<File> copy);  // of its file, byte for byte
 
-  // ---- For object.cpp and import.cpp
-  // ----------------------------------------------------------------------------------
+  // ---- For the files of this folder ---------------------------------------------------------------------------------
+
   class Core;
   Core& Inside() { return *core_; }
 
  private:
   explicit ObjectStore(std::unique_ptr<Core> core);
   std::unique_ptr<Core> core_;
+};
+
+// While it lives, damage is recorded and not raised, for what goes through a whole document: one bad object must not
+// stop it. A store that was opened with Damage::Refuse stays as strict as it is.
+class Tolerance {
+ public:
+  Tolerance(ObjectStore& store, Malformed malformed) : Tolerance(store.Inside(), malformed) {}
+  Tolerance(ObjectStore::Core& core, Malformed malformed);
+  ~Tolerance();
+  Tolerance(Tolerance const&) = delete;
+  Tolerance& operator=(Tolerance const&) = delete;
+
+ private:
+  ObjectStore::Core& core_;
+  bool const suppressedErrors_, guessed_;
 };

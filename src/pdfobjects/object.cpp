@@ -88,7 +88,10 @@ bool CPDFObject::EnumPDFObjects(CPDFObjectEnumProc& procedure) const {
 Bool16 PDFObjectEnumAdapter(QorObj key, QorObj value, void* data) {
   auto const& context = *static_cast<PDFObjectEnumContext*>(data);
   std::unique_ptr<CPDFObject> const keyObject = MakePDFObject(context.owner, key);
-  std::unique_ptr<CPDFObject> const valueObject = MakePDFObject(context.owner, value);
+  std::unique_ptr<CPDFObject> valueObject;
+  EngineError const error = CatchCoreError([&] { valueObject = MakePDFObject(context.owner, value); });
+  // A damaged value must not hide those behind it. Whoever gets it by its key learns what is wrong.
+  if (error != EngineError::None && error != EngineError::Damaged) Core::Raise(error);
   return context.procedure.Call(keyObject.get(), valueObject.get());
 }
 

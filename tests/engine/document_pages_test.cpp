@@ -166,10 +166,11 @@ TEST_F(PagesOfDocuments, ChangesMendFaultyTrees) {
 }
 
 TEST_F(PagesOfDocuments, UnreadableOnesKeepTheirPlace) {
+  std::string const tooDeep = "/X" + std::string(1000, '[') + std::string(1000, ']');
   for (char const* const count : {"3", "9"}) {
-    TestDocument const document(
-        MakeFile({std::string("<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count ") + count + ">>", "<</Type/Page/L(a >>",
-                  "<</Type/Page/L(b)/Parent 2 0 R>>", "<</Type/Page/L(c)/Parent 2 0 R>>"}));
+    TestDocument const document(MakeFile({std::string("<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count ") + count + ">>",
+                                          "<</Type/Page" + tooDeep + ">>", "<</Type/Page/L(b)/Parent 2 0 R>>",
+                                          "<</Type/Page/L(c)/Parent 2 0 R>>"}));
     EXPECT_EQ(3, RARuziv::CountPages(document));
     EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
     EXPECT_EQ("(b)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));

@@ -251,7 +251,7 @@ TEST(Import, MapsPages) {
 }
 
 TEST(Import, LeavesNothingBehindWhenItFails) {
-  auto const source = OpenPdf(MakePdf({"<</Type/Catalog/A[2 0 R 3 0 R]>>", "<<>>", "[1"}));
+  auto const source = OpenPdf(MakePdf({"<</Type/Catalog/A[2 0 R 3 0 R]>>", "<<>>", "[1"}), Damage::Refuse);
   auto const target = Example();
   EXPECT_FAILS(Damaged, Copy(GetEntry(source->Catalog(), kA), target->Handle(), Indirect::Yes));
   EXPECT_EQ(4u, target->IndirectObjects().size());

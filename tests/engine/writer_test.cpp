@@ -154,14 +154,18 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
   }
 }
 
-TEST(Writer, WhatNobodyCanReadBecomesNull) {
+// What callers are refused, since it would be a guess, is not lost.
+TEST(Writer, MalformedObjectsAreWrittenAsOtherProgramsReadThem) {
+  std::string const tooDeep(1000, '[');
   std::unique_ptr<ObjectStore> const store =
-      OpenPdf(MakePdf({"<</Type/Catalog/Odd[2 0 R 3 0 R 4 0 R]>>", "<</A/B 1>>", "<</A>>", "[(open]"}));
+      OpenPdf(MakePdf({"<</Type/Catalog/Odd[2 0 R 3 0 R 4 0 R]>>", "<</A/B 1>>", "[--1 3 0 R(open]", tooDeep}));
+  EXPECT_FAILS(Damaged, TypeOf(store->FindByNumber(2)));
   std::unique_ptr<File> const file = NewFile();
   WriteWhole(*store, *file, {});
-  EXPECT_EQ(3u, store->Errors().size());
   std::unique_ptr<ObjectStore> const copy = Reopen(*file);
-  for (int32_t number = 2; number <= 4; number++) EXPECT_TRUE(IsNull(copy->FindByNumber(number)));
+  EXPECT_EQ("<</A/B>>", TextOf(copy->FindByNumber(2)));
+  EXPECT_EQ("[-1 3 0 R(open]\n)]", TextOf(copy->FindByNumber(3)));
+  EXPECT_TRUE(IsNull(copy->FindByNumber(4)));
   EXPECT_TRUE(copy->Errors().empty());
 }
 

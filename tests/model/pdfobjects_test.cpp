@@ -318,6 +318,30 @@ TEST_F(PDFObjects, AreEnumerated) {
   CSharp_delete_PDFObjectEnumProc(withoutProcedure);
 }
 
+TEST_F(PDFObjects, OneDamagedObjectHidesNoOther) {
+  Bytes file = Pdf("/A [2 0 R 3 0 R 4 0 R]",
+                   "2 0 obj 7 endobj 3 0 obj <</B 1 2>> endobj 4 0 obj 8 endobj "
+                   "5 0 obj <</Filter /Unknown /Length 1>> stream\n1\nendstream endobj");
+  Object const document = CSharp_new_Document__SWIG_4(&file);
+  Object const root = CSharp_Document_Root_get(document), array = Get(root, u"A");
+  CSharp_PDFArray_Get(array, 1);
+  EXPECT_NE(TakeFailure().find("the file is damaged"), std::string::npos);
+
+  Entries items, indirect;
+  EXPECT_EQ(CSharp_PDFObject_EnumPDFObjects(array, &items), 1u);
+  EXPECT_EQ(items.texts,
+            "[ PDFInteger: Indirect=false, Value=0 ][ PDFInteger: Indirect=true, ID=2, Generation=0, Value=7 ]"
+            "[ PDFInteger: Indirect=false, Value=1 ]null"
+            "[ PDFInteger: Indirect=false, Value=2 ][ PDFInteger: Indirect=true, ID=4, Generation=0, Value=8 ]");
+  EXPECT_EQ(CSharp_Document_EnumIndirectPDFObjects(document, &indirect), 1u);
+  EXPECT_EQ(indirect.left, 996);
+
+  Object const stream = CSharp_Document_FindPDFObjectByID(document, 5);
+  EXPECT_EQ(CSharp_PDFStream_Length_get(stream), 0);
+  CSharp_PDFStream_GetOutputNozzle(stream, 1);
+  EXPECT_NE(TakeFailure().find("Decoding Unknown is not supported"), std::string::npos);
+}
+
 // Whoever is called in the midst of an operation may end what it works on.
 TEST_F(PDFObjects, MayLoseTheirDocumentWhileItIsAtWork) {
   struct Source : BaseInputNozzle {

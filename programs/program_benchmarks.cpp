@@ -43,7 +43,7 @@ constexpr Comparison kComparisons[] = {
      "objects write FILE COPY packed",
      {"qpdf --object-streams=generate FILE COPY"}},
     {"Linearize/20000", 20000, "objects write FILE COPY linearized", {"qpdf --linearize FILE COPY"}},
-    {"AppendAChange/20000", 20000, "objects append FILE", {"mutool run " PROGRAMS_DIR "/append.js FILE"}},
+    {"AppendAChange/20000", 20000, "objects append FILE", {"mutool run '" PROGRAMS_DIR "/append.js' FILE"}},
     {"OpenInsertAPageSave/1", 1, "insert_page FILE COPY", {"qpdf FILE --pages . 1 . 1-z -- COPY"}},
     {"OpenInsertAPageSave/2000", 2000, "insert_page FILE COPY", {"qpdf FILE --pages . 1 . 1-z -- COPY"}},
 };
@@ -51,7 +51,7 @@ constexpr Comparison kComparisons[] = {
 std::string Fill(std::string command, std::string const& file) {
   for (auto const& [name, value] : {std::pair("FILE", file), std::pair("COPY", file + ".copy")}) {
     size_t const at = command.find(name);
-    if (at != std::string::npos) command.replace(at, 4, value);
+    if (at != std::string::npos) command.replace(at, 4, "'" + value + "'");
   }
   return command;
 }
@@ -75,7 +75,8 @@ bool Run(std::string const& command, std::string const& original, Cost& least) {
 
 std::string MakeFile(int pages) {
   std::string const file = PROGRAMS_DIR "/pages" + std::to_string(pages) + ".pdf";
-  bool const isMade = !std::system((PROGRAMS_DIR "/make_pages " + std::to_string(pages) + " " + file).c_str());
+  bool const isMade =
+      !std::system(("'" PROGRAMS_DIR "'/make_pages " + std::to_string(pages) + " '" + file + "'").c_str());
   return isMade ? file : "";
 }
 
@@ -90,7 +91,7 @@ void Compare(benchmark::State& state, Comparison const& comparison) {
     std::string command;
     Cost onLarge = {}, onSmall = {};
   };
-  std::vector<Program> programs{{PROGRAMS_DIR "/" + std::string(comparison.ours)}};
+  std::vector<Program> programs{{"'" PROGRAMS_DIR "'/" + std::string(comparison.ours)}};
   for (char const* const command : comparison.theirs) {
     if (command) programs.push_back({command});
   }

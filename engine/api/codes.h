@@ -1053,8 +1053,7 @@ constexpr char const* ErrorText(EngineError code) {
   return nullptr;
 }
 
-// ---- The enumerations whose values combine
-// ---------------------------------------------------------------------------
+// ---- The enumerations whose values combine --------------------------------------------------------------------------
 
 template <>
 struct IsFlags<LogOutputFlags> : std::true_type {};

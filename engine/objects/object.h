@@ -53,8 +53,7 @@ bool HasEntry(QorObj dictionary, Atom key);  // with a value that is not null
 // the object; false stops, and is the answer then.
 bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure);
 
-// ---- Making and changing
-// ----------------------------------------------------------------------------------------------
+// ---- Making and changing --------------------------------------------------------------------------------------------
 
 // A new object is empty or holds a copy of what is given. With a null store it is a direct one that joins the store of
 // the container it is put into.

@@ -61,8 +61,7 @@ void StartCore(std::vector<WString> const& fontDirectories, WString const& cmapD
 
 }  // namespace
 
-// ---- Start and end
-// ----------------------------------------------------------------------------------------------------
+// ---- Start and end --------------------------------------------------------------------------------------------------
 
 CLibrary::CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory,
                    WString const& unicodeDirectory, WString const& profileDirectory, uint32_t flags) {
@@ -145,8 +144,7 @@ CoreDoc GetLibraryTempDocument() {
   return CLibraryImpl::Current()->GetTempDocument();
 }
 
-// ---- Settings
-// ---------------------------------------------------------------------------------------------------------
+// ---- Settings -------------------------------------------------------------------------------------------------------
 
 bool CLibrary::GetAllowOpeningXFA() const { return KXExtras::GetAcceptXFA(); }
 void CLibrary::SetAllowOpeningXFA(bool allow) { KXExtras::SetAcceptXFA(allow); }

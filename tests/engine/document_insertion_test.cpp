@@ -281,7 +281,7 @@ TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
     for (std::string const draw : {"pdftoppm -r 30 -upw view ", "mutool draw -q -r 30 -F pnm -o - -p view "}) {
       // This one shows the first of the alternative layer settings, which are not copied.
       if (draw[0] == 'm' && path.find("layers") != std::string::npos) continue;
-      std::string const drawn = OutputOfTool(draw + path);
+      std::string const drawn = OutputOfTool(draw + "'" + path + "'");
       EXPECT_FALSE(drawn.empty()) << draw;
       EXPECT_TRUE(drawn == OutputOfTool(draw + copy)) << draw;
     }

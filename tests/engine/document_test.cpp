@@ -96,7 +96,7 @@ TEST_F(Documents, PasswordsDecideWhatASessionMayDo) {
   EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::ChangeSecurity, "baz"));
 
   Asked plain{"anything"};
-  TestDocument const open(OpenWith(CORPUS "/columns-fpdf.pdf", plain));
+  TestDocument const open(OpenWith(TEST_DATA "/signed-twice.pdf", plain));
   EXPECT_EQ(0, plain.times);
 }
 

@@ -214,8 +214,7 @@ TEST(InfoDictionary, IsMadeWithoutAChange) {
   EXPECT_EQ(0u, store->ChangedEntries()[0]);  // the trailer, which names it
 }
 
-// ---- Between documents
-// ------------------------------------------------------------------------------------------------
+// ---- Between documents ----------------------------------------------------------------------------------------------
 
 std::unique_ptr<ObjectStore> Source() {
   return OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R/A 4 0 R/B 5 0 R>>", "<</Type/Pages/Kids[3 0 R]>>",
@@ -257,8 +256,7 @@ TEST(Import, LeavesNothingBehindWhenItFails) {
   EXPECT_EQ(4u, target->IndirectObjects().size());
 }
 
-// ---- Streams
-// ----------------------------------------------------------------------------------------------------------
+// ---- Streams --------------------------------------------------------------------------------------------------------
 
 TEST(Streams, AreStoredAsTheirFilterSays) {
   auto const store = Example();
@@ -296,8 +294,7 @@ TEST(Streams, StayReadableWithoutTheirDocument) {
   EXPECT_EQ(data.substr(10), ReadAll(*reader));
 }
 
-// ---- Slots
-// ------------------------------------------------------------------------------------------------------------
+// ---- Slots ----------------------------------------------------------------------------------------------------------
 
 TEST(ObjectSlots, AnswerAsCallersExpect) {
   ThrowErrors const errors;

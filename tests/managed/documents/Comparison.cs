@@ -66,7 +66,7 @@ sealed class Comparison {
 
   public Comparison(Document document, string path, string password = "") {
     this.document = document;
-    var text = Qpdf("--json=2 --json-key=qpdf --json-stream-data=inline --password=" + password + " " + path);
+    var text = Qpdf("--json=2 --json-key=qpdf --json-stream-data=inline --password=" + password + " \"" + path + "\"");
     json = new Json(text.Substring(text.IndexOf("[\n")));
     json.Take('[');
     json.Skip();  // what qpdf says of the file as a whole

@@ -7,14 +7,12 @@
 #include <string_view>
 
 #include "engine/api/types.h"
+#include "engine/api/utf.h"
 
-std::u16string Utf8ToUtf16(std::string_view text);
-std::string Utf16ToUtf8(std::u16string_view text);
 std::string_view CutUtf8(std::string_view text, size_t size);  // to so many bytes, between characters
 
-// File names may hold any bytes. One that is not UTF-8, b, stands as U+DC00 + b, and turns back into itself.
-std::u16string PathToUtf16(std::string_view path);
-std::string PathToUtf8(std::u16string_view path);
+inline std::u16string PathToUtf16(std::string_view path) { return Utf8ToUtf16(path, BadText::Keep); }
+inline std::string PathToUtf8(std::u16string_view path) { return Utf16ToUtf8(path, BadText::Keep); }
 
 // PDF text strings: marked UTF-16 or UTF-8, else PDFDocEncoding.
 std::u16string DecodeTextString(std::string_view bytes);

@@ -12,7 +12,7 @@ class Password {
   Password(std::u16string_view text) {
     if (text.find(u'\0') != text.npos) throw BadInput("A password cannot have a null character");
     text_.reserve(3 * text.size());  // it must not move and leave copies behind
-    AppendUtf8(text_, text);
+    AppendUtf8(text_, text, BadText::Keep);
   }
   ~Password() { explicit_bzero(text_.data(), text_.capacity()); }
   Password(Password const&) = delete;

@@ -33,10 +33,12 @@ void StartCore(std::vector<WString> const& fontDirectories, WString const& cmapD
   WString const module = ModuleDirectory();
 
   std::vector<WString> fonts = {resources + u"Font", cmaps};
-  if (char const* more = std::getenv("KXE_ADDITIONAL_FONTS")) fonts.push_back(StringToWString(more));
-  for (WString const& directory : fontDirectories) {
-    if (std::find(fonts.begin(), fonts.end(), directory) == fonts.end()) fonts.push_back(directory);
-  }
+  auto const addFonts = [&](WString const& directory) {
+    bool const isNew = std::find(fonts.begin(), fonts.end(), directory) == fonts.end();
+    if (isNew && !directory.empty()) fonts.push_back(directory);
+  };
+  if (char const* more = std::getenv("KXE_ADDITIONAL_FONTS")) addFonts(StringToWString(more));
+  for (WString const& directory : fontDirectories) addFonts(directory);
   std::vector<char16_t const*> fontTexts;
   for (WString const& directory : fonts) fontTexts.push_back(directory.c_str());
   char16_t const* const moduleText = module.c_str();
@@ -77,11 +79,12 @@ CLibrary::CLibrary(std::vector<WString> const& fontDirectories, WString const& c
 }
 
 CLibrary::~CLibrary() {
-  if (library_ && library_->Manager().IsOwnerThread()) Terminate();
+  if (library_ && library_->Manager().IsOwnerThread()) library_->LetGo();
 }
 
 void CLibrary::Terminate() {
   if (!library_) return;
+  RequireLibraryInitialized();
   if (!library_->Manager().IsOwnerThread()) throw std::runtime_error(kWrongThread);
   library_->LetGo();
   library_.reset();

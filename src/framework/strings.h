@@ -1,15 +1,13 @@
 // Text is UTF-16 inside, so that lengths and positions count as they do for callers, and UTF-8 in messages, logs and
-// file names. Neither conversion fails: a byte b that is not UTF-8 becomes the unit U+DC00 + b and turns back into b.
+// file names. Neither conversion fails or loses anything but halves of surrogate pairs.
 #pragma once
 
-#include <string>
-#include <string_view>
+#include "engine/api/utf.h"
 
 using WString = std::u16string;
 
-WString StringToWString(std::string_view text);
-std::string WStringToString(std::u16string_view text);
-void AppendUtf8(std::string& result, std::u16string_view text);  // the same
+inline WString StringToWString(std::string_view text) { return Utf8ToUtf16(text, BadText::Keep); }
+inline std::string WStringToString(std::u16string_view text) { return Utf16ToUtf8(text, BadText::Keep); }
 
 // As printf's %g, whatever the locale.
 WString NumberToWString(double value);

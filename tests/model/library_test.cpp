@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 #include "framework/core_errors.h"
 #include "framework/core_tables.h"
@@ -68,6 +70,7 @@ TEST(Library, RunsUntilTheLastOneIsTerminated) {
 TEST(Library, IsNotEndedByOtherThreads) {
   auto library = std::make_unique<CLibrary>();
   std::thread([&] {
+    EXPECT_EQ(ErrorOf([&] { library->Terminate(); }), kNotInitialized);
     CLibrary own;
     EXPECT_EQ(ErrorOf([&] { library->Terminate(); }), kWrongThread);
     library.reset();
@@ -132,9 +135,17 @@ TEST(Library, ThreadsEndWithoutTerminating) {
 // A document that could not be made must not count as made.
 TEST(Library, AsksAgainForATemporaryDocument) {
   CLibrary const library;
-  auto const ask = [] { return GetLibraryTempDocument(); };
-  std::string const first = ErrorOf(ask);
-  EXPECT_EQ(ErrorOf(ask), first);
+  void const* failing[RARuziv::CreateDocument.kNumber + 1] = {};
+  failing[RARuziv::CreateDocument.kNumber] =
+      reinterpret_cast<void const*>(+[]() -> CoreDoc { Core::Raise(EngineError::MemoryLimit); });
+  void const*& table = GetThreadCoreTables().tables[int(Table::RARuziv)].table;
+  void const* const engine = std::exchange(table, failing);
+  EXPECT_EQ(ErrorOf([] { GetLibraryTempDocument(); }),
+            "Quillery Error: there is not enough memory, Error number: 1073807371");
+  table = engine;
+  CoreDoc const document = GetLibraryTempDocument();
+  EXPECT_TRUE(document);
+  EXPECT_EQ(GetLibraryTempDocument(), document);
 }
 
 TEST(Library, Settings) {
@@ -164,8 +175,24 @@ TEST(Library, Settings) {
   library.SetDefaultTempStore(TempStore::Memory);
   EXPECT_EQ(library.GetDefaultTempStoreMemLimit(), 0);
 
-  EXPECT_EQ(ErrorOf([&] { library.ChangeWorkingSpaceRGB(ColorProfile()); }), "empty file name");
-  EXPECT_EQ(ErrorOf([&] { library.ChangeWorkingSpaceRGB(u"/no/such/file"); }),
-            "The profile could not be loaded from the specified path.\n");
   EXPECT_EQ(CLibrary::GetResourceDirectory(), CLibrary::GetInstallLocation() + u"Resources/");
+}
+
+TEST(Library, WorkingSpacesTakeProfilesOfTheirFamily) {
+  CLibrary library;
+  constexpr char kRefused[] = "An error occurred during setting the Working Space.";
+  WString const resources = CLibrary::GetResourceDirectory(), profiles = resources + u"Color/Profiles/";
+  std::pair<std::function<void()>, char const*> const cases[] = {
+      {[&] { library.ChangeWorkingSpaceRGB(ColorProfile::AS98); }, "none"},
+      {[&] { library.ChangeWorkingSpaceRGB(profiles + u"aRGB.icc"); }, "none"},
+      {[&] { library.ChangeWorkingSpaceCMYK(profiles + u"zqv9.icc"); }, "none"},
+      {[&] { library.ChangeWorkingSpaceGray(ColorProfile::DG20); }, "none"},
+      {[&] { library.ChangeWorkingSpaceRGB(ColorProfile::LD50); }, kRefused},
+      {[&] { library.ChangeWorkingSpaceCMYK(profiles + u"GG22.icc"); }, kRefused},
+      {[&] { library.ChangeWorkingSpaceGray(resources + u"Unicode/glyphlist.txt"); }, kRefused},
+      {[&] { library.ChangeWorkingSpaceGray(ColorProfile(27)); }, kRefused},
+      {[&] { library.ChangeWorkingSpaceRGB(ColorProfile()); }, "empty file name"},
+      {[&] { library.ChangeWorkingSpaceRGB(profiles); }, "The profile could not be loaded from the specified path.\n"},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(ErrorOf(cases[i].first), cases[i].second) << i;
 }

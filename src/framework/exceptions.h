@@ -20,34 +20,23 @@ inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thr
 
 namespace KX::Framework {
 
-// What all of them are besides, for those who must know that the log has the message already.
-struct ExceptionBase {};
-
-template <class Standard>
-struct Logged : Standard, ExceptionBase {
-  explicit Logged(std::string const& message) : Standard(message) { LogException(message); }
+// What all of them are.
+struct Logged : std::runtime_error {
+  explicit Logged(std::string const& message) : runtime_error(message) { LogException(message); }
 };
 
 // A failure inside the system, or something it does not support.
-struct InternalError : Logged<std::runtime_error> {
+struct InternalError : Logged {
   using Logged::Logged;
 };
 
 // An argument that the caller got wrong.
-struct BadInput : Logged<std::runtime_error> {
-  using Logged::Logged;
-};
-
-struct PermissionError : Logged<std::runtime_error> {
-  using Logged::Logged;
-};
-
-struct PageIndexRangeError : Logged<std::range_error> {
+struct BadInput : Logged {
   using Logged::Logged;
 };
 
 // A failed call of the operating system, whose text it carries.
-struct WindowsError : Logged<std::runtime_error> {
+struct WindowsError : Logged {
   explicit WindowsError(int errorNumber = errno);
 
   uint32_t ErrorCode;
@@ -55,7 +44,7 @@ struct WindowsError : Logged<std::runtime_error> {
 
 // An error of the engine, or one reported with an engine's code. The message holds the engine's text for the code, or
 // the fallback text where it has none.
-struct QuilleryError : Logged<std::runtime_error> {
+struct QuilleryError : Logged {
   explicit QuilleryError(EngineError code, WString title = {}, WString additionalInfo = {},
                          WString const& fallback = {});
 
@@ -73,7 +62,7 @@ template <class Function>
 void RunAndLog(Function&& function) noexcept {
   try {
     function();
-  } catch (ExceptionBase const&) {
+  } catch (Logged const&) {
     // It is in the log already.
   } catch (std::exception const& error) {
     LogException(error.what());

@@ -197,7 +197,9 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
       SetTitle(document, "New");
       WriteFile(path, content);
       EXPECT_FAILS(FileNotReadable, Save(document, {flags | SaveFlags::Copy, copy}));
-      if (flags == SaveFlags::Full) EXPECT_FAILS(FileNotReadable, Save(document, {flags, path}));
+      if (flags == SaveFlags::Full) {
+        EXPECT_FAILS(FileNotReadable, Save(document, {flags, path}));
+      }
       EXPECT_TRUE(content == ReadFile(path));
       EXPECT_EQ(std::set<std::string>{"file.pdf"}, folder.Names());
     }

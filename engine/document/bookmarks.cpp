@@ -1,7 +1,10 @@
 // The outline of a document, and its items: the bookmarks.
+#include "engine/document/bookmarks.h"
+
 #include <algorithm>
 #include <array>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -10,8 +13,8 @@
 #include "engine/base/tables.h"
 #include "engine/document/actions.h"
 #include "engine/document/containers.h"
+#include "engine/document/destinations.h"
 #include "engine/document/handles.h"
-#include "engine/document/insertion.h"
 #include "engine/document/names.h"
 #include "engine/objects/watch.h"
 
@@ -288,8 +291,9 @@ struct Bookmark {
 
 CoreBookmark Follow(CoreBookmark handle, Link link) { return {Bookmark(handle).Follow(link)}; }
 
-// A new bookmark with copies of everything below another one.
-QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title) {
+// A new bookmark with copies of everything below another one, or of what is wanted of it.
+QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title,
+                   std::unordered_set<uint64_t> const* wanted = nullptr) {
   QorObj const top = NewItem(target, title);
   QorDoc const store = target.Store().Handle();
   LinkCopies links(source.document, target);
@@ -300,6 +304,7 @@ QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title)
     QorObj previous;
     for (QorObj item = source.outline.Follow(parent, kFirst); item; item = source.outline.Follow(item, kNext)) {
       if (!left--) Fail(EngineError::Damaged);
+      if (wanted && !wanted->count(item.value)) continue;
       QorObj const copy = NewDictionary(store, Indirect::Yes);
       for (Atom const key : {Names::Title, Names::C, Names::F, Names::Count}) {
         if (HasEntry(item, key)) PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));
@@ -313,6 +318,14 @@ QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title)
   }
   Write(ReadItems(top));
   return top;
+}
+
+// The page that a bookmark leads to, or null.
+QorObj PageOf(Document& document, QorObj item) {
+  QorObj const action = GetEntry(item, Names::A);
+  bool const isGoTo = GetName(GetEntry(action, Names::S)) == Names::GoTo;
+  QorObj const destination = isGoTo ? GetEntry(action, Names::D) : GetEntry(item, Names::Dest);
+  return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
 }
 
 // ---- Colour ---------------------------------------------------------------------------------------------------------
@@ -340,6 +353,23 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
 }
 
 }  // namespace
+
+void CopyBookmarks(SourcePages const& source, Document& target) {
+  Bookmark const root({source.document.Part<Outline>().Root()});
+  std::unordered_set<uint64_t> wanted;
+  for (auto const& [handle, item] : ReadItems(root.item)) {
+    int32_t const page = source.document.Part<Pages>().IndexOf(PageOf(source.document, item.object));
+    if (page < source.first || page >= source.first + source.count) continue;
+    root.outline.Climb(item.object, [&](QorObj above) { return wanted.insert(above.value).second; });
+  }
+  QorObj const copies = CopySubtree(target, root, {}, &wanted);
+  Outline& outline = target.Part<Outline>();
+  while (QorObj const item = LinkIn(copies, kFirst)) {
+    outline.Unlink(item);
+    outline.Insert(outline.Root(), outline.Follow(outline.Root(), kLast), item);
+  }
+  Destroy(copies);
+}
 
 void FillBookmarkSlots() {
   Fill(RARuziv::GetBookmarkRoot, [](CoreDoc doc) { return CoreBookmark{Document::Of(doc).Part<Outline>().Root()}; });

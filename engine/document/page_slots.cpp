@@ -4,8 +4,8 @@
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/document/bookmarks.h"
 #include "engine/document/form_fields.h"
-#include "engine/document/insertion.h"
 #include "engine/document/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
@@ -154,12 +154,14 @@ void FillPageSlots() {
        [](CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count, InsertFlags flags,
           CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
          Document &target = Document::Of(doc), &from = Document::Of(source);
-         if (Has(flags, InsertFlags::WithBookmarks)) Refuse("Copying bookmarks along with pages");
+         bool const hasBookmarks = Has(flags, InsertFlags::WithBookmarks);
+         if (hasBookmarks && &target == &from) Refuse("Copying bookmarks along with pages of the same document");
          int32_t const index = IndexAfter(target.Part<Pages>(), after);
          SourcePages const pages = FindSource(from, first, count);
          Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
          bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
          InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes, progress);
+         if (hasBookmarks) CopyBookmarks(pages, target);
        });
   Fill(RARuziv::ReplacePages,
        [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,

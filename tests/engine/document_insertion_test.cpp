@@ -144,7 +144,7 @@ TEST_F(PageCopies, WithoutAnnotationsHaveNoFields) {
   EXPECT_EQ(3, RARuziv::CountPages(target));
   EXPECT_FALSE(Qor::HasKey(Page(target, 0), "Annots"));
   EXPECT_FALSE(Qor::HasKey(Catalog(target), "AcroForm"));
-  EXPECT_FAILS(Unsupported, Insert(target, -1, source, 0, 1, InsertFlags::WithBookmarks));
+  EXPECT_FAILS(Unsupported, Insert(target, -1, target, 0, 1, InsertFlags::WithBookmarks));
 }
 
 TEST_F(PageCopies, CancelledOnesLeaveNothing) {

@@ -396,7 +396,7 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
   Object const source = Open("/Outlines 7 0 R/Dests<</n[4 0 R/Fit]>>",
                              {"<</First 8 0 R>>", "<</Title(a)/Next 9 0 R/Dest[3 0 R/XYZ 1 2 3]>>",
                               "<</Title(b)/Next 10 0 R/First 11 0 R/A<</S/GoTo/D/n>>>>",
-                              "<</Title(c)/Dest[6 0 R/Fit]>>", "<</Title(d)/A<</S/URI/URI(x)>>>>"});
+                              "<</Title(c)/Dest[6 0 R/Fit]>>", "<</Title(d)/Dest[5 0 R/Fit]>>"});
   Object const sourceRoot = CSharp_Document_BookmarkRoot_get(source);
   auto const find = [&](char const* title) {
     return Object(CSharp_Bookmark_FindDescendentBookmark__SWIG_1(sourceRoot, Text(title)));
@@ -407,9 +407,9 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     char const* places;
     char const* failure;  // of an action that leads to the last page
   } const cases[] = {
-      {{}, "0 1 - 3", ""},  // the same pages, as far as one can tell
+      {{}, "0 1 2 3", ""},  // the same pages, as far as one can tell
       {{0}, "4 5 - -", kNoPage},
-      {{2, 0, 0}, "8 9 - 5", ""},
+      {{2, 0, 0}, "8 9 4 5", ""},
   };
   for (auto const& [copied, places, failure] : cases) {
     SCOPED_TRACE(places);
@@ -436,6 +436,28 @@ TEST_F(Navigation, BookmarksFollowTheirPagesToOtherDocuments) {
     EXPECT_EQ(CSharp_ViewDestination_Zoom_get(Object(CSharp_Bookmark_ViewDestination_get(root))), 5);
     CSharp_Bookmark_Action_set(root, Object(CSharp_Bookmark_Action_get(find("c"))));
     EXPECT_EQ(TakeFailure().substr(0, std::string(failure).size()), failure);
+  }
+
+  // Those that lead to copied pages come along when they are asked for, with what they lie in.
+  struct {
+    int32_t first;
+    char const* outline;
+    char const* places;
+  } const insertions[] = {{0, "own a b", "01-"}, {1, "own b(d)", "-01"}, {2, "own b(d) c", "--0"}};
+  for (auto const& [first, outline, places] : insertions) {
+    SCOPED_TRACE(outline);
+    Object const document = Open();
+    Object const root = CSharp_Document_BookmarkRoot_get(document);
+    Object const own = CSharp_Bookmark_CreateNewChild__SWIG_1(root, Text("own"));
+    CSharp_Document_InsertPages(document, PagePosition::BeforeFirst, source, first, 2,
+                                int32_t(InsertFlags::WithBookmarks));
+    EXPECT_EQ(Outline(root), outline);
+    std::string text;
+    for (char const* const title : {"a", "b", "d"}) {
+      Object const bookmark = CSharp_Document_FindBookmark__SWIG_1(document, Text(title));
+      text += bookmark ? PlaceOf(bookmark) : "-";
+    }
+    EXPECT_EQ(text, places);
   }
 }
 

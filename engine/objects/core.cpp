@@ -131,12 +131,11 @@ bool StoreCore::ReadOnce(EntryId id) {
     if (outcome == Outcome::NoHeader) return false;
   }
   Entry& entry = entries[id];
-  if (outcome == Outcome::Malformed) {
-    // It may be read later, with relaxed syntax.
-    if (!entry.isMalformed) {
-      entry.isMalformed = true;
-      Record(EngineError::Damaged, "Object " + std::to_string(entry.number) + " is malformed.");
-    }
+  if (isMalformed_ && !entry.isMalformed) {
+    entry.isMalformed = true;
+    Record(EngineError::Damaged, "Object " + std::to_string(entry.number) + " is malformed.");
+  }
+  if (outcome == Outcome::Malformed) {  // it may be read later, with relaxed syntax
     if (!suppressErrors) Fail(EngineError::Damaged);
     return false;
   }
@@ -167,8 +166,9 @@ StoreCore::Outcome StoreCore::Parse(std::string_view text, size_t& position, Par
   size_t const start = position;
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
   if (outcome != Parser::Outcome::Good) MaySearch(position - start);
+  isMalformed_ = outcome == Parser::Outcome::Malformed;
   bool const isRelaxed = isNeeded || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
-  if (outcome == Parser::Outcome::Malformed && isRelaxed) {
+  if (isMalformed_ && isRelaxed) {
     position = start;
     rules.isRelaxed = true;
     outcome = parser.Parse(text, position, rules, value);

@@ -187,6 +187,7 @@ class ObjectStore::Core {
   void TakeIdentity(std::string const& text);
 
   bool isLoose_ = false;
+  bool isMalformed_ = false;  // what was parsed last, whether or not it could be guessed
   uint32_t nextSweep_ = 4096;
   uint64_t searched_ = 0;
   struct Search {

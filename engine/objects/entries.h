@@ -37,7 +37,7 @@ struct Entry {
   uint16_t generation = 0;
   State state = State::Unknown;
   bool isRead : 1;
-  bool isMalformed : 1;  // refused when it was read; relaxed syntax may read it
+  bool isMalformed : 1;  // in the file, which was recorded
   bool hasHandle : 1;    // somebody may have one
   bool isWatched : 1;    // the next change is noted (import.cpp)
   bool isListed : 1;     // among the changed entries

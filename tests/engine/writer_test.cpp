@@ -162,6 +162,7 @@ TEST(Writer, MalformedObjectsAreWrittenAsOtherProgramsReadThem) {
   EXPECT_FAILS(Damaged, TypeOf(store->FindByNumber(2)));
   std::unique_ptr<File> const file = NewFile();
   WriteWhole(*store, *file, {});
+  EXPECT_EQ(3u, store->Errors().size());
   std::unique_ptr<ObjectStore> const copy = Reopen(*file);
   EXPECT_EQ("<</A/B>>", TextOf(copy->FindByNumber(2)));
   EXPECT_EQ("[-1 3 0 R(open]\n)]", TextOf(copy->FindByNumber(3)));

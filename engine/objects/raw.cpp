@@ -127,7 +127,10 @@ class Scanner {
     if (place_ < end_ && *place_ == '.') {
       for (place_++; place_ < end_ && IsDigit(*place_); place_++) digits++;
     }
-    return digits && place_ < end_ && EndsToken(*place_);
+    if (!digits || place_ == end_ || !EndsToken(*place_)) return false;
+    if (depth_) return true;
+    char const* const next = SkipSpace(place_, end_);  // "1 0R" is a reference for the parser
+    return next < end_ && !IsDigit(*next);
   }
 
   bool Word() {

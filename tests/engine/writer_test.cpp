@@ -157,8 +157,8 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
 // What callers are refused, since it would be a guess, is not lost.
 TEST(Writer, MalformedObjectsAreWrittenAsOtherProgramsReadThem) {
   std::string const tooDeep(1000, '[');
-  std::unique_ptr<ObjectStore> const store =
-      OpenPdf(MakePdf({"<</Type/Catalog/Odd[2 0 R 3 0 R 4 0 R]>>", "<</A/B 1>>", "[--1 3 0 R(open]", tooDeep}));
+  std::unique_ptr<ObjectStore> const store = OpenPdf(
+      MakePdf({"<</Type/Catalog/Odd[2 0 R 3 0 R 4 0 R 5 0 R]>>", "<</A/B 1>>", "[--1 3 0 R(open]", tooDeep, "2 0R"}));
   EXPECT_FAILS(Damaged, TypeOf(store->FindByNumber(2)));
   std::unique_ptr<File> const file = NewFile();
   WriteWhole(*store, *file, {});
@@ -167,6 +167,7 @@ TEST(Writer, MalformedObjectsAreWrittenAsOtherProgramsReadThem) {
   EXPECT_EQ("<</A/B>>", TextOf(copy->FindByNumber(2)));
   EXPECT_EQ("[-1 3 0 R(open]\n)]", TextOf(copy->FindByNumber(3)));
   EXPECT_TRUE(IsNull(copy->FindByNumber(4)));
+  EXPECT_EQ("<</A/B>>", TextOf(copy->FindByNumber(5)));
   EXPECT_TRUE(copy->Errors().empty());
 }
 

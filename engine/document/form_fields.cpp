@@ -133,6 +133,7 @@ bool HasSignature(Document& document) {
 }
 
 void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
   Objects gone;
   std::vector<QorObj> last;
   auto const add = [&](QorObj field) {

@@ -100,6 +100,8 @@ class Copying {
   // ---- And the document learns of them ------------------------------------------------------------------------------
 
   void Finish() {
+    // A damaged font or field must not end this half-way.
+    Tolerance const ours(target_.Store(), Malformed::Guessed), theirs(source_.Store(), Malformed::Guessed);
     for (NewPage const& page : pages_) {
       for (Atom const key : Keys(page.entries)) {
         QorObj const value = GetEntry(page.entries, key);
@@ -389,6 +391,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   std::vector<QorObj> pages;
   for (int32_t i = 0; i < source.count; i++) {
     pages.push_back(target.Part<Pages>().At(start + i));
+    if (!IsDictionary(pages.back())) Fail(EngineError::BadPage);
     copying.AddPage(source.document.Part<Pages>().At(source.first + i), pages.back(), withAnnotations);
   }
   copying.CopyEntries(progress);

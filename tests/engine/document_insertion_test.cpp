@@ -170,6 +170,17 @@ TEST_F(PageCopies, CancelledOnesLeaveNothing) {
   }
 }
 
+// They are met when the document has changed already.
+TEST_F(PageCopies, DamagedFontsOfFormsDoNotStopThem) {
+  std::string damaged = form;
+  damaged[damaged.find("/Type1/BaseFont/Courier")] = '[';
+  TestDocument const target(damaged), source(damaged);
+  Insert(target, -2, source, 0, 2);
+  EXPECT_EQ(5, RARuziv::CountPages(target));
+  EXPECT_EQ(5, Qor::CountItems(At(Form(target), "Fields")));
+  EXPECT_EQ("(name_2)", TextAt(Page(target, 3), "Annots/0/T"));
+}
+
 TEST_F(PageCopies, TellHowFarTheyAre) {
   CoreProgressRecord monitor;
   monitor.begin = [](void* log) { *static_cast<std::string*>(log) += "begin"; };

@@ -23,6 +23,7 @@ sealed class StreamFile : CDotNetStreamFile {
   readonly Stream stream;
   readonly ByteVector bytes = new ByteVector();  // the same for every read
   byte[] buffer = new byte[0];
+  long written;
   int users;
 
   StreamFile(Stream stream) { this.stream = stream; }
@@ -63,10 +64,16 @@ sealed class StreamFile : CDotNetStreamFile {
     if (buffer.Length < count) buffer = new byte[count];
     Marshal.Copy(given.getBase(), buffer, 0, count);
     stream.Write(buffer, 0, count);
+    written += count;
   }
 
-  public override uint endOfFile() { return checked((uint)stream.Length); }
-  public override void seek(uint offset) { stream.Position = offset; }
+  // A response to a browser, or a compressing stream: files are written to it from start to end.
+  bool TakesOnly { get { return stream.CanWrite && !stream.CanRead && !stream.CanSeek; } }
+
+  public override uint endOfFile() { return TakesOnly ? 0 : checked((uint)stream.Length); }
+  public override void seek(uint offset) {
+    if (!TakesOnly || offset != written) stream.Position = offset;
+  }
   public override uint position() { return checked((uint)stream.Position); }
 }
 

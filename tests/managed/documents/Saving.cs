@@ -2,6 +2,7 @@
 using System;
 using System.Collections.Generic;
 using System.IO;
+using System.IO.Compression;
 using System.Linq;
 using System.Threading;
 using Kestrion.Vxkl;
@@ -92,6 +93,19 @@ static class Saving {
             ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)));
     }
     using (var document = new Document(stream)) Equal(2, document.NumPages);
+  }
+
+  static void StreamsNeedNotGoBack() {
+    var compressed = new MemoryStream();
+    using (var document = new Document(MakeStream(300)))
+    using (var stream = new GZipStream(compressed, CompressionMode.Compress, true)) {
+      document.Save(SaveFlags.Full, stream);
+    }
+    compressed.Position = 0;
+    var bytes = new MemoryStream();
+    new GZipStream(compressed, CompressionMode.Decompress).CopyTo(bytes);
+    using (var document = new Document(bytes)) Equal(300, document.NumPages);
+    Equal("NotSupportedException", ErrorOf(() => new Document(new GZipStream(compressed, CompressionMode.Decompress))).Split(':')[0]);
   }
 
   static void PasswordsOpenStreams() {
@@ -235,6 +249,7 @@ static class Saving {
     Directory.CreateDirectory(folder);
     FilesPassThroughStreams(samples.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf")));
     ADocumentIsSavedToItsOwnStream();
+    StreamsNeedNotGoBack();
     PasswordsOpenStreams();
     StoppedSavesChangeNothing();
     ADocumentMayCloseDuringItsSave();

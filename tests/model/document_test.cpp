@@ -29,26 +29,8 @@ std::string OutputOf(std::string const& command) {
   return status ? output + "status " + std::to_string(status >> 8) : output;
 }
 
-// An object that an export has handed over.
-template <auto Delete>
-class Owned {
- public:
-  Owned() : object_(TakeMade().object) {}
-  ~Owned() { Delete(object_); }
-  Owned(Owned const&) = delete;
-  Owned& operator=(Owned const&) = delete;
-  operator void*() const { return object_; }
-
- private:
-  void* const object_;
-};
-
 class Document : public testing::Test {
  protected:
-  using Handle = Owned<CSharp_delete_Document>;
-  using Page = Owned<CSharp_delete_Page>;
-  using Rect = Owned<CSharp_delete_Rect>;
-
   Document() {
     CSharp_new_Library__SWIG_0();
     library_ = TakeMade().object;
@@ -64,20 +46,17 @@ class Document : public testing::Test {
   std::string Path(std::string const& name) const { return folder_ + "/" + name; }
   static GivenText Text(std::string const& text) { return GivenText(StringToWString(text)); }
 
-  void Open(std::string const& path) { CSharp_new_Document__SWIG_1(Text(path)); }
+  static Object Open(std::string const& path) { return CSharp_new_Document__SWIG_1(Text(path)); }
   void Save(void* document, SaveFlags flags, std::string const& path) {
     CSharp_Document_Save__SWIG_0(document, int(flags), Text(path));
   }
 
   // A file of pages, each as wide as its number, from 100 on.
   std::string MakeFile(std::string const& name, int pages) {
-    CSharp_new_Document__SWIG_0();
-    Handle const document;
+    Object const document = CSharp_new_Document__SWIG_0();
     for (int i = 0; i < pages; i++) {
-      CSharp_new_Rect__SWIG_1(0, 0, 100 + i, 200);
-      Rect const box;
-      CSharp_Document_CreatePage(document, PagePosition::Last, box);
-      Page const page;
+      Object const box = CSharp_new_Rect__SWIG_1(0, 0, 100 + i, 200);
+      Object const page = CSharp_Document_CreatePage(document, PagePosition::Last, box);
     }
     Save(document, SaveFlags::Full, Path(name));
     return Path(name);
@@ -87,11 +66,9 @@ class Document : public testing::Test {
   static std::string Widths(void* document) {
     std::string widths;
     for (int i = 0; i < CSharp_Document_NumPages_get(document); i++) {
-      CSharp_Document_GetPage(document, i);
-      Page const page;
+      Object const page = CSharp_Document_GetPage(document, i);
       EXPECT_EQ(CSharp_Page_PageNumber_get(page), i);
-      CSharp_Page_MediaBox_get(page);
-      Rect const box;
+      Object const box = CSharp_Page_MediaBox_get(page);
       widths += std::to_string(int(CSharp_Rect_Width_get(box))) + " ";
     }
     return widths;
@@ -105,7 +82,7 @@ TEST_F(Document, SavesWholeOrAppendsToItsOwnFile) {
   std::string const own = Path("own.pdf"), copy = Path("copy.pdf");
   CSharp_new_Document__SWIG_0();
   {
-    Handle const document;
+    Object const document;
     EXPECT_EQ(TakeText(CSharp_Document_FileName_get(document)), "null");
     CSharp_Document_Save__SWIG_2(document, int(SaveFlags::Full));
     EXPECT_EQ(TakeFailure(), "ApplicationException: Document does not have a saved filename");
@@ -115,10 +92,8 @@ TEST_F(Document, SavesWholeOrAppendsToItsOwnFile) {
     EXPECT_EQ(TakeFailure(), "ApplicationException: empty file name");
     Save(document, SaveFlags::Full, own + '\0' + ".bak");
     EXPECT_EQ(TakeFailure(), "ApplicationException: A file name cannot have a null character");
-    CSharp_new_Rect__SWIG_1(0, 0, 100, 100);
-    Rect const box;
-    CSharp_Document_CreatePage(document, PagePosition::Last, box);
-    Page const page;
+    Object const box = CSharp_new_Rect__SWIG_1(0, 0, 100, 100);
+    Object const page = CSharp_Document_CreatePage(document, PagePosition::Last, box);
     Save(document, SaveFlags::Full, own);
     EXPECT_EQ(TakeFailure(), "");
     EXPECT_EQ(TakeText(CSharp_Document_FileName_get(document)), own);
@@ -147,38 +122,34 @@ TEST_F(Document, SavesWholeOrAppendsToItsOwnFile) {
     EXPECT_NE(TakeFailure(), "");
   }
   for (auto const& [path, version] : {std::pair(own, "1.7"), std::pair(copy, "1.8")}) {
-    Open(path);
-    Handle const document;
+    Object const document = Open(path);
     EXPECT_EQ(TakeText(CSharp_Document_VersionString_get(document)), version);
-    CSharp_Document_GetPage(document, 0);
-    Page const page;
+    Object const page = CSharp_Document_GetPage(document, 0);
     EXPECT_EQ(CSharp_Page_Rotation_get(page), 90);
     EXPECT_EQ(OutputOf("qpdf --check " + path + " >/dev/null"), "") << path;
   }
 }
 
 TEST_F(Document, PagesMoveBetweenDocuments) {
-  Open(MakeFile("source.pdf", 4));
-  auto source = std::make_unique<Handle>();
-  Open(MakeFile("target.pdf", 2));
-  Handle const target;
+  Object source = Open(MakeFile("source.pdf", 4));
+  Object const target = Open(MakeFile("target.pdf", 2));
 
   struct {
     std::function<void()> call;
     char const* widths;  // afterwards; null when it is refused
   } const rows[] = {
-      {[&] { CSharp_Document_InsertPages(target, PagePosition::BeforeFirst, *source, 2, PagePosition::All, 0); },
+      {[&] { CSharp_Document_InsertPages(target, PagePosition::BeforeFirst, source, 2, PagePosition::All, 0); },
        "102 103 100 101 "},
       {[&] { CSharp_Document_InsertPages(target, 1, target, 3, 1, 0); }, "102 103 101 100 101 "},
-      {[&] { CSharp_Document_ReplacePages(target, 3, *source, 0, 2, 2); }, "102 103 101 100 101 "},
+      {[&] { CSharp_Document_ReplacePages(target, 3, source, 0, 2, 2); }, "102 103 101 100 101 "},
       {[&] { CSharp_Document_MovePage(target, PagePosition::BeforeFirst, 4); }, "101 102 103 101 100 "},
       {[&] { CSharp_Document_MovePage(target, 2, 0); }, "102 103 101 101 100 "},
       {[&] { CSharp_Document_DeletePages(target, 3, PagePosition::Last); }, "102 103 101 "},
       {[&] { CSharp_Document_DeletePages(target, 1, 3); }, nullptr},
       {[&] { CSharp_Document_DeletePages(target, 2, 1); }, nullptr},
-      {[&] { CSharp_Document_InsertPages(target, 3, *source, 0, 1, 0); }, nullptr},
-      {[&] { CSharp_Document_InsertPages(target, 0, *source, 3, 2, 0); }, nullptr},
-      {[&] { CSharp_Document_ReplacePages(target, 2, *source, 0, 2, 0); }, nullptr},
+      {[&] { CSharp_Document_InsertPages(target, 3, source, 0, 1, 0); }, nullptr},
+      {[&] { CSharp_Document_InsertPages(target, 0, source, 3, 2, 0); }, nullptr},
+      {[&] { CSharp_Document_ReplacePages(target, 2, source, 0, 2, 0); }, nullptr},
       {[&] { CSharp_Document_MovePage(target, 3, 0); }, nullptr},
       {[&] { CSharp_Document_GetPage(target, 3); }, nullptr},
       {[&] { CSharp_Document_GetPage(target, -1); }, nullptr},
@@ -192,7 +163,7 @@ TEST_F(Document, PagesMoveBetweenDocuments) {
     before = widths;
   }
 
-  source.reset();
+  source.Delete();
   Save(target, SaveFlags::Full, Path("result.pdf"));
   EXPECT_EQ(TakeFailure(), "");
   EXPECT_EQ(OutputOf("qpdf --show-npages " + Path("result.pdf")), "3\n");
@@ -201,10 +172,8 @@ TEST_F(Document, PagesMoveBetweenDocuments) {
 }
 
 TEST_F(Document, HandlesFollowTheirPage) {
-  Open(MakeFile("pages.pdf", 3));
-  Handle const document;
-  CSharp_new_Page__SWIG_0(document, 1);
-  Page const page;
+  Object const document = Open(MakeFile("pages.pdf", 3));
+  Object const page = CSharp_new_Page__SWIG_0(document, 1);
   CSharp_Document_MovePage(document, PagePosition::Last, 1);
   EXPECT_EQ(CSharp_Page_PageNumber_get(page), 2);
 
@@ -212,10 +181,9 @@ TEST_F(Document, HandlesFollowTheirPage) {
   EXPECT_EQ(TakeMade().object, nullptr) << "no box stands in for another";
   CSharp_new_Rect__SWIG_1(10, 20, 1e9, 30);
   {
-    Rect const box;
+    Object const box;
     CSharp_Page_CropBox_set(page, box);
-    CSharp_Page_CropBox_get(page);
-    Rect const read;
+    Object const read = CSharp_Page_CropBox_get(page);
     EXPECT_EQ(TakeText(CSharp_Rect_ToString(read)), "[ LLx=10, LLy=20, URx=32767, URy=30 ]");
   }
   CSharp_Page_TrimBox_set(page, nullptr);
@@ -226,15 +194,13 @@ TEST_F(Document, HandlesFollowTheirPage) {
   }
   EXPECT_EQ(CSharp_Page_Rotation_get(page), 0);
 
-  CSharp_Page_PDFDict_get(page);
-  Owned<CSharp_delete_PDFDict> const dictionary;
+  Object const dictionary = CSharp_Page_PDFDict_get(page);
   CSharp_Page_DisposeChildren(page);
   CSharp_Page_PageNumber_get(page);
   EXPECT_NE(TakeFailure(), "");
   EXPECT_EQ(CSharp_PDFDict_Contains__SWIG_1(dictionary, Text("MediaBox")), 1u) << "it belongs to the document";
 
-  CSharp_Document_GetPage(document, 0);
-  Page const deleted;
+  Object const deleted = CSharp_Document_GetPage(document, 0);
   CSharp_Document_DeletePages(document, 0, 0);
   CSharp_Page_Rotation_get(deleted);
   EXPECT_EQ(TakeFailure(),
@@ -264,8 +230,7 @@ TEST_F(Document, PasswordsProtect) {
   };
   for (auto const& row : rows) {
     SCOPED_TRACE(std::to_string(&row - rows));
-    Open(plain);
-    Handle const document;
+    Object const document = Open(plain);
     std::optional<GivenText> owner, user;
     if (row.owner) owner.emplace(StringToWString(row.owner));
     if (row.user) user.emplace(StringToWString(row.user));
@@ -279,11 +244,9 @@ TEST_F(Document, PasswordsProtect) {
     ASSERT_EQ(TakeFailure(), "");
 
     // Without a password.
-    Open(path);
-    if (row.user) {
+    if (Object const opened = Open(path); row.user) {
       EXPECT_EQ(TakeFailure().substr(0, 28), "LibraryException 1073807374:");
     } else {
-      Handle const opened;
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_1(opened, int(PermOperation::Print)), 1u);
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_1(opened, int(PermOperation::Modify)), 0u);
       CSharp_Document_Unsecure(opened);
@@ -300,8 +263,7 @@ TEST_F(Document, PasswordsProtect) {
     for (char const* const password : {row.owner, row.user}) {
       if (!password) continue;
       bool const isOwner = password == row.owner || !row.owner;
-      CSharp_new_Document__SWIG_2(Text(path), Text(password), int(PermOperation::Open), 1);
-      Handle const opened;
+      Object const opened = CSharp_new_Document__SWIG_2(Text(path), Text(password), int(PermOperation::Open), 1);
       EXPECT_EQ(TakeFailure(), "");
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_1(opened, int(PermOperation::ChangeSecurity)), isOwner);
       std::string const given =
@@ -323,8 +285,7 @@ TEST_F(Document, SignaturesSurviveAppendedChanges) {
   std::string const path = Path("signed.pdf");
   std::filesystem::copy_file(TEST_DATA "/signed-twice.pdf", path);
   std::string const before = ReadFile(path);
-  Open(path);
-  Handle const document;
+  Object const document = Open(path);
   EXPECT_EQ(CSharp_Document_HasSignature_get(document), 1u);
   CSharp_Document_PageMode_set(document, 0x10000 | int(PageMode::UseThumbs));
   CSharp_Document_Save__SWIG_2(document, 0);
@@ -338,8 +299,7 @@ TEST_F(Document, SignaturesSurviveAppendedChanges) {
 // The limit stands for a full disk.
 TEST_F(Document, AFailedSaveChangesNothing) {
   std::string const path = MakeFile("pages.pdf", 300), before = ReadFile(path);
-  Open(path);
-  Handle const document;
+  Object const document = Open(path);
   CSharp_Document_DeletePages(document, 0, 0);
 
   signal(SIGXFSZ, SIG_IGN);
@@ -362,18 +322,16 @@ TEST_F(Document, AFailedSaveChangesNothing) {
 }
 
 TEST_F(Document, LivesUntilItsSaveHasEnded) {
-  static void* document;
-  Open(MakeFile("pages.pdf", 3));
-  document = TakeMade().object;
-  CSharp_new_CancelProc();
-  Owned<CSharp_delete_CancelProc> const cancel;
+  static Object document;
+  document = Open(MakeFile("pages.pdf", 3));
+  Object const cancel = CSharp_new_CancelProc();
   CSharp_CancelProc_director_connect(cancel, Delegate([] {
-                                       if (document) CSharp_delete_Document(std::exchange(document, nullptr));
+                                       document.Delete();
                                        return 0;
                                      }));
   CSharp_Document_Save__SWIG_1(document, int(SaveFlags::Full), Text(Path("copy.pdf")), nullptr, cancel);
   EXPECT_EQ(TakeFailure(), "");
-  EXPECT_EQ(document, nullptr);
+  EXPECT_FALSE(document);
   EXPECT_EQ(OutputOf("qpdf --show-npages " + Path("copy.pdf")), "3\n");
 }
 
@@ -382,11 +340,9 @@ TEST_F(Document, ThreadsWorkSideBySide) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 8; i++) {
     threads.emplace_back([&, i] {
-      CSharp_new_Library__SWIG_0();
       {
-        Owned<CSharp_delete_Library> const library;
-        Open(path);
-        Handle const document;
+        Object const library = CSharp_new_Library__SWIG_0();
+        Object const document = Open(path);
         for (int round = 0; round < 10; round++) {
           CSharp_Document_InsertPages(document, 0, document, 5, 5, 0);
           CSharp_Document_DeletePages(document, 0, 4);

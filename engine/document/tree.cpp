@@ -278,7 +278,8 @@ void ShiftKeysOf(QorDoc store, QorObj node, int32_t first, int32_t by) {
   auto const shift = [&](QorObj array, int32_t step) {
     for (int32_t i = 0; i < CountItems(array); i += step) {
       int32_t const key = GetInteger(GetItem(array, i));
-      if (key >= first) PutItem(array, i, NewInteger(store, key + by));
+      int64_t const shifted = std::clamp<int64_t>(int64_t{key} + by, INT32_MIN, INT32_MAX);
+      if (key >= first) PutItem(array, i, NewInteger(store, static_cast<int32_t>(shifted)));
     }
   };
   shift(GetEntry(node, Names::Limits), 1);

@@ -70,10 +70,9 @@ class Sections {
     std::string_view const text = core_.file->View(place, 64);
     char const* const end = text.data() + text.size();
     char const* next = SkipSpace(text.data(), end);
-    bool const isTable = SkipWord(next, end, "xref");
+    bool const isTable = SkipWord(next, end, "xref"), isNewest = seen_.size() == 1;
     DictionaryNode* const trailer = isTable ? ReadTable(place + (next - text.data())) : ReadStream(place);
     if (!trailer) return false;
-    bool const isNewest = seen_.size() == 1;
     if (isNewest) core_.facts.hasReferenceStream = !isTable;
 
     Value const previous = Entry(*trailer, Names::Prev);
@@ -149,9 +148,9 @@ class Sections {
     if (Value const hybrid = Entry(*trailer, Names::XRefStm); hybrid.KindOf() == Value::Kind::Integer) {
       // What the table calls free may lie in object streams, for those who can read them.
       AddTable(parts, ReferenceLists::Lines::InUse);
-      if (DictionaryNode* const more = ReadStream(core_.facts.start + static_cast<uint32_t>(hybrid.AsInteger()))) {
-        core_.parser.Discard(Value(more));
-      }
+      uint32_t const position = static_cast<uint32_t>(hybrid.AsInteger());
+      DictionaryNode* const more = seen_.insert(position).second ? ReadStream(core_.facts.start + position) : nullptr;
+      if (more) core_.parser.Discard(Value(more));
     }
     AddTable(parts, ReferenceLists::Lines::All);
     return trailer;

@@ -11,8 +11,9 @@
 namespace objects {
 namespace {
 
-// All object streams of a file together may hold so much text, since a small file could fill the memory with it.
-size_t MostText(StoreCore const& core) { return (size_t{1} << 26) + 64 * core.file->Size(); }
+// All object streams of a file together may hold so much text, since a small file could fill the memory with it: "[]"
+// alone becomes 40 bytes.
+size_t MostText(StoreCore const& core) { return (size_t{1} << 24) + 32 * core.file->Size(); }
 
 size_t SizeOf(ObjectStreams::Stream const& stream) {
   constexpr size_t kLeast = size_t{1} << 14;  // so that there are not too many to be searched

@@ -1,6 +1,7 @@
 #include "engine/objects/repair.h"
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -218,9 +219,10 @@ bool Repair(StoreCore& core) {
 void FinishRepair(StoreCore& core) {
   std::vector<uint32_t> const streams = std::move(core.foundObjectStreams);
   core.foundObjectStreams.clear();
+  std::unordered_set<uint32_t> done;
   for (uint32_t const number : streams) {
     EntryId const id = core.entries.Find(number);
-    if (core.entries[id].state != Entry::State::InFile) continue;
+    if (!done.insert(number).second || core.entries[id].state != Entry::State::InFile) continue;
     uint64_t const position = core.entries[id].position;
     ObjectStreams::Stream const* const stream = FindStream(core, number);
     if (!stream) continue;

@@ -163,7 +163,7 @@ class PackedPdf {
 
 TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   PackedPdf file;
-  std::string const room(size_t{15} << 20, ' ');
+  std::string const room(size_t{5} << 20, ' ');
   int32_t const first = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   int32_t last = 0;
   for (int i = 0; i < 7; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
@@ -171,7 +171,7 @@ TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   store->SuppressErrors(true);
   int read = 0;
   for (int32_t number = first; number <= last; number += 2) read += GetInteger(store->FindByNumber(number)) / 7;
-  EXPECT_EQ(4, read);
+  EXPECT_EQ(3, read);
   EXPECT_EQ(7, GetInteger(store->FindByNumber(first)));
   store->SuppressErrors(false);
   EXPECT_FAILS(Damaged, GetInteger(store->FindByNumber(last)));

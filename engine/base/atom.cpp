@@ -1,28 +1,95 @@
 #include "engine/base/atom.h"
 
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <mutex>
 #include <new>
 #include <random>
+#include <utility>
+#include <vector>
 
 namespace {
 
-// A name as it lies in memory: this head, its bytes, a NUL. Never freed.
-struct Entry {
-  uint32_t length;
-  std::string_view Text() const { return {reinterpret_cast<char const*>(this + 1), length}; }
+uint64_t Cell(uint32_t hash, uint32_t atom) { return uint64_t{hash} << 32 | atom; }
+
+// Open addressing. A cell holds the hash of a name in its upper half and the atom in its lower half, 0 when free.
+class AtomIndex {
+ public:
+  explicit AtomIndex(size_t size, AtomIndex const* old = nullptr)
+      : mask_(size - 1), cells_(new std::atomic<uint64_t>[size]()) {
+    if (old) old->ForEach([this](uint64_t cell) { Put(cell); });
+  }
+
+  size_t Size() const { return mask_ + 1; }
+  size_t Count() const { return count_; }
+
+  // The first one with that hash for which `isName` is true, or 0.
+  template <class IsName>
+  uint32_t Find(uint32_t hash, IsName isName) const {
+    for (size_t i = hash;; i++) {
+      uint64_t const cell = cells_[i & mask_].load(std::memory_order_acquire);
+      if (!cell) return 0;
+      if (cell >> 32 == hash && isName(static_cast<uint32_t>(cell))) return static_cast<uint32_t>(cell);
+    }
+  }
+
+  // Other threads may be searching meanwhile. There must be room, also for the free cell that ends every search.
+  void Put(uint64_t cell) {
+    size_t i = cell >> 32;
+    while (At(i)) i++;
+    cells_[i & mask_].store(cell, std::memory_order_release);
+    count_++;
+  }
+
+  // Leaves no gap in the cells that a search passes.
+  void Remove(uint64_t cell) {
+    size_t gap = cell >> 32;
+    while (At(gap) != cell) gap++;
+    for (size_t i = gap + 1; uint64_t const next = At(i); i++) {
+      if (((i - (next >> 32)) & mask_) < ((i - gap) & mask_)) continue;  // it would lie before its first place
+      cells_[gap & mask_].store(next, std::memory_order_relaxed);
+      gap = i;
+    }
+    cells_[gap & mask_].store(0, std::memory_order_relaxed);
+    count_--;
+  }
+
+  template <class Action>
+  void ForEach(Action action) const {
+    for (size_t i = 0; i <= mask_; i++) {
+      if (uint64_t const cell = At(i)) action(cell);
+    }
+  }
+
+ private:
+  uint64_t At(size_t i) const { return cells_[i & mask_].load(std::memory_order_relaxed); }
+
+  size_t const mask_;
+  size_t count_ = 0;
+  std::unique_ptr<std::atomic<uint64_t>[]> const cells_;
 };
 
-// Open addressing. A cell holds the hash in its upper half and the atom + 1 in its lower half, 0 when free. At least
-// half of the cells are free, so that every search ends.
-struct Index {
-  Index(size_t size, Index const* outgrown)
-      : mask(size - 1), cells(new std::atomic<uint64_t>[size]()), outgrown(outgrown) {}
-  size_t const mask;
-  std::unique_ptr<std::atomic<uint64_t>[]> const cells;
-  Index const* const outgrown;  // the one before, which other threads may still be reading
+// A name as it lies in memory: this head, its bytes, a NUL.
+struct Entry {
+  static constexpr uint32_t kForever = UINT32_MAX;
+  std::atomic<uint32_t> holders;
+  uint32_t lastHolder;  // the number of the newest one; 0 once it has let go
+  uint32_t const length;
+
+  std::string_view Text() const { return {reinterpret_cast<char const*>(this + 1), length}; }
+  bool IsForever() const { return holders.load(std::memory_order_acquire) == kForever; }
+
+  static Entry* New(std::string_view name) {
+    if (name.size() > INT32_MAX) throw std::bad_alloc();
+    void* const place = ::operator new(sizeof(Entry) + name.size() + 1);
+    auto* const entry = new (place) Entry{{0}, 0, static_cast<uint32_t>(name.size())};
+    char* const text = reinterpret_cast<char*>(entry + 1);
+    name.copy(text, name.size());
+    text[name.size()] = 0;
+    return entry;
+  }
 };
 
 uint64_t Fold(uint64_t a, uint64_t b) {
@@ -31,27 +98,28 @@ uint64_t Fold(uint64_t a, uint64_t b) {
   return static_cast<uint64_t>(product) ^ static_cast<uint64_t>(product >> 64);
 }
 
-// Reading takes no lock. Whoever adds a name takes one and publishes in this order: the entry, then its cell.
+// For one atom more. Gives memory back, too, once most of it is unused.
+void MakeRoom(std::unique_ptr<AtomIndex>& index) {
+  constexpr size_t kSmallest = 16;
+  size_t const count = index ? index->Count() + 1 : 1, size = index ? index->Size() : 0;
+  if (count * 3 <= size * 2 && (count * 16 >= size || size == kSmallest)) return;
+  size_t newSize = kSmallest;
+  while (newSize < count * 2) newSize *= 2;
+  index = std::make_unique<AtomIndex>(newSize, index.get());
+}
+
+// Names that live for ever are in one index, which is read without a lock. All others are in the index of their shard.
+// Whoever adds a name, to either, has locked the shard, so that it gets only one atom.
 class AtomTable {
  public:
-  AtomTable() : index_(new Index(4096, nullptr)) {
+  AtomTable() : index_(new AtomIndex(4096)) {
     std::random_device random;
     for (uint64_t& key : keys_) key = (uint64_t{random()} << 32 | random()) | 1;
-    Make({});  // the empty name is atom 0
+    forever_.emplace_back(index_);
+    Shard shard;
+    EntryOf(NewAtom(shard, {}))->holders = Entry::kForever;  // atom 0, which is in no index
   }
 
-  uint32_t Make(std::string_view name) {
-    uint32_t const hash = Hash(name);
-    uint32_t const found = Find(*index_.load(std::memory_order_acquire), name, hash);
-    return found ? found - 1 : Add(name, hash);
-  }
-
-  Entry const* EntryOf(uint32_t atom) const {
-    if (atom >= count_.load(std::memory_order_acquire)) return nullptr;
-    return Place(atom).load(std::memory_order_acquire);
-  }
-
- private:
   // The keys are secret, so that no file can choose names that all fall on one cell.
   uint32_t Hash(std::string_view name) const {
     uint64_t hash = keys_[0] ^ name.size();
@@ -65,87 +133,152 @@ class AtomTable {
     return static_cast<uint32_t>(Fold(hash ^ word, keys_[2]) >> 16);
   }
 
-  // The atom + 1, or 0.
-  uint32_t Find(Index const& index, std::string_view name, uint32_t hash) const {
-    for (size_t i = hash;; i++) {
-      uint64_t const cell = index.cells[i & index.mask].load(std::memory_order_acquire);
-      if (!cell) return 0;
-      if (cell >> 32 != hash) continue;
-      uint32_t const number = static_cast<uint32_t>(cell);
-      if (Place(number - 1).load(std::memory_order_relaxed)->Text() == name) return number;
+  Entry* EntryOf(uint32_t atom) const {  // null for one that does not live
+    std::atomic<uintptr_t>* const segment = segments_[SegmentOf(atom)].load(std::memory_order_acquire);
+    uintptr_t const place = segment ? segment[PlaceIn(atom)].load(std::memory_order_acquire) : kFree;
+    return place & kFree ? nullptr : reinterpret_cast<Entry*>(place);
+  }
+
+  // 0 for a name that is not there.
+  uint32_t Find(AtomIndex const& index, std::string_view name, uint32_t hash) const {
+    return index.Find(hash, [&](uint32_t atom) { return EntryOf(atom)->Text() == name; });
+  }
+  uint32_t FindForever(std::string_view name, uint32_t hash) const {
+    return Find(*index_.load(std::memory_order_acquire), name, hash);
+  }
+
+  uint32_t AddForever(std::string_view name, uint32_t hash) {
+    Shard& shard = ShardOf(hash);
+    std::lock_guard<std::mutex> lock(shard.mutex);
+    uint32_t const held = shard.index ? Find(*shard.index, name, hash) : 0;
+    uint32_t const forever = held ? 0 : FindForever(name, hash);  // when another thread was faster
+    return forever ? forever : Keep(shard, held, name, hash);
+  }
+
+  // Makes an atom unless there is one. True when the holder has to let go of it, once for every time.
+  bool Hold(std::string_view name, uint32_t hash, uint32_t holder, uint32_t& atom) {
+    Shard& shard = ShardOf(hash);
+    std::lock_guard<std::mutex> lock(shard.mutex);
+    MakeRoom(shard.index);
+    atom = Find(*shard.index, name, hash);
+    if (!atom && (atom = FindForever(name, hash))) return false;
+    if (atom && EntryOf(atom)->lastHolder == holder) return false;
+    if (IsCommon(shard, name, hash)) {
+      atom = Keep(shard, atom, name, hash);
+      return false;
     }
+    if (!atom) {
+      atom = NewAtom(shard, name);
+      shard.index->Put(Cell(hash, atom));
+    }
+    Entry& entry = *EntryOf(atom);
+    entry.lastHolder = holder;
+    entry.holders++;
+    return true;
   }
 
-  static void Put(Index const& index, uint64_t cell) {
-    size_t i = cell >> 32;
-    while (index.cells[i & index.mask].load(std::memory_order_relaxed)) i++;
-    index.cells[i & index.mask].store(cell, std::memory_order_release);
+  void LetGo(uint32_t atom, uint32_t holder) {
+    Entry* const entry = EntryOf(atom);
+    uint32_t const hash = Hash(entry->Text());
+    Shard& shard = ShardOf(hash);
+    std::lock_guard<std::mutex> lock(shard.mutex);
+    if (entry->lastHolder == holder) entry->lastHolder = 0;
+    if (entry->IsForever() || --entry->holders) return;
+    shard.index->Remove(Cell(hash, atom));
+    if (!shard.index->Count()) shard.index.reset();
+    FreeNumber(shard, atom);
+    ::operator delete(entry);
   }
 
-  uint32_t Add(std::string_view name, uint32_t hash) {
+ private:
+  struct alignas(64) Shard {
+    std::mutex mutex;
+    std::unique_ptr<AtomIndex> index;
+    uint32_t freeNumber = 0;  // that the next name gets; 0: none
+    struct {
+      uint32_t hash, holders;
+    } met[64] = {};  // the newest name of each place, and how many have held it since
+  };
+  Shard& ShardOf(uint32_t hash) { return shards_[hash >> 26]; }
+
+  // Lets a name live for ever that has an atom in this shard, or 0.
+  uint32_t Keep(Shard& shard, uint32_t atom, std::string_view name, uint32_t hash) {
     std::lock_guard<std::mutex> lock(mutex_);
-    Index const* index = index_.load(std::memory_order_relaxed);
-    if (uint32_t const found = Find(*index, name, hash)) return found - 1;  // another thread was faster
-    uint32_t const atom = count_.load(std::memory_order_relaxed);
-    if (name.size() > UINT32_MAX || atom >= kMostAtoms) throw std::bad_alloc();
-
-    if (atom >= index->mask / 2) {
-      auto larger = std::make_unique<Index>((index->mask + 1) * 2, index);
-      for (size_t i = 0; i <= index->mask; i++) {
-        if (uint64_t const cell = index->cells[i].load(std::memory_order_relaxed)) Put(*larger, cell);
-      }
-      index = larger.release();
+    AtomIndex* index = index_.load(std::memory_order_relaxed);
+    if (index->Count() >= index->Size() / 2) {
+      // Other threads may still be reading the old one.
+      index = forever_.emplace_back(std::make_unique<AtomIndex>(index->Size() * 2, index)).get();
       index_.store(index, std::memory_order_release);
     }
-    auto& segment = segments_[SegmentOf(atom)];
-    if (!segment.load(std::memory_order_relaxed)) {
-      segment.store(new std::atomic<Entry const*>[SegmentSize(SegmentOf(atom))](), std::memory_order_release);
+    if (atom) {
+      shard.index->Remove(Cell(hash, atom));
+    } else {
+      atom = NewAtom(shard, name);
     }
-    Place(atom).store(NewEntry(name), std::memory_order_release);
-    count_.store(atom + 1, std::memory_order_release);
-    Put(*index, uint64_t{hash} << 32 | (atom + 1));
+    EntryOf(atom)->holders.store(Entry::kForever, std::memory_order_release);
+    index->Put(Cell(hash, atom));
     return atom;
   }
 
-  Entry const* NewEntry(std::string_view name) {
-    size_t const size = (sizeof(Entry) + name.size() + 1 + alignof(Entry) - 1) / alignof(Entry) * alignof(Entry);
-    if (size > roomLeft_) {
-      if (size > kRoom / 8) return Write(static_cast<char*>(::operator new(size)), name);
-      room_ = static_cast<char*>(::operator new(kRoom));
-      roomLeft_ = kRoom;
+  // Names that file after file has, such as "F1", are kept as well, so that nobody has to lock for them. No file can
+  // fill the memory with them: they are few and short.
+  bool IsCommon(Shard& shard, std::string_view name, uint32_t hash) {
+    constexpr uint32_t kManyHolders = 16, kMostCommon = 4096, kLongest = 40;
+    auto& met = shard.met[hash % std::size(shard.met)];
+    if (met.hash != hash) met = {hash, 0};
+    if (++met.holders < kManyHolders || name.size() > kLongest || commonCount_ >= kMostCommon) return false;
+    commonCount_++;
+    return true;
+  }
+
+  uint32_t NewAtom(Shard& shard, std::string_view name) {
+    if (!shard.freeNumber) AddNumber(shard);
+    Entry* const entry = Entry::New(name);
+    uint32_t const atom = shard.freeNumber;
+    shard.freeNumber = static_cast<uint32_t>(Place(atom) >> 1);
+    Place(atom).store(reinterpret_cast<uintptr_t>(entry), std::memory_order_release);
+    return atom;
+  }
+
+  void FreeNumber(Shard& shard, uint32_t atom) {
+    Place(atom) = uintptr_t{shard.freeNumber} << 1 | kFree;
+    shard.freeNumber = atom;
+  }
+
+  void AddNumber(Shard& shard) {
+    if (count_ >= kMostAtoms) throw std::bad_alloc();
+    uint32_t const atom = count_++;
+    int const number = SegmentOf(atom);
+    if (!segments_[number].load(std::memory_order_acquire)) {
+      // Pages of zeros cost nothing until something is written to them.
+      void* const segment = std::calloc(SegmentSize(number), sizeof(std::atomic<uintptr_t>));
+      if (!segment) throw std::bad_alloc();
+      std::atomic<uintptr_t>* none = nullptr;
+      if (!segments_[number].compare_exchange_strong(none, static_cast<std::atomic<uintptr_t>*>(segment))) {
+        std::free(segment);
+      }
     }
-    Entry const* const entry = Write(room_, name);
-    room_ += size;
-    roomLeft_ -= size;
-    return entry;
+    FreeNumber(shard, atom);
   }
 
-  static Entry const* Write(char* place, std::string_view name) {
-    auto* const entry = new (place) Entry{static_cast<uint32_t>(name.size())};
-    name.copy(place + sizeof(Entry), name.size());
-    place[sizeof(Entry) + name.size()] = 0;
-    return entry;
-  }
-
-  // Atoms count up through segments, each twice as large as the one before, which never move.
+  // Atoms count up through segments, each twice as large as the one before, which never move. A place holds the address
+  // of an entry; or kFree and, above it, the next free number of the same shard.
+  static constexpr uintptr_t kFree = 1;
   static constexpr uint32_t kFirstSegment = 1024;
   static constexpr uint32_t kMostAtoms = 0x80000000;
   static int SegmentOf(uint32_t atom) { return 31 - __builtin_clz(atom / kFirstSegment + 1); }
   static uint32_t SegmentSize(int segment) { return kFirstSegment << segment; }
-  std::atomic<Entry const*>& Place(uint32_t atom) const {
-    int const segment = SegmentOf(atom);
-    return segments_[segment].load(std::memory_order_acquire)[atom - (SegmentSize(segment) - kFirstSegment)];
-  }
-
-  static constexpr size_t kRoom = 1 << 16;
+  static uint32_t PlaceIn(uint32_t atom) { return atom - (SegmentSize(SegmentOf(atom)) - kFirstSegment); }
+  std::atomic<uintptr_t>& Place(uint32_t atom) { return segments_[SegmentOf(atom)].load()[PlaceIn(atom)]; }
 
   uint64_t keys_[3];
-  std::atomic<Index const*> index_;
+  std::atomic<AtomIndex*> index_;
+  std::mutex mutex_;                                 // for changing that index
+  std::vector<std::unique_ptr<AtomIndex>> forever_;  // it, and those that it has outgrown
+  Shard shards_[64];
+  std::atomic<uint32_t> commonCount_{0};
   std::atomic<uint32_t> count_{0};
-  std::atomic<std::atomic<Entry const*>*> segments_[22] = {};
-  std::mutex mutex_;
-  char* room_ = nullptr;
-  size_t roomLeft_ = 0;
+  std::atomic<std::atomic<uintptr_t>*> segments_[23] = {};
 };
 
 // Never destroyed: threads may still run when the process ends.
@@ -154,11 +287,58 @@ AtomTable& Atoms() {
   return table;
 }
 
+// It comes back after four billion documents.
+uint32_t NewHolderNumber() {
+  static std::atomic<uint32_t> last{0};
+  uint32_t const number = ++last;
+  return number ? number : ++last;
+}
+
 }  // namespace
 
-Atom MakeAtom(std::string_view name) { return Atom{Atoms().Make(name)}; }
+Atom MakeAtom(std::string_view name) {
+  if (name.empty()) return Atom::Empty;
+  AtomTable& atoms = Atoms();
+  uint32_t const hash = atoms.Hash(name);
+  uint32_t const found = atoms.FindForever(name, hash);
+  return Atom{found ? found : atoms.AddForever(name, hash)};
+}
+
+Atom KeepAtom(Atom atom) {
+  Entry const* const entry = Atoms().EntryOf(static_cast<uint32_t>(atom));
+  if (entry && !entry->IsForever()) MakeAtom(entry->Text());
+  return atom;
+}
 
 std::string_view AtomText(Atom atom) {
   Entry const* const entry = Atoms().EntryOf(static_cast<uint32_t>(atom));
   return entry ? entry->Text() : std::string_view("", 0);
+}
+
+AtomHolder::AtomHolder() : number_(NewHolderNumber()) {}
+
+AtomHolder::~AtomHolder() {
+  for (Atom const atom : held_) Atoms().LetGo(static_cast<uint32_t>(atom), number_);
+}
+
+Atom AtomHolder::Make(std::string_view name) {
+  if (name.empty()) return Atom::Empty;
+  AtomTable& atoms = Atoms();
+  uint32_t const hash = atoms.Hash(name);
+  uint64_t& recent = recent_[hash % recent_.size()];
+  uint32_t atom = static_cast<uint32_t>(recent);
+  if (recent >> 32 == hash && atoms.EntryOf(atom)->Text() == name) return Atom{atom};
+  atom = atoms.FindForever(name, hash);
+  if (!atom) {
+    if (held_.size() == held_.capacity()) held_.reserve(held_.size() * 2 + 16);
+    if (atoms.Hold(name, hash, number_, atom)) held_.push_back(Atom{atom});
+  }
+  recent = Cell(hash, atom);
+  return Atom{atom};
+}
+
+Atom AtomHolder::Hold(Atom atom) {
+  Entry const* const entry = Atoms().EntryOf(static_cast<uint32_t>(atom));
+  if (!entry) return Atom::Empty;
+  return entry->IsForever() ? atom : Make(entry->Text());
 }

@@ -4,7 +4,8 @@
 //     Fill(Qor::TypeOf, [](QorObj object) { return TypeOf(object); });
 //   }
 //
-// The function may throw CoreError. Whoever adds a FillXSlots() names it in engine/library.cpp.
+// The function may throw CoreError. An atom that it answers lives for ever from then on; one that it puts into a record
+// or a list needs KeepAtom (atom.h). Whoever adds a FillXSlots() names it in engine/library.cpp.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +13,7 @@
 #include <type_traits>
 
 #include "engine/api/core.h"
+#include "engine/base/atom.h"
 #include "engine/base/error.h"
 
 // Hands an error to the handler that the thread's caller installed last, which throws. Without a handler the error is
@@ -45,6 +47,7 @@ struct Framed<Slot<table, number, Result(Arguments...)>, Function> {
   static Result Call(Arguments... arguments) {
     EngineError code;
     try {
+      if constexpr (std::is_same_v<Result, Atom>) return KeepAtom((*function)(arguments...));
       return (*function)(arguments...);
     } catch (CoreError const& error) {
       code = error.Code();

@@ -52,9 +52,9 @@ Bool16 GetField(QorObj schema, CoreFieldRecord* record) {
   }
   if (!IsDictionary(field.entries)) return 0;
   if (record->name) TextOf(record->name) = GetText(field.entries, Names::N);
-  record->key = field.key;
+  record->key = KeepAtom(field.key);
   record->order = field.Order();
-  record->subtype = GetName(GetEntry(field.entries, Names::Subtype));
+  record->subtype = KeepAtom(GetName(GetEntry(field.entries, Names::Subtype)));
   record->isVisible = !HasEntry(field.entries, Names::V) || GetBoolean(GetEntry(field.entries, Names::V));
   record->isEditable = GetBoolean(GetEntry(field.entries, Names::E));
   return 1;
@@ -90,7 +90,7 @@ int32_t GetSort(QorObj collection, CoreSortRecord* keys, int32_t capacity) {
   for (int32_t i = 0; i < std::min(count, capacity); i++) {
     QorObj const direction = ItemOrItself(directions, i);
     keys[i] = {};
-    keys[i].key = GetName(ItemOrItself(names, i));
+    keys[i].key = KeepAtom(GetName(ItemOrItself(names, i)));
     keys[i].isAscending = IsNull(direction) || GetBoolean(direction);
   }
   return count;

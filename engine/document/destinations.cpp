@@ -72,7 +72,7 @@ void ReadDestination(QorObj destination, int32_t* page, Atom* fit, FixedRect* re
   Pages& pages = Document::Of(destination).Part<Pages>();
   QorObj const pageObject = PageOf(pages, destination);
   *page = pages.IndexOf(pageObject);
-  *fit = GetName(GetItem(destination, 1));
+  *fit = KeepAtom(GetName(GetItem(destination, 1)));
   *rect = {kFixedNotGiven, kFixedNotGiven, kFixedNotGiven, kFixedNotGiven};
   *zoom = kFixedNotGiven;
   std::optional<std::vector<Number>> const numbers = NumbersOf(*fit, pages.Rotation(pageObject));
@@ -122,7 +122,8 @@ QorObj ResolveDestination(Document& document, QorObj destination) {
     // Names belong to the older dictionary, strings to the tree. Some producers mix them up.
     QorObj const tree = GetEntry(GetEntry(catalog, Names::Names), Names::Dests);
     QorObj const inTree = IsDictionary(tree) ? NameTree(tree).Find(name) : QorObj();
-    QorObj const inDictionary = GetEntry(GetEntry(catalog, Names::Dests), MakeAtom(name));
+    QorObj const dictionary = GetEntry(catalog, Names::Dests);
+    QorObj const inDictionary = GetEntry(dictionary, KeyIn(dictionary, name));
     QorObj const first = isName ? inDictionary : inTree;
     destination = !IsNull(first) ? first : isName ? inTree : inDictionary;
   }

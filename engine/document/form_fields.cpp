@@ -67,7 +67,7 @@ class FontBringer {
     std::string appearance(GetString(GetEntry(field, Names::DA)));
     FontName const place = FindFontName(appearance);
     if (!place.size) return;
-    Atom const name = MakeAtom(std::string_view(appearance).substr(place.start, place.size));
+    Atom const name = KeyIn(target_, std::string_view(appearance).substr(place.start, place.size));
     Atom const newName = NewName(name);
     if (newName == name) return;
     appearance.replace(place.start, place.size, AtomText(newName));
@@ -83,7 +83,7 @@ class FontBringer {
     Atom const baseFont = GetName(GetEntry(font, Names::BaseFont));
     for (int i = 2; HasEntry(target_, newName); i++) {
       if (GetName(GetEntry(GetEntry(target_, newName), Names::BaseFont)) == baseFont) return names_[name] = newName;
-      newName = MakeAtom(std::string(AtomText(name)) + "_" + std::to_string(i));
+      newName = KeyIn(target_, std::string(AtomText(name)) + "_" + std::to_string(i));
     }
     PutEntry(target_, newName, bring_(font));
     return names_[name] = newName;

@@ -72,8 +72,8 @@ QorObj NewGroupArray(Document& document, CoreOCG const* groups) {
 Atom* HandOutIntents(QorObj owner) {
   QorObj const entry = GetEntry(owner, Names::Intent);
   std::vector<Atom> intents;
-  if (TypeOf(entry) == ObjectType::Name) intents.push_back(GetName(entry));
-  for (int32_t i = 0; i < CountItems(entry); i++) intents.push_back(GetName(GetItem(entry, i)));
+  if (TypeOf(entry) == ObjectType::Name) intents.push_back(KeepAtom(GetName(entry)));
+  for (int32_t i = 0; i < CountItems(entry); i++) intents.push_back(KeepAtom(GetName(GetItem(entry, i))));
   return HandOutList(std::move(intents), Atom::None);
 }
 

@@ -20,6 +20,8 @@ namespace {
 
 // ---- Entries of the information dictionary --------------------------------------------------------------------------
 
+Atom InfoKey(CoreDoc doc, std::string_view key) { return KeyIn(Document::Of(doc).Store().InfoDictionary(), key); }
+
 std::u16string GetInfo(Document& document, Atom key) {
   QorObj const entry = GetEntry(document.Store().InfoDictionary(), key);
   return TypeOf(entry) == ObjectType::Name ? Utf8ToUtf16(AtomText(GetName(entry))) : DecodeTextString(GetString(entry));
@@ -240,16 +242,16 @@ std::vector<std::string> GetItems(CoreDoc doc, XmpPath const& path) {
 
 void FillInfoSlots() {
   Fill(RARuziv::GetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
-    TextOf(value) = GetInfo(Document::Of(doc), MakeAtom(Utf16ToUtf8(TextOf(key))));
+    TextOf(value) = GetInfo(Document::Of(doc), InfoKey(doc, Utf16ToUtf8(TextOf(key))));
   });
   Fill(RARuziv::SetInfo, [](CoreDoc doc, CoreTextHandle key, CoreTextHandle value) {
     std::string const name = Utf16ToUtf8(TextOf(key));
     if (name.empty()) Fail(EngineError::BadArgument);
-    SetInfo(Document::Of(doc), MakeAtom(name), TextOf(value));
+    SetInfo(Document::Of(doc), InfoKey(doc, name), TextOf(value));
   });
   Fill(RARuziv::GetInfoBytes, [](CoreDoc doc, char const* key, char* buffer, int32_t size) {
     if (!key || (buffer && size < 0)) Fail(EngineError::BadArgument);
-    std::string const text = Utf16ToUtf8(GetInfo(Document::Of(doc), MakeAtom(key)));
+    std::string const text = Utf16ToUtf8(GetInfo(Document::Of(doc), InfoKey(doc, key)));
     if (buffer) CutUtf8(text, static_cast<size_t>(size)).copy(buffer, text.size());
     return static_cast<int32_t>(text.size());
   });

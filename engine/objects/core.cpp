@@ -402,6 +402,7 @@ void StoreCore::Adopt(Node& container, Value value) {
 }
 
 void StoreCore::Put(DictionaryNode& dictionary, Atom key, Value value) {
+  key = TakeIn(key);
   if (Value* const place = objects::Nodes::Find(dictionary, key)) {
     Value const old = *place;
     *place = value;
@@ -443,7 +444,7 @@ void StoreCore::Destroy(Value value) {
 Value StoreCore::Transfer(StoreCore& target, Value value, bool withHandles) {
   if (value.KindOf() == Value::Kind::Reference && &target != this) return {};
   Node* const node = value.AsNode();
-  if (!node) return value;
+  if (!node) return target.TakeIn(value);
   Node* copy = nullptr;
   switch (node->kind) {
     case Node::Kind::Number: {
@@ -452,9 +453,6 @@ Value StoreCore::Transfer(StoreCore& target, Value value, bool withHandles) {
       copy = target.nodes.NewNumber(number.Digits(), number.isReal);
       break;
     }
-    case Node::Kind::Name:
-      copy = target.nodes.NewName(static_cast<objects::NameNode const&>(*node).Text());
-      break;
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(*node);
       copy = target.nodes.NewString(string.Bytes(), string.isHex, string.Spelling());
@@ -481,7 +479,7 @@ Value StoreCore::Transfer(StoreCore& target, Value value, bool withHandles) {
         if (key == Atom::None) continue;
         Value const moved = Transfer(target, dictionary.values[i], withHandles);
         if (moved.IsNull()) continue;
-        target.nodes.Add(*entries, key, moved);
+        target.nodes.Add(*entries, target.TakeIn(key), moved);
         if (Node* const child = moved.AsNode()) child->parent = entries;
       }
       copy = entries;

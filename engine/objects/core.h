@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/base/atom.h"
 #include "engine/objects/entries.h"
 #include "engine/objects/handle.h"
 #include "engine/objects/nodes.h"
@@ -93,6 +94,13 @@ class ObjectStore::Core {
 
   // ---- Changing -----------------------------------------------------------------------------------------------------
 
+  // Names that values of this store may have. They live as long as the store does.
+  Atom NewAtom(std::string_view name) { return isLoose_ ? MakeAtom(name) : names.Make(name); }
+  Atom TakeIn(Atom name) { return isLoose_ ? KeepAtom(name) : names.Hold(name); }
+  objects::Value TakeIn(objects::Value value) {  // that is no node
+    return value.KindOf() == objects::Value::Kind::Name ? objects::Value::Name(TakeIn(value.AsName())) : value;
+  }
+
   void NoteChange(EntryId id);
   void NoteChange(objects::Node const& node);  // something in it
 
@@ -131,7 +139,8 @@ class ObjectStore::Core {
 
   objects::Nodes nodes;
   objects::EntryTable entries;
-  objects::Parser parser{nodes, entries};
+  AtomHolder names;
+  objects::Parser parser{nodes, entries, names};
   objects::ObjectStreams objectStreams{*this};
   objects::DirectObjects direct;
   std::shared_ptr<objects::Spool> spool;  // large data of streams made since

@@ -133,7 +133,7 @@ struct Import::State {
         if (dictionary.Keys()[i] == Atom::None) continue;
         Value const item = CopyValue(dictionary.values[i]);
         if (item.IsNull()) continue;
-        target.nodes.Add(*copy, dictionary.Keys()[i], item);
+        target.nodes.Add(*copy, target.TakeIn(dictionary.Keys()[i]), item);
         StoreCore::Adopt(*copy, item);
       }
       return Value(copy);

@@ -12,7 +12,7 @@ struct Reader {
   StoreCore& core;
   DictionaryNode const& dictionary;
 
-  Value Get(char const* key) const { return core.Look(dictionary, MakeAtom(key)); }
+  Value Get(char const* key) const { return core.Look(dictionary, core.NewAtom(key)); }
 
   int Integer(char const* key, int otherwise) const {
     Value const value = Get(key);

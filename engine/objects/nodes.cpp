@@ -114,13 +114,6 @@ NumberNode* Nodes::NewNumber(std::string_view digits, bool isReal) {
   return node;
 }
 
-NameNode* Nodes::NewName(std::string_view name) {
-  auto* const node = New<NameNode>(Node::Kind::Name, name.size());
-  node->size = static_cast<uint32_t>(name.size());
-  std::memcpy(node + 1, name.data(), name.size());
-  return node;
-}
-
 StringNode* Nodes::NewString(std::string_view bytes, bool isHex, std::string_view spelling) {
   if (bytes.size() > INT32_MAX || spelling.size() > INT32_MAX) Fail(EngineError::MemoryLimit);
   auto* const node = New<StringNode>(Node::Kind::String, bytes.size() + 1 + spelling.size());
@@ -161,8 +154,6 @@ void Nodes::Free(Node* node) {
   switch (node->kind) {
     case Node::Kind::Number:
       return memory_.Return(node, sizeof(NumberNode) + static_cast<NumberNode*>(node)->size);
-    case Node::Kind::Name:
-      return memory_.Return(node, sizeof(NameNode) + static_cast<NameNode*>(node)->size);
     case Node::Kind::String: {
       auto* const string = static_cast<StringNode*>(node);
       return memory_.Return(node, sizeof(StringNode) + string->size + 1 + string->spelledSize);

@@ -60,7 +60,6 @@ class Nodes {
   // A value for a number as it is spelled; the spelling must be one that Read… below understands.
   Value MakeReal(std::string_view digits);
   NumberNode* NewNumber(std::string_view digits, bool isReal);
-  NameNode* NewName(std::string_view name);
   // An empty spelling stands for the ordinary one.
   StringNode* NewString(std::string_view bytes, bool isHex, std::string_view spelling = {});
   ArrayNode* NewArray(size_t capacity);

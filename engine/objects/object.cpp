@@ -88,8 +88,6 @@ ObjectType TypeOf(Value value) {
   switch (node.kind) {
     case Node::Kind::Number:
       return static_cast<NumberNode const&>(node).isReal ? ObjectType::Real : ObjectType::Integer;
-    case Node::Kind::Name:
-      return ObjectType::Name;
     case Node::Kind::String:
       return ObjectType::String;
     case Node::Kind::Array:
@@ -110,11 +108,7 @@ double NumberOf(Value const& value) {
   return objects::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
 }
 
-std::string_view NameOf(Value value) {
-  if (value.KindOf() == Value::Kind::Name) return AtomText(value.AsName());
-  Node const* const node = value.AsNode();
-  return node && node->kind == Node::Kind::Name ? static_cast<objects::NameNode const*>(node)->Text() : "";
-}
+Atom NameOf(Value value) { return value.KindOf() == Value::Kind::Name ? value.AsName() : Atom::Empty; }
 
 std::string_view BytesOf(Value value) {
   Node const* const node = value.AsNode();
@@ -140,7 +134,7 @@ StoreCore& StoreFor(QorDoc store) {
 Value TakeIn(Found& container, QorObj object, QorObj value) {
   Found const found = objects::Find(value);
   Node* const node = found.value.AsNode();
-  if (found.entry == kNoEntry && !node) return found.value;
+  if (found.entry == kNoEntry && !node) return container.core->TakeIn(found.value);
   if (found.value.IsNull()) return {};
 
   // What belongs to no document joins the one of the objects that are put into it.
@@ -234,12 +228,7 @@ int32_t GetInteger(QorObj object) {
 
 double GetDouble(QorObj object) { return NumberOf(objects::Find(object).value); }
 
-Atom GetName(QorObj object) {
-  Value const value = objects::Find(object).value;
-  return value.KindOf() == Value::Kind::Name ? value.AsName() : MakeAtom(NameOf(value));
-}
-
-std::string_view GetNameText(QorObj object) { return NameOf(objects::Find(object).value); }
+Atom GetName(QorObj object) { return NameOf(objects::Find(object).value); }
 
 std::string_view GetString(QorObj object) { return BytesOf(objects::Find(object).value); }
 
@@ -271,6 +260,11 @@ bool HasEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Find(dictionary);
   DictionaryNode* const node = found.Dictionary();
   return node && !found.core->Look(*node, key).IsNull();
+}
+
+Atom KeyIn(QorObj dictionary, std::string_view key) {
+  StoreCore* const core = objects::Locate(dictionary).core;
+  return core ? core->NewAtom(key) : Atom::None;
 }
 
 bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure) {
@@ -317,7 +311,13 @@ QorObj NewBoolean(QorDoc store, bool value, Indirect indirect) {
 
 QorObj NewName(QorDoc store, Atom name, Indirect indirect) {
   if (name == Atom::None) Fail(EngineError::BadArgument);
-  return HandOutNew(StoreFor(store), Value::Name(name), indirect);
+  StoreCore& core = StoreFor(store);
+  return HandOutNew(core, Value::Name(core.TakeIn(name)), indirect);
+}
+
+QorObj NewName(QorDoc store, std::string_view name, Indirect indirect) {
+  StoreCore& core = StoreFor(store);
+  return HandOutNew(core, Value::Name(core.NewAtom(name)), indirect);
 }
 
 QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect) {
@@ -468,7 +468,7 @@ int Compare(QorObj a, QorObj b) {
     case ObjectType::Boolean:
       return Sign(left.value.AsBoolean(), right.value.AsBoolean());
     case ObjectType::Name:
-      return Sign(NameOf(left.value), NameOf(right.value));
+      return Sign(AtomText(NameOf(left.value)), AtomText(NameOf(right.value)));
     default:
       return Sign(BytesOf(left.value), BytesOf(right.value));
   }
@@ -489,7 +489,7 @@ uint32_t GetHash(QorObj object) {
     case ObjectType::String:
       return Mix(type ^ std::hash<std::string_view>()(BytesOf(found.value)));
     case ObjectType::Name:
-      return Mix(type ^ std::hash<std::string_view>()(NameOf(found.value)));
+      return Mix(type ^ std::hash<std::string_view>()(AtomText(NameOf(found.value))));
     default:
       return Mix(type ^ uint64_t{found.value == Value::Boolean(true)} << 8);
   }

@@ -31,9 +31,8 @@ inline bool IsArray(QorObj object) { return TypeOf(object) == ObjectType::Array;
 bool GetBoolean(QorObj object);
 int32_t GetInteger(QorObj object);  // a real is cut toward zero; saturates
 double GetDouble(QorObj object);
-Atom GetName(QorObj object);  // Atom::Empty for anything but a name
-// The same without making an atom, which would live for ever: for names such as those of fonts. Borrowed like a string.
-std::string_view GetNameText(QorObj object);
+// Atom::Empty for anything but a name. Lives as long as the object's document, unless KeepAtom lets it live for ever.
+Atom GetName(QorObj object);
 // Decrypted, with a NUL behind them; borrowed until the object goes.
 std::string_view GetString(QorObj object);
 bool IsHex(QorObj object);
@@ -48,6 +47,8 @@ bool IsReadable(QorObj object, Malformed malformed = Malformed::Null);
 // Of a dictionary or of a stream's dictionary.
 QorObj GetEntry(QorObj dictionary, Atom key);
 bool HasEntry(QorObj dictionary, Atom key);  // with a value that is not null
+// A key to use with that dictionary. It lives as long as the document, while those of MakeAtom live for ever.
+Atom KeyIn(QorObj dictionary, std::string_view key);
 
 // Key and value of each entry by the order of the keys' bytes, or index and item of an array. The procedure may change
 // the object; false stops, and is the answer then.
@@ -63,6 +64,7 @@ QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect = Indirect::No)
 QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect = Indirect::No);  // as FormatReal makes them
 QorObj NewBoolean(QorDoc store, bool value, Indirect indirect = Indirect::No);
 QorObj NewName(QorDoc store, Atom name, Indirect indirect = Indirect::No);
+QorObj NewName(QorDoc store, std::string_view name, Indirect indirect = Indirect::No);
 QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect = Indirect::No);
 QorObj NewArray(QorDoc store, Indirect indirect = Indirect::No, int32_t capacity = 0);
 QorObj NewDictionary(QorDoc store, Indirect indirect = Indirect::No, int32_t capacity = 0);

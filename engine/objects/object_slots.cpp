@@ -102,11 +102,12 @@ void FillValues() {
   Fill(Qor::GetDouble, [](QorObj object) { return GetDouble(object); });
   Fill(Qor::GetBoolean, [](QorObj object) { return Bool16{GetBoolean(object)}; });
 
-  Fill(Qor::NewName,
-       [](QorDoc store, Bool16 indirect, char const* name) { return NewName(store, MakeAtom(name), If(indirect)); });
+  Fill(Qor::NewName, [](QorDoc store, Bool16 indirect, char const* name) {
+    return NewName(store, std::string_view(name), If(indirect));
+  });
   Fill(Qor::NewNameFromAtom,
        [](QorDoc store, Bool16 indirect, Atom name) { return NewName(store, name, If(indirect)); });
-  Fill(Qor::CopyNameText, [](QorObj name, int32_t* count) { return HandOver(GetNameText(name), count); });
+  Fill(Qor::CopyNameText, [](QorObj name, int32_t* count) { return HandOver(AtomText(GetName(name)), count); });
   Fill(Qor::GetNameAtom, [](QorObj object) { return GetName(object); });
 
   Fill(Qor::NewString, [](QorDoc store, Bool16 indirect, char const* bytes, int32_t count) {
@@ -131,11 +132,12 @@ void FillContainers() {
 
   Fill(Qor::NewDictionary,
        [](QorDoc store, Bool16 indirect, int32_t capacity) { return NewDictionary(store, If(indirect), capacity); });
-  Fill(Qor::GetByKey, [](QorObj dictionary, char const* key) { return GetEntry(dictionary, MakeAtom(key)); });
-  Fill(Qor::HasKey, [](QorObj dictionary, char const* key) { return Bool16{HasEntry(dictionary, MakeAtom(key))}; });
+  Fill(Qor::GetByKey, [](QorObj dictionary, char const* key) { return GetEntry(dictionary, KeyIn(dictionary, key)); });
+  Fill(Qor::HasKey,
+       [](QorObj dictionary, char const* key) { return Bool16{HasEntry(dictionary, KeyIn(dictionary, key))}; });
   Fill(Qor::PutByKey,
-       [](QorObj dictionary, char const* key, QorObj value) { PutEntry(dictionary, MakeAtom(key), value); });
-  Fill(Qor::RemoveByKey, [](QorObj dictionary, char const* key) { RemoveEntry(dictionary, MakeAtom(key)); });
+       [](QorObj dictionary, char const* key, QorObj value) { PutEntry(dictionary, KeyIn(dictionary, key), value); });
+  Fill(Qor::RemoveByKey, [](QorObj dictionary, char const* key) { RemoveEntry(dictionary, KeyIn(dictionary, key)); });
   Fill(Qor::GetByAtom, [](QorObj dictionary, Atom key) { return GetEntry(dictionary, key); });
   Fill(Qor::PutByAtom, [](QorObj dictionary, Atom key, QorObj value) { PutEntry(dictionary, key, value); });
   Fill(Qor::GetByName, [](QorObj dictionary, QorObj key) { return GetEntry(dictionary, KeyOf(key)); });

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/base/atom.h"
 #include "engine/objects/names.h"
 #include "engine/objects/syntax.h"
 
@@ -153,12 +152,6 @@ struct Parser::Run {
   }
 
   Node* MakeDictionary(Value* first, size_t count) {
-    for (size_t i = 0; i < count; i += 2) {  // keys are always atoms
-      Node* const node = first[i].AsNode();
-      if (!node || node->kind != Node::Kind::Name) continue;
-      first[i] = Value::Name(MakeAtom(static_cast<NameNode*>(node)->Text()));
-      nodes.Free(node);
-    }
     bool isGood = count % 2 == 0;
     for (size_t i = 0; isGood && i < count; i += 2) isGood = first[i].KindOf() == Value::Kind::Name;
     if (!isGood) {
@@ -216,15 +209,7 @@ struct Parser::Run {
     for (; place < end && !EndsToken(*place); place++) hasCode |= *place == '#';
     if (MayGoOn()) return;
     std::string_view const spelled(first, place - first);
-    if (IsSubsetName(spelled) && !hasCode) return Push(Value(nodes.NewName(spelled)));
-    Push(Value::Name(hasCode ? MakeAtom(DecodeName(spelled)) : parser.AtomOf(spelled)));
-  }
-
-  // "ABCDEF+Times"
-  static bool IsSubsetName(std::string_view name) {
-    constexpr size_t kTag = 6;
-    return name.size() > kTag && name[kTag] == '+' &&
-           std::all_of(name.begin(), name.begin() + kTag, [](char c) { return c >= 'A' && c <= 'Z'; });
+    Push(Value::Name(hasCode ? parser.names_.Make(DecodeName(spelled)) : parser.AtomOf(spelled)));
   }
 
   void ReadNumberToken() {
@@ -394,25 +379,27 @@ struct Parser::Run {
 };
 
 Parser::Outcome Parser::Parse(std::string_view text, size_t& position, Rules const& rules, Value& value) {
+  constexpr size_t kMostKept = size_t{1} << 16;  // places of the stack, for the next object
   stack_.clear();
   levels_.clear();
   Run run{*this, rules, text.data() + position, text.data() + text.size()};
   run.ReadAll();
   position = run.place - text.data();
-  if (run.outcome != Outcome::Good) {
+  if (run.outcome == Outcome::Good) {
+    value = stack_.front();
+  } else {
     for (Value const left : stack_) Discard(left);
-    return run.outcome;
   }
-  value = stack_.front();
-  return Outcome::Good;
+  if (stack_.capacity() > kMostKept) std::vector<Value>().swap(stack_);
+  return run.outcome;
 }
 
 Atom Parser::AtomOf(std::string_view name) {
   uint64_t text = 0;
-  if (name.size() > sizeof text) return MakeAtom(name);
+  if (name.size() > sizeof text) return names_.Make(name);
   std::memcpy(&text, name.data(), name.size());
   ShortName& known = shortNames_[text * 0x9E3779B97F4A7C15 >> 56];
-  if (known.text != text) known = {text, MakeAtom(name)};
+  if (known.text != text) known = {text, names_.Make(name)};
   return known.atom;
 }
 

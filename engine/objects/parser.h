@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/base/atom.h"
 #include "engine/objects/encryption.h"
 #include "engine/objects/entries.h"
 #include "engine/objects/nodes.h"
@@ -15,7 +16,7 @@ inline constexpr uint16_t kMostLevels = 500;  // of containers within one object
 
 class Parser {
  public:
-  Parser(Nodes& nodes, EntryTable& entries) : nodes_(nodes), entries_(entries) {}
+  Parser(Nodes& nodes, EntryTable& entries, AtomHolder& names) : nodes_(nodes), entries_(entries), names_(names) {}
 
   // How to read a text.
   struct Rules {
@@ -42,7 +43,7 @@ class Parser {
   };
   struct Run;  // one call of Parse
 
-  // The atoms of short names, which are most of them, without a look at the table that all threads share.
+  // The atoms of short names, which are most of them, without a look at larger tables.
   struct ShortName {
     uint64_t text;
     Atom atom;
@@ -51,6 +52,7 @@ class Parser {
 
   Nodes& nodes_;
   EntryTable& entries_;
+  AtomHolder& names_;
   std::array<ShortName, 256> shortNames_{};  // the empty name is Atom::Empty
   std::vector<Value> stack_;
   std::vector<Level> levels_;

@@ -34,8 +34,6 @@ void PrintNode(Node const& node, PrintRules const& rules, std::string& text) {
       Separate(text);
       text += static_cast<NumberNode const&>(node).Digits();
       return;
-    case Node::Kind::Name:
-      return PrintName(static_cast<objects::NameNode const&>(node).Text(), text);
     case Node::Kind::String: {
       auto const& string = static_cast<StringNode const&>(node);
       if (!rules.encryption) return PrintPlain(string, text);

@@ -64,10 +64,10 @@ class Value {
 };
 static_assert(sizeof(Value) == 8 && __BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__);
 
-// Containers, strings and streams, numbers that do not fit into a value or that somebody has a handle of, and some
-// names. They lie in the memory of their store.
+// Containers, strings and streams, and numbers that do not fit into a value or that somebody has a handle of. They lie
+// in the memory of their store.
 struct Node {
-  enum class Kind : uint8_t { Number, Name, String, Array, Dictionary, Stream };
+  enum class Kind : uint8_t { Number, String, Array, Dictionary, Stream };
 
   Kind kind;
   bool isRoot;      // the value of an indirect object
@@ -81,13 +81,6 @@ struct NumberNode : Node {
   uint32_t size;
   // As it is spelled.
   std::string_view Digits() const { return {reinterpret_cast<char const*>(this + 1), size}; }
-};
-
-// A name that hardly any other file has, such as "ABCDEF+Times". Atoms live for ever, and would fill the memory of a
-// process that opens file after file.
-struct NameNode : Node {
-  uint32_t size;
-  std::string_view Text() const { return {reinterpret_cast<char const*>(this + 1), size}; }
 };
 
 struct StringNode : Node {

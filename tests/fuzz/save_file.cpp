@@ -53,7 +53,7 @@ class Contents {
         text_ += std::to_string(GetDouble(object) + GetBoolean(object)) + " ";
         break;
       case ObjectType::Name:
-        text_.append("/").append(GetNameText(object)) += " ";
+        text_.append("/").append(AtomText(GetName(object))) += " ";
         break;
       case ObjectType::String:
         text_.append("(").append(GetString(object)) += ") ";

@@ -1,6 +1,6 @@
 #include "pdfobjects/arrays.h"
 
-#include "engine/api/core.h"
+#include "engine/api/brio_support.h"
 
 namespace {
 
@@ -37,8 +37,13 @@ QorObj NewQorRealFromDouble(QorDoc store, double value) { return Qor::NewFloat(s
 WString QorNumberArrayToString(QorObj array) { return DoubleVectorToString(QorArrayToDoubleVector(array)); }
 
 WString QorNameArrayToString(QorObj array) {
-  return Join(QorArrayToVector(array, [](QorObj item) { return Qor::GetNameAtom(item); }),
-              [](Atom name) { return StringToWString(Core::GetAtomText(name)); });
+  return Join(QorArrayToVector(array, QorNameToWString), [](WString const& name) { return name; });
+}
+
+// An atom would live for ever.
+WString QorNameToWString(QorObj name) {
+  CoreHolder<BrioSupport::Free> const text(Qor::CopyNameText(name, nullptr));
+  return StringToWString(static_cast<char const*>(text.Get()));
 }
 
 WString DoubleVectorToString(std::vector<double> const& numbers) { return Join(numbers, NumberToWString); }

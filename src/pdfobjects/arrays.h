@@ -24,6 +24,7 @@ QorObj NewQorRealFromDouble(QorDoc store, double value);
 // "[ 0.9505, 1, 1.089 ]"
 WString QorNumberArrayToString(QorObj array);
 WString QorNameArrayToString(QorObj array);
+WString QorNameToWString(QorObj name);
 WString DoubleVectorToString(std::vector<double> const& numbers);
 
 // ---- Anything: `read` makes an element of an item, `make` an item of a store and an element -------------------------

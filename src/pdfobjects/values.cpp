@@ -6,6 +6,7 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/core.h"
 #include "framework/core_text.h"
+#include "pdfobjects/arrays.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ WString CPDFInteger::ToString() const {
 
 WString CPDFReal::ToString() const { return Describe(u"PDFReal", Value(NumberToWString(GetValue()))); }
 
-WString CPDFName::GetValue() const { return StringToWString(Core::GetAtomText(Qor::GetNameAtom(GetQorObj()))); }
+WString CPDFName::GetValue() const { return QorNameToWString(GetQorObj()); }
 
 CPDFString::CPDFString(std::vector<uint8_t> const& bytes, ObjectPlace const& place, bool indirect, bool hex)
     : CPDFObject(place.owner,

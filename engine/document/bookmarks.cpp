@@ -21,7 +21,7 @@
 namespace {
 
 enum Link { kParent, kPrevious, kNext, kFirst, kLast };
-Atom const kLinkNames[] = {Names::Parent, Names::Prev, Names::Next, Names::First, Names::Last};
+Atom const kLinkNames[] = {MakeAtom("Parent"), MakeAtom("Prev"), MakeAtom("Next"), MakeAtom("First"), MakeAtom("Last")};
 
 // A tree of items as it makes sense, each once, by their handles.
 struct Item {

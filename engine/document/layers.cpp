@@ -17,7 +17,7 @@ namespace {
 
 // In the order of the codes.
 Atom const kPolicies[] = {MakeAtom("AllOn"), MakeAtom("AnyOn"), MakeAtom("AnyOff"), MakeAtom("AllOff")};
-Atom const kBaseStates[] = {Names::ON, Names::OFF, MakeAtom("Unchanged")};
+Atom const kBaseStates[] = {MakeAtom("ON"), MakeAtom("OFF"), MakeAtom("Unchanged")};
 
 // The index of a name, or another one for a name that is missing or unknown.
 template <class Code, size_t count>

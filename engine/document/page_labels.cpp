@@ -16,7 +16,7 @@ namespace {
 
 // How a label without style is named to callers.
 Atom const kNoStyle = MakeAtom("None");
-Atom const kStyles[] = {Names::D, Names::R, MakeAtom("r"), Names::A, MakeAtom("a")};
+Atom const kStyles[] = {MakeAtom("D"), MakeAtom("R"), MakeAtom("r"), MakeAtom("A"), MakeAtom("a")};
 
 Atom StyleOf(QorObj label) {
   Atom const style = GetName(GetEntry(label, Names::S));

@@ -27,7 +27,8 @@ int32_t IndexAfter(Pages& pages, int32_t after) {
 
 // ---- Boxes ----------------------------------------------------------------------------------------------------------
 
-Atom const kBoxes[] = {Names::MediaBox, Names::CropBox, Names::BleedBox, Names::TrimBox, Names::ArtBox};
+Atom const kBoxes[] = {MakeAtom("MediaBox"), MakeAtom("CropBox"), MakeAtom("BleedBox"), MakeAtom("TrimBox"),
+                       MakeAtom("ArtBox")};
 
 void CheckBoxName(Atom name) {
   if (std::find(std::begin(kBoxes), std::end(kBoxes), name) == std::end(kBoxes)) Fail(EngineError::BadArgument);

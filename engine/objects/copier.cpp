@@ -82,7 +82,7 @@ bool ObjectCopier::CanCopy(bool encrypts, bool keepsKey) const {
                       [](RawMark const& mark) { return mark.kind == RawMark::Kind::String; });
 }
 
-uint64_t ObjectCopier::Write(NewPlace place, Output& output) {
+DataPlace ObjectCopier::Write(NewPlace place, Output& output) {
   text_.clear();
   AppendNumber(place.number, text_);
   text_ += ' ';
@@ -97,13 +97,13 @@ uint64_t ObjectCopier::Write(NewPlace place, Output& output) {
   isRaw_ ? PrintRaw(text_) : PrintValue(text_);
   if (!raw_.isStream) {
     output.Write(text_ += "\nendobj\n");
-    return 0;
+    return {};
   }
   output.Write(text_ += "\nstream\n");
-  uint64_t const dataPosition = output.Position();
+  DataPlace const written = {output.Position(), raw_.dataSize};
   CopyFileBytes(raw_.dataPosition, raw_.dataSize, output);
   output.Write("\nendstream\nendobj\n");
-  return dataPosition;
+  return written;
 }
 
 void ObjectCopier::Print(std::string& text) {
@@ -165,7 +165,7 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
 
 // ---- Streams whose data were made, replaced, or encrypted in another way --------------------------------------------
 
-uint64_t ObjectCopier::WriteConverted(NewPlace place, Output& output) {
+DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   StoreCore& core = store_.Inside();
   CryptMethod const method = encryption ? CryptMethodFor(core, *stream_, encryption->Entries()) : CryptMethod::None;
   std::string const* const newData = edit_ && edit_->data ? &*edit_->data : nullptr;
@@ -195,12 +195,13 @@ uint64_t ObjectCopier::WriteConverted(NewPlace place, Output& output) {
     while (size_t const read = data->Read(buffer.get(), kPiece)) writer->Write({buffer.get(), read});
     writer->Finish();
   }
+  DataPlace const written = {dataPosition, output.Position() - dataPosition};
   length.clear();
-  AppendNumber(output.Position() - dataPosition, length);
+  AppendNumber(written.size, length);
   if (length.size() > room) Fail(EngineError::Damaged);
   output.Overwrite(lengthPosition, length.append(room - length.size(), ' '));
   output.Write("\nendstream\nendobj\n");
-  return dataPosition;
+  return written;
 }
 
 // Without "Length".

@@ -42,8 +42,8 @@ class ObjectCopier : private PrintRules {
     return !raw_.isStream && !stream_ && !isReference && entry_ != encryptionEntry_;
   }
 
-  // Writes what was taken as the object at that place, and answers where a stream's data begin.
-  uint64_t Write(NewPlace place, Output& output);
+  // Writes what was taken as the object at that place.
+  DataPlace Write(NewPlace place, Output& output);
   // Appends what was taken, without encryption, as it stands in an object stream.
   void Print(std::string& text);
 
@@ -63,7 +63,7 @@ class ObjectCopier : private PrintRules {
   void ReadValue();
   bool CanCopy(bool encrypts, bool keepsKey) const;
 
-  uint64_t WriteConverted(NewPlace place, Output& output);
+  DataPlace WriteConverted(NewPlace place, Output& output);
   void PrintEntries(DictionaryNode const& dictionary, std::string& text);
   void CopyFileBytes(uint64_t position, uint64_t size, Output& output);
 

@@ -140,8 +140,8 @@ void StoreCore::PlaceInFile(SavedObject const& saved) {
   if (!node || node->kind != Node::Kind::Stream) return;
   auto& stream = static_cast<StreamNode&>(*node);
   delete std::exchange(stream.data, nullptr);
-  stream.position = saved.dataPosition;
-  stream.size = objects::kUnknownSize;
+  stream.position = saved.data.position;
+  stream.size = saved.data.size;
 }
 
 void StoreCore::Continue(SavedFile const& saved) {

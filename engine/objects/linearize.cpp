@@ -88,7 +88,7 @@ class LinearWriter : private NewPlaces {
     if (settings_.progress) settings_.progress(share);
   }
   void Plan();
-  uint64_t WriteUnit(uint32_t unit, Output& output);
+  DataPlace WriteUnit(uint32_t unit, Output& output);
   void WriteParameters(Output& output) const;
   void WriteFirstReferences(Output& output) const;
   void WriteMainReferences(Output& output) const;
@@ -151,7 +151,7 @@ void LinearWriter::GiveNumbers() {
 
 // ---- Parts of the file ----------------------------------------------------------------------------------------------
 
-uint64_t LinearWriter::WriteUnit(uint32_t unit, Output& output) {
+DataPlace LinearWriter::WriteUnit(uint32_t unit, Output& output) {
   LinearUnit const& what = order_.units[unit];
   if (what.entry != kNoEntry) {
     copier_.Take(what.entry);
@@ -162,7 +162,7 @@ uint64_t LinearWriter::WriteUnit(uint32_t unit, Output& output) {
     copier_.Print(pack_.Add(numbers_[order_.packed[i]]));
   }
   pack_.Write(unitNumbers_[unit], settings_.encryption.get(), output);
-  return 0;
+  return {};
 }
 
 // The object that says that the file is linearized, always of the same size.
@@ -301,7 +301,7 @@ void LinearWriter::Plan() {
   hints_ = PrintHints();
 
   auto const place = [this](uint32_t number, uint64_t position) {
-    if (number) saved_[number] = {kNoEntry, number, 0, position, false, 0, 0};
+    if (number) saved_[number] = {kNoEntry, number, 0, position, false, 0, {}};
   };
   place(parameters_, PrintHeader(facts_).size());
   place(firstStream_, facts_.startXref);
@@ -347,7 +347,7 @@ SavedFile LinearWriter::Write(File& target) {
     SavedObject& saved = saved_[unitNumbers_[unit]];
     // Data that cannot be read a second time as they were the first time.
     if (saved.position != output.Position()) Fail(EngineError::Damaged);
-    saved.dataPosition = WriteUnit(unit, output);
+    saved.data = WriteUnit(unit, output);
   }
   WriteMainReferences(output);
   if (output.Position() != size_) Fail(EngineError::Damaged);

@@ -38,6 +38,12 @@ struct FileFacts {
   uint32_t firstFree = 0;  // number that the free list begins with; 0: it is empty
 };
 
+// Where a stream's data lie in a file, encrypted as the file is. All 0 for other objects.
+struct DataPlace {
+  uint64_t position = 0;  // from the file's first byte
+  uint64_t size = 0;
+};
+
 // Where a saved object lies now.
 struct SavedObject {
   EntryId entry;  // kNoEntry: the writer's own, such as an object stream
@@ -47,7 +53,7 @@ struct SavedObject {
   uint64_t position;
   bool isInObjectStream;
   uint32_t index;
-  uint64_t dataPosition;  // of a stream's data, from the file's first byte
+  DataPlace data;
 };
 
 struct SavedFile {

@@ -204,7 +204,7 @@ void WholeWriter::Note(SavedObject const& object) {
 void WholeWriter::WriteEntry(EntryId entry) {
   copier_.Take(entry);
   NewPlace const place = Find(entry);
-  SavedObject saved{entry, place.number, place.generation, 0, false, 0, 0};
+  SavedObject saved{entry, place.number, place.generation, 0, false, 0, {}};
   if (settings_.objectStreams && !place.generation && copier_.CanBePacked()) {
     if (!packNumber_) packNumber_ = nextNumber_++;
     saved.position = packNumber_;
@@ -214,7 +214,7 @@ void WholeWriter::WriteEntry(EntryId entry) {
     if (pack_.IsFull()) WritePack();
   } else {
     saved.position = output_.Position();
-    saved.dataPosition = copier_.Write(place, output_);
+    saved.data = copier_.Write(place, output_);
   }
   Note(saved);
   Wait();
@@ -222,7 +222,7 @@ void WholeWriter::WriteEntry(EntryId entry) {
 
 void WholeWriter::WritePack() {
   if (!packNumber_) return;
-  Note({kNoEntry, packNumber_, 0, output_.Position(), false, 0, 0});
+  Note({kNoEntry, packNumber_, 0, output_.Position(), false, 0, {}});
   pack_.Write(packNumber_, settings_.encryption.get(), output_);
   packNumber_ = 0;
 }
@@ -238,7 +238,7 @@ SavedFile WholeWriter::Write() {
   uint32_t const encryptionNumber = isNewEncryption ? nextNumber_++ : 0;
   result.identity = objects::PrintIdentity(store_, copier_, settings_.encryption.get(), encryptionNumber);
   if (isNewEncryption) {
-    Note({kNoEntry, encryptionNumber, 0, output_.Position(), false, 0, 0});
+    Note({kNoEntry, encryptionNumber, 0, output_.Position(), false, 0, {}});
     output_.Write(objects::PrintEncryption(encryptionNumber, settings_.encryption->Entries()));
   }
   for (Wait(); !waiting_.empty();) {
@@ -250,7 +250,7 @@ SavedFile WholeWriter::Write() {
 
   facts.startXref = output_.Position();
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
-  if (facts.hasReferenceStream) Note({kNoEntry, nextNumber_++, 0, facts.startXref, false, 0, 0});
+  if (facts.hasReferenceStream) Note({kNoEntry, nextNumber_++, 0, facts.startXref, false, 0, {}});
   ReferenceRows const rows = objects::RowsOf(saved_, 0, saved_.size());
   facts.firstFree = static_cast<uint32_t>(rows[0].place);
   std::string const entries = "/Size " + std::to_string(rows.size()) + trailer + result.identity;
@@ -341,8 +341,8 @@ SavedFile ChangesWriter::Write() {
     NewPlace const place{store_.NumberOf(entry), store_.GenerationOf(entry)};
     uint64_t const position = output_.Position() - facts.start;
     copier_.Take(entry);
-    uint64_t const dataPosition = copier_.Write(place, output_);
-    result.objects.push_back({entry, place.number, place.generation, position, false, 0, dataPosition});
+    DataPlace const data = copier_.Write(place, output_);
+    result.objects.push_back({entry, place.number, place.generation, position, false, 0, data});
     rows.push_back({place.number, ReferenceRow::Kind::InFile, place.generation, 0, position});
   }
 
@@ -351,7 +351,7 @@ SavedFile ChangesWriter::Write() {
   uint32_t const streamNumber = facts.hasReferenceStream ? store_.NewNumber() : 0;
   if (streamNumber) {
     rows.push_back({streamNumber, ReferenceRow::Kind::InFile, 0, 0, facts.startXref});
-    result.objects.push_back({kNoEntry, streamNumber, 0, facts.startXref, false, 0, 0});
+    result.objects.push_back({kNoEntry, streamNumber, 0, facts.startXref, false, 0, {}});
   }
   std::sort(rows.begin(), rows.end(), [](ReferenceRow const& a, ReferenceRow const& b) { return a.number < b.number; });
   // Objects that were made and not written, since nothing leads to them, have numbers too.

@@ -194,6 +194,19 @@ TEST(Writer, HandlesLiveOnInTheNewFile) {
   }
 }
 
+// The object that told how long they are is not in the new file any more.
+TEST(Writer, StreamsKeepTheirSizeWithoutTheirLength) {
+  std::unique_ptr<ObjectStore> const store = OpenPdf(
+      MakePdf({"<</Type/Catalog/Data 2 0 R>>", "<</Length 3 0 R>>stream\nends like a line\r\nendstream", "17"}));
+  QorObj const data = store->FindByNumber(2);
+  for (char const* file : {"old", "new"}) {
+    EXPECT_EQ("ends like a line\r", ReadAll(*OpenStream(data, StreamMode::Stored))) << file;
+    std::unique_ptr<File> target = NewFile();
+    SavedFile saved = WriteWhole(*store, *target, {});
+    store->MoveTo(std::move(target), std::move(saved));
+  }
+}
+
 // There each page has what it inherited before, and a store that goes on with the file has it so too.
 TEST(Writer, LinearizedPagesInheritNothing) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(MakePdf({

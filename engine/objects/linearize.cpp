@@ -314,7 +314,7 @@ void LinearWriter::Plan() {
     saved_[unitNumbers_[unit]].entry = what.entry;
     for (uint32_t i = what.first; i < what.last; i++) {
       EntryId const entry = order_.packed[i];
-      saved_[numbers_[entry]] = {entry, numbers_[entry], 0, unitNumbers_[unit], true, i - what.first, 0};
+      saved_[numbers_[entry]] = {entry, numbers_[entry], 0, unitNumbers_[unit], true, i - what.first, {}};
     }
   }
   Output end;

@@ -162,7 +162,10 @@ inline constexpr Slot<Table::RARuziv, 109, CoreSecurityRecord*(CoreDoc doc)> Cre
 // Takes the record over.
 inline constexpr Slot<Table::RARuziv, 110, void(CoreDoc doc, CoreSecurityRecord* record)> SetSecurityData{};
 
-// Whether the document's permissions allow an operation. `object` is 1, the document. A password, if given, is tried
+// What RequestPermission is asked about. There is no other object.
+inline constexpr int32_t kDocumentObject = 1;
+
+// Whether the document's permissions allow an operation. `object` is kDocumentObject. A password, if given, is tried
 // first and may widen the session's rights. An unencrypted document grants everything.
 inline constexpr Slot<Table::RARuziv, 361,
                       PermStatus(CoreDoc doc, int32_t object, PermOperation operation, char const* password)>

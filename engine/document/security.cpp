@@ -39,8 +39,6 @@ constexpr Need kNeeds[] = {
     {PermOperation::UsePageContent, Permissions::Copy | Permissions::Modify},
 };
 
-constexpr int32_t kDocumentObject = 1;
-
 std::string_view Password(Bool16 isThere, Bool16 isNew, char const (&text)[256]) {
   if (!isThere) return {};
   size_t const size = strnlen(text, sizeof text);
@@ -65,7 +63,7 @@ Security::~Security() = default;
 
 PermStatus Security::Request(int32_t object, PermOperation operation, char const* password) {
   if (!isProtected_) return PermStatus::Granted;
-  if (object != kDocumentObject) return PermStatus::UnknownObject;
+  if (object != RARuziv::kDocumentObject) return PermStatus::UnknownObject;
   auto const need = std::find_if(std::begin(kNeeds), std::end(kNeeds),
                                  [operation](Need const& known) { return known.operation == operation; });
   if (need == std::end(kNeeds)) return PermStatus::UnknownOperation;

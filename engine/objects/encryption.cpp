@@ -299,6 +299,12 @@ class AesWriter : public Encoder {
   std::string held_;
 };
 
+std::string RunRc4(Secret const& key, std::string_view data) {
+  std::string result(data.size(), '\0');
+  Rc4(key).Run(data, result.data());
+  return result;
+}
+
 }  // namespace
 
 // ---- Encryption -----------------------------------------------------------------------------------------------------
@@ -414,11 +420,7 @@ std::string Encryption::EncryptString(std::string_view bytes, uint32_t number, u
 std::string Encryption::Decrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const {
   if (method == CryptMethod::None) return std::string(data);
   Secret const& key = state_->KeyFor(method, number, generation);
-  if (method == CryptMethod::Rc4) {
-    std::string result(data.size(), '\0');
-    Rc4(key).Run(data, result.data());
-    return result;
-  }
+  if (method == CryptMethod::Rc4) return RunRc4(key, data);
   size_t const size = data.size() / kBlock * kBlock;
   if (size < 2 * kBlock) return {};
   std::string result(size - kBlock, '\0');
@@ -431,11 +433,7 @@ std::string Encryption::Decrypt(CryptMethod method, std::string_view data, uint3
 std::string Encryption::Encrypt(CryptMethod method, std::string_view data, uint32_t number, uint32_t generation) const {
   if (method == CryptMethod::None) return std::string(data);
   Secret const& key = state_->KeyFor(method, number, generation);
-  if (method == CryptMethod::Rc4) {
-    std::string result(data.size(), '\0');
-    Rc4(key).Run(data, result.data());
-    return result;
-  }
+  if (method == CryptMethod::Rc4) return RunRc4(key, data);
   size_t const padding = kBlock - data.size() % kBlock;
   std::string result;
   result.reserve(kBlock + data.size() + padding);

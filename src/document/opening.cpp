@@ -51,7 +51,8 @@ class Authorization {
   static Bool16 Ask(CoreDoc document, void* data) {
     auto& self = *static_cast<Authorization*>(data);
     self.error_ = CatchCoreError([&] {
-      self.status_ = RARuziv::RequestPermission(document, 1, self.operation_, self.password_.Text().c_str());
+      self.status_ = RARuziv::RequestPermission(document, RARuziv::kDocumentObject, self.operation_,
+                                                self.password_.Text().c_str());
     });
     return self.error_ != EngineError::None ? 0xFFFF : self.status_ == PermStatus::Granted;
   }

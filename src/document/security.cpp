@@ -7,12 +7,10 @@
 
 namespace {
 
-constexpr int32_t kDocumentObject = 1;
-
 // Throws when the document is protected and the session may not change that.
 void CheckSecurityMayChange(CoreDoc document) {
   if (RARuziv::GetSecurityHandler(document) == Atom::None) return;
-  if (RARuziv::RequestPermission(document, kDocumentObject, PermOperation::ChangeSecurity, nullptr) !=
+  if (RARuziv::RequestPermission(document, RARuziv::kDocumentObject, PermOperation::ChangeSecurity, nullptr) !=
       PermStatus::Granted) {
     throw std::runtime_error("Cannot change security settings");
   }
@@ -68,13 +66,15 @@ void CDocument::Unsecure() {
 bool CDocument::PermRequest(Password const& password, PermOperation operation) const {
   PermStatus status = PermStatus::Denied;
   CoreDoc const document = GetCoreDocument();
-  CatchCoreError(
-      [&] { status = RARuziv::RequestPermission(document, kDocumentObject, operation, password.Text().c_str()); });
+  CatchCoreError([&] {
+    status = RARuziv::RequestPermission(document, RARuziv::kDocumentObject, operation, password.Text().c_str());
+  });
   return status == PermStatus::Granted;
 }
 
 bool CDocument::PermRequest(PermOperation operation) const {
-  return RARuziv::RequestPermission(GetCoreDocument(), kDocumentObject, operation, nullptr) == PermStatus::Granted;
+  return RARuziv::RequestPermission(GetCoreDocument(), RARuziv::kDocumentObject, operation, nullptr) ==
+         PermStatus::Granted;
 }
 
 Permissions CDocument::GetPermissionFlags() const {

@@ -69,7 +69,8 @@ void CPDFDict::SetXMPMetadata(std::optional<WString> const& packet) {
   if (packet) return PDMetadata::SetObjectPacket(dictionary, CoreText(*packet).Get());
   if (!Qor::HasKey(dictionary, "Metadata")) return;
   CoreDoc const document = RARuziv::GetStoreDocument(Qor::GetStore(dictionary));
-  if (RARuziv::RequestPermission(document, 1, PermOperation::Modify, nullptr) != PermStatus::Granted) {
+  if (RARuziv::RequestPermission(document, RARuziv::kDocumentObject, PermOperation::Modify, nullptr) !=
+      PermStatus::Granted) {
     Core::Raise(EngineError::NotPermitted);
   }
   Qor::RemoveByKey(dictionary, "Metadata");

@@ -17,6 +17,7 @@
 #include "optionalcontent/configuration.h"
 #include "optionalcontent/context.h"
 #include "pdfobjects/trees.h"
+#include "tests/model/support.h"
 
 namespace {
 
@@ -113,21 +114,6 @@ class Writer {
   }
 
   std::string_view& choices_;
-};
-
-struct Bytes : CDotNetStreamFile {
-  explicit Bytes(std::string bytes) : bytes(std::move(bytes)) {}
-  std::vector<uint8_t> read(int32_t count) override {
-    std::string const part = bytes.substr(std::min<size_t>(at, bytes.size()), size_t(count));
-    at += uint32_t(part.size());
-    return {part.begin(), part.end()};
-  }
-  uint32_t endOfFile() override { return uint32_t(bytes.size()); }
-  void seek(uint32_t offset) override { at = offset; }
-  uint32_t position() override { return at; }
-
-  std::string const bytes;
-  uint32_t at = 0;
 };
 
 // ---- What callers do with them --------------------------------------------------------------------------------------

@@ -12,6 +12,7 @@
 
 #include "exports.h"
 #include "interop/streams.h"
+#include "tests/model/support.h"
 
 struct Made {
   std::string name;  // of the class, as callers know it; empty when nothing was handed over
@@ -78,22 +79,6 @@ class GivenText {
 
  private:
   Bstr text_;
-};
-
-// A file in memory.
-struct Bytes : CDotNetStreamFile {
-  explicit Bytes(std::string bytes) : bytes(std::move(bytes)) {}
-  std::vector<uint8_t> read(int32_t count) override {
-    std::string const part = bytes.substr(std::min<size_t>(at, bytes.size()), size_t(count));
-    at += uint32_t(part.size());
-    return {part.begin(), part.end()};
-  }
-  uint32_t endOfFile() override { return uint32_t(bytes.size()); }
-  void seek(uint32_t offset) override { at = offset; }
-  uint32_t position() override { return at; }
-
-  std::string const bytes;
-  uint32_t at = 0;
 };
 
 // What director_connect takes: Delegate([](int32_t count) -> void* { … }).

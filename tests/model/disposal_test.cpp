@@ -11,6 +11,7 @@
 
 #include "framework/exceptions.h"
 #include "framework/handles.h"
+#include "tests/model/support.h"
 
 namespace {
 
@@ -62,16 +63,6 @@ struct Root : Disposable {
 };
 
 boost::intrusive_ptr<Root> MakeRoot() { return {new Root, false}; }
-
-template <class Function>
-std::string ErrorOf(Function function) {
-  try {
-    function();
-  } catch (std::runtime_error const& error) {
-    return error.what();
-  }
-  return "none";
-}
 
 constexpr char kDisposed[] = "Object is no longer valid (perhaps a parent object was already destroyed)";
 

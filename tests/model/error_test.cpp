@@ -14,6 +14,7 @@
 #include "framework/exceptions.h"
 #include "framework/library.h"
 #include "framework/scope_guard.h"
+#include "tests/model/support.h"
 
 namespace {
 
@@ -32,16 +33,6 @@ extern "C" void syslog(int, char const* format, ...) {
 }
 
 namespace {
-
-template <class Function>
-std::string ErrorOf(Function function) {
-  try {
-    function();
-  } catch (std::runtime_error const& error) {
-    return error.what();
-  }
-  return "none";
-}
 
 // A log file with a name in the caller's own script, for the length of a test.
 class LogFile {

@@ -14,18 +14,9 @@
 #include "framework/exceptions.h"
 #include "framework/handles.h"
 #include "framework/resources_folder.h"
+#include "tests/model/support.h"
 
 namespace {
-
-template <class Function>
-std::string ErrorOf(Function function) {
-  try {
-    function();
-  } catch (std::runtime_error const& error) {
-    return error.what();
-  }
-  return "none";
-}
 
 std::atomic<int> released{0};
 

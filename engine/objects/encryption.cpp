@@ -348,7 +348,6 @@ struct Encryption::State {
 
 Encryption::Encryption(std::unique_ptr<State> state) : state_(std::move(state)) {}
 Encryption::Encryption(Encryption&&) noexcept = default;
-Encryption& Encryption::operator=(Encryption&&) noexcept = default;
 Encryption::~Encryption() = default;
 
 EncryptionEntries const& Encryption::Entries() const { return state_->entries; }

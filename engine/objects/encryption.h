@@ -49,13 +49,13 @@ class Encryption {
   static Encryption Create(Wish const& wish);
 
   Encryption(Encryption&&) noexcept;
-  Encryption& operator=(Encryption&&) noexcept;
   ~Encryption();
 
   EncryptionEntries const& Entries() const;
   bool OpenedByOwner() const;
 
-  // `number` and `generation` are those of the indirect object that holds the data.
+  // `number` and `generation` are those of the indirect object that holds the data. Readers and writers may outlive
+  // this object.
   std::string DecryptString(std::string_view bytes, uint32_t number, uint32_t generation) const;
   std::string EncryptString(std::string_view bytes, uint32_t number, uint32_t generation) const;
   std::unique_ptr<Reader> DecryptStream(CryptMethod method, uint32_t number, uint32_t generation,

@@ -166,7 +166,6 @@ void ObjectStore::TakeBack(EntryId entryCount) {
 }
 
 std::vector<ObjectStore::RecordedError> const& ObjectStore::Errors() const { return core_->errors; }
-void ObjectStore::RecordError(EngineError code, std::string text) { core_->Record(code, std::move(text)); }
 void ObjectStore::SuppressErrors(bool suppress) { core_->suppressErrors = suppress; }
 
 // ---- Saving ---------------------------------------------------------------------------------------------------------
@@ -236,8 +235,6 @@ void ObjectStore::ContinueAfterAppend(SavedFile saved) {
 void ObjectStore::MoveTo(std::unique_ptr<File> file, SavedFile saved) {
   core_->MoveTo(std::make_shared<Source>(std::move(file)), saved);
 }
-
-void ObjectStore::MoveTo(File& file, SavedFile saved) { core_->MoveTo(std::make_shared<Source>(file), saved); }
 
 void ObjectStore::ReadFrom(std::unique_ptr<File> copy) {
   std::exchange(core_->file, std::make_shared<Source>(std::move(copy)))->LetGo();

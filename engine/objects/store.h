@@ -111,7 +111,6 @@ class ObjectStore {
     std::string text;
   };
   std::vector<RecordedError> const& Errors() const;
-  void RecordError(EngineError code, std::string text);
   void SuppressErrors(bool suppress);
 
   // ---- Saving -------------------------------------------------------------------------------------------------------
@@ -152,7 +151,6 @@ class ObjectStore {
   // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
   // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
   void MoveTo(std::unique_ptr<File> file, SavedFile saved);
-  void MoveTo(File& file, SavedFile saved);
   void ReadFrom(std::unique_ptr<File> copy);  // of its file, byte for byte
 
   // ---- For the files of this folder ---------------------------------------------------------------------------------

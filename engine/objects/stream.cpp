@@ -102,18 +102,6 @@ class PassingWriter : public Writer {
   Writer& target_;
 };
 
-// Keeps what encrypts the file alive as long as somebody reads.
-class DecryptedReader : public Reader {
- public:
-  DecryptedReader(std::shared_ptr<Encryption const> encryption, std::unique_ptr<Reader> reader)
-      : encryption_(std::move(encryption)), reader_(std::move(reader)) {}
-  size_t Read(char* buffer, size_t count) override { return reader_->Read(buffer, count); }
-
- private:
-  std::shared_ptr<Encryption const> const encryption_;
-  std::unique_ptr<Reader> const reader_;
-};
-
 }  // namespace
 
 std::vector<Filter> FiltersOf(StoreCore& core, DictionaryNode const& dictionary) {
@@ -241,8 +229,7 @@ std::unique_ptr<Reader> OpenStored(StoreCore& core, StreamNode const& stream) {
   CryptMethod const method = CryptMethodOf(core, stream);
   if (method == CryptMethod::None) return reader;
   Entry const& entry = core.entries[stream.id];
-  reader = core.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
-  return std::make_unique<DecryptedReader>(core.encryption, std::move(reader));
+  return core.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
 }
 
 std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t expectedSize, size_t limit) {

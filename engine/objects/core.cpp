@@ -102,13 +102,7 @@ Value StoreCore::ReadFromFile(EntryId id) {
 // False when the entry reads as null.
 bool StoreCore::ReadOnce(EntryId id) {
   entries.Ask(id);
-  if (entries.TakeDamage()) {
-    if (objects::Repair(*this)) {
-      objects::FinishRepair(*this);
-    } else {
-      MeetDamage("The cross-reference data are damaged.");
-    }
-  }
+  MendReferences();
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
   isNeeded = IsNeeded(id);
@@ -119,10 +113,7 @@ bool StoreCore::ReadOnce(EntryId id) {
     outcome = ParseObjectAt(entries[id].position, header, value);
     if (outcome == Outcome::NoHeader || header.number != entries[id].number) {
       if (outcome == Outcome::Good) parser.Discard(value);
-      if (objects::Repair(*this)) {
-        objects::FinishRepair(*this);
-        return ReadOnce(id);
-      }
+      if (objects::RepairAll(*this)) return ReadOnce(id);
       if (!facts.wasRepaired) MeetDamage("Object " + std::to_string(entries[id].number) + " is not in its place.");
       return false;
     }
@@ -141,6 +132,11 @@ bool StoreCore::ReadOnce(EntryId id) {
   }
   SetValue(id, value);
   return true;
+}
+
+void StoreCore::MendReferences() {
+  if (!entries.TakeDamage() || objects::RepairAll(*this)) return;
+  MeetDamage("The cross-reference data are damaged.");
 }
 
 // Without some objects no file opens, so that they are read as if syntax were relaxed.

@@ -82,6 +82,7 @@ class ObjectStore::Core {
   void Record(EngineError code, std::string text);
   // Damage that cannot be mended. Raises, unless errors are suppressed.
   void MeetDamage(std::string text);
+  void MendReferences();  // if what was read of the cross-reference data proved to be damaged
 
   // ---- Handing out --------------------------------------------------------------------------------------------------
 

@@ -14,6 +14,11 @@ namespace {
 
 constexpr size_t kLongestWord = 32;  // "trailer", or the header of an object
 
+// What is damaged is passed over, but not what could not be read just now.
+void PassOnFailure(CoreError const& error) {
+  if (error.Code() == EngineError::FileNotReadable) throw error;
+}
+
 class Search {
  public:
   explicit Search(StoreCore& core) : core_(core) {}
@@ -101,7 +106,8 @@ class Search {
     Value value;
     try {
       if (core_.ParseObjectAt(position, header, value) != StoreCore::Outcome::Good) return next;
-    } catch (CoreError const&) {
+    } catch (CoreError const& error) {
+      PassOnFailure(error);
       return next;
     }
     Node* const node = value.AsNode();
@@ -177,7 +183,8 @@ void SetRoot(StoreCore& core, EntryId catalog) {
 ObjectStreams::Stream const* FindStream(StoreCore& core, uint32_t number) {
   try {
     return core.objectStreams.Find(number);
-  } catch (CoreError const&) {
+  } catch (CoreError const& error) {
+    PassOnFailure(error);
     return nullptr;  // what lies in it is lost
   }
 }
@@ -191,7 +198,8 @@ bool IsCatalog(StoreCore& core, EntryId id) {
     Value const* const pages = Nodes::Find(dictionary, Names::Pages);
     if (pages && pages->KindOf() == Value::Kind::Reference) core.pagesEntry = pages->AsReference();
     return pages || core.Look(dictionary, Names::Type) == Value::Name(Names::Catalog);
-  } catch (CoreError const&) {
+  } catch (CoreError const& error) {
+    PassOnFailure(error);
     return false;
   }
 }
@@ -203,12 +211,14 @@ bool Repair(StoreCore& core) {
   core.facts.wasRepaired = true;
   core.Record(EngineError::Damaged, "The cross-reference data are damaged.");
   core.facts.hasObjectStreams = false;
+  core.foundCatalogs.clear();
+  core.foundObjectStreams.clear();
   core.objectStreams.Forget();
   core.entries.DropSource();
   for (EntryId id = 1; id < core.entries.Count(); id++) {
     Entry& entry = core.entries[id];
     if (entry.state == Entry::State::Changed || entry.state == Entry::State::Gone) continue;
-    entry.wasSaved = entry.IsFromFile();
+    entry.wasSaved = entry.wasSaved || entry.IsFromFile();
     // Nobody knows any more where a value that was read came from.
     entry.state = entry.isRead ? Entry::State::Changed : Entry::State::Unknown;
   }
@@ -248,6 +258,19 @@ void FinishRepair(StoreCore& core) {
     if (id == kNoEntry || !IsCatalog(core, id)) continue;
     SetRoot(core, id);
     return;
+  }
+}
+
+bool RepairAll(StoreCore& core) {
+  bool const wasRepaired = core.facts.wasRepaired;
+  try {
+    if (!Repair(core)) return false;
+    FinishRepair(core);
+    return true;
+  } catch (...) {
+    core.facts.wasRepaired = wasRepaired;
+    core.entries.NoteDamage();
+    throw;
   }
 }
 

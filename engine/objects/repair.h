@@ -12,6 +12,10 @@ bool Repair(ObjectStore::Core& core);
 // What Repair could not do while the file was locked: reads the lists of the encrypted object streams.
 void FinishRepair(ObjectStore::Core& core);
 
+// Both, for a file that is open. When it cannot be read just now, nothing counts as lost: whoever asks for an object
+// next tries again.
+bool RepairAll(ObjectStore::Core& core);
+
 // Gives up what was read from a file that proves to be damaged, as long as nobody has seen it: references may be
 // missing.
 void ForgetObjects(ObjectStore::Core& core);

@@ -30,8 +30,7 @@ void FinishOpening(StoreCore& core) {
   if (hasCatalog && !areHidden) return;
   if (!core.facts.wasRepaired && core.damage == Damage::Repair) {
     objects::ForgetObjects(core);
-    objects::Repair(core);
-    objects::FinishRepair(core);
+    objects::RepairAll(core);
   }
   if (!objects::HasCatalog(core)) Fail(EngineError::Damaged);
 }
@@ -133,13 +132,16 @@ QorObj ObjectStore::InfoDictionary() {
 }
 
 QorObj ObjectStore::FindByNumber(int32_t number) {
-  EntryId const id = number > 0 ? core_->entries.Find(static_cast<uint32_t>(number)) : kNoEntry;
+  if (number <= 0) return {};
+  core_->entries.Ask(static_cast<uint32_t>(number));
+  core_->MendReferences();
+  EntryId const id = core_->entries.Find(static_cast<uint32_t>(number));
   return id != kNoEntry && core_->entries[id].IsInUse() ? core_->HandOut(id) : QorObj();
 }
 
 std::vector<QorObj> ObjectStore::IndirectObjects() {
   std::vector<std::pair<uint32_t, EntryId>> found;
-  core_->entries.AskForAll();
+  ReadAllReferences();
   for (EntryId id = 1; id < core_->entries.Count(); id++) {
     Entry const& entry = core_->entries[id];
     if (entry.IsInUse() && id != core_->emptyInfo) found.emplace_back(entry.number, id);
@@ -202,6 +204,11 @@ std::vector<EntryId> ObjectStore::ChangedEntries() const {
 bool ObjectStore::WasSaved(EntryId entry) const {
   core_->entries.Ask(entry);
   return core_->entries[entry].wasSaved || core_->entries[entry].IsFromFile();
+}
+
+void ObjectStore::ReadAllReferences() {
+  core_->entries.AskForAll();
+  core_->MendReferences();
 }
 
 uint32_t ObjectStore::NewNumber() { return core_->entries.NewNumber(); }

@@ -128,6 +128,9 @@ class ObjectStore {
   EntryState StateOf(EntryId entry) const;
   uint32_t NumberOf(EntryId entry) const;
   uint16_t GenerationOf(EntryId entry) const;
+  // Before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything is
+  // written.
+  void ReadAllReferences();
   std::vector<EntryId> ChangedEntries() const;  // Changed, and Gone since; by number. 0 is the trailer
   bool WasSaved(EntryId entry) const;           // the file has an object of that number, maybe an older one
   uint32_t NewNumber();                         // that nobody uses, for the writer's own objects

@@ -364,6 +364,7 @@ SavedFile ChangesWriter::Write() {
   }
   objects::WriteFileEnd(facts.startXref, output_);
   // It may have shown itself only now that the old file is damaged.
+  store_.Inside().MendReferences();
   if (store_.Facts().wasRepaired) Fail(EngineError::FullSaveNeeded);
   facts.size = output_.Position();
   facts.isAppendedTo = true;
@@ -374,6 +375,7 @@ SavedFile ChangesWriter::Write() {
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
+  store.ReadAllReferences();
   if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
   if (settings.isLinearized) return objects::WriteLinearized(store, target, settings);
   return WholeWriter(store, target, settings).Write();

@@ -4,6 +4,7 @@
 #include "engine/base/atom.h"
 #include "engine/objects/filters.h"
 #include "engine/objects/object.h"
+#include "engine/objects/writer.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -105,6 +106,53 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
                            std::to_string(text.size()) + ">>stream\n" + text + "\nendstream endobj";
   auto const store = OpenPdf(file);
   EXPECT_EQ("<</Kids[]/Count 0>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
+}
+
+// Cross-reference data are read where they are needed, so that damage may show itself late.
+class LateDamage : public testing::Test {
+ protected:
+  static constexpr int kObjects = 3000;
+
+  LateDamage() {
+    std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R/All["};
+    for (int i = 3; i <= kObjects; i++) objects[0] += std::to_string(i) + " 0 R ";
+    objects[0] += "]>>";
+    objects.push_back("<</Type/Pages/Count 0/Kids[]>>");
+    for (int i = 3; i <= kObjects; i++) objects.push_back("(" + std::to_string(i) + std::string(200, 'x') + ")");
+    bytes = MakePdf(objects);
+    bytes.replace(bytes.find("0000000000 65535 f") + 20 * 2500, 10, "not a line");
+    file = FileOf(bytes);
+    store = ObjectStore::Open(*file, Damage::Repair);
+    EXPECT_FALSE(store->Facts().wasRepaired);
+  }
+
+  static int CountLost(ObjectStore& store) {
+    QorObj const all = GetEntry(store.Catalog(), MakeAtom("All"));
+    int lost = 0;
+    for (int i = 3; i <= kObjects; i++) {
+      lost += GetString(GetItem(all, i - 3)).substr(0, 5) != (std::to_string(i) + "xxxxx").substr(0, 5);
+    }
+    return lost;
+  }
+
+  std::string bytes;
+  std::unique_ptr<File> file;
+  std::unique_ptr<ObjectStore> store;
+};
+
+TEST_F(LateDamage, SavingAtOnceLosesNothing) {
+  auto const copy = std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create);
+  WriteWhole(*store, *copy, {});
+  EXPECT_EQ(0, CountLost(*ObjectStore::Open(*copy, Damage::Refuse)));
+}
+
+TEST_F(LateDamage, AFileThatCannotBeReadForAWhileIsSearchedAgain) {
+  QorObj const last = GetItem(GetEntry(store->Catalog(), MakeAtom("All")), kObjects - 3);
+  file->SetSize(bytes.size() / 2);
+  EXPECT_FAILS(FileNotReadable, GetString(last));
+  EXPECT_FAILS(FileNotReadable, GetString(last));
+  file->Write(0, bytes.data(), bytes.size());
+  EXPECT_EQ(0, CountLost(*store));
 }
 
 TEST(Repair, WhatIsNoPdfIsRefused) {

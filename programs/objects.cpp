@@ -14,9 +14,9 @@
 #include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/objects/object.h"
-#include "engine/objects/print.h"
 #include "engine/objects/store.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/spelling.h"
+#include "engine/writing/writer.h"
 
 namespace {
 
@@ -29,9 +29,9 @@ int CountPages(QorObj node, int levels) {
   return pages;
 }
 
-struct Rules : PrintRules {
+struct Rules : SpellingRules {
   explicit Rules(ObjectStore const& store) : store(store) {}
-  void PrintReference(EntryId entry, std::string& text) const override {
+  void SpellReference(EntryId entry, std::string& text) const override {
     text += std::to_string(store.NumberOf(entry)) + " " + std::to_string(store.GenerationOf(entry)) + " R";
   }
   ObjectStore const& store;
@@ -78,7 +78,7 @@ int Run(std::string const& what, char const* path, char const* target, char cons
     count++;
     if (what != "show") continue;
     std::string text;
-    Print(value, Rules(*store), text);
+    Spell(value, Rules(*store), text);
     std::printf("%u %u obj %s\n", store->NumberOf(entry), store->GenerationOf(entry), text.c_str());
   }
   for (ObjectStore::RecordedError const& error : store->Errors()) std::fprintf(stderr, "%s\n", error.text.c_str());

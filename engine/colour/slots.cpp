@@ -46,7 +46,7 @@ void Convert(CoreTransform handle, void const* source, void* destination, uint32
 
 }  // namespace
 
-void FillColourSlots() {
+void FillColorSlots() {
   using namespace BrioColorHFT;
   Fill(ProfileFromCode, [](CoreProfile* profile, uint32_t code) {
     return Answer(profile, [&] { return HandOut(BuiltInProfile(code)); });

@@ -59,7 +59,7 @@ class DateText {
 };
 
 template <class... Numbers>
-std::string Print(char const* format, Numbers... numbers) {
+std::string Format(char const* format, Numbers... numbers) {
   char text[40];
   return {text, static_cast<size_t>(std::snprintf(text, sizeof text, format, numbers...))};
 }
@@ -70,7 +70,7 @@ std::string FormatDate(time_t time) {
   std::tm local{};
   localtime_r(&time, &local);
   long const offset = local.tm_gmtoff / 60, size = offset < 0 ? -offset : offset;
-  return Print("D:%04d%02d%02d%02d%02d%02d%c%02ld'%02ld'", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
+  return Format("D:%04d%02d%02d%02d%02d%02d%c%02ld'%02ld'", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
                local.tm_hour, local.tm_min, local.tm_sec, offset < 0 ? '-' : '+', size / 60, size % 60);
 }
 
@@ -84,12 +84,12 @@ std::string PdfDateToXmp(std::string_view text) {
   }
   if (!date.count || !source.TakeZone(date, '\'') || !source.IsAtEnd()) return {};
 
-  std::string result = Print("%04d", date.parts[0]);
-  for (int i = 1; i < 3 && i < date.count; i++) result += Print("-%02d", date.parts[i]);
+  std::string result = Format("%04d", date.parts[0]);
+  for (int i = 1; i < 3 && i < date.count; i++) result += Format("-%02d", date.parts[i]);
   if (date.count <= 3) return result;
-  result += Print("T%02d:%02d:%02d", date.parts[3], date.parts[4], date.parts[5]);
+  result += Format("T%02d:%02d:%02d", date.parts[3], date.parts[4], date.parts[5]);
   if (date.zone == 'Z' || (date.zone && !date.zoneHours && !date.zoneMinutes)) return result + 'Z';
-  return date.zone ? result + date.zone + Print("%02d:%02d", date.zoneHours, date.zoneMinutes) : result;
+  return date.zone ? result + date.zone + Format("%02d:%02d", date.zoneHours, date.zoneMinutes) : result;
 }
 
 std::string XmpDateToPdf(std::string_view text) {
@@ -107,8 +107,8 @@ std::string XmpDateToPdf(std::string_view text) {
   }
   if (!source.TakeZone(date, ':') || !source.IsAtEnd()) return {};
 
-  std::string result = "D:" + Print("%04d", date.parts[0]);
-  for (int i = 1; i < date.count; i++) result += Print("%02d", date.parts[i]);
+  std::string result = "D:" + Format("%04d", date.parts[0]);
+  for (int i = 1; i < date.count; i++) result += Format("%02d", date.parts[i]);
   if (!date.zone) return result;
-  return result + (date.zone == 'Z' ? "Z" : date.zone + Print("%02d'%02d'", date.zoneHours, date.zoneMinutes));
+  return result + (date.zone == 'Z' ? "Z" : date.zone + Format("%02d'%02d'", date.zoneHours, date.zoneMinutes));
 }

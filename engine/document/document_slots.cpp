@@ -9,7 +9,6 @@
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
-#include "engine/document/form_fields.h"
 #include "engine/document/names.h"
 #include "engine/document/security.h"
 
@@ -87,7 +86,6 @@ void FillSecuritySlots() {
   Fill(RARuziv::RequestPermission, [](CoreDoc doc, int32_t object, PermOperation operation, char const* password) {
     return Document::Of(doc).Part<Security>().Request(object, operation, password);
   });
-  Fill(KXExtras::HasSignature, [](CoreDoc doc) { return Bool16(HasSignature(Document::Of(doc))); });
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <ctime>
 
 #include "engine/document/document.h"
-#include "engine/objects/edits.h"
+#include "engine/writing/edits.h"
 
 // When the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);

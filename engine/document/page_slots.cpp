@@ -4,26 +4,10 @@
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
-#include "engine/document/bookmarks.h"
-#include "engine/document/form_fields.h"
 #include "engine/document/names.h"
 #include "engine/document/pages.h"
-#include "engine/document/progress.h"
 
 namespace {
-
-// The index that a caller means by a page number.
-int32_t PageNumber(Pages& pages, int32_t number) {
-  int32_t const count = pages.Count(), index = number == PagePosition::Last ? count - 1 : number;
-  if (index < 0 || index >= count) Fail(EngineError::BadPage);
-  return index;
-}
-
-// The index that a page gets when it goes after the given one.
-int32_t IndexAfter(Pages& pages, int32_t after) {
-  bool const isFirst = after == PagePosition::BeforeFirst || (after == PagePosition::Last && !pages.Count());
-  return isFirst ? 0 : PageNumber(pages, after) + 1;
-}
 
 // ---- Boxes ----------------------------------------------------------------------------------------------------------
 
@@ -74,38 +58,11 @@ CorePage CreatePage(Document& document, int32_t after, FixedRect const* mediaBox
   return pages.Acquire(index);
 }
 
-void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRecord const* monitor,
-                 void* monitorData) {
-  Pages& pages = document.Part<Pages>();
-  first = PageNumber(pages, first);
-  last = PageNumber(pages, last);
-  if (first > last) Fail(EngineError::BadPage);
-  int32_t const count = last - first + 1;
-  Progress progress(monitor, monitorData, nullptr, nullptr, count);
-  std::vector<QorObj> gone;
-  for (int32_t i = 0; i < count; i++) {
-    gone.push_back(pages.At(first + i));
-    progress.Reach(i + 1);
-  }
-  RemoveFields(document, gone);
-  pages.Delete(first, count);
-}
-
 void MovePage(Document& document, int32_t after, int32_t page) {
   Pages& pages = document.Part<Pages>();
-  page = PageNumber(pages, page);
+  page = IndexOfNumber(pages, page);
   int32_t const index = IndexAfter(pages, after);
   pages.Move(page, index > page ? index - 1 : index);
-}
-
-// The source pages that a caller means.
-SourcePages FindSource(Document& source, int32_t first, int32_t count) {
-  Pages& pages = source.Part<Pages>();
-  first = PageNumber(pages, first);
-  int32_t const left = pages.Count() - first;
-  if (count == PagePosition::All) count = left;
-  if (count < 0 || count > left) Fail(EngineError::BadPage);
-  return {source, first, count};
 }
 
 }  // namespace
@@ -114,7 +71,7 @@ void FillPageSlots() {
   Fill(RARuziv::CountPages, [](CoreDoc doc) { return Document::Of(doc).Part<Pages>().Count(); });
   Fill(RARuziv::AcquirePage, [](CoreDoc doc, int32_t index) {
     Pages& pages = Document::Of(doc).Part<Pages>();
-    return pages.Acquire(PageNumber(pages, index));
+    return pages.Acquire(IndexOfNumber(pages, index));
   });
   Fill(RARuziv::ReleasePage, [](CorePage handle) {
     if (Page* const page = Page::Find(handle)) page->document.Part<Pages>().Release(handle);
@@ -146,32 +103,5 @@ void FillPageSlots() {
   Fill(RARuziv::GetRotation, [](CorePage page) { return Rotation(Page::Of(page)); });
   Fill(RARuziv::SetRotation, [](CorePage page, int16_t degrees) { SetRotation(Page::Of(page), degrees); });
 
-  Fill(RARuziv::DeletePages,
-       [](CoreDoc doc, int32_t first, int32_t last, CoreProgressRecord const* monitor, void* monitorData) {
-         DeletePages(Document::Of(doc), first, last, monitor, monitorData);
-       });
   Fill(RARuziv::MovePage, [](CoreDoc doc, int32_t after, int32_t page) { MovePage(Document::Of(doc), after, page); });
-  Fill(RARuziv::InsertPages,
-       [](CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count, InsertFlags flags,
-          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
-         Document &target = Document::Of(doc), &from = Document::Of(source);
-         bool const hasBookmarks = Has(flags, InsertFlags::WithBookmarks);
-         if (hasBookmarks && &target == &from) Refuse("Copying bookmarks along with pages of the same document");
-         int32_t const index = IndexAfter(target.Part<Pages>(), after);
-         SourcePages const pages = FindSource(from, first, count);
-         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
-         bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
-         InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes, progress);
-         if (hasBookmarks) CopyBookmarks(pages, target);
-       });
-  Fill(RARuziv::ReplacePages,
-       [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,
-          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
-         Document &target = Document::Of(doc), &from = Document::Of(source);
-         int32_t const index = PageNumber(target.Part<Pages>(), start);
-         SourcePages const pages = FindSource(from, first, count);
-         if (pages.count > target.Part<Pages>().Count() - index) Fail(EngineError::BadPage);
-         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
-         ReplacePages(target, index, pages, flag ? WithAnnotations::Yes : WithAnnotations::No, progress);
-       });
 }

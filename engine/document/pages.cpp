@@ -456,3 +456,16 @@ void Pages::Move(int32_t page, int32_t index) {
   TakeOut(page);
   Insert(index, {object});
 }
+
+// ---- Numbers of callers ---------------------------------------------------------------------------------------------
+
+int32_t IndexOfNumber(Pages& pages, int32_t number) {
+  int32_t const count = pages.Count(), index = number == PagePosition::Last ? count - 1 : number;
+  if (index < 0 || index >= count) Fail(EngineError::BadPage);
+  return index;
+}
+
+int32_t IndexAfter(Pages& pages, int32_t after) {
+  bool const isFirst = after == PagePosition::BeforeFirst || (after == PagePosition::Last && !pages.Count());
+  return isFirst ? 0 : IndexOfNumber(pages, after) + 1;
+}

@@ -109,3 +109,8 @@ class Pages : public DocumentPart {
 
   std::unordered_map<uint64_t, Page> acquired_;
 };
+
+// The index that a caller means by a page number, and the one that a page gets which goes after the given one. Both
+// take the special numbers of PagePosition and raise BadPage.
+int32_t IndexOfNumber(Pages& pages, int32_t number);
+int32_t IndexAfter(Pages& pages, int32_t after);

@@ -13,8 +13,8 @@
 #include "engine/document/names.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
-#include "engine/objects/edits.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/edits.h"
+#include "engine/writing/writer.h"
 
 namespace {
 

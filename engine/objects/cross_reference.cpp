@@ -9,7 +9,7 @@
 #include "engine/objects/names.h"
 #include "engine/objects/reference_lists.h"
 #include "engine/objects/stream.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 namespace objects {
 namespace {
@@ -18,71 +18,72 @@ constexpr size_t kLargestTrailer = size_t{1} << 20;
 
 class Sections {
  public:
-  explicit Sections(StoreCore& core) : core_(core), entries_(core.entries) {}
+  explicit Sections(StoreBody& body) : body_(body), entries_(body.entries) {}
 
   bool Read() {
     uint64_t position;
     if (!FindNewest(position)) return false;
-    core_.facts.startXref = position;
-    lists_ = std::make_unique<ReferenceLists>(core_.file, core_.facts.start);
+    body_.facts.startXref = position;
+    lists_ = std::make_unique<ReferenceLists>(body_.file, body_.facts.start);
     int count = 0;
     for (bool hasMore = true; hasMore; count++) {
       // Data that lead back to themselves leave something out.
       if (!seen_.insert(position).second) return false;
       if (!ReadSection(position, hasMore)) return false;
     }
-    if (!core_.facts.isLinearized) core_.facts.isAppendedTo = count > 1;
+    if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
     ReferenceLists const& lists = *lists_;
     entries_.SetSource(std::move(lists_));
-    if (lists.FirstFree() != kNoEntry) core_.facts.firstFree = lists.FirstFree();
+    if (lists.FirstFree() != kNoEntry) body_.facts.firstFree = lists.FirstFree();
     return !entries_.TakeDamage();
   }
 
  private:
   bool FindNewest(uint64_t& position) {
-    uint64_t const size = core_.file->Size();
+    uint64_t const size = body_.file->Size();
     // Some files have much behind their end.
     for (uint64_t tail : {uint64_t{1} << 10, uint64_t{1} << 16}) {
       uint64_t const from = size - std::min(size, tail);
-      std::string_view const text = core_.file->View(from, static_cast<size_t>(size - from));
+      std::string_view const text = body_.file->View(from, static_cast<size_t>(size - from));
       size_t const found = text.rfind("startxref");
       if (found == std::string_view::npos) continue;
       char const* const end = text.data() + text.size();
-      char const* place = SkipSpace(text.data() + found + 9, end);
-      if (!ReadNumber(place, end, position, size)) return false;
+      char const* place = syntax::SkipSpace(text.data() + found + 9, end);
+      if (!syntax::ReadNumber(place, end, position, size)) return false;
       // Offsets count from the header, or from the first byte.
-      uint64_t const start = core_.facts.start;
-      if (start && position >= start && !IsSection(position) && IsSection(position - start)) core_.facts.start = 0;
+      uint64_t const start = body_.facts.start;
+      if (start && position >= start && !IsSection(position) && IsSection(position - start)) body_.facts.start = 0;
       return true;
     }
     return false;
   }
 
   bool IsSection(uint64_t position) {
-    std::string_view const text = core_.file->View(core_.facts.start + position, 64);
+    std::string_view const text = body_.file->View(body_.facts.start + position, 64);
     char const* const end = text.data() + text.size();
-    char const* place = SkipSpace(text.data(), end);
-    return SkipWord(place, end, "xref") || StoreCore::ReadHeader(text).size;
+    char const* place = syntax::SkipSpace(text.data(), end);
+    return syntax::SkipWord(place, end, "xref") || StoreBody::ReadHeader(text).size;
   }
 
   bool ReadSection(uint64_t& position, bool& hasMore) {
-    uint64_t const place = core_.facts.start + position;
-    std::string_view const text = core_.file->View(place, 64);
+    uint64_t const place = body_.facts.start + position;
+    std::string_view const text = body_.file->View(place, 64);
     char const* const end = text.data() + text.size();
-    char const* next = SkipSpace(text.data(), end);
-    bool const isTable = SkipWord(next, end, "xref"), isNewest = seen_.size() == 1;
+    char const* next = syntax::SkipSpace(text.data(), end);
+    bool const isTable = syntax::SkipWord(next, end, "xref"), isNewest = seen_.size() == 1;
     DictionaryNode* const trailer = isTable ? ReadTable(place + (next - text.data())) : ReadStream(place);
     if (!trailer) return false;
-    if (isNewest) core_.facts.hasReferenceStream = !isTable;
+    if (isNewest) body_.facts.hasReferenceStream = !isTable;
 
     Value const previous = Entry(*trailer, Names::Prev);
     hasMore = previous.KindOf() == Value::Kind::Integer && previous.AsInteger() > 0;
     position = hasMore ? static_cast<uint32_t>(previous.AsInteger()) : 0;
     if (Node* const node = previous.AsNode(); node && node->kind == Node::Kind::Number) {  // beyond 2 GB
-      position = static_cast<uint64_t>(std::max(0.0, NumberFromDigits(static_cast<NumberNode*>(node)->Digits())));
+      position =
+          static_cast<uint64_t>(std::max(0.0, syntax::NumberFromDigits(static_cast<NumberNode*>(node)->Digits())));
       hasMore = position > 0;
     }
-    AddToTrailer(core_, trailer);
+    AddToTrailer(body_, trailer);
     return true;
   }
 
@@ -94,23 +95,23 @@ class Sections {
   // The newest section tells how many objects there are. Needed before it is parsed, since references get entries.
   void Reserve(uint64_t place) {
     if (entries_.Count() > 1) return;
-    std::string_view const text = core_.file->View(place, 4096);
+    std::string_view const text = body_.file->View(place, 4096);
     char const* const end = text.data() + text.size();
     size_t const found = text.find("/Size");
     uint64_t size = 0;
     if (found != std::string_view::npos) {
-      char const* next = SkipSpace(text.data() + found + 5, end);
-      ReadNumber(next, end, size, INT32_MAX);
+      char const* next = syntax::SkipSpace(text.data() + found + 5, end);
+      syntax::ReadNumber(next, end, size, INT32_MAX);
     }
     // A file that claims too much gets less room.
-    uint64_t const most = 4096 + std::min<uint64_t>(core_.file->Size() / 4, 1 << 28);
+    uint64_t const most = 4096 + std::min<uint64_t>(body_.file->Size() / 4, 1 << 28);
     entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)));
   }
 
   // Overlapping sections must not cost more than an honest file could.
   bool MayRead(uint64_t count) {
     records_ += count;
-    return records_ <= (uint64_t{1} << 22) + core_.file->Size();
+    return records_ <= (uint64_t{1} << 22) + body_.file->Size();
   }
 
   // ---- Tables -------------------------------------------------------------------------------------------------------
@@ -125,18 +126,18 @@ class Sections {
   DictionaryNode* ReadTable(uint64_t place) {
     std::vector<Part> parts;
     for (;;) {
-      std::string_view const text = core_.file->View(place, 64);
+      std::string_view const text = body_.file->View(place, 64);
       char const* const end = text.data() + text.size();
-      char const* next = SkipSpace(text.data(), end);
-      if (SkipWord(next, end, "trailer")) {
+      char const* next = syntax::SkipSpace(text.data(), end);
+      if (syntax::SkipWord(next, end, "trailer")) {
         place += next - text.data();
         break;
       }
       uint64_t first, count;
-      if (!ReadNumber(next, end, first, INT32_MAX)) return nullptr;
-      next = SkipSpace(next, end);
-      if (!ReadNumber(next, end, count, INT32_MAX)) return nullptr;
-      next = SkipSpace(next, end);
+      if (!syntax::ReadNumber(next, end, first, INT32_MAX)) return nullptr;
+      next = syntax::SkipSpace(next, end);
+      if (!syntax::ReadNumber(next, end, count, INT32_MAX)) return nullptr;
+      next = syntax::SkipSpace(next, end);
       place += next - text.data();
       if (!MayRead(count)) return nullptr;
       parts.push_back({static_cast<uint32_t>(first), static_cast<uint32_t>(count), place, false});
@@ -149,8 +150,8 @@ class Sections {
       // What the table calls free may lie in object streams, for those who can read them.
       AddTable(parts, ReferenceLists::Lines::InUse);
       uint32_t const position = static_cast<uint32_t>(hybrid.AsInteger());
-      DictionaryNode* const more = seen_.insert(position).second ? ReadStream(core_.facts.start + position) : nullptr;
-      if (more) core_.parser.Discard(Value(more));
+      DictionaryNode* const more = seen_.insert(position).second ? ReadStream(body_.facts.start + position) : nullptr;
+      if (more) body_.parser.Discard(Value(more));
     }
     AddTable(parts, ReferenceLists::Lines::All);
     return trailer;
@@ -164,20 +165,20 @@ class Sections {
   uint64_t FindEnd(Part& part) {
     ReferenceLists::Line line;
     // A table that should begin with object 0 but says 1.
-    if (part.first == 1 && ReferenceLists::ReadLine(core_.file->View(part.position, 64), line) && line.kind == 'f' &&
+    if (part.first == 1 && ReferenceLists::ReadLine(body_.file->View(part.position, 64), line) && line.kind == 'f' &&
         !line.position && line.generation == UINT16_MAX) {
       part.first = 0;
     }
     constexpr size_t kLine = 20;
     uint64_t const end = part.position + uint64_t{part.count} * kLine;
     if (IsEndOfPart(end) &&
-        (!part.count || (ReferenceLists::ReadLine(core_.file->View(end - kLine, kLine), line) == kLine - 2))) {
+        (!part.count || (ReferenceLists::ReadLine(body_.file->View(end - kLine, kLine), line) == kLine - 2))) {
       part.isEven = true;
       return end;
     }
     uint64_t place = part.position;
     for (uint32_t i = 0; i < part.count; i++) {
-      size_t const size = ReferenceLists::ReadLine(core_.file->View(place, 64), line);
+      size_t const size = ReferenceLists::ReadLine(body_.file->View(place, 64), line);
       if (!size) {
         part.count = i;  // there are fewer than it said
         break;
@@ -189,28 +190,28 @@ class Sections {
 
   // Whether "trailer" or the head of another part comes next, and not one more line.
   bool IsEndOfPart(uint64_t place) {
-    std::string_view const text = core_.file->View(place, 64);
+    std::string_view const text = body_.file->View(place, 64);
     char const* const end = text.data() + text.size();
-    char const* next = SkipSpace(text.data(), end);
+    char const* next = syntax::SkipSpace(text.data(), end);
     if (next < end && *next == 't') return true;
     uint64_t number;
     ReferenceLists::Line line;
-    return ReadNumber(next, end, number) && !ReferenceLists::ReadLine(text, line);
+    return syntax::ReadNumber(next, end, number) && !ReferenceLists::ReadLine(text, line);
   }
 
   DictionaryNode* ParseDictionary(uint64_t place) {
     for (size_t count = 4096;; count *= 4) {
-      std::string_view const text = core_.file->View(place, count);
+      std::string_view const text = body_.file->View(place, count);
       Parser::Rules rules;
-      rules.isWhole = place + text.size() >= core_.file->Size() || count > kLargestTrailer;
+      rules.isWhole = place + text.size() >= body_.file->Size() || count > kLargestTrailer;
       size_t position = 0;
       Value value;
-      Parser::Outcome outcome = core_.parser.Parse(text, position, rules, value);
+      Parser::Outcome outcome = body_.parser.Parse(text, position, rules, value);
       if (outcome == Parser::Outcome::TooShort) continue;
-      if (outcome == Parser::Outcome::Malformed && core_.isNeeded && !rules.isRelaxed) {
+      if (outcome == Parser::Outcome::Malformed && body_.isNeeded && !rules.isRelaxed) {
         rules.isRelaxed = true;
         position = 0;
-        outcome = core_.parser.Parse(text, position, rules, value);
+        outcome = body_.parser.Parse(text, position, rules, value);
       }
       if (outcome == Parser::Outcome::Malformed) return nullptr;
       return AsDictionary(value);
@@ -220,7 +221,7 @@ class Sections {
   DictionaryNode* AsDictionary(Value value) {
     Node* const node = value.AsNode();
     if (node && node->kind == Node::Kind::Dictionary) return static_cast<DictionaryNode*>(node);
-    core_.parser.Discard(value);
+    body_.parser.Discard(value);
     return nullptr;
   }
 
@@ -228,12 +229,12 @@ class Sections {
 
   DictionaryNode* ReadStream(uint64_t place) {
     Reserve(place);
-    StoreCore::Header header;
+    StoreBody::Header header;
     Value value;
-    if (core_.ParseObjectAt(place, header, value) != StoreCore::Outcome::Good) return nullptr;
+    if (body_.ParseObjectAt(place, header, value) != StoreBody::Outcome::Good) return nullptr;
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Stream) {
-      core_.parser.Discard(value);
+      body_.parser.Discard(value);
       return nullptr;
     }
     auto* const stream = static_cast<StreamNode*>(node);
@@ -243,15 +244,15 @@ class Sections {
       try {
         size_t size = 0;
         for (int64_t const width : Integers(Entry(*dictionary, Names::W))) size += std::clamp<int64_t>(width, 0, 8);
-        isGood = ReadRecords(*dictionary, DecodeStructure(core_, *stream, size * entries_.Count()));
+        isGood = ReadRecords(*dictionary, DecodeStructure(body_, *stream, size * entries_.Count()));
       } catch (CoreError const&) {
         // Damaged data, as any other damage.
       }
     }
     dictionary->parent = nullptr;
-    core_.nodes.Free(stream);
+    body_.nodes.Free(stream);
     if (isGood) return dictionary;
-    core_.parser.Discard(Value(dictionary));
+    body_.parser.Discard(Value(dictionary));
     return nullptr;
   }
 
@@ -289,13 +290,13 @@ class Sections {
       position += count * size;
     }
     // Whether the file has object streams must be known at once.
-    for (size_t at = widths[0] - 1; widths[0] && at < text->size() && !core_.facts.hasObjectStreams; at += size) {
-      core_.facts.hasObjectStreams = (*text)[at] == 2;
+    for (size_t at = widths[0] - 1; widths[0] && at < text->size() && !body_.facts.hasObjectStreams; at += size) {
+      body_.facts.hasObjectStreams = (*text)[at] == 2;
     }
     return true;
   }
 
-  StoreCore& core_;
+  StoreBody& body_;
   EntryTable& entries_;
   std::unordered_set<uint64_t> seen_;
   uint64_t records_ = 0;
@@ -304,40 +305,41 @@ class Sections {
 
 }  // namespace
 
-bool ReadFileHeader(StoreCore& core) {
-  std::string_view const text = core.file->View(0, 2048).substr(0, 2048);
-  core.facts.size = core.file->Size();
+bool ReadFileHeader(StoreBody& body) {
+  std::string_view const text = body.file->View(0, 2048).substr(0, 2048);
+  body.facts.size = body.file->Size();
   size_t const found = text.find("%PDF-");
   if (found == std::string_view::npos) return false;
-  core.facts.start = found;
+  body.facts.start = found;
   char const* const end = text.data() + text.size();
   char const* place = text.data() + found + 5;
   uint64_t major, minor;
-  if (ReadNumber(place, end, major, 99) && SkipWord(place, end, ".") && ReadNumber(place, end, minor, 99)) {
-    core.facts.major = static_cast<int>(major);
-    core.facts.minor = static_cast<int>(minor);
+  if (syntax::ReadNumber(place, end, major, 99) && syntax::SkipWord(place, end, ".") &&
+      syntax::ReadNumber(place, end, minor, 99)) {
+    body.facts.major = static_cast<int>(major);
+    body.facts.minor = static_cast<int>(minor);
   }
   size_t const linearized = text.find("/Linearized", found);
   if (linearized != std::string_view::npos) {
-    core.facts.isLinearized = true;
+    body.facts.isLinearized = true;
     // Its dictionary knows how long the file was.
     size_t const length = text.find("/L ", found);
     uint64_t size = 0;
     if (length != std::string_view::npos) {
-      place = SkipSpace(text.data() + length + 3, end);
-      ReadNumber(place, end, size, UINT64_MAX / 16);
+      place = syntax::SkipSpace(text.data() + length + 3, end);
+      syntax::ReadNumber(place, end, size, UINT64_MAX / 16);
     }
-    core.facts.isAppendedTo = size != core.file->Size() - found;
+    body.facts.isAppendedTo = size != body.file->Size() - found;
   }
   return true;
 }
 
-void AddToTrailer(StoreCore& core, DictionaryNode* dictionary) {
+void AddToTrailer(StoreBody& body, DictionaryNode* dictionary) {
   for (Atom const key : {Names::Type, Names::W, Names::Index, Names::Filter, Names::DecodeParms, Names::Length,
                          Names::Prev, Names::XRefStm, Names::Size}) {
-    core.parser.Discard(Nodes::Remove(*dictionary, key));
+    body.parser.Discard(Nodes::Remove(*dictionary, key));
   }
-  Entry& entry = core.entries[0];
+  Entry& entry = body.entries[0];
   if (!entry.isRead) {
     entry.value = Value(dictionary);
     entry.isRead = true;
@@ -349,13 +351,13 @@ void AddToTrailer(StoreCore& core, DictionaryNode* dictionary) {
   for (uint32_t i = 0; i < dictionary->size; i++) {
     Atom const key = dictionary->Keys()[i];
     if (key == Atom::None || Nodes::Find(trailer, key)) continue;
-    core.nodes.Add(trailer, key, dictionary->values[i]);
-    StoreCore::Adopt(trailer, dictionary->values[i]);
+    body.nodes.Add(trailer, key, dictionary->values[i]);
+    StoreBody::Adopt(trailer, dictionary->values[i]);
     dictionary->values[i] = {};
   }
-  core.parser.Discard(Value(dictionary));
+  body.parser.Discard(Value(dictionary));
 }
 
-bool ReadCrossReferences(StoreCore& core) { return Sections(core).Read(); }
+bool ReadCrossReferences(StoreBody& body) { return Sections(body).Read(); }
 
 }  // namespace objects

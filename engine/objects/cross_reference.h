@@ -1,18 +1,18 @@
 // Where a file says that its objects lie: cross-reference tables and streams, hybrid files, and all updates.
 #pragma once
 
-#include "engine/objects/core.h"
+#include "engine/objects/store_body.h"
 
 namespace objects {
 
 // Fills the entries, the facts and the trailer. False when the data are missing or wrong: then only Repair can help.
-bool ReadCrossReferences(ObjectStore::Core& core);
+bool ReadCrossReferences(ObjectStore::Body& body);
 
 // The header's version and place; false when there is none.
-bool ReadFileHeader(ObjectStore::Core& core);
+bool ReadFileHeader(ObjectStore::Body& body);
 
 // Puts the entries that older data have and the trailer lacks into it, except for those that describe the
 // cross-reference data themselves. Takes the dictionary over.
-void AddToTrailer(ObjectStore::Core& core, DictionaryNode* dictionary);
+void AddToTrailer(ObjectStore::Body& body, DictionaryNode* dictionary);
 
 }  // namespace objects

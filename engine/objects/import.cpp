@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/objects/core.h"
 #include "engine/objects/import_map.h"
 #include "engine/objects/names.h"
+#include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 
 using objects::ArrayNode;
@@ -18,8 +18,8 @@ using objects::StreamNode;
 using objects::Value;
 
 struct Import::State {
-  StoreCore& source;
-  StoreCore& target;
+  StoreBody& source;
+  StoreBody& target;
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
   bool isPrepared = false;
@@ -75,10 +75,10 @@ struct Import::State {
 
   // ---- Copying ------------------------------------------------------------------------------------------------------
 
-  static bool IsPage(StoreCore& core, Value value) {
+  static bool IsPage(StoreBody& body, Value value) {
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return false;
-    Value const type = core.Look(static_cast<DictionaryNode&>(*node), Names::Type);
+    Value const type = body.Look(static_cast<DictionaryNode&>(*node), Names::Type);
     return type == Value::Name(Names::Page) || type == Value::Name(Names::Pages);
   }
 
@@ -121,7 +121,7 @@ struct Import::State {
       for (uint32_t i = 0; i < array.size; i++) {
         Value const item = CopyValue(array.items[i]);
         target.nodes.Insert(*copy, i, item);
-        StoreCore::Adopt(*copy, item);
+        StoreBody::Adopt(*copy, item);
       }
       return Value(copy);
     }
@@ -134,7 +134,7 @@ struct Import::State {
         Value const item = CopyValue(dictionary.values[i]);
         if (item.IsNull()) continue;
         target.nodes.Add(*copy, target.TakeIn(dictionary.Keys()[i]), item);
-        StoreCore::Adopt(*copy, item);
+        StoreBody::Adopt(*copy, item);
       }
       return Value(copy);
     }
@@ -188,10 +188,10 @@ struct Import::State {
   }
 };
 
-Import::Import(StoreCore& source, StoreCore& target) {
+Import::Import(StoreBody& source, StoreBody& target) {
   // Stores that are gone cannot be copied from again.
   for (auto i = target.imports.begin(); i != target.imports.end();) {
-    i = StoreCore::Find(i->first) ? std::next(i) : target.imports.erase(i);
+    i = StoreBody::Find(i->first) ? std::next(i) : target.imports.erase(i);
   }
   std::unique_ptr<ImportMap>& map = target.imports[source.number];
   if (!map) map = std::make_unique<ImportMap>();
@@ -204,15 +204,15 @@ Import::~Import() = default;
 
 void Import::Map(QorObj source, QorObj target) {
   objects::Place const from = objects::Locate(source), to = objects::Locate(target);
-  bool const isGood = from.core == &state_->source && from.entry != kNoEntry && (!target || to.core == &state_->target);
+  bool const isGood = from.body == &state_->source && from.entry != kNoEntry && (!target || to.body == &state_->target);
   if (!isGood) Fail(EngineError::BadArgument);
   state_->mapped[from.entry] = to.entry;
 }
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {
-  objects::Found const found = objects::Find(object);
+  objects::Found const found = objects::Resolve(object);
   if (found.value.IsNull()) return {};
-  if (found.core != &state_->source) Fail(EngineError::BadArgument);
+  if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {
     bool const isIndirect = indirect == Indirect::Yes || found.Stream();
@@ -227,9 +227,9 @@ QorObj Import::Copy(QorObj object, Indirect indirect) {
 }
 
 QorObj Import::Bring(QorObj object) {
-  objects::Found const found = objects::Find(object);
+  objects::Found const found = objects::Resolve(object);
   if (found.value.IsNull()) return {};
-  if (found.core != &state_->source) Fail(EngineError::BadArgument);
+  if (found.body != &state_->source) Fail(EngineError::BadArgument);
   State& state = *state_;
   return state.Do([&] {
     Value copy = found.entry != kNoEntry ? state.CopyReference(found.entry) : state.CopyValue(found.value);
@@ -240,7 +240,7 @@ QorObj Import::Bring(QorObj object) {
 
 QorObj Import::Find(QorObj object) {
   objects::Place const from = objects::Locate(object);
-  if (from.core != &state_->source || from.entry == kNoEntry) return {};
+  if (from.body != &state_->source || from.entry == kNoEntry) return {};
   State& state = *state_;
   state.Prepare();
   if (auto const found = state.mapped.find(from.entry); found != state.mapped.end()) {

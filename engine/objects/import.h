@@ -15,7 +15,7 @@
 class Import {
  public:
   Import(ObjectStore& source, ObjectStore& target);
-  Import(ObjectStore::Core& source, ObjectStore::Core& target);
+  Import(ObjectStore::Body& source, ObjectStore::Body& target);
   ~Import();
 
   // References to the indirect source object become references to the target's, or null. Without this, references to

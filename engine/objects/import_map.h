@@ -14,7 +14,7 @@ class ImportMap {
   std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
-  // How many of the stores' watched changes (core.h) were looked at.
+  // How many of the stores' watched changes (store_body.h) were looked at.
   size_t sourceChanges = 0, targetChanges = 0;
   bool hadMappedPages = false;
 };

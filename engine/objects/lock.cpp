@@ -9,10 +9,10 @@ namespace objects {
 namespace {
 
 struct Reader {
-  StoreCore& core;
+  StoreBody& body;
   DictionaryNode const& dictionary;
 
-  Value Get(char const* key) const { return core.Look(dictionary, core.NewAtom(key)); }
+  Value Get(char const* key) const { return body.Look(dictionary, body.NewAtom(key)); }
 
   int Integer(char const* key, int otherwise) const {
     Value const value = Get(key);
@@ -33,7 +33,7 @@ struct Reader {
   std::optional<Reader> Dictionary(char const* key) const {
     Node* const node = Get(key).AsNode();
     if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
-    return Reader{core, static_cast<DictionaryNode const&>(*node)};
+    return Reader{body, static_cast<DictionaryNode const&>(*node)};
   }
 
   // The method of the crypt filter that the key names.
@@ -54,27 +54,27 @@ struct Reader {
   }
 };
 
-std::string FirstIdentifier(StoreCore& core, DictionaryNode const& trailer) {
-  Node* const list = core.Look(trailer, Names::ID).AsNode();
+std::string FirstIdentifier(StoreBody& body, DictionaryNode const& trailer) {
+  Node* const list = body.Look(trailer, Names::ID).AsNode();
   if (!list || list->kind != Node::Kind::Array || !static_cast<ArrayNode*>(list)->size) return {};
-  Node* const first = core.Follow(static_cast<ArrayNode*>(list)->items[0]).AsNode();
+  Node* const first = body.Follow(static_cast<ArrayNode*>(list)->items[0]).AsNode();
   if (!first || first->kind != Node::Kind::String) return {};
   return std::string(static_cast<StringNode*>(first)->Bytes());
 }
 
 }  // namespace
 
-std::optional<EncryptionEntries> ReadLock(StoreCore& core) {
-  Node* const trailer = core.entries[0].value.AsNode();
+std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
+  Node* const trailer = body.entries[0].value.AsNode();
   if (!trailer) return std::nullopt;
   auto const& entries = static_cast<DictionaryNode const&>(*trailer);
   Value const* const place = Nodes::Find(entries, Names::Encrypt);
   if (!place) return std::nullopt;
-  if (place->KindOf() == Value::Kind::Reference) core.lockEntry = place->AsReference();
-  Node* const node = core.Follow(*place).AsNode();
+  if (place->KindOf() == Value::Kind::Reference) body.lockEntry = place->AsReference();
+  Node* const node = body.Follow(*place).AsNode();
   if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
 
-  Reader const reader{core, static_cast<DictionaryNode const&>(*node)};
+  Reader const reader{body, static_cast<DictionaryNode const&>(*node)};
   if (reader.Get("Filter") != Value::Name(MakeAtom("Standard"))) Fail(EngineError::UnknownSecurity);
   EncryptionEntries lock;
   lock.version = reader.Integer("V", 0);
@@ -86,7 +86,7 @@ std::optional<EncryptionEntries> ReadLock(StoreCore& core) {
   lock.userKey = reader.String("UE");
   lock.permissionsCheck = reader.String("Perms");
   lock.encryptMetadata = reader.Get("EncryptMetadata") != Value::Boolean(false);
-  lock.fileIdentifier = FirstIdentifier(core, entries);
+  lock.fileIdentifier = FirstIdentifier(body, entries);
   switch (lock.version) {
     case 0:
     case 1:

@@ -3,11 +3,11 @@
 
 #include <optional>
 
-#include "engine/objects/core.h"
+#include "engine/objects/store_body.h"
 
 namespace objects {
 
 // Nothing for a file that is not encrypted. Raises UnknownSecurity for handlers other than the standard one.
-std::optional<EncryptionEntries> ReadLock(ObjectStore::Core& core);
+std::optional<EncryptionEntries> ReadLock(ObjectStore::Body& body);
 
 }  // namespace objects

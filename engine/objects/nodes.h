@@ -1,5 +1,5 @@
 // The memory of a store's nodes, and what arrays and dictionaries do with their places. Knows nothing of handles,
-// owners and changes: that is the store's business (core.h).
+// owners and changes: that is the store's business (store_body.h).
 #pragma once
 
 #include <cstddef>

@@ -8,10 +8,10 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
-#include "engine/objects/core.h"
 #include "engine/objects/import.h"
+#include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 using objects::ArrayNode;
 using objects::DictionaryNode;
@@ -28,40 +28,40 @@ namespace objects {
 // An indirect object is not read here, so that asking for its number costs nothing and never fails.
 Place Locate(QorObj object) {
   uint32_t const payload = PayloadOf(object);
-  StoreCore* const core = StoreOf(object) ? StoreCore::Find(StoreOf(object)) : nullptr;
-  if (!core || KindOf(object) != HandleKind::Object) return {core};
+  StoreBody* const body = StoreOf(object) ? StoreBody::Find(StoreOf(object)) : nullptr;
+  if (!body || KindOf(object) != HandleKind::Object) return {body};
   if (payload & kDirect) {
-    DirectObjects::Place const place = core->direct.Find(payload & ~kDirect);
+    DirectObjects::Place const place = body->direct.Find(payload & ~kDirect);
     if (place.elsewhere) return Locate(place.elsewhere);
-    return {place.node ? core : nullptr};
+    return {place.node ? body : nullptr};
   }
-  core->entries.Ask(payload);
-  bool const isThere = payload < core->entries.Count() && (!payload || core->entries[payload].IsInUse());
-  return isThere ? Place{core, payload} : Place();
+  body->entries.Ask(payload);
+  bool const isThere = payload < body->entries.Count() && (!payload || body->entries[payload].IsInUse());
+  return isThere ? Place{body, payload} : Place();
 }
 
-Found Find(QorObj object) {
+Found Resolve(QorObj object) {
   uint32_t const store = StoreOf(object), payload = PayloadOf(object);
-  StoreCore* const core = store ? StoreCore::Find(store) : nullptr;
-  if (store && !core) return {};
+  StoreBody* const body = store ? StoreBody::Find(store) : nullptr;
+  if (store && !body) return {};
   switch (KindOf(object)) {
     case HandleKind::Integer:
-      return {core, Value::Integer(static_cast<int32_t>(payload))};
+      return {body, Value::Integer(static_cast<int32_t>(payload))};
     case HandleKind::Name:
-      return {core, Value::Name(static_cast<Atom>(payload))};
+      return {body, Value::Name(static_cast<Atom>(payload))};
     case HandleKind::Boolean:
-      return {core, Value::Boolean(payload)};
+      return {body, Value::Boolean(payload)};
     case HandleKind::Object:
       break;
   }
-  if (!core) return {};
+  if (!body) return {};
   if (!(payload & kDirect)) {
-    if (payload >= core->entries.Count()) return {};
-    return {core, core->Read(payload), payload};
+    if (payload >= body->entries.Count()) return {};
+    return {body, body->Read(payload), payload};
   }
-  DirectObjects::Place const place = core->direct.Find(payload & ~kDirect);
-  if (place.elsewhere) return Find(place.elsewhere);
-  return {core, Value(place.node)};
+  DirectObjects::Place const place = body->direct.Find(payload & ~kDirect);
+  if (place.elsewhere) return Resolve(place.elsewhere);
+  return {body, Value(place.node)};
 }
 
 }  // namespace objects
@@ -102,10 +102,10 @@ ObjectType TypeOf(Value value) {
 
 double NumberOf(Value const& value) {
   if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
-  if (value.KindOf() == Value::Kind::Real) return objects::NumberFromDigits(value.AsReal());
+  if (value.KindOf() == Value::Kind::Real) return syntax::NumberFromDigits(value.AsReal());
   Node const* const node = value.AsNode();
   if (!node || node->kind != Node::Kind::Number) return 0;
-  return objects::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
+  return syntax::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
 }
 
 Atom NameOf(Value value) { return value.KindOf() == Value::Kind::Name ? value.AsName() : Atom::Empty; }
@@ -116,39 +116,39 @@ std::string_view BytesOf(Value value) {
 }
 
 // A value that lies nowhere yet.
-QorObj HandOutNew(StoreCore& core, Value value, Indirect indirect) {
-  if (indirect == Indirect::No) return core.HandOut(value);
-  if (core.IsLoose()) Fail(EngineError::NoObjectStore);
-  return core.HandOut(core.AddObject(value));
+QorObj HandOutNew(StoreBody& body, Value value, Indirect indirect) {
+  if (indirect == Indirect::No) return body.HandOut(value);
+  if (body.IsLoose()) Fail(EngineError::NoObjectStore);
+  return body.HandOut(body.AddObject(value));
 }
 
-StoreCore& StoreFor(QorDoc store) {
-  if (!store) return StoreCore::Loose();
-  StoreCore* const core =
-      store.value < objects::kStoreNumbers ? StoreCore::Find(static_cast<uint32_t>(store.value)) : nullptr;
-  if (!core) Fail(EngineError::BadObject);
-  return *core;
+StoreBody& StoreFor(QorDoc store) {
+  if (!store) return StoreBody::Loose();
+  StoreBody* const body =
+      store.value < objects::kStoreNumbers ? StoreBody::Find(static_cast<uint32_t>(store.value)) : nullptr;
+  if (!body) Fail(EngineError::BadObject);
+  return *body;
 }
 
 // The value as it goes into the container, which may move to another store on the way.
 Value TakeIn(Found& container, QorObj object, QorObj value) {
-  Found const found = objects::Find(value);
+  Found const found = objects::Resolve(value);
   Node* const node = found.value.AsNode();
-  if (found.entry == kNoEntry && !node) return container.core->TakeIn(found.value);
+  if (found.entry == kNoEntry && !node) return container.body->TakeIn(found.value);
   if (found.value.IsNull()) return {};
 
   // What belongs to no document joins the one of the objects that are put into it.
-  if (container.core->IsLoose() && !found.core->IsLoose()) {
+  if (container.body->IsLoose() && !found.body->IsLoose()) {
     Node* root = container.value.AsNode();
     while (root->parent) root = root->parent;
-    container.core->MoveTo(*found.core, Value(root));
-    container = objects::Find(object);
+    container.body->MoveTo(*found.body, Value(root));
+    container = objects::Resolve(object);
   }
-  StoreCore& core = *container.core;
+  StoreBody& body = *container.body;
   Node* const target = container.Dictionary() ? container.Dictionary() : container.value.AsNode();
   if (found.entry != kNoEntry) {
-    if (found.core == &core) return Value::Reference(found.entry);
-    return Value::Reference(objects::Find(Copy(value, GetStore(object), Indirect::Yes)).entry);
+    if (found.body == &body) return Value::Reference(found.entry);
+    return Value::Reference(objects::Resolve(Copy(value, GetStore(object), Indirect::Yes)).entry);
   }
 
   int levels = 0;
@@ -157,15 +157,15 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
     levels++;
   }
   if (levels + node->height > objects::kMostLevels) Fail(EngineError::BadArgument);
-  if (found.core == &core) return node->parent ? core.CopyTo(core, found.value) : found.value;
-  if (found.core->IsLoose()) {
-    return node->parent ? found.core->CopyTo(core, found.value) : found.core->MoveTo(core, found.value);
+  if (found.body == &body) return node->parent ? body.CopyTo(body, found.value) : found.value;
+  if (found.body->IsLoose()) {
+    return node->parent ? found.body->CopyTo(body, found.value) : found.body->MoveTo(body, found.value);
   }
-  return objects::Find(Copy(value, GetStore(object), Indirect::No)).value;
+  return objects::Resolve(Copy(value, GetStore(object), Indirect::No)).value;
 }
 
 Found FindArray(QorObj array) {
-  Found const found = objects::Find(array);
+  Found const found = objects::Resolve(array);
   if (!found.Array()) Fail(EngineError::BadObject);
   return found;
 }
@@ -180,7 +180,7 @@ uint64_t Identity(Found const& found) {
   Node const* const node = found.value.AsNode();
   // The dictionary of a stream is another object than the stream.
   uint64_t const id = found.entry != kNoEntry ? found.entry : uint64_t{node->id} | objects::kDirect;
-  return uint64_t{found.core->number} << 32 | id;
+  return uint64_t{found.body->number} << 32 | id;
 }
 
 template <class T>
@@ -207,68 +207,68 @@ uint32_t Mix(uint64_t value) {
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
-ObjectType TypeOf(QorObj object) { return TypeOf(objects::Find(object).value); }
+ObjectType TypeOf(QorObj object) { return TypeOf(objects::Resolve(object).value); }
 
 bool IsReadable(QorObj object, Malformed malformed) {
   std::optional<Tolerance> tolerance;
-  if (StoreCore* const core = objects::Locate(object).core) tolerance.emplace(*core, malformed);
+  if (StoreBody* const body = objects::Locate(object).body) tolerance.emplace(*body, malformed);
   return !IsNull(object);
 }
 
 bool GetBoolean(QorObj object) {
-  Value const value = objects::Find(object).value;
+  Value const value = objects::Resolve(object).value;
   return value.KindOf() == Value::Kind::Boolean && value.AsBoolean();
 }
 
 int32_t GetInteger(QorObj object) {
-  Value const value = objects::Find(object).value;
+  Value const value = objects::Resolve(object).value;
   if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
   return static_cast<int32_t>(std::clamp<double>(NumberOf(value), INT32_MIN, INT32_MAX));
 }
 
-double GetDouble(QorObj object) { return NumberOf(objects::Find(object).value); }
+double GetDouble(QorObj object) { return NumberOf(objects::Resolve(object).value); }
 
-Atom GetName(QorObj object) { return NameOf(objects::Find(object).value); }
+Atom GetName(QorObj object) { return NameOf(objects::Resolve(object).value); }
 
-std::string_view GetString(QorObj object) { return BytesOf(objects::Find(object).value); }
+std::string_view GetString(QorObj object) { return BytesOf(objects::Resolve(object).value); }
 
 bool IsHex(QorObj object) {
-  StringNode const* const string = objects::Find(object).String();
+  StringNode const* const string = objects::Resolve(object).String();
   return string && string->isHex;
 }
 
 int32_t CountItems(QorObj array) {
-  ArrayNode const* const node = objects::Find(array).Array();
+  ArrayNode const* const node = objects::Resolve(array).Array();
   return node ? static_cast<int32_t>(node->size) : 0;
 }
 
 QorObj GetItem(QorObj array, int32_t index) {
-  Found const found = objects::Find(array);
+  Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return {};
-  return found.core->HandOut(node->items[index], node);
+  return found.body->HandOut(node->items[index], node);
 }
 
 QorObj GetEntry(QorObj dictionary, Atom key) {
-  Found const found = objects::Find(dictionary);
+  Found const found = objects::Resolve(dictionary);
   DictionaryNode* const node = found.Dictionary();
   Value* const place = node ? objects::Nodes::Find(*node, key) : nullptr;
-  return place ? found.core->HandOut(*place, node) : QorObj();
+  return place ? found.body->HandOut(*place, node) : QorObj();
 }
 
 bool HasEntry(QorObj dictionary, Atom key) {
-  Found const found = objects::Find(dictionary);
+  Found const found = objects::Resolve(dictionary);
   DictionaryNode* const node = found.Dictionary();
-  return node && !found.core->Look(*node, key).IsNull();
+  return node && !found.body->Look(*node, key).IsNull();
 }
 
 Atom KeyIn(QorObj dictionary, std::string_view key) {
-  StoreCore* const core = objects::Locate(dictionary).core;
-  return core ? core->NewAtom(key) : Atom::None;
+  StoreBody* const body = objects::Locate(dictionary).body;
+  return body ? body->NewAtom(key) : Atom::None;
 }
 
 bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value)> const& procedure) {
-  Found const found = objects::Find(object);
+  Found const found = objects::Resolve(object);
   if (found.Array()) {
     for (int32_t i = 0; i < CountItems(object); i++) {
       QorObj const index = objects::MakeHandle(HandleKind::Integer, 0, static_cast<uint32_t>(i));
@@ -278,7 +278,7 @@ bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value
   }
   DictionaryNode const* const dictionary = found.Dictionary();
   if (!dictionary) return true;
-  uint32_t const store = found.core->IsLoose() ? 0 : found.core->number;
+  uint32_t const store = found.body->IsLoose() ? 0 : found.body->number;
   auto const MakeName = [&](Atom key) { return objects::MakeHandle(HandleKind::Name, store, uint32_t(key)); };
   std::vector<std::pair<std::string_view, Atom>> keys;
   for (uint32_t i = 0; i < dictionary->size; i++) {
@@ -301,8 +301,8 @@ QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect) {
 }
 
 QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect) {
-  StoreCore& core = StoreFor(store);
-  return HandOutNew(core, core.nodes.MakeReal(digits), indirect);
+  StoreBody& body = StoreFor(store);
+  return HandOutNew(body, body.nodes.MakeReal(digits), indirect);
 }
 
 QorObj NewBoolean(QorDoc store, bool value, Indirect indirect) {
@@ -311,32 +311,32 @@ QorObj NewBoolean(QorDoc store, bool value, Indirect indirect) {
 
 QorObj NewName(QorDoc store, Atom name, Indirect indirect) {
   if (name == Atom::None) Fail(EngineError::BadArgument);
-  StoreCore& core = StoreFor(store);
-  return HandOutNew(core, Value::Name(core.TakeIn(name)), indirect);
+  StoreBody& body = StoreFor(store);
+  return HandOutNew(body, Value::Name(body.TakeIn(name)), indirect);
 }
 
 QorObj NewName(QorDoc store, std::string_view name, Indirect indirect) {
-  StoreCore& core = StoreFor(store);
-  return HandOutNew(core, Value::Name(core.NewAtom(name)), indirect);
+  StoreBody& body = StoreFor(store);
+  return HandOutNew(body, Value::Name(body.NewAtom(name)), indirect);
 }
 
 QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect) {
-  StoreCore& core = StoreFor(store);
-  return HandOutNew(core, Value(core.nodes.NewString(bytes, false)), indirect);
+  StoreBody& body = StoreFor(store);
+  return HandOutNew(body, Value(body.nodes.NewString(bytes, false)), indirect);
 }
 
 QorObj NewArray(QorDoc store, Indirect indirect, int32_t capacity) {
-  StoreCore& core = StoreFor(store);
-  ArrayNode* const array = core.nodes.NewArray(std::clamp(capacity, 0, 1000));
+  StoreBody& body = StoreFor(store);
+  ArrayNode* const array = body.nodes.NewArray(std::clamp(capacity, 0, 1000));
   array->height = 1;
-  return HandOutNew(core, Value(array), indirect);
+  return HandOutNew(body, Value(array), indirect);
 }
 
 QorObj NewDictionary(QorDoc store, Indirect indirect, int32_t capacity) {
-  StoreCore& core = StoreFor(store);
-  DictionaryNode* const dictionary = core.nodes.NewDictionary(std::clamp(capacity, 0, 1000));
+  StoreBody& body = StoreFor(store);
+  DictionaryNode* const dictionary = body.nodes.NewDictionary(std::clamp(capacity, 0, 1000));
   dictionary->height = 1;
-  return HandOutNew(core, Value(dictionary), indirect);
+  return HandOutNew(body, Value(dictionary), indirect);
 }
 
 // ---- Changing -------------------------------------------------------------------------------------------------------
@@ -348,11 +348,11 @@ void PutItem(QorObj array, int32_t index, QorObj value) {
   if (index < 0 || place > found.Array()->size + kLargestGap) Fail(EngineError::BadIndex);
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
-  while (node.size <= place) found.core->nodes.Insert(node, node.size, {});
+  while (node.size <= place) found.body->nodes.Insert(node, node.size, {});
   Value const old = std::exchange(node.items[place], item);
-  found.core->LetGo(old);
-  StoreCore::Adopt(node, item);
-  found.core->NoteChange(node);
+  found.body->LetGo(old);
+  StoreBody::Adopt(node, item);
+  found.body->NoteChange(node);
 }
 
 void InsertItem(QorObj array, int32_t index, QorObj value) {
@@ -360,61 +360,61 @@ void InsertItem(QorObj array, int32_t index, QorObj value) {
   if (index < 0 || static_cast<uint32_t>(index) > found.Array()->size) Fail(EngineError::BadIndex);
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
-  found.core->nodes.Insert(node, static_cast<uint32_t>(index), item);
-  StoreCore::Adopt(node, item);
-  found.core->NoteChange(node);
+  found.body->nodes.Insert(node, static_cast<uint32_t>(index), item);
+  StoreBody::Adopt(node, item);
+  found.body->NoteChange(node);
 }
 
 void RemoveItem(QorObj array, int32_t index) {
-  Found const found = objects::Find(array);
+  Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
-  found.core->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
-  found.core->NoteChange(*node);
+  found.body->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
+  found.body->NoteChange(*node);
 }
 
 void PutEntry(QorObj dictionary, Atom key, QorObj value) {
-  Found found = objects::Find(dictionary);
+  Found found = objects::Resolve(dictionary);
   if (!found.Dictionary()) Fail(EngineError::BadObject);
   if (key == Atom::None) Fail(EngineError::BadArgument);
   Value const entry = TakeIn(found, dictionary, value);
-  if (entry.IsNull()) return found.core->Remove(*found.Dictionary(), key);
-  found.core->Put(*found.Dictionary(), key, entry);
+  if (entry.IsNull()) return found.body->Remove(*found.Dictionary(), key);
+  found.body->Put(*found.Dictionary(), key, entry);
 }
 
 void RemoveEntry(QorObj dictionary, Atom key) {
-  Found const found = objects::Find(dictionary);
-  if (DictionaryNode* const node = found.Dictionary()) found.core->Remove(*node, key);
+  Found const found = objects::Resolve(dictionary);
+  if (DictionaryNode* const node = found.Dictionary()) found.body->Remove(*node, key);
 }
 
 void SetHex(QorObj string, bool hex) {
-  Found const found = objects::Find(string);
+  Found const found = objects::Resolve(string);
   StringNode* const node = found.String();
   if (!node) Fail(EngineError::BadObject);
   if (node->isHex == hex) return;
   node->isHex = hex;
-  found.core->NoteChange(*node);
+  found.body->NoteChange(*node);
 }
 
 void Destroy(QorObj object) {
   if (objects::KindOf(object) != HandleKind::Object || !object) return;
   objects::Place const place = objects::Locate(object);  // which does not mind damage
-  if (!place.core) return;
-  StoreCore& core = *place.core;
+  if (!place.body) return;
+  StoreBody& body = *place.body;
   if (place.entry != kNoEntry) {
     if (!place.entry) Fail(EngineError::BadObject);  // the trailer
-    objects::Entry& entry = core.entries[place.entry];
-    core.Destroy(std::exchange(entry.value, {}));
-    core.NoteChange(place.entry);
+    objects::Entry& entry = body.entries[place.entry];
+    body.Destroy(std::exchange(entry.value, {}));
+    body.NoteChange(place.entry);
     entry.state = objects::Entry::State::Gone;
     entry.isRead = true;
     return;
   }
-  Value const value = objects::Find(object).value;
+  Value const value = objects::Resolve(object).value;
   Node* const node = value.AsNode();
   if (!node) return;
   if (Node* const parent = node->parent) {
-    core.NoteChange(*parent);
+    body.NoteChange(*parent);
     if (parent->kind == Node::Kind::Array) {
       auto const& items = static_cast<ArrayNode const&>(*parent);
       *std::find(items.begin(), items.end(), value) = {};
@@ -423,13 +423,13 @@ void Destroy(QorObj object) {
       auto const index = std::find(entries.values, entries.values + entries.size, value) - entries.values;
       objects::Nodes::Remove(entries, entries.Keys()[index]);
     } else {  // a stream is never without a dictionary
-      DictionaryNode* const empty = core.nodes.NewDictionary(0);
+      DictionaryNode* const empty = body.nodes.NewDictionary(0);
       empty->height = 1;
       empty->parent = parent;
       static_cast<StreamNode*>(parent)->dictionary = empty;
     }
   }
-  core.Destroy(value);
+  body.Destroy(value);
 }
 
 // ---- Identity -------------------------------------------------------------------------------------------------------
@@ -438,24 +438,24 @@ bool IsIndirect(QorObj object) { return GetNumber(object); }
 
 int32_t GetNumber(QorObj object) {
   objects::Place const place = objects::Locate(object);
-  return place.entry == kNoEntry ? 0 : static_cast<int32_t>(place.core->entries[place.entry].number);
+  return place.entry == kNoEntry ? 0 : static_cast<int32_t>(place.body->entries[place.entry].number);
 }
 
 uint16_t GetGeneration(QorObj object) {
   objects::Place const place = objects::Locate(object);
-  return place.entry == kNoEntry ? 0 : place.core->entries[place.entry].generation;
+  return place.entry == kNoEntry ? 0 : place.body->entries[place.entry].generation;
 }
 
 QorDoc GetStore(QorObj object) {
-  StoreCore* const core = objects::Locate(object).core;
-  if (!core || core->IsLoose()) Fail(EngineError::NoObjectStore);
-  return core->Handle();
+  StoreBody* const body = objects::Locate(object).body;
+  if (!body || body->IsLoose()) Fail(EngineError::NoObjectStore);
+  return body->Handle();
 }
 
 bool AreEqual(QorObj a, QorObj b) { return a == b || Compare(a, b) == 0; }
 
 int Compare(QorObj a, QorObj b) {
-  Found const left = objects::Find(a), right = objects::Find(b);
+  Found const left = objects::Resolve(a), right = objects::Resolve(b);
   ObjectType const type = TypeOf(left.value);
   if (int const order = Sign(type, TypeOf(right.value))) return order;
   if (type == ObjectType::Null) return 0;
@@ -475,11 +475,11 @@ int Compare(QorObj a, QorObj b) {
 }
 
 uint32_t GetHash(QorObj object) {
-  Found const found = objects::Find(object);
+  Found const found = objects::Resolve(object);
   if (HasIdentity(found)) {
     Node const* const node = found.value.AsNode();
-    auto const moved = found.entry == kNoEntry ? found.core->movedHashes.find(node->id) : found.core->movedHashes.end();
-    return moved != found.core->movedHashes.end() ? moved->second : Mix(Identity(found));
+    auto const moved = found.entry == kNoEntry ? found.body->movedHashes.find(node->id) : found.body->movedHashes.end();
+    return moved != found.body->movedHashes.end() ? moved->second : Mix(Identity(found));
   }
   uint64_t const type = static_cast<uint64_t>(TypeOf(found.value));
   switch (TypeOf(found.value)) {
@@ -496,20 +496,20 @@ uint32_t GetHash(QorObj object) {
 }
 
 QorObj Copy(QorObj object, QorDoc target, Indirect indirect) {
-  Found const found = objects::Find(object);
-  StoreCore& to = StoreFor(target);
+  Found const found = objects::Resolve(object);
+  StoreBody& to = StoreFor(target);
   if (found.value.IsNull()) return {};
-  if (!found.core) return HandOutNew(to, found.value, indirect);
-  if (StreamNode* const stream = found.Stream(); stream && found.core == &to) {
+  if (!found.body) return HandOutNew(to, found.value, indirect);
+  if (StreamNode* const stream = found.Stream(); stream && found.body == &to) {
     return to.HandOut(to.AddObject(Value(objects::CopyStream(to, *stream))));
   }
-  if (found.core == &to || found.core->IsLoose()) {
-    return HandOutNew(to, found.core->CopyTo(to, found.value), indirect);
+  if (found.body == &to || found.body->IsLoose()) {
+    return HandOutNew(to, found.body->CopyTo(to, found.value), indirect);
   }
   // Outside of documents there is nothing that references could lead to.
   if (to.IsLoose()) {
     if (HasReferences(found.value)) Fail(EngineError::BadArgument);
-    return HandOutNew(to, found.core->CopyTo(to, found.value), indirect);
+    return HandOutNew(to, found.body->CopyTo(to, found.value), indirect);
   }
-  return Import(*found.core, to).Copy(object, indirect);
+  return Import(*found.body, to).Copy(object, indirect);
 }

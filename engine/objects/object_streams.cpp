@@ -3,17 +3,17 @@
 #include <algorithm>
 
 #include "engine/base/error.h"
-#include "engine/objects/core.h"
 #include "engine/objects/names.h"
+#include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 namespace objects {
 namespace {
 
 // All object streams of a file together may hold so much text, since a small file could fill the memory with it: "[]"
 // alone becomes 40 bytes.
-size_t MostText(StoreCore const& core) { return (size_t{1} << 24) + 32 * core.file->Size(); }
+size_t MostText(StoreBody const& body) { return (size_t{1} << 24) + 32 * body.file->Size(); }
 
 size_t SizeOf(ObjectStreams::Stream const& stream) {
   constexpr size_t kLeast = size_t{1} << 14;  // so that there are not too many to be searched
@@ -67,7 +67,7 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
 std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t object) {
   if (!Find(stream)) return {};
   Stream& found = streams_.front();
-  if (found.isDamaged) core_.MeetDamage("Object stream " + std::to_string(stream) + " cannot be read.");
+  if (found.isDamaged) body_.MeetDamage("Object stream " + std::to_string(stream) + " cannot be read.");
   std::vector<Object> const& objects = found.objects;
   if (index >= objects.size() || objects[index].number != object) {
     for (uint32_t i = 0; found.indexes.empty() && i < objects.size(); i++) found.indexes.emplace(objects[i].number, i);
@@ -80,19 +80,19 @@ std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t o
 
 ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
   Stream stream{number, {}, {}};
-  EntryId const id = core_.entries.Find(number);
-  if (id == kNoEntry || core_.entries[id].state == Entry::State::InObjectStream) return stream;
-  Node* const node = core_.Read(id).AsNode();
+  EntryId const id = body_.entries.Find(number);
+  if (id == kNoEntry || body_.entries[id].state == Entry::State::InObjectStream) return stream;
+  Node* const node = body_.Read(id).AsNode();
   if (!node || node->kind != Node::Kind::Stream) return stream;
   DictionaryNode const& dictionary = *static_cast<StreamNode*>(node)->dictionary;
-  Value const first = core_.Look(dictionary, Names::First), count = core_.Look(dictionary, Names::N);
+  Value const first = body_.Look(dictionary, Names::First), count = body_.Look(dictionary, Names::N);
   if (first.KindOf() != Value::Kind::Integer || count.KindOf() != Value::Kind::Integer || first.AsInteger() < 0) {
     return stream;
   }
   bool const isKnown = known_.count(number);
-  size_t const most = isKnown ? SIZE_MAX : MostText(core_) - std::min(MostText(core_), total_);
+  size_t const most = isKnown ? SIZE_MAX : MostText(body_) - std::min(MostText(body_), total_);
   try {
-    stream.text = DecodeStructure(core_, static_cast<StreamNode const&>(*node), 0, most);
+    stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), 0, most);
   } catch (CoreError const& error) {
     if (error.Code() == EngineError::FileNotReadable) throw;
     stream.isDamaged = true;
@@ -107,10 +107,10 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
   uint32_t const size = static_cast<uint32_t>(stream.text.size());
   for (int32_t i = 0; i < count.AsInteger(); i++) {
     uint64_t object, position;
-    place = SkipSpace(place, end);
-    if (!ReadNumber(place, end, object)) break;
-    place = SkipSpace(place, end);
-    if (!ReadNumber(place, end, position)) break;
+    place = syntax::SkipSpace(place, end);
+    if (!syntax::ReadNumber(place, end, object)) break;
+    place = syntax::SkipSpace(place, end);
+    if (!syntax::ReadNumber(place, end, position)) break;
     uint32_t const at = static_cast<uint32_t>(std::min<uint64_t>(start + position, size));
     stream.objects.push_back({static_cast<uint32_t>(object), at, size});
   }

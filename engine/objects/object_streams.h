@@ -16,7 +16,7 @@ namespace objects {
 
 class ObjectStreams {
  public:
-  explicit ObjectStreams(ObjectStore::Core& core) : core_(core) {}
+  explicit ObjectStreams(ObjectStore::Body& body) : body_(body) {}
 
   struct Object {
     uint32_t number;
@@ -45,7 +45,7 @@ class ObjectStreams {
  private:
   Stream Read(uint32_t number);
 
-  ObjectStore::Core& core_;
+  ObjectStore::Body& body_;
   std::list<Stream> streams_;  // the one used last is the first
   std::vector<uint32_t> reading_;
   std::unordered_set<uint32_t> known_;  // were read before

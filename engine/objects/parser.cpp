@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "engine/objects/names.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 namespace objects {
 
@@ -52,7 +52,7 @@ struct Parser::Run {
 
   void ReadAll() {
     while (!isDone) {
-      place = SkipSpace(place, end);
+      place = syntax::SkipSpace(place, end);
       if (place == end) return ReachEnd();
       ReadToken();
     }
@@ -104,7 +104,7 @@ struct Parser::Run {
         Tolerate();
         return;
       default:
-        return ClassOf(c) & kNumber ? ReadNumberToken() : ReadKeyword();
+        return syntax::ClassOf(c) & syntax::kNumber ? ReadNumberToken() : ReadKeyword();
     }
   }
 
@@ -206,10 +206,10 @@ struct Parser::Run {
   void ReadName() {
     char const* const first = ++place;
     bool hasCode = false;
-    for (; place < end && !EndsToken(*place); place++) hasCode |= *place == '#';
+    for (; place < end && !syntax::EndsToken(*place); place++) hasCode |= *place == '#';
     if (MayGoOn()) return;
     std::string_view const spelled(first, place - first);
-    Push(Value::Name(hasCode ? parser.names_.Make(DecodeName(spelled)) : parser.AtomOf(spelled)));
+    Push(Value::Name(hasCode ? parser.names_.Make(syntax::DecodeName(spelled)) : parser.AtomOf(spelled)));
   }
 
   void ReadNumberToken() {
@@ -218,14 +218,14 @@ struct Parser::Run {
     if (*place == '-' || *place == '+') place++;
     char const* const digits = place;
     uint64_t number = 0;
-    for (; place < end && IsDigit(*place); place++) number = number * 10 + (*place - '0');
+    for (; place < end && syntax::IsDigit(*place); place++) number = number * 10 + (*place - '0');
     size_t count = place - digits;
     bool const isReal = place < end && *place == '.';
     if (isReal) {
-      for (place++; place < end && IsDigit(*place); place++) count++;
+      for (place++; place < end && syntax::IsDigit(*place); place++) count++;
     }
     if (MayGoOn()) return;
-    if (!count || (place < end && ClassOf(*place) & kNumber)) {
+    if (!count || (place < end && syntax::ClassOf(*place) & syntax::kNumber)) {
       if (Tolerate()) GuessNumber(first);
       return;
     }
@@ -240,10 +240,10 @@ struct Parser::Run {
 
   // An object that is nothing but a reference to another one.
   bool ReadLoneReference(int32_t number) {
-    char const* next = SkipSpace(place, end);
+    char const* next = syntax::SkipSpace(place, end);
     uint64_t generation;
-    bool const hasGeneration = ReadNumber(next, end, generation, UINT16_MAX);
-    next = SkipSpace(next, end);
+    bool const hasGeneration = syntax::ReadNumber(next, end, generation, UINT16_MAX);
+    next = syntax::SkipSpace(next, end);
     if (next == end && !rules.isWhole) {
       Stop(Outcome::TooShort);
       return true;
@@ -257,10 +257,10 @@ struct Parser::Run {
   // "--5" is -5, "1.2.3" is 1.2, "5-3" is 5 and "-" is 0.
   void GuessNumber(char const* first) {
     place = first;
-    while (place < end && ClassOf(*place) & kNumber) place++;
+    while (place < end && syntax::ClassOf(*place) & syntax::kNumber) place++;
     std::string digits;
     for (char const* c = first; c < place; c++) {
-      if (IsDigit(*c) || (*c == '.' && digits.find('.') == std::string::npos)) {
+      if (syntax::IsDigit(*c) || (*c == '.' && digits.find('.') == std::string::npos)) {
         digits += *c;
       } else if (digits.empty() || digits == "-") {
         if (*c == '-') digits = "-";
@@ -282,7 +282,7 @@ struct Parser::Run {
   bool MakePlain(Value& value) {
     Node* const node = value.AsNode();
     if (node && node->kind == Node::Kind::Number && !static_cast<NumberNode*>(node)->isReal) {
-      double const number = NumberFromDigits(static_cast<NumberNode*>(node)->Digits());
+      double const number = syntax::NumberFromDigits(static_cast<NumberNode*>(node)->Digits());
       if (number < 0 || number > INT32_MAX) return false;
       value = Value::Integer(static_cast<int32_t>(number));
       nodes.Free(node);
@@ -292,7 +292,7 @@ struct Parser::Run {
 
   void ReadKeyword() {
     char const* const first = place;
-    while (place < end && !EndsToken(*place)) place++;
+    while (place < end && !syntax::EndsToken(*place)) place++;
     if (MayGoOn()) return;
     std::string_view const word(first, place - first);
     if (word == "R") {
@@ -343,26 +343,26 @@ struct Parser::Run {
     }
     std::string_view const inside(first, place - first);
     if (isClosed) place++;
-    if (rules.encryption) return PushEncrypted(isPlain ? std::string(inside) : DecodeLiteral(inside), false);
+    if (rules.encryption) return PushEncrypted(isPlain ? std::string(inside) : syntax::DecodeLiteral(inside), false);
     if (isPlain) return Push(Value(nodes.NewString(inside, false)));
     std::string_view const spelling = isClosed ? std::string_view(first - 1, place - first + 1) : std::string_view();
-    Push(Value(nodes.NewString(DecodeLiteral(inside), false, spelling)));
+    Push(Value(nodes.NewString(syntax::DecodeLiteral(inside), false, spelling)));
   }
 
   void ReadHexString() {
     char const* const first = place + 1;
     bool isPlain = true, isGood = true;
     for (place = first; place < end && *place != '>'; place++) {
-      if (IsDigit(*place) || (*place >= 'A' && *place <= 'F')) continue;
+      if (syntax::IsDigit(*place) || (*place >= 'A' && *place <= 'F')) continue;
       isPlain = false;
-      if (HexDigit(*place) < 0 && !IsSpace(*place)) isGood = false;
+      if (syntax::HexDigit(*place) < 0 && !syntax::IsSpace(*place)) isGood = false;
     }
     bool const isClosed = place < end;
     if (!isClosed && MayGoOn()) return;
     if ((!isClosed || !isGood) && !Tolerate()) return;
     std::string_view const inside(first, place - first);
     if (isClosed) place++;
-    std::string const bytes = DecodeHex(inside);
+    std::string const bytes = syntax::DecodeHex(inside);
     if (rules.encryption) return PushEncrypted(bytes, true);
     bool const isOrdinary = (isPlain && inside.size() % 2 == 0) || !isGood || !isClosed;
     std::string_view const spelling(first - 1, place - first + 1);

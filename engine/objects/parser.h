@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/base/atom.h"
-#include "engine/objects/encryption.h"
+#include "engine/crypto/encryption.h"
 #include "engine/objects/entries.h"
 #include "engine/objects/nodes.h"
 

@@ -1,7 +1,7 @@
 #include "engine/objects/raw.h"
 
 #include "engine/objects/parser.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 namespace objects {
 namespace {
@@ -49,7 +49,7 @@ class Scanner {
           if (!LiteralString()) return 0;
           break;
         default:
-          if (!(ClassOf(c) & kNumber ? Number() : Word())) return 0;
+          if (!(syntax::ClassOf(c) & syntax::kNumber ? Number() : Word())) return 0;
       }
       if (!depth_) return place_ - first_;
     }
@@ -82,31 +82,31 @@ class Scanner {
 
   bool Name() {
     char const* const name = ++place_;
-    while (place_ < end_ && !EndsToken(*place_)) place_++;
+    while (place_ < end_ && !syntax::EndsToken(*place_)) place_++;
     if (place_ == end_) return false;
     bool const isKey = depth_ == 1 && levels_[0] == Awaits::Value;
     if (!isKey || std::string_view(name, place_ - name) != "Length") return true;
-    char const* const value = place_ = SkipSpace(place_, end_);
-    if (place_ == end_ || !IsDigit(*place_)) return true;
+    char const* const value = place_ = syntax::SkipSpace(place_, end_);
+    if (place_ == end_ || !syntax::IsDigit(*place_)) return true;
     levels_[0] = Awaits::Key;
     uint32_t target = kNoEntry;
     uint16_t generation = 0;
     if (!Reference(target, generation)) {
-      while (place_ < end_ && IsDigit(*place_)) place_++;
+      while (place_ < end_ && syntax::IsDigit(*place_)) place_++;
     }
     Mark(RawMark::Kind::Length, value, target, generation);
-    return place_ < end_ && EndsToken(*place_);
+    return place_ < end_ && syntax::EndsToken(*place_);
   }
 
   // Moves past "12 0 R", or not at all.
   bool Reference(uint32_t& number, uint16_t& generation) {
     char const* next = place_;
     uint64_t first, second;
-    if (!ReadNumber(next, end_, first, INT32_MAX) || next == end_ || !IsSpace(*next)) return false;
-    while (next < end_ && IsSpace(*next)) next++;
-    if (!ReadNumber(next, end_, second, UINT16_MAX) || next == end_ || !IsSpace(*next)) return false;
-    while (next < end_ && IsSpace(*next)) next++;
-    if (end_ - next < 2 || *next != 'R' || !EndsToken(next[1])) return false;
+    if (!syntax::ReadNumber(next, end_, first, INT32_MAX) || next == end_ || !syntax::IsSpace(*next)) return false;
+    while (next < end_ && syntax::IsSpace(*next)) next++;
+    if (!syntax::ReadNumber(next, end_, second, UINT16_MAX) || next == end_ || !syntax::IsSpace(*next)) return false;
+    while (next < end_ && syntax::IsSpace(*next)) next++;
+    if (end_ - next < 2 || *next != 'R' || !syntax::EndsToken(next[1])) return false;
     number = static_cast<uint32_t>(first);
     generation = static_cast<uint16_t>(second);
     place_ = next + 1;
@@ -117,32 +117,32 @@ class Scanner {
     char const* const number = place_;
     uint32_t target;
     uint16_t generation;
-    if (IsDigit(*place_) && Reference(target, generation)) {
+    if (syntax::IsDigit(*place_) && Reference(target, generation)) {
       Mark(RawMark::Kind::Reference, number, target, generation);
       return depth_;  // an object that is only a reference is for the parser
     }
     if (*place_ == '-' || *place_ == '+') place_++;
     size_t digits = 0;
-    for (; place_ < end_ && IsDigit(*place_); place_++) digits++;
+    for (; place_ < end_ && syntax::IsDigit(*place_); place_++) digits++;
     if (place_ < end_ && *place_ == '.') {
-      for (place_++; place_ < end_ && IsDigit(*place_); place_++) digits++;
+      for (place_++; place_ < end_ && syntax::IsDigit(*place_); place_++) digits++;
     }
-    if (!digits || place_ == end_ || !EndsToken(*place_)) return false;
+    if (!digits || place_ == end_ || !syntax::EndsToken(*place_)) return false;
     if (depth_) return true;
-    char const* const next = SkipSpace(place_, end_);  // "1 0R" is a reference for the parser
-    return next < end_ && !IsDigit(*next);
+    char const* const next = syntax::SkipSpace(place_, end_);  // "1 0R" is a reference for the parser
+    return next < end_ && !syntax::IsDigit(*next);
   }
 
   bool Word() {
     char const* const word = place_;
-    while (place_ < end_ && !EndsToken(*place_)) place_++;
+    while (place_ < end_ && !syntax::EndsToken(*place_)) place_++;
     std::string_view const text(word, place_ - word);
     return place_ < end_ && (text == "null" || text == "true" || text == "false");
   }
 
   bool HexString() {
     char const* const string = place_++;
-    while (place_ < end_ && (HexDigit(*place_) >= 0 || IsSpace(*place_))) place_++;
+    while (place_ < end_ && (syntax::HexDigit(*place_) >= 0 || syntax::IsSpace(*place_))) place_++;
     if (place_ == end_ || *place_ != '>') return false;
     place_++;
     Mark(RawMark::Kind::String, string);

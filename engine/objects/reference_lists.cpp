@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 namespace objects {
 namespace {
@@ -14,8 +14,8 @@ constexpr size_t kLinesAtOnce = 1600;
 constexpr size_t kMostLists = 100;
 
 bool IsLine(char const* text) {
-  return text[10] == ' ' && text[16] == ' ' && (text[17] == 'n' || text[17] == 'f') && IsSpace(text[18]) &&
-         IsSpace(text[19]) && IsDigit(text[0]) && IsDigit(text[11]);
+  return text[10] == ' ' && text[16] == ' ' && (text[17] == 'n' || text[17] == 'f') && syntax::IsSpace(text[18]) &&
+         syntax::IsSpace(text[19]) && syntax::IsDigit(text[0]) && syntax::IsDigit(text[11]);
 }
 
 // Eight digits at once.
@@ -41,11 +41,11 @@ uint64_t BigEndian(char const* at, char const* end, int width) {
 
 size_t ReferenceLists::ReadLine(std::string_view text, Line& line) {
   char const* const end = text.data() + text.size();
-  char const* place = SkipSpace(text.data(), end);
-  if (!ReadNumber(place, end, line.position, UINT64_MAX / 16)) return 0;
-  place = SkipSpace(place, end);
-  if (!ReadNumber(place, end, line.generation, UINT32_MAX)) return 0;
-  place = SkipSpace(place, end);
+  char const* place = syntax::SkipSpace(text.data(), end);
+  if (!syntax::ReadNumber(place, end, line.position, UINT64_MAX / 16)) return 0;
+  place = syntax::SkipSpace(place, end);
+  if (!syntax::ReadNumber(place, end, line.generation, UINT32_MAX)) return 0;
+  place = syntax::SkipSpace(place, end);
   if (place == end || (*place != 'n' && *place != 'f')) return 0;
   line.kind = *place++;
   return place - text.data();

@@ -1,26 +1,26 @@
 // Finds the objects of a damaged file by looking through all of it.
 #pragma once
 
-#include "engine/objects/core.h"
+#include "engine/objects/store_body.h"
 
 namespace objects {
 
 // Rebuilds the entries and, if need be, the trailer. False when that was done before, is not allowed, or there is no
 // file. Values that were read already stay as they are.
-bool Repair(ObjectStore::Core& core);
+bool Repair(ObjectStore::Body& body);
 
 // What Repair could not do while the file was locked: reads the lists of the encrypted object streams.
-void FinishRepair(ObjectStore::Core& core);
+void FinishRepair(ObjectStore::Body& body);
 
 // Both, for a file that is open. When it cannot be read just now, nothing counts as lost: whoever asks for an object
 // next tries again.
-bool RepairAll(ObjectStore::Core& core);
+bool RepairAll(ObjectStore::Body& body);
 
 // Gives up what was read from a file that proves to be damaged, as long as nobody has seen it: references may be
 // missing.
-void ForgetObjects(ObjectStore::Core& core);
+void ForgetObjects(ObjectStore::Body& body);
 
 // Whether the trailer leads to a catalog.
-bool HasCatalog(ObjectStore::Core& core);
+bool HasCatalog(ObjectStore::Body& body);
 
 }  // namespace objects

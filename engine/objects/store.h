@@ -17,7 +17,7 @@
 #include "engine/api/codes.h"
 #include "engine/api/types.h"
 #include "engine/base/file.h"
-#include "engine/objects/encryption.h"
+#include "engine/crypto/encryption.h"
 #include "engine/objects/object.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/value.h"
@@ -116,7 +116,7 @@ class ObjectStore {
   // ---- Saving -------------------------------------------------------------------------------------------------------
   //
   // A writer goes through the entries that it finds from the trailer. One that was not changed since it was read is
-  // copied with ReadRaw, all others are printed from their values (print.h).
+  // copied with ReadRaw, all others are printed from their values (spelling.h).
 
   enum class EntryState : uint8_t {
     Unused,
@@ -158,12 +158,12 @@ class ObjectStore {
 
   // ---- For the files of this folder ---------------------------------------------------------------------------------
 
-  class Core;
-  Core& Inside() { return *core_; }
+  class Body;
+  Body& Inside() { return *body_; }
 
  private:
-  explicit ObjectStore(std::unique_ptr<Core> core);
-  std::unique_ptr<Core> core_;
+  explicit ObjectStore(std::unique_ptr<Body> body);
+  std::unique_ptr<Body> body_;
 };
 
 // While it lives, damage is recorded and not raised, for what goes through a whole document: one bad object must not
@@ -171,12 +171,12 @@ class ObjectStore {
 class Tolerance {
  public:
   Tolerance(ObjectStore& store, Malformed malformed) : Tolerance(store.Inside(), malformed) {}
-  Tolerance(ObjectStore::Core& core, Malformed malformed);
+  Tolerance(ObjectStore::Body& body, Malformed malformed);
   ~Tolerance();
   Tolerance(Tolerance const&) = delete;
   Tolerance& operator=(Tolerance const&) = delete;
 
  private:
-  ObjectStore::Core& core_;
+  ObjectStore::Body& body_;
   bool const suppressedErrors_, guessed_;
 };

@@ -7,7 +7,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/objects/names.h"
-#include "engine/objects/syntax.h"
+#include "engine/syntax/characters.h"
 
 using objects::DictionaryNode;
 using objects::Node;
@@ -28,15 +28,15 @@ constexpr size_t kLargestStructure = size_t{1} << 30;
 constexpr size_t kMostFilters = 64;
 
 // The values of an entry that is one value or an array of them.
-std::vector<Value> ListOf(StoreCore& core, Value const* place) {
-  Value const value = place ? core.Follow(*place) : Value();
+std::vector<Value> ListOf(StoreBody& body, Value const* place) {
+  Value const value = place ? body.Follow(*place) : Value();
   Node* const node = value.AsNode();
   if (!node || node->kind != Node::Kind::Array)
     return value.IsNull() ? std::vector<Value>() : std::vector<Value>{value};
   std::vector<Value> list;
   auto const& array = static_cast<ArrayNode const&>(*node);
   // By index, since reading an item may move the entries, but nothing changes the array.
-  for (uint32_t i = 0; i < array.size; i++) list.push_back(core.Follow(array.items[i]));
+  for (uint32_t i = 0; i < array.size; i++) list.push_back(body.Follow(array.items[i]));
   return list;
 }
 
@@ -45,28 +45,28 @@ DictionaryNode const* AsDictionary(Value value) {
   return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const*>(node) : nullptr;
 }
 
-int IntegerIn(StoreCore& core, DictionaryNode const& dictionary, Atom key, int otherwise) {
-  Value const value = core.Look(dictionary, key);
+int IntegerIn(StoreBody& body, DictionaryNode const& dictionary, Atom key, int otherwise) {
+  Value const value = body.Look(dictionary, key);
   return value.KindOf() == Value::Kind::Integer ? value.AsInteger() : otherwise;
 }
 
-FilterParameters ParametersOf(StoreCore& core, DictionaryNode const* dictionary) {
+FilterParameters ParametersOf(StoreBody& body, DictionaryNode const* dictionary) {
   FilterParameters parameters;
   if (!dictionary) return parameters;
-  parameters.predictor = IntegerIn(core, *dictionary, Names::Predictor, parameters.predictor);
-  parameters.colors = IntegerIn(core, *dictionary, Names::Colors, parameters.colors);
-  parameters.bitsPerComponent = IntegerIn(core, *dictionary, Names::BitsPerComponent, parameters.bitsPerComponent);
-  parameters.columns = IntegerIn(core, *dictionary, Names::Columns, parameters.columns);
-  parameters.earlyChange = IntegerIn(core, *dictionary, Names::EarlyChange, parameters.earlyChange);
+  parameters.predictor = IntegerIn(body, *dictionary, Names::Predictor, parameters.predictor);
+  parameters.colors = IntegerIn(body, *dictionary, Names::Colors, parameters.colors);
+  parameters.bitsPerComponent = IntegerIn(body, *dictionary, Names::BitsPerComponent, parameters.bitsPerComponent);
+  parameters.columns = IntegerIn(body, *dictionary, Names::Columns, parameters.columns);
+  parameters.earlyChange = IntegerIn(body, *dictionary, Names::EarlyChange, parameters.earlyChange);
   return parameters;
 }
 
 // Some writers use the short key of inline images. With a file there, the data lie in that file.
-Value const* FilterEntry(StoreCore& core, DictionaryNode const& dictionary) {
+Value const* FilterEntry(StoreBody& body, DictionaryNode const& dictionary) {
   if (Value const* const filter = Nodes::Find(dictionary, Names::Filter)) return filter;
   Value const* const other = Nodes::Find(dictionary, Names::F);
   if (!other) return nullptr;
-  std::vector<Value> const list = ListOf(core, other);
+  std::vector<Value> const list = ListOf(body, other);
   bool const isFilter = std::all_of(list.begin(), list.end(), [](Value v) { return v.KindOf() == Value::Kind::Name; });
   if (!isFilter) Refuse("A stream whose data are in another file");
   return other;
@@ -104,53 +104,53 @@ class PassingWriter : public Writer {
 
 }  // namespace
 
-std::vector<Filter> FiltersOf(StoreCore& core, DictionaryNode const& dictionary) {
-  std::vector<Value> const names = ListOf(core, FilterEntry(core, dictionary));
+std::vector<Filter> FiltersOf(StoreBody& body, DictionaryNode const& dictionary) {
+  std::vector<Value> const names = ListOf(body, FilterEntry(body, dictionary));
   if (names.empty()) return {};
   if (names.size() > kMostFilters) Fail(EngineError::Damaged);
   Value const* parameters = Nodes::Find(dictionary, Names::DecodeParms);
   if (!parameters) parameters = Nodes::Find(dictionary, Names::DP);
-  std::vector<Value> const list = ListOf(core, parameters);
+  std::vector<Value> const list = ListOf(body, parameters);
   std::vector<Filter> filters;
   for (size_t i = 0; i < names.size(); i++) {
     if (names[i].KindOf() != Value::Kind::Name) Fail(EngineError::Damaged);
     std::string_view const name = AtomText(names[i].AsName());
     if (KindOfFilter(name) == FilterKind::Crypt) continue;
-    filters.push_back({name, ParametersOf(core, i < list.size() ? AsDictionary(list[i]) : nullptr)});
+    filters.push_back({name, ParametersOf(body, i < list.size() ? AsDictionary(list[i]) : nullptr)});
   }
   return filters;
 }
 
-std::optional<CryptFilter> FindCryptFilter(StoreCore& core, DictionaryNode const& dictionary) {
+std::optional<CryptFilter> FindCryptFilter(StoreBody& body, DictionaryNode const& dictionary) {
   Value const* const filter = Nodes::Find(dictionary, Names::Filter);
   if (!filter) return std::nullopt;
-  std::vector<Value> const names = ListOf(core, filter);
-  std::vector<Value> const parameters = ListOf(core, Nodes::Find(dictionary, Names::DecodeParms));
+  std::vector<Value> const names = ListOf(body, filter);
+  std::vector<Value> const parameters = ListOf(body, Nodes::Find(dictionary, Names::DecodeParms));
   for (size_t i = 0; i < names.size(); i++) {
     if (names[i] != Value::Name(Names::Crypt)) continue;
     DictionaryNode const* const entry = i < parameters.size() ? AsDictionary(parameters[i]) : nullptr;
-    Value const name = entry ? core.Look(*entry, Names::Name) : Value();
+    Value const name = entry ? body.Look(*entry, Names::Name) : Value();
     return CryptFilter{i, name.IsNull() || name == Value::Name(Names::Identity)};
   }
   return std::nullopt;
 }
 
-CryptMethod CryptMethodOf(StoreCore& core, StreamNode const& stream) {
-  if (!core.encryption || stream.data) return CryptMethod::None;
-  return CryptMethodFor(core, stream, core.encryption->Entries());
+CryptMethod CryptMethodOf(StoreBody& body, StreamNode const& stream) {
+  if (!body.encryption || stream.data) return CryptMethod::None;
+  return CryptMethodFor(body, stream, body.encryption->Entries());
 }
 
-CryptMethod CryptMethodFor(StoreCore& core, StreamNode const& stream, EncryptionEntries const& entries) {
-  Value const type = core.Look(*stream.dictionary, Names::Type);
+CryptMethod CryptMethodFor(StoreBody& body, StreamNode const& stream, EncryptionEntries const& entries) {
+  Value const type = body.Look(*stream.dictionary, Names::Type);
   if (type == Value::Name(Names::XRef)) return CryptMethod::None;
   if (type == Value::Name(Names::Metadata) && !entries.encryptMetadata) return CryptMethod::None;
-  if (std::optional<CryptFilter> const filter = FindCryptFilter(core, *stream.dictionary)) {
+  if (std::optional<CryptFilter> const filter = FindCryptFilter(body, *stream.dictionary)) {
     // Nearly all files name only one, and may use it for some streams alone.
     if (filter->isPlain) return CryptMethod::None;
     return entries.streams != CryptMethod::None ? entries.streams : entries.embeddedFiles;
   }
   // Embedded files need not say their type, but have parameters that no other stream has.
-  bool const isFile = type.IsNull() ? AsDictionary(core.Look(*stream.dictionary, Names::Params)) != nullptr
+  bool const isFile = type.IsNull() ? AsDictionary(body.Look(*stream.dictionary, Names::Params)) != nullptr
                                     : type == Value::Name(Names::EmbeddedFile);
   return isFile ? entries.embeddedFiles : entries.streams;
 }
@@ -175,11 +175,11 @@ HoldingWriter::~HoldingWriter() {
 void HoldingWriter::Write(std::string_view bytes) {
   if (!data_->file && data_->bytes.size() + bytes.size() > kLargestInMemory) {
     // Whoever delivers the data may make another stream meanwhile; that one gets a spool of its own.
-    if (!core_.spool || core_.spool->isInUse) {
-      core_.spool = std::make_shared<Spool>();
-      core_.spool->file = MakeTemporaryFile();
+    if (!body_.spool || body_.spool->isInUse) {
+      body_.spool = std::make_shared<Spool>();
+      body_.spool->file = MakeTemporaryFile();
     }
-    spool_ = core_.spool;
+    spool_ = body_.spool;
     spool_->isInUse = true;
     data_->file = spool_->file;
     data_->position = spool_->size;
@@ -199,50 +199,50 @@ std::shared_ptr<HeldData const> HoldingWriter::Take() {
   return std::move(data_);
 }
 
-StreamNode* CopyStream(StoreCore& core, StreamNode const& stream) {
-  Node* const dictionary = core.CopyTo(core, Value(stream.dictionary)).AsNode();
-  StreamNode* const copy = core.nodes.NewStream(static_cast<DictionaryNode*>(dictionary));
-  CryptMethod const method = CryptMethodOf(core, stream);
+StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
+  Node* const dictionary = body.CopyTo(body, Value(stream.dictionary)).AsNode();
+  StreamNode* const copy = body.nodes.NewStream(static_cast<DictionaryNode*>(dictionary));
+  CryptMethod const method = CryptMethodOf(body, stream);
   if (stream.data) {
-    SetData(core, *copy, stream.data->held);
+    SetData(body, *copy, stream.data->held);
   } else if (method == CryptMethod::None || method == CryptMethod::Aes256) {
     copy->position = stream.position;
     copy->size = stream.size;
   } else {  // they are encrypted with the number of the other object
-    HoldingWriter data(core);
-    CopyAll(*OpenStored(core, stream), data);
-    SetData(core, *copy, data.Take());
+    HoldingWriter data(body);
+    CopyAll(*OpenStored(body, stream), data);
+    SetData(body, *copy, data.Take());
   }
   return copy;
 }
 
-void SetData(StoreCore& core, StreamNode& stream, std::shared_ptr<HeldData const> data) {
+void SetData(StoreBody& body, StreamNode& stream, std::shared_ptr<HeldData const> data) {
   if (!stream.data) stream.data = new StreamData;
   stream.data->held = std::move(data);
-  core.hasHeldData = true;
+  body.hasHeldData = true;
 }
 
-std::unique_ptr<Reader> OpenStored(StoreCore& core, StreamNode const& stream) {
+std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
   if (stream.data) return std::make_unique<HeldReader>(stream.data->held);
-  uint64_t const size = core.SizeInFile(stream);
-  std::unique_ptr<Reader> reader = core.file->Open(stream.position, size);
-  CryptMethod const method = CryptMethodOf(core, stream);
+  uint64_t const size = body.SizeInFile(stream);
+  std::unique_ptr<Reader> reader = body.file->Open(stream.position, size);
+  CryptMethod const method = CryptMethodOf(body, stream);
   if (method == CryptMethod::None) return reader;
-  Entry const& entry = core.entries[stream.id];
-  return core.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
+  Entry const& entry = body.entries[stream.id];
+  return body.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
 }
 
-std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t expectedSize, size_t limit) {
+std::string DecodeStructure(StoreBody& body, StreamNode const& stream, size_t expectedSize, size_t limit) {
   std::string bytes;
   std::string_view text;
-  uint64_t const size = core.SizeInFile(stream);
-  if (CryptMethodOf(core, stream) == CryptMethod::None) {
-    text = core.file->View(stream.position, static_cast<size_t>(size)).substr(0, static_cast<size_t>(size));
+  uint64_t const size = body.SizeInFile(stream);
+  if (CryptMethodOf(body, stream) == CryptMethod::None) {
+    text = body.file->View(stream.position, static_cast<size_t>(size)).substr(0, static_cast<size_t>(size));
   } else {
-    text = bytes = ReadAll(*OpenStored(core, stream));
+    text = bytes = ReadAll(*OpenStored(body, stream));
   }
   limit = std::min({limit, kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio)});
-  std::vector<Filter> const filters = FiltersOf(core, *stream.dictionary);  // of a structure, no entry is a reference
+  std::vector<Filter> const filters = FiltersOf(body, *stream.dictionary);  // of a structure, no entry is a reference
   if (filters.empty()) return std::string(text);
   bool const isPlainFlate =
       filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
@@ -258,14 +258,14 @@ std::string DecodeStructure(StoreCore& core, StreamNode const& stream, size_t ex
 }  // namespace objects
 
 std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
-  objects::Found const found = objects::Find(stream);
-  StoreCore* const core = found.core;
+  objects::Found const found = objects::Resolve(stream);
+  StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
-  std::unique_ptr<Reader> reader = objects::OpenStored(*core, *node);
+  std::unique_ptr<Reader> reader = objects::OpenStored(*body, *node);
   if (mode == StreamMode::Stored) return reader;
   if (mode != StreamMode::Decoded && mode != StreamMode::FullyDecoded) Fail(EngineError::BadArgument);
-  for (objects::Filter const& filter : objects::FiltersOf(*core, *node->dictionary)) {
+  for (objects::Filter const& filter : objects::FiltersOf(*body, *node->dictionary)) {
     if (KindOfFilter(filter.name) == FilterKind::Image) {
       if (mode == StreamMode::Decoded) break;
       Refuse("Decoding " + std::string(filter.name));
@@ -276,21 +276,21 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
 }
 
 uint64_t GetStreamLength(QorObj stream) {
-  objects::Found const found = objects::Find(stream);
-  StoreCore* const core = found.core;
+  objects::Found const found = objects::Resolve(stream);
+  StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) return 0;
   // Callers ask before they read, often more than once.
-  StoreCore::KnownLength& known = core->knownLength;
-  if (known.stream == node && known.changeCount == core->changeCount) return known.length;
+  StoreBody::KnownLength& known = body->knownLength;
+  if (known.stream == node && known.changeCount == body->changeCount) return known.length;
   uint64_t length = 0;
   EngineError const error = StatusOf([&] {
-    std::vector<objects::Filter> const filters = objects::FiltersOf(*core, *node->dictionary);
+    std::vector<objects::Filter> const filters = objects::FiltersOf(*body, *node->dictionary);
     bool const isPlain = filters.empty() || KindOfFilter(filters.front().name) == FilterKind::Image;
     if (isPlain && node->data) {
       length = node->data->held->size;
-    } else if (isPlain && objects::CryptMethodOf(*core, *node) == CryptMethod::None) {
-      length = core->SizeInFile(*node);
+    } else if (isPlain && objects::CryptMethodOf(*body, *node) == CryptMethod::None) {
+      length = body->SizeInFile(*node);
     } else {
       // A small file can hold data that nobody will ever have decoded.
       length = objects::SizeOf(*OpenStream(stream, StreamMode::Decoded), INT32_MAX);
@@ -299,29 +299,29 @@ uint64_t GetStreamLength(QorObj stream) {
   // Whoever opens the stream learns what is wrong with it.
   bool const isRefused = error == EngineError::Damaged || error == EngineError::Unsupported;
   if (error != EngineError::None && !isRefused) Fail(error);
-  known = {node, core->changeCount, length};
+  known = {node, body->changeCount, length};
   return length;
 }
 
 int64_t GetStreamPosition(QorObj stream) {
-  StreamNode const* const node = objects::Find(stream).Stream();
+  StreamNode const* const node = objects::Resolve(stream).Stream();
   return node && !node->data ? static_cast<int64_t>(node->position) : -1;
 }
 
 QorObj GetStreamDictionary(QorObj stream) {
-  objects::Found const found = objects::Find(stream);
-  StoreCore* const core = found.core;
+  objects::Found const found = objects::Resolve(stream);
+  StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) return {};
   Value dictionary(node->dictionary);
-  return core->HandOut(dictionary);
+  return body->HandOut(dictionary);
 }
 
 namespace {
 
 // The entries that a new stream gets, or that are put over those of an old one.
-QorObj MakeEntries(StoreCore& core, QorObj dictionary, QorObj parameters) {
-  QorObj const entries = NewDictionary(core.Handle());
+QorObj MakeEntries(StoreBody& body, QorObj dictionary, QorObj parameters) {
+  QorObj const entries = NewDictionary(body.Handle());
   EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
     if (GetName(key) != Names::Length) PutEntry(entries, GetName(key), value);
     return true;
@@ -330,11 +330,11 @@ QorObj MakeEntries(StoreCore& core, QorObj dictionary, QorObj parameters) {
   return entries;
 }
 
-std::shared_ptr<HeldData const> Encode(StoreCore& core, QorObj entries, Reader& data, Encoding encoding) {
-  objects::HoldingWriter target(core);
+std::shared_ptr<HeldData const> Encode(StoreBody& body, QorObj entries, Reader& data, Encoding encoding) {
+  objects::HoldingWriter target(body);
   std::unique_ptr<Writer> writer = std::make_unique<objects::PassingWriter>(target);
   if (encoding == Encoding::ByFilter) {
-    for (objects::Filter const& filter : objects::FiltersOf(core, *objects::Find(entries).Dictionary())) {
+    for (objects::Filter const& filter : objects::FiltersOf(body, *objects::Resolve(entries).Dictionary())) {
       writer = Encode(filter.name, filter.parameters, std::move(writer));
     }
   }
@@ -343,41 +343,41 @@ std::shared_ptr<HeldData const> Encode(StoreCore& core, QorObj entries, Reader& 
 }
 
 // Takes the entries over.
-void PutData(StoreCore& core, StreamNode& stream, DictionaryNode& entries, std::shared_ptr<HeldData const> data) {
+void PutData(StoreBody& body, StreamNode& stream, DictionaryNode& entries, std::shared_ptr<HeldData const> data) {
   for (uint32_t i = 0; i < entries.size; i++) {
     Atom const key = entries.Keys()[i];
-    if (key != Atom::None) core.Put(*stream.dictionary, key, std::exchange(entries.values[i], {}));
+    if (key != Atom::None) body.Put(*stream.dictionary, key, std::exchange(entries.values[i], {}));
   }
   Value const length = data->size <= INT32_MAX ? Value::Integer(static_cast<int32_t>(data->size))
-                                               : Value(core.nodes.NewNumber(std::to_string(data->size), false));
-  core.Put(*stream.dictionary, Names::Length, length);
-  objects::SetData(core, stream, std::move(data));
+                                               : Value(body.nodes.NewNumber(std::to_string(data->size), false));
+  body.Put(*stream.dictionary, Names::Length, length);
+  objects::SetData(body, stream, std::move(data));
 }
 
 }  // namespace
 
 QorObj NewStream(QorDoc store, Reader& data, Encoding encoding, QorObj dictionary, QorObj parameters) {
-  StoreCore* const core = StoreCore::Find(static_cast<uint32_t>(store.value));
-  if (!core) Fail(EngineError::NoObjectStore);
-  QorObj const entries = MakeEntries(*core, dictionary, parameters);
-  std::shared_ptr<HeldData const> held = Encode(*core, entries, data, encoding);
-  StreamNode* const stream = core->nodes.NewStream(core->nodes.NewDictionary(0));
-  EntryId const id = core->AddObject(Value(stream));
-  PutData(*core, *stream, *objects::Find(entries).Dictionary(), std::move(held));
+  StoreBody* const body = StoreBody::Find(static_cast<uint32_t>(store.value));
+  if (!body) Fail(EngineError::NoObjectStore);
+  QorObj const entries = MakeEntries(*body, dictionary, parameters);
+  std::shared_ptr<HeldData const> held = Encode(*body, entries, data, encoding);
+  StreamNode* const stream = body->nodes.NewStream(body->nodes.NewDictionary(0));
+  EntryId const id = body->AddObject(Value(stream));
+  PutData(*body, *stream, *objects::Resolve(entries).Dictionary(), std::move(held));
   Destroy(entries);
-  return core->HandOut(id);
+  return body->HandOut(id);
 }
 
 void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj dictionary, QorObj parameters) {
-  objects::Found const found = objects::Find(stream);
+  objects::Found const found = objects::Resolve(stream);
   if (!found.Stream()) Fail(EngineError::BadObject);
-  QorObj const entries = MakeEntries(*found.core, dictionary, parameters);
-  std::shared_ptr<HeldData const> held = Encode(*found.core, entries, data, encoding);
-  StreamNode* const node = objects::Find(stream).Stream();  // the source of the data may have destroyed it
+  QorObj const entries = MakeEntries(*found.body, dictionary, parameters);
+  std::shared_ptr<HeldData const> held = Encode(*found.body, entries, data, encoding);
+  StreamNode* const node = objects::Resolve(stream).Stream();  // the source of the data may have destroyed it
   if (!node) Fail(EngineError::BadObject);
   for (Atom const key : {Names::Filter, Names::DecodeParms, Names::F, Names::FFilter, Names::FDecodeParms, Names::DL}) {
-    found.core->Remove(*node->dictionary, key);
+    found.body->Remove(*node->dictionary, key);
   }
-  PutData(*found.core, *node, *objects::Find(entries).Dictionary(), std::move(held));
+  PutData(*found.body, *node, *objects::Resolve(entries).Dictionary(), std::move(held));
   Destroy(entries);
 }

@@ -9,8 +9,8 @@
 
 #include "engine/base/file.h"
 #include "engine/base/stream.h"
-#include "engine/objects/core.h"
-#include "engine/objects/filters.h"
+#include "engine/codecs/filters.h"
+#include "engine/objects/store_body.h"
 
 // Data that were made or replaced since the file was read, as they are to be stored. Never changed, since readers may
 // still be at work.
@@ -31,25 +31,25 @@ struct Filter {
   FilterParameters parameters;
 };
 // What the stream's dictionary says, in the order of decoding. Filters of encryption are left out.
-std::vector<Filter> FiltersOf(ObjectStore::Core& core, DictionaryNode const& dictionary);
+std::vector<Filter> FiltersOf(ObjectStore::Body& body, DictionaryNode const& dictionary);
 
 // Among the filters of a stream, the one that says how it is encrypted.
 struct CryptFilter {
   size_t index;  // in "Filter"
   bool isPlain;  // it is not
 };
-std::optional<CryptFilter> FindCryptFilter(ObjectStore::Core& core, DictionaryNode const& dictionary);
+std::optional<CryptFilter> FindCryptFilter(ObjectStore::Body& body, DictionaryNode const& dictionary);
 
 // How the stream is encrypted in its file, and in a file with that encryption.
-CryptMethod CryptMethodOf(ObjectStore::Core& core, StreamNode const& stream);
-CryptMethod CryptMethodFor(ObjectStore::Core& core, StreamNode const& stream, EncryptionEntries const& entries);
+CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
+CryptMethod CryptMethodFor(ObjectStore::Body& body, StreamNode const& stream, EncryptionEntries const& entries);
 
 // As stored, but decrypted.
-std::unique_ptr<Reader> OpenStored(ObjectStore::Core& core, StreamNode const& stream);
+std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
 // exceed the limit.
-std::string DecodeStructure(ObjectStore::Core& core, StreamNode const& stream, size_t expectedSize = 0,
+std::string DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, size_t expectedSize = 0,
                             size_t limit = SIZE_MAX);
 
 // A temporary file for the large data of one store.
@@ -63,13 +63,13 @@ class Spool {
 // Keeps what is written for a stream of the store: in memory, or in its spool when it is much.
 class HoldingWriter : public Writer {
  public:
-  explicit HoldingWriter(ObjectStore::Core& core) : core_(core) {}
+  explicit HoldingWriter(ObjectStore::Body& body) : body_(body) {}
   ~HoldingWriter() override;
   void Write(std::string_view bytes) override;
   std::shared_ptr<HeldData const> Take();
 
  private:
-  ObjectStore::Core& core_;
+  ObjectStore::Body& body_;
   std::shared_ptr<HeldData> data_ = std::make_shared<HeldData>();
   std::shared_ptr<Spool> spool_;
 };
@@ -78,9 +78,9 @@ void CopyAll(Reader& from, Writer& to);
 uint64_t SizeOf(Reader& reader, uint64_t most = UINT64_MAX);  // of all that is left, or `most`
 
 // A copy within one store, which shares the data.
-StreamNode* CopyStream(ObjectStore::Core& core, StreamNode const& stream);
+StreamNode* CopyStream(ObjectStore::Body& body, StreamNode const& stream);
 
 // Gives a stream new data.
-void SetData(ObjectStore::Core& core, StreamNode& stream, std::shared_ptr<HeldData const> data);
+void SetData(ObjectStore::Body& body, StreamNode& stream, std::shared_ptr<HeldData const> data);
 
 }  // namespace objects

@@ -1,12 +1,12 @@
 #include "engine/objects/watch.h"
 
-#include "engine/objects/core.h"
+#include "engine/objects/store_body.h"
 
 ObjectWatch::ObjectWatch(ObjectStore& store) : store_(store.Inside()), seen_(store_.watchedChanges.size()) {}
 
 void ObjectWatch::Add(QorObj object) {
-  objects::Found const found = objects::Find(object);
-  if (found.core != &store_) return;
+  objects::Found const found = objects::Resolve(object);
+  if (found.body != &store_) return;
   EntryId entry = found.entry;
   if (entry == kNoEntry) {
     objects::Node const* node = found.value.AsNode();

@@ -16,7 +16,7 @@ class ObjectWatch {
   void Clear();
 
  private:
-  ObjectStore::Core& store_;
+  ObjectStore::Body& store_;
   std::unordered_set<EntryId> entries_;
   size_t seen_;  // of the store's watched changes
   std::vector<EntryId> changed_;

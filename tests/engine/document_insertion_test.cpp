@@ -1,7 +1,7 @@
 #include <unistd.h>
 
 #include "engine/document/document.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "engine/objects/encryption.h"
+#include "engine/crypto/encryption.h"
 
 #include <fstream>
 #include <sstream>
 
-#include "engine/objects/filters.h"
+#include "engine/codecs/filters.h"
 #include "tests/engine/support.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "engine/objects/filters.h"
+#include "engine/codecs/filters.h"
 
 #include <unistd.h>
 

@@ -2,9 +2,9 @@
 #include <functional>
 
 #include "engine/base/atom.h"
-#include "engine/objects/filters.h"
+#include "engine/codecs/filters.h"
 #include "engine/objects/object.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/writer.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 

@@ -2,8 +2,8 @@
 
 #include <cstdio>
 
-#include "engine/objects/core.h"
-#include "engine/objects/print.h"
+#include "engine/objects/store_body.h"
+#include "engine/writing/spelling.h"
 
 std::string MakePdf(std::vector<std::string> const& objects, std::string const& trailer) {
   std::string text = "%PDF-1.7\n";
@@ -31,16 +31,16 @@ std::unique_ptr<ObjectStore> OpenPdf(std::string const& bytes, Damage damage) {
 }
 
 std::string TextOf(QorObj object) {
-  struct Rules : PrintRules {
-    StoreCore* core;
-    void PrintReference(EntryId entry, std::string& text) const override {
+  struct Rules : SpellingRules {
+    StoreBody* body;
+    void SpellReference(EntryId entry, std::string& text) const override {
       text +=
-          std::to_string(core->entries[entry].number) + " " + std::to_string(core->entries[entry].generation) + " R";
+          std::to_string(body->entries[entry].number) + " " + std::to_string(body->entries[entry].generation) + " R";
     }
   } rules;
-  objects::Found const found = objects::Find(object);
-  rules.core = found.core;
+  objects::Found const found = objects::Resolve(object);
+  rules.body = found.body;
   std::string text;
-  Print(found.value, rules, text);
+  Spell(found.value, rules, text);
   return text;
 }

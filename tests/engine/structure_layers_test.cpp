@@ -1,4 +1,4 @@
-#include "engine/document/layers.h"
+#include "engine/structure/layers.h"
 #include "tests/engine/structure_support.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "engine/api/hx_extra.h"
 #include "engine/base/text.h"
 #include "engine/document/document.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/writer.h"
 
 CallersText::CallersText(std::string const& text) : handle_(HandOut(Utf8ToUtf16(text))) {}
 

@@ -6,8 +6,8 @@
 #include <string_view>
 
 #include "engine/base/error.h"
-#include "engine/objects/codec.h"
-#include "engine/objects/filters.h"
+#include "engine/codecs/codec.h"
+#include "engine/codecs/filters.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 #include "engine/base/thread.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
-#include "engine/objects/writer.h"
+#include "engine/writing/writer.h"
 
 namespace {
 

@@ -1,0 +1,211 @@
+#include <libdeflate.h>
+#include <zlib.h>
+
+#include <new>
+#include <optional>
+
+#include "engine/base/error.h"
+#include "engine/codecs/codec.h"
+
+namespace {
+
+constexpr size_t kHeader = 2;  // bytes of zlib's header
+constexpr int kLevel = 6;
+// Data up to this size are packed and unpacked at once, which is more than twice as fast. The state of a compressor
+// takes as much memory.
+constexpr size_t kAtOnce = size_t{1} << 18;
+
+Bytef* Bytes(char const* text) { return reinterpret_cast<Bytef*>(const_cast<char*>(text)); }
+uInt Clamp(size_t size) { return uInt(std::min(size, size_t{1} << 30)); }
+
+// Decodes bare deflate data: zlib's header and checksum are what damaged files lack first.
+class Inflater {
+ public:
+  Inflater() {
+    if (inflateInit2(&stream_, -MAX_WBITS) != Z_OK) throw std::bad_alloc();
+  }
+  ~Inflater() { inflateEnd(&stream_); }
+  Inflater(Inflater const&) = delete;
+  Inflater& operator=(Inflater const&) = delete;
+
+  // Takes what it uses from `input`.
+  size_t Run(std::string_view& input, char* buffer, size_t room) {
+    stream_.next_in = Bytes(input.data());
+    stream_.avail_in = Clamp(input.size());
+    stream_.next_out = Bytes(buffer);
+    stream_.avail_out = Clamp(room);
+    status_ = inflate(&stream_, Z_NO_FLUSH);
+    if (status_ == Z_MEM_ERROR) throw std::bad_alloc();
+    input.remove_prefix(size_t(stream_.next_in - Bytes(input.data())));
+    return size_t(stream_.next_out - Bytes(buffer));
+  }
+  bool Damaged() const { return status_ != Z_OK && status_ != Z_BUF_ERROR && status_ != Z_STREAM_END; }
+  bool Ended() const { return Damaged() || status_ == Z_STREAM_END; }
+
+ private:
+  z_stream stream_{};
+  int status_ = Z_OK;
+};
+
+bool IsZlibHeader(std::string_view data) {
+  if (data.size() < kHeader) return false;
+  unsigned const method = uint8_t(data[0]), flags = uint8_t(data[1]);
+  return (method & 0x8F) == 8 && (method << 8 | flags) % 31 == 0 && !(flags & 0x20);
+}
+
+// Where the deflate data begins. Some files lack the header or have a wrong one, or line ends before it.
+size_t DeflateStart(std::string_view data) {
+  if (IsZlibHeader(data)) return kHeader;
+  size_t const text = std::min(data.find_first_not_of("\r\n"), data.size());
+  if (IsZlibHeader(data.substr(text))) return text + kHeader;
+  size_t best = 0, most = 0;
+  for (size_t const start : {size_t{0}, kHeader}) {
+    char trial[4096];
+    std::string_view rest = data.substr(std::min(start, data.size()));
+    Inflater inflater;
+    size_t const made = inflater.Run(rest, trial, sizeof trial);
+    if (made > 0 && !inflater.Damaged()) return start;
+    if (made > most) best = start, most = made;
+  }
+  return best;
+}
+
+struct Free {
+  void operator()(libdeflate_decompressor* thing) const { libdeflate_free_decompressor(thing); }
+  void operator()(libdeflate_compressor* thing) const { libdeflate_free_compressor(thing); }
+};
+
+template <class Thing>
+std::unique_ptr<Thing, Free> Own(Thing* thing) {
+  if (!thing) throw std::bad_alloc();
+  return std::unique_ptr<Thing, Free>(thing);
+}
+
+// Only sound data succeed.
+libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room, size_t& made) {
+  auto const decompressor = Own(libdeflate_alloc_decompressor());
+  return libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer, room, &made);
+}
+
+class FlateReader : public Decoder {
+ public:
+  explicit FlateReader(std::unique_ptr<Reader> source) : Decoder(std::move(source)) {}
+
+ private:
+  size_t Produce(char* buffer, size_t room) override {
+    if (!started_) Start();
+    if (!inflater_) {
+      size_t const count = atOnce_.copy(buffer, room);
+      atOnce_.remove_prefix(count);
+      return count;
+    }
+    while (!inflater_->Ended()) {
+      if (size_t const made = inflater_->Run(input_, buffer, room)) return made;
+      if (!inflater_->Ended() && !More()) break;
+    }
+    return 0;
+  }
+
+  void Start() {
+    started_ = true;
+    Gather(kPiece);
+    if (input_.size() < kPiece) {  // that is all
+      memory_.reset(new char[kAtOnce]);
+      size_t made = 0;
+      if (InflateAtOnce(input_, memory_.get(), kAtOnce, made) == LIBDEFLATE_SUCCESS) {
+        atOnce_ = {memory_.get(), made};
+        return;
+      }
+      memory_.reset();
+    }
+    input_.remove_prefix(DeflateStart(input_));
+    inflater_.emplace();
+  }
+
+  std::optional<Inflater> inflater_;
+  std::unique_ptr<char[]> memory_;
+  std::string_view atOnce_;  // what is left of it, without an inflater
+  bool started_ = false;
+};
+
+class FlateWriter : public Encoder {
+ public:
+  explicit FlateWriter(std::unique_ptr<Writer> target) : Encoder(std::move(target)) {}
+  ~FlateWriter() override {
+    if (started_) deflateEnd(&stream_);
+  }
+
+  void Write(std::string_view bytes) override {
+    if (!started_ && held_.size() + bytes.size() <= kAtOnce) {
+      held_.append(bytes);
+      return;
+    }
+    if (!started_) {
+      if (deflateInit(&stream_, kLevel) != Z_OK) throw std::bad_alloc();
+      started_ = true;
+      Compress(held_, Z_NO_FLUSH);
+      held_ = {};
+    }
+    Compress(bytes, Z_NO_FLUSH);
+  }
+
+ private:
+  void End() override {
+    if (started_) {
+      Compress({}, Z_FINISH);
+    } else {
+      Put(Deflate(held_, kLevel));
+    }
+  }
+
+  void Compress(std::string_view bytes, int flush) {
+    do {
+      stream_.next_in = Bytes(bytes.data());
+      stream_.avail_in = Clamp(bytes.size());
+      do {
+        char out[8192];
+        stream_.next_out = Bytes(out);
+        stream_.avail_out = sizeof out;
+        deflate(&stream_, flush);
+        Put({out, sizeof out - stream_.avail_out});
+      } while (stream_.avail_out == 0);
+      bytes.remove_prefix(Clamp(bytes.size()));
+    } while (!bytes.empty());
+  }
+
+  std::string held_;
+  z_stream stream_{};
+  bool started_ = false;
+};
+
+}  // namespace
+
+std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
+  return UndoPredictor(parameters, std::make_unique<FlateReader>(std::move(source)));
+}
+
+std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target) {
+  return ApplyPredictor(parameters, std::make_unique<FlateWriter>(std::move(target)));
+}
+
+std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
+  size_t const most = std::min(limit, data.size() * 1032 + 1032);  // deflate packs no better
+  size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
+  for (;; room = std::min(room * 4, most)) {
+    std::unique_ptr<char[]> const buffer(new char[room]);
+    size_t made = 0;
+    auto const result = InflateAtOnce(data, buffer.get(), room, made);
+    if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
+    if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
+  }
+  // What is damaged or too long gives the same as when it is read bit by bit.
+  FlateReader reader(std::make_unique<ViewReader>(data));
+  return ReadUpTo(limit, reader);
+}
+
+std::string Deflate(std::string_view data, int level) {
+  auto const compressor = Own(libdeflate_alloc_compressor(level));
+  size_t const room = libdeflate_zlib_compress_bound(compressor.get(), data.size());
+  std::unique_ptr<char[]> const buffer(new char[room]);
+  return {buffer.get(), libdeflate_zlib_compress(compressor.get(), data.data(), data.size(), buffer.get(), room)};
+}

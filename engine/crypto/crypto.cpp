@@ -1,0 +1,117 @@
+#include "engine/crypto/crypto.h"
+
+#include <openssl/evp.h>
+#include <openssl/provider.h>
+#include <openssl/rand.h>
+
+#include <new>
+#include <utility>
+
+#include "engine/base/error.h"
+
+namespace {
+
+void Check(bool success) {
+  if (!success) Refuse("Encryption by the installed libcrypto");
+}
+
+// Fetched once, since that takes longer than most texts. A library context of our own does not depend on what the
+// process has configured or unloaded.
+struct Algorithms {
+  Algorithms() : library(OSSL_LIB_CTX_new()) {
+    Check(library && OSSL_PROVIDER_load(library, "default"));
+    char const* const names[] = {"MD5", "SHA2-256", "SHA2-384", "SHA2-512"};
+    for (size_t i = 0; i < 4; ++i) Check((digests[i] = EVP_MD_fetch(library, names[i], nullptr)));
+    Check((aes128 = EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
+    Check((aes256 = EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
+  }
+
+  OSSL_LIB_CTX* library;
+  EVP_MD* digests[4];  // by Digest
+  EVP_CIPHER *aes128, *aes256;
+};
+
+Algorithms const& Fetched() {
+  static Algorithms const* const algorithms = new Algorithms;  // lives as long as the process
+  return *algorithms;
+}
+
+uint8_t const* Unsigned(std::string_view bytes) { return reinterpret_cast<uint8_t const*>(bytes.data()); }
+uint8_t* Unsigned(char* bytes) { return reinterpret_cast<uint8_t*>(bytes); }
+
+template <class Context>
+Context* Made(Context* context) {
+  if (!context) throw std::bad_alloc();
+  return context;
+}
+
+}  // namespace
+
+void FillRandomly(char* bytes, size_t count) {
+  Check(RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
+}
+
+Hasher::Hasher() : context_(Made(EVP_MD_CTX_new())) {}
+Hasher::~Hasher() { EVP_MD_CTX_free(context_); }
+
+void Hasher::Start(Digest digest) { Check(EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest)], nullptr)); }
+
+void Hasher::Add(std::string_view part) { Check(EVP_DigestUpdate(context_, part.data(), part.size())); }
+
+Secret Hasher::Finish() {
+  Secret result(size_t(EVP_MD_CTX_get_size(context_)));
+  Check(EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
+  return result;
+}
+
+Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts) {
+  Start(digest);
+  for (std::string_view const part : parts) Add(part);
+  return Finish();
+}
+
+Aes::Aes(Direction direction) : direction_(direction), context_(Made(EVP_CIPHER_CTX_new())) {}
+Aes::~Aes() { EVP_CIPHER_CTX_free(context_); }
+
+void Aes::Start(std::string_view key, std::string_view vector) {
+  EVP_CIPHER const* const algorithm = key.size() == 32 ? Fetched().aes256 : Fetched().aes128;
+  Check(EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
+  Check(EVP_CIPHER_CTX_set_padding(context_, 0));
+}
+
+void Aes::Run(std::string_view blocks, char* out) {
+  while (!blocks.empty()) {
+    int const size = int(blocks.size() < (1 << 30) ? blocks.size() : 1 << 30);
+    int made = 0;
+    Check(EVP_CipherUpdate(context_, Unsigned(out), &made, Unsigned(blocks), size));
+    blocks.remove_prefix(size_t(size));
+    out += size;
+  }
+}
+
+// Both loops are twice as fast with their places in local variables and without a division.
+
+Rc4::Rc4(std::string_view key) {
+  for (int i = 0; i < 256; ++i) state_[i] = uint8_t(i);
+  uint8_t j = 0;
+  size_t inKey = 0;
+  for (uint8_t& a : state_) {
+    j = uint8_t(j + a + uint8_t(key[inKey]));
+    if (++inKey == key.size()) inKey = 0;
+    std::swap(a, state_[j]);
+  }
+}
+
+void Rc4::Run(std::string_view bytes, char* out) {
+  uint8_t i = i_, j = j_;
+  for (char const byte : bytes) {
+    uint8_t const a = state_[++i];
+    j = uint8_t(j + a);
+    uint8_t const b = state_[j];
+    state_[i] = b;
+    state_[j] = a;
+    *out++ = char(byte ^ state_[uint8_t(a + b)]);
+  }
+  i_ = i;
+  j_ = j;
+}

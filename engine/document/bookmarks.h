@@ -1,8 +1,0 @@
-// The outline of a document, as far as other modules change it.
-#pragma once
-
-#include "engine/document/insertion.h"
-
-// Behind the last bookmark of the target come copies of those that lead to these pages, with those that they lie in.
-// The pages themselves have just been copied there.
-void CopyBookmarks(SourcePages const& source, Document& target);

@@ -1,0 +1,497 @@
+#include "engine/objects/store_body.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "engine/base/error.h"
+#include "engine/base/switches.h"
+#include "engine/objects/import_map.h"
+#include "engine/objects/names.h"
+#include "engine/objects/repair.h"
+#include "engine/objects/stream.h"
+#include "engine/syntax/characters.h"
+
+using objects::ArrayNode;
+using objects::DictionaryNode;
+using objects::Entry;
+using objects::Node;
+using objects::NumberNode;
+using objects::Parser;
+using objects::StreamNode;
+using objects::StringNode;
+using objects::Value;
+
+namespace {
+
+constexpr size_t kFirstView = 2048;
+
+// It comes back after a billion stores.
+uint32_t NewStoreNumber() {
+  static std::atomic<uint32_t> last{0};
+  for (;;) {
+    if (uint32_t const number = ++last % objects::kStoreNumbers) return number;
+  }
+}
+
+// Made with the thread's first store and destroyed with its last one, at whatever time that is.
+using Stores = std::unordered_map<uint32_t, StoreBody*>;
+__thread Stores* stores;
+
+struct LooseObjects : ThreadPart {
+  StoreBody body;
+};
+
+}  // namespace
+
+// ---- Stores of a thread ---------------------------------------------------------------------------------------------
+
+__thread StoreBody::Last StoreBody::last_;
+
+StoreBody::Body() : number(NewStoreNumber()) {
+  if (!stores) stores = new Stores;
+  stores->emplace(number, this);
+}
+
+ObjectStore::Body::~Body() {
+  stores->erase(number);
+  if (stores->empty()) {
+    delete stores;
+    stores = nullptr;
+  }
+  if (last_.body == this) last_ = {};
+  if (file) file->LetGo();
+  for (EntryId id = 0; hasHeldData && id < entries.Count(); id++) {
+    Node* const node = entries[id].isRead ? entries[id].value.AsNode() : nullptr;
+    if (node && node->kind == Node::Kind::Stream) delete static_cast<StreamNode*>(node)->data;
+  }
+}
+
+StoreBody* StoreBody::FindOther(uint32_t number) {
+  if (!stores) return nullptr;
+  auto const found = stores->find(number);
+  if (found == stores->end()) return nullptr;
+  last_ = {number, found->second};
+  return found->second;
+}
+
+StoreBody& StoreBody::Loose() {
+  StoreBody& body = Part<LooseObjects>().body;
+  body.isLoose_ = true;
+  // What lives on in documents that have closed needs no forwarding any more.
+  if (body.direct.Count() > body.nextSweep_) {
+    uint32_t const left = body.direct.Forget([](QorObj elsewhere) { return !Find(objects::StoreOf(elsewhere)); });
+    body.nextSweep_ = body.direct.Count() + std::max<uint32_t>(4096, left);
+  }
+  return body;
+}
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+Value StoreBody::ReadFromFile(EntryId id) {
+  constexpr int kMostSteps = 32;
+  for (int i = 0; i < kMostSteps; i++) {
+    if (!entries[id].isRead && !ReadOnce(id)) return {};
+    Value const value = entries[id].value;
+    if (value.KindOf() != Value::Kind::Reference) return value;
+    id = value.AsReference();
+  }
+  return {};  // references in a circle
+}
+
+// False when the entry reads as null.
+bool StoreBody::ReadOnce(EntryId id) {
+  entries.Ask(id);
+  MendReferences();
+  if (!entries[id].IsFromFile()) return false;
+  if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
+  isNeeded = IsNeeded(id);
+  Value value;
+  Outcome outcome;
+  if (entries[id].state == Entry::State::InFile) {
+    Header header;
+    outcome = ParseObjectAt(entries[id].position, header, value);
+    if (outcome == Outcome::NoHeader || header.number != entries[id].number) {
+      if (outcome == Outcome::Good) parser.Discard(value);
+      if (objects::RepairAll(*this)) return ReadOnce(id);
+      if (!facts.wasRepaired) MeetDamage("Object " + std::to_string(entries[id].number) + " is not in its place.");
+      return false;
+    }
+  } else {
+    outcome = ParseInObjectStream(id, value);
+    if (outcome == Outcome::NoHeader) return false;
+  }
+  Entry& entry = entries[id];
+  if (isMalformed_ && !entry.isMalformed) {
+    entry.isMalformed = true;
+    Record(EngineError::Damaged, "Object " + std::to_string(entry.number) + " is malformed.");
+  }
+  if (outcome == Outcome::Malformed) {  // it may be read later, with relaxed syntax
+    if (!suppressErrors) Fail(EngineError::Damaged);
+    return false;
+  }
+  SetValue(id, value);
+  return true;
+}
+
+void StoreBody::MendReferences() {
+  if (!entries.TakeDamage() || objects::RepairAll(*this)) return;
+  MeetDamage("The cross-reference data are damaged.");
+}
+
+// Without some objects no file opens, so that they are read as if syntax were relaxed.
+bool StoreBody::IsNeeded(EntryId id) const {
+  return damage == Damage::Repair &&
+         (guesses || id == catalogEntry || id == pagesEntry || objectStreams.IsReading(entries[id].number));
+}
+
+StoreBody::Header StoreBody::ReadHeader(std::string_view text) {
+  char const* const end = text.data() + text.size();
+  char const* place = syntax::SkipSpace(text.data(), end);
+  uint64_t number, generation;
+  if (!syntax::ReadNumber(place, end, number, INT32_MAX)) return {};
+  place = syntax::SkipSpace(place, end);
+  if (!syntax::ReadNumber(place, end, generation, UINT16_MAX)) return {};
+  place = syntax::SkipSpace(place, end);
+  if (!number || !syntax::SkipWord(place, end, "obj")) return {};
+  return {static_cast<uint32_t>(number), static_cast<uint16_t>(generation), static_cast<size_t>(place - text.data())};
+}
+
+StoreBody::Outcome StoreBody::Parse(std::string_view text, size_t& position, Parser::Rules rules, Value& value,
+                                    bool& isTooShort) {
+  size_t const start = position;
+  Parser::Outcome outcome = parser.Parse(text, position, rules, value);
+  if (outcome != Parser::Outcome::Good) MaySearch(position - start);
+  isMalformed_ = outcome == Parser::Outcome::Malformed;
+  bool const isRelaxed = isNeeded || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
+  if (isMalformed_ && isRelaxed) {
+    position = start;
+    rules.isRelaxed = true;
+    outcome = parser.Parse(text, position, rules, value);
+  }
+  isTooShort = outcome == Parser::Outcome::TooShort;
+  return outcome == Parser::Outcome::Good ? Outcome::Good : Outcome::Malformed;
+}
+
+StoreBody::Outcome StoreBody::ParseObjectAt(uint64_t position, Header& header, Value& value) {
+  bool isReferenceStream = false;  // whose strings are never encrypted
+  for (size_t count = kFirstView;; count *= 4) {
+    std::string_view text = file->View(position, count);
+    Parser::Rules rules;
+    rules.isWhole = position + text.size() >= file->Size();
+    if (!MaySearch(0)) {
+      text = text.substr(0, kFirstView);
+      rules.isWhole = true;
+    }
+    header = ReadHeader(text);
+    if (!header.size) return Outcome::NoHeader;
+    if (encryption && !isReferenceStream && (lockEntry == kNoEntry || entries[lockEntry].number != header.number)) {
+      rules.encryption = encryption.get();
+      rules.number = header.number;
+      rules.generation = header.generation;
+    }
+    size_t end = header.size;
+    bool isTooShort;
+    Outcome const outcome = Parse(text, end, rules, value, isTooShort);
+    if (isTooShort) continue;
+    Node* const node = outcome == Outcome::Good ? value.AsNode() : nullptr;
+    if (!node || node->kind != Node::Kind::Dictionary) return outcome;
+
+    // Is it a stream?
+    char const* const last = text.data() + text.size();
+    char const* place = syntax::SkipSpace(text.data() + end, last);
+    constexpr std::string_view kKeyword = "stream\r\n";
+    if (!rules.isWhole && static_cast<size_t>(last - place) < 2 * kKeyword.size()) {
+      parser.Discard(value);
+      continue;
+    }
+    if (!syntax::SkipWord(place, last, "stream")) return outcome;
+    Value const* const type = objects::Nodes::Find(*static_cast<DictionaryNode*>(node), Names::Type);
+    if (rules.encryption && type && *type == Value::Name(Names::XRef)) {
+      parser.Discard(value);
+      isReferenceStream = true;
+      count /= 4;
+      continue;
+    }
+    while (place < last && *place == ' ') place++;
+    if (place < last && *place == '\r') place++;
+    if (place < last && *place == '\n') place++;
+    StreamNode* const stream = nodes.NewStream(static_cast<DictionaryNode*>(node));
+    stream->position = position + (place - text.data());
+    value = Value(stream);
+    return outcome;
+  }
+}
+
+StoreBody::Outcome StoreBody::ParseInObjectStream(EntryId id, Value& value) {
+  std::string_view const text = objectStreams.Text(entries[id].stream, entries[id].index, entries[id].number);
+  if (!text.data()) return Outcome::NoHeader;
+  isNeeded = IsNeeded(id);  // reading the stream was another matter
+  size_t position = 0;
+  bool isTooShort;
+  return Parse(text, position, {}, value, isTooShort);
+}
+
+bool StoreBody::MaySearch(uint64_t bytes) {
+  searched_ += bytes;
+  return searched_ <= (uint64_t{1} << 25) + 8 * file->Size();
+}
+
+void StoreBody::Record(EngineError code, std::string text) {
+  constexpr size_t kMostErrors = 1000;
+  if (errors.size() < kMostErrors) errors.push_back({code, std::move(text)});
+}
+
+void StoreBody::MeetDamage(std::string text) {
+  Record(EngineError::Damaged, std::move(text));
+  if (!suppressErrors) Fail(EngineError::Damaged);
+}
+
+// ---- The end of a stream's data -------------------------------------------------------------------------------------
+
+uint64_t StoreBody::SizeInFile(StreamNode const& stream) {
+  if (stream.size != objects::kUnknownSize) return stream.size;
+  Value const length = Look(*stream.dictionary, Names::Length);
+  uint64_t size = objects::kUnknownSize;
+  if (length.KindOf() == Value::Kind::Integer && length.AsInteger() >= 0) {
+    size = static_cast<uint32_t>(length.AsInteger());
+  } else if (Node* const node = length.AsNode(); node && node->kind == Node::Kind::Number) {
+    double const number = syntax::NumberFromDigits(static_cast<NumberNode*>(node)->Digits());
+    if (number >= 0 && number < 1e15) size = static_cast<uint64_t>(number);
+  }
+  bool const isInFile = size <= file->Size() && stream.position <= file->Size() - size;
+  if (!isInFile || !IsEndOfStream(stream.position + size)) {
+    if (damage == Damage::Refuse) MeetDamage("A stream does not end where it should.");
+    size = FindEndOfStream(stream.position);
+  }
+  return stream.size = size;
+}
+
+bool StoreBody::IsEndOfStream(uint64_t position) {
+  std::string_view const text = file->View(position, 32);
+  char const* const end = text.data() + text.size();
+  char const* place = text.data();
+  while (place < end && syntax::IsSpace(*place)) place++;
+  return syntax::SkipWord(place, end, "endstream") || syntax::SkipWord(place, end, "endobj");
+}
+
+uint64_t StoreBody::FindEndOfStream(uint64_t position) {
+  uint64_t const end = FindEndWord(position);
+  if (end == file->Size()) return position < end ? end - position : 0;
+  // The end of the line before it is not data.
+  size_t const count = static_cast<size_t>(std::min<uint64_t>(end - position, 2));
+  std::string_view const before = file->View(end - count, 2).substr(0, count);
+  if (before == "\r\n") return end - 2 - position;
+  bool const hasLineEnd = count && (before.back() == '\n' || before.back() == '\r');
+  return end - hasLineEnd - position;
+}
+
+// The next "endstream" or "endobj", or the end of the file.
+uint64_t StoreBody::FindEndWord(uint64_t position) {
+  constexpr size_t kLongestWord = 16;
+  uint64_t const size = file->Size();
+  uint64_t found = size;
+  for (uint64_t from = position; from < size;) {
+    if (from >= lastSearch_.from && from <= lastSearch_.found) {
+      found = lastSearch_.found;
+      break;
+    }
+    std::string_view const text = file->View(from, 4096);
+    if (text.empty()) break;
+    size_t at = text.find("end");
+    for (; at != std::string_view::npos; at = text.find("end", at + 1)) {
+      std::string_view const word = text.substr(at);
+      if (word.substr(0, 9) == "endstream") break;
+      if (word.substr(0, 6) == "endobj" && at && syntax::IsSpace(text[at - 1])) break;
+    }
+    if (at != std::string_view::npos) {
+      found = from + at;
+      break;
+    }
+    if (from + text.size() >= size || !MaySearch(text.size())) break;
+    from += text.size() - kLongestWord;
+  }
+  lastSearch_ = {position, found};
+  return found;
+}
+
+// ---- Handing out ----------------------------------------------------------------------------------------------------
+
+QorObj StoreBody::HandOut(Value& place, Node* container) {
+  using objects::HandleKind;
+  using objects::MakeHandle;
+  uint32_t const store = isLoose_ ? 0 : number;
+  switch (place.KindOf()) {
+    case Value::Kind::Integer:
+      return MakeHandle(HandleKind::Integer, store, static_cast<uint32_t>(place.AsInteger()));
+    case Value::Kind::Name:
+      return MakeHandle(HandleKind::Name, store, static_cast<uint32_t>(place.AsName()));
+    case Value::Kind::Boolean:
+      return MakeHandle(HandleKind::Boolean, store, place.AsBoolean());
+    case Value::Kind::Reference:
+      return HandOut(place.AsReference());
+    case Value::Kind::Real: {
+      Value const short_ = place;
+      place = Value(nodes.NewNumber(short_.AsReal(), true));
+      place.AsNode()->parent = container;
+      break;
+    }
+    case Value::Kind::Node:
+      if (place.IsNull()) return {};
+  }
+  Node* const node = place.AsNode();
+  if (node->isRoot) return HandOut(node->id);
+  if (!node->id) node->id = direct.Add(node);
+  return MakeHandle(HandleKind::Object, number, objects::kDirect | node->id);
+}
+
+// ---- Changing -------------------------------------------------------------------------------------------------------
+
+void StoreBody::NoteChange(EntryId id) {
+  changeCount++;
+  if (id == emptyInfo) {
+    emptyInfo = kNoEntry;
+    NoteChange(EntryId{0});  // the trailer names it from now on
+  }
+  Entry& entry = entries[id];
+  if (entry.isWatched) {
+    entry.isWatched = false;
+    watchedChanges.push_back(id);
+  }
+  entry.wasSaved = entry.wasSaved || entry.IsFromFile();
+  if (entry.state != Entry::State::Gone) entry.state = Entry::State::Changed;
+  if (entry.isListed) return;
+  entry.isListed = true;
+  changed.push_back(id);
+}
+
+void StoreBody::NoteChange(Node const& node) {
+  Node const* root = &node;
+  while (root->parent) root = root->parent;
+  if (root->isRoot) NoteChange(EntryId{root->id});
+}
+
+EntryId StoreBody::AddObject(Value value) {
+  EntryId const id = entries.AddNew();
+  SetValue(id, value);
+  NoteChange(id);
+  return id;
+}
+
+void StoreBody::SetValue(EntryId id, Value value) {
+  entries[id].value = value;
+  entries[id].isRead = true;
+  if (Node* const node = value.AsNode()) {
+    node->isRoot = true;
+    node->id = id;
+  }
+}
+
+void StoreBody::Adopt(Node& container, Value value) {
+  Node* node = value.AsNode();
+  if (!node) return;
+  node->parent = &container;
+  for (Node* above = &container; above && above->height <= node->height; above = above->parent) {
+    above->height = node->height + 1;
+    node = above;
+  }
+}
+
+void StoreBody::Put(DictionaryNode& dictionary, Atom key, Value value) {
+  key = TakeIn(key);
+  if (Value* const place = objects::Nodes::Find(dictionary, key)) {
+    Value const old = *place;
+    *place = value;
+    LetGo(old);
+  } else {
+    nodes.Add(dictionary, key, value);
+  }
+  Adopt(dictionary, value);
+  NoteChange(dictionary);
+}
+
+void StoreBody::Remove(DictionaryNode& dictionary, Atom key) {
+  Value const old = objects::Nodes::Remove(dictionary, key);
+  if (old.IsNull()) return;
+  LetGo(old);
+  NoteChange(dictionary);
+}
+
+void StoreBody::LetGo(Value value) {
+  Node* const node = value.AsNode();
+  if (!node) return;
+  if (node->id) {
+    node->parent = nullptr;
+    return;
+  }
+  objects::ForEachChild(node, [this](Value child) { LetGo(child); });
+  nodes.Free(node);
+}
+
+void StoreBody::Destroy(Value value) {
+  Node* const node = value.AsNode();
+  if (!node) return;
+  if (node->id && !node->isRoot) direct.Remove(node->id);
+  objects::ForEachChild(node, [this](Value child) { Destroy(child); });
+  if (node->kind == Node::Kind::Stream) delete static_cast<StreamNode*>(node)->data;
+  nodes.Free(node);
+}
+
+Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
+  if (value.KindOf() == Value::Kind::Reference && &target != this) return {};
+  Node* const node = value.AsNode();
+  if (!node) return target.TakeIn(value);
+  Node* copy = nullptr;
+  switch (node->kind) {
+    case Node::Kind::Number: {
+      auto const& number = static_cast<NumberNode const&>(*node);
+      if (number.isReal && !withHandles) return target.nodes.MakeReal(number.Digits());
+      copy = target.nodes.NewNumber(number.Digits(), number.isReal);
+      break;
+    }
+    case Node::Kind::String: {
+      auto const& string = static_cast<StringNode const&>(*node);
+      copy = target.nodes.NewString(string.Bytes(), string.isHex, string.Spelling());
+      break;
+    }
+    case Node::Kind::Array: {
+      auto const& array = static_cast<ArrayNode const&>(*node);
+      ArrayNode* const items = target.nodes.NewArray(array.size);
+      items->height = array.height;
+      for (Value const item : array) {
+        Value const moved = Transfer(target, item, withHandles);
+        items->items[items->size++] = moved;
+        if (Node* const child = moved.AsNode()) child->parent = items;
+      }
+      copy = items;
+      break;
+    }
+    case Node::Kind::Dictionary: {
+      auto const& dictionary = static_cast<DictionaryNode const&>(*node);
+      DictionaryNode* const entries = target.nodes.NewDictionary(dictionary.size - dictionary.removed);
+      entries->height = dictionary.height;
+      for (uint32_t i = 0; i < dictionary.size; i++) {
+        Atom const key = dictionary.Keys()[i];
+        if (key == Atom::None) continue;
+        Value const moved = Transfer(target, dictionary.values[i], withHandles);
+        if (moved.IsNull()) continue;
+        target.nodes.Add(*entries, target.TakeIn(key), moved);
+        if (Node* const child = moved.AsNode()) child->parent = entries;
+      }
+      copy = entries;
+      break;
+    }
+    case Node::Kind::Stream:
+      Fail(EngineError::BadObject);  // always indirect, so that nothing holds more than a reference
+  }
+  if (withHandles) {
+    if (node->id) {
+      copy->id = target.direct.Add(copy);
+      if (node->height) target.movedHashes[copy->id] = GetHash(HandOut(value));
+      direct.Forward(node->id,
+                     objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy->id));
+    }
+    nodes.Free(node);
+  }
+  return Value(copy);
+}

@@ -1,0 +1,240 @@
+// The inside of an object store: reading objects, handing them out, and keeping track of changes. Only the files of
+// this folder look here.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/base/atom.h"
+#include "engine/objects/entries.h"
+#include "engine/objects/handle.h"
+#include "engine/objects/nodes.h"
+#include "engine/objects/object.h"
+#include "engine/objects/object_streams.h"
+#include "engine/objects/parser.h"
+#include "engine/objects/source.h"
+#include "engine/objects/store.h"
+
+namespace objects {
+class ImportMap;
+class Spool;
+}  // namespace objects
+
+class ObjectStore::Body {
+ public:
+  Body();
+  ~Body();
+  Body(Body const&) = delete;
+  Body& operator=(Body const&) = delete;
+
+  // The calling thread's store of that number, or null.
+  static Body* Find(uint32_t number) { return last_.number == number ? last_.body : FindOther(number); }
+  // The thread's store for direct objects that belong to no document yet.
+  static Body& Loose();
+  bool IsLoose() const { return isLoose_; }
+
+  QorDoc Handle() const {
+    QorDoc handle;
+    handle.value = number;
+    return handle;
+  }
+
+  // ---- Reading ------------------------------------------------------------------------------------------------------
+
+  // The value of an indirect object, never a reference. Raises for damage, unless errors are suppressed.
+  objects::Value Read(EntryId id) {
+    objects::Entry const& entry = entries[id];
+    if (entry.isRead && entry.value.KindOf() != objects::Value::Kind::Reference) return entry.value;
+    return ReadFromFile(id);
+  }
+  objects::Value Follow(objects::Value value) {
+    return value.KindOf() == objects::Value::Kind::Reference ? Read(value.AsReference()) : value;
+  }
+  // An entry of a dictionary; null when it is absent.
+  objects::Value Look(objects::DictionaryNode const& dictionary, Atom key) {
+    objects::Value const* const place = objects::Nodes::Find(dictionary, key);
+    return place ? Follow(*place) : objects::Value();
+  }
+
+  // An object with its header, wherever it stands in the file.
+  struct Header {
+    uint32_t number = 0;
+    uint16_t generation = 0;
+    size_t size = 0;  // with the space around it; 0: there is none
+  };
+  static Header ReadHeader(std::string_view text);
+  enum class Outcome : uint8_t { Good, NoHeader, Malformed };
+  Outcome ParseObjectAt(uint64_t position, Header& header, objects::Value& value);
+
+  // Where a stream's data end: as its dictionary says when that is right, else where the file shows it.
+  uint64_t SizeInFile(objects::StreamNode const& stream);
+  bool IsEndOfStream(uint64_t position);
+  uint64_t FindEndOfStream(uint64_t position);  // the data's size
+  // Counts bytes that were read in vain; false when there were too many. A hostile file could ask for a long search
+  // with every object.
+  bool MaySearch(uint64_t bytes);
+
+  void Record(EngineError code, std::string text);
+  // Damage that cannot be mended. Raises, unless errors are suppressed.
+  void MeetDamage(std::string text);
+  void MendReferences();  // if what was read of the cross-reference data proved to be damaged
+
+  // ---- Handing out --------------------------------------------------------------------------------------------------
+
+  // A value of this store, in the place and the container where it is kept.
+  QorObj HandOut(objects::Value& place, objects::Node* container = nullptr);
+  QorObj HandOut(EntryId id) {
+    entries[id].hasHandle = true;
+    return objects::MakeHandle(objects::HandleKind::Object, number, id);
+  }
+
+  // ---- Changing -----------------------------------------------------------------------------------------------------
+
+  // Names that values of this store may have. They live as long as the store does.
+  Atom NewAtom(std::string_view name) { return isLoose_ ? MakeAtom(name) : names.Make(name); }
+  Atom TakeIn(Atom name) { return isLoose_ ? KeepAtom(name) : names.Hold(name); }
+  objects::Value TakeIn(objects::Value value) {  // that is no node
+    return value.KindOf() == objects::Value::Kind::Name ? objects::Value::Name(TakeIn(value.AsName())) : value;
+  }
+
+  void NoteChange(EntryId id);
+  void NoteChange(objects::Node const& node);  // something in it
+
+  EntryId AddObject(objects::Value value);                                        // makes it indirect
+  void SetValue(EntryId id, objects::Value value);                                // of an entry that has none
+  void Put(objects::DictionaryNode& dictionary, Atom key, objects::Value value);  // a value that lies nowhere else
+  void Remove(objects::DictionaryNode& dictionary, Atom key);
+  static void Adopt(objects::Node& container, objects::Value value);  // tells the value where it lies
+
+  // The value was taken out of its container. What somebody has a handle of lives on.
+  void LetGo(objects::Value value);
+  // It is gone, with all that lies in it.
+  void Destroy(objects::Value value);
+
+  // A copy for `target`; without references, unless that is this store.
+  objects::Value CopyTo(Body& target, objects::Value value) { return Transfer(target, value, false); }
+  // Moves a value that lies in no container to the other store. Its handles stay live.
+  objects::Value MoveTo(Body& target, objects::Value value) { return Transfer(target, value, true); }
+
+  // ---- Saving (body_saving.cpp) -------------------------------------------------------------------------------------
+
+  bool ReadRaw(EntryId id, RawObject& raw);
+  void Continue(SavedFile const& saved);
+  void MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved);
+
+  // ---- State --------------------------------------------------------------------------------------------------------
+
+  uint32_t const number;
+  ObjectStore* owner = nullptr;  // none for the loose store
+  FileFacts facts;
+  Damage damage = Damage::Refuse;
+  std::shared_ptr<objects::Source> file;  // null: made in memory
+  std::shared_ptr<Encryption const> encryption;
+  std::optional<EncryptionEntries> lock;  // of an encrypted file that nobody has unlocked
+  EntryId lockEntry = kNoEntry;           // the encryption dictionary, whose strings are plain
+
+  objects::Nodes nodes;
+  objects::EntryTable entries;
+  AtomHolder names;
+  objects::Parser parser{nodes, entries, names};
+  objects::ObjectStreams objectStreams{*this};
+  objects::DirectObjects direct;
+  std::shared_ptr<objects::Spool> spool;  // large data of streams made since
+  bool hasHeldData = false;               // some streams have a StreamData
+
+  std::vector<EntryId> changed;  // since it was opened or saved
+  uint64_t changeCount = 0;
+  uint64_t savedCount = 0;              // of changes, when it was saved last
+  std::vector<EntryId> watchedChanges;  // entries that were watched when they changed, the newest last
+
+  // What Repair (repair.h) saw on its way, for later.
+  std::vector<uint32_t> foundObjectStreams, foundCatalogs;
+
+  EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
+  std::vector<RecordedError> errors;
+  bool suppressErrors = false;
+  bool guesses = false;  // what malformed objects mean
+  EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;
+  bool isNeeded = false;  // nothing can do without the object that is being read, or it describes cross-reference data
+
+  // The length asked for last, since callers ask more than once.
+  struct KnownLength {
+    objects::StreamNode const* stream = nullptr;
+    uint64_t changeCount = 0;
+    uint64_t length = 0;
+  } knownLength;
+
+  std::unordered_map<uint32_t, std::unique_ptr<objects::ImportMap>> imports;  // by the number of the source's store
+  std::unordered_map<uint32_t, uint32_t> movedHashes;  // of direct containers that came from the loose store
+
+ private:
+  struct Last {
+    uint32_t number;
+    Body* body;
+  };
+  static __thread Last last_;  // the store found last
+  static Body* FindOther(uint32_t number);
+
+  objects::Value ReadFromFile(EntryId id);
+  bool ReadOnce(EntryId id);
+  bool IsNeeded(EntryId id) const;
+  Outcome ParseInObjectStream(EntryId id, objects::Value& value);
+  uint64_t FindEndWord(uint64_t position);
+  Outcome Parse(std::string_view text, size_t& position, objects::Parser::Rules rules, objects::Value& value,
+                bool& isTooShort);
+  objects::Value Transfer(Body& target, objects::Value value, bool withHandles);
+
+  bool ReadRawInFile(EntryId id, RawObject& raw);
+  bool ReadRawInStream(EntryId id, RawObject& raw);
+  bool FindRawSize(EntryId id, RawObject& raw);
+  void PlaceInFile(SavedObject const& saved);
+  void KeepInMemory(std::vector<bool> const& isSaved);
+  void TakeIdentity(std::string const& text);
+
+  bool isLoose_ = false;
+  bool isMalformed_ = false;  // what was parsed last, whether or not it could be guessed
+  uint32_t nextSweep_ = 4096;
+  uint64_t searched_ = 0;
+  struct Search {
+    uint64_t from = 1, found = 0;
+  } lastSearch_;  // for the end of a stream
+};
+
+using StoreBody = ObjectStore::Body;
+
+namespace objects {
+
+// An object as its handle finds it. Without a store when there is none or it has gone.
+struct Found {
+  ObjectStore::Body* body = nullptr;
+  Value value;
+  EntryId entry = kNoEntry;  // of an indirect object
+
+  template <class Kind>
+  Kind* As(Node::Kind kind) const {
+    Node* const node = value.AsNode();
+    return node && node->kind == kind ? static_cast<Kind*>(node) : nullptr;
+  }
+  ArrayNode* Array() const { return As<ArrayNode>(Node::Kind::Array); }
+  StringNode* String() const { return As<StringNode>(Node::Kind::String); }
+  StreamNode* Stream() const { return As<StreamNode>(Node::Kind::Stream); }
+  DictionaryNode* Dictionary() const {  // also of a stream
+    StreamNode* const stream = Stream();
+    return stream ? stream->dictionary : As<DictionaryNode>(Node::Kind::Dictionary);
+  }
+};
+Found Resolve(QorObj object);
+
+// The same without reading the object.
+struct Place {
+  ObjectStore::Body* body = nullptr;
+  EntryId entry = kNoEntry;
+};
+Place Locate(QorObj object);
+
+}  // namespace objects

@@ -1,0 +1,248 @@
+// What a store does for its writer: objects as they are spelled, and going on with the new file.
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/objects/names.h"
+#include "engine/objects/store_body.h"
+#include "engine/objects/stream.h"
+#include "engine/syntax/characters.h"
+
+using objects::DictionaryNode;
+using objects::Entry;
+using objects::Node;
+using objects::StreamNode;
+using objects::Value;
+
+// ---- Raw objects ----------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t kLargestRaw = size_t{1} << 24;  // larger ones are parsed and printed
+
+// Where the value begins in the text of an object.
+size_t SkipHeader(std::string_view text) {
+  size_t const header = StoreBody::ReadHeader(text).size;
+  char const* const end = text.data() + text.size();
+  return header ? syntax::SkipSpace(text.data() + header, end) - text.data() : text.size();
+}
+
+}  // namespace
+
+bool StoreBody::ReadRaw(EntryId id, RawObject& raw) {
+  raw.marks.clear();
+  raw.isStream = false;
+  raw.stringsAreEncrypted = false;
+  entries.Ask(id);
+  if (!entries[id].IsFromFile() || lock) return false;
+  bool const isGood = entries[id].state == Entry::State::InFile ? ReadRawInFile(id, raw) : ReadRawInStream(id, raw);
+  if (!isGood) return false;
+  for (RawMark& mark : raw.marks) {
+    if (mark.target == kNoEntry) continue;
+    EntryId const target = entries.Find(mark.target);
+    bool const isThere =
+        target != kNoEntry && entries[target].IsInUse() && entries[target].generation == mark.generation;
+    mark.target = isThere ? target : kNoEntry;
+  }
+  return true;
+}
+
+bool StoreBody::ReadRawInStream(EntryId id, RawObject& raw) {
+  std::string_view text = objectStreams.Text(entries[id].stream, entries[id].index, entries[id].number);
+  while (!text.empty() && syntax::IsSpace(text.front())) text.remove_prefix(1);
+  size_t const size = objects::ScanValue(text, raw.marks);
+  if (!size || size == objects::kTooShort) return false;
+  raw.text = text.substr(0, size);
+  return true;
+}
+
+bool StoreBody::ReadRawInFile(EntryId id, RawObject& raw) {
+  uint64_t const position = entries[id].position;
+  std::string_view text;
+  size_t start, size;
+  char const* next;
+  for (size_t count = 2048;; count *= 8) {
+    if (count > kLargestRaw) return false;
+    text = file->View(position, count);
+    if (ReadHeader(text).number != entries[id].number) return false;  // reading it mends the file
+    start = SkipHeader(text);
+    raw.marks.clear();
+    size = objects::ScanValue(text.substr(start), raw.marks);
+    bool const isWhole = position + text.size() >= file->Size();
+    if (size == objects::kTooShort && !isWhole) continue;
+    if (!size || size == objects::kTooShort) return false;
+    next = syntax::SkipSpace(text.data() + start + size, text.data() + text.size());
+    if (isWhole || text.data() + text.size() - next > 8) break;
+  }
+  raw.stringsAreEncrypted = encryption && id != lockEntry;
+  raw.text = text.substr(start, size);
+  raw.isStream = raw.text[0] == '<' && syntax::SkipWord(next, text.data() + text.size(), "stream");
+  if (!raw.isStream) return true;
+
+  // Finding the end of the data may read other objects, after which the text is somewhere else.
+  char const* const end = text.data() + text.size();
+  while (next < end && *next == ' ') next++;
+  if (next < end && *next == '\r') next++;
+  if (next < end && *next == '\n') next++;
+  raw.dataPosition = position + (next - text.data());
+  if (!FindRawSize(id, raw)) return false;
+  raw.text = file->View(position, start + size).substr(start, size);
+  return true;
+}
+
+bool StoreBody::FindRawSize(EntryId id, RawObject& raw) {
+  if (entries[id].isRead) {
+    Node* const node = entries[id].value.AsNode();
+    if (!node || node->kind != Node::Kind::Stream) return false;
+    raw.dataSize = SizeInFile(static_cast<StreamNode&>(*node));
+    return true;
+  }
+  uint64_t size = objects::kUnknownSize;
+  for (RawMark const& mark : raw.marks) {
+    if (mark.kind != RawMark::Kind::Length) continue;
+    if (mark.target == kNoEntry) {
+      char const* digits = raw.text.data() + mark.position;
+      syntax::ReadNumber(digits, digits + mark.size, size, file->Size());
+    } else if (EntryId const length = entries.Find(mark.target); length != kNoEntry) {
+      Value const value = Read(length);
+      if (value.KindOf() == Value::Kind::Integer && value.AsInteger() >= 0) {
+        size = static_cast<uint32_t>(value.AsInteger());
+      }
+    }
+  }
+  bool const isInFile = size <= file->Size() && raw.dataPosition <= file->Size() - size;
+  if (!isInFile || !IsEndOfStream(raw.dataPosition + size)) return false;  // the parsed stream knows how to go on
+  raw.dataSize = size;
+  return true;
+}
+
+// ---- Going on with the new file -------------------------------------------------------------------------------------
+
+void StoreBody::PlaceInFile(SavedObject const& saved) {
+  EntryId const id = saved.entry == kNoEntry ? entries.FindOrAdd(saved.number) : saved.entry;
+  Entry& entry = entries[id];
+  if (entry.state == Entry::State::Gone) return;
+  if (id == emptyInfo) emptyInfo = kNoEntry;
+  entry.generation = saved.generation;
+  if (saved.isInObjectStream) {
+    entry.state = Entry::State::InObjectStream;
+    entry.stream = static_cast<uint32_t>(saved.position);
+    entry.index = saved.index;
+  } else {
+    entry.state = Entry::State::InFile;
+    entry.position = facts.start + saved.position;
+  }
+  if (saved.entry == kNoEntry && entry.isRead) {  // an older object of the writer's own
+    Destroy(std::exchange(entry.value, {}));
+    entries[id].isRead = false;
+  }
+  Node* const node = entry.isRead ? entry.value.AsNode() : nullptr;
+  if (!node || node->kind != Node::Kind::Stream) return;
+  auto& stream = static_cast<StreamNode&>(*node);
+  delete std::exchange(stream.data, nullptr);
+  stream.position = saved.data.position;
+  stream.size = saved.data.size;
+}
+
+void StoreBody::Continue(SavedFile const& saved) {
+  facts = saved.facts;
+  for (SavedObject const& object : saved.objects) PlaceInFile(object);
+  std::vector<EntryId> const listed = std::move(changed);
+  changed.clear();
+  for (EntryId const id : listed) {
+    // What no reference leads to was not written, and waits for the next time.
+    bool const isLeft = id && entries[id].state == Entry::State::Changed;
+    entries[id].isListed = isLeft;
+    if (isLeft) changed.push_back(id);
+  }
+  savedCount = changeCount;
+  knownLength = {};
+  lastSearch_ = {};
+}
+
+void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
+  std::vector<EntryId> waiting;
+  for (EntryId id = 1; id < entries.Count(); id++) {
+    if (entries[id].hasHandle && entries[id].IsInUse() && !isSaved[id]) waiting.push_back(id);
+  }
+  std::vector<bool> isKept(entries.Count());
+  while (!waiting.empty()) {
+    EntryId const id = waiting.back();
+    waiting.pop_back();
+    if (id >= isSaved.size() || isSaved[id] || isKept[id]) continue;
+    isKept[id] = true;
+    Value value;
+    try {
+      value = Read(id);
+      Node* const node = value.AsNode();
+      if (node && node->kind == Node::Kind::Stream && !static_cast<StreamNode*>(node)->data) {
+        objects::HoldingWriter data(*this);
+        objects::CopyAll(*objects::OpenStored(*this, static_cast<StreamNode&>(*node)), data);
+        objects::SetData(*this, static_cast<StreamNode&>(*node), data.Take());
+      }
+    } catch (...) {
+      // It was damaged in the old file, and cannot be read any more. The new one is in its place already.
+    }
+    entries[id].isRead = true;
+    entries[id].state = Entry::State::Changed;
+    objects::ForEachReference(value, [&](EntryId target) { waiting.push_back(target); });
+  }
+  for (EntryId id = 1; id < entries.Count(); id++) {
+    Entry& entry = entries[id];
+    if (isSaved[id] || isKept[id] || entry.state == Entry::State::Gone) continue;
+    if (entry.isRead) Destroy(std::exchange(entry.value, {}));
+    bool const isKnown = entry.state != Entry::State::Unknown || entry.hasHandle;
+    entry.state = isKnown ? Entry::State::Gone : Entry::State::Unknown;
+  }
+}
+
+void StoreBody::MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved) {
+  entries.AskForAll();
+  std::vector<bool> isSaved(entries.Count());
+  std::vector<uint32_t> numbers(entries.Count());
+  uint32_t last = 0;
+  for (SavedObject const& object : saved.objects) {
+    last = std::max(last, object.number);
+    if (object.entry == kNoEntry) continue;
+    isSaved[object.entry] = true;
+    numbers[object.entry] = object.number;
+  }
+  if (file) {
+    KeepInMemory(isSaved);
+  }
+  isSaved.resize(entries.Count());
+  numbers.resize(entries.Count());
+  for (EntryId id = 1; id < entries.Count(); id++) {
+    if (!isSaved[id] && entries[id].IsInUse()) numbers[id] = ++last;
+    entries[id].wasSaved = false;
+  }
+  entries.Renumber([&](EntryId id) { return numbers[id]; });
+
+  std::shared_ptr<objects::Source> const oldFile = std::exchange(file, std::move(newFile));
+  if (oldFile) oldFile->LetGo();
+  objectStreams.Forget();
+  encryption = saved.encryption;
+  lockEntry = kNoEntry;
+  damage = Damage::Repair;
+  Continue(saved);
+  TakeIdentity(saved.identity);
+}
+
+// The entries of the new trailer that the writer has made.
+void StoreBody::TakeIdentity(std::string const& text) {
+  auto& trailer = static_cast<DictionaryNode&>(*entries[0].value.AsNode());
+  LetGo(objects::Nodes::Remove(trailer, Names::Encrypt));
+  Value value;
+  size_t position = 0;
+  if (parser.Parse("<<" + text + ">>", position, {}, value) != objects::Parser::Outcome::Good) return;
+  auto& identity = static_cast<DictionaryNode&>(*value.AsNode());
+  for (uint32_t i = 0; i < identity.size; i++) {
+    Atom const key = identity.Keys()[i];
+    LetGo(objects::Nodes::Remove(trailer, key));
+    Value const item = std::exchange(identity.values[i], {});
+    nodes.Add(trailer, key, item);
+    Adopt(trailer, item);
+    if (key == Names::Encrypt && item.KindOf() == Value::Kind::Reference) lockEntry = item.AsReference();
+  }
+  parser.Discard(value);
+}

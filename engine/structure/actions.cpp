@@ -1,0 +1,138 @@
+#include "engine/structure/actions.h"
+
+#include <unordered_map>
+
+#include "engine/api/raruziv_navigation.h"
+#include "engine/base/tables.h"
+#include "engine/document/handles.h"
+#include "engine/document/names.h"
+#include "engine/structure/destinations.h"
+#include "engine/structure/insertion.h"
+
+namespace {
+
+// Go-to actions that stand for mere destinations.
+struct StandIns : DocumentPart {
+  struct StandIn {
+    QorObj action;
+    uint64_t changeCount = 0;  // of the document's objects when it was made
+  };
+  std::unordered_map<uint64_t, StandIn> byOwner;
+
+  // A direct array lies in one container only, so such an action has a copy. This knows whose copy it is.
+  std::unordered_map<uint64_t, QorObj> originals;
+
+  explicit StandIns(Document&) {}
+
+  bool Has(QorObj owner, QorObj action) const {
+    auto const found = byOwner.find(owner.value);
+    return found != byOwner.end() && found->second.action == action;
+  }
+};
+
+// Whether a new one would say the same.
+bool IsLikeNew(QorObj action, QorObj destination) {
+  int entries = 0;
+  EnumerateEntries(action, [&](QorObj, QorObj) { return ++entries <= 2; });
+  QorObj const own = GetEntry(action, Names::D);
+  bool isSame = entries == 2 && GetName(GetEntry(action, Names::S)) == Names::GoTo;
+  if (!IsArray(own) || IsIndirect(own)) return isSame && AreEqual(own, destination);
+  int32_t const count = CountItems(destination);
+  isSame = isSame && CountItems(own) == count;
+  for (int32_t i = 0; isSame && i < count; i++) isSame = AreEqual(GetItem(own, i), GetItem(destination, i));
+  return isSame;
+}
+
+// The live array where "D" is a copy, else null.
+QorObj OriginalOf(QorObj action) {
+  QorObj const copy = GetEntry(action, Names::D);
+  Document* const document = Document::Find(action);
+  if (!document || !IsArray(copy) || IsIndirect(copy)) return {};
+  auto const& originals = document->Part<StandIns>().originals;
+  auto const found = originals.find(copy.value);
+  return found != originals.end() && IsArray(found->second) ? found->second : QorObj();
+}
+
+QorObj CopyFor(Document& target, Document& source, QorObj action, QorObj original) {
+  LinkCopies links(source, target);
+  if (QorObj const copy = links.Action(action)) {
+    if (original) PutEntry(copy, Names::D, links.Destination(original));
+    return copy;
+  }
+  if (PageOf(source.Part<Pages>(), ResolveDestination(source, GetEntry(action, Names::D)))) Fail(EngineError::BadPage);
+  return NewAction(target, Names::GoTo);  // that leads nowhere there, either
+}
+
+CoreAction CreateFileAction(Document& document, Atom subtype, CoreFileSpecification file) {
+  if (subtype != Names::Launch && subtype != Names::GoToR) Fail(EngineError::BadArgument);
+  if (IsNull(file)) Fail(EngineError::BadArgument);
+  QorObj const action = NewAction(document, subtype);
+  PutEntry(action, Names::F, file);
+  return {action};
+}
+
+}  // namespace
+
+QorObj NewAction(Document& document, Atom subtype) {
+  if (subtype == Atom::Empty || subtype == Atom::None) Fail(EngineError::BadArgument);
+  QorObj const action = NewDictionary(document.Store().Handle(), Indirect::Yes);
+  PutEntry(action, Names::S, NewName({}, subtype));
+  return action;
+}
+
+QorObj ActionForDestination(QorObj owner, QorObj destination) {
+  Document& document = Document::Of(owner);
+  StandIns& standIns = document.Part<StandIns>();
+  auto& [action, changeCount] = standIns.byOwner[owner.value];
+  // Whoever only looks, however often, makes nothing new.
+  if (changeCount == document.Store().ChangeCount() && IsLikeNew(action, destination)) return action;
+  // Direct, since looking at a document must not change it.
+  action = NewDictionary(document.Store().Handle());
+  changeCount = document.Store().ChangeCount();
+  PutEntry(action, Names::S, NewName({}, Names::GoTo));
+  PutEntry(action, Names::D, destination);
+  QorObj const own = GetEntry(action, Names::D);
+  if (IsArray(own) && own != destination) standIns.originals[own.value] = destination;
+  return action;
+}
+
+void PutAction(QorObj owner, CoreAction action) {
+  Document& target = Document::Of(owner);
+  Document* const source = Document::Find(DictionaryOf(action));
+  QorObj const original = OriginalOf(action);
+  if (source && source != &target) return PutEntry(owner, Names::A, CopyFor(target, *source, action, original));
+  // A direct one may be in somebody's hand as what another destination does.
+  bool const isOwn = IsIndirect(action) || target.Part<StandIns>().Has(owner, action);
+  QorObj const stored = isOwn ? action : Copy(action, GetStore(owner), Indirect::No);
+  if (original) PutEntry(stored, Names::D, original);
+  PutEntry(owner, Names::A, stored);
+}
+
+void FillActionSlots() {
+  Fill(RARuziv::CreateAction,
+       [](CoreDoc doc, Atom subtype) { return CoreAction{NewAction(Document::Of(doc), subtype)}; });
+  Fill(RARuziv::CreateGoToAction, [](CoreDoc doc, CoreViewDestination destination, CoreDoc destinationDoc) {
+    Document& document = Document::Of(doc);
+    if (doc != destinationDoc || !IsArray(destination) || &Document::Of(destination) != &document) {
+      Fail(EngineError::BadArgument);
+    }
+    QorObj const action = NewAction(document, Names::GoTo);
+    PutEntry(action, Names::D, destination);
+    return CoreAction{action};
+  });
+  Fill(RARuziv::CreateFileAction, [](CoreDoc doc, Atom subtype, CoreFileSpecification file) {
+    return CreateFileAction(Document::Of(doc), subtype, file);
+  });
+
+  Fill(RARuziv::IsActionValid, [](CoreAction action) { return Bool16(HasEntry(FindDictionary(action), Names::S)); });
+  Fill(RARuziv::IsSameAction, [](CoreAction a, CoreAction b) { return Bool16(IsDictionary(a) && AreEqual(a, b)); });
+  Fill(RARuziv::GetActionObject, [](CoreAction action) { return FindDictionary(action); });
+  Fill(RARuziv::GetActionFromObject, [](QorObj object) { return CoreAction{DictionaryOf(object)}; });
+  Fill(RARuziv::GetActionSubtype, [](CoreAction action) { return GetName(GetEntry(DictionaryOf(action), Names::S)); });
+  Fill(RARuziv::GetActionDestination, [](CoreAction action) {
+    QorObj const original = OriginalOf(DictionaryOf(action));
+    return original ? original : GetEntry(action, Names::D);
+  });
+  Fill(RARuziv::GetActionFile,
+       [](CoreAction action) { return CoreFileSpecification{GetEntry(DictionaryOf(action), Names::F)}; });
+}

@@ -1,0 +1,162 @@
+// Files embedded in a document. An attachment is its file specification.
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "engine/api/raruziv_attachments.h"
+#include "engine/base/file.h"
+#include "engine/base/tables.h"
+#include "engine/crypto/crypto.h"
+#include "engine/document/containers.h"
+#include "engine/document/date.h"
+#include "engine/document/handles.h"
+#include "engine/document/names.h"
+#include "engine/document/tree.h"
+#include "engine/structure/file_specifications.h"
+
+namespace {
+
+// Reads a whole file, and then knows what "Params" says of it.
+class FileReader : public Reader {
+ public:
+  explicit FileReader(CoreFile file) : file_(FileOf(file)), path_(file->path) { hasher_.Start(Digest::Md5); }
+
+  size_t Read(char* buffer, size_t count) override {
+    size_t const read = file_.Read(position_, buffer, count);
+    hasher_.Add({buffer, read});
+    position_ += read;
+    return read;
+  }
+
+  QorObj NewParameters() {
+    QorObj const parameters = NewDictionary({});
+    if (position_ <= INT32_MAX) PutEntry(parameters, Names::Size, NewInteger({}, static_cast<int32_t>(position_)));
+    struct stat status;
+    bool const isOnDisk = file_.FileSystem() == DiskFileSystem() && !stat(path_.c_str(), &status);
+    PutEntry(parameters, Names::ModDate, NewString({}, FormatDate(isOnDisk ? status.st_mtime : std::time(nullptr))));
+    QorObj const checkSum = NewString({}, hasher_.Finish());
+    SetHex(checkSum, true);
+    PutEntry(parameters, Names::CheckSum, checkSum);
+    return parameters;
+  }
+
+ private:
+  File& file_;
+  std::string const path_;
+  uint64_t position_ = 0;
+  Hasher hasher_;
+};
+
+constexpr Atom const* kPlatforms[] = {&Names::UF, &Names::F, &Names::Unix, &Names::DOS, &Names::Mac};
+
+// The embedded file; null when there is none.
+QorObj DataOf(QorObj specification) {
+  QorObj const files = GetEntry(specification, Names::EF);
+  for (Atom const* const key : kPlatforms) {
+    QorObj const data = GetEntry(files, *key);
+    if (TypeOf(data) == ObjectType::Stream) return data;
+  }
+  return {};
+}
+
+QorObj AttachmentOf(CoreAttachment handle) {
+  QorObj const specification = DictionaryOf(handle);
+  if (!DataOf(specification)) Fail(EngineError::BadArgument);
+  return specification;
+}
+
+void SetData(QorObj specification, CoreFile file, QorObj dictionary, QorObj filterParameters) {
+  FileReader reader(file);
+  QorDoc const store = GetStore(specification);
+  QorObj const data = NewStream(store, reader, Encoding::ByFilter, dictionary, filterParameters);
+  PutEntry(data, Names::Params, reader.NewParameters());
+  QorObj const files = NewDictionary(store);
+  PutEntry(files, Names::F, data);
+  PutEntry(files, Names::UF, data);
+  PutEntry(specification, Names::EF, files);
+}
+
+// The last part of a path, with a number when the document has an attachment under that name.
+std::u16string FreeName(Document& document, std::string_view path) {
+  std::u16string const name = PathToUtf16(path.substr(path.rfind('/') + 1));
+  size_t const point = name.rfind('.');
+  size_t const end = point == 0 || point == name.npos ? name.size() : point;
+  QorObj const tree = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::EmbeddedFiles);
+  auto const numbered = [&](int number) {
+    if (number == 1) return name.empty() ? u"attachment" : name;
+    return name.substr(0, end) + u" (" + Utf8ToUtf16(std::to_string(number)) + u")" + name.substr(end);
+  };
+  auto const isTaken = [&](int number) {
+    return IsDictionary(tree) && !IsNull(NameTree(tree).Find(EncodeTextString(numbered(number))));
+  };
+  // There may be thousands of one name.
+  int taken = 0, free = 1;
+  for (; isTaken(free); free *= 2) taken = free;
+  while (free - taken > 1) {
+    int const middle = taken + (free - taken) / 2;
+    (isTaken(middle) ? taken : free) = middle;
+  }
+  return numbered(free);
+}
+
+QorObj CreateAttachment(Document& document, CoreFile file, Atom const* filters, int32_t filterCount,
+                        QorObj filterParameters) {
+  FileOf(file);
+  if (filterCount < 0 || (filterCount && !filters)) Fail(EngineError::BadArgument);
+  QorObj const dictionary = NewDictionary({}), names = NewArray({});
+  for (int32_t i = 0; i < filterCount; i++) Append(names, NewName({}, filters[i]));
+  PutEntry(dictionary, Names::Type, NewName({}, Names::EmbeddedFile));
+  if (filterCount) PutEntry(dictionary, Names::Filter, names);
+  QorObj const specification = NewFileSpecification(document, FreeName(document, file->path));
+  SetData(specification, file, dictionary, filterParameters);
+  return specification;
+}
+
+void UpdateAttachment(QorObj specification, CoreFile file) {
+  // A new stream, since attachments may share one.
+  QorObj const dictionary = NewDictionary({});
+  PutEntry(dictionary, Names::Type, NewName({}, Names::EmbeddedFile));
+  PutEntry(dictionary, Names::Subtype, GetEntry(DataOf(specification), Names::Subtype));
+  PutEntry(dictionary, Names::Filter, NewName({}, Names::FlateDecode));
+  SetData(specification, file, dictionary, {});
+}
+
+void WriteAttachment(QorObj specification, File& file) {
+  std::unique_ptr<Reader> const reader = OpenStream(DataOf(specification), StreamMode::Decoded);
+  std::vector<char> buffer(1 << 16);
+  uint64_t position = 0;
+  while (size_t const count = reader->Read(buffer.data(), buffer.size())) {
+    file.Write(position, buffer.data(), count);
+    position += count;
+  }
+  if (file.Size() > position) file.SetSize(position);
+}
+
+}  // namespace
+
+void FillAttachmentSlots() {
+  Fill(RARuziv::IsAttachmentValid,
+       [](CoreAttachment attachment) { return Bool16(bool(DataOf(FindDictionary(attachment)))); });
+  Fill(RARuziv::GetAttachmentFromObject, [](QorObj object) {
+    bool const isBroken = !IsDictionary(object) || (FileNameIn(object).empty() && !DataOf(object));
+    if (isBroken) Fail(EngineError::BadObject);
+    return HandleOf<CoreAttachment>(object);
+  });
+  Fill(RARuziv::GetAttachmentObject, [](CoreAttachment attachment) { return FindDictionary(attachment); });
+  Fill(RARuziv::GetAttachmentName,
+       [](CoreAttachment attachment) { return HandOut(FileNameIn(DictionaryOf(attachment))); });
+  Fill(RARuziv::GetAttachmentSize, [](CoreAttachment attachment) {
+    return static_cast<int32_t>(std::min<uint64_t>(GetStreamLength(DataOf(AttachmentOf(attachment))), INT32_MAX));
+  });
+
+  Fill(RARuziv::CreateAttachment, [](QorDoc store, CoreFile file, Atom const* filters, int32_t filterCount,
+                                     QorObj parameters, void*, void*, void*) {
+    return HandleOf<CoreAttachment>(CreateAttachment(Document::Of(store), file, filters, filterCount, parameters));
+  });
+  Fill(RARuziv::UpdateAttachment, [](CoreAttachment attachment, CoreFile file, void*, void*, void*) {
+    UpdateAttachment(AttachmentOf(attachment), file);
+  });
+  Fill(RARuziv::WriteAttachment,
+       [](CoreAttachment attachment, CoreFile file) { WriteAttachment(AttachmentOf(attachment), FileOf(file)); });
+}

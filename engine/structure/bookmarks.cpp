@@ -1,0 +1,488 @@
+// The outline of a document, and its items: the bookmarks.
+#include "engine/structure/bookmarks.h"
+
+#include <algorithm>
+#include <array>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "engine/api/raruziv_navigation.h"
+#include "engine/base/number.h"
+#include "engine/base/tables.h"
+#include "engine/document/containers.h"
+#include "engine/document/handles.h"
+#include "engine/document/names.h"
+#include "engine/objects/watch.h"
+#include "engine/structure/actions.h"
+#include "engine/structure/destinations.h"
+
+namespace {
+
+enum Link { kParent, kPrevious, kNext, kFirst, kLast };
+Atom const kLinkNames[] = {MakeAtom("Parent"), MakeAtom("Prev"), MakeAtom("Next"), MakeAtom("First"), MakeAtom("Last")};
+
+// A tree of items as it makes sense, each once, by their handles.
+struct Item {
+  QorObj object;
+  std::array<QorObj, 5> links;
+  int32_t count = 0;  // "Count"
+};
+using Items = std::unordered_map<uint64_t, Item>;
+
+QorObj LinkIn(QorObj item, Link link) {
+  QorObj const target = GetEntry(item, kLinkNames[link]);
+  return IsIndirect(target) && IsGoodDictionary(target) ? target : QorObj();
+}
+
+// Rests on "First", "Next" and the sign of "Count", as other readers do.
+Items ReadItems(QorObj top) {
+  Items items;
+  std::vector<QorObj> order;
+  items[top.value].object = top;
+  order.push_back(top);
+  for (size_t i = 0; i < order.size(); i++) {
+    QorObj const parent = order[i];
+    QorObj previous;
+    for (QorObj child = LinkIn(parent, kFirst); child && items.try_emplace(child.value).second;
+         child = LinkIn(child, kNext)) {
+      Item& item = items[child.value];
+      item.object = child;
+      item.links[kParent] = parent;
+      item.links[kPrevious] = previous;
+      (previous ? items[previous.value].links[kNext] : items[parent.value].links[kFirst]) = child;
+      previous = child;
+      order.push_back(child);
+    }
+    items[parent.value].links[kLast] = previous;
+  }
+  // From the last to the first, so that each item knows its descendants when its parent asks.
+  for (size_t i = order.size(); i-- > 1;) {
+    Item& item = items[order[i].value];
+    bool const isOpen = GetInteger(GetEntry(order[i], Names::Count)) > 0;
+    items[item.links[kParent].value].count += 1 + (isOpen ? item.count : 0);
+    if (!isOpen) item.count = -item.count;
+  }
+  return items;
+}
+
+bool IsAsWritten(Item const& item) {
+  for (Link const link : {kParent, kPrevious, kNext, kFirst, kLast}) {
+    if (GetEntry(item.object, kLinkNames[link]) != item.links[link]) return false;
+  }
+  return GetInteger(GetEntry(item.object, Names::Count)) == item.count;
+}
+
+void SetCount(QorObj item, int32_t count) { PutEntry(item, Names::Count, count ? NewInteger({}, count) : QorObj()); }
+
+void Write(Items const& items) {
+  for (auto const& [handle, item] : items) {
+    if (IsAsWritten(item)) continue;
+    for (Link const link : {kParent, kPrevious, kNext, kFirst, kLast}) {
+      PutEntry(item.object, kLinkNames[link], item.links[link]);
+    }
+    SetCount(item.object, item.count);
+  }
+}
+
+QorObj NewItem(Document& document, std::u16string_view title) {
+  QorObj const item = NewDictionary(document.Store().Handle(), Indirect::Yes);
+  PutText(item, Names::Title, title);
+  return item;
+}
+
+// The tree of a document's bookmarks. One in which items are linked wrongly is taken as it makes sense, and put in
+// order by the first change.
+class Outline : public DocumentPart {
+ public:
+  explicit Outline(Document& document) : document_(document), watch_(document.Store()) {}
+
+  QorObj Root() {
+    QorObj const root = GetEntry(document_.Store().Catalog(), Names::Outlines);
+    if (IsGoodDictionary(root)) return root;
+    if (!IsDictionary(standIn_)) {
+      // Direct, since looking at a document must not change it.
+      standIn_ = NewDictionary(document_.Store().Handle());
+      PutEntry(standIn_, Names::Type, NewName({}, Names::Outlines));
+    }
+    return standIn_;
+  }
+
+  // The item that a caller means.
+  QorObj Find(CoreBookmark handle) { return handle == standIn_ ? Root() : static_cast<QorObj>(handle); }
+
+  QorObj Follow(QorObj item, Link link) {
+    Check();
+    return FollowChecked(item, link);
+  }
+
+  // Calls the procedure for the item and everything that it lies in, from below, until it answers false. It must leave
+  // the tree as it is.
+  template <class Procedure>
+  void Climb(QorObj item, Procedure procedure) {
+    Check();
+    EntryId left = document_.Store().EntryCount();  // links that a caller has made may lead back
+    for (; item && procedure(item); item = FollowChecked(item, kParent)) {
+      if (!left--) Fail(EngineError::Damaged);
+    }
+  }
+
+  // In how many others an item lies.
+  int32_t LevelOf(QorObj item) {
+    uint64_t const changeCount = document_.Store().ChangeCount();
+    if (std::exchange(levelsChangeCount_, changeCount) != changeCount) levels_.clear();
+    std::vector<QorObj> unknown;
+    int32_t level = 0;
+    Climb(item, [&](QorObj above) {
+      auto const known = levels_.find(above.value);
+      if (known == levels_.end()) return unknown.push_back(above), true;
+      level = known->second + 1;
+      return false;
+    });
+    for (size_t i = unknown.size(); i-- > 0;) levels_[unknown[i].value] = level++;
+    return levels_[item.value];
+  }
+
+  // The first item below with that title, down to so many levels.
+  QorObj FindTitle(QorObj top, std::u16string_view title, int32_t depth) {
+    QorObj item = depth ? Follow(top, kFirst) : QorObj();
+    int32_t level = 1;
+    for (EntryId left = document_.Store().EntryCount(); item; left--) {
+      if (!left) Fail(EngineError::Damaged);
+      if (GetText(item, Names::Title) == title) return item;
+      QorObj next = level == depth ? QorObj() : Follow(item, kFirst);
+      if (next) level++;
+      while (!next && item && item != top) {
+        next = Follow(item, kNext);
+        if (next) break;
+        item = Follow(item, kParent);
+        level--;
+      }
+      item = next;
+    }
+    return {};
+  }
+
+  // ---- Changing -----------------------------------------------------------------------------------------------------
+
+  // Raises BadArgument when the item holds `below`, or is it.
+  void CheckMove(QorObj item, QorObj below) {
+    if (item == Root() || &Document::Of(item) != &document_) Fail(EngineError::BadArgument);
+    Climb(below, [&](QorObj above) {
+      if (above == item) Fail(EngineError::BadArgument);
+      return true;
+    });
+  }
+
+  void Unlink(QorObj item) {
+    PutInOrder();
+    QorObj const parent = Follow(item, kParent);
+    if (!parent) return;
+    QorObj const previous = Follow(item, kPrevious), next = Follow(item, kNext);
+    PutEntry(previous ? previous : parent, previous ? Names::Next : Names::First, next);
+    PutEntry(next ? next : parent, next ? Names::Prev : Names::Last, previous);
+    for (Atom const key : {Names::Parent, Names::Prev, Names::Next}) RemoveEntry(item, key);
+    AddToCounts(parent, -VisibleIn(item));
+  }
+
+  // As the first child when `previous` is null. The item must be in no tree.
+  void Insert(QorObj parent, QorObj previous, QorObj item) {
+    PutInOrder();
+    if (parent == Root() || parent == standIn_) parent = MakeRoot();
+    QorObj const next = previous ? Follow(previous, kNext) : Follow(parent, kFirst);
+    PutEntry(item, Names::Parent, parent);
+    PutEntry(item, Names::Prev, previous);
+    PutEntry(item, Names::Next, next);
+    PutEntry(previous ? previous : parent, previous ? Names::Next : Names::First, item);
+    PutEntry(next ? next : parent, next ? Names::Prev : Names::Last, item);
+    AddToCounts(parent, VisibleIn(item));
+  }
+
+  void SetOpen(QorObj item, bool isOpen) {
+    PutInOrder();
+    int32_t const count = GetInteger(GetEntry(item, Names::Count));
+    if (!count || item == Root() || isOpen == (count > 0)) return;
+    SetCount(item, -count);
+    AddToCounts(Follow(item, kParent), -count);
+  }
+
+  void Destroy(QorObj item) {
+    if (item == Root()) Fail(EngineError::BadArgument);
+    Unlink(item);
+    for (auto const& [handle, below] : ReadItems(item)) ::Destroy(below.object);
+  }
+
+ private:
+  QorObj FollowChecked(QorObj item, Link link) const {
+    auto const found = wrong_.find(item.value);
+    return found == wrong_.end() ? LinkIn(item, link) : found->second.links[link];
+  }
+
+  // Looks for wrong links, once.
+  void Check() {
+    QorObj const root = Root();
+    if (root == checkedRoot_ && !watch_.HasChanged()) return;
+    checkedRoot_ = root;
+    watch_.Clear();
+    wrong_ = ReadItems(root);
+    auto const isGood = [](auto const& entry) { return IsAsWritten(entry.second); };
+    if (std::all_of(wrong_.begin(), wrong_.end(), isGood)) wrong_.clear();
+    for (auto const& [handle, item] : wrong_) watch_.Add(item.object);
+  }
+
+  void PutInOrder() {
+    Check();
+    if (wrong_.empty()) return;
+    MakeRoot();
+    Check();
+    Write(std::exchange(wrong_, {}));
+    checkedRoot_ = {};  // one item may still stand for another: an object that is only a reference
+  }
+
+  // A root that items can refer to.
+  QorObj MakeRoot() {
+    QorObj const root = Root();
+    if (IsIndirect(root)) return root;
+    standIn_ = root;
+    PutEntry(document_.Store().Catalog(), Names::Outlines, Copy(root, document_.Store().Handle(), Indirect::Yes));
+    return Root();
+  }
+
+  static int32_t VisibleIn(QorObj item) { return 1 + std::max(GetInteger(GetEntry(item, Names::Count)), 0); }
+
+  // Up to the first closed item. One without children so far is open.
+  void AddToCounts(QorObj item, int32_t visible) {
+    Climb(item, [visible](QorObj above) {
+      int32_t const count = GetInteger(GetEntry(above, Names::Count));
+      SetCount(above, count < 0 ? count - visible : count + visible);
+      return count >= 0;
+    });
+  }
+
+  Document& document_;
+  ObjectWatch watch_;  // of the wrong items
+  QorObj checkedRoot_;
+  Items wrong_;     // the whole tree, when something in it is wrong
+  QorObj standIn_;  // handed out as root before there was one that items can refer to
+
+  std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
+  uint64_t levelsChangeCount_ = 0;                // of the objects when these were found
+};
+
+// A bookmark as a caller means it.
+struct Bookmark {
+  Document& document;
+  Outline& outline;
+  QorObj item;
+
+  explicit Bookmark(CoreBookmark handle)
+      : document(Document::Of(DictionaryOf(handle))), outline(document.Part<Outline>()), item(outline.Find(handle)) {}
+
+  QorObj Follow(Link link) { return outline.Follow(item, link); }
+
+  // What it lies in; the root and what was taken out of the tree have no place for siblings.
+  QorObj ParentOfSiblings() {
+    QorObj const parent = Follow(kParent);
+    if (!parent) Fail(EngineError::BadArgument);
+    return parent;
+  }
+};
+
+CoreBookmark Follow(CoreBookmark handle, Link link) { return {Bookmark(handle).Follow(link)}; }
+
+// A new bookmark with copies of everything below another one, or of what is wanted of it.
+QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title,
+                   std::unordered_set<uint64_t> const* wanted = nullptr) {
+  QorObj const top = NewItem(target, title);
+  QorDoc const store = target.Store().Handle();
+  LinkCopies links(source.document, target);
+  EntryId left = source.document.Store().EntryCount();  // links that a caller has made may lead back
+  std::vector<std::pair<QorObj, QorObj>> copies = {{source.item, top}};
+  for (size_t i = 0; i < copies.size(); i++) {
+    auto const [parent, newParent] = copies[i];
+    QorObj previous;
+    for (QorObj item = source.outline.Follow(parent, kFirst); item; item = source.outline.Follow(item, kNext)) {
+      if (!left--) Fail(EngineError::Damaged);
+      if (wanted && !wanted->count(item.value)) continue;
+      QorObj const copy = NewDictionary(store, Indirect::Yes);
+      for (Atom const key : {Names::Title, Names::C, Names::F, Names::Count}) {
+        if (HasEntry(item, key)) PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));
+      }
+      PutEntry(copy, Names::Dest, links.Destination(GetEntry(item, Names::Dest)));
+      PutEntry(copy, Names::A, links.Action(GetEntry(item, Names::A)));
+      PutEntry(previous ? previous : newParent, previous ? Names::Next : Names::First, copy);
+      previous = copy;
+      copies.push_back({item, copy});
+    }
+  }
+  Write(ReadItems(top));
+  return top;
+}
+
+// The page that a bookmark leads to, or null.
+QorObj PageOf(Document& document, QorObj item) {
+  QorObj const action = GetEntry(item, Names::A);
+  bool const isGoTo = GetName(GetEntry(action, Names::S)) == Names::GoTo;
+  QorObj const destination = isGoTo ? GetEntry(action, Names::D) : GetEntry(item, Names::Dest);
+  return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
+}
+
+// ---- Colour ---------------------------------------------------------------------------------------------------------
+
+Bool16 GetColor(QorObj item, CoreColorValueRecord* color) {
+  QorObj const components = GetEntry(item, Names::C);
+  if (!color) Fail(EngineError::BadArgument);
+  if (CountItems(components) != 3) return 0;
+  *color = {};
+  color->family = ColorFamily::DeviceRGB;
+  for (int i = 0; i < 3; i++) color->components[i] = ToFixed(GetDouble(GetItem(components, i)));
+  return 1;
+}
+
+void SetColor(QorObj item, CoreColorValueRecord const* color) {
+  if (!color) Fail(EngineError::BadArgument);
+  Fixed const* const given = color->components;
+  QorObj const components = NewArray({});
+  for (int i = 0; i < 3; i++) {
+    double value = FromFixed(given[color->family == ColorFamily::DeviceGray ? 0 : i]);
+    if (color->family == ColorFamily::DeviceCMYK) value = 1 - value - FromFixed(given[3]);  // as PDF converts them
+    Append(components, NewReal({}, FormatReal(ToFixed(std::clamp(value, 0.0, 1.0)))));
+  }
+  PutEntry(item, Names::C, components);
+}
+
+}  // namespace
+
+void CopyBookmarks(SourcePages const& source, Document& target) {
+  Bookmark const root({source.document.Part<Outline>().Root()});
+  std::unordered_set<uint64_t> wanted;
+  for (auto const& [handle, item] : ReadItems(root.item)) {
+    int32_t const page = source.document.Part<Pages>().IndexOf(PageOf(source.document, item.object));
+    if (page < source.first || page >= source.first + source.count) continue;
+    root.outline.Climb(item.object, [&](QorObj above) { return wanted.insert(above.value).second; });
+  }
+  QorObj const copies = CopySubtree(target, root, {}, &wanted);
+  Outline& outline = target.Part<Outline>();
+  while (QorObj const item = LinkIn(copies, kFirst)) {
+    outline.Unlink(item);
+    outline.Insert(outline.Root(), outline.Follow(outline.Root(), kLast), item);
+  }
+  Destroy(copies);
+}
+
+void FillBookmarkSlots() {
+  Fill(RARuziv::GetBookmarkRoot, [](CoreDoc doc) { return CoreBookmark{Document::Of(doc).Part<Outline>().Root()}; });
+  Fill(RARuziv::IsBookmarkValid, [](CoreBookmark bookmark) { return Bool16(IsDictionary(bookmark)); });
+  Fill(RARuziv::IsSameBookmark, [](CoreBookmark a, CoreBookmark b) {
+    return Bool16(IsDictionary(a) && IsDictionary(b) && Bookmark(a).item == Bookmark(b).item);
+  });
+  Fill(RARuziv::GetBookmarkObject,
+       [](CoreBookmark bookmark) { return IsDictionary(bookmark) ? Bookmark(bookmark).item : QorObj(); });
+
+  Fill(RARuziv::GetParentBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kParent); });
+  Fill(RARuziv::GetFirstChildBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kFirst); });
+  Fill(RARuziv::GetLastChildBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kLast); });
+  Fill(RARuziv::GetNextBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kNext); });
+  Fill(RARuziv::GetPreviousBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kPrevious); });
+  Fill(RARuziv::HasChildBookmarks, [](CoreBookmark bookmark) { return Bool16(bool(Follow(bookmark, kFirst))); });
+  Fill(RARuziv::GetBookmarkIndent, [](CoreBookmark handle) {
+    Bookmark const bookmark(handle);
+    return std::max(bookmark.outline.LevelOf(bookmark.item) - 1, 0);  // the root does not count
+  });
+  Fill(RARuziv::FindBookmark, [](CoreBookmark handle, CoreTextHandle title, int32_t depth) {
+    if (depth < BookmarkDepth::AllLevels) Fail(EngineError::BadArgument);
+    Bookmark const bookmark(handle);
+    return CoreBookmark{bookmark.outline.FindTitle(bookmark.item, TextOf(title), depth)};
+  });
+
+  Fill(RARuziv::CreateChildBookmark, [](CoreBookmark handle, CoreTextHandle title) {
+    Bookmark bookmark(handle);
+    QorObj const item = NewItem(bookmark.document, TextOf(title));
+    bookmark.outline.Insert(bookmark.item, bookmark.Follow(kLast), item);
+    return CoreBookmark{item};
+  });
+  Fill(RARuziv::CreateNextBookmark, [](CoreBookmark handle, CoreTextHandle title) {
+    Bookmark bookmark(handle);
+    QorObj const parent = bookmark.ParentOfSiblings();
+    QorObj const item = NewItem(bookmark.document, TextOf(title));
+    bookmark.outline.Insert(parent, bookmark.item, item);
+    return CoreBookmark{item};
+  });
+  Fill(RARuziv::AddPreviousBookmark, [](CoreBookmark handle, CoreBookmark other) {
+    Bookmark bookmark(handle);
+    QorObj const parent = bookmark.ParentOfSiblings(), moved = Bookmark(other).item;
+    bookmark.outline.CheckMove(moved, bookmark.item);
+    bookmark.outline.Unlink(moved);
+    bookmark.outline.Insert(parent, bookmark.Follow(kPrevious), moved);
+  });
+  Fill(RARuziv::AddNextBookmark, [](CoreBookmark handle, CoreBookmark other) {
+    Bookmark bookmark(handle);
+    QorObj const parent = bookmark.ParentOfSiblings(), moved = Bookmark(other).item;
+    bookmark.outline.CheckMove(moved, bookmark.item);
+    bookmark.outline.Unlink(moved);
+    bookmark.outline.Insert(parent, bookmark.item, moved);
+  });
+  Fill(RARuziv::AddChildBookmark, [](CoreBookmark handle, CoreBookmark other) {
+    Bookmark bookmark(handle);
+    QorObj const moved = Bookmark(other).item;
+    bookmark.outline.CheckMove(moved, bookmark.item);
+    bookmark.outline.Unlink(moved);
+    bookmark.outline.Insert(bookmark.item, bookmark.Follow(kLast), moved);
+  });
+  Fill(RARuziv::AddBookmarkSubtree, [](CoreBookmark handle, CoreBookmark source, CoreTextHandle title) {
+    Bookmark bookmark(handle);
+    QorObj const copy = CopySubtree(bookmark.document, Bookmark(source), TextOf(title));
+    bookmark.outline.Insert(bookmark.item, bookmark.Follow(kLast), copy);
+  });
+  Fill(RARuziv::UnlinkBookmark, [](CoreBookmark handle) {
+    Bookmark bookmark(handle);
+    if (bookmark.item == bookmark.outline.Root()) Fail(EngineError::BadArgument);
+    bookmark.outline.Unlink(bookmark.item);
+  });
+  Fill(RARuziv::DestroyBookmark, [](CoreBookmark handle) {
+    Bookmark bookmark(handle);
+    bookmark.outline.Destroy(bookmark.item);
+  });
+
+  Fill(RARuziv::GetBookmarkTitle, [](CoreBookmark bookmark, CoreTextHandle title) {
+    TextOf(title) = GetText(Bookmark(bookmark).item, Names::Title);
+  });
+  Fill(RARuziv::SetBookmarkTitle, [](CoreBookmark bookmark, CoreTextHandle title) {
+    PutText(Bookmark(bookmark).item, Names::Title, TextOf(title));
+  });
+  Fill(RARuziv::GetBookmarkAction, [](CoreBookmark handle) {
+    Bookmark const bookmark(handle);
+    QorObj const action = GetEntry(bookmark.item, Names::A), destination = GetEntry(bookmark.item, Names::Dest);
+    if (!IsNull(action) || IsNull(destination)) return CoreAction{action};
+    return CoreAction{ActionForDestination(bookmark.item, destination)};
+  });
+  Fill(RARuziv::SetBookmarkAction, [](CoreBookmark bookmark, CoreAction action) {
+    PutAction(Bookmark(bookmark).item, action);
+    RemoveEntry(Bookmark(bookmark).item, Names::Dest);
+  });
+  Fill(RARuziv::RemoveBookmarkAction, [](CoreBookmark bookmark) {
+    for (Atom const key : {Names::A, Names::Dest}) RemoveEntry(Bookmark(bookmark).item, key);
+  });
+  Fill(RARuziv::GetBookmarkColor,
+       [](CoreBookmark bookmark, CoreColorValueRecord* color) { return GetColor(Bookmark(bookmark).item, color); });
+  Fill(RARuziv::SetBookmarkColor,
+       [](CoreBookmark bookmark, CoreColorValueRecord const* color) { SetColor(Bookmark(bookmark).item, color); });
+  Fill(RARuziv::GetBookmarkFlags, [](CoreBookmark bookmark) {
+    return static_cast<BookmarkFlags>(GetInteger(GetEntry(Bookmark(bookmark).item, Names::F)));
+  });
+  Fill(RARuziv::SetBookmarkFlags, [](CoreBookmark bookmark, BookmarkFlags flags) {
+    PutEntry(Bookmark(bookmark).item, Names::F, NewInteger({}, static_cast<int32_t>(flags)));
+  });
+
+  auto const count = [](CoreBookmark handle) {
+    Bookmark bookmark(handle);
+    return bookmark.Follow(kFirst) ? GetInteger(GetEntry(bookmark.item, Names::Count)) : 0;
+  };
+  Fill(RARuziv::GetBookmarkCount, count);
+  Fill(RARuziv::IsBookmarkOpen, [count](CoreBookmark bookmark) { return Bool16(count(bookmark) > 0); });
+  Fill(RARuziv::SetBookmarkOpen, [](CoreBookmark handle, Bool16 open) {
+    Bookmark bookmark(handle);
+    bookmark.outline.SetOpen(bookmark.item, open != 0);
+  });
+}

@@ -1,0 +1,213 @@
+#include "engine/structure/form_fields.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "engine/base/text.h"
+#include "engine/document/containers.h"
+#include "engine/document/names.h"
+
+namespace {
+
+constexpr int kMostLevels = 100;
+
+using Objects = std::unordered_set<uint64_t>;
+
+QorObj Form(Document& document) { return GetEntry(document.Store().Catalog(), Names::AcroForm); }
+
+QorObj InheritedEntry(QorObj field, Atom key) {
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    QorObj const value = GetEntry(field, key);
+    if (!IsNull(value)) return value;
+    field = GetEntry(field, Names::Parent);
+  }
+  return {};
+}
+
+void RemoveItems(QorObj array, Objects const& objects) {
+  for (int32_t i = CountItems(array); i-- > 0;) {
+    if (objects.count(GetItem(array, i).value)) RemoveItem(array, i);
+  }
+}
+
+// ---- Fonts of default appearances, such as "/Helv 12 Tf 0 g" --------------------------------------------------------
+
+// Where the name of the font is, without its slash.
+struct FontName {
+  size_t start = 0, size = 0;
+};
+FontName FindFontName(std::string_view appearance) {
+  constexpr std::string_view kSpace("\0\t\n\f\r ", 6);
+  FontName last, beforeLast;
+  for (size_t start = 0; (start = appearance.find_first_not_of(kSpace, start)) != appearance.npos;) {
+    size_t const end =
+        std::min({appearance.find_first_of(kSpace, start), appearance.find('/', start + 1), appearance.size()});
+    if (appearance.substr(start, end - start) == "Tf") {
+      if (!beforeLast.size || appearance[beforeLast.start] != '/') break;
+      return {beforeLast.start + 1, beforeLast.size - 1};
+    }
+    beforeLast = last;
+    last = {start, end - start};
+    start = end;
+  }
+  return {};
+}
+
+// Gives copied fields the fonts of their form, under new names where the old ones stand for something else.
+class FontBringer {
+ public:
+  FontBringer(Document& source, Document& target, std::function<QorObj(QorObj)> const& bring)
+      : store_(target.Store().Handle()),
+        source_(GetEntry(GetEntry(Form(source), Names::DR), Names::Font)),
+        target_(NeedDictionary(store_, NeedDictionary(store_, Form(target), Names::DR), Names::Font)),
+        bring_(bring) {}
+
+  void Bring(QorObj field) {
+    std::string appearance(GetString(GetEntry(field, Names::DA)));
+    FontName const place = FindFontName(appearance);
+    if (!place.size) return;
+    Atom const name = KeyIn(target_, std::string_view(appearance).substr(place.start, place.size));
+    Atom const newName = NewName(name);
+    if (newName == name) return;
+    appearance.replace(place.start, place.size, AtomText(newName));
+    PutEntry(field, Names::DA, NewString(store_, appearance));
+  }
+
+ private:
+  Atom NewName(Atom name) {
+    QorObj const font = GetEntry(source_, name);
+    if (!IsDictionary(font)) return name;
+    if (auto const found = names_.find(name); found != names_.end()) return found->second;
+    Atom newName = name;
+    Atom const baseFont = GetName(GetEntry(font, Names::BaseFont));
+    for (int i = 2; HasEntry(target_, newName); i++) {
+      if (GetName(GetEntry(GetEntry(target_, newName), Names::BaseFont)) == baseFont) return names_[name] = newName;
+      newName = KeyIn(target_, std::string(AtomText(name)) + "_" + std::to_string(i));
+    }
+    PutEntry(target_, newName, bring_(font));
+    return names_[name] = newName;
+  }
+
+  QorDoc const store_;
+  QorObj const source_, target_;
+  std::function<QorObj(QorObj)> const& bring_;
+  std::unordered_map<Atom, Atom> names_;
+};
+
+void GiveUniqueName(QorDoc store, QorObj field, std::unordered_set<std::u16string>& taken) {
+  QorObj const title = GetEntry(field, Names::T);
+  if (IsNull(title)) return;
+  std::u16string const name = DecodeTextString(GetString(title));
+  std::u16string unique = name;
+  for (int i = 2; !taken.insert(unique).second; i++) unique = name + u"_" + Utf8ToUtf16(std::to_string(i));
+  if (unique != name) PutEntry(field, Names::T, NewString(store, EncodeTextString(unique)));
+}
+
+}  // namespace
+
+void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {
+  Objects visited;
+  std::vector<QorObj> open;
+  auto const enter = [&](QorObj kids) {
+    for (int32_t i = CountItems(kids); i-- > 0;) open.push_back(GetItem(kids, i));
+  };
+  enter(GetEntry(Form(document), Names::Fields));
+  while (!open.empty()) {
+    QorObj const field = open.back();
+    open.pop_back();
+    if (!IsGoodDictionary(field) || !visited.insert(field.value).second) continue;
+    enter(GetEntry(field, Names::Kids));
+    procedure(field);
+  }
+}
+
+bool IsSigned(QorObj field) {
+  return IsDictionary(InheritedEntry(field, Names::V)) && GetName(InheritedEntry(field, Names::FT)) == Names::Sig;
+}
+
+bool HasSignature(Document& document) {
+  bool has = false;
+  ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
+  return has;
+}
+
+void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Objects gone;
+  std::vector<QorObj> last;
+  auto const add = [&](QorObj field) {
+    if (gone.insert(field.value).second) last.push_back(field);
+  };
+  for (QorObj const page : pages) {
+    if (!IsGoodDictionary(page)) continue;
+    QorObj const annotations = GetEntry(page, Names::Annots);
+    for (int32_t i = 0; i < CountItems(annotations); i++) {
+      QorObj const annotation = GetItem(annotations, i);
+      if (IsGoodDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
+        add(annotation);
+      }
+    }
+  }
+  if (gone.empty()) return;
+  // A field goes with the last of its kids.
+  while (!last.empty()) {
+    Objects seen;
+    std::vector<QorObj> parents;
+    for (QorObj const field : last) {
+      QorObj const parent = GetEntry(field, Names::Parent);
+      if (IsDictionary(parent) && seen.insert(parent.value).second) parents.push_back(parent);
+    }
+    last.clear();
+    for (QorObj const parent : parents) {
+      QorObj const kids = GetEntry(parent, Names::Kids);
+      RemoveItems(kids, gone);
+      if (!CountItems(kids)) add(parent);
+    }
+  }
+  RemoveItems(GetEntry(Form(document), Names::Fields), gone);
+  RemoveItems(GetEntry(Form(document), Names::CO), gone);
+}
+
+void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
+               std::function<QorObj(QorObj)> const& bring) {
+  QorObj const sourceForm = Form(source);
+  if (fields.empty() || !IsDictionary(sourceForm)) return;
+  QorDoc const store = target.Store().Handle();
+  bool const isNew = !IsDictionary(Form(target));
+  if (isNew) {
+    PutEntry(target.Store().Catalog(), Names::AcroForm, NewDictionary(store, Indirect::Yes));
+  }
+  QorObj const form = Form(target), roots = NeedArray(store, form, Names::Fields);
+  std::unordered_set<std::u16string> names;
+  for (int32_t i = 0; i < CountItems(roots); i++) {
+    names.insert(DecodeTextString(GetString(GetEntry(GetItem(roots, i), Names::T))));
+  }
+
+  FontBringer fonts(source, target, bring);
+  bool lacksAppearance = false;
+  std::unordered_map<uint64_t, QorObj> copies;
+  for (auto const& [from, to] : fields) {
+    copies[from.value] = to;
+    if (!HasEntry(to, Names::Parent)) {
+      GiveUniqueName(store, to, names);
+      // What the form says about all of its fields may be different here.
+      for (Atom const key : {Names::DA, Names::Q}) {
+        if (!HasEntry(to, key)) PutEntry(to, key, GetEntry(sourceForm, key));
+      }
+      Append(roots, to);
+    }
+    fonts.Bring(to);
+    bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
+    lacksAppearance = lacksAppearance || (isWidget && !HasEntry(to, Names::AP));
+  }
+  if ((isNew || lacksAppearance) && GetBoolean(GetEntry(sourceForm, Names::NeedAppearances))) {
+    PutEntry(form, Names::NeedAppearances, NewBoolean(store, true));
+  }
+
+  QorObj const order = GetEntry(sourceForm, Names::CO);
+  for (int32_t i = 0, count = CountItems(order); i < count; i++) {
+    auto const found = copies.find(GetItem(order, i).value);
+    if (found != copies.end()) Append(NeedArray(store, form, Names::CO), found->second);
+  }
+}

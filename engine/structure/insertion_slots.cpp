@@ -1,0 +1,71 @@
+// Pages that come into a document or leave it, with their fields, links and bookmarks.
+#include "engine/api/kx_extras.h"
+#include "engine/api/raruziv_documents.h"
+#include "engine/base/tables.h"
+#include "engine/document/pages.h"
+#include "engine/document/progress.h"
+#include "engine/structure/bookmarks.h"
+#include "engine/structure/form_fields.h"
+#include "engine/structure/insertion.h"
+
+namespace {
+
+void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRecord const* monitor,
+                 void* monitorData) {
+  Pages& pages = document.Part<Pages>();
+  first = IndexOfNumber(pages, first);
+  last = IndexOfNumber(pages, last);
+  if (first > last) Fail(EngineError::BadPage);
+  int32_t const count = last - first + 1;
+  Progress progress(monitor, monitorData, nullptr, nullptr, count);
+  std::vector<QorObj> gone;
+  for (int32_t i = 0; i < count; i++) {
+    gone.push_back(pages.At(first + i));
+    progress.Reach(i + 1);
+  }
+  RemoveFields(document, gone);
+  pages.Delete(first, count);
+}
+
+// The source pages that a caller means.
+SourcePages FindSource(Document& source, int32_t first, int32_t count) {
+  Pages& pages = source.Part<Pages>();
+  first = IndexOfNumber(pages, first);
+  int32_t const left = pages.Count() - first;
+  if (count == PagePosition::All) count = left;
+  if (count < 0 || count > left) Fail(EngineError::BadPage);
+  return {source, first, count};
+}
+
+}  // namespace
+
+void FillInsertionSlots() {
+  Fill(RARuziv::DeletePages,
+       [](CoreDoc doc, int32_t first, int32_t last, CoreProgressRecord const* monitor, void* monitorData) {
+         DeletePages(Document::Of(doc), first, last, monitor, monitorData);
+       });
+  Fill(RARuziv::InsertPages,
+       [](CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count, InsertFlags flags,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         Document &target = Document::Of(doc), &from = Document::Of(source);
+         bool const hasBookmarks = Has(flags, InsertFlags::WithBookmarks);
+         if (hasBookmarks && &target == &from) Refuse("Copying bookmarks along with pages of the same document");
+         int32_t const index = IndexAfter(target.Part<Pages>(), after);
+         SourcePages const pages = FindSource(from, first, count);
+         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
+         bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
+         InsertPages(target, index, pages, isBare ? WithAnnotations::No : WithAnnotations::Yes, progress);
+         if (hasBookmarks) CopyBookmarks(pages, target);
+       });
+  Fill(RARuziv::ReplacePages,
+       [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         Document &target = Document::Of(doc), &from = Document::Of(source);
+         int32_t const index = IndexOfNumber(target.Part<Pages>(), start);
+         SourcePages const pages = FindSource(from, first, count);
+         if (pages.count > target.Part<Pages>().Count() - index) Fail(EngineError::BadPage);
+         Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
+         ReplacePages(target, index, pages, flag ? WithAnnotations::Yes : WithAnnotations::No, progress);
+       });
+  Fill(KXExtras::HasSignature, [](CoreDoc doc) { return Bool16(HasSignature(Document::Of(doc))); });
+}

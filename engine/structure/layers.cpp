@@ -1,0 +1,596 @@
+#include "engine/structure/layers.h"
+
+#include <algorithm>
+#include <set>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/api/raruziv_layers.h"
+#include "engine/base/memory.h"
+#include "engine/base/tables.h"
+#include "engine/document/containers.h"
+#include "engine/document/handles.h"
+#include "engine/document/names.h"
+
+namespace {
+
+// In the order of the codes.
+Atom const kPolicies[] = {MakeAtom("AllOn"), MakeAtom("AnyOn"), MakeAtom("AnyOff"), MakeAtom("AllOff")};
+Atom const kBaseStates[] = {MakeAtom("ON"), MakeAtom("OFF"), MakeAtom("Unchanged")};
+
+// The index of a name, or another one for a name that is missing or unknown.
+template <class Code, size_t count>
+Code CodeOf(Atom const (&names)[count], Atom name, Code otherwise) {
+  auto const found = std::find(names, names + count, name);
+  return found == names + count ? otherwise : static_cast<Code>(found - names);
+}
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
+// The groups of an entry that is one of them or an array, each once.
+std::vector<QorObj> GroupsIn(QorObj entry) {
+  if (IsDictionary(entry)) return {entry};
+  std::vector<QorObj> groups;
+  std::unordered_set<uint64_t> seen;
+  int32_t const count = CountItems(entry);
+  for (int32_t i = 0; i < count; i++) {
+    QorObj const item = GetItem(entry, i);
+    if (IsGoodDictionary(item) && seen.insert(item.value).second) groups.push_back(item);
+  }
+  return groups;
+}
+
+// A block for the caller, ended by the last value.
+template <class Value>
+Value* HandOutList(std::vector<Value> values, Value last) {
+  values.push_back(last);
+  return reinterpret_cast<Value*>(
+      CopyToBlock({reinterpret_cast<char const*>(values.data()), values.size() * sizeof(Value)}, 0));
+}
+
+CoreOCG* HandOutGroups(QorObj entry) {
+  if (IsNull(entry)) return nullptr;
+  std::vector<CoreOCG> handles;
+  for (QorObj const group : GroupsIn(entry)) handles.push_back(HandleOf<CoreOCG>(group));
+  return HandOutList(std::move(handles), CoreOCG());
+}
+
+// An array of the groups that a caller lists; null for no list.
+QorObj NewGroupArray(Document& document, CoreOCG const* groups) {
+  if (!groups) return {};
+  QorObj const array = NewArray(document.Store().Handle());
+  for (; *groups; groups++) {
+    QorObj const group = DictionaryOf(*groups);
+    if (&Document::Of(group) != &document) Fail(EngineError::BadArgument);
+    Append(array, group);
+  }
+  return array;
+}
+
+// "Intent" is a name or an array of names.
+Atom* HandOutIntents(QorObj owner) {
+  QorObj const entry = GetEntry(owner, Names::Intent);
+  std::vector<Atom> intents;
+  if (TypeOf(entry) == ObjectType::Name) intents.push_back(KeepAtom(GetName(entry)));
+  for (int32_t i = 0; i < CountItems(entry); i++) intents.push_back(KeepAtom(GetName(GetItem(entry, i))));
+  return HandOutList(std::move(intents), Atom::None);
+}
+
+void SetIntents(QorObj owner, Atom const* intents) {
+  if (!intents) Fail(EngineError::BadArgument);
+  QorObj const array = NewArray({});
+  for (; *intents != Atom::None; intents++) Append(array, NewName({}, *intents));
+  int32_t const count = CountItems(array);
+  PutEntry(owner, Names::Intent, count > 1 ? array : GetItem(array, 0));
+}
+
+// ---- The document's entries -----------------------------------------------------------------------------------------
+
+QorObj Properties(Document& document) { return GetEntry(document.Store().Catalog(), Names::OCProperties); }
+
+QorObj NeedProperties(Document& document) {
+  QorDoc const store = document.Store().Handle();
+  QorObj const properties = NeedDictionary(store, document.Store().Catalog(), Names::OCProperties);
+  NeedArray(store, properties, Names::OCGs);
+  NeedDictionary(store, properties, Names::D);
+  return properties;
+}
+
+// The default one first.
+std::vector<QorObj> Configurations(Document& document) {
+  QorObj const properties = Properties(document);
+  std::vector<QorObj> found = GroupsIn(GetEntry(properties, Names::Configs));
+  if (QorObj const first = GetEntry(properties, Names::D); IsDictionary(first)) found.insert(found.begin(), first);
+  return found;
+}
+
+// Arrays that say in which state groups are, and arrays that say how they are shown to people.
+struct GroupLists {
+  std::vector<QorObj> states, views;
+
+  explicit GroupLists(Document& document) {
+    states.push_back(GetEntry(Properties(document), Names::OCGs));
+    for (QorObj const configuration : Configurations(document)) {
+      for (Atom const key : {Names::ON, Names::OFF, Names::Locked}) states.push_back(GetEntry(configuration, key));
+      for (Atom const key : {Names::Order, Names::RBGroups}) views.push_back(GetEntry(configuration, key));
+      QorObj const automatic = GetEntry(configuration, Names::AS);
+      for (int32_t i = 0; i < CountItems(automatic); i++) {
+        states.push_back(GetEntry(GetItem(automatic, i), Names::OCGs));
+      }
+    }
+  }
+};
+
+// Calls the procedure with an array and every array in it, each once.
+template <class Procedure>
+void ForEachArray(QorObj top, Procedure procedure) {
+  std::vector<QorObj> found = {top};
+  std::unordered_set<uint64_t> seen = {top.value};
+  for (size_t i = 0; i < found.size(); i++) {
+    QorObj const array = found[i];
+    for (int32_t j = 0; j < CountItems(array); j++) {
+      QorObj const item = GetItem(array, j);
+      if (IsArray(item) && seen.insert(item.value).second) found.push_back(item);
+    }
+    procedure(array);
+  }
+}
+
+void RemoveFrom(QorObj top, QorObj group) {
+  ForEachArray(top, [group](QorObj array) {
+    for (int32_t i = CountItems(array); i-- > 0;) {
+      if (GetItem(array, i) == group) RemoveItem(array, i);
+    }
+  });
+}
+
+// ---- One group in the place of another ------------------------------------------------------------------------------
+
+// Calls the procedure with all that lies in one indirect object, but not in the containers to skip.
+template <class Procedure>
+void ForEachEntryIn(QorObj object, std::unordered_set<uint64_t> const& skipped, Procedure procedure) {
+  std::vector<QorObj> found = {object};
+  for (size_t i = 0; i < found.size(); i++) {
+    QorObj const parent = found[i];
+    EnumerateEntries(parent, [&](QorObj key, QorObj value) {
+      if ((IsArray(value) || IsDictionary(value)) && !IsIndirect(value) && !skipped.count(value.value)) {
+        found.push_back(value);
+      }
+      procedure(parent, key, value);
+      return true;
+    });
+  }
+}
+
+// The indirect objects that refer to each group. Looking for them takes long, so that it is done once for all groups
+// that give way to others.
+class GroupUsers : public DocumentPart {
+ public:
+  explicit GroupUsers(Document& document) : document_(document) {}
+
+  std::set<QorObj> const& Of(QorObj group) {
+    if (!IsCurrent() || !users_.count(GetNumber(group))) Find(group);
+    return users_[GetNumber(group)];
+  }
+
+  void Replace(QorObj group, QorObj by) {
+    users_[GetNumber(by)].merge(users_[GetNumber(group)]);
+    Accept();
+  }
+
+  bool IsCurrent() const { return changeCount_ == document_.Store().ChangeCount(); }
+  void Accept() { changeCount_ = document_.Store().ChangeCount(); }  // nothing refers to a group that did not before
+
+ private:
+  void Find(QorObj group) {
+    users_.clear();
+    users_[GetNumber(group)];
+    for (QorObj const other : GroupsIn(GetEntry(Properties(document_), Names::OCGs))) users_[GetNumber(other)];
+    ObjectStore& store = document_.Store();
+    RawObject raw;
+    EntryId const count = store.EntryCount();
+    for (EntryId entry = 1; entry < count; entry++) {
+      ObjectStore::EntryState const state = store.StateOf(entry);
+      if (state != ObjectStore::EntryState::InFile && state != ObjectStore::EntryState::Changed) continue;
+      int32_t const number = static_cast<int32_t>(store.NumberOf(entry));
+      auto const addReference = [&](int32_t target) {
+        auto const found = users_.find(target);
+        if (found != users_.end()) found->second.insert(store.FindByNumber(number));
+      };
+      if (store.ReadRaw(entry, raw)) {
+        for (RawMark const& mark : raw.marks) {
+          bool const isReference = mark.kind == RawMark::Kind::Reference && mark.target != kNoEntry;
+          if (isReference) addReference(static_cast<int32_t>(store.NumberOf(mark.target)));
+        }
+        continue;
+      }
+      EngineError const status = StatusOf([&] {
+        ForEachEntryIn(store.FindByNumber(number), {}, [&](QorObj, QorObj, QorObj value) {
+          if (IsIndirect(value)) addReference(GetNumber(value));
+        });
+      });
+      // What nobody can read refers to nothing.
+      if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+    }
+    Accept();
+  }
+
+  Document& document_;
+  std::unordered_map<int32_t, std::set<QorObj>> users_;  // by the group's number
+  uint64_t changeCount_ = ~uint64_t{0};                  // of the objects when they were found
+};
+
+void ReplaceGroup(QorObj group, QorObj by) {
+  Document& document = Document::Of(group);
+  if (&Document::Of(by) != &document) Fail(EngineError::BadArgument);
+  if (group == by) return;
+  GroupUsers& users = document.Part<GroupUsers>();
+  std::set<QorObj> const& usersOfGroup = users.Of(group);
+  GroupLists const lists(document);
+  for (QorObj const list : lists.views) {
+    // People see each group once.
+    bool isListed = false;
+    ForEachArray(list, [&](QorObj array) { isListed = isListed || Contains(array, by); });
+    if (isListed) RemoveFrom(list, group);
+  }
+  // Each group keeps its own state.
+  std::unordered_set<uint64_t> skipped;
+  for (QorObj const list : lists.states) skipped.insert(list.value);
+  for (QorObj const object : usersOfGroup) {
+    if (skipped.count(object.value)) continue;
+    ForEachEntryIn(object, skipped, [&](QorObj parent, QorObj key, QorObj value) {
+      if (value != group) return;
+      if (IsArray(parent)) {
+        PutItem(parent, GetInteger(key), by);
+      } else {
+        PutEntry(parent, GetName(key), by);
+      }
+    });
+  }
+  users.Replace(group, by);
+}
+
+void DestroyGroup(QorObj group) {
+  Document& document = Document::Of(group);
+  GroupUsers& users = document.Part<GroupUsers>();
+  bool const isCurrent = users.IsCurrent();
+  GroupLists const lists(document);
+  for (QorObj const list : lists.states) RemoveFrom(list, group);
+  for (QorObj const list : lists.views) RemoveFrom(list, group);
+  Destroy(group);
+  if (isCurrent) users.Accept();
+}
+
+// ---- Contexts -------------------------------------------------------------------------------------------------------
+
+struct Context {
+  std::unordered_map<uint64_t, bool> states;  // of other groups, what the default configuration says
+  DrawOptionalContent mode = DrawOptionalContent::AsContext;
+};
+
+class Layers : public DocumentPart {
+ public:
+  explicit Layers(Document& document) : document_(document) {}
+
+  // The handle of a context is that of an array that lies nowhere, so that it goes stale with the document.
+  CoreOCContext Add(Context context) {
+    QorObj const handle = NewArray(document_.Store().Handle());
+    contexts_[handle.value] = std::move(context);
+    return HandleOf<CoreOCContext>(handle);
+  }
+
+  CoreOCContext Own() {
+    if (!own_) own_ = Add({});
+    return own_;
+  }
+
+  Context& Find(CoreOCContext handle) {
+    auto const found = contexts_.find(handle.value);
+    if (found == contexts_.end()) Fail(EngineError::BadArgument);
+    return found->second;
+  }
+
+  void Remove(CoreOCContext handle) {
+    if (handle != own_ && contexts_.erase(handle.value)) Destroy({{handle.value}});
+  }
+
+  bool IsOn(Context const& context, QorObj group) {
+    auto const found = context.states.find(group.value);
+    if (found != context.states.end()) return found->second;
+    Refresh();
+    return isOnAtFirst_ != (exceptions_.count(group.value) != 0);
+  }
+
+  // Whether the group's state counts: it does when the configuration is made for one of the group's purposes.
+  bool HasEffect(QorObj group) {
+    static Atom const all = MakeAtom("All");
+    std::vector<Atom> const own = IntentsOf(group);
+    std::vector<Atom> const wanted = IntentsOf(GetEntry(Properties(document_), Names::D));
+    return std::any_of(wanted.begin(), wanted.end(), [&](Atom intent) {
+      return intent == all || std::find(own.begin(), own.end(), intent) != own.end();
+    });
+  }
+
+ private:
+  static std::vector<Atom> IntentsOf(QorObj owner) {
+    QorObj const entry = GetEntry(owner, Names::Intent);
+    std::vector<Atom> intents;
+    for (int32_t i = 0; i < CountItems(entry); i++) intents.push_back(GetName(GetItem(entry, i)));
+    if (intents.empty()) intents.push_back(TypeOf(entry) == ObjectType::Name ? GetName(entry) : Names::View);
+    return intents;
+  }
+
+  void Refresh() {
+    uint64_t const changeCount = document_.Store().ChangeCount();
+    if (changeCount == changeCount_) return;
+    changeCount_ = changeCount;
+    QorObj const configuration = GetEntry(Properties(document_), Names::D);
+    isOnAtFirst_ = GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF;
+    exceptions_.clear();
+    for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
+      exceptions_.insert(group.value);
+    }
+  }
+
+  Document& document_;
+  std::unordered_map<uint64_t, Context> contexts_;
+  CoreOCContext own_;
+
+  // The default configuration.
+  uint64_t changeCount_ = ~uint64_t{0};  // of the objects when it was read
+  bool isOnAtFirst_ = true;
+  std::unordered_set<uint64_t> exceptions_;
+};
+
+// A context as a caller means it.
+struct ContextOf {
+  Document& document;
+  Layers& layers;
+  Context& context;
+
+  explicit ContextOf(CoreOCContext handle)
+      : document(DocumentOf({{handle.value}})), layers(document.Part<Layers>()), context(layers.Find(handle)) {}
+
+  bool IsOn(CoreOCG group) { return layers.IsOn(context, DictionaryOf(group)); }
+
+ private:
+  static Document& DocumentOf(QorObj anchor) {
+    if (!IsArray(anchor)) Fail(EngineError::BadArgument);
+    return Document::Of(anchor);
+  }
+};
+
+// ---- Memberships ----------------------------------------------------------------------------------------------------
+
+bool IsMembership(QorObj mark) { return GetName(GetEntry(mark, Names::Type)) == Names::OCMD; }
+
+// A plain group counts as the membership of that one group.
+QorObj GroupsOfMembership(QorObj mark) { return IsMembership(mark) ? GetEntry(mark, Names::OCGs) : mark; }
+
+VisibilityPolicy PolicyOf(QorObj mark) {
+  return CodeOf(kPolicies, IsMembership(mark) ? GetName(GetEntry(mark, Names::P)) : Atom::Empty,
+                VisibilityPolicy::AnyOn);
+}
+
+class Visibility {
+ public:
+  explicit Visibility(ContextOf& context) : context_(context) {}
+
+  bool Of(QorObj mark) {
+    if (QorObj const expression = GetEntry(mark, Names::VE); IsMembership(mark) && IsArray(expression)) {
+      return Evaluate(expression);
+    }
+    std::vector<QorObj> const groups = GroupsIn(GroupsOfMembership(mark));
+    auto const isOn = [this](QorObj group) { return IsOn(group); };
+    if (groups.empty()) return true;
+    switch (PolicyOf(mark)) {
+      case VisibilityPolicy::AllOn:
+        return std::all_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AnyOn:
+        return std::any_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AnyOff:
+        return !std::all_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AllOff:
+        break;
+    }
+    return std::none_of(groups.begin(), groups.end(), isOn);
+  }
+
+ private:
+  bool IsOn(QorObj group) { return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group); }
+
+  // Of a group, or of an array of an operator and its operands. One that makes no sense hides nothing.
+  bool Evaluate(QorObj expression) {
+    static Atom const conjunction = MakeAtom("And"), disjunction = MakeAtom("Or"), negation = MakeAtom("Not");
+    if (IsDictionary(expression)) return IsOn(expression);
+    int32_t const count = CountItems(expression);
+    if (count < 2 || --left_ < 0 || level_ == kMostLevels) return true;
+    Atom const operation = GetName(GetItem(expression, 0));
+    if (operation != conjunction && operation != disjunction && operation != negation) return true;
+    level_++;
+    bool result = Evaluate(GetItem(expression, 1));
+    if (operation == negation) {
+      result = !result;
+    } else {
+      // The first one that decides ends it.
+      for (int32_t i = 2; i < count && result == (operation == conjunction); i++) {
+        result = Evaluate(GetItem(expression, i));
+      }
+    }
+    level_--;
+    return result;
+  }
+
+  static constexpr int kMostLevels = 100;
+  ContextOf& context_;
+  int left_ = 100000;  // arrays to look at: they may be shared in a hostile way
+  int level_ = 0;
+};
+
+QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression) {
+  size_t const index = static_cast<size_t>(policy);
+  if (index >= std::size(kPolicies) || (!IsNull(expression) && !IsArray(expression))) Fail(EngineError::BadArgument);
+  QorObj const list = NewGroupArray(document, groups);
+  QorObj const membership = NewDictionary(document.Store().Handle(), Indirect::Yes);
+  PutEntry(membership, Names::Type, NewName({}, Names::OCMD));
+  if (CountItems(list)) PutEntry(membership, Names::OCGs, list);
+  PutEntry(membership, Names::P, NewName({}, kPolicies[index]));
+  PutEntry(membership, Names::VE, expression);
+  return membership;
+}
+
+void FillGroupSlots() {
+  Fill(RARuziv::GetGroups,
+       [](CoreDoc doc) { return HandOutGroups(GetEntry(Properties(Document::Of(doc)), Names::OCGs)); });
+  Fill(RARuziv::CreateGroup, [](CoreDoc doc, CoreTextHandle name) {
+    Document& document = Document::Of(doc);
+    std::u16string const& text = TextOf(name);
+    QorObj const properties = NeedProperties(document), defaults = GetEntry(properties, Names::D);
+    QorDoc const store = document.Store().Handle();
+    QorObj const group = NewDictionary(store, Indirect::Yes);
+    PutEntry(group, Names::Type, NewName({}, Names::OCG));
+    PutText(group, Names::Name, text);
+    Append(GetEntry(properties, Names::OCGs), group);
+    if (GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF)
+      Append(NeedArray(store, defaults, Names::ON), group);
+    return HandleOf<CoreOCG>(group);
+  });
+  Fill(RARuziv::DestroyGroup, [](CoreOCG group) { DestroyGroup(DictionaryOf(group)); });
+  Fill(RARuziv::ReplaceGroup, [](CoreOCG group, CoreOCG by) { ReplaceGroup(DictionaryOf(group), DictionaryOf(by)); });
+  Fill(RARuziv::GetGroupObject, [](CoreOCG group) { return FindDictionary(group); });
+  Fill(RARuziv::GetGroupFromObject, [](QorObj object) { return HandleOf<CoreOCG>(DictionaryOf(object)); });
+  Fill(RARuziv::GetGroupName, [](CoreOCG group) { return HandOut(GetText(DictionaryOf(group), Names::Name)); });
+  Fill(RARuziv::SetGroupName,
+       [](CoreOCG group, CoreTextHandle name) { PutText(DictionaryOf(group), Names::Name, TextOf(name)); });
+  Fill(RARuziv::GetGroupIntents, [](CoreOCG group) { return HandOutIntents(DictionaryOf(group)); });
+  Fill(RARuziv::SetGroupIntents, [](CoreOCG group, Atom const* intents) { SetIntents(DictionaryOf(group), intents); });
+
+  Fill(RARuziv::CreateMembership, [](CoreDoc doc, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression) {
+    return HandleOf<CoreOCMD>(CreateMembership(Document::Of(doc), groups, policy, expression));
+  });
+  Fill(RARuziv::GetMembershipObject, [](CoreOCMD membership) { return FindDictionary(membership); });
+  Fill(RARuziv::GetMembershipGroups,
+       [](CoreOCMD membership) { return HandOutGroups(GroupsOfMembership(DictionaryOf(membership))); });
+  Fill(RARuziv::GetMembershipPolicy, [](CoreOCMD membership) { return PolicyOf(DictionaryOf(membership)); });
+  Fill(RARuziv::GetMembershipExpression, [](CoreOCMD membership, QorObj* expression) {
+    QorObj const found = GetEntry(DictionaryOf(membership), Names::VE);
+    if (!expression) Fail(EngineError::BadArgument);
+    if (!IsArray(found)) return Bool16(0);
+    *expression = found;
+    return Bool16(1);
+  });
+}
+
+void FillContextSlots() {
+  Fill(RARuziv::GetDocumentContext, [](CoreDoc doc) { return Document::Of(doc).Part<Layers>().Own(); });
+  Fill(RARuziv::CreateContext, [](CoreDoc doc) {
+    Document& document = Document::Of(doc);
+    Layers& layers = document.Part<Layers>();
+    Context context;
+    for (QorObj const group : GroupsIn(GetEntry(Properties(document), Names::OCGs))) {
+      context.states[group.value] = layers.IsOn({}, group);
+    }
+    return layers.Add(std::move(context));
+  });
+  Fill(RARuziv::CopyContext, [](CoreOCContext handle) {
+    ContextOf const source(handle);
+    return source.layers.Add(Context(source.context));
+  });
+  Fill(RARuziv::DestroyContext, [](CoreOCContext handle) {
+    QorObj const anchor{{handle.value}};
+    if (IsArray(anchor)) Document::Of(anchor).Part<Layers>().Remove(handle);
+  });
+  Fill(RARuziv::GetContextDocument, [](CoreOCContext handle) { return ContextOf(handle).document.Handle(); });
+  Fill(RARuziv::GetGroupState,
+       [](CoreOCG group, CoreOCContext handle) { return Bool16(ContextOf(handle).IsOn(group)); });
+  Fill(RARuziv::SetGroupState, [](CoreOCG group, CoreOCContext handle, Bool16 on) {
+    ContextOf(handle).context.states[DictionaryOf(group).value] = on != 0;
+  });
+  Fill(RARuziv::GetGroupStates, [](CoreOCContext handle, CoreOCG const* groups, Bool16* states) {
+    if (!groups || !states) Fail(EngineError::BadArgument);
+    ContextOf context(handle);
+    for (; *groups; groups++) *states++ = context.IsOn(*groups);
+  });
+  Fill(RARuziv::SetGroupStates, [](CoreOCContext handle, CoreOCG const* groups, Bool16 const* states) {
+    if (!groups || !states) Fail(EngineError::BadArgument);
+    std::unordered_map<uint64_t, bool> changed = ContextOf(handle).context.states;
+    for (; *groups; groups++) changed[DictionaryOf(*groups).value] = *states++ != 0;
+    ContextOf(handle).context.states = std::move(changed);
+  });
+  Fill(RARuziv::GetDrawMode, [](CoreOCContext handle) { return ContextOf(handle).context.mode; });
+  Fill(RARuziv::SetDrawMode, [](CoreOCContext handle, DrawOptionalContent mode) {
+    if (mode > DrawOptionalContent::ShowNone) Fail(EngineError::BadArgument);
+    ContextOf(handle).context.mode = mode;
+  });
+}
+
+void FillConfigurationSlots() {
+  Fill(RARuziv::GetDefaultConfiguration, [](CoreDoc doc) {
+    return HandleOf<CoreOCConfig>(FindDictionary(GetEntry(Properties(Document::Of(doc)), Names::D)));
+  });
+  Fill(RARuziv::EnumConfigurations, [](CoreDoc doc, CoreConfigProc procedure, void* data) {
+    if (!procedure) Fail(EngineError::BadArgument);
+    for (QorObj const configuration : Configurations(Document::Of(doc))) {
+      if (!procedure(HandleOf<CoreOCConfig>(configuration), data)) return;
+    }
+  });
+  Fill(RARuziv::CreateConfiguration, [](CoreDoc doc) {
+    Document& document = Document::Of(doc);
+    QorDoc const store = document.Store().Handle();
+    QorObj const configuration = NewDictionary(store, Indirect::Yes);
+    Append(NeedArray(store, NeedProperties(document), Names::Configs), configuration);
+    return HandleOf<CoreOCConfig>(configuration);
+  });
+  Fill(RARuziv::GetConfigurationObject, [](CoreOCConfig configuration) { return FindDictionary(configuration); });
+  Fill(RARuziv::GetConfigurationName, [](CoreOCConfig configuration) {
+    QorObj const owner = DictionaryOf(configuration);
+    return HasEntry(owner, Names::Name) ? HandOut(GetText(owner, Names::Name)) : nullptr;
+  });
+  Fill(RARuziv::SetConfigurationName, [](CoreOCConfig configuration, CoreTextHandle name) {
+    PutText(DictionaryOf(configuration), Names::Name, TextOf(name));
+  });
+  Fill(RARuziv::GetConfigurationIntents,
+       [](CoreOCConfig configuration) { return HandOutIntents(DictionaryOf(configuration)); });
+  Fill(RARuziv::SetConfigurationIntents,
+       [](CoreOCConfig configuration, Atom const* intents) { SetIntents(DictionaryOf(configuration), intents); });
+  Fill(RARuziv::GetConfigurationState, [](CoreOCConfig handle, BaseState* baseState, CoreOCG** on, CoreOCG** off) {
+    if (!baseState || !on || !off) Fail(EngineError::BadArgument);
+    QorObj const configuration = DictionaryOf(handle);
+    *baseState = CodeOf(kBaseStates, GetName(GetEntry(configuration, Names::BaseState)), BaseState::On);
+    *on = HandOutGroups(GetEntry(configuration, Names::ON));
+    *off = HandOutGroups(GetEntry(configuration, Names::OFF));
+  });
+  Fill(RARuziv::SetConfigurationState,
+       [](CoreOCConfig handle, BaseState baseState, CoreOCG const* on, CoreOCG const* off) {
+         QorObj const configuration = DictionaryOf(handle);
+         if (baseState > BaseState::Unchanged) Fail(EngineError::BadArgument);
+         Document& document = Document::Of(configuration);
+         QorObj const newOn = NewGroupArray(document, on), newOff = NewGroupArray(document, off);
+         PutEntry(configuration, Names::BaseState, NewName({}, kBaseStates[static_cast<size_t>(baseState)]));
+         PutEntry(configuration, Names::ON, newOn);
+         PutEntry(configuration, Names::OFF, newOff);
+       });
+  Fill(RARuziv::GetConfigurationOrder, [](CoreOCConfig handle, QorObj* order) {
+    if (!order) Fail(EngineError::BadArgument);
+    QorObj const configuration = DictionaryOf(handle);
+    *order = NeedArray(GetStore(configuration), configuration, Names::Order);
+  });
+}
+
+}  // namespace
+
+bool IsShown(QorObj mark, CoreOCContext handle) {
+  if (!IsDictionary(mark)) return true;
+  ContextOf context(handle ? handle : Document::Of(mark).Part<Layers>().Own());
+  if (context.context.mode != DrawOptionalContent::AsContext) {
+    return context.context.mode == DrawOptionalContent::ShowAll;
+  }
+  return Visibility(context).Of(mark);
+}
+
+void FillLayerSlots() {
+  FillGroupSlots();
+  FillContextSlots();
+  FillConfigurationSlots();
+}

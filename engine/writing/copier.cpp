@@ -1,0 +1,275 @@
+#include "engine/writing/copier.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/objects/names.h"
+#include "engine/objects/store_body.h"
+#include "engine/objects/stream.h"
+
+namespace objects {
+namespace {
+
+constexpr size_t kPiece = size_t{1} << 18;
+
+// Hands encrypted data to the output.
+class OutputWriter : public Writer {
+ public:
+  explicit OutputWriter(Output& output) : output_(output) {}
+  void Write(std::string_view bytes) override { output_.Write(bytes); }
+
+ private:
+  Output& output_;
+};
+
+DictionaryNode const* AsDictionary(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const*>(node) : nullptr;
+}
+
+ArrayNode const* AsArray(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Array ? static_cast<ArrayNode const*>(node) : nullptr;
+}
+
+// Keys have a number of their own in each object, except for 256-bit ones.
+bool HasObjectKeys(Encryption const& encryption) { return encryption.Entries().version < 5; }
+
+}  // namespace
+
+ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption,
+                           Edits const* edits)
+    : store_(store), places_(places), newEncryption_(std::move(encryption)), edits_(edits) {
+  DictionaryNode const* const trailer = AsDictionary(store.ValueOf(0));
+  Value const* const own = trailer ? Nodes::Find(*trailer, Names::Encrypt) : nullptr;
+  if (own && own->KindOf() == Value::Kind::Reference) encryptionEntry_ = own->AsReference();
+}
+
+void ObjectCopier::Take(EntryId entry) {
+  Tolerance const tolerance(store_, Malformed::Guessed);
+  entry_ = entry;
+  stream_ = nullptr;
+  raw_.isStream = false;
+  edit_ = edits_ ? edits_->Find(entry) : nullptr;
+  isRaw_ = !edit_ && store_.ReadRaw(entry, raw_);
+  if (!isRaw_) ReadValue();
+}
+
+void ObjectCopier::ReadValue() {
+  Tolerance const tolerance(store_, Malformed::Guessed);
+  isRaw_ = raw_.isStream = false;
+  value_ = store_.ValueOf(entry_);
+  Node* const node = value_.AsNode();
+  if (node && node->isRoot && node->id != entry_ && !edit_) {  // the object is only a reference to another one
+    value_ = Value::Reference(node->id);
+    stream_ = nullptr;
+    return;
+  }
+  stream_ = node && node->kind == Node::Kind::Stream ? static_cast<StreamNode*>(node) : nullptr;
+}
+
+bool ObjectCopier::KeepsKey(EntryId entry, NewPlace place) const {
+  if (newEncryption_ != store_.FileEncryption()) return false;
+  return !newEncryption_ || !HasObjectKeys(*newEncryption_) ||
+         (place.number == store_.NumberOf(entry) && place.generation == store_.GenerationOf(entry));
+}
+
+bool ObjectCopier::CanCopy(bool encrypts, bool keepsKey) const {
+  if (raw_.isStream && !keepsKey) return false;
+  if (raw_.stringsAreEncrypted == encrypts && (keepsKey || !encrypts)) return true;
+  return std::none_of(raw_.marks.begin(), raw_.marks.end(),
+                      [](RawMark const& mark) { return mark.kind == RawMark::Kind::String; });
+}
+
+DataPlace ObjectCopier::Write(NewPlace place, Output& output) {
+  text_.clear();
+  AppendNumber(place.number, text_);
+  text_ += ' ';
+  AppendNumber(place.generation, text_);
+  text_ += " obj\n";
+  encryption = entry_ == encryptionEntry_ ? nullptr : newEncryption_.get();
+  number = place.number;
+  generation = place.generation;
+  if (isRaw_ && !CanCopy(encryption, KeepsKey(entry_, place))) ReadValue();
+  if (stream_) return WriteConverted(place, output);
+
+  isRaw_ ? SpellRaw(text_) : SpellValue(text_);
+  if (!raw_.isStream) {
+    output.Write(text_ += "\nendobj\n");
+    return {};
+  }
+  output.Write(text_ += "\nstream\n");
+  DataPlace const written = {output.Position(), raw_.dataSize};
+  CopyFileBytes(raw_.dataPosition, raw_.dataSize, output);
+  output.Write("\nendstream\nendobj\n");
+  return written;
+}
+
+void ObjectCopier::Spell(std::string& text) {
+  encryption = nullptr;
+  if (isRaw_ && !CanCopy(false, false)) ReadValue();
+  isRaw_ ? SpellRaw(text) : SpellValue(text);
+}
+
+void ObjectCopier::SpellRaw(std::string& text) const {
+  bool hasLength = !raw_.isStream;
+  size_t done = 0;
+  for (RawMark const& mark : raw_.marks) {
+    bool const isDataLength = raw_.isStream && mark.kind == RawMark::Kind::Length;
+    bool const isReference = raw_.text[mark.position + mark.size - 1] == 'R';
+    if (mark.kind == RawMark::Kind::String || !(isDataLength || isReference)) continue;
+    text.append(raw_.text.data() + done, mark.position - done);
+    isDataLength ? AppendNumber(raw_.dataSize, text) : SpellReference(mark.target, text);
+    done = mark.position + mark.size;
+    hasLength |= isDataLength;
+  }
+  text.append(raw_.text.data() + done, raw_.text.size() - done);
+  if (hasLength) return;
+  text.resize(text.size() - 2);  // the closing brackets
+  text += "/Length ";
+  AppendNumber(raw_.dataSize, text);
+  text += ">>";
+}
+
+void ObjectCopier::SpellValue(std::string& text) {
+  DictionaryNode const* const dictionary = edit_ ? AsDictionary(value_) : nullptr;
+  if (!dictionary) return ::Spell(value_, *this, text);
+  text += "<<";
+  SpellEntries(*dictionary, text);
+  text += ">>";
+}
+
+void ObjectCopier::SpellReference(EntryId entry, std::string& text) const {
+  NewPlace const place = entry == kNoEntry ? NewPlace() : places_.Find(entry);
+  if (!place.number) {
+    text += "null";
+    return;
+  }
+  AppendNumber(place.number, text);
+  text += ' ';
+  AppendNumber(place.generation, text);
+  text += " R";
+}
+
+void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& output) {
+  if (output.Skip(size)) return;
+  while (size) {
+    std::string_view const bytes = store_.FileBytes(position, static_cast<size_t>(std::min<uint64_t>(size, kPiece)));
+    if (bytes.empty()) Fail(EngineError::FileNotReadable);
+    position += bytes.size();
+    size -= bytes.size();
+    output.Write(bytes);
+  }
+}
+
+// ---- Streams whose data were made, replaced, or encrypted in another way --------------------------------------------
+
+DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
+  StoreBody& body = store_.Inside();
+  CryptMethod const method = encryption ? CryptMethodFor(body, *stream_, encryption->Entries()) : CryptMethod::None;
+  std::string const* const newData = edit_ && edit_->data ? &*edit_->data : nullptr;
+  text_ += "<<";
+  SpellEntries(*stream_->dictionary, text_);
+  text_ += "/Length ";
+  output.Write(text_);
+
+  // The length is known for certain only after the data, since damaged ones end early.
+  uint64_t const lengthPosition = output.Position();
+  std::string length;
+  AppendNumber((newData         ? newData->size()
+                : stream_->data ? stream_->data->held->size
+                                : body.SizeInFile(*stream_)) +
+                   32,
+               length);
+  size_t const room = length.size();
+  output.Write(length += ">>\nstream\n");
+  uint64_t const dataPosition = output.Position();
+  std::unique_ptr<Reader> const data = newData ? ReadCopy(*newData) : store_.OpenStoredData(*stream_);
+  if (method == CryptMethod::None) {
+    output.Write(*data);
+  } else {
+    auto const writer =
+        encryption->EncryptStream(method, place.number, place.generation, std::make_unique<OutputWriter>(output));
+    std::unique_ptr<char[]> const buffer(new char[kPiece]);
+    while (size_t const read = data->Read(buffer.get(), kPiece)) writer->Write({buffer.get(), read});
+    writer->Finish();
+  }
+  DataPlace const written = {dataPosition, output.Position() - dataPosition};
+  length.clear();
+  AppendNumber(written.size, length);
+  if (length.size() > room) Fail(EngineError::Damaged);
+  output.Overwrite(lengthPosition, length.append(room - length.size(), ' '));
+  output.Write("\nendstream\nendobj\n");
+  return written;
+}
+
+// Without "Length".
+void ObjectCopier::SpellEntries(DictionaryNode const& dictionary, std::string& text) {
+  // A filter that names a part of the old encryption has no meaning with another one.
+  StoreBody& body = store_.Inside();
+  std::optional<CryptFilter> old;
+  if (stream_ && newEncryption_ != store_.FileEncryption()) old = FindCryptFilter(body, dictionary);
+  if (old && old->isPlain && newEncryption_) old.reset();
+
+  for (uint32_t i = 0; i < dictionary.size; i++) {
+    Atom const key = dictionary.Keys()[i];
+    if (key == Atom::None || (stream_ && key == Names::Length) || (edit_ && edit_->Has(key))) continue;
+    bool const isFilter = key == Names::Filter || key == Names::DecodeParms;
+    if (!old || !isFilter) {
+      SpellName(key, text);
+      ::Spell(dictionary.values[i], *this, text);
+      continue;
+    }
+    ArrayNode const* const list = AsArray(body.Follow(dictionary.values[i]));
+    if (!list || list->size < 2) continue;
+    SpellName(key, text);
+    text += '[';
+    for (uint32_t j = 0; j < list->size; j++) {
+      if (j != old->index) ::Spell(list->items[j], *this, text);
+    }
+    text += ']';
+  }
+  if (!edit_) return;
+  for (auto const& [key, value] : edit_->entries) {
+    if (value.IsNull()) continue;
+    SpellName(key, text);
+    ::Spell(value, *this, text);
+  }
+}
+
+// ---- The trailer ----------------------------------------------------------------------------------------------------
+
+std::string ObjectCopier::SpellTrailer() {
+  // What each file says for itself, and what would describe the data where the trailer is a stream's dictionary.
+  static Atom const kLeftOut[] = {Names::Size, Names::Prev, Names::ID,      Names::Encrypt,
+                                  Names::F,    Names::DL,   Names::FFilter, Names::FDecodeParms};
+  encryption = nullptr;
+  std::string text;
+  DictionaryNode const* const trailer = AsDictionary(store_.ValueOf(0));
+  for (uint32_t i = 0; trailer && i < trailer->size; i++) {
+    Atom const key = trailer->Keys()[i];
+    if (key == Atom::None || std::find(std::begin(kLeftOut), std::end(kLeftOut), key) != std::end(kLeftOut)) continue;
+    if (key == Names::Info) {  // made for everybody who asks, but not saved without an entry
+      DictionaryNode const* const info = AsDictionary(store_.Inside().Follow(trailer->values[i]));
+      if (!info || info->size == info->removed) continue;
+    }
+    SpellName(key, text);
+    ::Spell(trailer->values[i], *this, text);
+  }
+  return text;
+}
+
+std::string ObjectCopier::SpellOldEncrypt() {
+  encryption = nullptr;
+  std::string text;
+  if (DictionaryNode const* const trailer = AsDictionary(store_.ValueOf(0))) {
+    if (Value const* const own = Nodes::Find(*trailer, Names::Encrypt)) {
+      SpellName(Names::Encrypt, text);
+      ::Spell(*own, *this, text);
+    }
+  }
+  return text;
+}
+
+}  // namespace objects

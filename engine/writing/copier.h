@@ -1,0 +1,86 @@
+// Brings objects of a store into a new file, one after the other: as they are spelled where nothing stands against it,
+// else printed from their values.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "engine/objects/raw.h"
+#include "engine/objects/store.h"
+#include "engine/writing/edits.h"
+#include "engine/writing/output.h"
+#include "engine/writing/spelling.h"
+
+namespace objects {
+
+struct NewPlace {
+  uint32_t number = 0;  // 0: the object has gone, references to it become null
+  uint16_t generation = 0;
+};
+
+// Tells where the objects that others refer to are in the new file.
+class NewPlaces {
+ public:
+  virtual NewPlace Find(EntryId entry) = 0;
+
+ protected:
+  ~NewPlaces() = default;
+};
+
+class ObjectCopier : private SpellingRules {
+ public:
+  // `encryption` is that of the new file. Both it and the edits may be null.
+  ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption, Edits const* edits);
+
+  void UseSameSizes() { printsEncryptedAsHex = true; }  // for what is written twice
+
+  // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
+  void Take(EntryId entry);
+  bool CanBePacked() const {  // into an object stream
+    bool const isReference = !isRaw_ && value_.KindOf() == Value::Kind::Reference;
+    return !raw_.isStream && !stream_ && !isReference && entry_ != encryptionEntry_;
+  }
+
+  // Writes what was taken as the object at that place.
+  DataPlace Write(NewPlace place, Output& output);
+  // Appends what was taken, without encryption, as it stands in an object stream.
+  void Spell(std::string& text);
+
+  // Whether strings and streams of the entry stay encrypted as they are when it moves to that place.
+  bool KeepsKey(EntryId entry, NewPlace place) const;
+
+  // The trailer's entries that go on into the new file. Those that every file makes for itself are left out: "Size",
+  // "Prev", "ID" and "Encrypt".
+  std::string SpellTrailer();
+  // The store's own "Encrypt", for a file that keeps it.
+  std::string SpellOldEncrypt();
+
+ private:
+  void SpellReference(EntryId entry, std::string& text) const override;
+  void SpellRaw(std::string& text) const;
+  void SpellValue(std::string& text);
+  void ReadValue();
+  bool CanCopy(bool encrypts, bool keepsKey) const;
+
+  DataPlace WriteConverted(NewPlace place, Output& output);
+  void SpellEntries(DictionaryNode const& dictionary, std::string& text);
+  void CopyFileBytes(uint64_t position, uint64_t size, Output& output);
+
+  ObjectStore& store_;
+  NewPlaces& places_;
+  std::shared_ptr<Encryption const> const newEncryption_;
+  EntryId encryptionEntry_ = kNoEntry;  // of the store's own encryption dictionary, whose strings are plain
+
+  Edits const* const edits_;
+
+  EntryId entry_ = kNoEntry;
+  Edits::Edit const* edit_ = nullptr;
+  RawObject raw_;
+  bool isRaw_ = false;
+  Value value_;
+  StreamNode* stream_ = nullptr;
+  std::string text_;
+};
+
+}  // namespace objects

@@ -1,0 +1,61 @@
+#include "engine/writing/edits.h"
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/objects/names.h"
+#include "engine/objects/store_body.h"
+
+using objects::Value;
+
+Edits::~Edits() {
+  for (auto const& [id, edit] : edits_) {
+    for (auto const& [key, value] : edit.entries) store_.Inside().parser.Discard(value);
+  }
+}
+
+bool Edits::Edit::Has(Atom key) const {
+  return std::any_of(entries.begin(), entries.end(), [key](auto const& entry) { return entry.first == key; });
+}
+
+Edits::Edit const* Edits::Find(EntryId entry) const {
+  auto const found = edits_.find(entry);
+  return found == edits_.end() ? nullptr : &found->second;
+}
+
+void Edits::Put(EntryId entry, Atom key, Value value) { edits_[entry].entries.emplace_back(key, value); }
+
+void Edits::Put(QorObj dictionary, Atom key, QorObj value) {
+  objects::Found const target = objects::Resolve(dictionary), given = objects::Resolve(value);
+  if (!target.Dictionary() || target.entry == kNoEntry) Fail(EngineError::BadObject);
+  bool const isReference = given.entry != kNoEntry && given.body == target.body;
+  Put(target.entry, key,
+      isReference  ? Value::Reference(given.entry)
+      : given.body ? given.body->CopyTo(*target.body, given.value)
+                   : given.value);
+}
+
+void Edits::PutData(QorObj stream, std::string data) {
+  objects::Found const target = objects::Resolve(stream);
+  if (!target.Stream()) Fail(EngineError::BadObject);
+  Put(target.entry, Names::Filter, Value());
+  Put(target.entry, Names::DecodeParms, Value());
+  edits_[target.entry].data = std::move(data);
+}
+
+void Edits::Apply() {
+  StoreBody& body = store_.Inside();
+  for (auto& [id, edit] : edits_) {
+    QorObj const object = body.HandOut(id);
+    if (edit.data) ReplaceStreamData(object, *ReadCopy(std::move(*edit.data)), Encoding::AsGiven);
+    objects::DictionaryNode* const dictionary = objects::Resolve(object).Dictionary();
+    for (auto& [key, value] : edit.entries) {
+      if (value.IsNull()) {
+        body.Remove(*dictionary, key);
+      } else {
+        body.Put(*dictionary, key, std::exchange(value, {}));
+      }
+    }
+  }
+  edits_.clear();
+}

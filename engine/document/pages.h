@@ -11,14 +11,11 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/base/geometry.h"
 #include "engine/document/document.h"
 #include "engine/document/names.h"
 #include "engine/objects/watch.h"
 
-// In points, left <= right and bottom <= top.
-struct Box {
-  double left = 0, bottom = 0, right = 0, top = 0;
-};
 std::optional<Box> ReadBox(QorObj array);  // nothing for anything but four numbers
 QorObj NewBox(QorDoc store, Box const& box);
 

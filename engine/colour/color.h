@@ -1,0 +1,74 @@
+// What content paints with: colours, patterns, extended graphic states.
+#pragma once
+
+#include <vector>
+
+#include "engine/api/content_records.h"
+#include "engine/base/counted.h"
+#include "engine/colour/color_space.h"
+
+// A tiling or a shading, as its dictionary or stream describes it.
+class Pattern : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::Pattern;
+
+  explicit Pattern(QorObj object);  // throws BadArgument for what is no pattern
+  QorObj Object() const { return object_; }
+  bool IsShading() const { return isShading_; }
+
+ private:
+  QorObj const object_;
+  bool const isShading_;
+};
+
+// The components of a DeviceN colour, which never change.
+class DeviceNColors : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::DeviceNColors;
+
+  explicit DeviceNColors(std::vector<double> values) : Counted(kKind), values_(std::move(values)) {}
+  std::vector<double> const& Values() const { return values_; }
+
+ private:
+  std::vector<double> const values_;
+};
+
+// A colour in its space, cheap to copy.
+class Color {
+ public:
+  Color();                                // DeviceGray black
+  explicit Color(Ref<ColorSpace> space);  // its initial colour
+
+  // With as many components as the space has; missing ones are 0. A pattern that is painted in a colour has those of
+  // the space's base. Throws BadArgument for more than 8 components outside DeviceN.
+  Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern = {});
+
+  Ref<ColorSpace> const& Space() const { return space_; }
+  double const* Components() const { return many_ ? many_->Values().data() : components_; }
+  Ref<::Pattern> const& Pattern() const { return pattern_; }  // null unless the space is a Pattern space
+
+  friend bool operator==(Color const& a, Color const& b);
+  friend bool operator!=(Color const& a, Color const& b) { return !(a == b); }
+
+  // Records as callers have them. Its handles are borrowed from the colour.
+  static Color From(CoreColorSpecRecord const& record);
+  CoreColorSpecRecord ToRecord() const;
+
+ private:
+  Ref<ColorSpace> space_;
+  double components_[8] = {};
+  Ref<DeviceNColors> many_;  // of a DeviceN colour
+  Ref<::Pattern> pattern_;
+};
+
+// What content selects with "gs". It reads and changes its dictionary.
+class ExtGState : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::ExtGState;
+
+  explicit ExtGState(QorObj dictionary);  // throws BadArgument for anything else
+  QorObj Object() const { return dictionary_; }
+
+ private:
+  QorObj const dictionary_;
+};

@@ -1,0 +1,36 @@
+// PDF functions, as tints, shadings, transfer functions and soft masks have them.
+//
+//   std::shared_ptr<Function const> const tint = Function::From(object);
+//   std::vector<double> colors(count * tint->Outputs());
+//   tint->Evaluate(tints, colors.data(), count);
+//
+// All work is done when it is made. From then on it never changes and allocates nothing, and threads may share it.
+// Many at a time are several times faster than one by one.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+
+#include "engine/api/types.h"
+
+class Function {
+ public:
+  static constexpr int kMostInputs = 32, kMostOutputs = 32;
+
+  // A function of type 0, 2, 3 or 4. Also an array of functions, as shadings have them: all take the same inputs, and
+  // their outputs follow one another. Throws BadArgument for anything else, and for what contains itself.
+  static std::shared_ptr<Function const> From(QorObj object);
+  virtual ~Function() = default;
+
+  int Inputs() const { return inputs_; }
+  int Outputs() const { return outputs_; }
+
+  // Inputs() numbers give Outputs() numbers, `count` times. Clipped to "Domain" and "Range".
+  void Evaluate(double const* inputs, double* outputs, size_t count = 1) const;
+
+ protected:
+  Function(int inputs, int outputs) : inputs_(inputs), outputs_(outputs) {}
+
+ private:
+  int const inputs_, outputs_;
+};

@@ -71,7 +71,7 @@ std::string FormatDate(time_t time) {
   localtime_r(&time, &local);
   long const offset = local.tm_gmtoff / 60, size = offset < 0 ? -offset : offset;
   return Format("D:%04d%02d%02d%02d%02d%02d%c%02ld'%02ld'", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday,
-               local.tm_hour, local.tm_min, local.tm_sec, offset < 0 ? '-' : '+', size / 60, size % 60);
+                local.tm_hour, local.tm_min, local.tm_sec, offset < 0 ? '-' : '+', size / 60, size % 60);
 }
 
 std::string PdfDateToXmp(std::string_view text) {

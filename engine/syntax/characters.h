@@ -13,7 +13,8 @@ enum CharacterClass : uint8_t {
   kSpace = 1,
   kDelimiter = 2,
   kDigit = 4,
-  kNumber = 8,  // digits, signs and the point
+  kNumber = 8,         // digits, signs and the point
+  kStringSyntax = 16,  // what a literal string does not hold as it is
 };
 
 constexpr std::array<uint8_t, 256> MakeCharacterClasses() {
@@ -22,6 +23,7 @@ constexpr std::array<uint8_t, 256> MakeCharacterClasses() {
   for (unsigned char c : {'(', ')', '<', '>', '[', ']', '{', '}', '/', '%'}) classes[c] = kDelimiter;
   for (unsigned char c = '0'; c <= '9'; c++) classes[c] = kDigit | kNumber;
   for (unsigned char c : {'+', '-', '.'}) classes[c] = kNumber;
+  for (unsigned char c : {'(', ')', '\\', '\r'}) classes[c] |= kStringSyntax;
   return classes;
 }
 inline constexpr std::array<uint8_t, 256> kCharacterClasses = MakeCharacterClasses();

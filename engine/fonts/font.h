@@ -1,0 +1,100 @@
+// A font as content uses it: from the bytes of a string to codes, and from codes to widths, text and shapes.
+//
+//   Ref<Font> font = Font::Of(GetEntry(fonts, name));
+//   for (std::string_view rest = string; !rest.empty();) {
+//     FontCode const code = font->Next(rest);
+//     place = place + font->Advance(code);
+//   }
+//
+// Everything is answered for every font that a file may bring, damaged and missing programs included. What is costly
+// (the font program, its outlines, the way to Unicode) is read when first asked for. Lengths are in text space at size
+// 1: what the file gives in thousandths is divided by 1000, Type 3 fonts go through their matrix.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "engine/api/types.h"
+#include "engine/base/counted.h"
+#include "engine/base/geometry.h"
+
+struct FontCode {
+  uint32_t value = 0;  // as it stands in the string, the first byte highest
+  uint32_t cid = 0;    // of a composite font, else the value
+  uint8_t size = 1;    // bytes
+};
+
+enum class FontKind : uint8_t { Type1, TrueType, Type3, Composite };
+
+class Font : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::Font;
+
+  // The font of a dictionary, the same one for as long as the document is open. Never null: what is no font dictionary
+  // at all gives a font that shows its text in a substitute. Raises only for null.
+  static Ref<Font> Of(QorObj dictionary);
+
+  QorObj Dictionary() const { return dictionary_; }
+  FontKind Type() const { return kind_; }
+  bool IsVertical() const { return isVertical_; }  // only composite fonts
+
+  // ---- Strings ------------------------------------------------------------------------------------------------------
+
+  // The next code, which is taken from the string. A string that ends within a code gives what is there.
+  FontCode Next(std::string_view& string) const;
+  // Word spacing applies to the single byte 32 only.
+  static bool IsBlank(FontCode code) { return code.size == 1 && code.value == 32; }
+
+  // To the right, or down in vertical writing, where the result's y is negative.
+  Point Advance(FontCode code) const {
+    return isVertical_ ? Point{0, VerticalOf(code).advance} : Point{WidthOf(code), 0};
+  }
+  double WidthOf(FontCode code) const;
+  struct Vertical {
+    double advance;  // negative: down
+    Point origin;    // from the horizontal origin to the vertical one
+  };
+  Vertical VerticalOf(FontCode code) const;
+
+  // ---- Text ---------------------------------------------------------------------------------------------------------
+
+  // UTF-16; empty when nothing tells. Valid as long as the font.
+  std::u16string_view TextOf(FontCode code) const;
+
+  // ---- Shapes -------------------------------------------------------------------------------------------------------
+
+  // The number of the glyph in the font program that draws the code; 0 is the sign for a missing one.
+  uint32_t GlyphOf(FontCode code) const;
+  // Null for a glyph that draws nothing. Valid as long as the font. Not for Type 3.
+  Path const* OutlineOf(uint32_t glyph) const;
+  // What stretches the outline when a substitute keeps the widths of the original; 1 for others.
+  double StretchOf(FontCode code) const;
+
+  // Type 3: the content stream that draws the code (null for none), in a space that the matrix leads to text space.
+  QorObj ProcedureOf(FontCode code) const;
+  Matrix const& GlyphMatrix() const { return glyphMatrix_; }
+  QorObj GlyphResources() const;  // null: those of the page
+
+  // ---- Measures -----------------------------------------------------------------------------------------------------
+
+  // From the descriptor where it makes sense, else from the program, else from its kind.
+  struct Measures {
+    double ascent = 0.75, descent = -0.25, capHeight = 0.7, xHeight = 0.5,
+           italicAngle = 0;  // degrees, negative leans right
+    Box box;                 // around all glyphs
+  };
+  Measures const& GetMeasures() const;
+  std::string const& Name() const;  // without the prefix of a subset; UTF-8
+  bool IsBold() const;
+  bool IsItalic() const;
+  bool IsEmbedded() const;
+
+ protected:
+  Font(QorObj dictionary, FontKind kind) : Counted(kKind), dictionary_(dictionary), kind_(kind) {}
+
+  QorObj dictionary_;
+  FontKind kind_;
+  bool isVertical_ = false;
+  Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};
+};

@@ -15,6 +15,7 @@ void FillFileSlots();
 void FillStreamSlots();
 void FillTextSlots();
 void FillColorSlots();
+void FillFunctionSlots();
 void FillObjectSlots();
 void FillDocumentSlots();
 void FillPageSlots();
@@ -44,6 +45,7 @@ void FillTables() {
     FillStreamSlots();
     FillTextSlots();
     FillColorSlots();
+    FillFunctionSlots();
     FillObjectSlots();
     FillDocumentSlots();
     FillPageSlots();

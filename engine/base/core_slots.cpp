@@ -1,4 +1,4 @@
-// Errors, names, tables, memory, numbers, and the switches of a thread.
+// Errors, names, tables, memory, numbers, references, and the switches of a thread.
 #include <cstdlib>
 #include <string_view>
 
@@ -6,7 +6,9 @@
 #include "engine/api/core.h"
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
+#include "engine/api/zuridid_read.h"
 #include "engine/base/atom.h"
+#include "engine/base/counted.h"
 #include "engine/base/number.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
@@ -49,6 +51,9 @@ void FillCoreSlots() {
   Fill(Core::MakeCallback, [](void*, CoreProc function) { return CoreCallback{function}; });
   Fill(Core::FreeCallback, [](CoreCallback) {});
   Fill(Core::GetTable, &FindTable);
+
+  Fill(ZURIdidRead::AddReference, [](CoreObject object) { Counted::AddCallersReference(object.value); });
+  Fill(ZURIdidRead::Release, [](CoreObject object) { Counted::GiveBackCallersReference(object.value); });
 }
 
 void FillSupportSlots() {

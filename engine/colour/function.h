@@ -10,8 +10,10 @@
 
 #include <cstddef>
 #include <memory>
+#include <vector>
 
 #include "engine/api/types.h"
+#include "engine/colour/values.h"
 
 class Function {
  public:
@@ -22,15 +24,21 @@ class Function {
   static std::shared_ptr<Function const> From(QorObj object);
   virtual ~Function() = default;
 
-  int Inputs() const { return inputs_; }
-  int Outputs() const { return outputs_; }
+  int Inputs() const { return static_cast<int>(domain_.size()); }
+  int Outputs() const { return static_cast<int>(range_.size()); }
 
   // Inputs() numbers give Outputs() numbers, `count` times. Clipped to "Domain" and "Range".
   void Evaluate(double const* inputs, double* outputs, size_t count = 1) const;
 
  protected:
-  Function(int inputs, int outputs) : inputs_(inputs), outputs_(outputs) {}
+  static constexpr size_t kBlock = 32;
+
+  Function(std::vector<Limits> domain, std::vector<Limits> range)
+      : domain_(std::move(domain)), range_(std::move(range)) {}
+
+  // At most kBlock at a time, with inputs in the domain.
+  virtual void Run(double const* inputs, double* outputs, size_t count) const = 0;
 
  private:
-  int const inputs_, outputs_;
+  std::vector<Limits> const domain_, range_;
 };

@@ -2,19 +2,26 @@ using System;
 
 namespace Kestrion.Vxkl {
 
-/// <summary>An error of the PDF engine.</summary>
+/// <summary>What the library reports: a file that cannot be read or written, a damaged document, something that is not
+/// supported. Arguments that could never work throw an <see cref="ArgumentException"/>, as everywhere.</summary>
 public class LibraryException : ApplicationException {
-  internal LibraryException(string message, EngineError code, string title, string information) : base(message) {
+  internal LibraryException(string message, EngineError code = EngineError.None, string information = "")
+      : base(message) {
     Code = code;
-    Title = title;
     Information = information;
   }
 
+  /// <summary>Tells errors apart; None for those that only have a message.</summary>
   public EngineError Code { get; private set; }
-  public string Title { get; private set; }
 
-  /// <summary>What is known besides the message; often empty.</summary>
+  /// <summary>What is known besides, such as the reason that the system gave; often empty.</summary>
   public string Information { get; private set; }
+}
+
+/// <summary>A protected document was opened without a password, or with one that does not permit what was asked for.
+/// </summary>
+public class PasswordException : LibraryException {
+  internal PasswordException(string message, EngineError code = EngineError.None) : base(message, code) {}
 }
 
 }

@@ -1,4 +1,5 @@
 using System;
+using System.Collections.Generic;
 using System.Runtime.ExceptionServices;
 using System.Runtime.InteropServices;
 
@@ -27,10 +28,11 @@ static class Native {
   [DllImport(Library)] static extern void LibraryExceptionRegisterCallback(LibraryExceptionProc proc);
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
   [DllImport(Library)] static extern void VXKLCallbackFailed();
+  [DllImport(Library)] static extern int VXKLFailureKind();
 
   // Kept, since native code calls them for as long as the process lives.
   static readonly ExceptionProc[] exceptions = {
-    message => Fail(new ApplicationException(message)),
+    message => Fail(FailureOf(message)),
     message => Fail(new ArithmeticException(message)),
     message => Fail(new DivideByZeroException(message)),
     message => Fail(new IndexOutOfRangeException(message)),
@@ -49,8 +51,7 @@ static class Native {
                                                  : new ArgumentOutOfRangeException(parameter, message)),
   };
   static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
-      Fail(new LibraryException(message, (EngineError)code, Marshal.PtrToStringBSTR(title),
-                                Marshal.PtrToStringBSTR(information)));
+      Fail(EngineFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
   static readonly TextProc returnText = text => text;
 
   static Native() {
@@ -62,6 +63,26 @@ static class Native {
     SWIGRegisterStringCallback_VXKL(returnText);
   }
 
+  static LibraryException FailureOf(string message) {
+    switch (VXKLFailureKind()) {
+      case 1: return new LibraryException("Create a Library first, one per thread: using (new Library()) { ... }");
+      case 2: return new PasswordException(message);
+      default: return new LibraryException(message);
+    }
+  }
+
+  // The message comes as "Quillery Error: the text, Error number: 5, Additional information: more", with the path of a
+  // file in the place of the first two words where there is one.
+  static LibraryException EngineFailure(string message, EngineError code, string information) {
+    const string noPath = "Quillery Error: ";
+    if (message.StartsWith(noPath, StringComparison.Ordinal)) message = message.Substring(noPath.Length);
+    int end = message.LastIndexOf(" Error number: " + (int)code, StringComparison.Ordinal);
+    if (end > 0) message = message.Substring(0, end).TrimEnd(',');
+    if (information != "") message += " (" + information + ")";
+    return code == EngineError.PasswordNeeded ? new PasswordException(message, code)
+                                              : new LibraryException(message, code, information);
+  }
+
   // What the call in progress on this thread has to throw.
   [ThreadStatic] static Exception failure;
 
@@ -70,6 +91,7 @@ static class Native {
   }
 
   public static void Check() {
+    if (unused != null && running == 0) DeleteUnused();
     if (failure == null) return;
     var thrown = failure;
     failure = null;
@@ -84,6 +106,19 @@ static class Native {
     var own = failure;
     failure = outer;
     return own;
+  }
+
+  // ---- Arguments -------------------------------------------------------------------------------------------------
+
+  public static T Required<T>(T argument, string name) where T : class {
+    if (argument == null) throw new ArgumentNullException(name);
+    return argument;
+  }
+
+  // A text lasts for the call that it is given to, and leaves no copy behind: it may be a password.
+  public static IntPtr GivenText(string text) { return Marshal.StringToBSTR(text); }
+  public static void FreeText(IntPtr text) {
+    if (text != IntPtr.Zero) Marshal.ZeroFreeBSTR(text);
   }
 
   // ---- Results ---------------------------------------------------------------------------------------------------
@@ -136,6 +171,7 @@ static class Native {
     if (failure != null) Made<NativeObject>(ignored);
     return Taken();
   }
+  public static IntPtr New(IntPtr doneBefore, IntPtr ignored) { return New(ignored); }
 
   // An object inside another one, which it keeps alive.
   public static T View<T>(IntPtr ignored, NativeObject owner) where T : NativeObject {
@@ -152,13 +188,26 @@ static class Native {
 
   // ---- Procedures of the caller, called by native code -------------------------------------------------------------
 
+  // Counts the procedures that have begun on this thread, and how many are still running.
+  [ThreadStatic] static long time;
+  [ThreadStatic] static int running;
+  [ThreadStatic] static long begin;  // of the innermost
+
+  public static long Time { get { return time; } }
+
   // No exception may pass through native code: it waits here, and native code ends what it was doing.
   public static T Run<T>(Func<T> procedure) {
     if (failure == null) {
+      long outer = begin;
+      begin = ++time;
+      running++;
       try {
         return procedure();
       } catch (Exception exception) {
         failure = exception;
+      } finally {
+        running--;
+        begin = outer;
       }
     }
     VXKLCallbackFailed();
@@ -170,6 +219,23 @@ static class Native {
       procedure();
       return true;
     });
+  }
+
+  // What a procedure disposes of may be in use by the calls around it, unless it was made in the course of that
+  // procedure. It is deleted when they have returned.
+  public static bool MayBeInUse(long made) { return running > 0 && made < begin; }
+
+  [ThreadStatic] static List<KeyValuePair<NativeObject, HandleRef>> unused;
+
+  public static void DeleteLater(NativeObject disposed, HandleRef pointer) {
+    if (unused == null) unused = new List<KeyValuePair<NativeObject, HandleRef>>();
+    unused.Add(new KeyValuePair<NativeObject, HandleRef>(disposed, pointer));
+  }
+
+  static void DeleteUnused() {
+    var objects = unused;
+    unused = null;
+    foreach (var entry in objects) FailureOf(() => entry.Key.Delete(entry.Value));
   }
 
   // The answer of a procedure, kept until native code has copied it.

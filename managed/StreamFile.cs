@@ -1,6 +1,7 @@
 using System;
 using System.Collections.Generic;
 using System.IO;
+using System.Linq;
 using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
@@ -21,23 +22,46 @@ sealed class StreamFile : CDotNetStreamFile {
   static StreamFile() { VXKLRegisterStreamOpened(opened); }
 
   readonly Stream stream;
+  readonly long start;  // where the file begins in it
   readonly ByteVector bytes = new ByteVector();  // the same for every read
   byte[] buffer = new byte[0];
-  long written;
+  long end;  // of what was written
   int users;
 
-  StreamFile(Stream stream) { this.stream = stream; }
+  StreamFile(Stream stream, long start) {
+    this.stream = stream;
+    this.start = start;
+  }
 
+  // One to read, always from its beginning. One that cannot go back is read at once.
   public static StreamFile Of(Stream stream) {
     if (stream == null) return null;
-    var file = new StreamFile(stream);
+    if (stream.CanRead && !stream.CanSeek) {
+      var copy = new MemoryStream();
+      stream.CopyTo(copy);
+      stream = copy;
+    }
+    return Use(new StreamFile(stream, 0));
+  }
+
+  // One to write to, from its position on. Only what an open document reads is replaced as a whole.
+  public static StreamFile To(Stream stream) {
+    if (stream == null) return null;
+    bool isRead;
+    lock (used) isRead = used.Values.Any(file => file.stream == stream);
+    return Use(new StreamFile(stream, isRead || !stream.CanSeek ? 0 : stream.Position));
+  }
+
+  static StreamFile Use(StreamFile file) {
     lock (used) used.Add(file.swigCPtr.Handle, file);
     file.Count(1);
     return file;
   }
 
   public static void LetGo(StreamFile file) {
-    if (file == null || !file.Count(-1)) return;
+    if (file == null) return;
+    if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + file.end;
+    if (!file.Count(-1)) return;
     file.bytes.Dispose();
     file.Dispose();
   }
@@ -64,17 +88,21 @@ sealed class StreamFile : CDotNetStreamFile {
     if (buffer.Length < count) buffer = new byte[count];
     Marshal.Copy(given.getBase(), buffer, 0, count);
     stream.Write(buffer, 0, count);
-    written += count;
+    end = stream.CanSeek ? Math.Max(end, stream.Position - start) : end + count;
   }
 
-  // A response to a browser, or a compressing stream: files are written to it from start to end.
-  bool TakesOnly { get { return stream.CanWrite && !stream.CanRead && !stream.CanSeek; } }
-
-  public override uint endOfFile() { return TakesOnly ? 0 : checked((uint)stream.Length); }
+  // A response to a browser, or a compressing stream, takes a file from start to end.
+  public override uint endOfFile() { return stream.CanSeek ? Size(stream.Length) : 0; }
   public override void seek(uint offset) {
-    if (!TakesOnly || offset != written) stream.Position = offset;
+    if (stream.CanSeek || offset != end) stream.Position = start + offset;
   }
-  public override uint position() { return checked((uint)stream.Position); }
+  public override uint position() { return stream.CanSeek ? Size(stream.Position) : (uint)end; }
+
+  uint Size(long position) {
+    long size = Math.Max(0, position - start);
+    if (size > uint.MaxValue) throw new LibraryException("A document in a stream may have 4 GB at most.");
+    return (uint)size;
+  }
 }
 
 }

@@ -3,7 +3,6 @@ using System;
 using System.Collections.Generic;
 using System.IO;
 using System.Linq;
-using System.Text.RegularExpressions;
 using Kestrion.Vxkl;
 
 static class Demo {
@@ -65,19 +64,14 @@ static class Demo {
       if (place != null) return ", page " + document.FindLabelForPageNum(place.PageNumber);
       var action = bookmark.Action;
       return action is URIAction ? ", " + ((URIAction)action).URI : "";
-    } catch (ApplicationException) {
+    } catch (LibraryException) {
       return ", to a place that is missing";
     }
   }
 
   static void ShowAttachments(Document document) {
-    if (document.GetNameTree("EmbeddedFiles") == null) return;
-    try {
-      var files = document.Attachments.Select(file => string.Format("{0} ({1:N0} bytes)", file.FileName, file.FileSize));
-      Show("Attachments", string.Join(", ", files));
-    } catch (ApplicationException error) {
-      Show("Attachments", error.Message);
-    }
+    var files = document.Attachments.Select(file => string.Format("{0} ({1:N0} bytes)", file.FileName, file.FileSize));
+    if (files.Any()) Show("Attachments", string.Join(", ", files));
   }
 
   static void ShowLayers(Document document) {
@@ -119,7 +113,7 @@ static class Demo {
         { "art box", page.ArtBox },
       };
       foreach (var box in boxes) {
-        bool isOwn = box.Value != null && (media == null || !box.Value.SameTypeEquals(media));
+        bool isOwn = box.Value != null && (media == null || !box.Value.Equals(media));
         if (isOwn) text += ", " + box.Key + " " + DescribeBox(box.Value);
       }
       return text;
@@ -163,8 +157,8 @@ static class Demo {
           if (arguments.Length > 1) SaveCopy(document, arguments[1]);
         }
         return 0;
-      } catch (ApplicationException error) {
-        Console.Error.WriteLine(Regex.Replace(error.Message, @", Error number: \d+$", ""));
+      } catch (LibraryException error) {
+        Console.Error.WriteLine(error.Message);
         return 1;
       }
     }

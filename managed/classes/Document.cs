@@ -1,6 +1,47 @@
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Threading;
+
 namespace Kestrion.Vxkl {
 
 public partial class Document {
+  /// <summary>Opens a protected file with one of its passwords. Damage is repaired.</summary>
+  public Document(string path, string password) : this(path, password, PermOperation.Open, true) {}
+
+  /// <summary>Opens a protected document from a stream. Damage is repaired.</summary>
+  public Document(Stream stream, string password) : this(stream, password, PermOperation.Open, true) {}
+
+  /// <summary>Its pages, counted from 0. A foreach throws when some come or go on the way.</summary>
+  public IReadOnlyList<Page> Pages { get { return new ItemList<Page>(() => NumPages, GetPage); } }
+
+  /// <summary>Writes the whole document to a file, from which it reads from then on. An existing file is replaced once
+  /// all has gone well, also the one that the document came from.</summary>
+  public void Save(string path) { Save(SaveFlags.Full, path); }
+
+  /// <summary>Writes a copy of the whole document to a stream, from the stream's position on. The stream need not be able
+  /// to seek or to read.</summary>
+  public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
+
+  /// <summary>The embedded files, in the order of their names. The list is a copy, the files in it are not.</summary>
+  public IReadOnlyList<FileAttachment> Attachments {
+    get {
+      var found = new FileAttachmentPtrVector();
+      var tree = GetNameTree("EmbeddedFiles");
+      if (tree != null) {
+        var names = tree.PDFDict["Names"] as PDFArray;
+        if (names != null) {
+          CollectNamesOfTree(names, found);
+        } else {
+          LookForKidsInNameTree(tree.PDFDict, found);
+        }
+      }
+      return found.Taken();
+    }
+  }
+
+  // ---- Its end ----------------------------------------------------------------------------------------------------
+
   // What PDFObject.Document answers is another view of a document that somebody else has opened.
   internal bool IsView;
 
@@ -10,8 +51,23 @@ public partial class Document {
     try {
       if (disposing && !IsView && !IsDisposed) DisposeChildren();
     } finally {
+      if (!IsDisposed) Interlocked.Decrement(ref alive);
       base.Dispose(disposing);
     }
+  }
+
+  // The garbage collector sees neither the memory of a document nor its open file. Every so many documents that nobody
+  // has disposed of, it is asked to look for those that are left; the library then closes them before it opens another.
+  const int Many = 100;
+  static int alive, limit = Many;
+
+  static IntPtr MakeRoom() {
+    if (Volatile.Read(ref alive) >= Volatile.Read(ref limit)) {
+      GC.Collect();
+      GC.WaitForPendingFinalizers();
+      Volatile.Write(ref limit, Math.Max(Many, 2 * Volatile.Read(ref alive)));
+    }
+    return IntPtr.Zero;
   }
 }
 

@@ -1,21 +1,47 @@
-using System;
 using System.Collections;
 using System.Collections.Generic;
 using System.IO;
+using System.Linq;
 using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
 
-public partial class PDFDict {
+public partial class PDFObject {
+  [DllImport("VXKL")] static extern void VXKLPDFObjectOfItsKind(HandleRef plain);
+
+  static PDFObject OfItsKind(PDFObject plain) {
+    using (plain) {
+      VXKLPDFObjectOfItsKind(plain.swigCPtr);
+      return Native.Made<PDFObject>(System.IntPtr.Zero);
+    }
+  }
+}
+
+public partial class PDFDict : IEnumerable<KeyValuePair<string, PDFObject>> {
   /// <summary>The value of a key; null for an absent one, and to remove it.</summary>
   public PDFObject this[string key] { get { return Get(key); } set { Put(key, value); } }
+
+  /// <summary>The keys that it has now.</summary>
+  public IReadOnlyList<string> Keys { get { return Keys_get().Select(key => ((PDFName)key).Value).ToArray(); } }
+
+  /// <summary>Goes through the keys that there were at the start. The dictionary may be changed on the way.</summary>
+  public IEnumerator<KeyValuePair<string, PDFObject>> GetEnumerator() {
+    foreach (var key in Keys) {
+      var value = Get(key);
+      if (value != null) yield return new KeyValuePair<string, PDFObject>(key, value);
+    }
+  }
+
+  IEnumerator IEnumerable.GetEnumerator() { return GetEnumerator(); }
 }
 
 public partial class PDFArray : IEnumerable<PDFObject> {
+  /// <summary>The item at an index, counted from 0; null for a PDF null.</summary>
   public PDFObject this[int index] { get { return Get(index); } set { Put(index, value); } }
 
+  /// <summary>Goes through the items; throws when some come or go on the way.</summary>
   public IEnumerator<PDFObject> GetEnumerator() {
-    for (int i = 0; i < Length; i++) yield return Get(i);
+    return new ItemList<PDFObject>(() => Length, Get).GetEnumerator();
   }
 
   IEnumerator IEnumerable.GetEnumerator() { return GetEnumerator(); }
@@ -34,51 +60,6 @@ public partial class PDFStream {
 
   /// <summary>The data, to be read from the start. They stay readable after the document has been closed.</summary>
   public Stream OpenData(StreamMode mode = StreamMode.Decoded) { return new NozzleStream(GetOutputNozzle(mode)); }
-
-  sealed class StreamSource : BaseInputNozzle {
-    readonly Stream stream;
-    readonly ByteVector bytes = new ByteVector();  // the same for every read
-    byte[] buffer = new byte[0];
-
-    public StreamSource(Stream stream) { this.stream = stream; }
-
-    public override ByteVector read(int count) {
-      if (buffer.Length < count) buffer = new byte[count];
-      bytes.Assign(buffer, stream.Read(buffer, 0, count));
-      return bytes;
-    }
-  }
-
-  sealed class NozzleStream : Stream {
-    readonly OutputNozzle nozzle;
-    public NozzleStream(OutputNozzle nozzle) { this.nozzle = nozzle; }
-
-    public override int Read(byte[] buffer, int offset, int count) {
-      using (var bytes = nozzle.read(count)) {
-        int delivered = bytes.Count;
-        if (delivered > 0) Marshal.Copy(bytes.getBase(), buffer, offset, delivered);
-        return delivered;
-      }
-    }
-
-    protected override void Dispose(bool disposing) {
-      if (disposing) nozzle.Dispose();
-      base.Dispose(disposing);
-    }
-
-    public override bool CanRead { get { return true; } }
-    public override bool CanSeek { get { return false; } }
-    public override bool CanWrite { get { return false; } }
-    public override void Flush() {}
-    public override long Length { get { throw new NotSupportedException(); } }
-    public override long Position {
-      get { throw new NotSupportedException(); }
-      set { throw new NotSupportedException(); }
-    }
-    public override long Seek(long offset, SeekOrigin origin) { throw new NotSupportedException(); }
-    public override void SetLength(long value) { throw new NotSupportedException(); }
-    public override void Write(byte[] buffer, int offset, int count) { throw new NotSupportedException(); }
-  }
 }
 
 }

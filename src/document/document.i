@@ -15,9 +15,14 @@
   if (!$input) RefuseNullText();
   $1 = &password.emplace(ViewOfBstr($input));
 %}
+%typemap(csin, pre="    var text_$csinput = Native.GivenText($csinput);",
+         post="      Native.FreeText(text_$csinput);") Password const * "text_$csinput"
 %typemap(in) Password const * (std::optional<Password> password) %{
   if ($input) $1 = &password.emplace(ViewOfBstr($input));
 %}
+
+%typemap(cstype) std::vector<boost::shared_ptr<CFileAttachment>>& found "FileAttachmentPtrVector"
+%typemap(csin) std::vector<boost::shared_ptr<CFileAttachment>>& found "NativeObject.Handle($csinput)"
 
 // What the engine keeps as a DocumentFlags of that name.
 %define STATE(NAME)
@@ -37,6 +42,14 @@
   %feature("action") Set##NAME "arg1->SetInfo(u\"" #NAME "\", *arg2);"
   PROPERTY_OF(WString, WString const&, NAME)
 %enddef
+
+%typemap(csbody) CDocument %{
+  internal Document(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {
+    global::System.Threading.Interlocked.Increment(ref alive);
+  }
+%}
+%typemap(csconstruct) CDocument %{: this(Native.New(MakeRoom(), $imcall), true) {}
+%}
 
 EXPORT(Document)
 class CDocument {
@@ -62,8 +75,10 @@ class CDocument {
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
   void Save(SaveFlags flags);
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
-  void Save(SaveFlags flags, CDotNetStreamFile *stream, CProgressMonitor *monitor, CCancelProc *cancel);
-  void Save(SaveFlags flags, CDotNetStreamFile *stream);
+  %typemap(csin) SaveFlags "(int)($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
+  void Save(SaveFlags flags, CDotNetStreamFile *target, CProgressMonitor *monitor, CCancelProc *cancel);
+  void Save(SaveFlags flags, CDotNetStreamFile *target);
+  %typemap(csin) SaveFlags "(int)$csinput"
   void Close();
 
   bool PermRequest(Password const& password, PermOperation operation);
@@ -128,9 +143,12 @@ class CDocument {
   std::unique_ptr<CNameTree> GetNameTree(WString const& name);
   CNameTree CreateNameTree(WString const& name);
   void RemoveNameTree(WString const& name);
-  READ_ONLY(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments)
-  void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& attachments);
-  void LookForKidsInNameTree(CPDFDict node, std::vector<boost::shared_ptr<CFileAttachment>>& attachments);
+  // The second and third make the property of C#, which is an empty list where the first refuses.
+  READ_PROPERTY(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments)
+  %csmethodmodifiers CollectNamesOfTree "private";
+  void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& found);
+  %csmethodmodifiers LookForKidsInNameTree "private";
+  void LookForKidsInNameTree(CPDFDict node, std::vector<boost::shared_ptr<CFileAttachment>>& found);
   READ_ONLY(std::unique_ptr<CCollection>, Collection)
   void CreateCollection();
   void RemoveCollection();
@@ -145,6 +163,7 @@ class CDocument {
   bool FlattenOptionalContent(COptionalContentContext context);
 
   READ_ONLY(CPDFDict, Root)
+  EQUAL_BY(CDocument, Root)
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;
   bool EnumIndirectPDFObjects(CPDFObjectEnumProc& procedure);
 };

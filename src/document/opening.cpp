@@ -43,7 +43,7 @@ class Authorization {
     if (status_ == PermStatus::UnknownOperation) {
       throw std::runtime_error(place + "Target operation unknown for the permission request.");
     }
-    if (!document) throw std::runtime_error(place + "Invalid password. Document open request denied!");
+    if (!document) throw WrongPassword(place + "Invalid password. Document open request denied!");
     return document;
   }
 

@@ -57,7 +57,7 @@ void TerminateCore() {
 bool IsCoreStarted() { return threadState && threadState->tables; }
 
 CoreThreadBlock& GetThreadCoreTables() {
-  if (!IsCoreStarted()) throw std::runtime_error(kNotInitialized);
+  if (!IsCoreStarted()) throw NotInitialized();
   return *threadState->tables;
 }
 

@@ -18,6 +18,14 @@
 inline constexpr char kNotInitialized[] = "The Quillery is not initialized on the current thread.";
 inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thread other than where it was created";
 
+// What the managed side tells apart although both are plain messages.
+struct NotInitialized : std::runtime_error {
+  NotInitialized() : runtime_error(kNotInitialized) {}
+};
+struct WrongPassword : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
 namespace KX::Framework {
 
 // What all of them are.

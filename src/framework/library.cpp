@@ -134,7 +134,7 @@ CoreDoc CLibraryImpl::GetTempDocument() {
 }
 
 void RequireLibraryInitialized() {
-  if (!CLibrary::Initialized()) throw std::runtime_error(kNotInitialized);
+  if (!CLibrary::Initialized()) throw NotInitialized();
 }
 
 Container CurrentLibrary() {
@@ -225,12 +225,12 @@ void CLibrary::ChangeWorkingSpace(WorkingSpace space, ColorProfile builtIn, WStr
 }
 
 CLogParams CLibrary::GetLogParams() const {
-  if (!threadState) throw std::runtime_error(kNotInitialized);
+  if (!threadState) throw NotInitialized();
   return threadState->logParams;
 }
 
 void CLibrary::SetLogParams(CLogParams const& parameters) {
-  if (!threadState) throw std::runtime_error(kNotInitialized);
+  if (!threadState) throw NotInitialized();
   threadState->logParams = parameters;
   ApplyLogParams(parameters);
 }

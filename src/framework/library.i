@@ -2,46 +2,75 @@
 #include "framework/library.h"
 %}
 
+/// Where the library logs its errors. One log for the whole process, which follows whoever sets it last.
 EXPORT(LogParams)
 class CLogParams {
  public:
+  /// To the console.
   CLogParams();
+  /// Console, file, system log, or several of them.
   PROPERTY(LogOutputFlags, LogOutputFlags)
+  /// The file, with `LogOutputFlags.File`.
   PROPERTY(WString, LogFileName)
+  /// A line: %T time, %d date, %t time of day, %s source, %e level, %m message.
   PROPERTY(WString, LogFormat)
 };
 
+/// Every thread that uses the library needs one while it does so: `using (new Library()) { ... }`. Documents and all that
+/// is obtained from them belong to the thread that opened them, and end with its library.
 EXPORT(Library)
 class CLibrary {
  public:
   LIFECYCLE
+  /// Starts the library on this thread. Further ones on the same thread only count.
   CLibrary();
+  /// The same; the flags are reserved.
   CLibrary(uint32_t flags);
+  /// Also looks for fonts in these folders.
   CLibrary(std::vector<WString> const& fontDirectories);
   CLibrary(std::vector<WString> const& fontDirectories, uint32_t flags);
+  /// With other folders than those that came with the library; an empty path stands for the one that did.
   CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
            uint32_t flags);
   CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
            WString const& profileDirectory, uint32_t flags);
   ~CLibrary();
+  /// The same as Dispose, but throws on a thread other than its own.
   void Terminate();
+  /// Whether this thread has one.
   static bool Initialized();
+  /// Chooses what CMYK without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceCMYK(WString const& path);
+  /// The same with a profile that came with the library.
   void ChangeWorkingSpaceCMYK(ColorProfile profile);
+  /// Chooses what gray without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceGray(WString const& path);
+  /// The same with a profile that came with the library.
   void ChangeWorkingSpaceGray(ColorProfile profile);
+  /// Chooses what RGB without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceRGB(WString const& path);
+  /// The same with a profile that came with the library.
   void ChangeWorkingSpaceRGB(ColorProfile profile);
   GUARDED
 
+  /// Whether documents with XFA forms are opened, whose forms are then left alone. They are refused otherwise.
   PROPERTY(bool, AllowOpeningXFA)
+  /// Whether malformed objects are read as well as can be. They are refused otherwise.
   PROPERTY(bool, AllowRelaxedSyntax)
+  /// The folder for temporary files; null for the system's.
   PROPERTY(std::optional<WString>, DefaultTempPath)
+  /// Whether temporary data go to the disk or stay in memory.
   PROPERTY(TempStore, DefaultTempStore)
+  /// Bytes of temporary data that may stay in memory; 0 for any number. Throws unless they do stay there.
   PROPERTY(int32_t, DefaultTempStoreMemLimit)
-  PROPERTY(CLogParams, LogParams)
+  /// Where errors are logged. Changes of its settings take effect at once.
+  LIVE_PROPERTY(CLogParams, LogParams)
+  /// The version of the PDF engine.
   STATIC_READ_ONLY(std::string, QRVNTVersion)
+  /// The version of the library.
   STATIC_READ_ONLY(WString, KXEVersion)
+  /// The folder that the library was loaded from.
   STATIC_READ_ONLY(WString, InstallLocation)
+  /// The folder of fonts, character maps and colour profiles that came with the library.
   STATIC_READ_ONLY(WString, ResourceDirectory)
 };

@@ -30,6 +30,16 @@ TextProc wideTextProc;  // kept, as its registration is part of the interface; n
 
 thread_local bool callbackFailed = false;
 
+// What VXKLFailureKind answers.
+enum class FailureKind : int32_t { Other, NotInitialized, WrongPassword };
+thread_local FailureKind failureKind;
+
+FailureKind KindOf(std::exception const& error) {
+  if (dynamic_cast<NotInitialized const*>(&error)) return FailureKind::NotInitialized;
+  if (dynamic_cast<WrongPassword const*>(&error)) return FailureKind::WrongPassword;
+  return FailureKind::Other;
+}
+
 template <class Proc, class... Arguments>
 void Call(Proc proc, Arguments... arguments) {
   if (proc) proc(arguments...);
@@ -89,8 +99,10 @@ void ReportFailure() noexcept {
   } catch (std::length_error const& error) {
     Call(exceptionProcs[IndexOutOfRange], error.what());
   } catch (std::exception const& error) {
+    failureKind = KindOf(error);
     Call(exceptionProcs[Application], error.what());
   } catch (...) {
+    failureKind = FailureKind::Other;
     Call(exceptionProcs[Application], "Unknown exception");
   }
 }
@@ -139,6 +151,9 @@ void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExcept
 
 // The managed side says that a procedure of the caller has thrown, before that procedure returns.
 void VXKLCallbackFailed() { callbackFailed = true; }
+
+// Tells more of an application exception, while the procedure registered for those runs.
+int32_t VXKLFailureKind() { return int32_t(failureKind); }
 
 }  // extern "C"
 #pragma GCC visibility pop

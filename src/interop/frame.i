@@ -43,13 +43,16 @@ typedef uint16_t Bool16;
 
 typedef std::u16string WString;
 
-%define WIDE_TEXT std::u16string, std::u16string const &, std::optional<std::u16string> %enddef
+%define REQUIRED_TEXT std::u16string, std::u16string const & %enddef
+%define WIDE_TEXT REQUIRED_TEXT, std::optional<std::u16string> %enddef
 
 %typemap(ctype) WIDE_TEXT "Bstr"
 %typemap(imtype) WIDE_TEXT "global::System.IntPtr"
 %typemap(cstype) WIDE_TEXT, std::string, std::string const & "string"
-%typemap(csin, pre="    var text_$csinput = global::System.Runtime.InteropServices.Marshal.StringToBSTR($csinput);",
-         post="      global::System.Runtime.InteropServices.Marshal.FreeBSTR(text_$csinput);") WIDE_TEXT "text_$csinput"
+%typemap(csin, pre="    var text_$csinput = Native.GivenText(Native.Required($csinput, nameof($csinput)));",
+         post="      Native.FreeText(text_$csinput);") REQUIRED_TEXT "text_$csinput"
+%typemap(csin, pre="    var text_$csinput = Native.GivenText($csinput);",
+         post="      Native.FreeText(text_$csinput);") std::optional<std::u16string> "text_$csinput"
 %typemap(csout) WIDE_TEXT { return Native.Text($imcall); }
 %typemap(in) std::u16string "$1 = RequiredText($input);"
 %typemap(in) std::u16string const & (std::u16string text) "text = RequiredText($input); $1 = &text;"
@@ -62,7 +65,7 @@ typedef std::u16string WString;
 
 %typemap(ctype) std::string, std::string const & "char *"
 %typemap(imtype) std::string, std::string const & "string"
-%typemap(csin) std::string, std::string const & "$csinput"
+%typemap(csin) std::string, std::string const & "Native.Required($csinput, nameof($csinput))"
 %typemap(csout) std::string, std::string const & { return Native.Result($imcall); }
 %typemap(in) std::string "if (!$input) RefuseNullText(); $1 = $input;"
 %typemap(in) std::string const & (std::string text) "if (!$input) RefuseNullText(); text = $input; $1 = &text;"
@@ -85,7 +88,8 @@ template <class T> struct optional {};
 %typemap(out) SWIGTYPE %{ $result = HandOver(new $1_ltype($1), true); %}
 %typemap(out) SWIGTYPE *, SWIGTYPE & %{ $result = HandOver($1, $owner); %}
 
-%typemap(csin) SWIGTYPE, SWIGTYPE *, SWIGTYPE & "NativeObject.Handle($csinput)"
+%typemap(csin) SWIGTYPE, SWIGTYPE & "NativeObject.Handle(Native.Required($csinput, nameof($csinput)))"
+%typemap(csin) SWIGTYPE * "NativeObject.Handle($csinput)"
 %typemap(csout) SWIGTYPE { return Native.Made<$&csclassname>($imcall); }
 %typemap(csout) SWIGTYPE *, SWIGTYPE & { return Native.View<$csclassname>($imcall, this); }
 
@@ -98,8 +102,10 @@ template <class T> struct optional {};
   internal $csclassname(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {}
 %}
 %typemap(csdispose) SWIGTYPE ""
-%typemap(csdisposing, methodname="Delete", methodmodifiers="internal", parameters="") SWIGTYPE { $imcall; }
-%typemap(csdisposing_derived, methodname="Delete", methodmodifiers="internal", parameters="") SWIGTYPE { $imcall; }
+%typemap(csdisposing, methodname="Delete", methodmodifiers="internal",
+         parameters="global::System.Runtime.InteropServices.HandleRef swigCPtr") SWIGTYPE { $imcall; }
+%typemap(csdisposing_derived, methodname="Delete", methodmodifiers="internal",
+         parameters="global::System.Runtime.InteropServices.HandleRef swigCPtr") SWIGTYPE { $imcall; }
 %typemap(csconstruct, directorconnect=" SwigDirectorConnect(); ") SWIGTYPE
   %{: this(Native.New($imcall), true) {$directorconnect}
 %}
@@ -160,6 +166,7 @@ OBJECT(CLASS)
 // What every object has.
 %define OBJECT(CLASS)
 %csmethodmodifiers CLASS::~CLASS "internal override";
+%csmethodmodifiers CLASS::DisposeChildren "internal";
 %feature("action") CLASS::DisposeChildren "DisposeChildren(*arg1, 0);"
 %extend CLASS { void DisposeChildren(); }
 %enddef
@@ -188,11 +195,23 @@ EXPORT_AS(NAME, CLASS)
   READ_PROPERTY(TYPE, NAME)
   WRITE_PROPERTY(GIVEN, NAME)
   %proxycode {
-  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); } }
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); Changed(); } }
   }
 %enddef
 %define PROPERTY(TYPE, NAME)
   PROPERTY_OF(TYPE, TYPE, NAME)
+%enddef
+
+// For a record whose fields callers set: what they change in it reaches this object, too.
+%define LIVE_PROPERTY(TYPE, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  WRITE_PROPERTY(TYPE, NAME)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME {
+    get { return Live(NAME##_get(), NAME##_set); }
+    set { NAME##_set(value); Changed(); }
+  }
+  }
 %enddef
 %define READ_ONLY(TYPE, NAME)
   READ_PROPERTY(TYPE, NAME)
@@ -211,7 +230,7 @@ EXPORT_AS(NAME, CLASS)
 %enddef
 
 // A field of a record, read and written directly.
-%define FIELD(TYPE, NAME)
+%define FIELD_ACCESS(TYPE, NAME)
   %csmethodmodifiers NAME##_get "private";
   %csmethodmodifiers NAME##_set "private";
   %feature("except") NAME##_get "$action";
@@ -220,8 +239,44 @@ EXPORT_AS(NAME, CLASS)
   %feature("action") NAME##_set "arg1->" #NAME " = arg2;";
   TYPE NAME##_get();
   void NAME##_set(TYPE value);
+%enddef
+%define FIELD(TYPE, NAME)
+  FIELD_ACCESS(TYPE, NAME)
   %proxycode {
-  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); } }
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); Changed(); } }
+  }
+%enddef
+
+// The parts of a value, such as a point: in C# only its constructor sets them, so that nobody changes a copy in vain.
+%define VALUE_PROPERTY(TYPE, NAME)
+  READ_PROPERTY(TYPE, NAME)
+  %rename(NAME##_set) Set##NAME;
+  %csmethodmodifiers Set##NAME "internal";
+  void Set##NAME(TYPE value);
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+%define VALUE_FIELD(TYPE, NAME)
+  FIELD_ACCESS(TYPE, NAME)
+  %proxycode {
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } }
+  }
+%enddef
+
+// A procedure of the caller that a record keeps: the record's field holds a pointer to it.
+%define PROCEDURE_FIELD(CLASS, NAME)
+  FIELD_ACCESS(CLASS *, NAME)
+  %proxycode {
+  $typemap(cstype, CLASS *) kept##NAME;
+  public $typemap(cstype, CLASS *) NAME {
+    get { return kept##NAME; }
+    set {
+      if (value != null) value.LeaveToCollector();
+      NAME##_set(value);
+      kept##NAME = value;
+    }
+  }
   }
 %enddef
 
@@ -237,12 +292,24 @@ EXPORT_AS(NAME, CLASS)
 
 // What C# callers compare by, also in lists, whose elements are copies. HASH must be the same for all that are equal.
 %define EQUALITY(CLASS, HASH)
+  %csmethodmodifiers SameTypeEquals "private";
   bool SameTypeEquals(CLASS const& other) const;
   %proxycode {
   public override bool Equals(object other) {
     return other is $typemap(cstype, CLASS) && SameTypeEquals(($typemap(cstype, CLASS))other);
   }
   public override int GetHashCode() { return HASH; }
+  }
+%enddef
+
+// The same for handles without SameTypeEquals: they stand for the same thing when their PARTs are equal.
+%define EQUAL_BY(CLASS, PART)
+  %proxycode {
+  public override bool Equals(object other) {
+    return ReferenceEquals(this, other) ||
+           other is $typemap(cstype, CLASS) && PART.Equals((($typemap(cstype, CLASS))other).PART);
+  }
+  public override int GetHashCode() { return PART.GetHashCode(); }
   }
 %enddef
 

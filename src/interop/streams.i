@@ -1,8 +1,20 @@
+// Bytes that callers read and write for the library. In C#, members that take a stream file get a System.IO.Stream;
+// these classes are how it is done.
 %{
 #include "interop/streams.h"
 %}
 
-CALLBACK_AS(BaseInputNozzle, BaseInputNozzle)
+// Blocks of bytes cross as they are, without another copy.
+%typemap(cstype) std::vector<uint8_t> read, std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes "ByteVector"
+%typemap(csin) std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes "NativeObject.Handle($csinput)"
+%typemap(csout) std::vector<uint8_t> read { return new ByteVector(Native.Result($imcall), true); }
+
+%define STREAM(CLASS)
+%typemap(csclassmodifiers) CLASS "partial class"
+CALLBACK_AS(CLASS, CLASS)
+%enddef
+
+STREAM(BaseInputNozzle)
 class BaseInputNozzle {
  public:
   BaseInputNozzle();
@@ -11,7 +23,7 @@ class BaseInputNozzle {
   virtual ~BaseInputNozzle();
 };
 
-CALLBACK_AS(BaseOutputNozzle, BaseOutputNozzle)
+STREAM(BaseOutputNozzle)
 class BaseOutputNozzle {
  public:
   BaseOutputNozzle();
@@ -21,6 +33,7 @@ class BaseOutputNozzle {
 };
 
 // Comes back as an address.
+%typemap(csclassmodifiers) CDotNetStreamFile "partial class"
 %feature("director") CDotNetStreamFile;
 OBJECT(CDotNetStreamFile)
 %typemap(csconstruct, directorconnect=" SwigDirectorConnect(); ") CDotNetStreamFile
@@ -38,6 +51,7 @@ class CDotNetStreamFile {
   virtual void Call(int32_t value);
 };
 
+%typemap(csclassmodifiers) JavaStreamFile "partial class"
 EXPORT_AS(JavaStreamFile, JavaStreamFile)
 class JavaStreamFile {
  public:
@@ -50,7 +64,12 @@ class JavaStreamFile {
   virtual uint32_t position();
 };
 
-// Members that take a stream file get a System.IO.Stream from C# callers.
-%typemap(cstype) CDotNetStreamFile * "global::System.IO.Stream"
+%clear std::vector<uint8_t> read, std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes;
+
+%typemap(cstype) CDotNetStreamFile *, CDotNetStreamFile * target "global::System.IO.Stream"
 %typemap(csin, pre="    var file_$csinput = StreamFile.Of($csinput);", post="      StreamFile.LetGo(file_$csinput);")
   CDotNetStreamFile * "NativeObject.Handle(file_$csinput)"
+
+// One that is written to.
+%typemap(csin, pre="    var file_$csinput = StreamFile.To($csinput);", post="      StreamFile.LetGo(file_$csinput);")
+  CDotNetStreamFile * target "NativeObject.Handle(file_$csinput)"

@@ -14,21 +14,33 @@ namespace std {
 template <class T> class vector {};
 }
 
+// How C# callers see such a vector.
+%define LIST_OF(NAME, ELEMENT, LIST...)
+%typemap(cstype) std::vector<ELEMENT>, std::vector<ELEMENT> &, std::vector<ELEMENT> *,
+                 std::unique_ptr<std::vector<ELEMENT>> "LIST"
+%typemap(csin, pre="    var list_$csinput = NAME.Of(Native.Required($csinput, nameof($csinput)));",
+         post="      list_$csinput.Dispose();") std::vector<ELEMENT>, std::vector<ELEMENT> &
+  "NativeObject.Handle(list_$csinput)"
+%typemap(csin, pre="    var list_$csinput = $csinput == null ? null : NAME.Of($csinput);",
+         post="      if (list_$csinput != null) list_$csinput.Dispose();") std::vector<ELEMENT> *
+  "NativeObject.Handle(list_$csinput)"
+%typemap(csout) std::vector<ELEMENT>, std::vector<ELEMENT> *, std::unique_ptr<std::vector<ELEMENT>> {
+    return NAME.Taken(Native.Result($imcall));
+  }
+%enddef
+
 // Callers know an element as an ITEM and give it as a GIVEN. Reading one answers a RESULT, which CODE makes in C++ and
-// MANAGED completes in C#.
+// MANAGED completes in C#. There, the vector itself is only the way across: members take any list, and answer a copy
+// that offers no changes.
 %define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, MORE)
+%typemap(csclassmodifiers) std::vector<ELEMENT> "partial class"
 %typemap(csinterfaces) std::vector<ELEMENT> "NativeList<$typemap(cstype, ITEM)>"
 %typemap(csconstruct) std::vector<ELEMENT> %{: this(Native.Result($imcall), true) {}
 %}
-%typemap(csout) std::vector<ELEMENT>, std::vector<ELEMENT> * { return new NAME(Native.Result($imcall), true); }
+LIST_OF(NAME, ELEMENT, global::System.Collections.Generic.IReadOnlyList<$typemap(cstype, ITEM)>)
 %typemap(ctype) std::unique_ptr<std::vector<ELEMENT>> "void *"
 %typemap(imtype) std::unique_ptr<std::vector<ELEMENT>> "global::System.IntPtr"
-%typemap(cstype) std::unique_ptr<std::vector<ELEMENT>> #NAME
 %typemap(out) std::unique_ptr<std::vector<ELEMENT>> "$result = $1.release();"
-%typemap(csout) std::unique_ptr<std::vector<ELEMENT>> {
-    var list = Native.Result($imcall);
-    return list == global::System.IntPtr.Zero ? null : new NAME(list, true);
-  }
 %typemap(directorin) std::vector<ELEMENT>, std::vector<ELEMENT> & "$input = &$1;"
 %typemap(csdirectorin, pre="    var lent_$iminput = new NAME($iminput, false);",
          post="    lent_$iminput.Dispose();") std::vector<ELEMENT>, std::vector<ELEMENT> & "lent_$iminput"
@@ -48,10 +60,7 @@ template <> class vector<ELEMENT> {
   %csmethodmodifiers getitemcopy "private";
   %csmethodmodifiers setitem "private";
   %csmethodmodifiers ~vector "internal override";
-  %csmethodmodifiers Clear "public override";
   %csmethodmodifiers Add "public override";
-  %csmethodmodifiers Insert "public override";
-  %csmethodmodifiers RemoveAt "public override";
 
   uint32_t size() const;
   uint32_t capacity() const;
@@ -90,12 +99,16 @@ template <> class vector<ELEMENT> {
   void Reverse(int32_t index, int32_t count);
 
   %proxycode {
-  public NAME(global::System.Collections.Generic.IEnumerable<$typemap(cstype, ITEM)> items) : this() {
-    foreach (var item in items) Add(item);
+  internal static NAME Of(global::System.Collections.Generic.IEnumerable<$typemap(cstype, ITEM)> items) {
+    var list = new NAME();
+    foreach (var item in items) list.Add(item);
+    return list;
   }
-  public int Capacity { get { return (int)capacity(); } }
+  internal static $typemap(cstype, ITEM)[] Taken(global::System.IntPtr list) {
+    return list == global::System.IntPtr.Zero ? null : new NAME(list, true).Taken();
+  }
   public override int Count { get { return (int)size(); } }
-  public override $typemap(cstype, ITEM) this[int index] { get { return MANAGED; } set { setitem(index, value); } }
+  public override $typemap(cstype, ITEM) this[int index] { get { return MANAGED; } }
   }
 };
 }
@@ -130,6 +143,7 @@ VECTOR_FAMILY(NAME##PtrVector, boost::shared_ptr<CLASS>, CLASS, CLASS const &, s
 
 SCALAR_VECTOR(Boolean, bool)
 SCALAR_VECTOR(Byte, uint8_t)
+LIST_OF(ByteVector, uint8_t, byte[])
 SCALAR_VECTOR(Double, double)
 SCALAR_VECTOR(Int32, int32_t)
 SCALAR_VECTOR(String, WString)

@@ -15,28 +15,58 @@ class CFileSpecification {
 
 // ---- Destinations ---------------------------------------------------------------------------------------------------
 
-%define DESTINATION(CLASS)
-  CLASS(CDocument& document, int32_t page, WString fit, CRect rect, double zoom);
-  virtual ~CLASS();
+// In C#, what a destination leaves open is null.
+%define SIDE(NAME)
+  %proxycode {
+  public double? NAME {
+    get { return OpenNumber.Read(DestRect_get().NAME); }
+    set {
+      var sides = DestRect_get();
+      sides.NAME##_set(OpenNumber.Written(value));
+      DestRect_set(sides);
+    }
+  }
+  }
+%enddef
+
+%define DESTINATION(NAME)
+  %csmethodmodifiers C##NAME::C##NAME "private";
+  C##NAME(CDocument& document, int32_t page, WString fit, CRect rect, double zoom);
+  virtual ~C##NAME();
   PROPERTY(int32_t, PageNumber)
   PROPERTY(WString, FitType)
-  PROPERTY(CRect, DestRect)
-  PROPERTY(double, Zoom)
-  bool SameTypeEquals(CLASS const& other) const;
+  READ_PROPERTY(CRect, DestRect)
+  WRITE_PROPERTY(CRect, DestRect)
+  READ_PROPERTY(double, Zoom)
+  WRITE_PROPERTY(double, Zoom)
+  SIDE(Left)
+  SIDE(Top)
+  SIDE(Right)
+  SIDE(Bottom)
+  %proxycode {
+  public double? Zoom {
+    get { return OpenNumber.Read(Zoom_get()); }
+    set { Zoom_set(OpenNumber.Written(value)); }
+  }
+  public NAME(Document document, int pageNumber, string fitType = "XYZ", double? left = null, double? top = null,
+              double? right = null, double? bottom = null, double? zoom = null)
+      : this(document, pageNumber, fitType, OpenNumber.Sides(left, top, right, bottom), OpenNumber.Written(zoom)) {}
+  }
+  EQUALITY(C##NAME, GetType().GetHashCode())
   WString ToString() const;
 %enddef
 
 EXPORT(ViewDestination)
 class CViewDestination {
  public:
-  DESTINATION(CViewDestination)
+  DESTINATION(ViewDestination)
   READ_ONLY(CPDFArray, PDFArray)
 };
 
 EXPORT(RemoteDestination)
 class CRemoteDestination {
  public:
-  DESTINATION(CRemoteDestination)
+  DESTINATION(RemoteDestination)
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
 };
 
@@ -49,7 +79,7 @@ class CAction {
   virtual ~CAction();
   READ_ONLY(CPDFDict, PDFDict)
   READ_ONLY(WString, Subtype)
-  bool SameTypeEquals(CAction const& other) const;
+  EQUALITY(CAction, PDFDict.GetHashCode())
   WString ToString() const;
 };
 
@@ -106,7 +136,7 @@ class CBookmark {
   bool HasChildren() const;
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title, int32_t depth);
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title);
-  bool SameTypeEquals(CBookmark const& other) const;
+  EQUALITY(CBookmark, PDFDict.GetHashCode())
 
   PROPERTY(WString, Title)
   PROPERTY(BookmarkFlags, Flags)

@@ -28,7 +28,7 @@ class COptionalContentContext {
   std::vector<bool> GetOCGStates(std::vector<COptionalContentGroup> const& groups);
   void SetOCGStates(std::vector<COptionalContentGroup> const& groups, std::vector<bool> const& states);
   PROPERTY(DrawOptionalContent, DrawOptionalContent)
-  bool SameTypeEquals(COptionalContentContext const& other) const;
+  EQUALITY(COptionalContentContext, 0)
   WString ToString();
 };
 
@@ -43,7 +43,7 @@ class COptionalContentMembershipDict {
   READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
   READ_ONLY(VisibilityPolicy, VisibilityPolicy)
   READ_ONLY(std::unique_ptr<CPDFArray>, VisibilityExpression)
-  bool SameTypeEquals(COptionalContentMembershipDict const& other) const;
+  EQUALITY(COptionalContentMembershipDict, 0)
   WString ToString() const;
 };
 

@@ -21,6 +21,15 @@ class CPDFObjectEnumProc {
     return document;
   }
 
+// A clone arrives as a plain object. This hands it over again as what it is.
+%wrapper {
+SWIGEXPORT void SWIGSTDCALL VXKLPDFObjectOfItsKind(void *object) {
+  CPDFObject const &plain = *static_cast<CPDFObject *>(object);
+  HandOver(MakePDFObject(ContainerForQorObj(plain.GetQorObj()), plain.GetQorObj()));
+}
+}
+%typemap(csout) CPDFObject Clone { return OfItsKind(Native.Made<PDFObject>($imcall)); }
+
 EXPORT(PDFObject)
 class CPDFObject {
  public:
@@ -133,11 +142,16 @@ class CPDFDict : public CPDFObject {
   void Put(WString const& key, CPDFObject *value);
   void Remove(CPDFObject *key);
   void Remove(WString const& key);
-  READ_ONLY(std::vector<boost::shared_ptr<CPDFObject>>, Keys)
+  READ_PROPERTY(std::vector<boost::shared_ptr<CPDFObject>>, Keys)  // as texts in C#
   PROPERTY(std::optional<WString>, XMPMetadata)
   WString ToString();
 };
 
+// Callers give and get a System.IO.Stream (managed/classes/PDFObjects.cs).
+%csmethodmodifiers CPDFStream::CPDFStream "internal";
+%csmethodmodifiers CPDFStream::GetOutputNozzle "internal";
+%csmethodmodifiers CPDFStream::SetDataInternal "internal";
+%typemap(csclassmodifiers) OutputNozzle "partial class"
 EXPORT(PDFStream)
 class CPDFStream : public CPDFObject {
  public:
@@ -172,7 +186,7 @@ class CNameTree {
   void Remove(CPDFString key);
   void EnumEntries(CPDFObjectEnumProc& procedure);
   READ_ONLY(CPDFDict, PDFDict)
-  bool SameTypeEquals(CNameTree const& other) const;
+  EQUALITY(CNameTree, PDFDict.GetHashCode())
 };
 
 EXPORT(NumberTree)
@@ -184,5 +198,5 @@ class CNumberTree {
   void Put(int32_t key, CPDFObject value);
   void Remove(int32_t key);
   READ_ONLY(CPDFDict, PDFDict)
-  bool SameTypeEquals(CNumberTree const& other) const;
+  EQUALITY(CNumberTree, PDFDict.GetHashCode())
 };

@@ -42,7 +42,7 @@ class Asked : Ask {
 class Chunks : BaseInputNozzle {
   public int Left = 3;
   public override ByteVector read(int count) {
-    return Left-- > 0 ? new ByteVector(Enumerable.Range(0, 10).Select(i => (byte)i).ToArray()) : new ByteVector();
+    return Left-- > 0 ? ByteVector.Of(Enumerable.Range(0, 10).Select(i => (byte)i).ToArray()) : new ByteVector();
   }
 }
 
@@ -71,6 +71,18 @@ class OddStream : MemoryStream {
   }
 }
 
+// Disposes of itself and of others in the course of its call.
+class Disposing : Ask {
+  public Func<IDisposable[]> Of = () => new IDisposable[0];
+  public int Calls;
+  public override bool Call(Shape shape, Shape other) {
+    Calls++;
+    Dispose();
+    foreach (var one in Of()) one.Dispose();
+    return true;
+  }
+}
+
 static class Tests {
   static void ExceptionsArriveByKind(Probe probe) {
     foreach (var row in new[] {
@@ -79,47 +91,53 @@ static class Tests {
                  new[] { "overflow_error", "OverflowException" },
                  new[] { "out_of_range", "IndexOutOfRangeException" },
                  new[] { "length_error", "IndexOutOfRangeException" },
-                 new[] { "an input", "ApplicationException" },
+                 new[] { "an input", "LibraryException" },
              }) {
       Equal(row[1] + ": " + row[0], ErrorOf(() => probe.Throw(row[0])));
     }
-    Equal("ApplicationException: std::bad_alloc", ErrorOf(() => probe.Throw("bad_alloc")));
-    Equal("ApplicationException: Unknown exception", ErrorOf(() => probe.Throw("number")));
+    Equal("LibraryException: std::bad_alloc", ErrorOf(() => probe.Throw("bad_alloc")));
+    Equal("LibraryException: Unknown exception", ErrorOf(() => probe.Throw("number")));
 
     try {
       probe.Throw("engine");
       Equal("an error", "none");
     } catch (LibraryException error) {
       Equal(EngineError.BadPage, error.Code);
-      Equal("Quillery Error", error.Title);
+      Equal("there is no such page", error.Message);
       Equal("", error.Information);
-      Equal(true, error.Message.StartsWith("Quillery Error: ") && error.Message.EndsWith("Error number: 1073807368"));
     }
-    Equal(true, ErrorOf(() => probe.Throw("without code")).StartsWith("ApplicationException: Quillery Error: "));
+    Equal(true, ErrorOf(() => probe.Throw("without code")).StartsWith("LibraryException: Quillery Error: "));
     Equal("none", ErrorOf(() => { var text = probe.Text; }));  // a failure is thrown once
   }
 
+  static string MissingArgument(Action action) {
+    try {
+      action();
+    } catch (ArgumentNullException error) {
+      return error.ParamName;
+    }
+    return "none";
+  }
+
   static void MissingArgumentsAreNamed(Probe probe) {
-    Equal("ArgumentNullException: null string", ErrorOf(() => new Probe((string)null)));
-    Equal("ArgumentNullException: null string", ErrorOf(() => Probe.Narrow(null)));
-    Equal("ArgumentNullException: CAsk & type is null", ErrorOf(() => probe.Ask(null)));
-    Equal("ArgumentNullException: CMatrix const & type is null", ErrorOf(() => new Rect().Transform(null)));
-    Equal("ArgumentNullException: std::vector<std::wstring > const & type is null",
-          ErrorOf(() => new StringVector().AddRange(null)));
-    Equal("ArgumentNullException: std::vector<_t_PDPageRange >::value_type const & type is null",
-          ErrorOf(() => new PageRangeVector().Add(null)));
+    Equal("text", MissingArgument(() => new Probe((string)null)));
+    Equal("text", MissingArgument(() => Probe.Narrow(null)));
+    Equal("ask", MissingArgument(() => probe.Ask(null)));
+    Equal("matrix", MissingArgument(() => new Rect().Transform(null)));
+    Equal("texts", MissingArgument(() => probe.Join(null)));
+    Equal("item", MissingArgument(() => probe.Join(new[] { "a", null })));
     var disposed = new Rect();
     disposed.Dispose();
     disposed.Dispose();
     Equal("ObjectDisposedException", ErrorOf(() => disposed.IsEmpty()).Split(':')[0]);
-    Equal("ObjectDisposedException", ErrorOf(() => new Rect().SameTypeEquals(disposed)).Split(':')[0]);
+    Equal("ObjectDisposedException", ErrorOf(() => new Rect().Equals(disposed)).Split(':')[0]);
   }
 
   static void TextIsKeptUnitByUnit(Probe probe) {
     foreach (var text in new[] { "", "naïve", "a\0b", "\U0001F4C4 page", "\uD800 alone", new string('x', 100000) }) {
       probe.Text = text;
       Equal(text, probe.Text);
-      Equal(text, new StringVector { text }[0]);
+      Equal(text, probe.Join(new[] { text }));
     }
     probe.Text = null;
     Equal(null, probe.Text);
@@ -130,16 +148,17 @@ static class Tests {
   static void ObjectsArriveAsWhatTheyAre(Probe probe) {
     Equal("Shape, Circle, Shape, null",
           string.Join(", ", Enumerable.Range(0, 4).Select(probe.MakeShape).Select(s => s == null ? "null" : s.GetType().Name)));
-    var shapes = new ShapePtrVector { new Circle(), new Shape() };
-    shapes.AddRange(ShapePtrVector.Repeat(shapes[0], 2));
-    Equal("Circle Shape Circle Circle", string.Join(" ", shapes.Select(shape => shape.GetType().Name)));
-    Equal("ArgumentNullException: CShape const & type is null", ErrorOf(() => shapes.Add(null)));
+    probe.Shapes = new[] { new Circle(), new Shape(), new Circle() };
+    Equal("Circle Shape Circle", string.Join(" ", probe.Shapes.Select(shape => shape.GetType().Name)));
+
+    probe.Settings.Count++;  // not lost on a copy
+    probe.Settings.Count++;
+    Equal(2, probe.Settings.Count);
 
     var corner = MakeCorner();
     GC.Collect();
     GC.WaitForPendingFinalizers();
-    corner.H++;  // the quad that it is part of is still there
-    Equal(8.0, corner.H);
+    Equal(7.0, corner.H);  // the quad that it is part of is still there
   }
 
   [MethodImpl(MethodImplOptions.NoInlining)]
@@ -160,6 +179,32 @@ static class Tests {
     Equal(false, probe.Ask(new Ask()));
   }
 
+  static void ProceduresMayDisposeOfAnything() {
+    for (int i = 0; i < 100; i++) {
+      var probe = new Probe();
+      var asked = new Disposing { Of = () => new IDisposable[] { probe } };
+      Equal(true, probe.Ask(asked));
+      Equal(2, asked.Calls);
+      Equal("ObjectDisposedException", ErrorOf(() => probe.Ask(null)).Split(':')[0]);
+    }
+  }
+
+  static void RecordsKeepTheirProcedures() {
+    var settings = new Settings();
+    SetProcedure(settings);
+    GC.Collect();
+    GC.WaitForPendingFinalizers();
+    Equal(true, settings.Run());
+    Equal("shape", ((Asked)settings.Asked).Kept.Name);
+    settings.Asked = null;
+    Equal(false, settings.Run());
+  }
+
+  [MethodImpl(MethodImplOptions.NoInlining)]
+  static void SetProcedure(Settings settings) {
+    using (var asked = new Asked()) settings.Asked = asked;
+  }
+
   static void ExceptionsOfProceduresEndTheCall(Probe probe) {
     var monitor = new Watcher { FailAt = 2 };
     var reports = new Reports();
@@ -170,7 +215,7 @@ static class Tests {
     reports.Do = () => Equal("OverflowException: overflow_error", ErrorOf(() => probe.Throw("overflow_error")));
     Equal(4, probe.Follow(new Watcher(), reports));
     reports.Do = () => probe.Throw("an input");
-    Equal("ApplicationException: an input", ErrorOf(() => probe.Follow(new Watcher(), reports)));
+    Equal("LibraryException: an input", ErrorOf(() => probe.Follow(new Watcher(), reports)));
   }
 
   static void StreamsAreFilesOfTheEngine() {
@@ -196,7 +241,7 @@ static class Tests {
     Equal((int)content[5], probe.ReadKept(5));
     Equal(300000L, probe.KeptSize);
     source.Claimed = 1L << 32;
-    Equal("OverflowException", ErrorOf(() => { var size = probe.KeptSize; }).Split(':')[0]);
+    Equal("LibraryException: A document in a stream may have 4 GB at most.", ErrorOf(() => probe.KeptSize.ToString()));
     probe.CloseKept();
   }
 
@@ -205,28 +250,10 @@ static class Tests {
     Probe.CopyNozzle(new Chunks(), target, 7);
     Equal("0123456789 0123456789 0123456789".Replace(" ", ""), string.Concat(target.Bytes.ToArray().Select(b => b.ToString())));
     Equal("ObjectDisposedException", ErrorOf(() => target.Kept.Clear()).Split(':')[0]);  // was lent for the call only
-    Equal("ApplicationException: The data source has no read function",
+    Equal("LibraryException: The data source has no read function",
           ErrorOf(() => Probe.CopyNozzle(new BaseInputNozzle(), target, 7)));
     Equal("ArgumentNullException: Unexpected null return for type std::vector<unsigned char >",
           ErrorOf(() => Probe.CopyNozzle(new NullSource(), target, 7)));
-  }
-
-  static void VectorsAreLists() {
-    var numbers = new DoubleVector(new[] { 3.0, 1, 2 });
-    numbers.Insert(0, 5);
-    numbers.RemoveAt(1);
-    numbers[2] = 7;
-    numbers.Reverse();
-    Equal("7 1 5", string.Join(" ", numbers));
-    Equal(1, numbers.IndexOf(1));
-    Equal("ArgumentOutOfRangeException", ErrorOf(() => numbers.RemoveAt(3)).Split(':')[0]);
-    Equal("ArgumentException: invalid range", ErrorOf(() => numbers.GetRange(2, int.MaxValue)));
-    Equal("none", ErrorOf(() => numbers.AddRange(numbers)));
-    Equal(6, numbers.Count);
-    Equal("1 2 255", string.Join(" ", new ByteVector(new byte[] { 1, 2, 255 }).ToArray()));
-    Equal(true, new BooleanVector { true }[0]);
-    var points = new PointVector { new Point(1, 2), new Point(3, 4) };
-    Equal("True 1", points.Remove(new Point(1, 2)) + " " + points.Count);
   }
 
   // Finalisers run on a thread without a library while two others work.
@@ -239,7 +266,7 @@ static class Tests {
           var shape = probe.MakeShape(i % 3);
           new Bound().Use();
           probe.Text = shape.Name;
-          new StringVector { shape.Name };
+          probe.Join(new[] { shape.Name });
           if (i % 100 == 0 && probe.Follow(new Watcher(), new Reports()) != 4) Interlocked.Increment(ref errors);
           if (i % 5000 == 0) GC.Collect();
         }
@@ -254,7 +281,7 @@ static class Tests {
 
     var disposed = new Bound();
     disposed.DisposeChildren();
-    Equal("ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)",
+    Equal("LibraryException: Object is no longer valid (perhaps a parent object was already destroyed)",
           ErrorOf(disposed.Use));
   }
 
@@ -267,10 +294,11 @@ static class Tests {
       TextIsKeptUnitByUnit(probe);
       ObjectsArriveAsWhatTheyAre(probe);
       ProceduresAreCalled(probe);
+      ProceduresMayDisposeOfAnything();
+      RecordsKeepTheirProcedures();
       ExceptionsOfProceduresEndTheCall(probe);
       StreamsAreFilesOfTheEngine();
       NozzlesDeliverAndTakeBytes();
-      VectorsAreLists();
       LeftObjectsDoNotDisturb();
     }
     Equal(false, Library.Initialized());

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <atomic>
+#include <boost/shared_ptr.hpp>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <thread>
 
@@ -28,6 +30,13 @@ class CAsk {
  public:
   virtual ~CAsk() = default;
   virtual bool Call(CShape const&, CShape*) { return false; }
+};
+
+// A record that keeps a procedure and has settings.
+struct CSettings {
+  CAsk* Asked = nullptr;
+  int32_t Count = 0;
+  bool Run() const { return Asked && Asked->Call(CShape(), nullptr); }
 };
 
 // Bound to its thread, as the objects of documents are.
@@ -88,6 +97,15 @@ class CProbe {
     return nullptr;
   }
 
+  std::vector<boost::shared_ptr<CShape>> const& GetShapes() const { return shapes_; }
+  void SetShapes(std::vector<boost::shared_ptr<CShape>> shapes) { shapes_ = std::move(shapes); }
+  WString Join(std::vector<WString> const& texts) const {
+    return std::accumulate(texts.begin(), texts.end(), WString());
+  }
+
+  CSettings GetSettings() const { return settings_; }  // a copy
+  void SetSettings(CSettings const& settings) { settings_ = settings; }
+
   // ---- Procedures of the caller
 
   bool Ask(CAsk& ask) const {
@@ -147,6 +165,8 @@ class CProbe {
   }
 
   std::optional<WString> text_;
+  std::vector<boost::shared_ptr<CShape>> shapes_;
+  CSettings settings_;
   int32_t steps_ = 0;
   CoreHolder<BrioSupport::CloseFile> kept_;
 };

@@ -35,6 +35,14 @@ class CAsk {
   virtual bool Call(CShape const& shape, CShape* other);
 };
 
+EXPORT(Settings)
+struct CSettings {
+  CSettings();
+  PROCEDURE_FIELD(CAsk, Asked)
+  FIELD(int32_t, Count)
+  bool Run();
+};
+
 EXPORT(Bound)
 class CBound {
  public:
@@ -55,6 +63,9 @@ class CProbe {
   static std::string Narrow(std::string const& text);
   static PageMode Next(PageMode mode);
   std::unique_ptr<CShape> MakeShape(int32_t kind);
+  PROPERTY(std::vector<boost::shared_ptr<CShape>>, Shapes)
+  LIVE_PROPERTY(CSettings, Settings)
+  WString Join(std::vector<WString> const& texts);
   bool Ask(CAsk& ask);
   int32_t Follow(CProgressMonitor* monitor, CReportProc& report);
   READ_ONLY(int32_t, Steps)
@@ -62,5 +73,6 @@ class CProbe {
   int32_t ReadKept(int64_t position);
   READ_ONLY(int64_t, KeptSize)
   void CloseKept();
+  %csmethodmodifiers CopyNozzle "internal";
   static void CopyNozzle(BaseInputNozzle& source, BaseOutputNozzle& target, int32_t blockSize);
 };

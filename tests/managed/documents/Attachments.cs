@@ -83,8 +83,7 @@ static class Attachments {
       var place = new CollectionSchemaField("place", CollectionSchemaFieldSubtype.Text) { Name = "Ort", Visible = true };
       document.Collection.Schema.AddField(place);
       document.Collection.Schema.RemoveField(document.Collection.Schema.GetField("amount"));
-      document.Collection.Sort = new CollectionSortItemPtrVector(
-          new[] { new CollectionSortItem("place", true), new CollectionSortItem("size", false) });
+      document.Collection.Sort = new[] { new CollectionSortItem("place", true), new CollectionSortItem("size", false) };
       document.Collection.ChangeCollectionViewMode(CollectionView.Details, CollectionSplit.Horizontal);
       foreach (var attachment in document.Attachments) attachment.SetCollectionItemString(place, "Łódź");
       const string changed = "Ort, Sender, Date, Size, Description hidden\nby place, size descending\n" +

@@ -144,7 +144,7 @@ sealed class Comparison {
         return;
       }
       var keys = CompareEntries((PDFDict)value, place);
-      using (var actual = ((PDFDict)value).Keys) Expect(place + " entries", keys.Count, actual.Count);
+      Expect(place + " entries", keys.Count, ((PDFDict)value).Keys.Count);
     } else if (json.Next() == '[') {
       if (!(value is PDFArray)) {
         Expect(place, "an array", value);
@@ -172,7 +172,7 @@ sealed class Comparison {
     var text = value as PDFString;
     if (text == null) return value.ToString();
     if (word.StartsWith("u:")) return "u:" + text.Value;
-    using (var bytes = text.Bytes) return "b:" + BitConverter.ToString(bytes.ToArray()).Replace("-", "").ToLower();
+    return "b:" + BitConverter.ToString(text.Bytes).Replace("-", "").ToLower();
   }
 
   static string ValueOf(PDFObject value, string word) {

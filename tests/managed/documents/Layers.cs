@@ -24,7 +24,7 @@ static class Layers {
         continue;
       }
       var group = ((OptionalContentOrderLeaf)node).OptionalContentGroup;
-      Func<OptionalContentGroupVector, bool> isIn = groups => groups != null && groups.Any(group.SameTypeEquals);
+      Func<IReadOnlyList<OptionalContentGroup>, bool> isIn = groups => groups != null && groups.Contains(group);
       bool isOn = config.BaseState == BaseState.Off ? isIn(config.OnArray) : !isIn(config.OffArray);
       yield return indent + (isOn ? "[x] " : "[ ] ") + group.Name;
     }
@@ -59,7 +59,7 @@ static class Layers {
     using (var document = new Document(path)) {
       var config = document.DefaultOptionalContentConfig;
       foreach (var name in names) {
-        config.OffArray = new OptionalContentGroupVector(document.OptionalContentGroups.Where(g => g.Name == name));
+        config.OffArray = document.OptionalContentGroups.Where(g => g.Name == name).ToList();
         var text = OutputOf("pdftotext " + Save(document) + " -");
         Equal(string.Join(" ", names.Where(n => n != name)), string.Join(" ", names.Where(n => text.Contains(n + " on"))));
       }
@@ -75,7 +75,7 @@ static class Layers {
     using (var document = new Document(path)) {
       var oneOnOneOff = document.OptionalContentGroups.Where(g => g.Name == "Walls" || g.Name == "Hidden");
       foreach (var policy in policies) {
-        new OptionalContentMembershipDict(document, new OptionalContentGroupVector(oneOnOneOff), policy.Key);
+        new OptionalContentMembershipDict(document, oneOnOneOff.ToList(), policy.Key);
         var objects = Enumerable.Range(1, 50).Select(document.FindPDFObjectByID).OfType<PDFDict>();
         var membership = objects.Last(o => o["P"] is PDFName && ((PDFName)o["P"]).Value == policy.Key.ToString());
         var resources = (PDFDict)objects.First(o => o.Contains("Resources"))["Resources"];

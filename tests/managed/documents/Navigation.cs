@@ -31,11 +31,11 @@ static class Navigation {
     if (place.FitType != FitType.XYZ) return target;
     var page = document.GetPage(place.PageNumber);
     var box = page.CropBox ?? page.MediaBox;
-    return target + Numbers(place.Zoom * 100, place.DestRect.Left - box.Left, box.Top - place.DestRect.Top);
+    return target + Numbers(place.Zoom * 100, place.Left - box.Left, box.Top - place.Top);
   }
 
-  static string Numbers(double zoom, double fromLeft, double fromTop) {
-    Func<double, string> text = value => double.IsNaN(value) || double.IsInfinity(value) ? "-" : value.ToString("0.0");
+  static string Numbers(double? zoom, double? fromLeft, double? fromTop) {
+    Func<double?, string> text = value => value == null || double.IsNaN(value.Value) ? "-" : value.Value.ToString("0.0");
     return " " + text(zoom == 0 ? 100 : zoom) + " " + text(fromLeft) + " " + text(fromTop);
   }
 
@@ -99,8 +99,8 @@ static class Navigation {
     var path = Path.Combine(folder, "labels.pdf");
     using (var document = new Document()) {
       for (int i = 0; i < 5; i++) document.CreatePage(PagePosition.Last, new Rect(0, 0, 100, 100));
-      document.PageLabels = new PageLabelVector(new[] { new PageLabel(0, PageLabelStyle.LowerRoman),
-                                                        new PageLabel(2, PageLabelStyle.Decimal, "Ä-", 9) });
+      document.PageLabels = new[] { new PageLabel(0, PageLabelStyle.LowerRoman),
+                                    new PageLabel(2, PageLabelStyle.Decimal, "Ä-", 9) };
       document.Save(SaveFlags.Full, path);
     }
     using (var document = new Document(path)) {

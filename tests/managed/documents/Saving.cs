@@ -87,9 +87,9 @@ static class Saving {
       GC.Collect();
       Equal("[ LLx=0, LLy=0, URx=102, URy=200 ]", Describe(document));
       Equal(null, document.FileName);
-      Equal("ApplicationException: Document does not have a saved filename",
+      Equal("LibraryException: Document does not have a saved filename",
             ErrorOf(() => document.Save(SaveFlags.Full)));
-      Equal("ApplicationException: There is no stream to save to",
+      Equal("LibraryException: There is no stream to save to",
             ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)));
     }
     using (var document = new Document(stream)) Equal(2, document.NumPages);
@@ -105,7 +105,8 @@ static class Saving {
     var bytes = new MemoryStream();
     new GZipStream(compressed, CompressionMode.Decompress).CopyTo(bytes);
     using (var document = new Document(bytes)) Equal(300, document.NumPages);
-    Equal("NotSupportedException", ErrorOf(() => new Document(new GZipStream(compressed, CompressionMode.Decompress))).Split(':')[0]);
+    compressed.Position = 0;
+    using (var document = new Document(new GZipStream(compressed, CompressionMode.Decompress))) Equal(300, document.NumPages);
   }
 
   static void PasswordsOpenStreams() {
@@ -115,13 +116,12 @@ static class Saving {
         document.Secure(Permissions.Print, "Владелец", "開けゴマ", type);
         document.Save(SaveFlags.Full, stream);
       }
-      Equal("LibraryException", ErrorOf(() => new Document(stream)).Split(':')[0]);
-      Equal("ApplicationException: Invalid password. Document open request denied!",
+      Equal("PasswordException", ErrorOf(() => new Document(stream)).Split(':')[0]);
+      Equal("PasswordException: Invalid password. Document open request denied!",
             ErrorOf(() => new Document(stream, "владелец", PermOperation.Open, true)));
-      Equal("ApplicationException: Invalid password. Document open request denied!",
+      Equal("PasswordException: Invalid password. Document open request denied!",
             ErrorOf(() => new Document(stream, "開けゴマ", PermOperation.Modify, true)));
-      Equal("ArgumentNullException: null string",
-            ErrorOf(() => new Document(stream, null, PermOperation.Open, true)));
+      Equal("ArgumentNullException", ErrorOf(() => new Document(stream, null)).Split(':')[0].Split('\n')[0]);
       using (var document = new Document(stream, "開けゴマ", PermOperation.Print, true)) {
         Equal(false, document.PermRequest(PermOperation.ChangeSecurity));
         Equal(true, document.PermRequest("Владелец", PermOperation.ChangeSecurity));
@@ -182,7 +182,7 @@ static class Saving {
         return false;
       };
       document.Save(SaveFlags.Full, path, null, cancel);
-      Equal("ApplicationException", ErrorOf(() => Describe(document)).Split(':')[0]);
+      Equal("LibraryException", ErrorOf(() => Describe(document)).Split(':')[0]);
     }
     using (var document = new Document(path)) Equal(3, document.NumPages);
     File.Delete(path);

@@ -25,13 +25,6 @@ class PageFinder : PDFObjectEnumProc {
   }
 }
 
-class Lines : BaseInputNozzle {
-  public int Left = 1000;
-  public override ByteVector read(int count) {
-    return Left-- > 0 ? new ByteVector(Encoding.ASCII.GetBytes("0 0 m 100 100 l S\n")) : new ByteVector();
-  }
-}
-
 static class Tests {
   static void ObjectsAreWhatOthersRead(string file) {
     using (var document = new Document(file)) {
@@ -44,8 +37,8 @@ static class Tests {
       Equal(500, finder.Pages.Count);
       finder.FailAt = 100;
       Equal("InvalidOperationException: stop here", ErrorOf(() => document.EnumIndirectPDFObjects(finder)));
-      document.DisposeChildren();
-      Equal("ApplicationException", ErrorOf(() => finder.Pages[0].Get("Type")).Split(':')[0]);
+      document.Close();
+      Equal("LibraryException", ErrorOf(() => finder.Pages[0].Get("Type")).Split(':')[0]);
     }
   }
 
@@ -57,7 +50,7 @@ static class Tests {
       using (var view = document.Root.Document) Equal(500, view.NumPages);
       Equal(1, page.PageNumber);
     }
-    Equal("ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)",
+    Equal("LibraryException: Object is no longer valid (perhaps a parent object was already destroyed)",
           ErrorOf(() => page.PageNumber.ToString()));
   }
 
@@ -74,7 +67,7 @@ static class Tests {
       using (var document = new Document(File.OpenRead(file), row[1], PermOperation.Open, true)) {
         foreach (var difference in new Comparison(document, file, row[1]).Differences) Equal("none", row[0] + difference);
       }
-      Equal("ApplicationException: " + file + ": Invalid password. Document open request denied!",
+      Equal("PasswordException: " + file + ": Invalid password. Document open request denied!",
             ErrorOf(() => new Document(file, "?", PermOperation.Open, true)));
     }
   }
@@ -83,7 +76,8 @@ static class Tests {
     using (var document = new Document()) {
       var dictionary = new PDFDict(document, false);
       dictionary["Filter"] = new PDFName("FlateDecode", document, false);
-      var stream = new PDFStream(new Lines(), document, dictionary, null);
+      var lines = new MemoryStream(Encoding.ASCII.GetBytes(string.Concat(Enumerable.Repeat("0 0 m 100 100 l S\n", 1000))));
+      var stream = new PDFStream(lines, document, dictionary);
       Equal(18000, stream.Length);
       Equal("0 0 m 100 100 l S", new StreamReader(stream.OpenData()).ReadLine());
       Equal(true, stream.OpenData(StreamMode.Stored).ReadByte() != '0');

@@ -1,0 +1,95 @@
+# Puts the documentation of the *.i files into the C# classes: the lines after "///" above a class, a member or the first
+# of its overloads. Reads these files, then Classes.cs.
+
+# What is declared on a line: a member's name; "new" for a constructor.
+function nameOf(line, class,    name) {
+  if (line ~ /^[A-Z_]+\(/) {  # PROPERTY(int32_t, Rotation)
+    sub(/\)[^)]*$/, "", line)
+    sub(/^.*[(,] */, "", line)
+    return line
+  }
+  match(line, /[A-Za-z_#]+\(/)
+  name = substr(line, RSTART, RLENGTH - 1)
+  return name == class || name ~ /##/ ? "new" : name
+}
+
+function add(class, name, text) { docs[class, name, ++count[class, name]] = text }
+
+function summary(text,    parts, i, n) {
+  gsub(/&/, "\\&amp;", text)
+  gsub(/</, "\\&lt;", text)
+  gsub(/>/, "\\&gt;", text)
+  n = split(text, parts, "`")
+  text = parts[1]
+  for (i = 2; i <= n; i++) text = text (i % 2 ? "</c>" : "<c>") parts[i]
+  return "/// <summary>" text "</summary>"
+}
+
+FILENAME ~ /\.i$/ {
+  sub(/^ +/, "")
+  if (/^\/\/\//) {
+    sub(/^\/\/\/ */, "")
+    text = text (text ? " " : "") $0
+    next
+  }
+  if (!NF || /^\/\// || /^%(feature|rename|csm|typemap)/) next
+  if (/^%define /) {  # members that several classes have: known by the macro's name
+    inMacro = 1
+    class = $2
+    sub(/\(.*/, "", class)
+    next
+  }
+  if (/^%enddef/) {
+    inMacro = 0
+    next
+  }
+  if (/^(EXPORT|CALLBACK|STREAM)(_AS)?\(/ && !inMacro) {
+    split($0, word, /[(,)]/)
+    announced = word[2]
+    if (text) add(announced, "", text)
+    text = ""
+    next
+  }
+  if (/^(class|struct) .*\{/ && !inMacro) {
+    class = announced
+    sub(/^C/, "", $2)
+    ownName = "C" $2
+    next
+  }
+  if (text) add(class, nameOf($0, ownName), text)
+  else if (match($0, /^[A-Z_]+/)) uses[class] = uses[class] " " substr($0, 1, RLENGTH)
+  text = ""
+  next
+}
+
+# The n-th of so many overloads, or the last one before it that has a text.
+function documentation(class, name, n,    known, macros, i) {
+  known = count[class, name]
+  if (known) return docs[class, name, n < known ? n : known]
+  split(uses[class], macros, " ")
+  for (i in macros) if (count[macros[i], name]) return documentation(macros[i], name, n)
+}
+
+/^public .*class / {
+  match($0, /class [A-Za-z]+/)
+  class = substr($0, RSTART + 6, RLENGTH - 6)
+  if (count[class, ""]) print summary(docs[class, "", 1])
+}
+/^}/ { class = "" }
+
+class && /^  public / {
+  head = $0
+  sub(/ *\{.*/, "", head)
+  if (head ~ /\(/) {
+    match(head, /[A-Za-z]+\(/)
+    name = substr(head, RSTART, RLENGTH - 1)
+  } else {
+    name = head
+    sub(/^.* /, "", name)
+  }
+  if (name == class) name = "new"
+  found = documentation(class, name, ++seen[class, name])
+  if (found) print "  " summary(found)
+  else if (/^  public override/) print "  /// <inheritdoc/>"
+}
+{ print }

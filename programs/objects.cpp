@@ -94,7 +94,7 @@ int main(int count, char** arguments) {
     return 2;
   }
   StartThread({});
-  Part<Switches>().relaxedSyntax = true;
+  Part<Switches>().damage = Damage::Guess;
   try {
     return Run(arguments[1], arguments[2], count > 3 ? arguments[3] : "", count > 4 ? arguments[4] : "");
   } catch (CoreError const& error) {

@@ -91,6 +91,7 @@ void FillThreadSlots() {
   FillSwitch(Quillery::SetSmoothing, Quillery::GetSmoothing, &Switches::smoothing);
   FillSwitch(Quillery::SetThinLineHeuristics, Quillery::GetThinLineHeuristics, &Switches::thinLineHeuristics);
   FillSwitch(KXExtras::SetAcceptXFA, KXExtras::GetAcceptXFA, &Switches::acceptXfa);
-  FillSwitch(KXExtras::SetRelaxedSyntax, KXExtras::GetRelaxedSyntax, &Switches::relaxedSyntax);
+  Fill(KXExtras::SetRelaxedSyntax, [](uint8_t on) { Part<Switches>().damage = on ? Damage::Guess : Damage::Repair; });
+  Fill(KXExtras::GetRelaxedSyntax, [] { return Bool16{Part<Switches>().damage >= Damage::Guess}; });
   Fill(KXExtras::SetPrintCalibration, [](Bool16 on) { Part<Switches>().printCalibration = on; });
 }

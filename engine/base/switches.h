@@ -4,10 +4,18 @@
 #include "engine/api/codes.h"
 #include "engine/base/thread.h"
 
+// What is done about damage in files, from strict to lenient. Each allows what those before it do.
+enum class Damage : uint8_t {
+  Refuse,  // it raises, whether or not it could be mended
+  Repair,  // what surely can be mended is, such as damaged cross-reference data; a malformed object raises
+  Guess,   // a malformed object reads as what other programs take it for; where nothing can be guessed, it raises
+  Accept,  // nothing raises: what is lost reads as null
+};
+
 struct Switches : ThreadPart {
   // Reading.
   bool acceptXfa = false;
-  bool relaxedSyntax = false;  // malformed objects are accepted with a best guess
+  Damage damage = Damage::Repair;  // the least for all documents but those that refuse any
 
   // Drawing.
   SmoothSwitches smoothing = SmoothSwitches::None;

@@ -15,6 +15,7 @@
 #include "engine/document/document.h"
 #include "engine/document/names.h"
 #include "engine/document/xmp.h"
+#include "engine/objects/damage.h"
 
 namespace {
 
@@ -261,7 +262,7 @@ void FillInfoSlots() {
 
 void EditDates(Document& document, time_t now, Edits& edits) {
   std::string const date = FormatDate(now);
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
   bool const hasInfo = !EnumerateEntries(info, [](QorObj, QorObj) { return false; });
   if (hasInfo && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));

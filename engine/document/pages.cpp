@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/names.h"
 #include "engine/document/page_labels.h"
+#include "engine/objects/damage.h"
 
 namespace {
 
@@ -18,7 +19,8 @@ constexpr int32_t kMostKidsRead = 32;  // to know how many pages they are, altho
 enum class Kind { Nothing, Page, Node };
 
 Kind KindOf(QorObj object) {
-  IsReadable(object, Malformed::Guessed);  // a malformed one must not take pages with it
+  Tolerance const tolerance(object, Damage::Guess);  // a malformed one must not take pages with it
+  IsReadable(object);                                // raises when the file itself cannot be read
   // What cannot be read keeps its place as a page, and is refused when somebody looks at that page.
   Kind kind = Kind::Page;
   StatusOf([&] {

@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/document/names.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -67,7 +68,7 @@ struct Walk {
   bool isLooping = false;
 
   Walk(Document& document, QorObj root, ObjectWatch* watch = nullptr) : watch_(watch) {
-    Tolerance const tolerance(document.Store(), Malformed::Guessed);
+    Tolerance const tolerance(document.Store(), Damage::Accept);
     Visit(root, 0);
     auto const isBefore = [](Entry const& a, Entry const& b) { return Kind::Read(a.key) < Kind::Read(b.key); };
     auto const isNotBefore = [&](Entry const& a, Entry const& b) { return !isBefore(a, b); };

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/names.h"
 #include "engine/objects/reference_lists.h"
 #include "engine/objects/stream.h"
@@ -208,7 +209,7 @@ class Sections {
       Value value;
       Parser::Outcome outcome = body_.parser.Parse(text, position, rules, value);
       if (outcome == Parser::Outcome::TooShort) continue;
-      if (outcome == Parser::Outcome::Malformed && body_.isNeeded && !rules.isRelaxed) {
+      if (outcome == Parser::Outcome::Malformed && body_.Leniency() >= Damage::Guess && !rules.isRelaxed) {
         rules.isRelaxed = true;
         position = 0;
         outcome = body_.parser.Parse(text, position, rules, value);
@@ -358,6 +359,9 @@ void AddToTrailer(StoreBody& body, DictionaryNode* dictionary) {
   body.parser.Discard(Value(dictionary));
 }
 
-bool ReadCrossReferences(StoreBody& body) { return Sections(body).Read(); }
+bool ReadCrossReferences(StoreBody& body) {
+  Tolerance const tolerance(body, Damage::Guess);
+  return Sections(body).Read();
+}
 
 }  // namespace objects

@@ -37,13 +37,12 @@ struct Entry {
   uint16_t generation = 0;
   State state = State::Unknown;
   bool isRead : 1;
-  bool isMalformed : 1;  // in the file, which was recorded
-  bool hasHandle : 1;    // somebody may have one
-  bool isWatched : 1;    // the next change is noted (import.cpp)
-  bool isListed : 1;     // among the changed entries
-  bool wasSaved : 1;     // the file has an older object of that number
+  bool hasHandle : 1;  // somebody may have one
+  bool isWatched : 1;  // the next change is noted (import.cpp)
+  bool isListed : 1;   // among the changed entries
+  bool wasSaved : 1;   // the file has an older object of that number
 
-  Entry() : isRead(false), isMalformed(false), hasHandle(false), isWatched(false), isListed(false), wasSaved(false) {}
+  Entry() : isRead(false), hasHandle(false), isWatched(false), isListed(false), wasSaved(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsKnownToFile() const { return IsFromFile() || state == State::Free || wasSaved; }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
 #include "engine/objects/names.h"
 #include "engine/objects/store_body.h"
@@ -166,7 +167,7 @@ struct Import::State {
   // Makes copies with all that they refer to, or none.
   template <class Action>
   QorObj Do(Action action) {
-    Tolerance const tolerance(source, Malformed::Guessed);
+    Tolerance const tolerance(source, Damage::Accept);
     Prepare();
     try {
       QorObj const copy = action();

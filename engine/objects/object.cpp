@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <optional>
 #include <utility>
 
 #include "engine/base/atom.h"
@@ -209,10 +208,11 @@ uint32_t Mix(uint64_t value) {
 
 ObjectType TypeOf(QorObj object) { return TypeOf(objects::Resolve(object).value); }
 
-bool IsReadable(QorObj object, Malformed malformed) {
-  std::optional<Tolerance> tolerance;
-  if (StoreBody* const body = objects::Locate(object).body) tolerance.emplace(*body, malformed);
-  return !IsNull(object);
+bool IsReadable(QorObj object) {
+  bool isThere = false;
+  EngineError const error = StatusOf([&] { isThere = !IsNull(object); });
+  if (error != EngineError::None && error != EngineError::Damaged) Fail(error);
+  return isThere;
 }
 
 bool GetBoolean(QorObj object) {

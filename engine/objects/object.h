@@ -5,7 +5,8 @@
 //   for (int32_t i = 0; i < CountItems(box); i++) side[i] = GetDouble(GetItem(box, i));
 //
 // Reading a handle that is null, gone or of another type gives null, 0 or an empty text. Only damage in the file
-// raises: whoever took a malformed object for a missing one would lose it. With errors suppressed it reads as null.
+// raises: whoever took a malformed object for a missing one would lose it. Those who would rather go on say so first
+// (damage.h).
 #pragma once
 
 #include <cstdint>
@@ -19,9 +20,6 @@
 #include "engine/base/stream.h"
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
-
-// What malformed objects read as.
-enum class Malformed : bool { Null, Guessed };
 
 ObjectType TypeOf(QorObj object);
 inline bool IsNull(QorObj object) { return TypeOf(object) == ObjectType::Null; }
@@ -40,9 +38,8 @@ bool IsHex(QorObj object);
 int32_t CountItems(QorObj array);
 QorObj GetItem(QorObj array, int32_t index);
 
-// False for null, and for a damaged object, which does not raise here: for those who go through many. With
-// Malformed::Guessed, a malformed object becomes what other programs take it for, also for callers who come later.
-bool IsReadable(QorObj object, Malformed malformed = Malformed::Null);
+// False for null, and for a damaged object, which does not raise here: for those who go through many.
+bool IsReadable(QorObj object);
 
 // Of a dictionary or of a stream's dictionary.
 QorObj GetEntry(QorObj dictionary, Atom key);

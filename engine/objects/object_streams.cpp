@@ -67,7 +67,7 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
 std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t object) {
   if (!Find(stream)) return {};
   Stream& found = streams_.front();
-  if (found.isDamaged) body_.MeetDamage("Object stream " + std::to_string(stream) + " cannot be read.");
+  if (found.isDamaged) body_.MeetDamage(Damage::Accept, "Object stream " + std::to_string(stream) + " cannot be read.");
   std::vector<Object> const& objects = found.objects;
   if (index >= objects.size() || objects[index].number != object) {
     for (uint32_t i = 0; found.indexes.empty() && i < objects.size(); i++) found.indexes.emplace(objects[i].number, i);

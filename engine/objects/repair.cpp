@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/objects/cross_reference.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/names.h"
 #include "engine/syntax/characters.h"
 
@@ -209,7 +210,8 @@ bool IsCatalog(StoreBody& body, EntryId id) {
 bool Repair(StoreBody& body) {
   if (body.damage == Damage::Refuse || body.facts.wasRepaired || !body.file) return false;
   body.facts.wasRepaired = true;
-  body.Record(EngineError::Damaged, "The cross-reference data are damaged.");
+  body.MeetDamage(Damage::Repair, "The cross-reference data are damaged.");
+  Tolerance const tolerance(body, Damage::Guess);
   body.facts.hasObjectStreams = false;
   body.foundCatalogs.clear();
   body.foundObjectStreams.clear();

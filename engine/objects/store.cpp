@@ -5,6 +5,7 @@
 
 #include "engine/base/error.h"
 #include "engine/objects/cross_reference.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/lock.h"
 #include "engine/objects/names.h"
 #include "engine/objects/repair.h"
@@ -38,10 +39,9 @@ void FinishOpening(StoreBody& body) {
 std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage) {
   auto body = std::make_unique<StoreBody>();
   body->file = std::move(file);
-  body->damage = damage;
+  body->damage = body->openedWith = damage;
   bool const hasHeader = objects::ReadFileHeader(*body);
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);
-  body->isNeeded = damage == Damage::Repair;
   if (!hasHeader || !objects::ReadCrossReferences(*body)) {
     body->entries.Reserve(4096);
     if (!objects::Repair(*body)) Fail(EngineError::Damaged);
@@ -88,18 +88,6 @@ std::shared_ptr<Encryption const> const& ObjectStore::FileEncryption() const { r
 
 // ---- Everyday -------------------------------------------------------------------------------------------------------
 
-Tolerance::Tolerance(StoreBody& body, Malformed malformed)
-    : body_(body), suppressedErrors_(body.suppressErrors), guessed_(body.guesses) {
-  if (body.damage == Damage::Refuse) return;
-  body.suppressErrors = true;
-  body.guesses = malformed == Malformed::Guessed;
-}
-
-Tolerance::~Tolerance() {
-  body_.suppressErrors = suppressedErrors_;
-  body_.guesses = guessed_;
-}
-
 ObjectStore* ObjectStore::Find(QorDoc handle) {
   Body* const body = handle.value < objects::kStoreNumbers ? Body::Find(static_cast<uint32_t>(handle.value)) : nullptr;
   return body ? body->owner : nullptr;
@@ -115,7 +103,7 @@ QorObj ObjectStore::Catalog() {
 }
 
 QorObj ObjectStore::InfoDictionary() {
-  Tolerance const tolerance(*this, Malformed::Guessed);
+  Tolerance const tolerance(*this, Damage::Accept);
   QorObj const info = GetEntry(Trailer(), Names::Info);
   if (IsDictionary(info)) return info;
   // Nothing has changed yet: looking at a document must not write to it.
@@ -168,7 +156,7 @@ void ObjectStore::TakeBack(EntryId entryCount) {
 }
 
 std::vector<ObjectStore::RecordedError> const& ObjectStore::Errors() const { return body_->errors; }
-void ObjectStore::SuppressErrors(bool suppress) { body_->suppressErrors = suppress; }
+void ObjectStore::SuppressErrors(bool suppress) { body_->damage = suppress ? Damage::Accept : body_->openedWith; }
 
 // ---- Saving ---------------------------------------------------------------------------------------------------------
 

@@ -17,12 +17,11 @@
 #include "engine/api/codes.h"
 #include "engine/api/types.h"
 #include "engine/base/file.h"
+#include "engine/base/switches.h"
 #include "engine/crypto/encryption.h"
 #include "engine/objects/object.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/value.h"
-
-enum class Damage : bool { Refuse, Repair };
 
 // What is known of the file that a store reads.
 struct FileFacts {
@@ -105,13 +104,13 @@ class ObjectStore {
   // changed since.
   void TakeBack(EntryId entryCount);
 
-  // Damage met while reading is recorded here. It is also raised, unless errors are suppressed.
+  // Damage met while reading (damage.h), each once.
   struct RecordedError {
     EngineError code;
     std::string text;
   };
   std::vector<RecordedError> const& Errors() const;
-  void SuppressErrors(bool suppress);
+  void SuppressErrors(bool suppress);  // whether it is read with Damage::Accept, in place of what Open was told
 
   // ---- Saving -------------------------------------------------------------------------------------------------------
   //
@@ -164,19 +163,4 @@ class ObjectStore {
  private:
   explicit ObjectStore(std::unique_ptr<Body> body);
   std::unique_ptr<Body> body_;
-};
-
-// While it lives, damage is recorded and not raised, for what goes through a whole document: one bad object must not
-// stop it. A store that was opened with Damage::Refuse stays as strict as it is.
-class Tolerance {
- public:
-  Tolerance(ObjectStore& store, Malformed malformed) : Tolerance(store.Inside(), malformed) {}
-  Tolerance(ObjectStore::Body& body, Malformed malformed);
-  ~Tolerance();
-  Tolerance(Tolerance const&) = delete;
-  Tolerance& operator=(Tolerance const&) = delete;
-
- private:
-  ObjectStore::Body& body_;
-  bool const suppressedErrors_, guessed_;
 };

@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/switches.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
 #include "engine/objects/names.h"
 #include "engine/objects/repair.h"
@@ -105,7 +106,7 @@ bool StoreBody::ReadOnce(EntryId id) {
   MendReferences();
   if (!entries[id].IsFromFile()) return false;
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
-  isNeeded = IsNeeded(id);
+  Tolerance const tolerance(*this, IsNeeded(id) ? Damage::Guess : Damage::Refuse);
   Value value;
   Outcome outcome;
   if (entries[id].state == Entry::State::InFile) {
@@ -114,35 +115,29 @@ bool StoreBody::ReadOnce(EntryId id) {
     if (outcome == Outcome::NoHeader || header.number != entries[id].number) {
       if (outcome == Outcome::Good) parser.Discard(value);
       if (objects::RepairAll(*this)) return ReadOnce(id);
-      if (!facts.wasRepaired) MeetDamage("Object " + std::to_string(entries[id].number) + " is not in its place.");
+      if (!facts.wasRepaired) MeetDamage(Damage::Accept, NameOf(id) + " is not in its place.");
       return false;
     }
   } else {
     outcome = ParseInObjectStream(id, value);
     if (outcome == Outcome::NoHeader) return false;
   }
-  Entry& entry = entries[id];
-  if (isMalformed_ && !entry.isMalformed) {
-    entry.isMalformed = true;
-    Record(EngineError::Damaged, "Object " + std::to_string(entry.number) + " is malformed.");
-  }
-  if (outcome == Outcome::Malformed) {  // it may be read later, with relaxed syntax
-    if (!suppressErrors) Fail(EngineError::Damaged);
-    return false;
-  }
+  // What is refused now may be read later, more leniently.
+  if (isMalformed_)
+    MeetDamage(outcome == Outcome::Malformed ? Damage::Accept : Damage::Repair, NameOf(id) + " is malformed.");
+  if (outcome == Outcome::Malformed) return false;
   SetValue(id, value);
   return true;
 }
 
 void StoreBody::MendReferences() {
   if (!entries.TakeDamage() || objects::RepairAll(*this)) return;
-  MeetDamage("The cross-reference data are damaged.");
+  MeetDamage(Damage::Accept, "The cross-reference data are damaged.");
 }
 
 // Without some objects no file opens, so that they are read as if syntax were relaxed.
 bool StoreBody::IsNeeded(EntryId id) const {
-  return damage == Damage::Repair &&
-         (guesses || id == catalogEntry || id == pagesEntry || objectStreams.IsReading(entries[id].number));
+  return id == catalogEntry || id == pagesEntry || objectStreams.IsReading(entries[id].number);
 }
 
 StoreBody::Header StoreBody::ReadHeader(std::string_view text) {
@@ -163,8 +158,7 @@ StoreBody::Outcome StoreBody::Parse(std::string_view text, size_t& position, Par
   Parser::Outcome outcome = parser.Parse(text, position, rules, value);
   if (outcome != Parser::Outcome::Good) MaySearch(position - start);
   isMalformed_ = outcome == Parser::Outcome::Malformed;
-  bool const isRelaxed = isNeeded || (IsThreadStarted() && Part<Switches>().relaxedSyntax);
-  if (isMalformed_ && isRelaxed) {
+  if (isMalformed_ && Leniency() >= Damage::Guess) {
     position = start;
     rules.isRelaxed = true;
     outcome = parser.Parse(text, position, rules, value);
@@ -226,7 +220,6 @@ StoreBody::Outcome StoreBody::ParseObjectAt(uint64_t position, Header& header, V
 StoreBody::Outcome StoreBody::ParseInObjectStream(EntryId id, Value& value) {
   std::string_view const text = objectStreams.Text(entries[id].stream, entries[id].index, entries[id].number);
   if (!text.data()) return Outcome::NoHeader;
-  isNeeded = IsNeeded(id);  // reading the stream was another matter
   size_t position = 0;
   bool isTooShort;
   return Parse(text, position, {}, value, isTooShort);
@@ -237,14 +230,22 @@ bool StoreBody::MaySearch(uint64_t bytes) {
   return searched_ <= (uint64_t{1} << 25) + 8 * file->Size();
 }
 
-void StoreBody::Record(EngineError code, std::string text) {
-  constexpr size_t kMostErrors = 1000;
-  if (errors.size() < kMostErrors) errors.push_back({code, std::move(text)});
+std::string StoreBody::NameOf(EntryId id) const {
+  if (id == kNoEntry) return "An object";
+  return id ? "Object " + std::to_string(entries[id].number) : "The trailer";
 }
 
-void StoreBody::MeetDamage(std::string text) {
-  Record(EngineError::Damaged, std::move(text));
-  if (!suppressErrors) Fail(EngineError::Damaged);
+Damage StoreBody::Leniency() const {
+  if (damage == Damage::Refuse) return damage;
+  return std::max({damage, tolerated, IsThreadStarted() ? Part<Switches>().damage : Damage::Repair});
+}
+
+void StoreBody::MeetDamage(Damage needed, std::string text) {
+  constexpr size_t kMostErrors = 1000;
+  if (errors.size() < kMostErrors && recorded_.insert(text).second) {
+    errors.push_back({EngineError::Damaged, std::move(text)});
+  }
+  if (Leniency() < needed) Fail(EngineError::Damaged);
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------
@@ -261,7 +262,7 @@ uint64_t StoreBody::SizeInFile(StreamNode const& stream) {
   }
   bool const isInFile = size <= file->Size() && stream.position <= file->Size() - size;
   if (!isInFile || !IsEndOfStream(stream.position + size)) {
-    if (damage == Damage::Refuse) MeetDamage("A stream does not end where it should.");
+    MeetDamage(Damage::Repair, NameOf(stream.isRoot ? stream.id : kNoEntry) + " does not end where it should.");
     size = FindEndOfStream(stream.position);
   }
   return stream.size = size;

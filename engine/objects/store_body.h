@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/base/atom.h"
@@ -46,7 +47,7 @@ class ObjectStore::Body {
 
   // ---- Reading ------------------------------------------------------------------------------------------------------
 
-  // The value of an indirect object, never a reference. Raises for damage, unless errors are suppressed.
+  // The value of an indirect object, never a reference. Raises for damage that the store's leniency does not allow.
   objects::Value Read(EntryId id) {
     objects::Entry const& entry = entries[id];
     if (entry.isRead && entry.value.KindOf() != objects::Value::Kind::Reference) return entry.value;
@@ -79,9 +80,10 @@ class ObjectStore::Body {
   // with every object.
   bool MaySearch(uint64_t bytes);
 
-  void Record(EngineError code, std::string text);
-  // Damage that cannot be mended. Raises, unless errors are suppressed.
-  void MeetDamage(std::string text);
+  std::string NameOf(EntryId id) const;  // "Object 12"
+  Damage Leniency() const;               // with which it is read now
+  // Records it, and raises when reading is less lenient than `needed`.
+  void MeetDamage(Damage needed, std::string text);
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
 
   // ---- Handing out --------------------------------------------------------------------------------------------------
@@ -132,7 +134,8 @@ class ObjectStore::Body {
   uint32_t const number;
   ObjectStore* owner = nullptr;  // none for the loose store
   FileFacts facts;
-  Damage damage = Damage::Refuse;
+  // As callers want it, and as those who are at work need it (damage.h).
+  Damage damage = Damage::Repair, openedWith = Damage::Repair, tolerated = Damage::Refuse;
   std::shared_ptr<objects::Source> file;  // null: made in memory
   std::shared_ptr<Encryption const> encryption;
   std::optional<EncryptionEntries> lock;  // of an encrypted file that nobody has unlocked
@@ -157,10 +160,7 @@ class ObjectStore::Body {
 
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;
-  bool suppressErrors = false;
-  bool guesses = false;  // what malformed objects mean
   EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;
-  bool isNeeded = false;  // nothing can do without the object that is being read, or it describes cross-reference data
 
   // The length asked for last, since callers ask more than once.
   struct KnownLength {
@@ -200,6 +200,7 @@ class ObjectStore::Body {
   bool isMalformed_ = false;  // what was parsed last, whether or not it could be guessed
   uint32_t nextSweep_ = 4096;
   uint64_t searched_ = 0;
+  std::unordered_set<std::string> recorded_;  // texts of errors
   struct Search {
     uint64_t from = 1, found = 0;
   } lastSearch_;  // for the end of a stream

@@ -7,6 +7,7 @@
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/names.h"
+#include "engine/objects/damage.h"
 
 namespace {
 
@@ -133,7 +134,7 @@ bool HasSignature(Document& document) {
 }
 
 void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   Objects gone;
   std::vector<QorObj> last;
   auto const add = [&](QorObj field) {

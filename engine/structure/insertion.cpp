@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/names.h"
 #include "engine/document/pages.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
@@ -101,7 +102,7 @@ class Copying {
 
   void Finish() {
     // A damaged font or field must not end this half-way.
-    Tolerance const ours(target_.Store(), Malformed::Guessed), theirs(source_.Store(), Malformed::Guessed);
+    Tolerance const ours(target_.Store(), Damage::Accept), theirs(source_.Store(), Damage::Accept);
     for (NewPage const& page : pages_) {
       for (Atom const key : Keys(page.entries)) {
         QorObj const value = GetEntry(page.entries, key);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/names.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -47,7 +48,7 @@ ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_pt
 }
 
 void ObjectCopier::Take(EntryId entry) {
-  Tolerance const tolerance(store_, Malformed::Guessed);
+  Tolerance const tolerance(store_, Damage::Accept);
   entry_ = entry;
   stream_ = nullptr;
   raw_.isStream = false;
@@ -57,7 +58,7 @@ void ObjectCopier::Take(EntryId entry) {
 }
 
 void ObjectCopier::ReadValue() {
-  Tolerance const tolerance(store_, Malformed::Guessed);
+  Tolerance const tolerance(store_, Damage::Accept);
   isRaw_ = raw_.isStream = false;
   value_ = store_.ValueOf(entry_);
   Node* const node = value_.AsNode();

@@ -238,7 +238,7 @@ TEST_F(Documents, SuppressedErrorsAreRecorded) {
   EXPECT_FAILS(Damaged, Qor::TypeOf(document.Object(3)));
   int32_t const before = RARuziv::CountErrors(document);
   RARuziv::SetDocumentFlags(document, DocumentFlags::SuppressErrors);
-  EXPECT_EQ(ObjectType::Null, Qor::TypeOf(document.Object(3)));
+  EXPECT_EQ(ObjectType::Dictionary, Qor::TypeOf(document.Object(3)));
   ASSERT_LT(before, RARuziv::CountErrors(document) + 1);
   EngineError code;
   char text[200] = "";

@@ -1,5 +1,6 @@
 // What is read from well-formed and malformed objects.
-#include "engine/base/switches.h"
+#include "engine/base/atom.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
@@ -9,8 +10,8 @@ namespace {
 char const* const kCatalog = "<</Type/Catalog/Pages 3 0 R>>";
 
 struct RelaxedSyntax {
-  RelaxedSyntax() { Part<Switches>().relaxedSyntax = true; }
-  ~RelaxedSyntax() { Part<Switches>().relaxedSyntax = false; }
+  RelaxedSyntax() { Part<Switches>().damage = Damage::Guess; }
+  ~RelaxedSyntax() { Part<Switches>().damage = Damage::Repair; }
 };
 
 TEST(Syntax, ObjectsReadAsWritten) {
@@ -61,12 +62,44 @@ TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
   }
 }
 
-TEST(Syntax, SuppressedErrorsAreRecorded) {
-  auto const store = OpenPdf(MakePdf({kCatalog, "[1"}));
-  store->SuppressErrors(true);
-  for (int i = 0; i < 3; i++) EXPECT_TRUE(IsNull(store->FindByNumber(2)));
-  ASSERT_EQ(1u, store->Errors().size());
-  EXPECT_EQ(EngineError::Damaged, store->Errors()[0].code);
+TEST(Damage, IsRecordedOnceAndRaisesForWhoIsLessLenient) {
+  std::string const tooDeep(1000, '[');
+  for (Damage const opened : {Damage::Refuse, Damage::Repair}) {
+    auto const store = OpenPdf(MakePdf({kCatalog, "[1", "<</Kids[]/Odd<</A[]>>>>", tooDeep}), opened);
+    QorObj const malformed = store->FindByNumber(2), lost = store->FindByNumber(4);
+    QorObj const direct = GetEntry(GetEntry(store->FindByNumber(3), MakeAtom("Odd")), MakeAtom("A"));
+    bool const isStrict = opened == Damage::Refuse;
+    // With what the document is read, and how much of this goes on: a sure repair, a guess, a loss.
+    auto const count = [&] {
+      int known = 0;
+      for (Damage const needed : {Damage::Repair, Damage::Guess, Damage::Accept}) {
+        known += StatusOf([&] { MeetDamage(direct, needed, "has no items"); }) == EngineError::None;
+      }
+      return known;
+    };
+    EXPECT_EQ(isStrict ? 0 : 1, count());
+    EXPECT_FAILS(Damaged, TypeOf(malformed));
+    {
+      Tolerance const tolerance(malformed, Damage::Guess);
+      Tolerance const inner(*store, Damage::Repair);  // takes nothing back
+      EXPECT_EQ(isStrict ? 0 : 2, count());
+      EXPECT_FAILS(Damaged, TypeOf(lost));
+      EXPECT_EQ(isStrict, StatusOf([&] { TypeOf(malformed); }) == EngineError::Damaged);
+    }
+    store->SuppressErrors(true);
+    EXPECT_EQ(3, count());
+    EXPECT_TRUE(IsNull(lost));
+    EXPECT_EQ("[1]", TextOf(malformed));
+    store->SuppressErrors(false);
+    EXPECT_EQ(isStrict ? 0 : 1, count());
+    EXPECT_FAILS(Damaged, TypeOf(lost));
+
+    std::vector<std::string> texts;
+    for (auto const& error : store->Errors()) texts.push_back(error.text);
+    std::vector<std::string> const expected{"Object 3 has no items.", "Object 2 is malformed.",
+                                            "Object 4 is malformed."};
+    EXPECT_EQ(expected, texts);
+  }
 }
 
 TEST(Syntax, NestingIsBounded) {

@@ -60,7 +60,7 @@ void Open(std::string_view bytes, Damage damage) {
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (!IsThreadStarted()) StartThread({});
   std::string_view const bytes(reinterpret_cast<char const*>(data), size);
-  Part<Switches>().relaxedSyntax = size % 2;
+  Part<Switches>().damage = size % 2 ? Damage::Guess : Damage::Repair;
   Open(bytes, Damage::Repair);
   if (size % 4 == 0) Open(bytes, Damage::Refuse);
   return 0;

@@ -144,7 +144,7 @@ void Save(std::string_view bytes, unsigned way) {
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (!IsThreadStarted()) StartThread({});
-  Part<Switches>().relaxedSyntax = true;  // as files are written
+  Part<Switches>().damage = Damage::Guess;  // as files are written
   std::string_view const bytes(reinterpret_cast<char const*>(data), size);
   for (size_t const way : {size_t{0}, size % 16}) {
     StatusOf([&] { Save(bytes, static_cast<unsigned>(way)); });

@@ -1,0 +1,33 @@
+#include "engine/objects/damage.h"
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/objects/store_body.h"
+
+using objects::Node;
+
+void MeetDamage(QorObj object, Damage needed, std::string_view what) {
+  auto const [body, entry] = objects::Locate(object);
+  if (!body) {
+    if (needed > Damage::Repair) Fail(EngineError::Damaged);
+    return;
+  }
+  EntryId around = entry;
+  if (entry == kNoEntry) {
+    Node const* node = objects::Resolve(object).value.AsNode();
+    while (node && node->parent) node = node->parent;
+    if (node && node->isRoot) around = node->id;
+  }
+  body->MeetDamage(needed, body->NameOf(around).append(" ").append(what).append("."));
+}
+
+Tolerance::Tolerance(QorObj inside, Damage damage) : Tolerance(objects::Locate(inside).body, damage) {}
+
+Tolerance::Tolerance(StoreBody* body, Damage damage) : body_(body), before_(body ? body->tolerated : Damage::Refuse) {
+  if (body_) body_->tolerated = std::max(before_, damage);
+}
+
+Tolerance::~Tolerance() {
+  if (body_) body_->tolerated = before_;
+}

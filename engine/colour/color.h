@@ -50,18 +50,18 @@ class Color {
   friend bool operator==(Color const& a, Color const& b);
   friend bool operator!=(Color const& a, Color const& b) { return !(a == b); }
 
-  // Records as callers have them. Its handles are borrowed from the colour.
+  // Records as callers have them. A null space stands for the default colour; the handles in the answer are borrowed.
   static Color From(CoreColorSpecRecord const& record);
   CoreColorSpecRecord ToRecord() const;
 
  private:
   Ref<ColorSpace> space_;
   double components_[8] = {};
-  Ref<DeviceNColors> many_;  // of a DeviceN colour
+  Ref<DeviceNColors> many_;  // in place of those, for a DeviceN colour
   Ref<::Pattern> pattern_;
 };
 
-// What content selects with "gs". It reads and changes its dictionary.
+// What content selects with "gs". Its dictionary says it all.
 class ExtGState : public Counted {
  public:
   static constexpr CountedKind kKind = CountedKind::ExtGState;
@@ -72,3 +72,7 @@ class ExtGState : public Counted {
  private:
   QorObj const dictionary_;
 };
+
+// What an entry "BM" asks for: a name, or the first known one of an array. "Normal" for anything else.
+Atom BlendModeName(QorObj entry);
+BlendMode BlendModeOf(Atom name);  // Other for an unknown one

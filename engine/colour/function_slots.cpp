@@ -1,28 +1,27 @@
 // Functions as callers evaluate them.
+#include <algorithm>
+
 #include "engine/api/raruziv_drawing.h"
 #include "engine/base/tables.h"
 #include "engine/base/thread.h"
 #include "engine/colour/function.h"
-#include "engine/objects/object.h"
-#include "engine/objects/store.h"
 
 namespace {
 
 // Callers evaluate the same one again and again.
 struct LastFunction : ThreadPart {
   QorObj object;
-  uint64_t changeCount = 0;
+  StoreState state;
   std::shared_ptr<Function const> function;
 };
 
 Function const& FunctionOf(QorObj object) {
   LastFunction& last = Part<LastFunction>();
-  ObjectStore const* const store = IsNull(object) ? nullptr : ObjectStore::Find(GetStore(object));
-  if (!store) Fail(EngineError::BadArgument);
-  if (!last.function || last.object != object || last.changeCount != store->ChangeCount()) {
+  StoreState const state = StateOf(object);
+  if (!state.store || last.object != object || last.state != state) {
     last.function = Function::From(object);
     last.object = object;
-    last.changeCount = store->ChangeCount();
+    last.state = state;
   }
   return *last.function;
 }

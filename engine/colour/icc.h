@@ -1,56 +1,86 @@
 // ICC colour profiles and conversions between them. Only icc.cpp knows the library that does the work.
 #pragma once
 
+#include <array>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "engine/api/codes.h"
+#include "engine/colour/color_grid.h"
+
+class IccProfile;
+
+// Equal bytes are the same profile on every thread, as long as somebody has it.
+using Profile = std::shared_ptr<IccProfile const>;
+Profile OpenProfile(std::string bytes);  // throws BadArgument for what is no profile
 
 // Never changes, so that threads may share one.
 class IccProfile {
  public:
-  explicit IccProfile(std::string bytes);  // throws BadArgument for what is no profile
   ~IccProfile();
   IccProfile(IccProfile const&) = delete;
   IccProfile& operator=(IccProfile const&) = delete;
 
   uint32_t ColorSpace() const;      // ICC signature of its colours: "GRAY", "RGB ", "CMYK", "Lab " …
+  int Components() const;           // of its colours
   std::string Description() const;  // UTF-8
   std::string const& Bytes() const { return bytes_; }
 
  private:
   friend class IccTransform;
+  friend Profile OpenProfile(std::string bytes);
+  explicit IccProfile(std::string bytes);
 
   std::string const bytes_;
   void* const profile_;
 };
 
-using Profile = std::shared_ptr<IccProfile const>;
+// Profiles of the spaces that PDF describes by numbers, relative to their white. Throw BadArgument for numbers that
+// describe none.
+Profile GrayProfile(double gamma);
+Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> const& gamma,
+                   std::array<double, 9> const& matrix);
+Profile LabProfile();
 
-// Converts colours of one byte per component; in CMYK, 0 is no ink.
+// Never changes either. Components go from 0 to 1, or from 0 to the highest byte or word; in CMYK, 0 is no ink. Of Lab,
+// numbers are L, a and b themselves; bytes and words go from 0 to 100 for L and from -128 for the others, each of whose
+// steps is 1 in bytes and 1/257 in words.
 class IccTransform {
  public:
-  // Throws BadArgument when the profiles lack what it takes, or are of another family than ColorFormat names.
-  IccTransform(Profile source, Profile destination, RenderIntent intent);
+  // Making one may take some milliseconds, so that the last ones are kept for all threads. Throws BadArgument when the
+  // profiles lack what it takes.
+  static std::shared_ptr<IccTransform const> Between(Profile const& source, Profile const& destination,
+                                                     RenderIntent intent, bool blackPointCompensation);
   ~IccTransform();
   IccTransform(IccTransform const&) = delete;
   IccTransform& operator=(IccTransform const&) = delete;
 
-  ColorFormat SourceFormat() const;
-  ColorFormat DestinationFormat() const;
-  void Convert(void const* source, void* destination, size_t count);
+  Profile const& Source() const { return source_; }
+  Profile const& Destination() const { return destination_; }
+
+  void Convert(double const* colors, double* results, size_t count) const;
+
+  // For pictures: some results may be off by a step or two, where that is much faster.
+  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const;
+  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const;
+  void ConvertExactly(uint8_t const* colors, uint8_t* results, size_t count) const;
 
  private:
-  void* Create(uint32_t flags) const;
+  enum Kind : uint8_t { Doubles, Bytes, Words, ExactBytes, ExactWords, kKinds };
+
+  IccTransform(Profile source, Profile destination, RenderIntent intent, bool blackPointCompensation);
+  void* Get(Kind kind) const;
+  template <class Sample>
+  void ConvertSamples(Kind kind, Sample const* colors, Sample* results, size_t count) const;
 
   Profile const source_, destination_;
   RenderIntent const intent_;
-  void* transform_;
-  size_t converted_ = 0;
-  bool optimized_ = false;
+  bool const blackPointCompensation_;
+  std::unique_ptr<ColorGrid const> grid_;  // where the library would make a table of all colours first
+  mutable std::mutex mutex_;
+  mutable std::array<std::atomic<void*>, kKinds> transforms_{};  // made when they are first needed
 };
-
-// The format of a family, by its own code or by the ICC signature. Throws BadArgument for any other family.
-ColorFormat FormatOf(uint32_t signature);

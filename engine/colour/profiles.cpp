@@ -17,6 +17,8 @@ namespace {
 
 struct WorkingProfiles : ThreadPart {
   Profile profiles[3];
+  bool isSet[3] = {};
+  uint32_t changes = 0;
 };
 
 // Most of them take one profile for all threads, which is large when it is for CMYK.
@@ -30,7 +32,7 @@ Profile Load(std::string const& path) {
     std::unique_ptr<File> const file = File::OpenOnDisk(path, FileOpenMode::Read);
     std::string bytes(file->Size(), 0);
     bytes.resize(file->Read(0, bytes.data(), bytes.size()));
-    known = profile = std::make_shared<IccProfile>(std::move(bytes));
+    known = profile = OpenProfile(std::move(bytes));
   }
   return profile;
 }
@@ -88,8 +90,30 @@ void SetWorkingProfile(WorkingSpace space, Profile profile) {
   int const index = static_cast<int>(space);
   if (FormatOf(profile->ColorSpace()) != kWorkingSpaces[index].family) Fail(EngineError::BadArgument);
   // Refuses one that has a head and no colours.
-  IccTransform(profile, BuiltInProfile(ProfileCode(Code::sRGB)), RenderIntent::RelativeColorimetric);
-  Part<WorkingProfiles>().profiles[index] = std::move(profile);
+  IccTransform::Between(profile, BuiltInProfile(ProfileCode(Code::sRGB)), RenderIntent::RelativeColorimetric, false);
+  WorkingProfiles& working = Part<WorkingProfiles>();
+  working.profiles[index] = std::move(profile);
+  working.isSet[index] = true;
+  working.changes++;
+}
+
+bool IsWorkingProfileSet(WorkingSpace space) { return Part<WorkingProfiles>().isSet[static_cast<int>(space)]; }
+uint32_t WorkingSpaceChanges() { return Part<WorkingProfiles>().changes; }
+
+ColorFormat FormatOf(uint32_t signature) {
+  constexpr struct {
+    ColorFormat format;
+    uint32_t signature;
+  } kFamilies[] = {
+      {ColorFormat::Gray, FourCharacters("GRAY")},
+      {ColorFormat::Rgb, FourCharacters("RGB ")},
+      {ColorFormat::Cmyk, FourCharacters("CMYK")},
+      {ColorFormat::Lab, FourCharacters("Lab ")},
+  };
+  for (auto const& family : kFamilies) {
+    if (signature == family.signature || signature == static_cast<uint32_t>(family.format)) return family.format;
+  }
+  Fail(EngineError::BadArgument);
 }
 
 CoreProfile HandOut(Profile profile) { return new CoreProfileBody{std::move(profile)}; }

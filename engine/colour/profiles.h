@@ -9,6 +9,11 @@ Profile BuiltInProfile(uint32_t code);
 
 Profile WorkingProfile(WorkingSpace space);
 void SetWorkingProfile(WorkingSpace space, Profile profile);  // throws BadArgument for one of another colour family
+bool IsWorkingProfileSet(WorkingSpace space);
+uint32_t WorkingSpaceChanges();  // how often the thread has set one
+
+// The format of a family, by its own code or by the ICC signature. Throws BadArgument for any other family.
+ColorFormat FormatOf(uint32_t signature);
 
 // Profiles as callers hold them.
 CoreProfile HandOut(Profile profile);

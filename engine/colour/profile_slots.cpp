@@ -10,7 +10,7 @@ struct CoreProfileTextBody {
 };
 
 struct CoreTransformBody {
-  IccTransform transform;
+  std::shared_ptr<IccTransform const> transform;
 };
 
 namespace {
@@ -25,7 +25,7 @@ EngineError Answer(Handle* result, Make make) {
 
 Profile Read(void const* bytes, uint32_t size) {
   if (!bytes) Fail(EngineError::BadArgument);
-  return std::make_shared<IccProfile>(std::string(static_cast<char const*>(bytes), size));
+  return OpenProfile(std::string(static_cast<char const*>(bytes), size));
 }
 
 template <WorkingSpace space>
@@ -33,20 +33,30 @@ void SetWorkingSpace(void const* profile, uint32_t size) {
   SetWorkingProfile(space, Read(profile, size));
 }
 
+ColorFormat FormatOf(Profile const& profile) { return ::FormatOf(profile->ColorSpace()); }
+
+CoreTransform NewTransform(Profile const& source, Profile const& destination, RenderIntent intent) {
+  FormatOf(source), FormatOf(destination);  // of a family that has one
+  return new CoreTransformBody{IccTransform::Between(source, destination, intent, false)};
+}
+
 void Convert(CoreTransform handle, void const* source, void* destination, uint32_t count, ColorFormat sourceFormat,
              ColorFormat destinationFormat) {
+  constexpr uint32_t kMostValues = 50000;  // more are a picture
   if (!handle || (count && (!source || !destination))) Fail(EngineError::BadArgument);
-  IccTransform& transform = handle->transform;
-  if (FormatOf(static_cast<uint32_t>(sourceFormat)) != transform.SourceFormat() ||
-      FormatOf(static_cast<uint32_t>(destinationFormat)) != transform.DestinationFormat()) {
+  IccTransform const& transform = *handle->transform;
+  if (::FormatOf(static_cast<uint32_t>(sourceFormat)) != FormatOf(transform.Source()) ||
+      ::FormatOf(static_cast<uint32_t>(destinationFormat)) != FormatOf(transform.Destination())) {
     Fail(EngineError::BadArgument);
   }
-  transform.Convert(source, destination, count);
+  uint8_t const* const colors = static_cast<uint8_t const*>(source);
+  uint8_t* const results = static_cast<uint8_t*>(destination);
+  count > kMostValues ? transform.Convert(colors, results, count) : transform.ConvertExactly(colors, results, count);
 }
 
 }  // namespace
 
-void FillColorSlots() {
+void FillProfileSlots() {
   using namespace BrioColorHFT;
   Fill(ProfileFromCode, [](CoreProfile* profile, uint32_t code) {
     return Answer(profile, [&] { return HandOut(BuiltInProfile(code)); });
@@ -81,9 +91,7 @@ void FillColorSlots() {
   Fill(ReleaseDescription, [](CoreProfileText description) { delete description; });
 
   Fill(CreateTransform, [](CoreTransform* transform, CoreProfile source, CoreProfile destination, RenderIntent intent) {
-    return Answer(transform, [&] {
-      return new CoreTransformBody{{ProfileOf(source), ProfileOf(destination), intent}};
-    });
+    return Answer(transform, [&] { return NewTransform(ProfileOf(source), ProfileOf(destination), intent); });
   });
   Fill(BrioColorHFT::Convert, [](CoreTransform transform, void const* source, void* destination, uint32_t count,
                                  ColorFormat sourceFormat, ColorFormat destinationFormat) {

@@ -1,0 +1,103 @@
+#include "engine/colour/color.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/number.h"
+#include "engine/colour/names.h"
+#include "engine/objects/object.h"
+
+// ---- Patterns and states --------------------------------------------------------------------------------------------
+
+Pattern::Pattern(QorObj object)
+    : Counted(kKind), object_(object), isShading_(GetInteger(GetEntry(object, Names::PatternType)) == 2) {
+  bool const isTiling = TypeOf(object) == ObjectType::Stream && !isShading_;
+  if (!isTiling && !(isShading_ && IsDictionary(object))) Fail(EngineError::BadArgument);
+}
+
+ExtGState::ExtGState(QorObj dictionary) : Counted(kKind), dictionary_(dictionary) {
+  if (!IsDictionary(dictionary)) Fail(EngineError::BadArgument);
+}
+
+BlendMode BlendModeOf(Atom name) {
+  static std::pair<BlendMode, Atom> const kModes[] = {
+      {BlendMode::Compatible, MakeAtom("Compatible")},
+      {BlendMode::Normal, Names::Normal},
+      {BlendMode::Multiply, MakeAtom("Multiply")},
+      {BlendMode::Screen, MakeAtom("Screen")},
+      {BlendMode::Difference, MakeAtom("Difference")},
+      {BlendMode::Darken, MakeAtom("Darken")},
+      {BlendMode::Lighten, MakeAtom("Lighten")},
+      {BlendMode::ColorDodge, MakeAtom("ColorDodge")},
+      {BlendMode::ColorBurn, MakeAtom("ColorBurn")},
+      {BlendMode::Exclusion, MakeAtom("Exclusion")},
+      {BlendMode::HardLight, MakeAtom("HardLight")},
+      {BlendMode::Overlay, MakeAtom("Overlay")},
+      {BlendMode::SoftLight, MakeAtom("SoftLight")},
+      {BlendMode::Luminosity, MakeAtom("Luminosity")},
+      {BlendMode::Hue, MakeAtom("Hue")},
+      {BlendMode::Saturation, MakeAtom("Saturation")},
+      {BlendMode::Color, MakeAtom("Color")},
+  };
+  for (auto const& [mode, known] : kModes) {
+    if (known == name) return mode;
+  }
+  return BlendMode::Other;
+}
+
+Atom BlendModeName(QorObj entry) {
+  if (TypeOf(entry) == ObjectType::Name) return GetName(entry);
+  for (int32_t i = 0; i < CountItems(entry); i++) {
+    Atom const name = GetName(GetItem(entry, i));
+    if (BlendModeOf(name) != BlendMode::Other) return name;
+  }
+  return Names::Normal;
+}
+
+// ---- Colours --------------------------------------------------------------------------------------------------------
+
+Color::Color() : space_(ColorSpace::Device(1)) {}
+
+Color::Color(Ref<ColorSpace> space) : Color(space, space->InitialColor()) {}
+
+Color::Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern)
+    : space_(std::move(space)), pattern_(std::move(pattern)) {
+  ColorSpace const* const own = space_->IsPattern() ? space_->Base().Get() : space_.Get();
+  if (!own) return;
+  if (own->Family() == Names::DeviceN) {
+    std::vector<double> values = components;
+    values.resize(own->Components());
+    many_ = MakeRef<DeviceNColors>(std::move(values));
+  } else {
+    if (own->Components() > static_cast<int>(std::size(components_))) Fail(EngineError::BadArgument);
+    std::copy_n(components.begin(), std::min<size_t>(components.size(), own->Components()), components_);
+  }
+}
+
+bool operator==(Color const& a, Color const& b) {
+  bool const areMany = a.many_ && b.many_;
+  return a.space_->Equals(*b.space_) && a.pattern_ == b.pattern_ &&
+         (areMany ? a.many_->Values() == b.many_->Values()
+                  : std::equal(a.components_, std::end(a.components_), b.components_));
+}
+
+Color Color::From(CoreColorSpecRecord const& record) {
+  if (!record.space) return Color();
+  Ref<ColorSpace> const space(&CountedOf<ColorSpace>(record.space));
+  std::vector<double> components;
+  for (Fixed const component : record.components) components.push_back(FromFixed(component));
+  if (record.deviceNColors) components = CountedOf<DeviceNColors>(record.deviceNColors).Values();
+  Ref<::Pattern> pattern;
+  if (record.pattern) pattern = &CountedOf<::Pattern>(record.pattern);
+  return Color(space, components, pattern);
+}
+
+CoreColorSpecRecord Color::ToRecord() const {
+  CoreColorSpecRecord record;
+  record.space = Borrow<CoreColorSpace>(space_);
+  std::transform(components_, std::end(components_), record.components, [](double value) { return ToFixed(value); });
+  record.deviceNColors = Borrow<CoreDeviceNColors>(many_);
+  record.pattern = Borrow<CorePattern>(pattern_);
+  return record;
+}

@@ -65,6 +65,11 @@ struct QuilleryError : Logged {
 
 using namespace KX::Framework;
 
+// For arguments: throws std::runtime_error with the message unless the condition holds.
+inline void Require(bool condition, char const* message) {
+  if (!condition) throw std::runtime_error(message);
+}
+
 // Runs something whose failure nobody can be told, such as a release in a destructor, and logs it.
 template <class Function>
 void RunAndLog(Function&& function) noexcept {

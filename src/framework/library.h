@@ -122,5 +122,6 @@ class CLibraryImpl : public Disposable {
 
 void RequireLibraryInitialized();  // throws std::runtime_error
 
-// The calling thread's document for objects that belong to none; made when first needed.
+// The calling thread's document for objects that belong to none, and its objects; made when first needed.
 CoreDoc GetLibraryTempDocument();
+inline QorDoc GetLibraryTempStore() { return RARuziv::GetObjectStore(GetLibraryTempDocument()); }

@@ -24,14 +24,14 @@ class ScopeGuard {
   bool dismissed_ = false;
 };
 
-// Owns what an engine function gave, and gives it back with another: CoreHolder<BrioSupport::CloseFile> file(…).
-template <auto const& release>
-class CoreHolder {
-  template <Table table, int number, class Result, class Argument>
-  static Argument ArgumentOf(Slot<table, number, Result(Argument)> const&);
+template <Table table, int number, class Result, class Argument>
+Argument ArgumentOf(Slot<table, number, Result(Argument)> const&);
 
+// Owns what an engine function gave, and gives it back with another: CoreHolder<BrioSupport::CloseFile> file(…).
+template <auto const& release, class Held = decltype(ArgumentOf(release))>
+class CoreHolder {
  public:
-  using Handle = decltype(ArgumentOf(release));
+  using Handle = Held;
 
   CoreHolder() = default;
   explicit CoreHolder(Handle handle) : handle_(handle) {}

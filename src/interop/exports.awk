@@ -51,7 +51,7 @@ section == "directors" {
   call = substr($0, at + length(" SWIGSTDCALL "))
   part = partOf(substr(call, 1, index(call, "(") - 1))
   print "\nSWIGEXPORT " result " " call " try {" > file(part)
-  if (call ~ /^CSharp_delete_ByteVector\(/) print "  if (!jarg1) return;  // allowed for this one only" > file(part)
+  if (call ~ /^CSharp_delete_(ByteVector|Color)\(/) print "  if (!jarg1) return;  // allowed for these two only" > file(part)
 
   declaration = result " " call ";"
   gsub(/SwigDirector_[A-Za-z]*::SWIG_Callback[0-9]*_t/, "void *", declaration)

@@ -280,6 +280,11 @@ EXPORT_AS(NAME, CLASS)
   }
 %enddef
 
+%define READ_ONLY_FIELD(TYPE, NAME)
+  %feature("action") Get##NAME "result = arg1->" #NAME ";";
+  READ_ONLY(TYPE, NAME)
+%enddef
+
 // An object inside this one: callers get the object itself, not a copy.
 %define PART(TYPE, NAME)
   %csmethodmodifiers NAME##_get "private";

@@ -14,4 +14,5 @@
 %include "document/document.i"
 %include "page/callbacks.i"
 %include "page/page.i"
+%include "color/color.i"
 %include "navigation/navigation.i"

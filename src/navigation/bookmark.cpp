@@ -1,5 +1,6 @@
 #include "navigation/bookmark.h"
 
+#include "color/color.h"
 #include "framework/core_text.h"
 #include "navigation/action.h"
 #include "page/page.h"
@@ -28,6 +29,17 @@ WString CBookmark::GetTitle() const {
 
 void CBookmark::SetTitle(WString const& title) { RARuziv::SetBookmarkTitle(GetCoreBookmark(), CoreText(title).Get()); }
 
+std::unique_ptr<CColor> CBookmark::GetColor() const {
+  CoreColorValueRecord color;
+  return RARuziv::GetBookmarkColor(GetCoreBookmark(), &color) ? std::make_unique<CColor>(color) : nullptr;
+}
+
+void CBookmark::SetColor(CColor const* color) {
+  Require(color, "Attempt to set a null bookmark color");
+  CoreColorValueRecord const value = color->GetCoreColorValue();
+  RARuziv::SetBookmarkColor(GetCoreBookmark(), &value);
+}
+
 std::unique_ptr<CAction> CBookmark::GetAction() const {
   CoreBookmark const bookmark = GetCoreBookmark();
   std::unique_ptr<CAction> action = MakeAction(implementation_->Owner(), RARuziv::GetBookmarkAction(bookmark));
@@ -55,6 +67,7 @@ CPDFDict CBookmark::GetPDFDict() const {
 
 WString CBookmark::ToString() const {
   WString text = u"[ Title=" + GetTitle();
+  if (auto const color = GetColor()) text += u", Color=" + color->ToString();
   if (BookmarkFlags const flags = GetFlags(); flags != BookmarkFlags::None) {
     bool const isBold = Has(flags, BookmarkFlags::BOLD), isItalic = Has(flags, BookmarkFlags::ITALIC);
     text += u", Flags=[";

@@ -11,6 +11,7 @@
 #include "framework/strings.h"
 
 class CAction;
+class CColor;
 class CPage;
 class CPDFDict;
 class CViewDestination;
@@ -44,6 +45,11 @@ class CBookmark : public HasImplementation<CBookmarkImpl> {
 
   WString GetTitle() const;
   void SetTitle(WString const& title);
+
+  // A device colour, kept as RGB; null when it has none. Null cannot be set.
+  std::unique_ptr<CColor> GetColor() const;
+  void SetColor(CColor const* color);
+
   BookmarkFlags GetFlags() const { return RARuziv::GetBookmarkFlags(GetCoreBookmark()); }
   void SetFlags(BookmarkFlags flags) { RARuziv::SetBookmarkFlags(GetCoreBookmark(), flags); }
   bool GetOpen() const { return RARuziv::IsBookmarkOpen(GetCoreBookmark()); }  // whether its children are shown

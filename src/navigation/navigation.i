@@ -139,6 +139,7 @@ class CBookmark {
   EQUALITY(CBookmark, PDFDict.GetHashCode())
 
   PROPERTY(WString, Title)
+  PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
   PROPERTY(BookmarkFlags, Flags)
   PROPERTY(bool, Open)
   %feature("action") IsOpen "result = arg1->GetOpen();"

@@ -11,9 +11,8 @@ struct CPageLabel {
   CPageLabel(int32_t start, PageLabelStyle style);
   /// The first page, counted from 0.
   VALUE_FIELD(int32_t, StartPageIndex)
-  %feature("action") GetEndPageIndex "result = arg1->EndPageIndex;"
   /// The last page, counted from 0; -1 in one that did not come from a document.
-  READ_ONLY(int32_t, EndPageIndex)
+  READ_ONLY_FIELD(int32_t, EndPageIndex)
   /// The number of the first page.
   VALUE_FIELD(int32_t, FirstNumberInRange)
   /// Digits, letters, Roman numbers or none.

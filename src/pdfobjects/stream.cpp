@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int32_t kToTheEnd = -1;
+constexpr size_t kLargestAtOnce = 1 << 28;
 
 CoreStreamHolder Open(BaseInputNozzle* source) {
   if (!source) RefuseNullReference("BaseInputNozzle &");
@@ -27,6 +28,21 @@ void CPDFStream::SetDataInternal(BaseInputNozzle* source, CPDFDict const* dictio
                                  CPDFDict const* filterParameters) {
   KXExtras::ReplaceStreamData(GetQorObj(), Open(source).Get(), kToTheEnd, true, QorObjOf(dictionary),
                               QorObjOf(filterParameters), kToTheEnd);
+}
+
+std::string ReadStreamData(QorObj stream, StreamMode mode) {
+  CoreStreamHolder const source(Qor::OpenStream(stream, mode));
+  std::string data;
+  for (size_t filled = 0, step = 1 << 12;; step = std::min<size_t>(2 * step, 1 << 20)) {
+    data.resize(filled + step);
+    size_t const delivered = size_t(BrioSupport::ReadStream(&data[filled], 1, uint32_t(step), source.Get()));
+    filled += delivered;
+    if (filled > kLargestAtOnce) throw std::runtime_error("The stream is too large to be read at once");
+    if (delivered < step) {
+      data.resize(filled);
+      return data;
+    }
+  }
 }
 
 OutputNozzle CPDFStream::GetOutputNozzle(StreamMode mode) const { return OutputNozzle(OpenCoreStream(mode)); }

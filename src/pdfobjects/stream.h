@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "engine/api/brio_support.h"
@@ -40,6 +41,9 @@ class CPDFStream : public CPDFObject {
 
   WString ToString() const { return Describe(u"PDFStream"); }
 };
+
+// All data at once. Throws std::runtime_error for more than 256 MB.
+std::string ReadStreamData(QorObj stream, StreamMode mode);
 
 class OutputNozzleImpl : public Disposable {
  public:

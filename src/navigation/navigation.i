@@ -139,6 +139,7 @@ class CBookmark {
   EQUALITY(CBookmark, PDFDict.GetHashCode())
 
   PROPERTY(WString, Title)
+  /// Of the title. Null when the file does not say, which means black; it cannot be set. Device colours only.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
   PROPERTY(BookmarkFlags, Flags)
   PROPERTY(bool, Open)

@@ -21,7 +21,7 @@ namespace Core {
 // ---- Errors ---------------------------------------------------------------------------------------------------------
 
 // Makes `code` the thread's current error and calls the handler installed last. Never returns: with no handler it
-// throws an exception of the engine's own.
+// throws an exception of the engine's own. None raises the last error again, with all that is known of it.
 inline constexpr NoReturnSlot<Table::Core, 1, EngineError> Raise{};
 
 // Handlers nest; each thread has its own stack. `reserved` is null.
@@ -34,6 +34,10 @@ inline constexpr Slot<Table::Core, 3, void()> PopErrorHandler{};
 // Code of the last error raised on this thread. Readable in the handler and after it has thrown, until the next raise;
 // None before the first.
 inline constexpr Slot<Table::Core, 4, EngineError()> GetError{};
+
+// What is known of that error besides its text, such as the system's reason or the name of a font. UTF-8, never null,
+// owned by the engine until the thread's next error.
+inline constexpr Slot<Table::Core, 11, char const*()> GetErrorDetail{};
 
 // ---- Names ----------------------------------------------------------------------------------------------------------
 

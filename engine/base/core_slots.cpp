@@ -17,8 +17,9 @@
 namespace {
 
 void Raise(EngineError code) {
-  ReportError(code);
-  Fail(code);  // to a caller without a handler, since this must not return
+  CoreError const error = code == EngineError::None ? LastError() : CoreError(code);
+  ReportError(error);
+  throw error;  // to a caller without a handler, since this must not return
 }
 
 char const* WriteErrorText(EngineError code, char* buffer, uint32_t size) {
@@ -45,7 +46,8 @@ void FillCoreSlots() {
   SetSlot(Table::Core, Core::Raise.kNumber, reinterpret_cast<void const*>(&Raise));
   Fill(Core::PushErrorHandler, [](void*, CoreErrorHandler handler) { PushErrorHandler(handler); });
   Fill(Core::PopErrorHandler, &PopErrorHandler);
-  Fill(Core::GetError, &LastError);
+  Fill(Core::GetError, [] { return LastError().Code(); });
+  Fill(Core::GetErrorDetail, &DetailForCaller);
   Fill(Core::MakeAtom, [](char const* name) { return name ? MakeAtom(name) : Atom::Empty; });
   Fill(Core::GetAtomText, [](Atom atom) { return AtomText(atom).data(); });
   Fill(Core::MakeCallback, [](void*, CoreProc function) { return CoreCallback{function}; });

@@ -1,5 +1,7 @@
 #include "engine/base/error.h"
 
+#include <cerrno>
+#include <system_error>
 #include <vector>
 
 #include "engine/base/tables.h"
@@ -9,16 +11,25 @@ namespace {
 
 struct Errors : ThreadPart {
   std::vector<CoreErrorHandler> handlers;
-  EngineError last = EngineError::None;
-  std::string refusal;
+  CoreError last{EngineError::None};
+  std::string refusal;  // the text of the last one
 };
 
 }  // namespace
 
-void Refuse(std::string what) {
-  if (IsThreadStarted()) Part<Errors>().refusal = std::move(what) + " is not supported";
-  throw CoreError(EngineError::Unsupported);
+std::string SystemReason() { return std::generic_category().message(errno); }
+
+void ReportError(CoreError const& error) {
+  if (!IsThreadStarted()) return;
+  Errors& errors = Part<Errors>();
+  errors.last = error;
+  if (error.Code() == EngineError::Unsupported) {
+    errors.refusal = error.Detail().empty() ? "" : error.Detail() + " is not supported";
+  }
+  if (!errors.handlers.empty()) errors.handlers.back()();
 }
+
+CoreError LastError() { return IsThreadStarted() ? Part<Errors>().last : CoreError(EngineError::None); }
 
 char const* TextForCaller(EngineError code) {
   if (code == EngineError::Unsupported && IsThreadStarted()) {
@@ -28,14 +39,11 @@ char const* TextForCaller(EngineError code) {
   return ErrorText(code);
 }
 
-void ReportError(EngineError code) {
-  if (!IsThreadStarted()) return;
-  Errors& errors = Part<Errors>();
-  errors.last = code;
-  if (!errors.handlers.empty()) errors.handlers.back()();
+char const* DetailForCaller() {
+  if (!IsThreadStarted()) return "";
+  CoreError const& last = Part<Errors>().last;
+  return last.Code() == EngineError::Unsupported ? "" : last.Detail().c_str();
 }
-
-EngineError LastError() { return IsThreadStarted() ? Part<Errors>().last : EngineError::None; }
 
 void PushErrorHandler(CoreErrorHandler handler) {
   if (!handler) Fail(EngineError::BadArgument);

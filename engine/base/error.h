@@ -5,13 +5,15 @@
 #include <exception>
 #include <new>
 #include <string>
+#include <utility>
 
 #include "engine/api/codes.h"
 
 class CoreError : public std::exception {
  public:
-  explicit CoreError(EngineError code) : code_(code) {}
+  explicit CoreError(EngineError code, std::string detail = {}) : code_(code), detail_(std::move(detail)) {}
   EngineError Code() const { return code_; }
+  std::string const& Detail() const { return detail_; }
   char const* what() const noexcept override {
     char const* text = ErrorText(code_);
     return text ? text : "unknown error";
@@ -19,16 +21,20 @@ class CoreError : public std::exception {
 
  private:
   EngineError code_;
+  std::string detail_;
 };
 
+// `detail` says what the code cannot, such as the name of a font or the system's reason. Callers get it in UTF-8 beside
+// the text of the code.
 [[noreturn]] inline void Fail(EngineError code) { throw CoreError(code); }
+[[noreturn]] inline void Fail(EngineError code, std::string detail) { throw CoreError(code, std::move(detail)); }
+
+// Why the system has refused the last call, such as "No space left on device".
+std::string SystemReason();
 
 // For what the engine cannot do faithfully, in place of Fail(EngineError::Unsupported). `what` completes "… is not
-// supported" and reaches the caller as the error's text, as long as it is the thread's last refusal.
-[[noreturn]] void Refuse(std::string what);
-
-// The text that callers see for a code; null for an unknown one. Valid until the thread's next refusal.
-char const* TextForCaller(EngineError code);
+// supported", which callers get as the error's text.
+[[noreturn]] inline void Refuse(std::string what) { Fail(EngineError::Unsupported, std::move(what)); }
 
 // What an action fails with, for functions that answer a status and never raise.
 template <class Action>

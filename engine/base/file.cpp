@@ -79,17 +79,8 @@ void File::Flush() { Check(fileSystem_->flush(file_)); }
 
 void File::Close() {
   if (!file_) return;
-  EngineError status = EngineError::None;
-  if (written_) {
-    try {
-      HandOver();
-    } catch (CoreError const& error) {
-      status = error.Code();
-    }
-  }
-  EngineError const closed = fileSystem_->closeFile(std::exchange(file_, nullptr));
-  Check(status);
-  Check(closed);
+  if (written_) HandOver();  // when it fails, the destructor closes
+  Check(fileSystem_->closeFile(std::exchange(file_, nullptr)));
 }
 
 void CopyBytes(File const& from, File& to) {

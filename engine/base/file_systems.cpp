@@ -21,7 +21,7 @@ std::string TemporaryFolder();
 
 class DiskFile {
  public:
-  DiskFile(CorePathBody const* path, FileOpenMode mode) {
+  DiskFile(CorePathBody const* path, FileOpenMode mode) : isTemporary_(!path) {
     bool const create = Has(mode, FileOpenMode::Create);
     bool const write = create || Has(mode, FileOpenMode::Write);
     if (path) {
@@ -33,17 +33,17 @@ class DiskFile {
       descriptor_ = mkostemp(name.data(), O_CLOEXEC);
       if (descriptor_ >= 0) unlink(name.c_str());
     } else {
-      Fail(EngineError::FileNotFound);
+      ::Fail(EngineError::FileNotFound);
     }
     if (descriptor_ < 0) {
-      if (errno == ENOENT && !create) Fail(EngineError::FileNotFound);
+      if (errno == ENOENT && !create) ::Fail(EngineError::FileNotFound);
       Fail(write ? EngineError::WriteFailed : EngineError::FileNotReadable);
     }
     struct stat status;
     if (fstat(descriptor_, &status) ||
         !(S_ISREG(status.st_mode) || S_ISCHR(status.st_mode) || S_ISBLK(status.st_mode))) {
       close(descriptor_);
-      Fail(EngineError::FileNotReadable);
+      ::Fail(EngineError::FileNotReadable, "it is no regular file");
     }
   }
 
@@ -97,6 +97,12 @@ class DiskFile {
   }
 
  private:
+  // With the reason of the system. Callers know which file is theirs, but not where the others are.
+  [[noreturn]] void Fail(EngineError code) const {
+    std::string const reason = SystemReason();
+    ::Fail(code, isTemporary_ ? "temporary file in " + TemporaryFolder() + ": " + reason : reason);
+  }
+
   bool SetLock(short type) {
     struct flock lock {};
     lock.l_type = type;
@@ -104,6 +110,7 @@ class DiskFile {
   }
 
   int descriptor_ = -1;
+  bool const isTemporary_;
   bool isLocked_ = false;
 };
 
@@ -188,19 +195,24 @@ struct Opened {
   uint64_t position = 0;
 };
 
-// The record through which all files of one kind are reached. Its `read` and `write` have no status, so they throw.
+// The record through which all files of one kind are reached. Failures are thrown, since a status has no detail.
 template <class Kind>
 CoreFileSystem MakeFileSystem() {
   using Self = Opened<Kind>;
   CoreFileSystem record;
   record.openFile = [](void* path, FileOpenMode mode, void** file) {
-    return StatusOf([&] { *file = new Self{Kind(static_cast<CorePathBody*>(path), mode)}; });
+    *file = new Self{Kind(static_cast<CorePathBody*>(path), mode)};
+    return EngineError::None;
   };
   record.closeFile = [](void* file) {
     std::unique_ptr<Self> const self(static_cast<Self*>(file));
-    return StatusOf([&] { self->file.Close(); });
+    self->file.Close();
+    return EngineError::None;
   };
-  record.flush = [](void* file) { return StatusOf([&] { static_cast<Self*>(file)->file.Flush(); }); };
+  record.flush = [](void* file) {
+    static_cast<Self*>(file)->file.Flush();
+    return EngineError::None;
+  };
   record.setPosition = [](void* file, uint64_t position) {
     static_cast<Self*>(file)->position = position;
     return EngineError::None;
@@ -210,10 +222,12 @@ CoreFileSystem MakeFileSystem() {
     return EngineError::None;
   };
   record.setSize = [](void* file, uint64_t size) {
-    return StatusOf([&] { static_cast<Self*>(file)->file.SetSize(size); });
+    static_cast<Self*>(file)->file.SetSize(size);
+    return EngineError::None;
   };
   record.getSize = [](void* file, uint64_t* size) {
-    return StatusOf([&] { *size = static_cast<Self*>(file)->file.Size(); });
+    *size = static_cast<Self*>(file)->file.Size();
+    return EngineError::None;
   };
   record.read = [](void* buffer, uint64_t itemSize, uint64_t itemCount, void* file) -> uint64_t {
     Self& self = *static_cast<Self*>(file);

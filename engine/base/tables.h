@@ -18,10 +18,15 @@
 
 // Hands an error to the handler that the thread's caller installed last, which throws. Without a handler the error is
 // recorded, and this returns.
-void ReportError(EngineError code);
+void ReportError(CoreError const& error);
 void PushErrorHandler(CoreErrorHandler handler);
-void PopErrorHandler();   // with none left, does nothing
-EngineError LastError();  // reported on this thread; None before the first
+void PopErrorHandler();  // with none left, does nothing
+CoreError LastError();   // reported on this thread; None before the first
+
+// The text that callers see for a code; null for an unknown one. Valid until the thread's next error.
+char const* TextForCaller(EngineError code);
+// What is known of the last error besides; empty for nothing. Valid as long.
+char const* DetailForCaller();
 
 // Puts a function into a table, in the frame given.
 void SetSlot(Table table, int number, void const* function);
@@ -45,16 +50,14 @@ struct Framed<Slot<table, number, Result(Arguments...)>, Function> {
   static inline Function const* function = nullptr;
 
   static Result Call(Arguments... arguments) {
-    EngineError code;
     try {
       if constexpr (std::is_same_v<Result, Atom>) return KeepAtom((*function)(arguments...));
       return (*function)(arguments...);
     } catch (CoreError const& error) {
-      code = error.Code();
+      ReportError(error);
     } catch (std::bad_alloc const&) {
-      code = EngineError::MemoryLimit;
+      ReportError(CoreError(EngineError::MemoryLimit));
     }
-    ReportError(code);
     return Result();
   }
 };

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <filesystem>
@@ -118,7 +119,9 @@ Document& Document::Open(DocumentFile source, Damage damage) {
 }
 
 Document::Document(std::unique_ptr<ObjectStore> store, DocumentFile source)
-    : store_(std::move(store)), source_(std::move(source)) {}
+    : store_(std::move(store)), source_(std::move(source)) {
+  store_->BeforeReading([this] { WritePendingChanges(); });
+}
 
 void Document::Release() {
   if (--references_ > 0) return;
@@ -158,6 +161,39 @@ DocumentPart* Document::AddPart(int number, std::unique_ptr<DocumentPart> part) 
   return partsByNumber_[number] = parts_.back().get();
 }
 
+// ---- Changes that parts keep ----------------------------------------------------------------------------------------
+
+bool Document::HasPendingChanges() const {
+  return std::any_of(parts_.begin(), parts_.end(), [](auto const& part) { return part->HasPendingChanges(); });
+}
+
+// Parts read objects while they change them, and may need other parts that are new.
+template <class Step>
+void Document::AskParts(Step step) {
+  if (isAskingParts_) return;
+  isAskingParts_ = true;
+  struct End {
+    bool& isAsking;
+    ~End() { isAsking = false; }
+  } const end{isAskingParts_};
+  for (size_t i = 0; i < parts_.size(); i++) {
+    Undo undo{*store_};
+    step(*parts_[i]);
+    undo.isDone = true;
+  }
+}
+
+void Document::WritePendingChanges() {
+  AskParts([](DocumentPart& part) {
+    if (part.HasPendingChanges()) part.WritePendingChanges();
+  });
+}
+
+void Document::PrepareSave(SaveFlags flags) {
+  WritePendingChanges();
+  AskParts([flags](DocumentPart& part) { part.PrepareSave(flags); });
+}
+
 // ---- State ----------------------------------------------------------------------------------------------------------
 
 PdfVersion Document::Version() {
@@ -178,9 +214,9 @@ DocumentFlags Document::Flags() {
   auto const add = [&flags](bool condition, DocumentFlags flag) {
     if (condition) flags |= flag;
   };
-  bool const isModified = store_->IsChanged() || Part<Security>().IsChanged();
-  add(isModified, DocumentFlags::IsModified);
-  add(isModified && (!neededNoSave_ || *neededNoSave_ != ChangeCount()), DocumentFlags::NeedsSave);
+  bool const isPending = HasPendingChanges(), isChanged = store_->IsChanged() || Part<Security>().IsChanged();
+  add(isPending || isChanged, DocumentFlags::IsModified);
+  add(isPending || (isChanged && (!neededNoSave_ || *neededNoSave_ != ChangeCount())), DocumentFlags::NeedsSave);
   add(NeedsFullSave(), DocumentFlags::RequiresFullSave);
 
   FileFacts const& facts = store_->Facts();
@@ -202,8 +238,11 @@ void Document::SetFlags(DocumentFlags mask) {
 }
 
 void Document::ClearFlags(DocumentFlags mask) {
+  if (Has(mask, DocumentFlags::NeedsSave)) {
+    WritePendingChanges();
+    neededNoSave_ = ChangeCount();
+  }
   callersFlags_ &= ~mask;
-  if (Has(mask, DocumentFlags::NeedsSave)) neededNoSave_ = ChangeCount();
   if (Has(mask, DocumentFlags::IsOptimized)) isNotOptimized_ = true;
   if (Has(mask, DocumentFlags::SuppressErrors)) store_->SuppressErrors(false);
 }

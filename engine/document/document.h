@@ -58,6 +58,17 @@ struct DocumentFile {
 class DocumentPart {
  public:
   virtual ~DocumentPart() = default;
+
+  // Some parts keep changes in a form of their own at first, such as edited page content or fonts that wait to be
+  // embedded. They write them into the document's objects when they are told to. First they make what is new, then they
+  // change what is there: whoever raises has changed nothing, and the new objects are taken back.
+
+  // Whether there are changes that the objects do not have yet. Asked often, so it must be quick.
+  virtual bool HasPendingChanges() { return false; }
+  // Before others read streams or copy objects, and before a save.
+  virtual void WritePendingChanges() {}
+  // Before a save, when all parts have written their changes: for what is done once and last.
+  virtual void PrepareSave(SaveFlags) {}
 };
 
 class Document {
@@ -87,6 +98,10 @@ class Document {
   DocumentFile const& Source() const { return source_; }
   PdfVersion Version();  // in effect: the later of header and catalog
 
+  // Brings into the objects what parts of the document have changed. That happens by itself before a save, and before
+  // anybody opens a stream or copies an object; it is for whoever reads other objects that parts change.
+  void WritePendingChanges();
+
   DocumentFlags Flags();
   uint64_t ChangeCount();               // grows with every change of its objects or its protection
   void SetFlags(DocumentFlags mask);    // those that callers may set, and no others
@@ -101,6 +116,8 @@ class Document {
   }
 
   // ---- Saving -------------------------------------------------------------------------------------------------------
+
+  void PrepareSave(SaveFlags flags);  // after this, the objects are what is to be saved
 
   // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
   // there is none yet, or the caller asked for it.
@@ -133,6 +150,9 @@ class Document {
   static int NewPartNumber();
   DocumentPart* FindPart(int number) const;
   DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
+  bool HasPendingChanges() const;
+  template <class Step>
+  void AskParts(Step step);
   static Document& Add(std::unique_ptr<ObjectStore> store, DocumentFile source);
   void LeaveFile();
   void DeleteFileIfAsked();
@@ -145,4 +165,5 @@ class Document {
   bool isNotOptimized_ = false;                       // the caller said so
   std::vector<std::unique_ptr<DocumentPart>> parts_;  // the oldest first
   std::vector<DocumentPart*> partsByNumber_;
+  bool isAskingParts_ = false;  // to write their changes
 };

@@ -26,7 +26,7 @@ std::string FollowLinks(std::string path) {
     if (size <= 0) return path;
     path = (*link == '/' ? "" : FolderOf(path)) + std::string(link, size);
   }
-  Fail(EngineError::WriteFailed);
+  Fail(EngineError::WriteFailed, "the path leads through too many links");
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ Replacement::Replacement(std::string const& path) : target_(FollowLinks(path)), 
   bool const isThere = !stat(target_.c_str(), &old);
   // Whoever may write to the folder could also replace a file that is protected against writing.
   if (isThere && (!S_ISREG(old.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS))) {
-    Fail(EngineError::WriteFailed);
+    Fail(EngineError::WriteFailed, SystemReason());
   }
   // Nobody else may read it before it has the rights of the old one.
   unsigned const mode = isThere ? 0600 : 0666;
@@ -67,13 +67,13 @@ void Replacement::CreateWithName(unsigned mode) {
     descriptor_.value = open(name.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
     if (descriptor_.value >= 0) temporary_.text = name;
   } while (descriptor_.value < 0 && errno == EEXIST);
-  if (descriptor_.value < 0) Fail(EngineError::WriteFailed);
+  if (descriptor_.value < 0) Fail(EngineError::WriteFailed, SystemReason());
   file_ = File::OpenOnDisk(temporary_.text, FileOpenMode::Write);
 }
 
 std::string Replacement::NewName() const {
   uint64_t random;
-  if (getrandom(&random, sizeof random, 0) != sizeof random) Fail(EngineError::WriteFailed);
+  if (getrandom(&random, sizeof random, 0) != sizeof random) Fail(EngineError::WriteFailed, SystemReason());
   char name[32];
   std::snprintf(name, sizeof name, ".%016llx.tmp", static_cast<unsigned long long>(random));
   return folder_ + name;
@@ -91,11 +91,11 @@ void Replacement::TakeOverRights() {
     mode &= 0777;
     if (fchown(file, -1, old.st_gid)) mode = (mode & ~070) | (mode & 07) << 3;
   }
-  if (fchmod(file, mode)) Fail(EngineError::WriteFailed);
+  if (fchmod(file, mode)) Fail(EngineError::WriteFailed, SystemReason());
   constexpr char kAccessList[] = "system.posix_acl_access";
   char list[4096];
   ssize_t const size = getxattr(target_.c_str(), kAccessList, list, sizeof list);
-  if (size > 0 && fsetxattr(file, kAccessList, list, size, 0)) Fail(EngineError::WriteFailed);
+  if (size > 0 && fsetxattr(file, kAccessList, list, size, 0)) Fail(EngineError::WriteFailed, SystemReason());
 }
 
 std::unique_ptr<File> Replacement::Commit() {
@@ -105,11 +105,11 @@ std::unique_ptr<File> Replacement::Commit() {
     // A link never replaces a file, a new name for one does.
     std::string const name = NewName();
     if (linkat(AT_FDCWD, ProcessPath().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW)) {
-      Fail(EngineError::WriteFailed);
+      Fail(EngineError::WriteFailed, SystemReason());
     }
     temporary_.text = name;
   }
-  if (rename(temporary_.text.c_str(), target_.c_str())) Fail(EngineError::WriteFailed);
+  if (rename(temporary_.text.c_str(), target_.c_str())) Fail(EngineError::WriteFailed, SystemReason());
   temporary_.text.clear();
   Descriptor folder;
   folder.value = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);

@@ -121,6 +121,7 @@ void Save::Run() {
 void Save::Write() {
   if (store_.IsLocked()) Fail(EngineError::PasswordNeeded);
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
+  document_.PrepareSave(flags_);
   ChooseLayout();
   EditVersion();
   if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) {

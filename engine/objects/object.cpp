@@ -39,6 +39,12 @@ Place Locate(QorObj object) {
   return isThere ? Place{body, payload} : Place();
 }
 
+Found ResolveToRead(QorObj object) {
+  StoreBody* const body = StoreOf(object) ? StoreBody::Find(StoreOf(object)) : nullptr;
+  if (body && body->beforeReading) body->beforeReading();
+  return Resolve(object);
+}
+
 Found Resolve(QorObj object) {
   uint32_t const store = StoreOf(object), payload = PayloadOf(object);
   StoreBody* const body = store ? StoreBody::Find(store) : nullptr;
@@ -496,7 +502,7 @@ uint32_t GetHash(QorObj object) {
 }
 
 QorObj Copy(QorObj object, QorDoc target, Indirect indirect) {
-  Found const found = objects::Resolve(object);
+  Found const found = objects::ResolveToRead(object);
   StoreBody& to = StoreFor(target);
   if (found.value.IsNull()) return {};
   if (!found.body) return HandOutNew(to, found.value, indirect);

@@ -155,6 +155,8 @@ void ObjectStore::TakeBack(EntryId entryCount) {
                 changed.end());
 }
 
+void ObjectStore::BeforeReading(std::function<void()> step) { body_->beforeReading = std::move(step); }
+
 std::vector<ObjectStore::RecordedError> const& ObjectStore::Errors() const { return body_->errors; }
 void ObjectStore::SuppressErrors(bool suppress) { body_->damage = suppress ? Damage::Accept : body_->openedWith; }
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -101,8 +102,12 @@ class ObjectStore {
   uint64_t ChangeCount() const;  // grows with every change
 
   // Destroys the objects made since there were that many entries, as if they had never been. Nothing else may have
-  // changed since.
+  // changed since. See Undo.
   void TakeBack(EntryId entryCount);
+
+  // `step` runs before anybody opens a stream or copies an object, so that changes can be kept in another form until
+  // then.
+  void BeforeReading(std::function<void()> step);
 
   // Damage met while reading (damage.h), each once.
   struct RecordedError {
@@ -163,4 +168,15 @@ class ObjectStore {
  private:
   explicit ObjectStore(std::unique_ptr<Body> body);
   std::unique_ptr<Body> body_;
+};
+
+// Nothing remains of the objects made since, unless the work gets done.
+struct Undo {
+  ObjectStore& store;
+  EntryId const count = store.EntryCount();
+  bool isDone = false;
+
+  ~Undo() {
+    if (!isDone) store.TakeBack(count);
+  }
 };

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -150,6 +151,8 @@ class ObjectStore::Body {
   std::shared_ptr<objects::Spool> spool;  // large data of streams made since
   bool hasHeldData = false;               // some streams have a StreamData
 
+  std::function<void()> beforeReading;  // streams, and objects to copy
+
   std::vector<EntryId> changed;  // since it was opened or saved
   uint64_t changeCount = 0;
   uint64_t savedCount = 0;              // of changes, when it was saved last
@@ -230,6 +233,7 @@ struct Found {
   }
 };
 Found Resolve(QorObj object);
+Found ResolveToRead(QorObj object);  // after ObjectStore::BeforeReading's step
 
 // The same without reading the object.
 struct Place {

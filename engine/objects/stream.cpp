@@ -258,7 +258,7 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, size_t ex
 }  // namespace objects
 
 std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
-  objects::Found const found = objects::Resolve(stream);
+  objects::Found const found = objects::ResolveToRead(stream);
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
@@ -276,7 +276,7 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
 }
 
 uint64_t GetStreamLength(QorObj stream) {
-  objects::Found const found = objects::Resolve(stream);
+  objects::Found const found = objects::ResolveToRead(stream);
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) return 0;
@@ -309,7 +309,7 @@ int64_t GetStreamPosition(QorObj stream) {
 }
 
 QorObj GetStreamDictionary(QorObj stream) {
-  objects::Found const found = objects::Resolve(stream);
+  objects::Found const found = objects::ResolveToRead(stream);
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) return {};

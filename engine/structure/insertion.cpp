@@ -355,21 +355,17 @@ class Copying {
   std::vector<CopiedField> parents_;  // fields above widgets
 };
 
-// Nothing remains of the objects made since, unless the work gets done.
-struct Undo {
-  ObjectStore& store;
-  EntryId const count = store.EntryCount();
-  bool isDone = false;
-
-  ~Undo() {
-    if (!isDone) store.TakeBack(count);
-  }
-};
+// Now, since what parts write later would be undone when the copying fails.
+void WritePendingChanges(SourcePages const& source, Document& target) {
+  source.document.WritePendingChanges();
+  target.WritePendingChanges();
+}
 
 }  // namespace
 
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
                  Progress& progress) {
+  WritePendingChanges(source, target);
   Undo undo{target.Store()};
   Copying copying(source.document, target);
   std::vector<QorObj> pages;
@@ -386,6 +382,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress) {
+  WritePendingChanges(source, target);
   target.Part<Pages>().PutInOrder();
   Undo undo{target.Store()};
   Copying copying(source.document, target);

@@ -13,8 +13,7 @@ namespace {
 // An error of the engine reaches the caller with the title.
 template <class Step>
 void OpenAs(WString const& title, Step&& step) {
-  EngineError const error = CatchCoreError(step);
-  if (error != EngineError::None) throw QuilleryError(error, title);
+  if (CatchCoreError(step) != EngineError::None) throw LastCoreError(title);
 }
 
 CoreDocumentHolder OpenPath(WString const& path) {

@@ -53,8 +53,7 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, WString const& tit
   CoreDoc const core = document->CoreDocument();
   std::shared_ptr<CoreFileHolder> const file = document->file;
   std::shared_ptr<Version> const version = pendingVersion_;
-  EngineError const error = CatchCoreError([&] { RARuziv::SaveDocument(core, &record); });
-  if (error != EngineError::None) throw QuilleryError(error, title);
+  if (CatchCoreError([&] { RARuziv::SaveDocument(core, &record); }) != EngineError::None) throw LastCoreError(title);
   *version = {};
   if (Has(flags, SaveFlags::Full) && !Has(flags, SaveFlags::Copy)) {
     if (file) *file->Receive() = {};  // the engine has closed it

@@ -1,6 +1,7 @@
 #include "framework/core_errors.h"
 
 #include <cstring>
+#include <utility>
 
 #include "engine/api/brio_support.h"
 #include "framework/core_tables.h"
@@ -12,9 +13,13 @@ namespace {
 
 constexpr char16_t kTitle[] = u"Quillery Error";
 
-[[noreturn]] void ThrowCoreError() { throw QuilleryError(Core::GetError(), kTitle); }
+[[noreturn]] void ThrowCoreError() { throw LastCoreError(kTitle); }
 
 }  // namespace
+
+QuilleryError LastCoreError(WString title) {
+  return QuilleryError(Core::GetError(), std::move(title), StringToWString(Core::GetErrorDetail()));
+}
 
 std::string GetCoreErrorText(EngineError code) {
   if (!IsCoreStarted()) return {};

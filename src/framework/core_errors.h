@@ -7,6 +7,7 @@
 
 #include "engine/api/codes.h"
 #include "engine/api/core.h"
+#include "framework/exceptions.h"
 
 class CLibraryImpl;
 
@@ -26,10 +27,15 @@ class CoreErrorHandlerScope {
 
 // An error that a step expects and answers itself; it reaches neither the caller nor the log:
 //
-//   EngineError const error = CatchCoreError([&] { document = RARuziv::DocumentOfStore(store); });
-//   if (error != EngineError::None && error != EngineError::NoDocument) Core::Raise(error);
+//   EngineError const error = CatchCoreError([&] { document = RARuziv::GetStoreDocument(store); });
+//   if (error != EngineError::None && error != EngineError::NoDocument) RaiseAgain();
 template <class Step>
 EngineError CatchCoreError(Step&& step);
+
+// The error that was caught last, for the next handler or as the exception that callers get. `title` begins its
+// message.
+[[noreturn]] inline void RaiseAgain() { Core::Raise(EngineError::None); }
+QuilleryError LastCoreError(WString title);
 
 namespace QRVNTException {
 

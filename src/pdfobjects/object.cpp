@@ -39,11 +39,11 @@ Container ContainerForQorObj(QorObj object, Container const* otherwise) {
   QorDoc store;
   EngineError error = CatchCoreError([&] { store = Qor::GetStore(object); });
   if (error == EngineError::NoObjectStore) return CurrentLibrary();
-  if (error != EngineError::None) Core::Raise(error);
+  if (error != EngineError::None) RaiseAgain();
 
   CoreDoc document;
   error = CatchCoreError([&] { document = RARuziv::GetStoreDocument(store); });
-  if (error != EngineError::None && error != EngineError::NoDocument) Core::Raise(error);
+  if (error != EngineError::None && error != EngineError::NoDocument) RaiseAgain();
   if (CDocumentImpl* known = CDocumentImpl::Find(document)) return *known;
   return otherwise ? *otherwise : CurrentLibrary();
 }
@@ -91,7 +91,7 @@ Bool16 PDFObjectEnumAdapter(QorObj key, QorObj value, void* data) {
   std::unique_ptr<CPDFObject> valueObject;
   EngineError const error = CatchCoreError([&] { valueObject = MakePDFObject(context.owner, value); });
   // A damaged value must not hide those behind it. Whoever gets it by its key learns what is wrong.
-  if (error != EngineError::None && error != EngineError::Damaged) Core::Raise(error);
+  if (error != EngineError::None && error != EngineError::Damaged) RaiseAgain();
   return context.procedure.Call(keyObject.get(), valueObject.get());
 }
 

@@ -46,10 +46,20 @@ TEST(Errors, UndeclaredSlotsRefuse) {
   EXPECT_EQ(EngineError::Unsupported, Core::GetError());
 }
 
+TEST(Errors, CarryWhatTheirCodeCannotSay) {
+  ReportError(CoreError(EngineError::WriteFailed, "No space left on device"));
+  EXPECT_STREQ("No space left on device", Core::GetErrorDetail());
+  EXPECT_THROW(Core::Raise(EngineError::None), CoreError);  // the same again
+  EXPECT_EQ(EngineError::WriteFailed, Core::GetError());
+  EXPECT_STREQ("No space left on device", Core::GetErrorDetail());
+  EXPECT_THROW(Core::Raise(EngineError::WriteFailed), CoreError);  // another one
+  EXPECT_STREQ("", Core::GetErrorDetail());
+}
+
 // Callers double their buffer for as long as the text fills it.
 TEST(Errors, TextsReachTheCallerWhole) {
   std::string const what = "the font in /tmp/日本語/統合漢字/한국어 😀.pdf";
-  EXPECT_FAILS(Unsupported, Refuse(what));
+  ReportError(CoreError(EngineError::Unsupported, what));
   std::string text;
   for (uint32_t size = 8;; size *= 2) {
     std::string buffer(size, '?');

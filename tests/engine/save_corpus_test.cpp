@@ -11,6 +11,7 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv.h"
+#include "engine/base/tables.h"
 #include "engine/base/thread.h"
 #include "tests/engine/document_support.h"
 

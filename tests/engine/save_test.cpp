@@ -15,6 +15,7 @@
 
 #include "engine/api/brio_support.h"
 #include "engine/api/raruziv.h"
+#include "engine/document/document.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -470,6 +471,85 @@ TEST(Save, WritesOverStreamsThatOtherDocumentsRead) {
   SetTitle(onDisk, "Newer");
   Save(onDisk, {SaveFlags::None});
   EXPECT_EQ("Newer", TitleOf(path));
+}
+
+// ---- Changes that parts of a document keep --------------------------------------------------------------------------
+
+// Keeps what a stream of the catalog is to hold, as page content does, and does something last, as fonts do.
+struct Draft : DocumentPart {
+  explicit Draft(Document& document) : document(document) {}
+
+  bool HasPendingChanges() override { return !text.empty(); }
+  void WritePendingChanges() override {
+    QorDoc const store = document.Store().Handle();
+    QorObj const stream = NewStream(store, *ReadCopy(text), Encoding::AsGiven);
+    OpenStream(stream, StreamMode::Decoded);  // asks for changes again
+    if (fails) Fail(EngineError::CannotEmbed, "a font");
+    PutEntry(document.Store().Catalog(), Name("Draft"), stream);
+    text.clear();
+  }
+  void PrepareSave(SaveFlags) override {
+    if (failsLast) Fail(EngineError::CannotEmbed);
+    if (!HasEntry(document.Store().Catalog(), Name("Draft"))) return;
+    PutEntry(document.Store().Catalog(), Name("IsLast"), NewBoolean({}, true));
+  }
+
+  Document& document;
+  std::string text;
+  bool fails = false, failsLast = false;
+};
+
+std::string DraftOf(CoreDoc doc) {
+  QorObj const draft = GetEntry(Document::Of(doc).Store().Catalog(), Name("Draft"));
+  return draft ? ReadBySteps(*OpenStream(draft, StreamMode::Decoded), 100) : "";
+}
+
+TEST(Save, BringsInWhatPartsHaveChanged) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", original = SomePdf();
+  WriteFile(path, original);
+  TestDocument const opened(OpenOnDisk(path)), other(SomePdf());
+  Document& document = Document::Of(opened);
+  auto& draft = document.Part<Draft>();
+  EXPECT_FALSE(NeedsSave(opened));
+
+  // A failure leaves the objects as they were, and the changes where they are.
+  draft.text = "one";
+  for (bool Draft::*const fails : {&Draft::fails, &Draft::failsLast}) {
+    draft.*fails = true;
+    EntryId const count = document.Store().ChangedEntries().size();
+    EXPECT_TRUE(NeedsSave(opened));
+    EXPECT_FAILS(CannotEmbed, Save(opened, {SaveFlags::None}));
+    EXPECT_EQ(fails == &Draft::fails ? count : 2, document.Store().ChangedEntries().size());
+    EXPECT_TRUE(NeedsSave(opened));
+    EXPECT_EQ(original, ReadFile(path));
+    draft.*fails = false;
+  }
+  Save(opened, {SaveFlags::None});
+  EXPECT_FALSE(NeedsSave(opened));
+  TestDocument const saved(OpenOnDisk(path));
+  EXPECT_EQ("one", DraftOf(saved));
+  EXPECT_TRUE(GetBoolean(GetEntry(Document::Of(saved).Store().Catalog(), Name("IsLast"))));
+
+  // Others see them, too.
+  QorObj const stream = GetEntry(document.Store().Catalog(), Name("Draft"));
+  std::function<void()> const readers[] = {
+      [&] { OpenStream(stream, StreamMode::Stored); },
+      [&] { GetStreamLength(stream); },
+      [&] { GetStreamDictionary(stream); },
+      [&] { Copy(stream, Document::Of(other).Store().Handle(), Indirect::Yes); },
+      [&] { RARuziv::InsertPages(other, PagePosition::Last, opened, 0, 1, {}, nullptr, nullptr, {}, nullptr); },
+      [&] { RARuziv::ClearDocumentFlags(opened, DocumentFlags::NeedsSave); },
+  };
+  for (auto const& read : readers) {
+    SCOPED_TRACE(&read - readers);
+    draft.text = "two";
+    read();
+    EXPECT_EQ("", draft.text);
+  }
+  EXPECT_FALSE(NeedsSave(opened));
+  draft.text = "three";
+  EXPECT_TRUE(NeedsSave(opened));
 }
 
 // ---- What a save changes by itself ----------------------------------------------------------------------------------

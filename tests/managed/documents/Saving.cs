@@ -130,6 +130,16 @@ static class Saving {
     }
   }
 
+  static void FailuresNameTheSystemsReason() {
+    try {
+      using (var document = new Document()) document.Save(SaveFlags.Full, Path.Combine(folder, "none", "file.pdf"));
+      Equal("an error", "none");
+    } catch (LibraryException error) {
+      Equal(EngineError.WriteFailed, error.Code);
+      Equal("No such file or directory", error.Information);
+    }
+  }
+
   // Whichever way a save ends early, nothing has changed, and the document can be saved afterwards.
   static void StoppedSavesChangeNothing() {
     var path = Path.Combine(folder, "stopped.pdf");
@@ -251,6 +261,7 @@ static class Saving {
     ADocumentIsSavedToItsOwnStream();
     StreamsNeedNotGoBack();
     PasswordsOpenStreams();
+    FailuresNameTheSystemsReason();
     StoppedSavesChangeNothing();
     ADocumentMayCloseDuringItsSave();
     AStreamThatFailsGetsItsOldContentBack();

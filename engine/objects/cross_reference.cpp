@@ -32,6 +32,9 @@ class Sections {
       if (!seen_.insert(position).second) return false;
       if (!ReadSection(position, hasMore)) return false;
     }
+    if (StoreBody::ReadHeader(body_.file->View(body_.end, 4096)).size) {
+      body_.MeetDamage(Damage::Repair, "The last changes to the file were not saved completely, and are left out.");
+    }
     if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
     ReferenceLists const& lists = *lists_;
     entries_.SetSource(std::move(lists_));
@@ -40,30 +43,73 @@ class Sections {
   }
 
  private:
+  // Of the newest state of the file that is complete. Behind it may lie what a save has not finished, however much
+  // that is.
   bool FindNewest(uint64_t& position) {
+    constexpr std::string_view kWord = "startxref";
+    constexpr int kMostTries = 1000;
     uint64_t const size = body_.file->Size();
-    // Some files have much behind their end.
-    for (uint64_t tail : {uint64_t{1} << 10, uint64_t{1} << 16}) {
-      uint64_t const from = size - std::min(size, tail);
-      std::string_view const text = body_.file->View(from, static_cast<size_t>(size - from));
-      size_t const found = text.rfind("startxref");
-      if (found == std::string_view::npos) continue;
+    uint64_t place = size;
+    for (int i = 0; i < kMostTries && FindLast(kWord, place, place); i++) {
+      body_.end = place + kWord.size();
+      std::string_view const text = body_.file->View(body_.end, 64);
       char const* const end = text.data() + text.size();
-      char const* place = syntax::SkipSpace(text.data() + found + 9, end);
-      if (!syntax::ReadNumber(place, end, position, size)) return false;
+      char const* next = syntax::SkipSpace(text.data(), end);
+      bool const hasNumber = syntax::ReadNumber(next, end, position, size);
+      body_.end += next - text.data();
+      bool const isCut = body_.end == size;
+      if (hasNumber && IsSection(body_.facts.start + position)) return true;
       // Offsets count from the header, or from the first byte.
-      uint64_t const start = body_.facts.start;
-      if (start && position >= start && !IsSection(position) && IsSection(position - start)) body_.facts.start = 0;
-      return true;
+      if (hasNumber && body_.facts.start && IsSection(position)) {
+        body_.facts.start = 0;
+        return true;
+      }
+      // The first part of a linearized file ends with 0.
+      if (isCut || (hasNumber && !position)) continue;
+      // It can be the end of another file that lies within what was not finished, not behind this one. Else this is the
+      // newest state, and it is damaged: an older one would lack something.
+      bool const isOfAnother = FindLast("%PDF-", place, place) && IsSection(place + position);
+      if (!isOfAnother || !place || IsEndOfFile(place)) return false;
     }
     return false;
   }
 
-  bool IsSection(uint64_t position) {
-    std::string_view const text = body_.file->View(body_.facts.start + position, 64);
+  // Whether a file ends right before the place.
+  bool IsEndOfFile(uint64_t place) {
+    constexpr size_t kMost = 16;
+    uint64_t const from = place - std::min<uint64_t>(place, kMost);
+    std::string_view const text = body_.file->View(from, kMost).substr(0, place - from);
+    return text.find("%%EOF") != std::string_view::npos;
+  }
+
+  // The last place of the word that lies before the given one.
+  bool FindLast(std::string_view word, uint64_t before, uint64_t& place) {
+    constexpr size_t kPiece = 4096;
+    while (before) {
+      uint64_t const from = before - std::min<uint64_t>(before, kPiece);
+      std::string_view const text = body_.file->View(from, kPiece).substr(0, before - from);
+      size_t end = text.size();
+      while (void const* const found = memrchr(text.data(), word[0], end)) {
+        end = static_cast<char const*>(found) - text.data();
+        if (text.substr(end, word.size()) != word) continue;
+        place = from + end;
+        return true;
+      }
+      if (!from) break;
+      before = from + word.size() - 1;  // it may lie across
+    }
+    return false;
+  }
+
+  // What leads there may be damaged, and lead to any object.
+  bool IsSection(uint64_t place) {
+    std::string_view const text = body_.file->View(place, 4096).substr(0, 4096);
     char const* const end = text.data() + text.size();
-    char const* place = syntax::SkipSpace(text.data(), end);
-    return syntax::SkipWord(place, end, "xref") || StoreBody::ReadHeader(text).size;
+    char const* next = syntax::SkipSpace(text.data(), end);
+    if (syntax::SkipWord(next, end, "xref")) return true;
+    if (!StoreBody::ReadHeader(text).size) return false;
+    size_t const last = std::min(text.find("stream"), text.find("endobj"));
+    return last == std::string_view::npos || text.substr(0, last).find("/XRef") != std::string_view::npos;
   }
 
   bool ReadSection(uint64_t& position, bool& hasMore) {
@@ -361,7 +407,9 @@ void AddToTrailer(StoreBody& body, DictionaryNode* dictionary) {
 
 bool ReadCrossReferences(StoreBody& body) {
   Tolerance const tolerance(body, Damage::Guess);
-  return Sections(body).Read();
+  if (Sections(body).Read()) return true;
+  body.end = body.file->Size();
+  return false;
 }
 
 }  // namespace objects

@@ -26,10 +26,10 @@ class Search {
 
   // The objects count in the order of the file: the last one with a number is the newest.
   void Run() {
-    uint64_t const size = body_.file->Size();
+    uint64_t const size = body_.end;
     uint64_t place = 0;
     while (place < size) {
-      std::string_view const text = body_.file->View(place, 4096);
+      std::string_view const text = body_.file->View(place, 4096).substr(0, size - place);
       if (text.empty()) break;
       size_t const word = text.find("obj");
       NoteTrailers(place, text.substr(0, word));

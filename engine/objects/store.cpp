@@ -39,6 +39,7 @@ void FinishOpening(StoreBody& body) {
 std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage) {
   auto body = std::make_unique<StoreBody>();
   body->file = std::move(file);
+  body->end = body->file->Size();
   body->damage = body->openedWith = damage;
   bool const hasHeader = objects::ReadFileHeader(*body);
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);

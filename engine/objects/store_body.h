@@ -138,6 +138,7 @@ class ObjectStore::Body {
   // As callers want it, and as those who are at work need it (damage.h).
   Damage damage = Damage::Repair, openedWith = Damage::Repair, tolerated = Damage::Refuse;
   std::shared_ptr<objects::Source> file;  // null: made in memory
+  uint64_t end = 0;                       // of what counts there; behind it may lie what a save has not finished
   std::shared_ptr<Encryption const> encryption;
   std::optional<EncryptionEntries> lock;  // of an encrypted file that nobody has unlocked
   EntryId lockEntry = kNoEntry;           // the encryption dictionary, whose strings are plain

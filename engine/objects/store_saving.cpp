@@ -146,6 +146,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
 
 void StoreBody::Continue(SavedFile const& saved) {
   facts = saved.facts;
+  end = facts.size;
   for (SavedObject const& object : saved.objects) PlaceInFile(object);
   std::vector<EntryId> const listed = std::move(changed);
   changed.clear();

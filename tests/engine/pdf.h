@@ -13,8 +13,13 @@ std::string MakePdf(std::vector<std::string> const& objects, std::string const& 
 
 // A file in memory with these bytes.
 std::unique_ptr<File> FileOf(std::string const& bytes);
+std::string BytesOf(File const& file);
 
 std::unique_ptr<ObjectStore> OpenPdf(std::string const& bytes, Damage damage = Damage::Repair);
 
 // The object as PDF text, with the numbers of its own store.
 std::string TextOf(QorObj object);
+
+// All objects that can be reached, as text. Numbers count in the order in which the objects are met, so that equal
+// documents have equal texts, whatever their numbers in the file.
+std::string GraphOf(ObjectStore& store);

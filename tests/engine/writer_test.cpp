@@ -1,64 +1,14 @@
 #include "engine/writing/writer.h"
 
 #include <algorithm>
-#include <map>
 
 #include "engine/base/atom.h"
-#include "engine/objects/store_body.h"
-#include "engine/writing/spelling.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
 namespace {
 
-std::string BytesOf(File const& file) {
-  std::string bytes(file.Size(), '\0');
-  file.Read(0, bytes.data(), bytes.size());
-  return bytes;
-}
-
 std::unique_ptr<File> NewFile() { return std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create); }
-
-// All objects that can be reached, as text. Numbers count in the order in which the objects are met, so that equal
-// documents have equal texts, whatever their numbers in the file.
-std::string GraphOf(ObjectStore& store) {
-  struct Rules : SpellingRules {
-    std::map<EntryId, size_t> mutable numbers;
-    std::vector<EntryId> mutable met;
-    ObjectStore* store;
-    void SpellReference(EntryId entry, std::string& text) const override {
-      if (store->ValueOf(entry).IsNull()) {
-        text += "null";
-        return;
-      }
-      if (numbers.emplace(entry, numbers.size()).second) met.push_back(entry);
-      text += "#" + std::to_string(numbers[entry]);
-    }
-  } rules;
-  rules.store = &store;
-  std::string text;
-  for (char const* key : {"Root", "Info"}) {
-    objects::Found const found = objects::Resolve(GetEntry(store.Trailer(), MakeAtom(key)));
-    if (found.entry != kNoEntry) rules.SpellReference(found.entry, text);
-  }
-  for (size_t i = 0; i < rules.met.size(); i++) {
-    objects::Value const value = store.ValueOf(rules.met[i]);
-    auto* const node = value.AsNode();
-    text += "\n" + std::to_string(i) + ": ";
-    if (!node || node->kind != objects::Node::Kind::Stream) {
-      Spell(value, rules, text);
-      continue;
-    }
-    auto& stream = static_cast<objects::StreamNode&>(*node);
-    for (uint32_t k = 0; k < stream.dictionary->size; k++) {
-      if (stream.dictionary->Keys()[k] == MakeAtom("Length")) continue;
-      SpellName(stream.dictionary->Keys()[k], text);
-      Spell(stream.dictionary->values[k], rules, text);
-    }
-    text += " stream " + ReadAll(*store.OpenStoredData(stream));
-  }
-  return text;
-}
 
 std::shared_ptr<Encryption const> NewEncryption(int revision) {
   Encryption::Wish wish;

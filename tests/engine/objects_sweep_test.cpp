@@ -1,0 +1,114 @@
+// Files that were cut or changed at every byte: whatever is lost, somebody says so.
+#include "engine/base/atom.h"
+#include "engine/objects/object.h"
+#include "engine/writing/writer.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+// A file as several saves have left it, with what it held after each of them.
+struct History {
+  struct State {
+    size_t size;  // of the file
+    std::string graph;
+  };
+  std::string bytes;
+  std::vector<State> states;
+
+  History(std::string const& name, WriteSettings const& settings, std::string const& note) {
+    std::unique_ptr<File> file = FileOf(Unsaved(name));
+    if (name != "hybrid") {
+      auto const source = ObjectStore::Open(*file, Damage::Refuse);
+      file = FileOf("");
+      WriteWhole(*source, *file, settings);
+    }
+    auto const store = ObjectStore::Open(*file, Damage::Refuse);
+    store->Unlock("");
+    Note(*file, *store);
+    for (int i = 0; i < 2; i++) {
+      QorObj const page = GetItem(GetEntry(GetEntry(store->Catalog(), MakeAtom("Pages")), MakeAtom("Kids")), 0);
+      std::string const text = note + std::to_string(i);
+      SlowReader data(text, text.size());
+      ReplaceStreamData(GetEntry(page, MakeAtom("Contents")), data, Encoding::AsGiven);
+      PutEntry(page, MakeAtom("Note" + std::to_string(i)), NewString(store->Handle(), note, Indirect::Yes));
+      store->ContinueAfterAppend(WriteChanges(*store, *file, {}));
+      Note(*file, *store);
+    }
+  }
+
+ private:
+  static std::string Unsaved(std::string const& name) {
+    std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                                     "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>",
+                                     "<</Length 4>>\nstream\ndata\nendstream"};
+    if (name != "hybrid") {
+      objects.push_back("<</Font 6 0 R>>");
+      objects.push_back("<</F 1>>");
+      return MakePdf(objects);
+    }
+    // The resources are hidden from those who know no object streams.
+    std::string file = MakePdf(objects);
+    file.resize(file.find("xref\n"));
+    auto const add = [&file](std::string const& text) {
+      size_t const place = file.size();
+      file += text;
+      return place;
+    };
+    auto const field = [](size_t place) { return std::string{char(place >> 8), char(place)}; };
+    size_t const pack =
+        add("7 0 obj<</Type/ObjStm/N 2/First 8/Length 32>>stream\n5 0 6 16<</Font 6 0 R>> <</F 1>>endstream endobj\n");
+    size_t const list = add("8 0 obj<</Type/XRef/W[1 2 1]/Index[5 4]/Size 9/Length 16>>stream\n");
+    add("\2" + field(7) + '\0' + "\2" + field(7) + "\1" + "\1" + field(pack) + '\0' + "\1" + field(list) + '\0' +
+        "\nendstream endobj\n");
+    size_t const table = file.size();
+    std::string const old = MakePdf(objects);
+    size_t const lines = old.find("0000000000"), end = old.find("trailer");
+    file += "xref\n0 5\n" + old.substr(lines, end - lines) + "trailer<</Root 1 0 R/Size 9/XRefStm " +
+            std::to_string(list) + ">>\nstartxref\n" + std::to_string(table) + "\n%%EOF\n";
+    return file;
+  }
+
+  void Note(File const& file, ObjectStore& store) {
+    bytes = BytesOf(file);
+    states.push_back({bytes.size(), GraphOf(store)});
+  }
+};
+
+class SavedFiles : public testing::TestWithParam<char const*> {
+ protected:
+  static WriteSettings Settings() {
+    std::string const name = GetParam();
+    WriteSettings settings;
+    settings.referenceStream = name == "stream";
+    settings.objectStreams = name == "packed";
+    settings.isLinearized = name == "linearized";
+    return settings;
+  }
+};
+
+TEST_P(SavedFiles, ASaveThatWasCutLeavesTheStateBefore) {
+  // The second one holds another file, and is larger than what is looked through at once.
+  for (std::string const& note : {std::string("note"), MakePdf({"<</Type/Catalog>>"}) + std::string(70000, 'x')}) {
+    History const history(GetParam(), Settings(), note);
+    size_t state = 0;
+    for (size_t size = history.states[0].size; size < history.bytes.size(); size++) {
+      if (size == history.states[state + 1].size) state++;
+      std::string const& last = history.states[state].graph;
+      // All that is missing may be the end of the last line.
+      std::string const& next = history.states[state + 1].graph;
+      size_t const missing = history.states[state + 1].size - size;
+      if (note.size() > 1000 && missing > 600 && size % 997) continue;
+      auto const store = OpenPdf(history.bytes.substr(0, size));
+      std::string const graph = GraphOf(*store);
+      ASSERT_TRUE(graph == last || (missing < 8 && graph == next))
+          << missing << " bytes are missing behind " << history.bytes.substr(size - 200, 200);
+      ASSERT_FALSE(store->Facts().wasRepaired) << missing << " bytes are missing";
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Sweeps, SavedFiles, testing::Values("table", "stream", "packed", "linearized", "hybrid"),
+                         [](auto const& info) { return std::string(info.param); });
+
+}  // namespace

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/colour/names.h"
 #include "engine/objects/object.h"
 
 // ---- Patterns and states --------------------------------------------------------------------------------------------
@@ -62,16 +62,19 @@ Color::Color() : space_(ColorSpace::Device(1)) {}
 Color::Color(Ref<ColorSpace> space) : Color(space, space->InitialColor()) {}
 
 Color::Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern)
+    : Color(std::move(space), components.data(), components.size(), std::move(pattern)) {}
+
+Color::Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern)
     : space_(std::move(space)), pattern_(std::move(pattern)) {
   ColorSpace const* const own = space_->IsPattern() ? space_->Base().Get() : space_.Get();
   if (!own) return;
   if (own->Family() == Names::DeviceN) {
-    std::vector<double> values = components;
+    std::vector<double> values(components, components + count);
     values.resize(own->Components());
     many_ = MakeRef<DeviceNColors>(std::move(values));
   } else {
     if (own->Components() > static_cast<int>(std::size(components_))) Fail(EngineError::BadArgument);
-    std::copy_n(components.begin(), std::min<size_t>(components.size(), own->Components()), components_);
+    std::copy_n(components, std::min<size_t>(count, own->Components()), components_);
   }
 }
 

@@ -42,6 +42,7 @@ class Color {
   // With as many components as the space has; missing ones are 0. A pattern that is painted in a colour has those of
   // the space's base. Throws BadArgument for more than 8 components outside DeviceN.
   Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern = {});
+  Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern = {});
 
   Ref<ColorSpace> const& Space() const { return space_; }
   double const* Components() const { return many_ ? many_->Values().data() : components_; }

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/thread.h"
 #include "engine/colour/color_space.h"
-#include "engine/colour/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "engine/colour/names.h"
+#include "engine/base/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 

@@ -1,10 +1,10 @@
 // Extended graphic states as callers read and change them.
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/colour/color.h"
-#include "engine/colour/names.h"
 #include "engine/objects/object.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/colour/calculator.h"
-#include "engine/colour/names.h"
 #include "engine/objects/object.h"
 
 using FunctionPtr = std::shared_ptr<Function const>;

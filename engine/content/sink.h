@@ -1,19 +1,22 @@
 // What the interpreter finds in content, as finished things with their whole state. A sink takes what it needs:
 //
-//   struct InkCounter : Sink {
-//     void TakePath(PaintedPath const& path) override { Count(path.state.fill); }
+//   struct Images : Sink {
+//     unsigned Wishes() const override { return kImages; }
+//     void TakeImage(ShownImage const& image) override { streams.push_back(image.stream); }
+//     std::vector<QorObj> streams;
 //   };
 //
-// What a sink does not take costs next to nothing: it need not override anything. References are valid during the call;
-// copy what is kept.
+// References are valid during the call; copy what is kept. What a sink throws ends the whole run.
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "engine/content/state.h"
+#include "engine/syntax/lexer.h"
 
-// Where a thing stands in the content that is being interpreted, from its first operand to behind its last operator.
-// Several streams of a page count as one, with a line end between them.
+// Where a thing stands in the text that is being interpreted (ContentSource), from its first operand to behind its last
+// operator.
 struct Range {
   size_t begin = 0, end = 0;
 };
@@ -21,67 +24,97 @@ struct Range {
 struct PaintedPath {
   GraphicState const& state;
   Path const& path;  // in the state's space
-  PaintOp paint;     // none: it only clips, from the next thing on
+  PaintOp paint;     // a path that only clips is not told
   Range range;
 };
 
-// What one operator shows: a string, or an array of strings with the distances between them.
-struct ShownText {
-  GraphicState const& state;
-  Matrix matrix;  // text space at size 1, with the size, scale and rise in it, to the outermost content's space
+// What one operator shows: a string, or an array of strings with distances between them.
+class ShownText {
+ public:
   struct Piece {
     std::string_view string;
-    double adjustment;  // behind the string, in text space at size 1; to the right or up
+    double adjustment;  // behind the string, in thousandths of the size, as the array has it
   };
+  ShownText(GraphicState const& state, Matrix const& matrix, std::vector<Piece> const& pieces, Range range)
+      : state(state), matrix(matrix), pieces(pieces), range(range) {}
+
+  GraphicState const& state;  // with a font
+  Matrix const matrix;        // text space, where the first character begins, to the outermost content's
   std::vector<Piece> const& pieces;
-  Range range;
+  Range const range;
+
+  // The procedure takes each character: (FontCode code, Matrix const& glyph, Point advance). The matrix leads from the
+  // glyph's space at size 1 to the outermost content's, the advance to the next character is in that space, too.
+  template <class Procedure>
+  void ForEachCharacter(Procedure&& procedure) const;
+
+  // In text space, to behind the last adjustment.
+  Point Advance() const;
+
+ private:
+  mutable bool isMeasured_ = false;
+  mutable Point advance_;
 };
 
-// Each character with its code and the matrix of its glyph, in the order of the string. The procedure takes (FontCode,
-// Matrix const& glyph, Point const& advance), the latter in text space at size 1 with all spacing. Answers the whole
-// advance.
-template <class Procedure>
-Point ForEachCharacter(ShownText const& text, Procedure&& procedure);
-
 struct InlineImage {
-  QorObj dictionary;      // keys and names in their long forms; colour spaces by name still refer to the resources
+  QorObj dictionary;      // its keys, filters and colour spaces as they are spelled, short ones too
   std::string_view data;  // encoded
 };
 
 struct ShownImage {
-  GraphicState const& state;  // the image fills the unit square
-  QorObj stream;              // null for an inline image
-  InlineImage const* inlineImage;
-  QorObj resources;
+  GraphicState const& state;       // the image fills the unit square
+  QorObj stream;                   // null for an inline image
+  InlineImage const* inlineImage;  // null for others
+  QorObj resources;                // for colour spaces by name
   Range range;
 };
 
 struct PaintedShading {
   GraphicState const& state;
   QorObj shading;
-  QorObj resources;
   Range range;
 };
 
 struct PlacedForm {
-  GraphicState const& state;  // with the form's own matrix, but not yet clipped to its box
+  GraphicState const& state;  // as "Do" finds it
   QorObj stream;
-  QorObj group;  // the attributes of a transparency group; null: none
+  Matrix matrix;  // the form's own
+  QorObj group;   // the attributes of a transparency group; null: none
   Range range;
 };
 
-// "BMC" and "BDC"; also what a form or image has under "OC".
 struct MarkedContent {
   Atom tag;
-  QorObj properties;  // null: none
-  bool isInline;      // the properties stand in the content
-  bool isShown;       // as the interpreter's layers say, all around it included
+  QorObj properties;               // of the resources; null for others
+  std::string_view inlineEntries;  // from "<<" to ">>", where the properties stand in the content
+  bool isShown;                    // as the layers say, with all that is around it
+  Range range;
+};
+
+// One operator as it is spelled, after it took effect and all that it paints was told.
+struct Operator {
+  std::string_view name;
+  std::vector<syntax::Token> const& operands;  // arrays and dictionaries with their brackets
+  GraphicState const& state;
   Range range;
 };
 
 class Sink {
  public:
   virtual ~Sink() = default;
+
+  enum : unsigned {
+    kPaths = 1,
+    kText = 2,
+    kImages = 4,
+    kShadings = 8,
+    kPainted = 15,
+    kClips = 16,      // states know their clip
+    kHidden = 32,     // also what layers hide
+    kOperators = 64,  // TakeOperator
+  };
+  // What it wants to be told. The rest costs next to nothing.
+  virtual unsigned Wishes() const { return kPainted | kClips; }
 
   virtual void TakePath(PaintedPath const&) {}
   virtual void TakeText(ShownText const&) {}
@@ -95,8 +128,44 @@ class Sink {
   virtual void BeginMarkedContent(MarkedContent const&) {}
   virtual void EndMarkedContent() {}
 
-  // Which of the above it overrides, so that nobody prepares the others. Layers that are off are left out unless asked
-  // for.
-  enum Wish : unsigned { Paths = 1, Text = 2, Images = 4, Shadings = 8, HiddenToo = 16, All = 15 };
-  virtual unsigned Wishes() const { return All; }
+  virtual void TakeOperator(Operator const&) {}
 };
+
+// ---------------------------------------------------------------------------------------------------------------------
+
+template <class Procedure>
+void ShownText::ForEachCharacter(Procedure&& procedure) const {
+  TextState const& text = state.text;
+  Font const& font = *text.font;
+  bool const isVertical = font.IsVertical();
+  Matrix glyph = Matrix{text.size * text.scale, 0, 0, text.size, 0, 0} * matrix;
+  Point place;  // in text space
+  for (Piece const& piece : pieces) {
+    for (std::string_view rest = piece.string; !rest.empty();) {
+      FontCode const code = font.Next(rest);
+      double const spacing = text.characterSpacing + (Font::IsBlank(code) ? text.wordSpacing : 0);
+      Point origin{place.x, place.y + text.rise}, advance;
+      if (isVertical) {
+        Font::Vertical const vertical = font.VerticalOf(code);
+        origin = origin - Point{vertical.origin.x * text.size * text.scale, vertical.origin.y * text.size};
+        advance.y = vertical.advance * text.size + spacing;
+      } else {
+        advance.x = (font.WidthOf(code) * text.size + spacing) * text.scale;
+      }
+      Point const start = matrix(origin);
+      glyph.e = start.x;
+      glyph.f = start.y;
+      procedure(code, static_cast<Matrix const&>(glyph), matrix.Direction(advance));
+      place = place + advance;
+    }
+    double const distance = piece.adjustment / -1000 * text.size;
+    (isVertical ? place.y : place.x) += isVertical ? distance : distance * text.scale;
+  }
+  advance_ = place;
+  isMeasured_ = true;
+}
+
+inline Point ShownText::Advance() const {
+  if (!isMeasured_) ForEachCharacter([](FontCode, Matrix const&, Point) {});
+  return advance_;
+}

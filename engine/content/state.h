@@ -1,8 +1,7 @@
-// The graphic state, as the interpreter keeps it and sinks read it. Cheap to copy: "q" copies it.
+// The graphic state, as the interpreter keeps it and sinks read it. Cheap to copy, since "q" copies it.
 #pragma once
 
 #include <memory>
-#include <string>
 #include <vector>
 
 #include "engine/api/codes.h"
@@ -10,7 +9,8 @@
 #include "engine/colour/color.h"
 #include "engine/fonts/font.h"
 
-struct Stroke {
+// How lines are drawn, but for their colour.
+struct LineStyle {
   double width = 1;  // 0: as thin as the device can
   LineCap cap = LineCap::Butt;
   LineJoin join = LineJoin::Miter;
@@ -19,51 +19,60 @@ struct Stroke {
   std::shared_ptr<std::vector<double> const> dashes;  // null: solid
 };
 
-// A part of the clip. The clip is the intersection of all parts up to the first; null clips nothing.
+// A character of text that clips.
+struct ClipGlyph {
+  Ref<Font> font;
+  FontCode code;
+  Matrix matrix;  // of its glyph, at size 1, to the outermost content's space
+};
+
+// The clip is the intersection of all parts from the newest to the first; null clips nothing.
 struct ClipPart;
 using Clip = std::shared_ptr<ClipPart const>;
 struct ClipPart {
   Clip before;
-  Path path;      // of "W"; empty where text clips
+  Path path;      // nothing lies inside an empty one
   Matrix matrix;  // the path's space to the outermost content's
   bool isEvenOdd = false;
-  std::shared_ptr<Path const> text;  // outlines of the text that clips, in the outermost content's space
-  Box box;                           // around the intersection, in that space
+  std::vector<ClipGlyph> glyphs;  // text, in the place of the path
+  Box box;                        // around the whole intersection, in the outermost content's space
+  ~ClipPart();                    // without recursion, since clips can be many
 };
 
-// What "gs" sets beyond lines and fonts; one for each setting, shared by all who have it.
+// What "gs" sets beyond lines, text and intent. Those that have the same share it.
 struct Effects {
   double fillOpacity = 1, strokeOpacity = 1;
   BlendMode blendMode = BlendMode::Normal;
   bool alphaIsShape = false, textKnockout = true, strokeAdjust = false;
   bool fillOverprint = false, strokeOverprint = false;
   int overprintMode = 0;
-
-  // Null: none. The mask's group is drawn where the state's matrix was when "gs" set it.
-  struct SoftMask {
-    QorObj dictionary;  // "SMask"
-    Matrix matrix;
-  };
-  std::shared_ptr<SoftMask const> softMask;
-  QorObj transfer;  // "TR2" or "TR"; null: none
+  QorObj softMask;        // its dictionary; null: none
+  Matrix softMaskMatrix;  // the space in which it was set, to the outermost content's
+  QorObj transfer;        // null: none
 };
 
 struct TextState {
   Ref<Font> font;  // null until "Tf"
   double size = 0;
   double characterSpacing = 0, wordSpacing = 0;
-  double scale = 1;  // of widths: "Tz" ÷ 100
+  double scale = 1;  // of widths
   double leading = 0, rise = 0;
   TextRenderMode mode = TextRenderMode::Fill;
+};
+
+// What device colours are in this content, where its resources say so. Each may be null.
+struct DefaultSpaces {
+  Ref<ColorSpace> gray, rgb, cmyk;
 };
 
 struct GraphicState {
   Matrix matrix;  // the current space to that of the outermost content, such as the page
   Clip clip;
-  Color fill, stroke;  // DeviceGray black
-  Stroke line;
+  Color fill, stroke;                             // DeviceGray black
+  std::shared_ptr<DefaultSpaces const> defaults;  // null: none
+  LineStyle line;
   double flatness = 0;
-  RenderIntent intent = RenderIntent::RelativeColorimetric;
+  Atom intent = Atom::None;
   std::shared_ptr<Effects const> effects;  // never null
   TextState text;
 };

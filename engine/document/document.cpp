@@ -11,8 +11,8 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/thread.h"
-#include "engine/document/names.h"
 #include "engine/document/security.h"
 
 namespace {

@@ -4,12 +4,12 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_documents.h"
 #include "engine/api/zuridid_write.h"
+#include "engine/base/names.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
-#include "engine/document/names.h"
 #include "engine/document/security.h"
 
 namespace {

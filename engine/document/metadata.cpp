@@ -9,11 +9,11 @@
 
 #include "engine/api/pd_metadata.h"
 #include "engine/api/raruziv_documents.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/date.h"
 #include "engine/document/document.h"
-#include "engine/document/names.h"
 #include "engine/document/xmp.h"
 #include "engine/objects/damage.h"
 

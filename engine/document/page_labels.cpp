@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "engine/api/raruziv_navigation.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 

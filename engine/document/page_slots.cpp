@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "engine/api/raruziv_documents.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
-#include "engine/document/names.h"
 #include "engine/document/pages.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/document/containers.h"
-#include "engine/document/names.h"
 #include "engine/document/page_labels.h"
 #include "engine/objects/damage.h"
 

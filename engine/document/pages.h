@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "engine/base/geometry.h"
+#include "engine/base/names.h"
 #include "engine/document/document.h"
-#include "engine/document/names.h"
 #include "engine/objects/watch.h"
 
 std::optional<Box> ReadBox(QorObj array);  // nothing for anything but four numbers

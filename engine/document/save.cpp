@@ -8,9 +8,9 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/metadata.h"
-#include "engine/document/names.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/writing/edits.h"

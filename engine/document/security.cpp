@@ -7,7 +7,7 @@
 #include <string>
 
 #include "engine/base/error.h"
-#include "engine/document/names.h"
+#include "engine/base/names.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <unordered_set>
 
 #include "engine/base/error.h"
-#include "engine/document/names.h"
+#include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 

@@ -1,7 +1,7 @@
 // Name trees and number trees.
 #include "engine/api/raruziv_trees.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
-#include "engine/document/names.h"
 #include "engine/document/tree.h"
 
 namespace {

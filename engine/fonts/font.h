@@ -90,11 +90,18 @@ class Font : public Counted {
   bool IsItalic() const;
   bool IsEmbedded() const;
 
- protected:
-  Font(QorObj dictionary, FontKind kind) : Counted(kKind), dictionary_(dictionary), kind_(kind) {}
+ private:
+  friend Ref<Font> MakeRef<Font>(QorObj&);
+  struct Widths;
+  explicit Font(QorObj dictionary);
+  ~Font() override;
+  void ReadSimpleWidths();
+  void ReadCompositeWidths();
 
-  QorObj dictionary_;
+  QorObj const dictionary_;
   FontKind kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};
+  std::unique_ptr<Widths> const widths_;
+  mutable std::unique_ptr<Measures> measures_;
 };

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/damage.h"
-#include "engine/objects/names.h"
 #include "engine/objects/reference_lists.h"
 #include "engine/objects/stream.h"
 #include "engine/syntax/characters.h"

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
-#include "engine/objects/names.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 

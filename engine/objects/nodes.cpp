@@ -5,7 +5,7 @@
 #include <new>
 
 #include "engine/base/error.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 
 namespace objects {
 namespace {

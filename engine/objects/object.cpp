@@ -438,6 +438,16 @@ void Destroy(QorObj object) {
   body.Destroy(value);
 }
 
+QorObj NewFromText(std::string_view text) {
+  StoreBody& loose = StoreBody::Loose();
+  objects::Parser::Rules rules;
+  rules.isRelaxed = true;
+  size_t position = 0;
+  Value value;
+  bool const isGood = loose.parser.Parse(text, position, rules, value) == objects::Parser::Outcome::Good;
+  return isGood ? loose.HandOut(value) : QorObj();
+}
+
 // ---- Identity -------------------------------------------------------------------------------------------------------
 
 bool IsIndirect(QorObj object) { return GetNumber(object); }

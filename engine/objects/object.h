@@ -66,6 +66,10 @@ QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect = Indir
 QorObj NewArray(QorDoc store, Indirect indirect = Indirect::No, int32_t capacity = 0);
 QorObj NewDictionary(QorDoc store, Indirect indirect = Indirect::No, int32_t capacity = 0);
 
+// A direct object as PDF spells it. What is malformed is guessed, references become null. Whoever does not put it into
+// a container destroys it.
+QorObj NewFromText(std::string_view text);
+
 // All of these raise BadObject for a handle that is null, gone or of another type, except for removing. A container
 // takes the object itself, or a copy when the object is of another store or lies in a container already.
 void PutItem(QorObj array, int32_t index, QorObj value);

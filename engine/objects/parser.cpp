@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/syntax/characters.h"
 
 namespace objects {

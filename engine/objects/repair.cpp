@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/cross_reference.h"
 #include "engine/objects/damage.h"
-#include "engine/objects/names.h"
 #include "engine/syntax/characters.h"
 
 namespace objects {

@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/cross_reference.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/lock.h"
-#include "engine/objects/names.h"
 #include "engine/objects/repair.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"

@@ -5,10 +5,10 @@
 #include <cstring>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/switches.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import_map.h"
-#include "engine/objects/names.h"
 #include "engine/objects/repair.h"
 #include "engine/objects/stream.h"
 #include "engine/syntax/characters.h"

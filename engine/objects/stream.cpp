@@ -6,7 +6,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/syntax/characters.h"
 
 using objects::DictionaryNode;

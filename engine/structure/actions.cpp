@@ -3,9 +3,9 @@
 #include <unordered_map>
 
 #include "engine/api/raruziv_navigation.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/insertion.h"
 

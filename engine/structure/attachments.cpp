@@ -6,12 +6,12 @@
 
 #include "engine/api/raruziv_attachments.h"
 #include "engine/base/file.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/crypto/crypto.h"
 #include "engine/document/containers.h"
 #include "engine/document/date.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 #include "engine/document/tree.h"
 #include "engine/structure/file_specifications.h"
 

@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "engine/api/raruziv_navigation.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/actions.h"
 #include "engine/structure/destinations.h"

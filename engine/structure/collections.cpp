@@ -3,12 +3,12 @@
 #include <vector>
 
 #include "engine/api/raruziv_attachments.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/document.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "engine/api/raruziv_navigation.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
-#include "engine/document/names.h"
 #include "engine/document/tree.h"
 #include "engine/structure/insertion.h"
 

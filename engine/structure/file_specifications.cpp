@@ -4,9 +4,9 @@
 #include <filesystem>
 
 #include "engine/api/raruziv_navigation.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
-#include "engine/document/names.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
-#include "engine/document/names.h"
 #include "engine/objects/damage.h"
 
 namespace {

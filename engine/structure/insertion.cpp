@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/base/names.h"
 #include "engine/document/containers.h"
-#include "engine/document/names.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"

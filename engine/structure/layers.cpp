@@ -8,10 +8,10 @@
 
 #include "engine/api/raruziv_layers.h"
 #include "engine/base/memory.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
-#include "engine/document/names.h"
 
 namespace {
 

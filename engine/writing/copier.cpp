@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/damage.h"
-#include "engine/objects/names.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 

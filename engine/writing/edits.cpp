@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/error.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/objects/store_body.h"
 
 using objects::Value;

@@ -9,7 +9,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/store_body.h"
 

@@ -1,7 +1,7 @@
 #include "engine/writing/spelling.h"
 
 #include "engine/base/atom.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/objects/nodes.h"
 #include "engine/syntax/characters.h"
 

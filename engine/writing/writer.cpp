@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/objects/names.h"
+#include "engine/base/names.h"
 #include "engine/objects/store_body.h"
 #include "engine/writing/copier.h"
 #include "engine/writing/file_parts.h"

@@ -1,0 +1,128 @@
+#include "engine/content/graphic_state.h"
+
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr int32_t kMostDashes = 1000;
+
+void Cut(GraphicState& state, std::shared_ptr<ClipPart> part, Box const& box) {
+  part->box = state.clip ? state.clip->box.Intersection(box) : box;
+  part->before = std::move(state.clip);
+  state.clip = std::move(part);
+}
+
+}  // namespace
+
+ClipPart::~ClipPart() {
+  // The last owner of a long chain takes it apart from the end.
+  for (Clip next = std::move(before); next && next.use_count() == 1;) {
+    next = std::move(const_cast<ClipPart&>(*next).before);
+  }
+}
+
+Matrix ReadMatrix(QorObj array) {
+  if (CountItems(array) != 6) return {};
+  double n[6];
+  for (int i = 0; i < 6; i++) n[i] = GetDouble(GetItem(array, i));
+  return {n[0], n[1], n[2], n[3], n[4], n[5]};
+}
+
+void AddToClip(GraphicState& state, Path path, bool isEvenOdd) {
+  auto part = std::make_shared<ClipPart>();
+  part->matrix = state.matrix;
+  part->isEvenOdd = isEvenOdd;
+  Box const box = Bounds(path, state.matrix);
+  part->path = std::move(path);
+  Cut(state, std::move(part), box);
+}
+
+void AddToClip(GraphicState& state, std::vector<ClipGlyph> glyphs) {
+  Box box = Box::Empty();
+  for (ClipGlyph const& glyph : glyphs) box.Add(glyph.font->GetMeasures().box.Transformed(glyph.matrix));
+  auto part = std::make_shared<ClipPart>();
+  part->glyphs = std::move(glyphs);
+  Cut(state, std::move(part), box);
+}
+
+std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> lengths) {
+  bool const isSolid = std::all_of(lengths.begin(), lengths.end(), [](double length) { return length == 0; });
+  return isSolid ? nullptr : std::make_shared<std::vector<double> const>(std::move(lengths));
+}
+
+BlendMode BlendModeOf(QorObj object) {
+  static constexpr struct {
+    char const* name;
+    BlendMode mode;
+  } kModes[] = {
+      {"Normal", BlendMode::Normal},         {"Compatible", BlendMode::Compatible}, {"Multiply", BlendMode::Multiply},
+      {"Screen", BlendMode::Screen},         {"Difference", BlendMode::Difference}, {"Darken", BlendMode::Darken},
+      {"Lighten", BlendMode::Lighten},       {"ColorDodge", BlendMode::ColorDodge}, {"ColorBurn", BlendMode::ColorBurn},
+      {"Exclusion", BlendMode::Exclusion},   {"HardLight", BlendMode::HardLight},   {"Overlay", BlendMode::Overlay},
+      {"SoftLight", BlendMode::SoftLight},   {"Luminosity", BlendMode::Luminosity}, {"Hue", BlendMode::Hue},
+      {"Saturation", BlendMode::Saturation}, {"Color", BlendMode::Color},
+  };
+  for (int32_t i = 0; i < std::max(CountItems(object), 1); i++) {
+    std::string_view const name = AtomText(GetName(IsArray(object) ? GetItem(object, i) : object));
+    for (auto const& known : kModes) {
+      if (name == known.name) return known.mode;
+    }
+  }
+  return BlendMode::Normal;
+}
+
+void ApplyExtGState(QorObj dictionary, GraphicState& state) {
+  auto effects = std::make_shared<Effects>(*state.effects);
+  bool hasStrokeOverprint = false, hasFillOverprint = false;
+  EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
+    Atom const name = GetName(key);
+    if (name == Names::LW) state.line.width = std::abs(GetDouble(value));
+    if (name == Names::LC) state.line.cap = static_cast<LineCap>(std::clamp(GetInteger(value), 0, 2));
+    if (name == Names::LJ) state.line.join = static_cast<LineJoin>(std::clamp(GetInteger(value), 0, 2));
+    if (name == Names::ML) state.line.miterLimit = GetDouble(value);
+    if (name == Names::D) {
+      QorObj const list = GetItem(value, 0);
+      std::vector<double> lengths(std::min(CountItems(list), kMostDashes));
+      for (size_t i = 0; i < lengths.size(); i++)
+        lengths[i] = std::abs(GetDouble(GetItem(list, static_cast<int32_t>(i))));
+      state.line.dashes = MakeDashes(std::move(lengths));
+      state.line.dashPhase = GetDouble(GetItem(value, 1));
+    }
+    if (name == Names::RI) state.intent = GetName(value);
+    if (name == Names::FL) state.flatness = GetDouble(value);
+    if (name == Names::Font && IsDictionary(GetItem(value, 0))) {
+      state.text.font = Font::Of(GetItem(value, 0));
+      state.text.size = GetDouble(GetItem(value, 1));
+    }
+
+    if (name == Names::ca) effects->fillOpacity = std::clamp(GetDouble(value), 0.0, 1.0);
+    if (name == Names::CA) effects->strokeOpacity = std::clamp(GetDouble(value), 0.0, 1.0);
+    if (name == Names::BM) effects->blendMode = BlendModeOf(value);
+    if (name == Names::AIS) effects->alphaIsShape = GetBoolean(value);
+    if (name == Names::TK) effects->textKnockout = GetBoolean(value);
+    if (name == Names::SA) effects->strokeAdjust = GetBoolean(value);
+    if (name == Names::OP) effects->strokeOverprint = GetBoolean(value), hasStrokeOverprint = true;
+    if (name == Names::op) effects->fillOverprint = GetBoolean(value), hasFillOverprint = true;
+    if (name == Names::OPM) effects->overprintMode = GetInteger(value);
+    if (name == Names::SMask) {
+      effects->softMask = IsDictionary(value) ? value : QorObj();
+      effects->softMaskMatrix = state.matrix;
+    }
+    if (name == Names::TR && IsNull(GetEntry(dictionary, Names::TR2))) effects->transfer = value;
+    if (name == Names::TR2) effects->transfer = value;
+    return true;
+  });
+  if (hasStrokeOverprint && !hasFillOverprint) effects->fillOverprint = effects->strokeOverprint;
+  state.effects = std::move(effects);
+}
+
+std::shared_ptr<Effects const> EffectsInGroup(Effects const& around) {
+  auto effects = std::make_shared<Effects>(around);
+  effects->fillOpacity = effects->strokeOpacity = 1;
+  effects->blendMode = BlendMode::Normal;
+  effects->softMask = {};
+  return effects;
+}

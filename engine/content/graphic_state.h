@@ -1,0 +1,20 @@
+// How the graphic state changes.
+#pragma once
+
+#include "engine/content/state.h"
+
+Matrix ReadMatrix(QorObj array);  // the identity for anything but six numbers
+
+// The clip becomes the intersection with what is filled.
+void AddToClip(GraphicState& state, Path path, bool isEvenOdd);
+void AddToClip(GraphicState& state, std::vector<ClipGlyph> glyphs);
+
+std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> lengths);  // null for a solid line
+
+// What "gs" sets; entries that are missing leave the state as it is.
+void ApplyExtGState(QorObj dictionary, GraphicState& state);
+
+// A transparency group begins opaque, with plain blending and without a mask: these apply to it as a whole.
+std::shared_ptr<Effects const> EffectsInGroup(Effects const& around);
+
+BlendMode BlendModeOf(QorObj object);  // a name, or the first known one of an array

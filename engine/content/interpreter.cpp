@@ -1,0 +1,666 @@
+#include "engine/content/interpreter.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+#include <unordered_map>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/resources.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/structure/layers.h"
+#include "engine/syntax/characters.h"
+
+using syntax::Token;
+using syntax::TokenKind;
+
+namespace {
+
+constexpr int kMostForms = 100;                // within each other
+constexpr size_t kMostStates = 5000;           // saved at once; more "q" than that do nothing
+constexpr size_t kMostOperands = 1 << 20;      // of one operator
+constexpr size_t kMostText = size_t{1} << 29;  // of one run, forms counted each time; then it ends
+constexpr size_t kBetweenQuestions = 1 << 12;  // operators
+
+struct Run {
+  Document& document;
+  Sink& sink;
+  unsigned const wishes;
+  CoreOCContext layers;
+  std::function<bool()> const& isCancelled;
+
+  std::vector<QorObj> forms = {};  // that are being drawn
+  size_t text = 0;                 // interpreted so far
+  size_t operators = 0;
+
+  bool Wants(unsigned what) const { return wishes & what; }
+};
+
+void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range);
+
+Matrix MatrixOf(double const* n) { return {n[0], n[1], n[2], n[3], n[4], n[5]}; }
+
+class Content;
+
+struct OperatorEntry {
+  char name[4];
+  int8_t numbers;  // that it needs; it takes the last ones
+  void (*action)(Content& content, double const* numbers);
+};
+
+// One content stream on its way from start to end.
+class Content {
+ public:
+  Content(Run& run, ContentSource const& source, GraphicState const& state, Resources const* around)
+      : run_(run),
+        resources_(run.document, source.resources, around),
+        text_(source.text),
+        lexer_(text_),
+        state_(state),
+        ignoresColors_(!source.isColored) {
+    resources_.SetDefaults(state_);
+  }
+
+  void Execute();
+
+ private:
+  friend class OperatorTable;
+  static OperatorEntry const kOperators[];
+  using Numbers = double const*;
+
+  void Do(Token const& keyword);
+  void Tell(std::string_view name, size_t end);
+  Range Here() const { return {begin_, lexer_.Position()}; }
+
+  // States.
+  void Save();
+  void Restore();
+  void SetDashes();
+  void SetExtGState();
+
+  // Colours.
+  enum Which { Fill, Stroke };
+  Color& ColorOf(Which which) { return which == Fill ? state_.fill : state_.stroke; }
+  void SetDevice(Which which, Numbers numbers, int count);
+  void SetSpace(Which which);
+  void SetColor(Which which);
+
+  // Paths.
+  void Add(PathOperator kind, Numbers numbers);
+  void Close() {
+    if (!path_.IsEmpty()) path_.Close();
+  }
+  void Paint(PaintOp paint);
+  void EndPath();
+
+  // Text.
+  void MoveLine(double x, double y);
+  void SetTextMatrix(Matrix const& matrix);
+  void NextLine() { MoveLine(0, -state_.text.leading); }
+  void SetSpacing(double word, double character) {
+    state_.text.wordSpacing = word;
+    state_.text.characterSpacing = character;
+  }
+  void SetFont(double size);
+  void Show();
+  void ShowPieces();
+  void Settle();
+  void EndText();
+
+  // Things.
+  void PlaceObject();
+  void PaintShading();
+  void PlaceInlineImage();
+
+  // Marked content.
+  void BeginMarked(bool hasProperties);
+  void EndMarked();
+  bool IsShown() const { return hidden_ == 0; }
+  bool IsShown(QorObj mark) const { return IsNull(mark) || ::IsShown(mark, run_.layers); }
+
+  std::string_view NameOperand() const;
+
+  Run& run_;
+  Resources resources_;
+  std::string_view const text_;
+  syntax::Lexer lexer_;
+  size_t begin_ = 0;  // of the operator with its operands
+  std::vector<Token> operands_;
+
+  GraphicState state_;
+  std::vector<GraphicState> saved_;
+  size_t savedInVain_ = 0;
+  bool ignoresColors_;
+
+  Path path_;
+  size_t pathBegin_ = 0;
+  enum class ClipRule : uint8_t { None, Winding, EvenOdd } nextClip_ = ClipRule::None;
+
+  Matrix textMatrix_, lineMatrix_;
+  std::vector<ShownText::Piece> pieces_;
+  std::string strings_;                 // decoded, for the pieces
+  std::optional<ShownText> unsettled_;  // it has not moved the text matrix yet
+  std::vector<ClipGlyph> clipGlyphs_;
+
+  std::vector<bool> marked_;  // whether the layer of each is shown
+  size_t hidden_ = 0;         // of them
+};
+
+// ---- Operators ------------------------------------------------------------------------------------------------------
+
+// `c` is the content, `n` the numbers.
+#define ON(name, numbers, ...)                                                       \
+  {                                                                                  \
+    name, numbers, [](Content& c, [[maybe_unused]] double const* n) { __VA_ARGS__; } \
+  }
+
+OperatorEntry const Content::kOperators[] = {
+    // States
+    ON("q", 0, c.Save()),
+    ON("Q", 0, c.Restore()),
+    ON("cm", 6, c.state_.matrix = MatrixOf(n) * c.state_.matrix),
+    ON("w", 1, c.state_.line.width = std::abs(n[0])),
+    ON("J", 1, c.state_.line.cap = static_cast<LineCap>(std::clamp(n[0], 0.0, 2.0))),
+    ON("j", 1, c.state_.line.join = static_cast<LineJoin>(std::clamp(n[0], 0.0, 2.0))),
+    ON("M", 1, c.state_.line.miterLimit = n[0]),
+    ON("d", 1, c.SetDashes()),
+    ON("ri", 0, c.state_.intent = c.resources_.AtomOf(c.NameOperand())),
+    ON("i", 1, c.state_.flatness = n[0]),
+    ON("gs", 0, c.SetExtGState()),
+    // Colours
+    ON("g", 1, c.SetDevice(Fill, n, 1)),
+    ON("G", 1, c.SetDevice(Stroke, n, 1)),
+    ON("rg", 3, c.SetDevice(Fill, n, 3)),
+    ON("RG", 3, c.SetDevice(Stroke, n, 3)),
+    ON("k", 4, c.SetDevice(Fill, n, 4)),
+    ON("K", 4, c.SetDevice(Stroke, n, 4)),
+    ON("cs", 0, c.SetSpace(Fill)),
+    ON("CS", 0, c.SetSpace(Stroke)),
+    ON("sc", 0, c.SetColor(Fill)),
+    ON("SC", 0, c.SetColor(Stroke)),
+    ON("scn", 0, c.SetColor(Fill)),
+    ON("SCN", 0, c.SetColor(Stroke)),
+    // Paths
+    ON("m", 2, c.Add(PathOperator::MoveTo, n)),
+    ON("l", 2, c.Add(PathOperator::LineTo, n)),
+    ON("c", 6, c.Add(PathOperator::CurveTo, n)),
+    ON("v", 4, c.Add(PathOperator::CurveToV, n)),
+    ON("y", 4, c.Add(PathOperator::CurveToY, n)),
+    ON("re", 4, c.Add(PathOperator::Rect, n)),
+    ON("h", 0, c.Add(PathOperator::ClosePath, n)),
+    ON("S", 0, c.Paint(PaintOp::Stroke)),
+    ON("s", 0, c.Close(), c.Paint(PaintOp::Stroke)),
+    ON("f", 0, c.Paint(PaintOp::Fill)),
+    ON("F", 0, c.Paint(PaintOp::Fill)),
+    ON("f*", 0, c.Paint(PaintOp::EvenOddFill)),
+    ON("B", 0, c.Paint(PaintOp::Fill | PaintOp::Stroke)),
+    ON("B*", 0, c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
+    ON("b", 0, c.Close(), c.Paint(PaintOp::Fill | PaintOp::Stroke)),
+    ON("b*", 0, c.Close(), c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
+    ON("n", 0, c.EndPath()),
+    ON("W", 0, c.nextClip_ = ClipRule::Winding),
+    ON("W*", 0, c.nextClip_ = ClipRule::EvenOdd),
+    // Text
+    ON("BT", 0, c.SetTextMatrix({})),
+    ON("ET", 0, c.EndText()),
+    ON("Tc", 1, c.Settle(), c.state_.text.characterSpacing = n[0]),
+    ON("Tw", 1, c.Settle(), c.state_.text.wordSpacing = n[0]),
+    ON("Tz", 1, c.Settle(), c.state_.text.scale = n[0] / 100),
+    ON("TL", 1, c.state_.text.leading = n[0]),
+    ON("Tf", 1, c.Settle(), c.SetFont(n[0])),
+    ON("Tr", 1, c.state_.text.mode = static_cast<TextRenderMode>(std::clamp(n[0], 0.0, 7.0))),
+    ON("Ts", 1, c.Settle(), c.state_.text.rise = n[0]),
+    ON("Td", 2, c.MoveLine(n[0], n[1])),
+    ON("TD", 2, c.state_.text.leading = -n[1], c.MoveLine(n[0], n[1])),
+    ON("Tm", 6, c.SetTextMatrix(MatrixOf(n))),
+    ON("T*", 0, c.NextLine()),
+    ON("Tj", 0, c.Show()),
+    ON("TJ", 0, c.Show()),
+    ON("'", 0, c.NextLine(), c.Show()),
+    ON("\"", 2, c.NextLine(), c.SetSpacing(n[0], n[1]), c.Show()),
+    // Things
+    ON("Do", 0, c.PlaceObject()),
+    ON("sh", 0, c.PaintShading()),
+    ON("BI", 0, c.PlaceInlineImage()),
+    // Marked content
+    ON("BMC", 0, c.BeginMarked(false)),
+    ON("BDC", 0, c.BeginMarked(true)),
+    ON("EMC", 0, c.EndMarked()),
+    // Type 3 glyphs: one that is a mere shape has the colour of its text
+    ON("d1", 0, c.ignoresColors_ = true),
+};
+
+#undef ON
+
+class OperatorTable {
+ public:
+  static OperatorEntry const* Find(std::string_view name) {
+    static OperatorTable const table;
+    uint32_t const packed = Pack(name);
+    for (uint32_t i = Hash(packed);; i++) {
+      Place const& place = table.places_[i % kPlaces];
+      if (place.packed == packed || !place.packed) return place.entry;
+    }
+  }
+
+ private:
+  static constexpr size_t kPlaces = 512;
+  struct Place {
+    uint32_t packed = 0;
+    OperatorEntry const* entry = nullptr;
+  };
+
+  OperatorTable() {
+    for (OperatorEntry const& entry : Content::kOperators) {
+      uint32_t const packed = Pack(entry.name);
+      uint32_t i = Hash(packed);
+      while (places_[i % kPlaces].packed) i++;
+      places_[i % kPlaces] = {packed, &entry};
+    }
+  }
+  static uint32_t Pack(std::string_view name) {
+    uint32_t packed = 0;
+    if (name.size() > 3) return UINT32_MAX;
+    std::memcpy(&packed, name.data(), name.size());
+    return packed;
+  }
+  static uint32_t Hash(uint32_t packed) { return packed * 0x9E3779B1 >> 23; }
+
+  std::array<Place, kPlaces> places_;
+};
+
+// ---- From start to end ----------------------------------------------------------------------------------------------
+
+void Content::Execute() {
+  run_.text += text_.size();
+  if (run_.text > kMostText) return;
+  bool isNew = true;
+  while (Token const token = lexer_.Next()) {
+    if (isNew) begin_ = lexer_.PositionOf(token);
+    isNew = false;
+    bool const isOperand =
+        token.kind != TokenKind::Keyword || token.text == "true" || token.text == "false" || token.text == "null";
+    if (isOperand) {
+      if (operands_.size() < kMostOperands) operands_.push_back(token);
+      continue;
+    }
+    Do(token);
+    operands_.clear();
+    isNew = true;
+  }
+  while (!marked_.empty()) EndMarked();
+}
+
+void Content::Do(Token const& keyword) {
+  if (++run_.operators % kBetweenQuestions == 0 && run_.isCancelled && run_.isCancelled()) Fail(EngineError::Cancelled);
+  OperatorEntry const* const entry = OperatorTable::Find(keyword.text);
+  if (entry) {
+    double numbers[6];
+    int missing = entry->numbers;
+    for (size_t i = operands_.size(); missing && i-- > 0;) {
+      if (operands_[i].kind == TokenKind::Number) numbers[--missing] = operands_[i].Number();
+    }
+    if (!missing) entry->action(*this, numbers);
+  }
+  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({keyword.text, operands_, state_, Here()});
+}
+
+std::string_view Content::NameOperand() const {
+  for (size_t i = operands_.size(); i-- > 0;) {
+    if (operands_[i].kind == TokenKind::Name) return operands_[i].text;
+  }
+  return {};
+}
+
+// ---- States ---------------------------------------------------------------------------------------------------------
+
+void Content::Save() {
+  if (saved_.size() < kMostStates) {
+    saved_.push_back(state_);
+  } else {
+    savedInVain_++;
+  }
+}
+
+void Content::Restore() {
+  if (savedInVain_) {
+    savedInVain_--;
+  } else if (!saved_.empty()) {
+    Settle();
+    state_ = std::move(saved_.back());
+    saved_.pop_back();
+  }
+}
+
+void Content::SetDashes() {
+  std::vector<double> dashes;
+  bool isInside = false;
+  for (Token const& token : operands_) {
+    if (token.kind == TokenKind::ArrayStart) isInside = true;
+    if (token.kind == TokenKind::ArrayEnd) isInside = false;
+    if (token.kind != TokenKind::Number) continue;
+    if (isInside) {
+      dashes.push_back(std::abs(token.Number()));
+    } else {
+      state_.line.dashPhase = token.Number();
+    }
+  }
+  state_.line.dashes = MakeDashes(std::move(dashes));
+}
+
+void Content::SetExtGState() {
+  Settle();
+  resources_.ApplyExtGState(NameOperand(), state_);
+}
+
+// ---- Colours --------------------------------------------------------------------------------------------------------
+
+void Content::SetDevice(Which which, Numbers numbers, int count) {
+  if (!ignoresColors_) ColorOf(which) = Color(ColorSpace::Device(count), numbers, count);
+}
+
+void Content::SetSpace(Which which) {
+  if (ignoresColors_) return;
+  if (Ref<ColorSpace> const space = resources_.ColorSpaceOf(NameOperand())) ColorOf(which) = Color(space);
+}
+
+void Content::SetColor(Which which) {
+  if (ignoresColors_) return;
+  Color& color = ColorOf(which);
+  double numbers[ColorSpace::kMostComponents];
+  int count = 0;
+  for (Token const& token : operands_) {
+    if (token.kind == TokenKind::Number && count < ColorSpace::kMostComponents) numbers[count++] = token.Number();
+  }
+  Ref<Pattern> pattern;
+  if (color.Space()->IsPattern()) {
+    pattern = resources_.PatternOf(NameOperand());
+    if (!pattern) return;
+  }
+  color = Color(color.Space(), numbers, count, pattern);
+}
+
+// ---- Paths ----------------------------------------------------------------------------------------------------------
+
+void Content::Add(PathOperator kind, Numbers numbers) {
+  if (!run_.Wants(Sink::kPaths | Sink::kClips)) return;
+  if (path_.IsEmpty()) {
+    pathBegin_ = begin_;
+    // What does not begin with a point begins at its first one.
+    if (kind == PathOperator::ClosePath) return;
+    if (kind != PathOperator::MoveTo && kind != PathOperator::Rect) path_.MoveTo({numbers[0], numbers[1]});
+  }
+  path_.operators.push_back(kind);
+  path_.numbers.insert(path_.numbers.end(), numbers, numbers + NumbersOf(kind));
+}
+
+void Content::Paint(PaintOp paint) {
+  if (!path_.IsEmpty()) {
+    if (run_.Wants(Sink::kPaths) && (IsShown() || run_.Wants(Sink::kHidden))) {
+      run_.sink.TakePath({state_, path_, paint, {pathBegin_, lexer_.Position()}});
+    }
+  }
+  EndPath();
+}
+
+void Content::EndPath() {
+  if (nextClip_ != ClipRule::None && run_.Wants(Sink::kClips)) {
+    AddToClip(state_, std::move(path_), nextClip_ == ClipRule::EvenOdd);
+  }
+  nextClip_ = ClipRule::None;
+  path_.Clear();
+}
+
+// ---- Text -----------------------------------------------------------------------------------------------------------
+
+void Content::MoveLine(double x, double y) { SetTextMatrix(Matrix::Move(x, y) * lineMatrix_); }
+
+void Content::SetTextMatrix(Matrix const& matrix) {
+  unsettled_.reset();
+  textMatrix_ = lineMatrix_ = matrix;
+}
+
+void Content::SetFont(double size) {
+  state_.text.size = size;
+  if (Ref<Font> font = resources_.FontOf(NameOperand())) state_.text.font = std::move(font);
+}
+
+// Moves the text matrix behind what was shown last, since something depends on it.
+void Content::Settle() {
+  if (!unsettled_) return;
+  Point const advance = unsettled_->Advance();
+  textMatrix_ = Matrix::Move(advance.x, advance.y) * textMatrix_;
+  unsettled_.reset();
+}
+
+void Content::Show() {
+  if (!state_.text.font) return;
+  Settle();
+  pieces_.clear();
+  strings_.clear();
+  strings_.reserve(lexer_.Position() - begin_);  // views of it must stay good
+  for (Token const& token : operands_) {
+    if (token.kind == TokenKind::LiteralString && token.isPlain) {
+      pieces_.push_back({token.Inside(), 0});
+    } else if (token.kind == TokenKind::LiteralString || token.kind == TokenKind::HexString) {
+      size_t const begin = strings_.size();
+      strings_ += token.Bytes();
+      pieces_.push_back({std::string_view(strings_).substr(begin), 0});
+    } else if (token.kind == TokenKind::Number && !pieces_.empty()) {
+      pieces_.back().adjustment += token.Number();
+    } else if (token.kind == TokenKind::Number) {
+      pieces_.push_back({{}, token.Number()});
+    }
+  }
+  ShowPieces();
+}
+
+void Content::ShowPieces() {
+  if (pieces_.empty()) return;
+  ShownText const& text = unsettled_.emplace(state_, textMatrix_ * state_.matrix, pieces_, Here());
+  if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) run_.sink.TakeText(text);
+  if (state_.text.mode >= TextRenderMode::FillClip && run_.Wants(Sink::kClips)) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      clipGlyphs_.push_back({state_.text.font, code, glyph});
+    });
+  }
+}
+
+void Content::EndText() {
+  unsettled_.reset();
+  if (!clipGlyphs_.empty()) AddToClip(state_, std::move(clipGlyphs_));
+  clipGlyphs_.clear();
+}
+
+// ---- Things ---------------------------------------------------------------------------------------------------------
+
+void Content::PlaceObject() {
+  QorObj const object = resources_.Find(ResourceKind::XObject, NameOperand());
+  if (TypeOf(object) != ObjectType::Stream) return;
+  if (!run_.Wants(Sink::kHidden) && (!IsShown() || !IsShown(GetEntry(object, Names::OC)))) return;
+  Atom const subtype = GetName(GetEntry(object, Names::Subtype));
+  if (subtype == Names::Image) {
+    if (run_.Wants(Sink::kImages)) run_.sink.TakeImage({state_, object, nullptr, resources_.Dictionary(), Here()});
+  } else if (subtype != Names::PS) {
+    RunForm(run_, object, state_, &resources_, Here());
+  }
+}
+
+void Content::PaintShading() {
+  if (!run_.Wants(Sink::kShadings) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
+  QorObj const shading = resources_.Find(ResourceKind::Shading, NameOperand());
+  if (!IsNull(shading)) run_.sink.TakeShading({state_, shading, Here()});
+}
+
+// An object that stands in the content, for as long as it is looked at.
+class TextObject {
+ public:
+  explicit TextObject(std::string_view text) : object_(NewFromText(text)) {}
+  ~TextObject() {
+    if (!IsNull(object_)) Destroy(object_);
+  }
+  TextObject(TextObject const&) = delete;
+  TextObject& operator=(TextObject const&) = delete;
+  QorObj Get() const { return object_; }
+
+ private:
+  QorObj const object_;
+};
+
+// Where the data of an inline image end: behind them stands "EI" as a word of its own, and what follows reads like
+// content, not like more data.
+size_t FindEndOfData(std::string_view text, size_t begin) {
+  constexpr int kTokensToTry = 5;
+  for (size_t place = text.find("EI", begin); place != std::string_view::npos; place = text.find("EI", place + 1)) {
+    if (place > begin && !syntax::IsSpace(text[place - 1])) continue;
+    if (place + 2 < text.size() && !syntax::EndsToken(text[place + 2])) continue;
+    syntax::Lexer lexer(text, place + 2);
+    bool isContent = true;
+    for (int i = 0; i < kTokensToTry && isContent; i++) {
+      Token const token = lexer.Next();
+      if (!token) break;
+      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorTable::Find(token.text));
+      if (token.kind == TokenKind::Keyword) break;
+    }
+    if (isContent) return place;
+  }
+  return text.size();
+}
+
+void Content::PlaceInlineImage() {
+  std::string entries = "<<";
+  while (Token const token = lexer_.Next()) {
+    if (token.kind == TokenKind::Keyword && token.text == "ID") break;
+    if (token.kind == TokenKind::Keyword && token.text == "EI") return;  // without data
+    entries += ' ';
+    entries += token.text;
+  }
+  size_t const begin = std::min(lexer_.Position() + 1, text_.size());  // one space stands before the data
+  size_t const end = FindEndOfData(text_, begin);
+  lexer_.MoveTo(std::min(end + 2, text_.size()));
+  if (!run_.Wants(Sink::kImages) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
+  size_t size = end - begin;
+  if (size && syntax::IsSpace(text_[end - 1])) size--;
+  TextObject const dictionary(entries + " >>");
+  InlineImage const image{dictionary.Get(), text_.substr(begin, size)};
+  run_.sink.TakeImage({state_, {}, &image, resources_.Dictionary(), Here()});
+}
+
+// ---- Marked content -------------------------------------------------------------------------------------------------
+
+void Content::BeginMarked(bool hasProperties) {
+  std::string_view inlineEntries;
+  Token const* tag = nullptr;
+  Token const* name = nullptr;
+  for (Token const& token : operands_) {
+    if (token.kind == TokenKind::DictionaryStart) {
+      Token const& last = operands_.back();
+      inlineEntries = {token.text.data(), static_cast<size_t>(last.text.data() + last.text.size() - token.text.data())};
+      break;
+    }
+    if (token.kind == TokenKind::Name) (tag ? name : tag) = &token;
+  }
+  QorObj properties;
+  if (hasProperties && name) properties = resources_.Find(ResourceKind::Properties, name->text);
+  Atom const tagName = tag ? resources_.AtomOf(tag->text) : Atom::Empty;
+  marked_.push_back(tagName != Names::OC || IsShown(properties));
+  if (!marked_.back()) hidden_++;
+  run_.sink.BeginMarkedContent({tagName, properties, inlineEntries, IsShown(), Here()});
+}
+
+void Content::EndMarked() {
+  if (marked_.empty()) return;
+  if (!marked_.back()) hidden_--;
+  marked_.pop_back();
+  run_.sink.EndMarkedContent();
+}
+
+// ---- Forms ----------------------------------------------------------------------------------------------------------
+
+void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range) {
+  bool const isOpen = std::find(run.forms.begin(), run.forms.end(), stream) != run.forms.end();
+  if (isOpen || run.forms.size() >= kMostForms || run.text > kMostText) return;
+  Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
+  QorObj const group = GetEntry(stream, Names::Group);
+  PlacedForm const form{state, stream, matrix, IsDictionary(group) ? group : QorObj(), range};
+  if (!run.sink.BeginForm(form)) return;
+
+  GraphicState inner = state;
+  inner.matrix = matrix * state.matrix;
+  if (std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox)); box && run.Wants(Sink::kClips)) {
+    Path path;
+    path.Rectangle(box->left, box->bottom, box->Width(), box->Height());
+    AddToClip(inner, std::move(path), false);
+  }
+  if (!IsNull(form.group)) inner.effects = EffectsInGroup(*inner.effects);
+  run.forms.push_back(stream);
+  Content(run, ContentSource::OfStream(stream), inner, around).Execute();
+  run.forms.pop_back();
+  run.sink.EndForm(form);
+}
+
+}  // namespace
+
+// ---------------------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// What can be read of a stream; other readers show that much, too.
+void AppendStream(QorObj stream, std::string& text) {
+  constexpr size_t kPiece = 65536;
+  StatusOf([&] {
+    std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
+    for (size_t size = text.size(); size < kMostText;) {
+      text.resize(size + kPiece);
+      size_t const count = reader->Read(&text[size], kPiece);
+      text.resize(size += count);
+      if (!count) break;
+    }
+  });
+}
+
+}  // namespace
+
+ContentSource ContentSource::OfPage(Document& document, QorObj page) {
+  ContentSource source;
+  source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
+  QorObj const contents = GetEntry(page, Names::Contents);
+  if (TypeOf(contents) == ObjectType::Stream) AppendStream(contents, source.text);
+  for (int32_t i = 0; i < CountItems(contents); i++) {
+    AppendStream(GetItem(contents, i), source.text);
+    source.text += '\n';
+  }
+  return source;
+}
+
+ContentSource ContentSource::OfStream(QorObj stream) {
+  ContentSource source;
+  source.resources = GetEntry(stream, Names::Resources);
+  AppendStream(stream, source.text);
+  return source;
+}
+
+GraphicState Interpreter::InitialState(Matrix const& matrix) {
+  static std::shared_ptr<Effects const> const plain = std::make_shared<Effects>();
+  GraphicState state;
+  state.matrix = matrix;
+  state.effects = plain;
+  return state;
+}
+
+void Interpreter::RunPage(QorObj page) { Run(ContentSource::OfPage(document_, page), InitialState()); }
+
+void Interpreter::Run(ContentSource const& source, GraphicState const& state) {
+  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled};
+  Content(run, source, state, nullptr).Execute();
+}
+
+void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
+  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled};
+  Resources const around(document_, resourcesAround, nullptr);
+  ::RunForm(run, stream, state, &around, {});
+}

@@ -1,0 +1,82 @@
+#include "engine/content/resources.h"
+
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/syntax/characters.h"
+
+namespace {
+
+Atom const kCategories[] = {Names::Font,    Names::ColorSpace, Names::Pattern,   Names::ExtGState,
+                            Names::XObject, Names::Shading,    Names::Properties};
+
+std::string BytesOf(std::string_view name) { return name.empty() ? std::string() : syntax::DecodeName(name.substr(1)); }
+
+}  // namespace
+
+Resources::Resources(Document& document, QorObj dictionary, Resources const* around)
+    : document_(document), dictionary_(IsNull(dictionary) && around ? around->dictionary_ : dictionary) {}
+
+Atom Resources::AtomOf(std::string_view name) const { return KeyIn(document_.Store().Trailer(), BytesOf(name)); }
+
+Resources::Meaning& Resources::Look(ResourceKind kind, std::string_view name) {
+  auto& meanings = meanings_[static_cast<int>(kind)];
+  auto const [place, isNew] = meanings.try_emplace(name);
+  if (isNew && !name.empty()) {
+    StatusOf([&, &meaning = place->second] {
+      QorObj const category = GetEntry(dictionary_, kCategories[static_cast<int>(kind)]);
+      meaning.object = GetEntry(category, KeyIn(category, BytesOf(name)));
+    });
+  }
+  return place->second;
+}
+
+QorObj Resources::Find(ResourceKind kind, std::string_view name) { return Look(kind, name).object; }
+
+Ref<Font> Resources::FontOf(std::string_view name) {
+  Meaning& meaning = Look(ResourceKind::Font, name);
+  if (!meaning.font && IsDictionary(meaning.object)) meaning.font = Font::Of(meaning.object);
+  return meaning.font;
+}
+
+Ref<ColorSpace> Resources::ColorSpaceOf(std::string_view name) {
+  Meaning& meaning = Look(ResourceKind::ColorSpace, name);
+  if (meaning.space) return meaning.space;
+  StatusOf([&] {
+    // Device spaces and Pattern are names that need no resource.
+    meaning.space =
+        IsNull(meaning.object) ? ColorSpace::From(NewName({}, AtomOf(name))) : ColorSpace::From(meaning.object);
+  });
+  return meaning.space;
+}
+
+Ref<Pattern> Resources::PatternOf(std::string_view name) {
+  Meaning& meaning = Look(ResourceKind::Pattern, name);
+  if (!meaning.pattern && !IsNull(meaning.object)) {
+    StatusOf([&] { meaning.pattern = MakeRef<Pattern>(meaning.object); });
+  }
+  return meaning.pattern;
+}
+
+void Resources::ApplyExtGState(std::string_view name, GraphicState& state) {
+  StatusOf([&] { ::ApplyExtGState(Look(ResourceKind::ExtGState, name).object, state); });
+}
+
+void Resources::SetDefaults(GraphicState& state) {
+  QorObj const spaces = GetEntry(dictionary_, Names::ColorSpace);
+  if (!IsDictionary(spaces)) return;
+  DefaultSpaces defaults;
+  auto const take = [&](Atom key, int components, Ref<ColorSpace>& place) {
+    StatusOf([&] {
+      QorObj const object = GetEntry(spaces, key);
+      if (IsNull(object)) return;
+      Ref<ColorSpace> const space = ColorSpace::From(object);
+      if (space->Components() == components) place = space;
+    });
+  };
+  take(Names::DefaultGray, 1, defaults.gray);
+  take(Names::DefaultRGB, 3, defaults.rgb);
+  take(Names::DefaultCMYK, 4, defaults.cmyk);
+  if (defaults.gray || defaults.rgb || defaults.cmyk) state.defaults = std::make_shared<DefaultSpaces>(defaults);
+}

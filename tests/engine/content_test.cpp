@@ -1,0 +1,106 @@
+// The interpreter of page content.
+#include "engine/content/interpreter.h"
+
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "engine/document/pages.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+// A line for each thing that is painted: what and where.
+struct Log : Sink {
+  std::ostringstream lines;
+
+  unsigned Wishes() const override { return kPainted | kClips; }
+  void TakePath(PaintedPath const& path) override {
+    lines << "path " << static_cast<uint32_t>(path.paint);
+    Put(Bounds(path.path, path.state.matrix), path.state);
+  }
+  void TakeText(ShownText const& text) override {
+    lines << "text";
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      lines << ' ' << static_cast<char>(code.value) << '@' << glyph.e << ',' << glyph.f;
+    });
+    lines << '\n';
+  }
+  void TakeImage(ShownImage const& image) override {
+    lines << "image " << (image.inlineImage ? image.inlineImage->data : "object");
+    Put(Box{0, 0, 1, 1}.Transformed(image.state.matrix), image.state);
+  }
+  bool BeginForm(PlacedForm const&) override {
+    lines << "form\n";
+    return true;
+  }
+  void EndForm(PlacedForm const&) override { lines << "end\n"; }
+
+  void Put(Box const& box, GraphicState const& state) {
+    lines << " [" << box.left << ' ' << box.bottom << ' ' << box.right << ' ' << box.top << ']';
+    if (state.clip) {
+      Box const& clip = state.clip->box;
+      lines << " in [" << clip.left << ' ' << clip.bottom << ' ' << clip.right << ' ' << clip.top << ']';
+    }
+    if (state.fill.Components()[0] != 0) lines << " gray " << state.fill.Components()[0];
+    lines << '\n';
+  }
+};
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// What a page with these content streams paints.
+std::string Painted(std::vector<std::string> const& streams) {
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents[",
+      "<</Font<</F 5 0 R>>/XObject<</X 6 0 R/Y 8 0 R>>/Properties<</L 7 0 R>>/ExtGState<</G<</LW 3>>>>>>",
+      "<</Type/Font/Subtype/Type1/FirstChar 32/Widths[250]/FontDescriptor<</MissingWidth 500>>>>",
+      // Draws itself, and more than its box shows.
+      Stream("0 0 20 20 re f /X Do /Missing Do 1 g", "/Subtype/Form/BBox[0 0 10 10]/Matrix[2 0 0 2 5 5]"),
+      "<</Type/OCG/Name(off)>>",
+      Stream("1 1 1 1 re f", "/Subtype/Form/BBox[0 0 10 10]/OC 7 0 R"),
+  };
+  for (std::string const& stream : streams) {
+    objects.push_back(Stream(stream));
+    objects[2] += std::to_string(objects.size()) + " 0 R ";
+  }
+  objects[2] += "]/Resources 4 0 R>>";
+  TestDocument const opened(MakePdf(objects));
+  Document& document = Document::Of(opened.doc);
+  Log log;
+  Interpreter(document, log).RunPage(document.Part<Pages>().At(0));
+  return log.lines.str();
+}
+
+TEST(Content, IsTakenAsReadersTakeIt) {
+  struct {
+    std::vector<std::string> streams;
+    char const* painted;
+  } const kCases[] = {
+      {{"1 2 3 4 re f"}, "path 2 [1 2 4 6]\n"},
+      {{"2 0 0 2 10 0 cm 1 1 m 2 2 l 3 1 l b*"}, "path 5 [12 2 16 4]\n"},
+      // Several streams are one text, in which an operator may begin in one and end in the next.
+      {{"q 1 g 1 2 3", "4 re f Q 0 0 1 1 re f"}, "path 2 [1 2 4 6] gray 1\npath 2 [0 0 1 1]\n"},
+      {{"Q Q q q 1 2 3 4 re f"}, "path 2 [1 2 4 6]\n"},
+      // Too many operands: the last ones count. Too few: nothing happens. Unknown words are passed over.
+      {{"9 1 2 3 4 re f 3 4 re BX foo EX bar f 5 5 l 6 6 l S"}, "path 2 [1 2 4 6]\npath 1 [5 5 6 6]\n"},
+      {{"0 0 5 5 re W n 1 1 9 9 re f"}, "path 2 [1 1 10 10] in [0 0 5 5]\n"},
+      {{"BT /F 10 Tf 1 0 0 1 5 7 Tm (a) Tj [(b) -100 (\\143)] TJ T* ( ) Tj ET"},
+       "text a@5,7\ntext b@10,7 c@16,7\ntext  @5,7\n"},
+      {{"BT /F 10 Tf 2 Tc 3 Tw 50 Tz 4 Ts ( ab) Tj ET"}, "text  @0,4 a@3.75,4 b@7.25,4\n"},
+      {{"BT (no font) Tj ET"}, ""},
+      // Data of an inline image may hold what ends them.
+      {{"3 0 0 3 0 0 cm BI /W 9 /H 1 /BPC 8 /CS /G ID ab EI \x01\x02\x03 EI 0 0 1 1 re f"},
+       "image ab EI \x01\x02\x03 [0 0 3 3]\npath 2 [0 0 3 3]\n"},
+      {{"/X Do 0 0 1 1 re f"}, "form\npath 2 [5 5 45 45] in [5 5 25 25]\nend\npath 2 [0 0 1 1]\n"},
+      {{"/OC /L BDC 0 0 1 1 re f /X Do /OC /None BDC EMC 2 g EMC /Y Do 1 1 1 1 re f"}, "path 2 [1 1 2 2] gray 2\n"},
+  };
+  for (auto const& test : kCases) EXPECT_EQ(Painted(test.streams), test.painted) << test.streams[0];
+}
+
+}  // namespace

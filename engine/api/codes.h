@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 #include <type_traits>
 
 // Enumerations whose values combine: |, & and ~ give the same type, Has asks for bits. They are listed at the end.
@@ -554,6 +555,17 @@ enum class BlendMode : int32_t {
   Color = 16,
   Other = 17,  // read only
 };
+
+// As PDF files spell them, by BlendMode.
+inline constexpr std::string_view kBlendModeNames[] = {
+    "Compatible", "Normal",    "Multiply", "Screen",    "Difference", "Darken", "Lighten",    "ColorDodge", "ColorBurn",
+    "Exclusion",  "HardLight", "Overlay",  "SoftLight", "Luminosity", "Hue",    "Saturation", "Color"};
+
+constexpr BlendMode BlendModeOf(std::string_view name) {
+  int32_t mode = 0;
+  while (mode < int32_t(BlendMode::Other) && kBlendModeNames[mode] != name) mode++;
+  return BlendMode(mode);
+}
 
 enum class ElementType : int32_t {
   None = 0,  // a null or stale handle

@@ -20,37 +20,11 @@ ExtGState::ExtGState(QorObj dictionary) : Counted(kKind), dictionary_(dictionary
   if (!IsDictionary(dictionary)) Fail(EngineError::BadArgument);
 }
 
-BlendMode BlendModeOf(Atom name) {
-  static std::pair<BlendMode, Atom> const kModes[] = {
-      {BlendMode::Compatible, MakeAtom("Compatible")},
-      {BlendMode::Normal, Names::Normal},
-      {BlendMode::Multiply, MakeAtom("Multiply")},
-      {BlendMode::Screen, MakeAtom("Screen")},
-      {BlendMode::Difference, MakeAtom("Difference")},
-      {BlendMode::Darken, MakeAtom("Darken")},
-      {BlendMode::Lighten, MakeAtom("Lighten")},
-      {BlendMode::ColorDodge, MakeAtom("ColorDodge")},
-      {BlendMode::ColorBurn, MakeAtom("ColorBurn")},
-      {BlendMode::Exclusion, MakeAtom("Exclusion")},
-      {BlendMode::HardLight, MakeAtom("HardLight")},
-      {BlendMode::Overlay, MakeAtom("Overlay")},
-      {BlendMode::SoftLight, MakeAtom("SoftLight")},
-      {BlendMode::Luminosity, MakeAtom("Luminosity")},
-      {BlendMode::Hue, MakeAtom("Hue")},
-      {BlendMode::Saturation, MakeAtom("Saturation")},
-      {BlendMode::Color, MakeAtom("Color")},
-  };
-  for (auto const& [mode, known] : kModes) {
-    if (known == name) return mode;
-  }
-  return BlendMode::Other;
-}
-
 Atom BlendModeName(QorObj entry) {
   if (TypeOf(entry) == ObjectType::Name) return GetName(entry);
   for (int32_t i = 0; i < CountItems(entry); i++) {
     Atom const name = GetName(GetItem(entry, i));
-    if (BlendModeOf(name) != BlendMode::Other) return name;
+    if (BlendModeOf(AtomText(name)) != BlendMode::Other) return name;
   }
   return Names::Normal;
 }

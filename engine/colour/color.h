@@ -76,4 +76,3 @@ class ExtGState : public Counted {
 
 // What an entry "BM" asks for: a name, or the first known one of an array. "Normal" for anything else.
 Atom BlendModeName(QorObj entry);
-BlendMode BlendModeOf(Atom name);  // Other for an unknown one

@@ -24,7 +24,7 @@ class CColorSpace : public HasImplementation<CColorSpaceImpl> {
   WString GetName() const { return AtomToWString(GetNameAtom()); }  // of its family: "ICCBased"
   int32_t GetNumComponents() const { return ZURIdidRead::GetComponentCount(GetPDEColorSpace().Get()); }
   std::unique_ptr<CPDFObject> GetPDFObject() const;
-  virtual WString ToString() const { return Describe({}); }
+  virtual WString ToString() const { return u"[ space = " + GetName() + u" ]"; }
 
   // Only of two spaces that are mere names; any other one differs even from itself.
   bool SameTypeEquals(CColorSpace const& other) const;

@@ -6,11 +6,6 @@
 
 namespace {
 
-// By BlendMode.
-constexpr std::string_view kBlendModes[] = {
-    "Compatible", "Normal",    "Multiply", "Screen",    "Difference", "Darken", "Lighten",    "ColorDodge", "ColorBurn",
-    "Exclusion",  "HardLight", "Overlay",  "SoftLight", "Luminosity", "Hue",    "Saturation", "Color"};
-
 QorObj ObjectOf(CoreExtGState state) {
   QorObj object;
   ZURIdidRead::GetExtGStateObject(state, &object);
@@ -54,13 +49,12 @@ QorObj CExtendedGraphicState::Dictionary() const { return ObjectOf(GetPDEExtGSta
 CPDFDict CExtendedGraphicState::GetPDFDict() const { return {implementation_->Owner(), Dictionary()}; }
 
 BlendMode CExtendedGraphicState::GetBlendMode() const {
-  std::string_view const mode = Core::GetAtomText(ZURIdidRead::GetBlendMode(GetPDEExtGState()));
-  return BlendMode(std::find(std::begin(kBlendModes), std::end(kBlendModes), mode) - kBlendModes);
+  return BlendModeOf(Core::GetAtomText(ZURIdidRead::GetBlendMode(GetPDEExtGState())));
 }
 
 void CExtendedGraphicState::SetBlendMode(BlendMode mode) {
-  if (uint32_t(mode) >= std::size(kBlendModes)) return;
-  ZURIdidWrite::SetBlendMode(GetPDEExtGState(), Core::MakeAtom(kBlendModes[size_t(mode)].data()));
+  if (uint32_t(mode) >= std::size(kBlendModeNames)) return;
+  ZURIdidWrite::SetBlendMode(GetPDEExtGState(), Core::MakeAtom(kBlendModeNames[size_t(mode)].data()));
 }
 
 double CExtendedGraphicState::GetOpacityForOtherThanStroking() const {

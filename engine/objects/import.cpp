@@ -23,6 +23,7 @@ struct Import::State {
   StoreBody& target;
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
+  std::unordered_set<uint64_t> const* leftOut = nullptr;
   bool isPrepared = false;
 
   struct Pending {
@@ -83,6 +84,10 @@ struct Import::State {
     return type == Value::Name(Names::Page) || type == Value::Name(Names::Pages);
   }
 
+  bool IsLeftOut(EntryId from) const {
+    return leftOut && leftOut->count(objects::MakeHandle(objects::HandleKind::Object, source.number, from).value);
+  }
+
   EntryId AddCopy(EntryId from) {
     EntryId const to = target.AddObject({});
     map.copies[from] = to;
@@ -96,6 +101,10 @@ struct Import::State {
     if (auto const found = mapped.find(from); found != mapped.end()) {
       refersToPages = true;
       return found->second == kNoEntry ? Value() : Value::Reference(found->second);
+    }
+    if (IsLeftOut(from)) {
+      refersToPages = true;
+      return {};
     }
     if (auto const found = map.copies.find(from); found != map.copies.end()) {
       return Value::Reference(found->second);
@@ -210,6 +219,8 @@ void Import::Map(QorObj source, QorObj target) {
   if (!isGood) Fail(EngineError::BadArgument);
   state_->mapped[from.entry] = to.entry;
 }
+
+void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->leftOut = &objects; }
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {
   objects::Found const found = objects::Resolve(object);

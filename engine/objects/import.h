@@ -7,7 +7,9 @@
 // What was copied into the target before, and has not changed on either side since, is not copied again.
 #pragma once
 
+#include <cstdint>
 #include <memory>
+#include <unordered_set>
 
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
@@ -21,6 +23,10 @@ class Import {
   // References to the indirect source object become references to the target's, or null. Without this, references to
   // pages become null. Comes before the first Copy.
   void Map(QorObj source, QorObj target);
+
+  // References to these source objects, listed by their handles, become null too, unless they are mapped. The list must
+  // live as long as this.
+  void LeaveOut(std::unordered_set<uint64_t> const& objects);
 
   // What stands for an object in the target: what it was mapped to, or a copy that all references share. A direct
   // object is copied each time.

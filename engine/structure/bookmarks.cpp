@@ -3,8 +3,9 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
+#include <set>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -14,8 +15,10 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/actions.h"
+#include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
 
 namespace {
@@ -23,62 +26,84 @@ namespace {
 enum Link { kParent, kPrevious, kNext, kFirst, kLast };
 Atom const kLinkNames[] = {MakeAtom("Parent"), MakeAtom("Prev"), MakeAtom("Next"), MakeAtom("First"), MakeAtom("Last")};
 
-// A tree of items as it makes sense, each once, by their handles.
+// An item as it makes sense.
 struct Item {
   QorObj object;
-  std::array<QorObj, 5> links;
+  size_t parent;  // its place
+  std::array<QorObj, 5> links = {};
   int32_t count = 0;  // "Count"
+
+  bool IsAsWritten() const {
+    for (Link const link : {kParent, kPrevious, kNext, kFirst, kLast}) {
+      if (GetEntry(object, kLinkNames[link]) != links[link]) return false;
+    }
+    return GetInteger(GetEntry(object, Names::Count)) == count;
+  }
 };
-using Items = std::unordered_map<uint64_t, Item>;
+
+// Each once, and behind its parent.
+struct Items {
+  std::vector<Item> all = {};
+  std::unordered_map<uint64_t, size_t> places = {};  // by their handles
+
+  bool Add(QorObj object, size_t parent) {
+    bool const isNew = places.try_emplace(object.value, all.size()).second;
+    if (isNew) all.push_back({object, parent});
+    return isNew;
+  }
+  Item const* Find(QorObj object) const {
+    auto const found = places.find(object.value);
+    return found == places.end() ? nullptr : &all[found->second];
+  }
+};
 
 QorObj LinkIn(QorObj item, Link link) {
   QorObj const target = GetEntry(item, kLinkNames[link]);
-  return IsIndirect(target) && IsGoodDictionary(target) ? target : QorObj();
+  return IsIndirect(target) && IsDictionary(target) ? target : QorObj();
 }
 
-// Rests on "First", "Next" and the sign of "Count", as other readers do.
+// Rests on "First", "Next" and the sign of "Count", as other readers do. What lies behind a broken link is found from
+// the back.
 Items ReadItems(QorObj top) {
   Items items;
-  std::vector<QorObj> order;
-  items[top.value].object = top;
-  order.push_back(top);
-  for (size_t i = 0; i < order.size(); i++) {
-    QorObj const parent = order[i];
-    QorObj previous;
-    for (QorObj child = LinkIn(parent, kFirst); child && items.try_emplace(child.value).second;
-         child = LinkIn(child, kNext)) {
-      Item& item = items[child.value];
-      item.object = child;
-      item.links[kParent] = parent;
-      item.links[kPrevious] = previous;
-      (previous ? items[previous.value].links[kNext] : items[parent.value].links[kFirst]) = child;
-      previous = child;
-      order.push_back(child);
+  items.Add(top, 0);
+  for (size_t parent = 0; parent < items.all.size(); parent++) {
+    QorObj const object = items.all[parent].object;
+    size_t const first = items.all.size();
+    for (QorObj item = LinkIn(object, kFirst); item && items.Add(item, parent);) item = LinkIn(item, kNext);
+    size_t const behind = items.all.size();
+    for (QorObj item = LinkIn(object, kLast); item && GetEntry(item, Names::Parent) == object;) {
+      if (!items.Add(item, parent)) break;
+      item = LinkIn(item, kPrevious);
     }
-    items[parent.value].links[kLast] = previous;
+    std::reverse(items.all.begin() + behind, items.all.end());
+    size_t const end = items.all.size();
+    for (size_t i = first; i < end; i++) {
+      Item& item = items.all[i];
+      items.places[item.object.value] = i;
+      item.links[kParent] = object;
+      if (i > first) item.links[kPrevious] = items.all[i - 1].object;
+      if (i + 1 < end) item.links[kNext] = items.all[i + 1].object;
+    }
+    if (first == end) continue;
+    items.all[parent].links[kFirst] = items.all[first].object;
+    items.all[parent].links[kLast] = items.all[end - 1].object;
   }
   // From the last to the first, so that each item knows its descendants when its parent asks.
-  for (size_t i = order.size(); i-- > 1;) {
-    Item& item = items[order[i].value];
-    bool const isOpen = GetInteger(GetEntry(order[i], Names::Count)) > 0;
-    items[item.links[kParent].value].count += 1 + (isOpen ? item.count : 0);
+  for (size_t i = items.all.size(); i-- > 1;) {
+    Item& item = items.all[i];
+    bool const isOpen = GetInteger(GetEntry(item.object, Names::Count)) > 0;
+    items.all[item.parent].count += 1 + (isOpen ? item.count : 0);
     if (!isOpen) item.count = -item.count;
   }
   return items;
 }
 
-bool IsAsWritten(Item const& item) {
-  for (Link const link : {kParent, kPrevious, kNext, kFirst, kLast}) {
-    if (GetEntry(item.object, kLinkNames[link]) != item.links[link]) return false;
-  }
-  return GetInteger(GetEntry(item.object, Names::Count)) == item.count;
-}
-
 void SetCount(QorObj item, int32_t count) { PutEntry(item, Names::Count, count ? NewInteger({}, count) : QorObj()); }
 
 void Write(Items const& items) {
-  for (auto const& [handle, item] : items) {
-    if (IsAsWritten(item)) continue;
+  for (Item const& item : items.all) {
+    if (item.IsAsWritten()) continue;
     for (Link const link : {kParent, kPrevious, kNext, kFirst, kLast}) {
       PutEntry(item.object, kLinkNames[link], item.links[link]);
     }
@@ -99,8 +124,9 @@ class Outline : public DocumentPart {
   explicit Outline(Document& document) : document_(document), watch_(document.Store()) {}
 
   QorObj Root() {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
     QorObj const root = GetEntry(document_.Store().Catalog(), Names::Outlines);
-    if (IsGoodDictionary(root)) return root;
+    if (IsDictionary(root)) return root;
     if (!IsDictionary(standIn_)) {
       // Direct, since looking at a document must not change it.
       standIn_ = NewDictionary(document_.Store().Handle());
@@ -126,6 +152,17 @@ class Outline : public DocumentPart {
     for (; item && procedure(item); item = FollowChecked(item, kParent)) {
       if (!left--) Fail(EngineError::Damaged);
     }
+  }
+
+  // Whether an item lies in the tree.
+  bool Holds(QorObj item) {
+    QorObj const root = Root();
+    QorObj top;
+    Climb(item, [&top](QorObj above) {
+      top = above;
+      return true;
+    });
+    return top == root;
   }
 
   // In how many others an item lies.
@@ -210,13 +247,13 @@ class Outline : public DocumentPart {
   void Destroy(QorObj item) {
     if (item == Root()) Fail(EngineError::BadArgument);
     Unlink(item);
-    for (auto const& [handle, below] : ReadItems(item)) ::Destroy(below.object);
+    for (Item const& below : ReadItems(item).all) ::Destroy(below.object);
   }
 
  private:
   QorObj FollowChecked(QorObj item, Link link) const {
-    auto const found = wrong_.find(item.value);
-    return found == wrong_.end() ? LinkIn(item, link) : found->second.links[link];
+    Item const* const found = wrong_.Find(item);
+    return found ? found->links[link] : LinkIn(item, link);
   }
 
   // Looks for wrong links, once.
@@ -226,14 +263,14 @@ class Outline : public DocumentPart {
     checkedRoot_ = root;
     watch_.Clear();
     wrong_ = ReadItems(root);
-    auto const isGood = [](auto const& entry) { return IsAsWritten(entry.second); };
-    if (std::all_of(wrong_.begin(), wrong_.end(), isGood)) wrong_.clear();
-    for (auto const& [handle, item] : wrong_) watch_.Add(item.object);
+    auto const isGood = [](Item const& item) { return item.IsAsWritten(); };
+    if (std::all_of(wrong_.all.begin(), wrong_.all.end(), isGood)) wrong_ = {};
+    for (Item const& item : wrong_.all) watch_.Add(item.object);
   }
 
   void PutInOrder() {
     Check();
-    if (wrong_.empty()) return;
+    if (wrong_.all.empty()) return;
     MakeRoot();
     Check();
     Write(std::exchange(wrong_, {}));
@@ -273,11 +310,15 @@ class Outline : public DocumentPart {
 // A bookmark as a caller means it.
 struct Bookmark {
   Document& document;
+  Tolerance const tolerance;  // one malformed item must not take others with it
   Outline& outline;
-  QorObj item;
+  QorObj const item;
 
   explicit Bookmark(CoreBookmark handle)
-      : document(Document::Of(DictionaryOf(handle))), outline(document.Part<Outline>()), item(outline.Find(handle)) {}
+      : document(Document::Of(DictionaryOf(handle))),
+        tolerance(document.Store(), Damage::Accept),
+        outline(document.Part<Outline>()),
+        item(outline.Find(handle)) {}
 
   QorObj Follow(Link link) { return outline.Follow(item, link); }
 
@@ -291,11 +332,20 @@ struct Bookmark {
 
 CoreBookmark Follow(CoreBookmark handle, Link link) { return {Bookmark(handle).Follow(link)}; }
 
-// A new bookmark with copies of everything below another one, or of what is wanted of it.
-QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title,
-                   std::unordered_set<uint64_t> const* wanted = nullptr) {
-  QorObj const top = NewItem(target, title);
+// Without a place in any tree.
+QorObj CopyItem(QorObj item, Document& target, LinkCopies& links) {
   QorDoc const store = target.Store().Handle();
+  QorObj const copy = NewDictionary(store, Indirect::Yes);
+  for (Atom const key : {Names::Title, Names::C, Names::F}) {
+    PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));
+  }
+  links.Give(item, copy);
+  return copy;
+}
+
+// A new bookmark with copies of everything below another one.
+QorObj CopySubtree(Document& target, Bookmark const& source, std::u16string_view title) {
+  QorObj const top = NewItem(target, title);
   LinkCopies links(source.document, target);
   EntryId left = source.document.Store().EntryCount();  // links that a caller has made may lead back
   std::vector<std::pair<QorObj, QorObj>> copies = {{source.item, top}};
@@ -304,13 +354,8 @@ QorObj CopySubtree(Document& target, Bookmark source, std::u16string_view title,
     QorObj previous;
     for (QorObj item = source.outline.Follow(parent, kFirst); item; item = source.outline.Follow(item, kNext)) {
       if (!left--) Fail(EngineError::Damaged);
-      if (wanted && !wanted->count(item.value)) continue;
-      QorObj const copy = NewDictionary(store, Indirect::Yes);
-      for (Atom const key : {Names::Title, Names::C, Names::F, Names::Count}) {
-        if (HasEntry(item, key)) PutEntry(copy, key, Copy(GetEntry(item, key), store, Indirect::No));
-      }
-      PutEntry(copy, Names::Dest, links.Destination(GetEntry(item, Names::Dest)));
-      PutEntry(copy, Names::A, links.Action(GetEntry(item, Names::A)));
+      QorObj const copy = CopyItem(item, target, links);
+      SetCount(copy, GetInteger(GetEntry(item, Names::Count)));  // whose sign says whether it is open
       PutEntry(previous ? previous : newParent, previous ? Names::Next : Names::First, copy);
       previous = copy;
       copies.push_back({item, copy});
@@ -327,6 +372,28 @@ QorObj PageOf(Document& document, QorObj item) {
   QorObj const destination = isGoTo ? GetEntry(action, Names::D) : GetEntry(item, Names::Dest);
   return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
 }
+
+// What leads to which page. Found once for all pages that are copied one by one.
+struct ItemsOfPages : DocumentPart {
+  Items items;
+  std::multimap<int32_t, size_t> places;  // of items, by the page's index
+  uint64_t changeCount = ~uint64_t{0};    // of the objects when these were found
+
+  explicit ItemsOfPages(Document&) {}
+
+  static ItemsOfPages const& In(Document& document) {
+    ItemsOfPages& found = document.Part<ItemsOfPages>();
+    if (found.changeCount == document.Store().ChangeCount()) return found;
+    found.items = ReadItems(document.Part<Outline>().Root());
+    found.places.clear();
+    for (size_t i = 1; i < found.items.all.size(); i++) {
+      int32_t const page = document.Part<Pages>().IndexOf(PageOf(document, found.items.all[i].object));
+      if (page >= 0) found.places.emplace(page, i);
+    }
+    found.changeCount = document.Store().ChangeCount();
+    return found;
+  }
+};
 
 // ---- Colour ---------------------------------------------------------------------------------------------------------
 
@@ -355,20 +422,30 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
 }  // namespace
 
 void CopyBookmarks(SourcePages const& source, Document& target) {
-  Bookmark const root({source.document.Part<Outline>().Root()});
-  std::unordered_set<uint64_t> wanted;
-  for (auto const& [handle, item] : ReadItems(root.item)) {
-    int32_t const page = source.document.Part<Pages>().IndexOf(PageOf(source.document, item.object));
-    if (page < source.first || page >= source.first + source.count) continue;
-    root.outline.Climb(item.object, [&](QorObj above) { return wanted.insert(above.value).second; });
+  Tolerance const theirs(source.document.Store(), Damage::Accept), ours(target.Store(), Damage::Accept);
+  ItemsOfPages const& found = ItemsOfPages::In(source.document);
+  std::vector<Item> const& items = found.items.all;
+  std::set<size_t> wanted;  // parents come first
+  for (auto i = found.places.lower_bound(source.first); i != found.places.lower_bound(source.first + source.count);
+       ++i) {
+    for (size_t place = i->second; place && wanted.insert(place).second;) place = items[place].parent;
   }
-  QorObj const copies = CopySubtree(target, root, {}, &wanted);
+
   Outline& outline = target.Part<Outline>();
-  while (QorObj const item = LinkIn(copies, kFirst)) {
-    outline.Unlink(item);
-    outline.Insert(outline.Root(), outline.Follow(outline.Root(), kLast), item);
+  Copies& copies = Copies::Between(source.document, target);
+  LinkCopies links(source.document, target);
+  std::vector<QorObj> closed;
+  for (size_t const place : wanted) {
+    Item const& item = items[place];
+    if (QorObj const copy = copies.FindInSet(item.object); copy && outline.Holds(copy)) continue;
+    QorObj const parent = item.parent ? copies.FindInSet(items[item.parent].object) : outline.Root();
+    QorObj const previous = outline.Follow(parent, kLast);
+    if (!previous && items[item.parent].count < 0) closed.push_back(parent);
+    QorObj const copy = CopyItem(item.object, target, links);
+    outline.Insert(parent, previous, copy);
+    copies.Add(item.object, copy);
   }
-  Destroy(copies);
+  for (QorObj const parent : closed) outline.SetOpen(parent, false);
 }
 
 void FillBookmarkSlots() {

@@ -8,6 +8,7 @@
 #include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -96,18 +97,67 @@ class FontBringer {
   std::unordered_map<Atom, Atom> names_;
 };
 
-void GiveUniqueName(QorDoc store, QorObj field, std::unordered_set<std::u16string>& taken) {
-  QorObj const title = GetEntry(field, Names::T);
-  if (IsNull(title)) return;
-  std::u16string const name = DecodeTextString(GetString(title));
-  std::u16string unique = name;
-  for (int i = 2; !taken.insert(unique).second; i++) unique = name + u"_" + Utf8ToUtf16(std::to_string(i));
-  if (unique != name) PutEntry(field, Names::T, NewString(store, EncodeTextString(unique)));
-}
+// Every field and widget below the form.
+struct FieldList : DocumentPart {
+  ObjectWatch watch;
+  bool isRead = false;
+  Objects fields;
+
+  explicit FieldList(Document& document) : watch(document.Store()) {}
+};
+
+// The names of the outermost fields. It is asked for with every page that is inserted.
+class FieldNames : public DocumentPart {
+ public:
+  explicit FieldNames(Document& document) : document_(document), watch_(document.Store()) {}
+
+  void Refresh() {
+    QorObj const roots = GetEntry(Form(document_), Names::Fields);
+    if (roots == roots_ && !watch_.HasChanged()) return;
+    roots_ = roots;
+    watch_.Clear();
+    watch_.Add(roots);
+    taken_.clear();
+    numbers_.clear();
+    for (int32_t i = 0; i < CountItems(roots); i++) {
+      QorObj const field = GetItem(roots, i);
+      watch_.Add(field);
+      taken_.insert(GetText(field, Names::T));
+    }
+  }
+
+  // The field becomes an outermost one. When its name is taken, it gets a number.
+  void Add(QorObj field) {
+    QorObj const title = GetEntry(field, Names::T);
+    if (!IsNull(title)) {
+      std::u16string const name = DecodeTextString(GetString(title));
+      std::u16string unique = name;
+      if (!taken_.insert(unique).second) {
+        int& number = numbers_.try_emplace(name, 1).first->second;
+        do {
+          unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
+        } while (!taken_.insert(unique).second);
+        PutText(field, Names::T, unique);
+      }
+    }
+    Append(roots_, field);
+    watch_.Add(field);
+  }
+
+  void Accept() { watch_.Accept(); }
+
+ private:
+  Document& document_;
+  QorObj roots_;
+  ObjectWatch watch_;  // of the fields
+  std::unordered_set<std::u16string> taken_;
+  std::unordered_map<std::u16string, int> numbers_;  // the last one that a name got
+};
 
 }  // namespace
 
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   Objects visited;
   std::vector<QorObj> open;
   auto const enter = [&](QorObj kids) {
@@ -117,10 +167,26 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
   while (!open.empty()) {
     QorObj const field = open.back();
     open.pop_back();
-    if (!IsGoodDictionary(field) || !visited.insert(field.value).second) continue;
+    if (!IsDictionary(field) || !visited.insert(field.value).second) continue;
     enter(GetEntry(field, Names::Kids));
     procedure(field);
   }
+}
+
+std::unordered_set<uint64_t> const& AllFields(Document& document) {
+  FieldList& list = document.Part<FieldList>();
+  if (list.isRead && !list.watch.HasChanged()) return list.fields;
+  list.fields.clear();
+  list.watch.Clear();
+  for (QorObj const object : {document.Store().Catalog(), Form(document), GetEntry(Form(document), Names::Fields)}) {
+    list.watch.Add(object);
+  }
+  ForEachField(document, [&list](QorObj field) {
+    list.fields.insert(field.value);
+    list.watch.Add(field);
+  });
+  list.isRead = true;
+  return list.fields;
 }
 
 bool IsSigned(QorObj field) {
@@ -141,17 +207,18 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
     if (gone.insert(field.value).second) last.push_back(field);
   };
   for (QorObj const page : pages) {
-    if (!IsGoodDictionary(page)) continue;
+    if (!IsDictionary(page)) continue;
     QorObj const annotations = GetEntry(page, Names::Annots);
     for (int32_t i = 0; i < CountItems(annotations); i++) {
       QorObj const annotation = GetItem(annotations, i);
-      if (IsGoodDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
+      if (IsDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
         add(annotation);
       }
     }
   }
   if (gone.empty()) return;
-  // A field goes with the last of its kids.
+  // A field goes with the last of its kids, so that none that are copied later can join it.
+  std::vector<QorObj> emptied;
   while (!last.empty()) {
     Objects seen;
     std::vector<QorObj> parents;
@@ -163,11 +230,14 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
     for (QorObj const parent : parents) {
       QorObj const kids = GetEntry(parent, Names::Kids);
       RemoveItems(kids, gone);
-      if (!CountItems(kids)) add(parent);
+      if (CountItems(kids)) continue;
+      add(parent);
+      emptied.push_back(parent);
     }
   }
   RemoveItems(GetEntry(Form(document), Names::Fields), gone);
   RemoveItems(GetEntry(Form(document), Names::CO), gone);
+  for (QorObj const field : emptied) Destroy(field);
 }
 
 void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
@@ -179,11 +249,10 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
   if (isNew) {
     PutEntry(target.Store().Catalog(), Names::AcroForm, NewDictionary(store, Indirect::Yes));
   }
-  QorObj const form = Form(target), roots = NeedArray(store, form, Names::Fields);
-  std::unordered_set<std::u16string> names;
-  for (int32_t i = 0; i < CountItems(roots); i++) {
-    names.insert(DecodeTextString(GetString(GetEntry(GetItem(roots, i), Names::T))));
-  }
+  QorObj const form = Form(target);
+  NeedArray(store, form, Names::Fields);
+  FieldNames& names = target.Part<FieldNames>();
+  names.Refresh();
 
   FontBringer fonts(source, target, bring);
   bool lacksAppearance = false;
@@ -191,12 +260,11 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
   for (auto const& [from, to] : fields) {
     copies[from.value] = to;
     if (!HasEntry(to, Names::Parent)) {
-      GiveUniqueName(store, to, names);
       // What the form says about all of its fields may be different here.
       for (Atom const key : {Names::DA, Names::Q}) {
         if (!HasEntry(to, key)) PutEntry(to, key, GetEntry(sourceForm, key));
       }
-      Append(roots, to);
+      names.Add(to);
     }
     fonts.Bring(to);
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
@@ -211,4 +279,5 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
     auto const found = copies.find(GetItem(order, i).value);
     if (found != copies.end()) Append(NeedArray(store, form, Names::CO), found->second);
   }
+  names.Accept();
 }

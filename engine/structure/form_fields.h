@@ -1,7 +1,9 @@
 // The fields of a document's form, as far as pages take them along or leave them behind.
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -11,6 +13,8 @@ bool IsSigned(QorObj field);            // whether it is such a field
 
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
+// Their handles. Valid until the document changes.
+std::unordered_set<uint64_t> const& AllFields(Document& document);
 
 // Takes the fields that have their widgets on these pages out of the form.
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);

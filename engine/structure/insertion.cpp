@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/base/names.h"
@@ -10,6 +12,7 @@
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
+#include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 
@@ -26,69 +29,50 @@ std::vector<Atom> Keys(QorObj dictionary) {
   return keys;
 }
 
-// Where the pages of other documents have gone.
-class CopiedPages : public DocumentPart {
- public:
-  explicit CopiedPages(Document& document) : document_(document) {}
-
-  void Add(SourcePages const& source, std::vector<QorObj> const& copies) {
-    if (&source.document == &document_) return;
-    auto& copiesOfSource = copies_[source.document.Handle().value];
-    for (int32_t i = 0; i < source.count; i++) {
-      copiesOfSource[source.document.Part<Pages>().At(source.first + i).value] = copies[i];
-    }
-  }
-
-  // What stands here for a page of another document, or null.
-  QorObj Find(Document& source, QorObj page) {
-    Pages& pages = document_.Part<Pages>();
-    auto const copies = copies_.find(source.Handle().value);
-    if (copies == copies_.end()) {
-      int32_t const index = source.Part<Pages>().IndexOf(page);
-      return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
-    }
-    auto const copy = copies->second.find(page.value);
-    return copy != copies->second.end() && pages.IndexOf(copy->second) >= 0 ? copy->second : QorObj();
-  }
-
- private:
-  Document& document_;
-  std::unordered_map<uint64_t, std::unordered_map<uint64_t, QorObj>> copies_;  // the newest, by document and page
-};
-
-enum class OldCopies : bool { Ignore, Use };  // of pages that were copied before
-
 class Copying {
  public:
-  Copying(Document& source, Document& target, OldCopies oldCopies = OldCopies::Ignore)
-      : source_(source), target_(target), store_(target.Store().Handle()), oldCopies_(oldCopies) {
-    if (&source != &target) import_.emplace(source.Store(), target.Store());
+  // Pages that do not come along may have the same number in the target for a copy, unless some were copied before.
+  enum class Others : bool { HaveNoCopy, HaveSameNumber };
+
+  Copying(Document& source, Document& target, Others others = Others::HaveNoCopy)
+      : source_(source),
+        target_(target),
+        store_(target.Store().Handle()),
+        others_(others),
+        theirDamage_(source.Store(), Damage::Accept),
+        ourDamage_(target.Store(), Damage::Accept) {
+    if (&source == &target) return;
+    import_.emplace(source.Store(), target.Store());
+    copies_ = &Copies::Between(source, target);
+    isInSet_ = true;
   }
 
   // ---- First, all that is copied gets its new object, so that references among them are kept ------------------------
 
-  // The page `from` becomes `to`, which stays as it is until Finish.
-  void AddPage(QorObj from, QorObj to, WithAnnotations withAnnotations) {
-    Map(from, to);
-    pages_.push_back({from, to, NewDictionary(store_), {}});
-    if (withAnnotations == WithAnnotations::No) return;
-    QorObj const annotations = GetEntry(from, Names::Annots);
-    for (int32_t i = 0; i < CountItems(annotations); i++) {
-      if (QorObj const annotation = AddAnnotation(GetItem(annotations, i), to, Popup::Follow)) {
-        pages_.back().annotations.push_back(annotation);
+  // The copies stay as they are until Finish.
+  void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies, WithAnnotations withAnnotations) {
+    isInSet_ = copies_ && !copies_->BeginsSet(pages);
+    for (size_t i = 0; i < pages.size(); i++) {
+      if (!IsDictionary(pages[i])) Fail(EngineError::Damaged);
+      Map(pages[i], copies[i]);
+      pages_.push_back({pages[i], copies[i], NewDictionary(store_), {}});
+      if (withAnnotations == WithAnnotations::No) continue;
+      QorObj const annotations = GetEntry(pages[i], Names::Annots);
+      for (int32_t j = 0; j < CountItems(annotations); j++) {
+        if (QorObj const annotation = AddAnnotation(GetItem(annotations, j), copies[i], Popup::Follow)) {
+          pages_.back().annotations.push_back(annotation);
+        }
       }
     }
+    if (!copies_) return;
+    for (Copies::Owner const& owner : copies_->WaitingFor(pages)) mended_.push_back({owner, NewDictionary(store_)});
   }
 
   // ---- Then their entries follow ------------------------------------------------------------------------------------
 
   void CopyEntries(Progress& progress) {
     // Fields that stay behind would come along with what refers to them, and bring their whole form.
-    if (import_ && !annotations_.empty()) {
-      ForEachField(source_, [this](QorObj field) {
-        if (!mapped_.count(field.value)) Map(field, {});
-      });
-    }
+    if (import_ && !(annotations_.empty() && mended_.empty())) import_->LeaveOut(AllFields(source_));
     int32_t done = 0;
     for (NewPage const& page : pages_) {
       CopyPage(page);
@@ -96,27 +80,43 @@ class Copying {
     }
     for (NewAnnotation const& annotation : annotations_) CopyAnnotation(annotation);
     for (CopiedField const& field : parents_) CopyParentField(field);
+    for (auto const& [owner, links] : mended_) CopyLinks(owner.original, links, owner.copy);
   }
 
   // ---- And the document learns of them ------------------------------------------------------------------------------
 
   void Finish() {
-    // A damaged font or field must not end this half-way.
-    Tolerance const ours(target_.Store(), Damage::Accept), theirs(source_.Store(), Damage::Accept);
     for (NewPage const& page : pages_) {
-      for (Atom const key : Keys(page.entries)) {
-        QorObj const value = GetEntry(page.entries, key);
-        RemoveEntry(page.entries, key);  // so that the object itself moves, not a copy
-        PutEntry(page.to, key, value);
-      }
+      for (Atom const key : Keys(page.entries)) MoveEntry(page.entries, page.to, key);
       Destroy(page.entries);
+    }
+    for (auto const& [owner, links] : mended_) {
+      for (Atom const key : Copies::kLinks) MoveEntry(links, owner.copy, key);
+      Destroy(links);
     }
     std::vector<CopiedField> fields = parents_;
     for (NewAnnotation const& annotation : annotations_) {
       if (IsWidget(annotation.to)) fields.push_back({annotation.from, annotation.to});
     }
+    for (CopiedField const& field : fields) {
+      QorObj const parent = GetEntry(field.to, Names::Parent);
+      if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
+    }
     AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
     if (import_) AddLayers();
+  }
+
+  // For the pages that come next.
+  void Remember() {
+    if (!copies_) return;
+    std::vector<QorObj> pages, copies;
+    for (NewPage const& page : pages_) {
+      pages.push_back(page.from);
+      copies.push_back(page.to);
+    }
+    copies_->AddPages(pages, copies);
+    for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
+    for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
  private:
@@ -130,6 +130,23 @@ class Copying {
     QorObj page;
     bool isSignature;
   };
+
+  // New values for the links of a copy that has waited for pages.
+  struct MendedLinks {
+    Copies::Owner owner;
+    QorObj links;
+  };
+  struct IncompleteLinks {
+    Copies::Owner owner;
+    std::vector<QorObj> missing;  // pages
+  };
+
+  // The object itself moves, not a copy.
+  static void MoveEntry(QorObj from, QorObj to, Atom key) {
+    QorObj const value = GetEntry(from, key);
+    RemoveEntry(from, key);
+    PutEntry(to, key, value);
+  }
 
   static bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 
@@ -146,7 +163,7 @@ class Copying {
 
   enum class Popup : bool { Leave, Follow };
   QorObj AddAnnotation(QorObj from, QorObj page, Popup popup) {
-    if (!IsGoodDictionary(from)) return {};
+    if (!IsDictionary(from)) return {};
     if (QorObj const known = Mapped(from)) return known;
     // A signature says nothing about another file. What remains is its picture.
     bool const isSignature = IsWidget(from) && IsSigned(from);
@@ -158,6 +175,11 @@ class Copying {
     if (IsWidget(from) && !isSignature) {
       QorObj parent = GetEntry(from, Names::Parent);
       for (int level = 0; level < kMostLevels && IsDictionary(parent) && !Mapped(parent); level++) {
+        if (QorObj const copy = isInSet_ ? copies_->FindInSet(parent) : QorObj()) {
+          Map(parent, copy);
+          joined_.insert(copy.value);
+          break;
+        }
         parents_.push_back({parent, NewDictionary(store_, Indirect::Yes)});
         Map(parent, parents_.back().to);
         parent = GetEntry(parent, Names::Parent);
@@ -185,13 +207,23 @@ class Copying {
     return copy;
   }
 
+  void CopyOthers(QorObj from, QorObj to, std::vector<Atom> const& except) {
+    EnumerateEntries(from, [&](QorObj name, QorObj value) {
+      Atom const key = GetName(name);
+      if (std::find(except.begin(), except.end(), key) == except.end()) PutEntry(to, key, Bring(value));
+      return true;
+    });
+  }
+
+  // ---- Links --------------------------------------------------------------------------------------------------------
+
  public:
-  // Null when the page that it leads to is not copied.
+  // Null when the page that it leads to has no copy.
   QorObj BringDestination(QorObj destination) {
     QorObj const place = ResolveDestination(source_, destination);
     QorObj const page = PageOf(source_.Part<Pages>(), place);
     QorObj newPage = Mapped(page);
-    if (!newPage && import_ && oldCopies_ == OldCopies::Use) newPage = target_.Part<CopiedPages>().Find(source_, page);
+    if (!newPage) newPage = FindOlderCopy(page);
     if (!newPage) return import_ ? QorObj() : Bring(destination);
     QorObj const copy = NewArray(store_);
     InsertItem(copy, 0, newPage);
@@ -214,50 +246,80 @@ class Copying {
     if (!IsDictionary(action)) return {};
     // Actions may lead back to themselves, or to others in many ways.
     auto const [known, isNew] = actions_.try_emplace(action.value);
-    if (!isNew) return known->second;
+    if (!isNew) {
+      for (QorObj const page : known->second.missing) Miss(page);
+      return known->second.copy;
+    }
+    std::vector<QorObj> const missingBefore = std::exchange(missing_, {});
+    QorObj const copy = CopyAction(action, level);
+    actions_[action.value] = {copy, missing_};
+    for (QorObj const page : missingBefore) Miss(page);
+    return copy;
+  }
+
+  // Of an annotation, a field, a page or a bookmark. They may stand elsewhere at first.
+  void CopyLinks(QorObj from, QorObj links, QorObj to) {
+    missing_.clear();
+    for (Atom const key : {Names::A, Names::PA}) PutEntry(links, key, BringAction(GetEntry(from, key)));
+    PutEntry(links, Names::Dest, BringDestination(GetEntry(from, Names::Dest)));
+    if (QorObj const triggers = GetEntry(from, Names::AA); IsDictionary(triggers)) {
+      QorObj const copy = NewDictionary(store_);
+      EnumerateEntries(triggers, [&](QorObj name, QorObj action) {
+        PutEntry(copy, GetName(name), BringAction(action));
+        return true;
+      });
+      PutEntry(links, Names::AA, copy);
+    }
+    if (!missing_.empty()) incomplete_.push_back({{from, to}, missing_});
+  }
+
+ private:
+  QorObj CopyAction(QorObj action, int level) {
+    static Atom const structureDestination = MakeAtom("SD");
     QorObj const next = GetEntry(action, Names::Next);
     QorObj destination;
     if (GetName(GetEntry(action, Names::S)) == Names::GoTo) {
       destination = BringDestination(GetEntry(action, Names::D));
-      if (IsNull(destination)) {
-        QorObj const other = BringAction(next, level + 1);
-        return actions_[action.value] = other;
-      }
+      if (IsNull(destination)) return BringAction(next, level + 1);
     }
     QorObj const copy = NewDictionary(store_, IsIndirect(action) ? Indirect::Yes : Indirect::No);
-    actions_[action.value] = copy;
-    CopyOthers(action, copy, {Names::Next});
+    actions_[action.value].copy = copy;
+    // The structure of a document stays behind.
+    CopyOthers(action, copy, {Names::Next, import_ ? structureDestination : Names::Next});
     PutEntry(copy, Names::Next, BringAction(next, level + 1));
     if (destination) PutEntry(copy, Names::D, destination);
     return copy;
   }
 
- private:
-  void CopyOthers(QorObj from, QorObj to, std::initializer_list<Atom> except) {
-    EnumerateEntries(from, [&](QorObj name, QorObj value) {
-      Atom const key = GetName(name);
-      if (std::find(except.begin(), except.end(), key) == except.end()) PutEntry(to, key, Bring(value));
-      return true;
-    });
+  // What stands in the target for a page of the source that does not come along.
+  QorObj FindOlderCopy(QorObj page) {
+    if (!copies_ || !page) return {};
+    QorObj const copy = copies_->FindPage(page);
+    if (!copy || !isInSet_ || !copies_->FindInSet(page)) Miss(page);
+    if (copy || others_ == Others::HaveNoCopy || copies_->HavePages()) return copy;
+    Pages& pages = target_.Part<Pages>();
+    int32_t const index = source_.Part<Pages>().IndexOf(page);
+    return index >= 0 && index < pages.Count() ? pages.At(index) : QorObj();
   }
 
-  void CopyActions(QorObj from, QorObj to) {
-    QorObj const triggers = GetEntry(from, Names::AA);
-    if (!IsDictionary(triggers)) return;
-    QorObj const copy = NewDictionary(store_);
-    EnumerateEntries(triggers, [&](QorObj name, QorObj action) {
-      PutEntry(copy, GetName(name), BringAction(action));
-      return true;
-    });
-    PutEntry(to, Names::AA, copy);
+  void Miss(QorObj page) {
+    constexpr size_t kMost = 10;  // nobody needs more in one chain of actions
+    if (missing_.size() < kMost && std::find(missing_.begin(), missing_.end(), page) == missing_.end()) {
+      missing_.push_back(page);
+    }
+  }
+
+  void CopyWithLinks(QorObj from, QorObj entries, QorObj to, std::vector<Atom> except) {
+    except.insert(except.end(), std::begin(Copies::kLinks), std::end(Copies::kLinks));
+    CopyOthers(from, entries, except);
+    CopyLinks(from, entries, to);
   }
 
   // ---- Pages, annotations, fields -----------------------------------------------------------------------------------
 
   void CopyPage(NewPage const& page) {
-    CopyOthers(page.from, page.entries,
-               {Names::Type, Names::Parent, Names::Annots, Names::AA, Names::B, Names::DPart, Names::StructParents});
-    CopyActions(page.from, page.entries);
+    CopyWithLinks(page.from, page.entries, page.to,
+                  {Names::Type, Names::Parent, Names::Annots, Names::B, Names::DPart, Names::StructParents});
     Pages& pages = source_.Part<Pages>();
     for (Atom const key : Pages::kInheritable) {
       if (HasEntry(page.from, key)) continue;
@@ -287,19 +349,13 @@ class Copying {
       }
       return;
     }
-    CopyOthers(from, to,
-               {Names::P, Names::Parent, Names::Popup, Names::IRT, Names::StructParent, Names::A, Names::PA, Names::AA,
-                Names::Dest});
+    CopyWithLinks(from, to, to, {Names::P, Names::Parent, Names::Popup, Names::IRT, Names::StructParent});
     for (Atom const key : {Names::Parent, Names::Popup, Names::IRT}) PutEntry(to, key, Mapped(GetEntry(from, key)));
-    for (Atom const key : {Names::A, Names::PA}) PutEntry(to, key, BringAction(GetEntry(from, key)));
-    CopyActions(from, to);
-    PutEntry(to, Names::Dest, BringDestination(GetEntry(from, Names::Dest)));
   }
 
   void CopyParentField(CopiedField const& field) {
     auto const& [from, to] = field;
-    CopyOthers(from, to, {Names::Kids, Names::Parent, Names::AA});
-    CopyActions(from, to);
+    CopyWithLinks(from, to, to, {Names::Kids, Names::Parent});
     PutEntry(to, Names::Parent, Mapped(GetEntry(from, Names::Parent)));
     QorObj const kids = GetEntry(from, Names::Kids), newKids = NewArray(store_);
     for (int32_t i = 0; i < CountItems(kids); i++) {
@@ -344,21 +400,41 @@ class Copying {
   Document& source_;
   Document& target_;
   QorDoc const store_;
-  OldCopies const oldCopies_;
-  std::optional<Import> import_;  // none within one document
+  Others const others_;
+  Tolerance const theirDamage_, ourDamage_;
+
+  // None of these within one document.
+  std::optional<Import> import_;
+  Copies* copies_ = nullptr;
+  bool isInSet_ = false;  // the pages go on with the present set of copies
+
   std::unordered_map<uint64_t, QorObj> mapped_;
-  std::unordered_map<uint64_t, QorObj> actions_;
+  struct Action {
+    QorObj copy;
+    std::vector<QorObj> missing;  // pages that it, or one behind it, leads to
+  };
+  std::unordered_map<uint64_t, Action> actions_;
+  std::vector<QorObj> missing_;                     // the same of what is being copied
   std::unordered_map<uint64_t, QorObj> inherited_;  // shared by pages that inherit the same
 
   std::vector<NewPage> pages_;
   std::vector<NewAnnotation> annotations_;
-  std::vector<CopiedField> parents_;  // fields above widgets
+  std::vector<CopiedField> parents_;     // fields above widgets
+  std::unordered_set<uint64_t> joined_;  // those that were copied before and get new kids
+  std::vector<IncompleteLinks> incomplete_;
+  std::vector<MendedLinks> mended_;
 };
 
 // Now, since what parts write later would be undone when the copying fails.
 void WritePendingChanges(SourcePages const& source, Document& target) {
   source.document.WritePendingChanges();
   target.WritePendingChanges();
+}
+
+std::vector<QorObj> PagesOf(SourcePages const& source) {
+  std::vector<QorObj> pages;
+  for (int32_t i = 0; i < source.count; i++) pages.push_back(source.document.Part<Pages>().At(source.first + i));
+  return pages;
 }
 
 }  // namespace
@@ -368,30 +444,29 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   WritePendingChanges(source, target);
   Undo undo{target.Store()};
   Copying copying(source.document, target);
-  std::vector<QorObj> pages;
+  std::vector<QorObj> copies;
   for (int32_t i = 0; i < source.count; i++) {
-    pages.push_back(NewDictionary(target.Store().Handle(), Indirect::Yes));
-    copying.AddPage(source.document.Part<Pages>().At(source.first + i), pages.back(), withAnnotations);
+    copies.push_back(NewDictionary(target.Store().Handle(), Indirect::Yes));
   }
+  copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
   copying.Finish();
-  target.Part<Pages>().Insert(index, pages);
+  target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
-  target.Part<CopiedPages>().Add(source, pages);
+  copying.Remember();
 }
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress) {
   WritePendingChanges(source, target);
   target.Part<Pages>().PutInOrder();
+  std::vector<QorObj> const pages = PagesOf({target, start, source.count});
+  for (QorObj const page : pages) {
+    if (!IsDictionary(page)) Fail(EngineError::BadPage);
+  }
   Undo undo{target.Store()};
   Copying copying(source.document, target);
-  std::vector<QorObj> pages;
-  for (int32_t i = 0; i < source.count; i++) {
-    pages.push_back(target.Part<Pages>().At(start + i));
-    if (!IsDictionary(pages.back())) Fail(EngineError::BadPage);
-    copying.AddPage(source.document.Part<Pages>().At(source.first + i), pages.back(), withAnnotations);
-  }
+  copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.CopyEntries(progress);
 
   if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
@@ -404,15 +479,21 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   }
   copying.Finish();
   undo.isDone = true;
-  target.Part<CopiedPages>().Add(source, pages);
+  copying.Remember();
 }
 
 struct LinkCopies::State {
   Copying copying;
 };
 
-LinkCopies::LinkCopies(Document& source, Document& target) : state_(new State{{source, target, OldCopies::Use}}) {}
+LinkCopies::LinkCopies(Document& source, Document& target)
+    : state_(new State{{source, target, Copying::Others::HaveSameNumber}}) {}
 LinkCopies::~LinkCopies() = default;
 
 QorObj LinkCopies::Destination(QorObj destination) { return state_->copying.BringDestination(destination); }
 QorObj LinkCopies::Action(QorObj action) { return state_->copying.BringAction(action); }
+
+void LinkCopies::Give(QorObj original, QorObj copy) {
+  state_->copying.CopyLinks(original, copy, copy);
+  state_->copying.Remember();
+}

@@ -38,6 +38,9 @@ class LinkCopies {
   QorObj Destination(QorObj destination);
   QorObj Action(QorObj action);  // or an array of them
 
+  // Gives the links of a bookmark to its copy. Those to pages that have no copy yet get it when it comes.
+  void Give(QorObj original, QorObj copy);
+
  private:
   struct State;
   std::unique_ptr<State> const state_;

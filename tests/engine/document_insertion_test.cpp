@@ -101,6 +101,59 @@ TEST_F(PageCopies, BringAllThatBelongsToThem) {
   EXPECT_EQ("true", TextAt(Form(target), "NeedAppearances"));
 }
 
+// Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.
+TEST_F(PageCopies, ComeOneByOne) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/Outlines 12 0 R/AcroForm<</Fields[9 0 R]>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[6 0 R 10 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Annots[7 0 R]/AA<</O<</S/GoTo/D[5 0 R/Fit]>>>>>>",
+      "<</Type/Page/Parent 2 0 R/Annots[8 0 R 11 0 R]>>",
+      "<</Subtype/Link/A<</S/GoTo/D[4 0 R/Fit]/Next<</S/GoTo/D[5 0 R/Fit]>>>>>>",
+      "<</Subtype/Link/Dest[3 0 R/Fit]>>",
+      "<</Subtype/Link/Dest[4 0 R/Fit]>>",
+      "<</FT/Tx/T(total)/Kids[10 0 R 11 0 R]>>",
+      "<</Subtype/Widget/Parent 9 0 R>>",
+      "<</Subtype/Widget/Parent 9 0 R>>",
+      "<</First 13 0 R/Last 13 0 R/Count 1>>",
+      "<</Title(chapter)/Parent 12 0 R/Dest[4 0 R/Fit]/First 14 0 R/Last 15 0 R/Count -2>>",
+      "<</Title(a)/Parent 13 0 R/Dest[3 0 R/Fit]/Next 15 0 R>>",
+      "<</Title(b)/Parent 13 0 R/Dest[5 0 R/Fit]/Prev 14 0 R>>",
+  }));
+  for (std::vector<int32_t> const& order : {std::vector<int32_t>{0, 1, 2}, {2, 1, 0}, {1, 2, 0}}) {
+    TestDocument const target(empty);
+    // The second copies keep to themselves.
+    for (int32_t const start : {0, 3}) {
+      std::vector<int32_t> places;
+      for (int32_t const page : order) {
+        int32_t const place = static_cast<int32_t>(
+            std::count_if(places.begin(), places.end(), [&](int32_t other) { return other < page; }));
+        places.push_back(page);
+        Insert(target, start + place - 1, source, page, 1, InsertFlags::WithBookmarks);
+      }
+      SCOPED_TRACE(testing::PrintToString(order) + " from " + std::to_string(start));
+      QorObj const first = Page(target, start), second = Page(target, start + 1), third = Page(target, start + 2);
+      EXPECT_TRUE(Qor::AreEqual(second, At(first, "Annots/0/A/D/0")));
+      EXPECT_TRUE(Qor::AreEqual(third, At(first, "Annots/0/A/Next/D/0")));
+      EXPECT_TRUE(Qor::AreEqual(first, At(second, "Annots/0/Dest/0")));
+      EXPECT_TRUE(Qor::AreEqual(third, At(second, "AA/O/D/0")));
+      EXPECT_TRUE(Qor::AreEqual(second, At(third, "Annots/0/Dest/0")));
+
+      QorObj const field = At(Form(target), start ? "Fields/1" : "Fields/0");
+      EXPECT_EQ(start ? "(total_2)" : "(total)", TextAt(field, "T"));
+      EXPECT_EQ(2, Qor::CountItems(At(field, "Kids")));
+      EXPECT_TRUE(Qor::AreEqual(field, At(first, "Annots/1/Parent")));
+
+      QorObj const chapter = At(Catalog(target), start ? "Outlines/First/Next" : "Outlines/First");
+      EXPECT_EQ("(chapter)", TextAt(chapter, "Title"));
+      EXPECT_EQ("-2", TextAt(chapter, "Count"));
+      EXPECT_TRUE(Qor::AreEqual(second, At(chapter, "Dest/0")));
+      QorObj const a = At(chapter, TextAt(chapter, "First/Title") == "(a)" ? "First" : "Last");
+      EXPECT_TRUE(Qor::AreEqual(first, At(a, "Dest/0")));
+    }
+  }
+}
+
 TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
   TestDocument const target(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/AcroForm<</Fields[4 0 R]/DR<</Font<</F1 5 0 R>>>>>>>>",
@@ -168,6 +221,20 @@ TEST_F(PageCopies, CancelledOnesLeaveNothing) {
     EXPECT_FAILS(BadPage, Insert(target, 0, source, 2, 2));
     EXPECT_EQ(1, RARuziv::CountPages(target));
   }
+}
+
+TEST_F(PageCopies, MalformedLinksAndFieldsComeAlong) {
+  std::string damaged = form;
+  damaged.replace(damaged.find("1 2 null"), 3, "1,2");
+  damaged.replace(damaged.find("/P 3 0 R/AP<</N 15 0 R>>>>\nendobj\n9"), 2, ") ");
+  damaged.replace(damaged.find("0 g/F2 12 Tf)"), 1, ")");
+  TestDocument const target(empty), source(damaged);
+  Insert(target, -1, source, 0, 2);
+  QorObj const first = Page(target, 0);
+  EXPECT_EQ(6, Qor::CountItems(At(first, "Annots")));
+  EXPECT_TRUE(Qor::AreEqual(Page(target, 1), At(first, "Annots/2/Dest/0")));
+  EXPECT_EQ("(address)", TextAt(first, "Annots/1/Parent/T"));
+  EXPECT_EQ(2, Qor::CountItems(At(first, "Annots/1/Parent/Kids")));
 }
 
 // They are met when the document has changed already.
@@ -271,6 +338,14 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
   EXPECT_EQ("[8 0 R 18 0 R]", TextAt(Form(document), "CO"));
   RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
   EXPECT_EQ("[18 0 R]", TextAt(Form(document), "Fields"));
+
+  // Later copies do not join fields that are gone.
+  TestDocument const source(form), target(empty);
+  for (int32_t const page : {0, 1}) {
+    Insert(target, PagePosition::Last, source, page, 1);
+    if (!page) RARuziv::DeletePages(target, 0, 0, nullptr, nullptr);
+  }
+  EXPECT_EQ("(address)", TextAt(Form(target), "Fields/0/T"));
 }
 
 // Copied into an empty document, whose source has closed before it is written.

@@ -339,6 +339,14 @@ TEST_F(Bookmarks, AreTakenAsTheyMakeSense) {
       {"nothing but first and next",
        {"/First 4 0 R", "/Title(A)/First 6 0 R/Next 5 0 R", "/Title(B)", "/Title(C)"},
        "A(C) B"},
+      {"malformed items",
+       {"/First 4 0 R/Count 3,0", "/Title(A)/Dest[2 0 R/XYZ 0 700,5 0]/Next 5 0 R", "/Title(B)/First 7 0 R/Next 6 0 R}",
+        "/Title(C)", "/Title(D)/F 1 )"},
+       "A B(D) C"},
+      {"broken links in the middle",
+       {"/First 4 0 R/Last 7 0 R", "/Title(A)/Next 6 0 X", "/Title(B)/Parent 3 0 R/Next 6 0 R",
+        "/Title(C)/Parent 3 0 R/Prev 5 0 R", "/Title(D)/Parent 3 0 R/Prev 6 0 R"},
+       "A B C D"},
       {"missing items", {"/First 4 0 R/Last 9 0 R", "/Title(A)/First 9 0 R/Next 8 0 R/Parent 9 0 R"}, "A"},
   };
   for (auto const& [name, items, tree] : cases) {

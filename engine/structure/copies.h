@@ -1,0 +1,63 @@
+// What stands in one document for pages, fields and bookmarks of another.
+//
+// Callers insert the pages of a document one by one, in any order. That must give what inserting them at once gives:
+// each link leads to the copy of its page, even if that comes later, and fields and bookmarks join what they belong to.
+// So it goes on until a page comes a second time: then another set of copies begins.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <iterator>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/document/document.h"
+#include "engine/base/names.h"
+
+class Copies {
+ public:
+  // Lives as long as both documents are open.
+  static Copies& Between(Document& source, Document& target);
+
+  // Null when nothing stands for the object, or no longer. For a page this is its newest copy, also of an earlier set.
+  QorObj FindPage(QorObj page) const { return Find(newest_, page); }
+  QorObj FindInSet(QorObj object) const { return Find(set_, object); }
+  bool HavePages() const { return !newest_.empty(); }
+
+  // Another set begins with pages that the last one has.
+  bool BeginsSet(std::vector<QorObj> const& pages) const;
+  void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
+  void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
+
+  // ---- Links to pages that have not come yet ------------------------------------------------------------------------
+
+  // The entries of an annotation, a field, a page or a bookmark that lead to pages.
+  static inline Atom const kLinks[] = {Names::A, Names::PA, Names::AA, Names::Dest};
+
+  struct Owner {
+    QorObj original, copy;
+  };
+  // The copy's entries lack these pages, or lead to their copies in an earlier set.
+  void Wait(Owner owner, std::vector<QorObj> const& pages);
+  // Owners whose links can be made anew when these pages come. Not those that somebody has changed meanwhile.
+  std::vector<Owner> WaitingFor(std::vector<QorObj> const& pages) const;
+
+ private:
+  using Map = std::unordered_map<uint64_t, QorObj>;
+  using Links = std::array<QorObj, std::size(kLinks)>;
+
+  struct Waiting {
+    Owner owner;
+    Links links;  // of the copy
+    int set;
+    bool hasOther;  // copy of the page, in an earlier set
+  };
+
+  static QorObj Find(Map const& map, QorObj object);
+  static Links LinksOf(QorObj owner);
+
+  Map set_;
+  Map newest_;
+  int number_ = 0;                                              // of the set
+  std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page
+};

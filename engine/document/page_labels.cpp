@@ -1,8 +1,9 @@
 #include "engine/document/page_labels.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
-#include <vector>
+#include <utility>
 
 #include "engine/api/raruziv_navigation.h"
 #include "engine/base/names.h"
@@ -11,6 +12,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -54,7 +56,7 @@ std::string FormatNumber(Atom style, int64_t number, size_t limit) {
   return text;
 }
 
-// Pages from one label to the next.
+// What a label says of its own page and those up to the next label.
 struct Range {
   int32_t first;
   QorObj label;
@@ -69,63 +71,87 @@ struct Range {
 
 class PageLabels : public DocumentPart {
  public:
-  explicit PageLabels(Document& document) : document_(document) {}
+  using Ranges = std::map<int32_t, Range>;  // by their first pages
+
+  explicit PageLabels(Document& document) : document_(document), watch_(document.Store()) {}
 
   // From the first page to the last; none when the document has no labels.
-  std::vector<Range> const& Ranges() {
-    ObjectStore& store = document_.Store();
-    if (changeCount_ == store.ChangeCount()) return ranges_;
-    ranges_.clear();
+  Ranges const& Read() {
+    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+    QorObj const tree = Tree();
     int32_t const pageCount = document_.Part<Pages>().Count();
-    if (QorObj const tree = Tree(); IsDictionary(tree)) {
-      NumberTree(tree).Enumerate([&](QorObj key, QorObj label) {
-        int32_t const first = GetInteger(key);
-        if (first >= 0 && first < pageCount && IsDictionary(label)) Add(first, label);
-        return true;
-      });
+    bool const isKnown = tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_;
+    if (isKnown && !watch_.HasChanged()) return ranges_;
+    watch_.Clear();
+    ranges_.clear();
+    pageCount_ = pageCount;
+    if (IsDictionary(tree)) {
+      for (auto const& [key, label] : NumberTree(tree).Entries()) Add(GetInteger(key), label);
     }
-    CoverFirstPage();
-    changeCount_ = store.ChangeCount();
+    Accept();
     return ranges_;
   }
 
   // The range that holds a page, or the end.
-  std::vector<Range>::const_iterator Find(int32_t page) {
-    std::vector<Range> const& ranges = Ranges();
-    if (page < 0 || page >= document_.Part<Pages>().Count() || ranges.empty()) return ranges.end();
-    auto const isBefore = [](int32_t wanted, Range const& range) { return wanted < range.first; };
-    return std::upper_bound(ranges.begin(), ranges.end(), page, isBefore) - 1;
+  Ranges::const_iterator Find(int32_t page) {
+    Ranges const& ranges = Read();
+    bool const isThere = page >= 0 && page < pageCount_ && !ranges.empty();
+    return isThere ? std::prev(ranges.upper_bound(page)) : ranges.end();
   }
 
   std::string TextOf(int32_t page, size_t limit) {
     auto const range = Find(page);
-    if (range != Ranges().end()) return range->TextOf(page, limit);
-    return page < 0 || page >= document_.Part<Pages>().Count() ? std::string() : std::to_string(int64_t{page} + 1);
+    if (range != ranges_.end()) return range->second.TextOf(page, limit);
+    return page < 0 || page >= pageCount_ ? std::string() : std::to_string(int64_t{page} + 1);
+  }
+
+  // The first page with that text, or -1.
+  int32_t FindText(std::string_view text) {
+    constexpr size_t kLongest = 255;  // in the table, since labels may be very long
+    Read();
+    if (text.size() > kLongest) {
+      for (int32_t page = 0; page < pageCount_; page++) {
+        if (TextOf(page, text.size()) == text) return page;
+      }
+      return -1;
+    }
+    if (pagesByText_.empty()) {
+      for (int32_t page = 0; page < pageCount_; page++) {
+        std::string own = TextOf(page, kLongest);
+        if (own.size() <= kLongest) pagesByText_.emplace(std::move(own), page);
+      }
+    }
+    auto const found = pagesByText_.find(std::string(text));
+    return found == pagesByText_.end() ? -1 : found->second;
   }
 
   void Put(int32_t page, QorObj label) {
+    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
     document_.Part<Pages>().At(page);  // raises when there is none
-    ObjectStore& store = document_.Store();
-    if (!IsDictionary(Tree())) PutEntry(store.Catalog(), Names::PageLabels, NewNumberTree(document_));
+    Read();
+    if (!IsDictionary(Tree())) PutEntry(document_.Store().Catalog(), Names::PageLabels, NewNumberTree(document_));
     NumberTree tree(Tree());
-    tree.Put(NewInteger({}, page), label);
+    auto const put = [&](int32_t first, QorObj value) {
+      tree.Put(NewInteger({}, first), value);
+      Add(first, tree.Find(first));
+    };
+    put(page, label);
     // A tree without the first page would be faulty.
-    if (page && IsNull(tree.Find(0))) tree.Put(NewInteger({}, 0), NewLabel(Names::D, {}, 1));
+    if (IsNull(tree.Find(0))) put(0, NewLabel(Names::D, {}, 1));
+    Accept();
   }
 
   void Remove(int32_t page) {
+    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+    Read();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
-    auto const range = Find(page);
     NumberTree(tree).Remove(page);
     if (!CountItems(GetEntry(tree, Names::Kids)) && !CountItems(GetEntry(tree, Names::Nums))) {
       RemoveEntry(document_.Store().Catalog(), Names::PageLabels);
     }
-    // Callers remove one label after the other, and ask for the next range in between.
-    if (range != ranges_.end() && range->first == page) ranges_.erase(range);
-    if (!ranges_.empty() && ranges_[0].label == plain_) ranges_.erase(ranges_.begin());
-    CoverFirstPage();
-    changeCount_ = document_.Store().ChangeCount();
+    ranges_.erase(page);
+    Accept();
   }
 
   QorObj NewLabel(Atom style, std::u16string_view prefix, int32_t start) {
@@ -142,23 +168,39 @@ class PageLabels : public DocumentPart {
  private:
   QorObj Tree() { return GetEntry(document_.Store().Catalog(), Names::PageLabels); }
 
-  // When there are labels, but the file does not say how the first pages are numbered.
-  void CoverFirstPage() {
-    if (ranges_.empty() || !ranges_[0].first) return;
-    if (!IsDictionary(plain_)) plain_ = NewLabel(Names::D, {}, 1);
-    Add(0, plain_);
-    std::rotate(ranges_.begin(), ranges_.end() - 1, ranges_.end());
-  }
+  static uint64_t VersionOf(QorObj tree) { return IsDictionary(tree) ? NumberTree(tree).Version() : 0; }
 
   void Add(int32_t first, QorObj label) {
-    ranges_.push_back({first, label, StyleOf(label), StartOf(label), Utf16ToUtf8(GetText(label, Names::P))});
+    if (first < 0 || first >= pageCount_ || !IsDictionary(label)) return;
+    if (IsIndirect(label)) watch_.Add(label);
+    ranges_[first] = {first, label, StyleOf(label), StartOf(label), Utf16ToUtf8(GetText(label, Names::P))};
+  }
+
+  // The ranges are those of the tree.
+  void Accept() {
+    // There may be labels, but none for the first pages.
+    if (!ranges_.empty() && ranges_.begin()->second.label == plain_) ranges_.erase(ranges_.begin());
+    if (!ranges_.empty() && ranges_.begin()->first) {
+      if (!IsDictionary(plain_)) plain_ = NewLabel(Names::D, {}, 1);
+      Add(0, plain_);
+    }
+    pagesByText_.clear();
+    tree_ = Tree();
+    version_ = VersionOf(tree_);
+    watch_.Accept();
   }
 
   Document& document_;
-  uint64_t changeCount_ = ~uint64_t{0};  // of the objects when the ranges were read
-  std::vector<Range> ranges_;
+  Ranges ranges_;
+  std::unordered_map<std::string, int32_t> pagesByText_;
   QorObj plain_;
   std::unordered_map<uint64_t, std::string> prefixes_;
+
+  // Of what the ranges were read from.
+  QorObj tree_;
+  uint64_t version_ = 0;
+  int32_t pageCount_ = -1;
+  ObjectWatch watch_;  // of labels that are objects of their own
 };
 
 PageLabels& LabelsOf(CoreDoc doc) { return Document::Of(doc).Part<PageLabels>(); }
@@ -168,41 +210,37 @@ std::string_view Bytes(char const* text, int32_t length) {
   return {text, static_cast<size_t>(length)};
 }
 
-// Faulty labels stay as they are.
-template <class Action>
-void ChangeLabels(Document& document, Action action) {
-  StatusOf([&] {
-    QorObj const tree = GetEntry(document.Store().Catalog(), Names::PageLabels);
-    if (IsDictionary(tree)) action(tree);
-  });
+// Null when there are none.
+QorObj TreeToChange(Document& document) {
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  QorObj const tree = GetEntry(document.Store().Catalog(), Names::PageLabels);
+  if (!IsDictionary(tree)) return {};
+  NumberTree(tree).PutInOrder();
+  return tree;
 }
 
 }  // namespace
 
 void LabelsFollowInsertion(Document& document, int32_t index, int32_t count) {
   // The first page always has a label.
-  ChangeLabels(document, [=](QorObj tree) { ShiftKeys(tree, index ? index : 1, count); });
+  if (QorObj const tree = TreeToChange(document)) ShiftKeys(tree, index ? index : 1, count);
 }
 
 void LabelsFollowDeletion(Document& document, int32_t index, int32_t count, int32_t countBefore) {
-  ChangeLabels(document, [=](QorObj tree) {
-    int32_t const end = index + count;
-    NumberTree labels(tree);
-    std::vector<int32_t> gone;
-    QorObj last;
-    labels.Enumerate([&](QorObj key, QorObj label) {
-      int32_t const page = GetInteger(key);
-      if (page >= index && page < end) {
-        gone.push_back(page);
-        last = label;
-      }
-      return page < end;
-    });
-    for (int32_t const page : gone) labels.Remove(page);
-    // Pages that are left of its range keep the last one.
-    if (last && end < countBefore && IsNull(labels.Find(end))) labels.Put(NewInteger({}, end), last);
-    ShiftKeys(tree, end, -count);
-  });
+  QorObj const tree = TreeToChange(document);
+  if (!tree) return;
+  int32_t const end = index + count;
+  NumberTree labels(tree);
+  QorObj last;
+  for (auto const& [key, label] : labels.Entries()) {
+    int32_t const page = GetInteger(key);
+    if (page < index || page >= end) continue;
+    last = label;
+    labels.Remove(page);
+  }
+  // Pages that are left of its range keep the last one.
+  if (last && end < countBefore && IsNull(labels.Find(end))) labels.Put(NewInteger({}, end), last);
+  ShiftKeys(tree, end, -count);
 }
 
 void FillPageLabelSlots() {
@@ -210,11 +248,11 @@ void FillPageLabelSlots() {
     if (!first || !last) Fail(EngineError::BadArgument);
     *first = *last = -1;
     PageLabels& labels = LabelsOf(doc);
-    auto const range = labels.Find(page), end = labels.Ranges().end();
+    auto const range = labels.Find(page), end = labels.Read().end();
     if (range == end) return CorePageLabel();
     *first = range->first;
-    *last = (range + 1 == end ? Document::Of(doc).Part<Pages>().Count() : range[1].first) - 1;
-    return CorePageLabel{range->label};
+    *last = (std::next(range) == end ? Document::Of(doc).Part<Pages>().Count() : std::next(range)->first) - 1;
+    return CorePageLabel{range->second.label};
   });
   Fill(RARuziv::GetPageLabelText, [](CoreDoc doc, int32_t page, char* buffer, int32_t size) {
     if (!buffer || size < 0) Fail(EngineError::BadArgument);
@@ -223,15 +261,8 @@ void FillPageLabelSlots() {
     buffer[length] = 0;
     return static_cast<int32_t>(length);
   });
-  Fill(RARuziv::FindPageLabel, [](CoreDoc doc, char const* label, int32_t length) {
-    std::string_view const wanted = Bytes(label, length);
-    PageLabels& labels = LabelsOf(doc);
-    int32_t const pageCount = Document::Of(doc).Part<Pages>().Count();
-    for (int32_t page = 0; page < pageCount; page++) {
-      if (labels.TextOf(page, wanted.size()) == wanted) return page;
-    }
-    return int32_t{-1};
-  });
+  Fill(RARuziv::FindPageLabel,
+       [](CoreDoc doc, char const* label, int32_t length) { return LabelsOf(doc).FindText(Bytes(label, length)); });
 
   Fill(RARuziv::CreatePageLabel, [](CoreDoc doc, Atom style, char const* prefix, int32_t length, int32_t start) {
     bool const isKnown =

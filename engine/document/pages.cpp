@@ -376,6 +376,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     if (index) way.back().kid++;
   }
 
+  LabelsFollowInsertion(document_, index, static_cast<int32_t>(pages.size()));
   QorDoc const store = store_.Handle();
   QorObj const parent = way.back().node, kids = GetEntry(parent, Names::Kids);
   int32_t place = way.back().kid;
@@ -397,7 +398,6 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     InsertItem(kids, place++, page);
   }
   AddToCounts(way, static_cast<int32_t>(pages.size()));
-  LabelsFollowInsertion(document_, index, static_cast<int32_t>(pages.size()));
 }
 
 // The tree has changed at the end of the way.

@@ -37,10 +37,6 @@ struct Traits<int32_t> {
   static QorObj Copy(QorDoc store, QorObj key) { return NewInteger(store, GetInteger(key)); }
 };
 
-struct Entry {
-  QorObj key, value;
-};
-
 // The first of `count` places for which `isReached` is true, or `count`.
 template <class IsReached>
 int32_t Bisect(int32_t count, IsReached isReached) {
@@ -62,6 +58,7 @@ bool HasKids(QorObj node) { return CountItems(GetEntry(node, Names::Kids)) > 0; 
 template <class Key>
 struct Walk {
   using Kind = Traits<Key>;
+  using Entry = typename KeyTree<Key>::Entry;
 
   std::vector<Entry> entries = {};  // sorted, each key once
   bool isSound = true;              // Search finds all there is
@@ -80,6 +77,13 @@ struct Walk {
   }
 
  private:
+  // Where a key or a value is missing, the pairs behind it are still there.
+  static bool IsPair(QorObj pairs, int32_t i) {
+    bool const lacksValue =
+        Kind::IsKey(GetItem(pairs, i + 1)) && i + 2 < CountItems(pairs) && !Kind::IsKey(GetItem(pairs, i + 2));
+    return Kind::IsKey(GetItem(pairs, i)) && !lacksValue;
+  }
+
   void Visit(QorObj node, int level) {
     if (!IsDictionary(node)) {
       isSound = false;
@@ -97,12 +101,13 @@ struct Walk {
     }
     int32_t const kidCount = CountItems(kids), pairCount = CountItems(pairs);
     for (int32_t i = 0; i < kidCount; i++) Visit(GetItem(kids, i), level + 1);
-    for (int32_t i = 0; i + 1 < pairCount; i += 2) {
-      QorObj const key = GetItem(pairs, i);
-      if (Kind::IsKey(key)) {
-        entries.push_back({key, GetItem(pairs, i + 1)});
+    for (int32_t i = 0; i + 1 < pairCount;) {
+      if (IsPair(pairs, i)) {
+        entries.push_back({GetItem(pairs, i), GetItem(pairs, i + 1)});
+        i += 2;
       } else {
         isSound = false;
+        i++;
       }
     }
     if (pairCount % 2 || (kidCount && pairCount)) isSound = false;
@@ -119,11 +124,18 @@ struct Walk {
 // What is known of a document's trees.
 template <class Key>
 struct CheckedTrees : DocumentPart {
+  using Entry = typename KeyTree<Key>::Entry;
   struct Tree {
     ObjectWatch watch;
     bool isChecked = false;
     bool isSound = false;
     std::vector<Entry> entries = {};  // of a tree that is not sound
+    uint64_t version = 0;
+
+    void Accept() {
+      watch.Accept();
+      version++;
+    }
   };
   std::unordered_map<uint64_t, Tree> byRoot;
 
@@ -136,6 +148,7 @@ struct CheckedTrees : DocumentPart {
     tree.watch.Clear();
     Walk<Key> walk(document, root, &tree.watch);
     tree.isChecked = true;
+    tree.version++;
     tree.isSound = walk.isSound;
     tree.entries = tree.isSound ? std::vector<Entry>() : std::move(walk.entries);
     return tree;
@@ -256,7 +269,7 @@ void Mend(QorDoc store, QorObj root, typename CheckedTrees<Key>::Tree& tree) {
   using Kind = Traits<Key>;
   if (tree.isSound) return;
   QorObj const pairs = NewArray(store);
-  for (Entry const& entry : tree.entries) {
+  for (auto const& entry : tree.entries) {
     InsertItem(pairs, CountItems(pairs), entry.value);
     InsertItem(pairs, CountItems(pairs) - 1, Kind::Copy(store, entry.key));
   }
@@ -275,15 +288,19 @@ QorObj NewTree(Document& document) {
   return root;
 }
 
+// From the back, since most pages come and go at the end.
 void ShiftKeysOf(QorDoc store, QorObj node, int32_t first, int32_t by) {
+  QorObj const limits = GetEntry(node, Names::Limits);
+  if (CountItems(limits) && GetInteger(GetItem(limits, 1)) < first) return;
   auto const shift = [&](QorObj array, int32_t step) {
-    for (int32_t i = 0; i < CountItems(array); i += step) {
+    for (int32_t i = CountItems(array) - step; i >= 0; i -= step) {
       int32_t const key = GetInteger(GetItem(array, i));
+      if (key < first) return;
       int64_t const shifted = std::clamp<int64_t>(int64_t{key} + by, INT32_MIN, INT32_MAX);
-      if (key >= first) PutItem(array, i, NewInteger(store, static_cast<int32_t>(shifted)));
+      PutItem(array, i, NewInteger(store, static_cast<int32_t>(shifted)));
     }
   };
-  shift(GetEntry(node, Names::Limits), 1);
+  shift(limits, 1);
   shift(GetEntry(node, Names::Nums), 2);
   QorObj const kids = GetEntry(node, Names::Kids);
   for (int32_t i = 0; i < CountItems(kids); i++) ShiftKeysOf(store, GetItem(kids, i), first, by);
@@ -301,11 +318,12 @@ QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
 
 void ShiftKeys(QorObj root, int32_t first, int32_t by) {
   Document& document = DocumentOfTree(root);
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
   QorDoc const store = document.Store().Handle();
   auto& tree = CheckedTrees<int32_t>::Check(document, root);
   Mend<int32_t>(store, root, tree);
   ShiftKeysOf(store, root, first, by);
-  tree.watch.Accept();
+  tree.Accept();
 }
 
 template <class Key>
@@ -313,6 +331,7 @@ KeyTree<Key>::KeyTree(QorObj root) : root_(root), document_(DocumentOfTree(root)
 
 template <class Key>
 QorObj KeyTree<Key>::Find(Key key) {
+  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
   using Kind = Traits<Key>;
   std::vector<Step> const path = Search(root_, key);
   if (Leads(path, key)) return GetItem(GetEntry(path.back().node, Kind::Pairs()), 2 * path.back().index + 1);
@@ -324,6 +343,7 @@ QorObj KeyTree<Key>::Find(Key key) {
 
 template <class Key>
 void KeyTree<Key>::Put(QorObj key, QorObj value) {
+  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
   using Kind = Traits<Key>;
   if (!Kind::IsKey(key)) Fail(EngineError::BadArgument);
   if (IsNull(value)) return Remove(Kind::Read(key));
@@ -341,11 +361,12 @@ void KeyTree<Key>::Put(QorObj key, QorObj value) {
     InsertItem(pairs, 2 * index, Kind::Copy(store, key));
     Balance<Key>(store, tree.watch, std::move(path));
   }
-  tree.watch.Accept();
+  tree.Accept();
 }
 
 template <class Key>
 void KeyTree<Key>::Remove(Key key) {
+  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
   using Kind = Traits<Key>;
   if (IsNull(Find(key))) return;
   QorDoc const store = document_.Store().Handle();
@@ -367,7 +388,21 @@ void KeyTree<Key>::Remove(Key key) {
     RemoveEntry(root_, Names::Kids);
     PutEntry(root_, Kind::Pairs(), NewArray(store));
   }
-  tree.watch.Accept();
+  tree.Accept();
+}
+
+template <class Key>
+void KeyTree<Key>::PutInOrder() {
+  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+  auto& tree = CheckedTrees<Key>::Check(document_, root_);
+  if (tree.isSound) return;
+  Mend<Key>(document_.Store().Handle(), root_, tree);
+  tree.Accept();
+}
+
+template <class Key>
+std::vector<typename KeyTree<Key>::Entry> KeyTree<Key>::Entries() const {
+  return Walk<Key>(document_, root_).entries;
 }
 
 template <class Key>
@@ -376,6 +411,11 @@ bool KeyTree<Key>::Enumerate(std::function<bool(QorObj key, QorObj value)> const
   if (walk.isLooping) Fail(EngineError::Damaged);
   return std::all_of(walk.entries.begin(), walk.entries.end(),
                      [&](Entry const& entry) { return procedure(entry.key, entry.value); });
+}
+
+template <class Key>
+uint64_t KeyTree<Key>::Version() const {
+  return CheckedTrees<Key>::Check(document_, root_).version;
 }
 
 template class KeyTree<std::string_view>;

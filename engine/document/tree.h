@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <functional>
 #include <string_view>
+#include <vector>
 
 #include "engine/document/document.h"
 
@@ -22,10 +23,20 @@ class KeyTree {
   QorObj Find(Key key);  // null when there is none
   void Put(QorObj key, QorObj value);
   void Remove(Key key);  // a missing one is no error
+  void PutInOrder();     // as the first change does
 
   // In the order of the keys. The procedure may change the tree; false stops, and is the answer then. Raises Damaged
   // for a tree that leads back to itself.
   bool Enumerate(std::function<bool(QorObj key, QorObj value)> const& procedure);
+
+  // The same of any tree.
+  struct Entry {
+    QorObj key, value;
+  };
+  std::vector<Entry> Entries() const;
+
+  // Another number when anything in the tree has changed, but for values that are objects of their own.
+  uint64_t Version() const;
 
  private:
   QorObj root_;

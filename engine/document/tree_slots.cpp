@@ -33,11 +33,13 @@ void FillCommonSlots(QorObj (*make)(Document&), CreateSlot create, FromObjectSlo
 QorObj NameDictionary(Document& document) { return GetEntry(document.Store().Catalog(), Names::Names); }
 
 CoreNameTree FindDocumentTree(Document& document, Atom name) {
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
   QorObj const tree = GetEntry(NameDictionary(document), name);
   return IsDictionary(tree) ? CoreNameTree{tree} : CoreNameTree();
 }
 
 CoreNameTree CreateDocumentTree(Document& document, Atom name) {
+  Tolerance const tolerance(document.Store(), Malformed::Guessed);
   if (CoreNameTree const tree = FindDocumentTree(document, name)) return tree;
   if (!IsDictionary(NameDictionary(document))) {
     PutEntry(document.Store().Catalog(), Names::Names, NewDictionary(document.Store().Handle(), Indirect::Yes));

@@ -3,25 +3,15 @@
 
 #include <string>
 
-#include "engine/base/error.h"
 #include "engine/base/text.h"
 #include "engine/objects/object.h"
 
-// False also for one that is damaged beyond reading, where that is no reason to refuse the whole document.
-inline bool IsGoodDictionary(QorObj object) {
-  bool is = false;
-  StatusOf([&] { is = IsDictionary(object); });
-  return is;
-}
+// A malformed one is taken for what other programs take it for: whoever skipped it would lose it with the next change.
+inline bool IsGoodDictionary(QorObj object) { return IsReadable(object, Malformed::Guessed) && IsDictionary(object); }
 
 inline void Append(QorObj array, QorObj value) { InsertItem(array, CountItems(array), value); }
 
-inline bool Contains(QorObj array, QorObj object) {
-  for (int32_t i = CountItems(array); i-- > 0;) {
-    if (GetItem(array, i) == object) return true;
-  }
-  return false;
-}
+inline bool Contains(QorObj array, QorObj object) { return FindItem(array, object) >= 0; }
 
 // The array or dictionary under a key, made when missing.
 inline QorObj NeedArray(QorDoc store, QorObj dictionary, Atom key) {

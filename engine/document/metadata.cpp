@@ -28,12 +28,14 @@ std::u16string GetInfo(Document& document, Atom key) {
   return TypeOf(entry) == ObjectType::Name ? Utf8ToUtf16(AtomText(GetName(entry))) : DecodeTextString(GetString(entry));
 }
 
+bool IsTrapped(std::u16string const& value) { return value == u"True" || value == u"False" || value == u"Unknown"; }
+
 void PutInfo(Document& document, Atom key, std::u16string const& value) {
   QorObj const info = document.Store().InfoDictionary();
   if (value.empty()) {
     RemoveEntry(info, key);
   } else if (key == Names::Trapped) {
-    if (value != u"True" && value != u"False" && value != u"Unknown") Fail(EngineError::BadArgument);
+    if (!IsTrapped(value)) Fail(EngineError::BadArgument);
     PutEntry(info, key, NewName({}, MakeAtom(Utf16ToUtf8(value))));
   } else if (GetInfo(document, key) != value) {
     PutText(info, key, value);
@@ -157,12 +159,13 @@ void SetPacket(Document& document, std::string const& text) {
   WritePacket(catalog, packet.Text());
   for (SharedEntry const& entry : kShared) {
     std::u16string const value = entry.FromXmp(packet);
-    if (!value.empty()) StatusOf([&] { PutInfo(document, entry.key, value); });  // but for a wrong "Trapped"
+    if (!value.empty() && (entry.key != Names::Trapped || IsTrapped(value))) PutInfo(document, entry.key, value);
   }
 }
 
-// The packet to change; a new one says what the information dictionary says.
-std::unique_ptr<XmpPacket> PacketToChange(Document& document) {
+// A document without a packet has one that says what its information dictionary says. It is written with the first
+// change.
+std::unique_ptr<XmpPacket> PacketOf(Document& document) {
   QorObj const catalog = document.Store().Catalog();
   if (HasPacket(catalog)) return std::make_unique<XmpPacket>(ReadPacket(catalog));
   auto packet = std::make_unique<XmpPacket>();
@@ -171,7 +174,7 @@ std::unique_ptr<XmpPacket> PacketToChange(Document& document) {
 }
 
 void SetProperty(Document& document, XmpPath const& path, std::string const& value) {
-  std::unique_ptr<XmpPacket> const packet = PacketToChange(document);
+  std::unique_ptr<XmpPacket> const packet = PacketOf(document);
   std::vector<std::u16string> before;
   for (SharedEntry const& entry : kShared) before.push_back(entry.FromXmp(*packet));
   packet->Set(path, value);
@@ -186,8 +189,7 @@ void SetProperty(Document& document, XmpPath const& path, std::string const& val
 
 constexpr XmpPath kKeywords{kPdf, "pdf", "Keywords"}, kSubject{kDublinCore, "dc", "subject"};
 
-std::vector<std::string> MergedKeywords(Document& document, XmpPacket const* packet) {
-  std::vector<std::string> lists = {Utf16ToUtf8(GetInfo(document, Names::Keywords))};
+std::vector<std::string> MergedKeywords(Document& document, XmpPacket const& packet) {
   std::vector<std::string> merged;
   auto const add = [&merged](std::string_view keyword) {
     size_t const first = keyword.find_first_not_of(" \t\r\n");
@@ -195,8 +197,8 @@ std::vector<std::string> MergedKeywords(Document& document, XmpPacket const* pac
     keyword = keyword.substr(first, keyword.find_last_not_of(" \t\r\n") + 1 - first);
     if (std::find(merged.begin(), merged.end(), keyword) == merged.end()) merged.emplace_back(keyword);
   };
-  if (packet) lists.push_back(packet->Get(kKeywords));
-  for (std::string_view list : lists) {
+  for (std::string const& text : {Utf16ToUtf8(GetInfo(document, Names::Keywords)), packet.Get(kKeywords)}) {
+    std::string_view list = text;
     // Where there are semicolons, commas belong to the keywords.
     char const separator = list.find(';') == list.npos ? ',' : ';';
     while (!list.empty()) {
@@ -205,9 +207,7 @@ std::vector<std::string> MergedKeywords(Document& document, XmpPacket const* pac
       list.remove_prefix(std::min(end + 1, list.size()));
     }
   }
-  if (packet) {
-    for (std::string const& keyword : packet->GetItems(kSubject)) add(keyword);
-  }
+  for (std::string const& keyword : packet.GetItems(kSubject)) add(keyword);
   return merged;
 }
 
@@ -230,15 +230,8 @@ struct CallersPath {
   operator XmpPath() const { return {namespaceUri, prefix, path}; }
 };
 
-// Null when the document has none.
-std::unique_ptr<XmpPacket> FindPacket(CoreDoc doc) {
-  QorObj const catalog = Document::Of(doc).Store().Catalog();
-  return HasPacket(catalog) ? std::make_unique<XmpPacket>(ReadPacket(catalog)) : nullptr;
-}
-
 std::vector<std::string> GetItems(CoreDoc doc, XmpPath const& path) {
-  std::unique_ptr<XmpPacket> const packet = FindPacket(doc);
-  return packet ? packet->GetItems(path) : std::vector<std::string>();
+  return PacketOf(Document::Of(doc))->GetItems(path);
 }
 
 void FillInfoSlots() {
@@ -300,8 +293,7 @@ void FillMetadataSlots() {
 
   Fill(PDMetadata::GetProperty, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle path) {
     CallersPath const wanted(namespaceUri, path);
-    std::unique_ptr<XmpPacket> const packet = FindPacket(doc);
-    return HandOut(packet ? Utf8ToUtf16(packet->Get(wanted)) : std::u16string());
+    return HandOut(Utf8ToUtf16(PacketOf(Document::Of(doc))->Get(wanted)));
   });
   Fill(PDMetadata::SetProperty,
        [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle prefix, CoreTextHandle path, CoreTextHandle value) {
@@ -324,12 +316,13 @@ void FillMetadataSlots() {
   });
 
   Fill(PDMetadata::GetMergedKeywords, [](CoreDoc doc) {
-    return HandOut(Utf8ToUtf16(Join(MergedKeywords(Document::Of(doc), FindPacket(doc).get()))));
+    Document& document = Document::Of(doc);
+    return HandOut(Utf8ToUtf16(Join(MergedKeywords(document, *PacketOf(document)))));
   });
   Fill(PDMetadata::MergeKeywords, [](CoreDoc doc) {
     Document& document = Document::Of(doc);
-    std::unique_ptr<XmpPacket> const packet = PacketToChange(document);
-    std::vector<std::string> const keywords = MergedKeywords(document, packet.get());
+    std::unique_ptr<XmpPacket> const packet = PacketOf(document);
+    std::vector<std::string> const keywords = MergedKeywords(document, *packet);
     if (keywords.empty()) return;
     packet->Set(kKeywords, Join(keywords));
     packet->SetItems(kSubject, keywords);

@@ -255,6 +255,16 @@ QorObj GetItem(QorObj array, int32_t index) {
   return found.body->HandOut(node->items[index], node);
 }
 
+int32_t FindItem(QorObj array, QorObj object) {
+  Found const found = objects::Resolve(array);
+  objects::Place const place = objects::Locate(object);
+  ArrayNode const* const node = found.Array();
+  if (!node || place.body != found.body) return -1;
+  Value const wanted = place.entry == kNoEntry ? objects::Resolve(object).value : Value::Reference(place.entry);
+  Value const* const item = std::find(node->begin(), node->end(), wanted);
+  return item == node->end() ? -1 : static_cast<int32_t>(item - node->begin());
+}
+
 QorObj GetEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Resolve(dictionary);
   DictionaryNode* const node = found.Dictionary();

@@ -37,6 +37,7 @@ bool IsHex(QorObj object);
 
 int32_t CountItems(QorObj array);
 QorObj GetItem(QorObj array, int32_t index);
+int32_t FindItem(QorObj array, QorObj object);  // the first that is this very object; -1: none
 
 // False for null, and for a damaged object, which does not raise here: for those who go through many.
 bool IsReadable(QorObj object);

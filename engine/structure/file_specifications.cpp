@@ -24,7 +24,9 @@ std::string ForeignPath(std::string const& path) {
 std::string StoredPath(std::string const& path, std::string const* base) {
   if (path.empty()) Fail(EngineError::BadArgument);
   if (std::string foreign = ForeignPath(path); !foreign.empty()) return foreign;
-  std::filesystem::path full = path;
+  std::string own = path;
+  if (own[0] != '/') std::replace(own.begin(), own.end(), '\\', '/');
+  std::filesystem::path full = own;
   std::filesystem::path from = base ? *base : std::string();
   std::error_code error;
   if (!base || full.is_absolute() != from.is_absolute()) {

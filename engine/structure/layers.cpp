@@ -12,6 +12,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -137,13 +138,84 @@ void ForEachArray(QorObj top, Procedure procedure) {
   }
 }
 
-void RemoveFrom(QorObj top, QorObj group) {
-  ForEachArray(top, [group](QorObj array) {
-    for (int32_t i = CountItems(array); i-- > 0;) {
-      if (GetItem(array, i) == group) RemoveItem(array, i);
-    }
-  });
+void RemoveFrom(QorObj array, QorObj group) {
+  for (int32_t i = FindItem(array, group); i >= 0; i = FindItem(array, group)) RemoveItem(array, i);
 }
+
+// Where these lists name each group. Looking for it takes long, and callers remove one group after the other.
+class ListsOfGroups : public DocumentPart {
+ public:
+  explicit ListsOfGroups(Document& document) : document_(document), watch_(document.Store()) {}
+
+  std::unordered_set<uint64_t> const& Arrays() {
+    Refresh();
+    return arrays_;
+  }
+
+  void Remove(QorObj group) {
+    Refresh();
+    for (Place const& place : places_[group.value]) RemoveFrom(place.array, group);
+    places_.erase(group.value);
+    watch_.Accept();
+  }
+
+  // Each group keeps its own state, but people see only `by`, and see it once.
+  void Replace(QorObj group, QorObj by) {
+    Refresh();
+    std::vector<Place> const places = std::move(places_[group.value]);
+    std::vector<Place> states, &ofOther = places_[by.value];
+    for (Place const& place : places) {
+      if (!place.view) {
+        states.push_back(place);
+        continue;
+      }
+      auto const isSameView = [&place](Place const& other) { return other.view == place.view; };
+      if (std::none_of(ofOther.begin(), ofOther.end(), isSameView)) {
+        PutItem(place.array, FindItem(place.array, group), by);
+        ofOther.push_back(place);
+      }
+      RemoveFrom(place.array, group);
+    }
+    places_[group.value] = std::move(states);
+    watch_.Accept();
+  }
+
+ private:
+  struct Place {
+    QorObj array;
+    QorObj view;  // the list that people see it in, if it says how groups are shown
+  };
+
+  void Refresh() {
+    if (!arrays_.empty() && !watch_.HasChanged()) return;
+    places_.clear();
+    arrays_.clear();
+    watch_.Clear();
+    QorObj const catalog = document_.Store().Catalog(), properties = Properties(document_);
+    for (QorObj const object : {catalog, properties, GetEntry(properties, Names::Configs)}) watch_.Add(object);
+    for (QorObj const configuration : Configurations(document_)) watch_.Add(configuration);
+    GroupLists const lists(document_);
+    for (QorObj const list : lists.states) AddList(list, {});
+    for (QorObj const list : lists.views) AddList(list, list);
+  }
+
+  void AddList(QorObj list, QorObj view) {
+    ForEachArray(list, [&](QorObj array) {
+      if (!IsArray(array) || !arrays_.insert(array.value).second) return;
+      watch_.Add(array);
+      for (int32_t i = 0; i < CountItems(array); i++) {
+        QorObj const item = GetItem(array, i);
+        std::vector<Place>& places = places_[item.value];
+        if (IsIndirect(item) && (places.empty() || places.back().array != array)) places.push_back({array, view});
+      }
+    });
+  }
+
+  Document& document_;
+  ObjectWatch watch_;
+  std::unordered_set<uint64_t> arrays_;                      // all of them
+  std::unordered_map<uint64_t, std::vector<Place>> places_;  // by the group
+};
 
 // ---- One group in the place of another ------------------------------------------------------------------------------
 
@@ -227,16 +299,8 @@ void ReplaceGroup(QorObj group, QorObj by) {
   if (group == by) return;
   GroupUsers& users = document.Part<GroupUsers>();
   std::set<QorObj> const& usersOfGroup = users.Of(group);
-  GroupLists const lists(document);
-  for (QorObj const list : lists.views) {
-    // People see each group once.
-    bool isListed = false;
-    ForEachArray(list, [&](QorObj array) { isListed = isListed || Contains(array, by); });
-    if (isListed) RemoveFrom(list, group);
-  }
-  // Each group keeps its own state.
-  std::unordered_set<uint64_t> skipped;
-  for (QorObj const list : lists.states) skipped.insert(list.value);
+  ListsOfGroups& lists = document.Part<ListsOfGroups>();
+  std::unordered_set<uint64_t> const& skipped = lists.Arrays();
   for (QorObj const object : usersOfGroup) {
     if (skipped.count(object.value)) continue;
     ForEachEntryIn(object, skipped, [&](QorObj parent, QorObj key, QorObj value) {
@@ -248,6 +312,7 @@ void ReplaceGroup(QorObj group, QorObj by) {
       }
     });
   }
+  lists.Replace(group, by);
   users.Replace(group, by);
 }
 
@@ -255,9 +320,7 @@ void DestroyGroup(QorObj group) {
   Document& document = Document::Of(group);
   GroupUsers& users = document.Part<GroupUsers>();
   bool const isCurrent = users.IsCurrent();
-  GroupLists const lists(document);
-  for (QorObj const list : lists.states) RemoveFrom(list, group);
-  for (QorObj const list : lists.views) RemoveFrom(list, group);
+  document.Part<ListsOfGroups>().Remove(group);
   Destroy(group);
   if (isCurrent) users.Accept();
 }
@@ -352,7 +415,14 @@ struct ContextOf {
   explicit ContextOf(CoreOCContext handle)
       : document(DocumentOf({{handle.value}})), layers(document.Part<Layers>()), context(layers.Find(handle)) {}
 
-  bool IsOn(CoreOCG group) { return layers.IsOn(context, DictionaryOf(group)); }
+  // Raises BadArgument for one of another document, which has no state here.
+  QorObj Group(CoreOCG handle) const {
+    QorObj const group = DictionaryOf(handle);
+    if (&Document::Of(group) != &document) Fail(EngineError::BadArgument);
+    return group;
+  }
+
+  bool IsOn(CoreOCG group) { return layers.IsOn(context, Group(group)); }
 
  private:
   static Document& DocumentOf(QorObj anchor) {
@@ -505,7 +575,8 @@ void FillContextSlots() {
   Fill(RARuziv::GetGroupState,
        [](CoreOCG group, CoreOCContext handle) { return Bool16(ContextOf(handle).IsOn(group)); });
   Fill(RARuziv::SetGroupState, [](CoreOCG group, CoreOCContext handle, Bool16 on) {
-    ContextOf(handle).context.states[DictionaryOf(group).value] = on != 0;
+    ContextOf const context(handle);
+    context.context.states[context.Group(group).value] = on != 0;
   });
   Fill(RARuziv::GetGroupStates, [](CoreOCContext handle, CoreOCG const* groups, Bool16* states) {
     if (!groups || !states) Fail(EngineError::BadArgument);
@@ -514,9 +585,10 @@ void FillContextSlots() {
   });
   Fill(RARuziv::SetGroupStates, [](CoreOCContext handle, CoreOCG const* groups, Bool16 const* states) {
     if (!groups || !states) Fail(EngineError::BadArgument);
-    std::unordered_map<uint64_t, bool> changed = ContextOf(handle).context.states;
-    for (; *groups; groups++) changed[DictionaryOf(*groups).value] = *states++ != 0;
-    ContextOf(handle).context.states = std::move(changed);
+    ContextOf const context(handle);
+    std::unordered_map<uint64_t, bool> changed = context.context.states;
+    for (; *groups; groups++) changed[context.Group(*groups).value] = *states++ != 0;
+    context.context.states = std::move(changed);
   });
   Fill(RARuziv::GetDrawMode, [](CoreOCContext handle) { return ContextOf(handle).context.mode; });
   Fill(RARuziv::SetDrawMode, [](CoreOCContext handle, DrawOptionalContent mode) {

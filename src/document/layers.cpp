@@ -2,6 +2,7 @@
 #include <map>
 
 #include "document/document.h"
+#include "engine/api/core.h"
 #include "optionalcontent/configuration.h"
 #include "optionalcontent/context.h"
 
@@ -9,7 +10,12 @@ std::vector<COptionalContentGroup> CDocument::GetOptionalContentGroups() const {
   return TakeGroups(*this, RARuziv::GetGroups(GetCoreDocument()));
 }
 
-void CDocument::RemoveOCG(COptionalContentGroup const& group) { RARuziv::DestroyGroup(group.GetCoreOCG()); }
+void CDocument::RemoveOCG(COptionalContentGroup const& group) {
+  CoreDoc const document = GetCoreDocument();
+  CoreOCG const removed = group.GetCoreOCG();
+  if (CoreDocumentOf(RARuziv::GetGroupObject(removed)) != document) Core::Raise(EngineError::BadArgument);
+  RARuziv::DestroyGroup(removed);
+}
 
 void CDocument::RemoveDuplicateOCG() {
   std::map<WString, CoreOCG> kept;

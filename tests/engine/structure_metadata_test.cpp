@@ -96,6 +96,16 @@ TEST_F(Metadata, SeveralAuthorsAreOneEntry) {
   EXPECT_EQ(1, PDMetadata::CountItems(document, CallersText(kDc), CallersText("creator")));
 }
 
+TEST_F(Metadata, AuthorsAreAddedToThoseOfTheInformationDictionary) {
+  TestDocument const document(MakePdf({kCatalog, kPages, "<</Author(Ann)>>"}, "/Root 1 0 R/Info 3 0 R"));
+  CallersText const space(kDc), prefix("dc"), creator("creator"), bob("Bob");
+  int32_t const count = PDMetadata::CountItems(document, space, creator);
+  EXPECT_EQ("Ann", PropertyOf(document, kDc, "creator"));
+  EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));
+  PDMetadata::SetItem(document, space, prefix, creator, count, bob);
+  EXPECT_EQ("Ann; Bob", InfoOf(document, "Author"));
+}
+
 TEST_F(Metadata, KeywordsAreMerged) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   auto const merged = [&] { return CallersText(PDMetadata::GetMergedKeywords(document)).Utf8(); };

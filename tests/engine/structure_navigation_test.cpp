@@ -1,3 +1,5 @@
+#include <map>
+
 #include "engine/api/core.h"
 #include "tests/engine/structure_support.h"
 
@@ -156,7 +158,8 @@ TEST_F(Navigation, FilesAreNamedAsPdfNamesThem) {
       {"a.pdf", "./", "a.pdf"},
       {"dir/../sub/ä b.pdf", "./", "sub/ä b.pdf"},
       {"../a.pdf", "./", "../a.pdf"},
-      {"x\\y", "./", "x\\y"},
+      {"dir\\..\\sub\\a.pdf", "./", "sub/a.pdf"},
+      {"/x\\y", nullptr, "/x\\y"},
       {"/data/in/a.pdf", "/data/out/", "../in/a.pdf"},
       {"/data/./a.pdf", nullptr, "/data/a.pdf"},
       {"C:\\dir\\a.pdf", nullptr, "/C/dir/a.pdf"},
@@ -213,11 +216,15 @@ std::string LabelOf(CoreDoc doc, int32_t page, int32_t size = 255) {
   return buffer;
 }
 
+// Each label leads to the first page that has it.
 std::string LabelsOf(CoreDoc doc) {
   std::string text;
+  std::map<std::string, int32_t> pages;
   for (int32_t page = 0; page < RARuziv::CountPages(doc); page++) {
-    text += (page ? " " : "") + LabelOf(doc, page);
-    EXPECT_LE(RARuziv::FindPageLabel(doc, LabelOf(doc, page).c_str(), int32_t(LabelOf(doc, page).size())), page);
+    std::string const label = LabelOf(doc, page);
+    text += (page ? " " : "") + label;
+    pages.emplace(label, page);
+    EXPECT_EQ(pages[label], RARuziv::FindPageLabel(doc, label.data(), int32_t(label.size()))) << label;
   }
   return text;
 }

@@ -1,6 +1,9 @@
 // Layers, as .NET calls them.
 #include <gtest/gtest.h>
 
+#include <cstring>
+#include <functional>
+
 #include "caller.h"
 #include "engine/api/codes.h"
 #include "framework/library.h"
@@ -92,6 +95,22 @@ TEST_F(OptionalContent, GroupsLiveWithTheirDocument) {
   CSharp_Document_Close(document);
   CSharp_OptionalContentGroup_Name_get(other);
   EXPECT_EQ(TakeFailure(), kGone);
+}
+
+TEST_F(OptionalContent, GroupsOfOtherDocumentsAreRefused) {
+  Object const document = Open(), other = Open();
+  Object const context = CSharp_Document_OptionalContentContext_get(document);
+  Group const group = GroupOf(other, 0);
+  std::function<void()> const uses[] = {
+      [&] { CSharp_Document_RemoveOCG(document, group); },
+      [&] { CSharp_OptionalContentContext_SetStateOfOCG(context, group, 0); },
+      [&] { CSharp_OptionalContentContext_GetStateOfOCG(context, group); },
+      [&] { CSharp_OptionalContentContext_GetOCGStates(context, GroupsOf(other, {0})); }};
+  for (auto const& use : uses) {
+    use();
+    EXPECT_EQ(TakeFailure().substr(0, strlen(kRefused)), kRefused);
+  }
+  EXPECT_EQ(Names(Groups(CSharp_Document_OptionalContentGroups_get(other))), "A B C D");
 }
 
 TEST_F(OptionalContent, GroupsOfTheSameNameBecomeOne) {

@@ -48,3 +48,11 @@ EngineError StatusOf(Action action) {
     return EngineError::MemoryLimit;
   }
 }
+
+// Whether an action meets damage. What else it fails with is raised.
+template <class Action>
+bool MeetsDamage(Action action) {
+  EngineError const status = StatusOf(action);
+  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+  return status == EngineError::Damaged;
+}

@@ -4,10 +4,14 @@
 #include <string>
 
 #include "engine/base/text.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 
 // A malformed one is taken for what other programs take it for: whoever skipped it would lose it with the next change.
-inline bool IsGoodDictionary(QorObj object) { return IsReadable(object, Malformed::Guessed) && IsDictionary(object); }
+inline bool IsGoodDictionary(QorObj object) {
+  Tolerance const tolerance(object, Damage::Accept);
+  return IsDictionary(object);
+}
 
 inline void Append(QorObj array, QorObj value) { InsertItem(array, CountItems(array), value); }
 

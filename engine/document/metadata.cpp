@@ -139,13 +139,12 @@ void SetInfo(Document& document, Atom key, std::u16string const& value) {
   auto const shared = std::find_if(std::begin(kShared), std::end(kShared), isKey);
   std::optional<std::string> changed;
   if (shared != std::end(kShared) && HasPacket(catalog)) {
-    EngineError const status = StatusOf([&] {
+    // A packet that nobody can read is no second truth.
+    MeetsDamage([&] {
       XmpPacket packet(ReadPacket(catalog));
       SetShared(packet, *shared, value);
       changed = packet.Text();
     });
-    // A packet that nobody can read is no second truth.
-    if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
   }
   PutInfo(document, key, value);
   if (changed) WritePacket(catalog, *changed);
@@ -261,15 +260,14 @@ void EditDates(Document& document, time_t now, Edits& edits) {
   if (hasInfo && IsIndirect(info)) edits.Put(info, Names::ModDate, NewString({}, date));
   QorObj const catalog = document.Store().Catalog();
   if (!HasPacket(catalog)) return;
-  EngineError const status = StatusOf([&] {
+  // A packet that nobody can read stays as it is.
+  MeetsDamage([&] {
     XmpPacket packet(ReadPacket(catalog));
     packet.Set({kXmp, "xmp", "ModifyDate"}, PdfDateToXmp(date));
     XmpPath const ofPacket{kXmp, "xmp", "MetadataDate"};
     if (!packet.Get(ofPacket).empty()) packet.Set(ofPacket, PdfDateToXmp(date));
     edits.PutData(GetEntry(catalog, Names::Metadata), packet.Text());
   });
-  // A packet that nobody can read stays as it is.
-  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
 }
 
 void FillMetadataSlots() {

@@ -12,6 +12,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -77,7 +78,7 @@ class PageLabels : public DocumentPart {
 
   // From the first page to the last; none when the document has no labels.
   Ranges const& Read() {
-    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
     QorObj const tree = Tree();
     int32_t const pageCount = document_.Part<Pages>().Count();
     bool const isKnown = tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_;
@@ -126,7 +127,7 @@ class PageLabels : public DocumentPart {
   }
 
   void Put(int32_t page, QorObj label) {
-    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
     document_.Part<Pages>().At(page);  // raises when there is none
     Read();
     if (!IsDictionary(Tree())) PutEntry(document_.Store().Catalog(), Names::PageLabels, NewNumberTree(document_));
@@ -142,7 +143,7 @@ class PageLabels : public DocumentPart {
   }
 
   void Remove(int32_t page) {
-    Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
     Read();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
@@ -212,7 +213,7 @@ std::string_view Bytes(char const* text, int32_t length) {
 
 // Null when there are none.
 QorObj TreeToChange(Document& document) {
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj const tree = GetEntry(document.Store().Catalog(), Names::PageLabels);
   if (!IsDictionary(tree)) return {};
   NumberTree(tree).PutInOrder();

@@ -19,11 +19,11 @@ constexpr int32_t kMostKidsRead = 32;  // to know how many pages they are, altho
 enum class Kind { Nothing, Page, Node };
 
 Kind KindOf(QorObj object) {
-  Tolerance const tolerance(object, Damage::Guess);  // a malformed one must not take pages with it
-  IsReadable(object);                                // raises when the file itself cannot be read
+  Tolerance const tolerance(object, Damage::Accept);  // a malformed one must not take pages with it
   // What cannot be read keeps its place as a page, and is refused when somebody looks at that page.
   Kind kind = Kind::Page;
-  StatusOf([&] {
+  MeetsDamage([&] {
+    if (IsLost(object)) return;
     if (!IsDictionary(object)) {
       kind = Kind::Nothing;
     } else if (Atom const type = GetName(GetEntry(object, Names::Type)); type != Names::Page) {
@@ -35,7 +35,7 @@ Kind KindOf(QorObj object) {
 
 bool IsParent(QorObj parent, QorObj kid) {
   bool is = true;
-  StatusOf([&] { is = AreEqual(GetEntry(kid, Names::Parent), parent); });
+  MeetsDamage([&] { is = IsLost(kid) || AreEqual(GetEntry(kid, Names::Parent), parent); });
   return is;
 }
 
@@ -304,8 +304,8 @@ void Pages::ReadAll() {
   if (!isInOrder && pages_.empty()) {
     // Without a tree, the pages that lie about are better than none.
     for (QorObj const object : store_.IndirectObjects()) {
-      StatusOf([&] {
-        if (IsDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
+      MeetsDamage([&] {
+        if (IsGoodDictionary(object) && GetName(GetEntry(object, Names::Type)) == Names::Page) addPage(object);
       });
     }
   }

@@ -318,7 +318,7 @@ QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
 
 void ShiftKeys(QorObj root, int32_t first, int32_t by) {
   Document& document = DocumentOfTree(root);
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   QorDoc const store = document.Store().Handle();
   auto& tree = CheckedTrees<int32_t>::Check(document, root);
   Mend<int32_t>(store, root, tree);
@@ -331,7 +331,7 @@ KeyTree<Key>::KeyTree(QorObj root) : root_(root), document_(DocumentOfTree(root)
 
 template <class Key>
 QorObj KeyTree<Key>::Find(Key key) {
-  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
   using Kind = Traits<Key>;
   std::vector<Step> const path = Search(root_, key);
   if (Leads(path, key)) return GetItem(GetEntry(path.back().node, Kind::Pairs()), 2 * path.back().index + 1);
@@ -343,7 +343,7 @@ QorObj KeyTree<Key>::Find(Key key) {
 
 template <class Key>
 void KeyTree<Key>::Put(QorObj key, QorObj value) {
-  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
   using Kind = Traits<Key>;
   if (!Kind::IsKey(key)) Fail(EngineError::BadArgument);
   if (IsNull(value)) return Remove(Kind::Read(key));
@@ -366,7 +366,7 @@ void KeyTree<Key>::Put(QorObj key, QorObj value) {
 
 template <class Key>
 void KeyTree<Key>::Remove(Key key) {
-  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
   using Kind = Traits<Key>;
   if (IsNull(Find(key))) return;
   QorDoc const store = document_.Store().Handle();
@@ -393,7 +393,7 @@ void KeyTree<Key>::Remove(Key key) {
 
 template <class Key>
 void KeyTree<Key>::PutInOrder() {
-  Tolerance const tolerance(document_.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
   auto& tree = CheckedTrees<Key>::Check(document_, root_);
   if (tree.isSound) return;
   Mend<Key>(document_.Store().Handle(), root_, tree);

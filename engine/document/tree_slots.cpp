@@ -3,6 +3,7 @@
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/tree.h"
+#include "engine/objects/damage.h"
 
 namespace {
 
@@ -33,13 +34,13 @@ void FillCommonSlots(QorObj (*make)(Document&), CreateSlot create, FromObjectSlo
 QorObj NameDictionary(Document& document) { return GetEntry(document.Store().Catalog(), Names::Names); }
 
 CoreNameTree FindDocumentTree(Document& document, Atom name) {
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   QorObj const tree = GetEntry(NameDictionary(document), name);
   return IsDictionary(tree) ? CoreNameTree{tree} : CoreNameTree();
 }
 
 CoreNameTree CreateDocumentTree(Document& document, Atom name) {
-  Tolerance const tolerance(document.Store(), Malformed::Guessed);
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   if (CoreNameTree const tree = FindDocumentTree(document, name)) return tree;
   if (!IsDictionary(NameDictionary(document))) {
     PutEntry(document.Store().Catalog(), Names::Names, NewDictionary(document.Store().Handle(), Indirect::Yes));

@@ -7,6 +7,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
@@ -216,9 +217,15 @@ ObjectType TypeOf(QorObj object) { return TypeOf(objects::Resolve(object).value)
 
 bool IsReadable(QorObj object) {
   bool isThere = false;
-  EngineError const error = StatusOf([&] { isThere = !IsNull(object); });
-  if (error != EngineError::None && error != EngineError::Damaged) Fail(error);
+  MeetsDamage([&] { isThere = !IsNull(object); });
   return isThere;
+}
+
+bool IsLost(QorObj object) {
+  Tolerance const tolerance(object, Damage::Accept);
+  if (!IsNull(object)) return false;
+  auto const [body, entry] = objects::Locate(object);
+  return entry != kNoEntry && !body->entries[entry].isRead;
 }
 
 bool GetBoolean(QorObj object) {

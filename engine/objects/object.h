@@ -41,6 +41,8 @@ int32_t FindItem(QorObj array, QorObj object);  // the first that is this very o
 
 // False for null, and for a damaged object, which does not raise here: for those who go through many.
 bool IsReadable(QorObj object);
+// Whether the file has it, but it reads as null however leniently it is read.
+bool IsLost(QorObj object);
 
 // Of a dictionary or of a stream's dictionary.
 QorObj GetEntry(QorObj dictionary, Atom key);

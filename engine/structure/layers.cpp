@@ -12,6 +12,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -277,13 +278,12 @@ class GroupUsers : public DocumentPart {
         }
         continue;
       }
-      EngineError const status = StatusOf([&] {
+      // What nobody can read refers to nothing.
+      MeetsDamage([&] {
         ForEachEntryIn(store.FindByNumber(number), {}, [&](QorObj, QorObj, QorObj value) {
           if (IsIndirect(value)) addReference(GetNumber(value));
         });
       });
-      // What nobody can read refers to nothing.
-      if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
     }
     Accept();
   }

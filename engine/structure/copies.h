@@ -11,8 +11,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/document/document.h"
 #include "engine/base/names.h"
+#include "engine/document/document.h"
 
 class Copies {
  public:

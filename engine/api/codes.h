@@ -1000,6 +1000,7 @@ enum class EngineError : uint32_t {
   ResourcesMissing = 0x4001000D,  // a resource directory is missing at start-up
   PasswordNeeded = 0x4001000E,    // to open the document
   FullSaveNeeded = 0x4001000F,    // changes cannot be appended (DocumentFlags::RequiresFullSave)
+  FileChanged = 0x40010011,       // since the document was opened or saved
 };
 
 // The engine's start also answers any EngineError.
@@ -1037,6 +1038,8 @@ constexpr char const* ErrorText(EngineError code) {
       return "the file cannot be read";
     case EngineError::WriteFailed:
       return "writing to the file failed";
+    case EngineError::FileChanged:
+      return "the file is no longer the one that was opened";
     case EngineError::NotPdf:
       return "the file is not a PDF document";
     case EngineError::Damaged:

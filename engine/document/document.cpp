@@ -55,6 +55,13 @@ std::unique_ptr<File> FilePlace::Open(FileOpenMode mode) const {
 
 std::string const* FilePlace::DiskPath() const { return fileSystem_ == DiskFileSystem() ? &path_ : nullptr; }
 
+bool FilePlace::IsSameAs(FilePlace const& other) const {
+  if (!DiskPath() || !other.DiskPath()) return false;
+  std::error_code error, otherError;
+  std::filesystem::path const path = std::filesystem::weakly_canonical(path_, error);
+  return path == std::filesystem::weakly_canonical(other.path_, otherError) && !error && !otherError;
+}
+
 // ---- Finding and opening --------------------------------------------------------------------------------------------
 
 Document* Document::Find(CoreDoc handle) {
@@ -137,13 +144,15 @@ Document::~Document() {
   DeleteFileIfAsked();
 }
 
-void Document::DeleteFileIfAsked() {
+bool Document::IsFileInItsPlace() const {
   std::string const* const path = source_.place.DiskPath();
-  if (!path || !Has(callersFlags_, DocumentFlags::DeleteOnClose)) return;
-  // Another one may have taken its place.
   struct stat status;
-  bool const isThere = !stat(path->c_str(), &status);
-  if (isThere && status.st_dev == source_.stamp.device && status.st_ino == source_.stamp.inode) unlink(path->c_str());
+  return path && !stat(path->c_str(), &status) && status.st_dev == source_.stamp.device &&
+         status.st_ino == source_.stamp.inode;
+}
+
+void Document::DeleteFileIfAsked() {
+  if (Has(callersFlags_, DocumentFlags::DeleteOnClose) && IsFileInItsPlace()) unlink(source_.place.DiskPath()->c_str());
 }
 
 int Document::NewPartNumber() {
@@ -258,13 +267,13 @@ bool Document::NeedsFullSave() {
 
 std::shared_ptr<Encryption const> const& Document::EncryptionToSave() { return Part<Security>().ToSave(); }
 
-void Document::ContinueAfterAppend(SavedFile saved) {
+void Document::ContinueAfterAppend(SavedFile saved, FileStamp stamp) {
   store_->ContinueAfterAppend(std::move(saved));
-  RenewStamp();
+  source_.stamp = std::move(stamp);
   ForgetChanges();
 }
 
-void Document::MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved) {
+void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, SavedFile saved) {
   File* const newFile = file.get();
   store_->MoveTo(std::move(file), std::move(saved));
   std::unique_ptr<CoreFileBody> const closed(source_.callers);
@@ -274,12 +283,23 @@ void Document::MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile sav
     DeleteFileIfAsked();
     callersFlags_ &= ~DocumentFlags::DeleteOnClose;
   }
-  source_ = {newFile, std::move(place), nullptr, newFile->Stamp()};
+  source_ = {newFile, std::move(place), nullptr, std::move(stamp)};
   ForgetChanges();
 }
 
 void Document::CheckFile() const {
-  if (source_.file && !source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileNotReadable);
+  if (source_.file && !source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileChanged);
+}
+
+void Document::CheckPlace(File const& file) const {
+  if (!IsFileInItsPlace() || file.Stamp() != source_.stamp) Fail(EngineError::FileChanged);
+}
+
+std::unique_ptr<File> Document::LockFile() const {
+  std::unique_ptr<File> file = source_.place.Open(FileOpenMode::Write);
+  if (!file->Lock()) Fail(EngineError::WriteFailed, "somebody else is writing to it");
+  CheckPlace(*file);
+  return file;
 }
 
 void Document::MakeWayFor(File const& stream) {

@@ -35,7 +35,8 @@ class FilePlace {
 
   explicit operator bool() const { return fileSystem_; }
   std::unique_ptr<File> Open(FileOpenMode mode) const;
-  std::string const* DiskPath() const;  // absolute; null when it is not on the disk
+  std::string const* DiskPath() const;          // absolute; null when it is not on the disk
+  bool IsSameAs(FilePlace const& other) const;  // on the disk, behind all links
 
  private:
   CoreFileSystem const* fileSystem_ = nullptr;
@@ -131,14 +132,17 @@ class Document {
   // there was nothing to write. After a full save the document reads the new file, and the old one is closed, also when
   // a caller had opened it.
   void ForgetChanges();
-  void ContinueAfterAppend(SavedFile saved);
-  void MoveTo(std::unique_ptr<File> file, FilePlace place, SavedFile saved);
+  void ContinueAfterAppend(SavedFile saved, FileStamp stamp);
+  void MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, SavedFile saved);
 
   // The file has changed, but its bytes are what they were.
   void RenewStamp() { source_.stamp = source_.file->Stamp(); }
 
-  // Raises when somebody has written over the file: nobody knows then what the objects are that were not read yet.
+  // All three raise FileChanged. The first when somebody has written over the file: nobody knows then what the objects
+  // are that were not read yet. The second when there is another one in its place, or anything has changed in it.
   void CheckFile() const;
+  void CheckPlace(File const& file) const;
+  std::unique_ptr<File> LockFile() const;  // to write to; other savers fail until it is closed
 
   // Before a caller's stream is written to: this document, if it comes from a stream, and others of the thread that may
   // read the same file, be it from the disk, go on with copies in the temporary store.
@@ -154,6 +158,7 @@ class Document {
   template <class Step>
   void AskParts(Step step);
   static Document& Add(std::unique_ptr<ObjectStore> store, DocumentFile source);
+  bool IsFileInItsPlace() const;
   void LeaveFile();
   void DeleteFileIfAsked();
 

@@ -18,6 +18,8 @@ std::string FolderOf(std::string const& path) {
   return slash == std::string::npos ? "./" : path.substr(0, slash + 1);
 }
 
+[[noreturn]] void FailBySystem() { Fail(EngineError::WriteFailed, SystemReason()); }
+
 std::string FollowLinks(std::string path) {
   constexpr int kMostLinks = 40;
   char link[4096];
@@ -41,13 +43,12 @@ Replacement::Name::~Name() {
 
 Replacement::Replacement(std::string const& path) : target_(FollowLinks(path)), folder_(FolderOf(target_)) {
   struct stat old;
-  bool const isThere = !stat(target_.c_str(), &old);
+  isThere_ = !stat(target_.c_str(), &old);
+  if (isThere_ && !S_ISREG(old.st_mode)) Fail(EngineError::WriteFailed, "it is no regular file");
   // Whoever may write to the folder could also replace a file that is protected against writing.
-  if (isThere && (!S_ISREG(old.st_mode) || faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS))) {
-    Fail(EngineError::WriteFailed, SystemReason());
-  }
+  if (isThere_ && faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS)) FailBySystem();
   // Nobody else may read it before it has the rights of the old one.
-  unsigned const mode = isThere ? 0600 : 0666;
+  unsigned const mode = isThere_ ? 0600 : 0666;
   if (!CreateWithoutName(mode)) CreateWithName(mode);
 }
 
@@ -67,13 +68,13 @@ void Replacement::CreateWithName(unsigned mode) {
     descriptor_.value = open(name.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
     if (descriptor_.value >= 0) temporary_.text = name;
   } while (descriptor_.value < 0 && errno == EEXIST);
-  if (descriptor_.value < 0) Fail(EngineError::WriteFailed, SystemReason());
+  if (descriptor_.value < 0) FailBySystem();
   file_ = File::OpenOnDisk(temporary_.text, FileOpenMode::Write);
 }
 
 std::string Replacement::NewName() const {
   uint64_t random;
-  if (getrandom(&random, sizeof random, 0) != sizeof random) Fail(EngineError::WriteFailed, SystemReason());
+  if (getrandom(&random, sizeof random, 0) != sizeof random) FailBySystem();
   char name[32];
   std::snprintf(name, sizeof name, ".%016llx.tmp", static_cast<unsigned long long>(random));
   return folder_ + name;
@@ -91,25 +92,32 @@ void Replacement::TakeOverRights() {
     mode &= 0777;
     if (fchown(file, -1, old.st_gid)) mode = (mode & ~070) | (mode & 07) << 3;
   }
-  if (fchmod(file, mode)) Fail(EngineError::WriteFailed, SystemReason());
+  if (fchmod(file, mode)) FailBySystem();
   constexpr char kAccessList[] = "system.posix_acl_access";
   char list[4096];
   ssize_t const size = getxattr(target_.c_str(), kAccessList, list, sizeof list);
-  if (size > 0 && fsetxattr(file, kAccessList, list, size, 0)) Fail(EngineError::WriteFailed, SystemReason());
+  if (size > 0 && fsetxattr(file, kAccessList, list, size, 0)) FailBySystem();
+}
+
+// False when there is an old file, or none can be linked here.
+bool Replacement::TakeFreePlace() {
+  if (isThere_) return false;
+  std::string const source = temporary_.text.empty() ? ProcessPath() : temporary_.text;
+  return !linkat(AT_FDCWD, source.c_str(), AT_FDCWD, target_.c_str(), AT_SYMLINK_FOLLOW);
 }
 
 std::unique_ptr<File> Replacement::Commit() {
+  // Waiting for the device would take longer than all else, and there is nothing to lose yet.
+  if (TakeFreePlace()) return std::move(file_);
   TakeOverRights();
   file_->Flush();
   if (temporary_.text.empty()) {
     // A link never replaces a file, a new name for one does.
     std::string const name = NewName();
-    if (linkat(AT_FDCWD, ProcessPath().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW)) {
-      Fail(EngineError::WriteFailed, SystemReason());
-    }
+    if (linkat(AT_FDCWD, ProcessPath().c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW)) FailBySystem();
     temporary_.text = name;
   }
-  if (rename(temporary_.text.c_str(), target_.c_str())) Fail(EngineError::WriteFailed, SystemReason());
+  if (rename(temporary_.text.c_str(), target_.c_str())) FailBySystem();
   temporary_.text.clear();
   Descriptor folder;
   folder.value = open(folder_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);

@@ -1,4 +1,4 @@
-// A new file that takes the place of another one on disk: whole and at once, or not at all.
+// A new file on disk that comes to its place whole and at once, or not at all. Another one may be there.
 //
 //   Replacement replacement(path);
 //   … write to replacement.NewFile() …
@@ -17,7 +17,7 @@ class Replacement {
 
   File& NewFile() { return *file_; }
 
-  // When this returns, the new file is in its place, with the rights of the old one.
+  // When this returns, the new file is in its place, with the rights of an old one. A failure leaves what was there.
   std::unique_ptr<File> Commit();
 
  private:
@@ -39,10 +39,12 @@ class Replacement {
   void CreateWithName(unsigned mode);
   std::string NewName() const;
   std::string ProcessPath() const;  // leads to a file without a name too
+  bool TakeFreePlace();
   void TakeOverRights();
 
   std::string target_;  // behind all links
   std::string folder_;  // with a slash at its end
+  bool isThere_;        // an old file
   Name temporary_;      // of the new file, as long as it has one of its own
   Descriptor descriptor_;
   std::unique_ptr<File> file_;

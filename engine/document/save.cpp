@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <utility>
@@ -14,6 +15,7 @@
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/writing/edits.h"
+#include "engine/writing/file_parts.h"
 #include "engine/writing/writer.h"
 
 namespace {
@@ -21,6 +23,8 @@ namespace {
 bool IsEnginesOwn(CoreFileSystem const* fileSystem) {
   return fileSystem == DiskFileSystem() || fileSystem == MemoryFileSystem();
 }
+
+std::string TextOf(PdfVersion version) { return std::to_string(version.major) + '.' + std::to_string(version.minor); }
 
 // Procedures of the caller run while a document is written.
 struct SaveInProgress : DocumentPart {
@@ -88,12 +92,19 @@ class Save {
  private:
   void Write();
   void ChooseLayout();
+  void CheckVersion(PdfVersion version, PdfVersion header);
   void EditVersion();
   void AppendToOwnFile();
-  void SaveToDisk(FilePlace place);
+  void SaveToDisk(FilePlace place, bool isOwn);
   void SaveToStream();
-  SavedFile Build(File& target);
-  void GoOn(std::unique_ptr<File> file, FilePlace place, SavedFile saved);
+
+  // What the document may go on with.
+  struct NewFile {
+    SavedFile saved;
+    FileStamp stamp;
+  };
+  NewFile Build(File& target);
+  void GoOn(std::unique_ptr<File> file, FilePlace place, NewFile written);
 
   static constexpr int32_t kSteps = 1000;
 
@@ -102,6 +113,7 @@ class Save {
   CoreSaveRecord const& record_;
   SaveFlags const flags_;
   bool const isWhole_ = Has(flags_, SaveFlags::Full);
+  bool isCopy_ = !isWhole_ || Has(flags_, SaveFlags::Copy);  // the document keeps its file
   Progress progress_;
   Edits edits_;
   WriteSettings settings_;
@@ -129,13 +141,12 @@ void Save::Write() {
   }
   if (!record_.keepDates) EditDates(document_, std::time(nullptr), edits_);
 
-  if (!record_.target) {
-    isWhole_ ? SaveToDisk(document_.Source().place) : AppendToOwnFile();
-  } else if (!record_.fileSystem || record_.fileSystem == DiskFileSystem()) {
-    SaveToDisk(FilePlace(nullptr, record_.target));
-  } else {
-    SaveToStream();
-  }
+  bool const isOnDisk = !record_.fileSystem || record_.fileSystem == DiskFileSystem();
+  if (record_.target && !isOnDisk) return SaveToStream();
+  FilePlace const& own = document_.Source().place;
+  FilePlace place = record_.target ? FilePlace(nullptr, record_.target) : own;
+  bool const isOwn = !record_.target || place.IsSameAs(own);
+  isOwn && !isWhole_ ? AppendToOwnFile() : SaveToDisk(std::move(place), isOwn);
 }
 
 void Save::ChooseLayout() {
@@ -153,70 +164,93 @@ void Save::ChooseLayout() {
   };
 }
 
+// Raises when the file cannot have the version that is asked for.
+void Save::CheckVersion(PdfVersion version, PdfVersion header) {
+  if (version.major < 1 || version.major > 2 || version.minor > 9) Fail(EngineError::BadArgument);
+  if (!isWhole_ && version < header) {
+    Fail(EngineError::FullSaveNeeded, "the version in the file's header cannot become " + TextOf(version));
+  }
+  if (!isWhole_) return;
+  // What only the old file brings along is left out.
+  if (version < PdfVersion{1, 5} && !Has(flags_, SaveFlags::Compressed)) {
+    settings_.objectStreams = settings_.referenceStream = false;
+  }
+  settings_.major = version.major;
+  settings_.minor = version.minor;
+  FileFacts const facts = objects::FactsFor(settings_);
+  if (version < PdfVersion{facts.major, facts.minor}) {
+    Refuse("PDF " + TextOf(version) + " with this encryption or compression");
+  }
+}
+
 // The later version of header and catalog counts. Only a whole new file gets another header.
 void Save::EditVersion() {
-  PdfVersion const old = document_.Version();
+  PdfVersion const old = document_.Version(), header{store_.Facts().major, store_.Facts().minor};
   PdfVersion version = old;
   if (record_.minorVersion >= 0) version = {1, record_.minorVersion};
   if (record_.majorVersion >= 0) version.major = record_.majorVersion;
-  bool const isAsked = record_.majorVersion >= 0 || record_.minorVersion >= 0;
-  if (isAsked && (version.major < 1 || version.major > 2 || version.minor > 9)) Fail(EngineError::BadArgument);
+  if (record_.majorVersion >= 0 || record_.minorVersion >= 0) CheckVersion(version, header);
   settings_.major = version.major;
   settings_.minor = version.minor;
   if (!(old < version) && !(version < old)) return;
 
   QorObj const catalog = store_.Catalog();
-  if (!isWhole_ && PdfVersion{store_.Facts().major, store_.Facts().minor} < version) {
-    std::string const text = std::to_string(version.major) + '.' + std::to_string(version.minor);
-    edits_.Put(catalog, Names::Version, NewName({}, MakeAtom(text)));
+  if (!isWhole_ && header < version) {
+    edits_.Put(catalog, Names::Version, NewName({}, MakeAtom(TextOf(version))));
   } else if (HasEntry(catalog, Names::Version)) {
     edits_.Put(catalog, Names::Version, QorObj());
   }
 }
 
-SavedFile Save::Build(File& target) {
+Save::NewFile Save::Build(File& target) {
+  document_.CheckFile();
   if (!isWhole_) CopyBytes(*document_.Source().file, target);
   SavedFile saved = (isWhole_ ? WriteWhole : WriteChanges)(store_, target, settings_);
   document_.CheckFile();
-  return saved;
+  // Once the file is in its place, nothing may fail any more.
+  if (!isCopy_) store_.PrepareToMove(saved);
+  return {std::move(saved), target.Stamp()};
 }
 
-void Save::GoOn(std::unique_ptr<File> file, FilePlace place, SavedFile saved) {
-  if (!isWhole_ || Has(flags_, SaveFlags::Copy)) return;
+void Save::GoOn(std::unique_ptr<File> file, FilePlace place, NewFile written) {
+  if (isCopy_) return;
   edits_.Apply();
-  document_.MoveTo(std::move(file), std::move(place), std::move(saved));
+  document_.MoveTo(std::move(file), std::move(written.stamp), std::move(place), std::move(written.saved));
 }
 
-void Save::SaveToDisk(FilePlace place) {
-  if (!place.DiskPath()) Fail(EngineError::BadArgument);
-  Replacement replacement(*place.DiskPath());
-  SavedFile saved = Build(replacement.NewFile());
-  GoOn(replacement.Commit(), std::move(place), std::move(saved));
+void Save::SaveToDisk(FilePlace place, bool isOwn) {
+  std::string const* const path = place.DiskPath();
+  if (!path) Fail(EngineError::BadArgument);
+  if (isOwn) isCopy_ = false;  // the file it came from is the new one then
+  std::unique_ptr<File> const old = isOwn && std::filesystem::exists(*path) ? document_.LockFile() : nullptr;
+  Replacement replacement(*path);
+  NewFile written = Build(replacement.NewFile());
+  if (old) document_.CheckPlace(*old);
+  GoOn(replacement.Commit(), std::move(place), std::move(written));
 }
 
 void Save::SaveToStream() {
   std::unique_ptr<File> file = MakeTemporaryFile();
-  SavedFile saved = Build(*file);
+  NewFile written = Build(*file);
   File stream(record_.fileSystem, record_.target, FileOpenMode::None);
   document_.MakeWayFor(stream);
   Borrowed borrowed(stream, document_.Source());
   Overwrite(stream, *file);
   stream.HandOver();
   borrowed.LetGo();
-  GoOn(std::move(file), {}, std::move(saved));
+  GoOn(std::move(file), {}, std::move(written));
 }
 
 void Save::AppendToOwnFile() {
   DocumentFile const& source = document_.Source();
   std::unique_ptr<File> opened;
   if (source.place.DiskPath()) {
-    EngineError const status = StatusOf([&] { opened = source.place.Open(FileOpenMode::Write); });
-    if (status != EngineError::None || !opened->Lock()) Fail(EngineError::WriteFailed);
+    opened = document_.LockFile();
   } else if (!source.callers || source.isCopied || !IsEnginesOwn(source.file->FileSystem())) {
     Refuse("Saving a document in place that came from a stream");
   }
   File& target = opened ? *opened : *source.file;
-  if (target.Stamp() != source.stamp) Fail(EngineError::WriteFailed);
+  if (!opened && target.Stamp() != source.stamp) Fail(EngineError::FileChanged);
   document_.ReturnToFile();
 
   struct Cut {
@@ -234,9 +268,10 @@ void Save::AppendToOwnFile() {
   } cut{document_, target};
   SavedFile saved = WriteChanges(store_, target, settings_);
   target.Flush();
+  FileStamp stamp = target.Stamp();
   cut.isNeeded = false;
   edits_.Apply();
-  document_.ContinueAfterAppend(std::move(saved));
+  document_.ContinueAfterAppend(std::move(saved), std::move(stamp));
 }
 
 }  // namespace

@@ -64,6 +64,9 @@ class Source::Part : public Reader {
 
 Source::Source(std::unique_ptr<File> file) : Source(*file) { owned_ = std::move(file); }
 
+Source::Source(std::unique_ptr<File> file, uint64_t size)
+    : owned_(std::move(file)), file_(owned_.get()), size_(size), blocks_(kBlocks) {}
+
 Source::Source(File& file) : file_(&file), size_(file.Size()), blocks_(kBlocks) {}
 
 Source::~Source() = default;
@@ -113,8 +116,8 @@ std::unique_ptr<Reader> Source::Open(uint64_t position, uint64_t count) {
   return std::make_unique<Part>(shared_from_this(), position, count);
 }
 
-void Source::Refresh() {
-  size_ = file_->Size();
+void Source::GrowTo(uint64_t size) {
+  size_ = size;
   spanSize_ = 0;
   for (Block& block : blocks_) block = {};
 }

@@ -14,6 +14,7 @@ namespace objects {
 class Source : public std::enable_shared_from_this<Source> {
  public:
   explicit Source(std::unique_ptr<File> file);
+  Source(std::unique_ptr<File> file, uint64_t size);
   explicit Source(File& file);  // the caller's, until LetGo
   ~Source();
 
@@ -27,8 +28,7 @@ class Source : public std::enable_shared_from_this<Source> {
   // Part of the file as a stream that stays readable after LetGo, and as long as it lives.
   std::unique_ptr<Reader> Open(uint64_t position, uint64_t count);
 
-  // The file has grown.
-  void Refresh();
+  void GrowTo(uint64_t size);
 
   // The store reads no more. A caller's file may be closed after this; open streams take copies of what is left.
   void LetGo();

@@ -226,12 +226,16 @@ std::string_view ObjectStore::FileBytes(uint64_t position, size_t count) {
 bool ObjectStore::ReadRaw(EntryId entry, RawObject& raw) { return body_->ReadRaw(entry, raw); }
 
 void ObjectStore::ContinueAfterAppend(SavedFile saved) {
-  body_->file->Refresh();
+  body_->file->GrowTo(saved.facts.size);
   body_->Continue(saved);
 }
 
 void ObjectStore::MoveTo(std::unique_ptr<File> file, SavedFile saved) {
-  body_->MoveTo(std::make_shared<Source>(std::move(file)), saved);
+  body_->MoveTo(std::make_shared<Source>(std::move(file), saved.facts.size), saved);
+}
+
+void ObjectStore::PrepareToMove(SavedFile const& saved) {
+  if (body_->file) body_->ReadUnsaved(body_->ListSaved(saved));
 }
 
 void ObjectStore::ReadFrom(std::unique_ptr<File> copy) {

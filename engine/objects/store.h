@@ -158,6 +158,8 @@ class ObjectStore {
   // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
   // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
   void MoveTo(std::unique_ptr<File> file, SavedFile saved);
+  // Reads those others before, so that moving itself needs no file, and cannot fail half-way.
+  void PrepareToMove(SavedFile const& saved);
   void ReadFrom(std::unique_ptr<File> copy);  // of its file, byte for byte
 
   // ---- For the files of this folder ---------------------------------------------------------------------------------

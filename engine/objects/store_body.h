@@ -129,6 +129,9 @@ class ObjectStore::Body {
   bool ReadRaw(EntryId id, RawObject& raw);
   void Continue(SavedFile const& saved);
   void MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved);
+  std::vector<bool> ListSaved(SavedFile const& saved);  // by entry
+  // What the new file has not, but somebody may have a handle of, with all that it leads to; by entry.
+  std::vector<bool> ReadUnsaved(std::vector<bool> const& isSaved);
 
   // ---- State --------------------------------------------------------------------------------------------------------
 
@@ -197,6 +200,7 @@ class ObjectStore::Body {
   bool ReadRawInStream(EntryId id, RawObject& raw);
   bool FindRawSize(EntryId id, RawObject& raw);
   void PlaceInFile(SavedObject const& saved);
+  void ReadWhole(EntryId id);
   void KeepInMemory(std::vector<bool> const& isSaved);
   void TakeIdentity(std::string const& text);
 

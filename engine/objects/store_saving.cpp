@@ -161,7 +161,25 @@ void StoreBody::Continue(SavedFile const& saved) {
   lastSearch_ = {};
 }
 
-void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
+std::vector<bool> StoreBody::ListSaved(SavedFile const& saved) {
+  entries.AskForAll();
+  std::vector<bool> isSaved(entries.Count());
+  for (SavedObject const& object : saved.objects) {
+    if (object.entry != kNoEntry) isSaved[object.entry] = true;
+  }
+  return isSaved;
+}
+
+// With the data of a stream.
+void StoreBody::ReadWhole(EntryId id) {
+  Node* const node = Read(id).AsNode();
+  if (!node || node->kind != Node::Kind::Stream || static_cast<StreamNode*>(node)->data) return;
+  objects::HoldingWriter data(*this);
+  objects::CopyAll(*objects::OpenStored(*this, static_cast<StreamNode&>(*node)), data);
+  objects::SetData(*this, static_cast<StreamNode&>(*node), data.Take());
+}
+
+std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
   std::vector<EntryId> waiting;
   for (EntryId id = 1; id < entries.Count(); id++) {
     if (entries[id].hasHandle && entries[id].IsInUse() && !isSaved[id]) waiting.push_back(id);
@@ -172,25 +190,26 @@ void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
     waiting.pop_back();
     if (id >= isSaved.size() || isSaved[id] || isKept[id]) continue;
     isKept[id] = true;
-    Value value;
-    try {
-      value = Read(id);
-      Node* const node = value.AsNode();
-      if (node && node->kind == Node::Kind::Stream && !static_cast<StreamNode*>(node)->data) {
-        objects::HoldingWriter data(*this);
-        objects::CopyAll(*objects::OpenStored(*this, static_cast<StreamNode&>(*node)), data);
-        objects::SetData(*this, static_cast<StreamNode&>(*node), data.Take());
-      }
-    } catch (...) {
-      // It was damaged in the old file, and cannot be read any more. The new one is in its place already.
+    EngineError const error = StatusOf([&] { ReadWhole(id); });
+    // What is damaged goes with the old file.
+    if (error == EngineError::FileNotReadable || error == EngineError::MemoryLimit) Fail(error);
+    if (entries[id].isRead) {
+      objects::ForEachReference(entries[id].value, [&](EntryId target) { waiting.push_back(target); });
     }
-    entries[id].isRead = true;
-    entries[id].state = Entry::State::Changed;
-    objects::ForEachReference(value, [&](EntryId target) { waiting.push_back(target); });
   }
+  return isKept;
+}
+
+void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
+  std::vector<bool> const isKept = ReadUnsaved(isSaved);
   for (EntryId id = 1; id < entries.Count(); id++) {
     Entry& entry = entries[id];
-    if (isSaved[id] || isKept[id] || entry.state == Entry::State::Gone) continue;
+    if (isSaved[id] || entry.state == Entry::State::Gone) continue;
+    if (isKept[id]) {
+      entry.isRead = true;
+      entry.state = Entry::State::Changed;
+      continue;
+    }
     if (entry.isRead) Destroy(std::exchange(entry.value, {}));
     bool const isKnown = entry.state != Entry::State::Unknown || entry.hasHandle;
     entry.state = isKnown ? Entry::State::Gone : Entry::State::Unknown;
@@ -198,21 +217,15 @@ void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
 }
 
 void StoreBody::MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved) {
-  entries.AskForAll();
-  std::vector<bool> isSaved(entries.Count());
+  std::vector<bool> isSaved = ListSaved(saved);
+  if (file) KeepInMemory(isSaved);
+  isSaved.resize(entries.Count());
   std::vector<uint32_t> numbers(entries.Count());
   uint32_t last = 0;
   for (SavedObject const& object : saved.objects) {
     last = std::max(last, object.number);
-    if (object.entry == kNoEntry) continue;
-    isSaved[object.entry] = true;
-    numbers[object.entry] = object.number;
+    if (object.entry != kNoEntry) numbers[object.entry] = object.number;
   }
-  if (file) {
-    KeepInMemory(isSaved);
-  }
-  isSaved.resize(entries.Count());
-  numbers.resize(entries.Count());
   for (EntryId id = 1; id < entries.Count(); id++) {
     if (!isSaved[id] && entries[id].IsInUse()) numbers[id] = ++last;
     entries[id].wasSaved = false;

@@ -176,8 +176,9 @@ void HoldingWriter::Write(std::string_view bytes) {
   if (!data_->file && data_->bytes.size() + bytes.size() > kLargestInMemory) {
     // Whoever delivers the data may make another stream meanwhile; that one gets a spool of its own.
     if (!body_.spool || body_.spool->isInUse) {
-      body_.spool = std::make_shared<Spool>();
-      body_.spool->file = MakeTemporaryFile();
+      auto spool = std::make_shared<Spool>();
+      spool->file = MakeTemporaryFile();
+      body_.spool = std::move(spool);
     }
     spool_ = body_.spool;
     spool_->isInUse = true;

@@ -46,9 +46,8 @@ void Edits::PutData(QorObj stream, std::string data) {
 void Edits::Apply() {
   StoreBody& body = store_.Inside();
   for (auto& [id, edit] : edits_) {
-    QorObj const object = body.HandOut(id);
-    if (edit.data) ReplaceStreamData(object, *ReadCopy(std::move(*edit.data)), Encoding::AsGiven);
-    objects::DictionaryNode* const dictionary = objects::Resolve(object).Dictionary();
+    objects::DictionaryNode* const dictionary = objects::Resolve(body.HandOut(id)).Dictionary();
+    if (edit.data) body.Put(*dictionary, Names::Length, Value::Integer(static_cast<int32_t>(edit.data->size())));
     for (auto& [key, value] : edit.entries) {
       if (value.IsNull()) {
         body.Remove(*dictionary, key);

@@ -5,7 +5,8 @@
 //   edits.Put(info, kModDate, NewString({}, now));
 //   settings.edits = &edits;
 //   SavedFile saved = WriteWhole(store, file, settings);
-//   edits.Apply();  // for a store that goes on with the new file
+//   edits.Apply();
+//   store.MoveTo(file, saved);  // unless it was only a copy
 #pragma once
 
 #include <optional>
@@ -28,7 +29,7 @@ class Edits {
   void Put(QorObj dictionary, Atom key, QorObj value);
   void PutData(QorObj stream, std::string data);  // which no filter encodes
 
-  // Makes the changes in the store.
+  // Makes the changes in the store, right before it goes on with the new file, which has the new data of streams.
   void Apply();
 
   // For writers. Values are null for entries that are removed.

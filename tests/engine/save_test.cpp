@@ -16,85 +16,11 @@
 #include "engine/api/brio_support.h"
 #include "engine/api/raruziv.h"
 #include "engine/document/document.h"
-#include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-// A folder of its own for each test.
-struct Folder {
-  Folder() {
-    char name[] = "/tmp/save-test-XXXXXX";
-    path = mkdtemp(name);
-  }
-  ~Folder() { fs::remove_all(path); }
-  std::string operator/(char const* name) const { return path + "/" + name; }
-
-  std::set<std::string> Names() const {
-    std::set<std::string> names;
-    for (auto const& entry : fs::directory_iterator(path)) names.insert(entry.path().filename());
-    return names;
-  }
-
-  std::string path;
-};
-
-std::string ReadFile(std::string const& path) {
-  std::ifstream file(path, std::ios::binary);
-  return std::string(std::istreambuf_iterator<char>(file), {});
-}
-
-void WriteFile(std::string const& path, std::string const& bytes) { std::ofstream(path, std::ios::binary) << bytes; }
-
-// Some pages, an information dictionary, an XMP packet, and something that takes a while to write.
-std::string SomePdf(size_t padding = 1000) {
-  std::string const packet =
-      "<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description "
-      "xmlns:xmp='http://ns.adobe.com/xap/1.0/'"
-      " xmp:ModifyDate='2001-01-01'><xmp:MetadataDate>2001-01-01</xmp:MetadataDate><xmp:CreateDate>2001</"
-      "xmp:CreateDate>"
-      "</r:Description></r:RDF>";
-  std::string const filler = "<</Length " + std::to_string(padding) + ">>stream\n" + std::string(padding, 'x');
-  std::string pdf =
-      MakePdf({"<</Type/Catalog/Pages 2 0 R/Metadata 4 0 R/Filler 5 0 R>>",
-               "<</Type/Pages/Count 1/Kids[3 0 R]/MediaBox[0 0 99 99]>>", "<</Type/Page/Parent 2 0 R>>",
-               "<</Type/Metadata/Length " + std::to_string(packet.size()) + ">>stream\n" + packet + "\nendstream",
-               filler + "\nendstream", "<</Title(Old)/ModDate(D:2001)>>"});
-  size_t const root = pdf.rfind("/Root 1 0 R");
-  return pdf.insert(root, "/Info 6 0 R");
-}
-
-struct Target {
-  CoreSaveRecord record;
-  Target(SaveFlags flags) { record.SetFlags(flags); }
-  Target(SaveFlags flags, std::string const& path) : Target(flags) {
-    record.target = BrioSupport::MakePath(nullptr, Name("Cstring"), path.c_str(), nullptr);
-  }
-  ~Target() {
-    if (!record.fileSystem) BrioSupport::ReleasePath(nullptr, record.target);
-  }
-};
-
-void Save(CoreDoc doc, Target const& target) {
-  ThrowErrors const errors;
-  RARuziv::SaveDocument(doc, &target.record);
-}
-
-void SetTitle(CoreDoc doc, char const* title) {
-  ThrowErrors const errors;
-  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(doc));
-  Qor::PutByKey(info, "Title", Qor::NewString({}, 0, title, static_cast<int32_t>(std::strlen(title))));
-}
-
-std::string Title(CoreDoc doc) {
-  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(doc));
-  return Qor::GetStringBytes(Qor::GetByKey(info, "Title"), nullptr);
-}
-
-std::string TitleOf(std::string const& path) { return Title(TestDocument(OpenOnDisk(path))); }
-
-bool NeedsSave(CoreDoc doc) { return Has(RARuziv::GetDocumentFlags(doc), DocumentFlags::NeedsSave); }
 
 // ---- On disk --------------------------------------------------------------------------------------------------------
 
@@ -162,16 +88,20 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
       [&] { WriteFile(path, mine + "\n"); },
       [&] { WriteFile(path, "%PDF-2" + mine.substr(6)); },
       [&] { fs::rename(path, folder / "elsewhere.pdf"), WriteFile(path, mine); },
-      [&] { fs::remove(path); },
   };
   SetTitle(document, "Three");
+  fs::create_symlink(folder.path, folder / "same");
   for (auto const& intrude : intrusions) {
     intrude();
     std::string const there = ReadFile(path);
-    EXPECT_FAILS(WriteFailed, Save(document, {SaveFlags::None}));
+    EXPECT_FAILS(FileChanged, Save(document, {SaveFlags::None}));
+    EXPECT_FAILS(FileChanged, Save(document, {SaveFlags::Full, path}));
+    EXPECT_FAILS(FileChanged, Save(document, {SaveFlags::Full | SaveFlags::Copy, folder / "same/file.pdf"}));
     EXPECT_EQ(there, ReadFile(path));
   }
-  Save(document, {SaveFlags::Full, path});
+  fs::remove(path);
+  EXPECT_FAILS(FileNotFound, Save(document, {SaveFlags::None}));
+  Save(document, {SaveFlags::Full | SaveFlags::Copy, path});
   EXPECT_EQ("Three", TitleOf(path));
 
   // Somebody else is about to append.
@@ -180,6 +110,7 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
     std::unique_ptr<File> const other = File::OpenOnDisk(path, FileOpenMode::Write);
     EXPECT_TRUE(other->Lock());
     EXPECT_FAILS(WriteFailed, Save(document, {SaveFlags::None}));
+    EXPECT_FAILS(WriteFailed, Save(document, {SaveFlags::Full, path}));
   }
   Save(document, {SaveFlags::None});
   EXPECT_EQ("Four", TitleOf(path));
@@ -197,10 +128,7 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
       TestDocument const document(OpenOnDisk(path));
       SetTitle(document, "New");
       WriteFile(path, content);
-      EXPECT_FAILS(FileNotReadable, Save(document, {flags | SaveFlags::Copy, copy}));
-      if (flags == SaveFlags::Full) {
-        EXPECT_FAILS(FileNotReadable, Save(document, {flags, path}));
-      }
+      EXPECT_FAILS(FileChanged, Save(document, {flags | SaveFlags::Copy, copy}));
       EXPECT_TRUE(content == ReadFile(path));
       EXPECT_EQ(std::set<std::string>{"file.pdf"}, folder.Names());
     }
@@ -211,8 +139,8 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
   TestDocument const document(OpenOnDisk(path));
   SetTitle(document, "New");
   WriteFile(path, original + "more");
-  Save(document, {SaveFlags::Full, path});
-  EXPECT_EQ("New", TitleOf(path));
+  Save(document, {SaveFlags::Full, copy});
+  EXPECT_EQ("New", TitleOf(copy));
 }
 
 TEST(Save, DeletesNoFileButTheOneItWasAskedTo) {
@@ -571,8 +499,7 @@ TEST(Save, WritesDatesAndVersion) {
   } const cases[] = {
       {SaveFlags::Full, true, 3, "1.3"},
       {SaveFlags::Full, false, -1, "1.7"},
-      {SaveFlags::Full | SaveFlags::Compressed, true, 3, "1.5"},  // has what 1.3 did not know
-      {SaveFlags::None, false, 6, "1.7"},                         // the header stays
+      {SaveFlags::Full | SaveFlags::Compressed, true, 5, "1.5"},
       {SaveFlags::None, false, 7, "1.7"},
   };
   for (Case const& c : cases) {
@@ -595,6 +522,22 @@ TEST(Save, WritesDatesAndVersion) {
     EXPECT_NE(std::string::npos, bytes.find("<xmp:CreateDate>2001</xmp:CreateDate>"));
     EXPECT_EQ("D:2001", date(document));
   }
+
+  // What cannot be written is not reported as done.
+  Target older(SaveFlags::None);
+  older.record.minorVersion = 6;
+  EXPECT_FAILS(FullSaveNeeded, Save(document, older));
+  Target compressed(SaveFlags::Full | SaveFlags::Compressed, copy);
+  compressed.record.minorVersion = 4;
+  EXPECT_FAILS(Unsupported, Save(document, compressed));
+  // What nobody asked for does not stand in the way.
+  compressed.record.minorVersion = -1;
+  Save(document, compressed);
+  Target plain(SaveFlags::Full, path);
+  plain.record.minorVersion = 4;
+  Save(document, plain);
+  EXPECT_EQ("%PDF-1.4", ReadFile(path).substr(0, 8));
+  EXPECT_EQ(std::string::npos, ReadFile(path).find("ObjStm"));
 
   // Only a document later than its header needs the catalog to say so.
   Target target(SaveFlags::None);

@@ -53,6 +53,7 @@ public abstract class NativeObject : IDisposable {
   // For an object that others use without keeping it in the native library: Dispose does nothing then.
   internal void LeaveToCollector() { isLeftToCollector = true; }
 
+  /// <summary>Called by the garbage collector.</summary>
   ~NativeObject() { Dispose(false); }
 
   /// <summary>Gives its memory back. Later uses of it throw an <see cref="ObjectDisposedException"/>.</summary>

@@ -40,11 +40,13 @@ constexpr std::enable_if_t<IsFlags<Flags>::value, bool> Has(Flags flags, Flags b
 
 // ---- Library --------------------------------------------------------------------------------------------------------
 
+// Where temporary data go.
 enum class TempStore : int32_t {
   Disk = 1,    // default
   Memory = 2,  // nothing goes to disk
 };
 
+// Where errors are logged.
 enum class LogOutputFlags : uint32_t {
   None = 0,
   Console = 0x2,   // default
@@ -92,6 +94,7 @@ enum class DocumentFlags : uint32_t {
   IsPxDF = 0x1000,          // never
 };
 
+// How the objects of a file are stored.
 enum class CompressionLevel : int32_t {
   None = 0,       // cross-reference table only
   Structure = 1,  // cross-reference stream, no object streams
@@ -111,18 +114,21 @@ inline constexpr int32_t All = -3;            // as a count: up to the source's 
 inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the end of a page range
 }  // namespace PagePosition
 
+// Which pages of a range are meant.
 enum class PageSpec : int32_t {
   AllPages = -3,  // default
   OddPages = -4,  // first, third, … page of the document
   EvenPages = -5,
 };
 
+// What comes along with copied pages.
 enum class InsertFlags : uint16_t {
   None = 0,
   WithBookmarks = 0x1,       // copy the bookmarks that lead to these pages
   WithoutAnnotations = 0x2,  // leave annotations and form fields out
 };
 
+// What viewers show beside the pages when they open a document.
 enum class PageMode : int16_t {
   UseNone = 0,  // also when the file has no entry
   UseOutlines = 1,
@@ -153,12 +159,14 @@ enum class EmbedFlags : uint32_t {
   PerFont = 0x10000,         // one by one, without callbacks; never reaches the engine
 };
 
+// How bad it is what an operation reports.
 enum class ReportKind : int16_t {
   Note = 0,
   Warning = 1,
   Error = 2,
 };
 
+// How two objects are ordered.
 enum class CompareResult : int32_t {
   Less = 0,
   Equal = 1,
@@ -174,6 +182,7 @@ enum class StreamMode : uint16_t {
 
 // ---- Security -------------------------------------------------------------------------------------------------------
 
+// What the user password permits.
 // In the file, P is (permissions & 0x0F3C) | 0xFFFFF0C0; read back, permissions are (P & 0x0F3C) | Open | Reserved.
 enum class Permissions : uint32_t {
   None = 0,
@@ -212,6 +221,7 @@ enum class PermStatus : int16_t {
   AskObject2 = 3,  // never answered
 };
 
+// How a document is encrypted.
 enum class EncryptionType : int32_t {
   Current = 0,   // keep handler and key length; an unsecured document gets 128-bit AES
   Aes256R5 = 1,  // 256 bits, revision 5
@@ -283,6 +293,7 @@ enum class RenderStage : int32_t {
 
 // Belongs to the name "Flattening". The engine reports it less kFlattenStageBase.
 inline constexpr int32_t kFlattenStageBase = 100;
+// How far the flattening of transparency has come.
 enum class FlattenStage : int32_t {
   Begin = 100,
   Search = 101,
@@ -779,14 +790,14 @@ enum class TextAlign : int16_t {
 
 // Names in the file.
 namespace FitType {
-inline constexpr char XYZ[] = "XYZ";
-inline constexpr char Fit[] = "Fit";
-inline constexpr char FitH[] = "FitH";
-inline constexpr char FitV[] = "FitV";
-inline constexpr char FitR[] = "FitR";
-inline constexpr char FitB[] = "FitB";
-inline constexpr char FitBH[] = "FitBH";
-inline constexpr char FitBV[] = "FitBV";
+inline constexpr char XYZ[] = "XYZ";      // left and top at the corner of the window, with a zoom
+inline constexpr char Fit[] = "Fit";      // the whole page
+inline constexpr char FitH[] = "FitH";    // its width, from top on
+inline constexpr char FitV[] = "FitV";    // its height, from left on
+inline constexpr char FitR[] = "FitR";    // what lies between the four sides
+inline constexpr char FitB[] = "FitB";    // all that is on the page
+inline constexpr char FitBH[] = "FitBH";  // the width of that, from top on
+inline constexpr char FitBV[] = "FitBV";  // the height of that, from left on
 }  // namespace FitType
 
 // Names of the actions that have a class of their own.
@@ -797,6 +808,7 @@ inline constexpr char Launch[] = "Launch";
 inline constexpr char URI[] = "URI";
 }  // namespace ActionSubtype
 
+// How the title of a bookmark is set.
 enum class BookmarkFlags : int32_t {
   None = 0,
   ITALIC = 0x1,
@@ -808,6 +820,7 @@ namespace BookmarkDepth {
 inline constexpr int32_t AllLevels = -1;
 }  // namespace BookmarkDepth
 
+// How the pages of a range are numbered.
 enum class PageLabelStyle : int32_t {
   Decimal = 0,       // "D"
   UpperRoman = 1,    // "R"
@@ -819,6 +832,7 @@ enum class PageLabelStyle : int32_t {
 
 // ---- Portfolios -----------------------------------------------------------------------------------------------------
 
+// What a field of a portfolio shows: its own value, or a property of the file.
 enum class CollectionSchemaFieldSubtype : int32_t {
   Text = 0,         // "S"
   Date = 1,         // "D"
@@ -830,12 +844,14 @@ enum class CollectionSchemaFieldSubtype : int32_t {
   Size = 7,
 };
 
+// How viewers show the files of a portfolio.
 enum class CollectionView : uint16_t {
   Details = 0,
   Tile = 1,
   Hidden = 2,
 };
 
+// How viewers divide their window between a portfolio and a file in it.
 enum class CollectionSplit : uint16_t {
   Unchanged = 0,
   Horizontal = 1,
@@ -845,12 +861,14 @@ enum class CollectionSplit : uint16_t {
 
 // ---- Optional content -----------------------------------------------------------------------------------------------
 
+// Whether layers are shown at first that are in no list of a configuration.
 enum class BaseState : uint8_t {
   On = 0,  // default
   Off = 1,
   Unchanged = 2,
 };
 
+// Which of its layers must be shown for some content to appear.
 enum class VisibilityPolicy : uint8_t {
   AllOn = 0,
   AnyOn = 1,
@@ -858,6 +876,7 @@ enum class VisibilityPolicy : uint8_t {
   AllOff = 3,
 };
 
+// Whether what is shown follows the layers.
 enum class DrawOptionalContent : uint8_t {
   AsContext = 0,  // the groups' states decide; default
   ShowAll = 1,

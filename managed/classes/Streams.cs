@@ -1,5 +1,6 @@
 using System;
 using System.IO;
+using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
 
@@ -24,9 +25,14 @@ sealed class NozzleStream : Stream {
   public NozzleStream(OutputNozzle nozzle) { this.nozzle = nozzle; }
 
   public override int Read(byte[] buffer, int offset, int count) {
-    var bytes = nozzle.read(count);
-    Array.Copy(bytes, 0, buffer, offset, bytes.Length);
-    return bytes.Length;
+    int total = 0;
+    for (int got = 1; total < count && got > 0; total += got) {
+      using (var bytes = nozzle.read(Math.Min(count - total, 100000))) {
+        got = bytes.Count;
+        if (got > 0) Marshal.Copy(bytes.getBase(), buffer, offset + total, got);
+      }
+    }
+    return total;
   }
 
   protected override void Dispose(bool disposing) {

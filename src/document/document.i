@@ -51,97 +51,186 @@
 %typemap(csconstruct) CDocument %{: this(Native.New(MakeRoom(), $imcall), true) {}
 %}
 
+/// A PDF document. It belongs to the thread that opened it, and so does all that is obtained from it, which ends with
+/// it. Dispose of it to close its file.
 EXPORT(Document)
 class CDocument {
  public:
+  /// A new one without pages.
   CDocument();
+  /// Opens a file. Damage is repaired; `WasRepaired` tells. Throws a PasswordException for one that needs a password.
   CDocument(WString const& path);
+  /// Opens a protected file with a password that permits an operation. Throws a PasswordException for one that does
+  /// not. Without `repair`, a damaged file is refused.
   CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
+  /// Converts an XPS file.
   CDocument(WString const& path, CXPSConvertParams parameters);
+  /// Opens a document from a stream, which it reads until it is closed: always from the beginning. A stream that cannot
+  /// seek is read into memory at once.
   CDocument(CDotNetStreamFile *stream);
+  /// Opens a protected document from a stream with a password that permits an operation. Throws a PasswordException for
+  /// one that does not. Without `repair`, a damaged one is refused.
   CDocument(CDotNetStreamFile *stream, Password const& password, PermOperation operation, bool repair);
   virtual ~CDocument();
 
+  /// How many pages it has.
   READ_ONLY(int32_t, NumPages)
+  /// The page with that number, counted from 0. Throws when there is none.
   CPage GetPage(int32_t index);
+  /// Adds a blank page after the one with that number, or at a PagePosition such as `PagePosition.Last`.
   CPage CreatePage(int32_t after, CRect const& mediaBox);
+  /// Deletes pages from the first to the last, both included and counted from 0.
   void DeletePages(int32_t first, int32_t last);
+  /// Copies pages of another document, or of this one, with their links, fields and bookmarks. They come after the page
+  /// with that number, or at a PagePosition. The count may be `PagePosition.All`.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
+  /// Puts copies of pages of another document in the place of as many pages of this one. Without their own annotations,
+  /// they take over the old ones.
   void ReplacePages(int32_t start, CDocument const& source, int32_t first, int32_t count, bool withAnnotations);
+  /// Moves a page to behind another one, both numbered as before, or to a PagePosition.
   void MovePage(int32_t after, int32_t page);
+  /// What viewers show beside the pages when they open it.
   PROPERTY(PageMode, PageMode)
 
+  /// Saves it to a file. With `SaveFlags.Full` a whole new one, from which it reads from then on, unless there is
+  /// `SaveFlags.Copy`, too. Without Full the changes only, behind the old content of its own file. A failed save
+  /// changes nothing.
   void Save(SaveFlags flags, WString const& path);
+  /// The same. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
+  /// Saves it to its own file: with `SaveFlags.Full` anew, without it by adding the changes behind the old content.
   void Save(SaveFlags flags);
+  /// The same. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
   %typemap(csin) SaveFlags "(int)($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
+  /// Writes a copy to a stream, from the position of the stream on. The monitor hears how far it is, the cancel
+  /// procedure can stop it; both may be null.
   void Save(SaveFlags flags, CDotNetStreamFile *target, CProgressMonitor *monitor, CCancelProc *cancel);
+  /// Writes a copy to a stream, from the position of the stream on.
   void Save(SaveFlags flags, CDotNetStreamFile *target);
   %typemap(csin) SaveFlags "(int)$csinput"
+  /// Closes it and its file. Whatever was obtained from it ends; changes that were not saved are lost.
   void Close();
 
+  /// Whether an operation is permitted with a password. A right one widens what is permitted for as long as the
+  /// document is open.
   bool PermRequest(Password const& password, PermOperation operation);
+  /// Whether an operation is permitted.
   bool PermRequest(PermOperation operation);
+  /// What people may do who open it with the user password; 0 when it is not protected.
   READ_ONLY(Permissions, PermissionFlags)
+  /// Protects it, from the next save on. The user's password only opens it, with these permissions; the owner's gives
+  /// all rights. Without one for the user (null) anybody opens it; one for the user alone counts as both.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
+  /// The same with a certain kind of encryption.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
+  /// The same; the metadata may stay readable for everybody.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
               bool encryptMetadata);
+  /// Removes the protection, from the next save on. Throws unless changing it is permitted.
   void Unsecure();
+  /// Whether it has been signed. Only a save without `SaveFlags.Full` leaves a signature valid.
   READ_ONLY(bool, HasSignature)
 
+  /// Whether there are changes that were not saved.
   CALLERS_STATE(NeedsSave)
+  /// Whether the next save needs `SaveFlags.Full`: it was repaired or protected anew, or has no file yet.
   CALLERS_STATE(RequiresFullSave)
+  /// Whether its file is deleted when it is closed.
   CALLERS_STATE(DeleteOnClose)
+  /// Whether damaged objects read as null in place of throwing.
   CALLERS_STATE(SuppressErrors)
+  /// A mark for your own use.
   CALLERS_STATE(IsEmbedded)
+  /// Whether the file is linearized and nothing has been added since.
   CALLERS_STATE(IsOptimized)
+  /// Whether there are changes that were not saved.
   STATE(IsModified)
+  /// Whether the file is ordered for reading it over a network from its first page on.
   STATE(IsLinearized)
+  /// Always false.
   STATE(IsPxDF)
+  /// Whether the file was damaged and has been repaired in memory. Saving it writes a sound one.
   STATE(WasRepaired)
+  /// Whether the file says PDF 2.0 or higher.
   STATE(MajorVersionIsNewerThanCurrentLibrary)
+  /// Whether the file says PDF 1.8 or 1.9.
   STATE(MinorVersionIsNewerThanCurrentLibrary)
+  /// Whether the file says less than PDF 1.7.
   STATE(VersionIsOlderThanCurrentLibrary)
+  /// How the objects of the file are stored.
   READ_ONLY(CompressionLevel, CompressionLevel)
+  /// The 1 of PDF 1.7.
   READ_ONLY(int16_t, MajorVersion)
+  /// The 7 of PDF 1.7. A new one is written by the next save.
   PROPERTY(int16_t, MinorVersion)
+  /// Such as "1.7".
   READ_ONLY(WString, VersionString)
+  /// The file that it came from or was last saved to; null when there is none.
   READ_ONLY(std::optional<WString>, FileName)
 
+  /// Its title; empty when there is none.
   INFORMATION(Title)
+  /// Who wrote it; empty when nobody is named.
   INFORMATION(Author)
+  /// What it is about; empty when it does not say.
   INFORMATION(Subject)
+  /// Its keywords; empty when there are none.
   INFORMATION(Keywords)
+  /// The program that it was written in; empty when none is named.
   INFORMATION(Creator)
+  /// The program that made a PDF of it; empty when none is named.
   INFORMATION(Producer)
+  /// What it says of itself under a key, such as "Title"; empty when there is nothing.
   WString GetInfo(WString const& key) const;
+  /// Sets what it says of itself under a key. An empty text removes the entry.
   void SetInfo(WString const& key, WString const& value);
+  /// All that it says of itself, as an object of the file.
   READ_ONLY(CPDFDict, InfoDict)
+  /// All that it says of itself, as XML. Throws when you set what is no XMP.
   PROPERTY(WString, XMPMetadata)
+  /// A property of its XMP metadata, such as "xmpMM:History[0]/stEvt:when"; empty when there is none.
   WString GetXMPMetadataProperty(WString const& namespaceURI, WString const& path) const;
+  /// Sets a property of its XMP metadata.
   void SetXMPMetadataProperty(WString const& namespaceURI, WString const& prefix, WString const& path,
                               WString const& value);
+  /// How many items a property of its XMP metadata has.
   int32_t CountXMPMetadataArrayItems(WString const& namespaceURI, WString const& path) const;
+  /// An item of a property of its XMP metadata, counted from 0; empty when there is none.
   WString GetXMPMetadataArrayItem(WString const& namespaceURI, WString const& path, int32_t index) const;
+  /// Sets an item of a property of its XMP metadata, counted from 0. One more than there are adds one.
   void SetXMPMetadataArrayItem(WString const& namespaceURI, WString const& prefix, WString const& path, int32_t index,
                                WString const& value);
+  /// The keywords from all places that have some, each once.
   READ_ONLY(WString, MergedXMPKeywords)
+  /// Writes the keywords from all places that have some to all of them.
   void MergeXMPKeywords();
+  /// What relative web addresses in its links begin with.
   PROPERTY(WString, BaseURI)
+  /// Stays the same for as long as the document lives; null for a file without. A copy.
   READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, PermanentID)
+  /// Changes with every save; null for a file without. A copy.
   READ_ONLY(std::unique_ptr<std::vector<uint8_t>>, InstanceID)
 
+  /// What all bookmarks are below. There is always one.
   READ_ONLY(CBookmark, BookmarkRoot)
+  /// The first bookmark with exactly that title, down to so many levels; null when there is none.
   std::unique_ptr<CBookmark> FindBookmark(WString const& title, int32_t depth);
+  /// The first bookmark with exactly that title; null when there is none.
   std::unique_ptr<CBookmark> FindBookmark(WString const& title);
+  /// How its pages are numbered: one entry for each range, none when they just count from 1. The list is a copy: set a
+  /// new one to change it.
   PROPERTY(std::vector<CPageLabel>, PageLabels)
+  /// What people read as the number of a page, such as "iv". The page is counted from 0; empty when there is none.
   WString FindLabelForPageNum(int32_t page);
+  /// The page, counted from 0, that people know by that number; -1 when there is none.
   int32_t FindPageNumForLabel(WString const& label);
 
+  /// A table in the catalog's name dictionary, such as "Dests"; null when there is none.
   std::unique_ptr<CNameTree> GetNameTree(WString const& name);
+  /// The same, but a missing one is made.
   CNameTree CreateNameTree(WString const& name);
+  /// Removes a table from the catalog's name dictionary.
   void RemoveNameTree(WString const& name);
   // The second and third make the property of C#, which is an empty list where the first refuses.
   READ_PROPERTY(std::vector<boost::shared_ptr<CFileAttachment>>, Attachments)
@@ -149,21 +238,36 @@ class CDocument {
   void CollectNamesOfTree(CPDFArray const& names, std::vector<boost::shared_ptr<CFileAttachment>>& found);
   %csmethodmodifiers LookForKidsInNameTree "private";
   void LookForKidsInNameTree(CPDFDict node, std::vector<boost::shared_ptr<CFileAttachment>>& found);
+  /// The portfolio that viewers show of its attachments; null when there is none.
   READ_ONLY(std::unique_ptr<CCollection>, Collection)
+  /// Makes it a portfolio, if it is none yet.
   void CreateCollection();
+  /// Makes it an ordinary document again. Its attachments stay.
   void RemoveCollection();
 
+  /// Its layers. The list is a copy, the layers in it are not.
   READ_ONLY(std::vector<COptionalContentGroup>, OptionalContentGroups)
+  /// Removes a layer. Its content stays, and is always shown.
   void RemoveOCG(COptionalContentGroup group);
+  /// Makes one layer of those that have the same name.
   void RemoveDuplicateOCG();
+  /// Which layers are shown now.
   READ_ONLY(COptionalContentContext, OptionalContentContext)
+  /// What the file says of its layers; null when it has none.
   READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
+  /// All that the file says of its layers: the default one first, then others to choose from.
   READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
+  /// Deletes what is hidden, and makes the rest ordinary content. Answers whether anything has changed.
   bool FlattenOptionalContent();
+  /// The same with other layers shown than now.
   bool FlattenOptionalContent(COptionalContentContext context);
 
+  /// The catalog: the dictionary that all else in the file hangs on.
   READ_ONLY(CPDFDict, Root)
   EQUAL_BY(CDocument, Root)
+  /// The indirect object with that number; null when there is none.
   std::unique_ptr<CPDFObject> FindPDFObjectByID(int32_t number) const;
+  /// Gives a procedure all indirect objects, each without a value, until it answers false. Answers whether it got them
+  /// all.
   bool EnumIndirectPDFObjects(CPDFObjectEnumProc& procedure);
 };

@@ -5,6 +5,7 @@
 #include "engine/api/extensions.h"
 #include "framework/core_errors.h"
 #include "framework/core_text.h"
+#include "framework/thread_state.h"
 #include "interop/streams.h"
 #include "services/xps_convert_params.h"
 
@@ -13,6 +14,7 @@ namespace {
 // An error of the engine reaches the caller with the title.
 template <class Step>
 void OpenAs(WString const& title, Step&& step) {
+  if (threadState) threadState->manager->RunPendingDisposals();  // documents left to the garbage collector have files
   if (CatchCoreError(step) != EngineError::None) throw LastCoreError(title);
 }
 

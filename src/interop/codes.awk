@@ -1,9 +1,18 @@
-# Turns the enumerations and constants of engine/api/codes.h into C#, comments included.
+# Turns the enumerations and constants of engine/api/codes.h into C#, comments included. Reads the C# sources first:
+# enumerations that these do not name are hidden from callers.
 function summary(text) {
   gsub(/&/, "\\&amp;", text)
   gsub(/</, "\\&lt;", text)
   gsub(/>/, "\\&gt;", text)
   return "/// <summary>" text "</summary>\n"
+}
+
+# "Lower roman." for LowerRoman: a text for values that need none.
+function spelledOut(name) {
+  while (match(substr(name, 2), /[a-z][A-Z][a-z]/)) {
+    name = substr(name, 1, RSTART + 1) " " tolower(substr(name, RSTART + 2, 1)) substr(name, RSTART + 3)
+  }
+  return name "."
 }
 
 BEGIN {
@@ -16,6 +25,12 @@ BEGIN {
   access = "public"
 }
 
+FILENAME ~ /\.cs$/ {
+  count_ = split($0, words, /[^A-Za-z]+/)
+  for (i = 1; i <= count_; i++) isNamed[words[i]] = 1
+  next
+}
+
 /^\/\/ ---- Engine only/ { access = "internal" }
 
 !block && /^\/\/ / {
@@ -26,7 +41,8 @@ BEGIN {
 !block && /^(enum class|namespace) / {
   count++
   name[count] = $1 == "enum" ? $3 : $2
-  visible = name[count] == "EngineError" ? "public" : access
+  visible = access == "public" && $1 == "enum" && !isNamed[name[count]] ? "internal" : access
+  if (name[count] == "EngineError") visible = "public"
   block = (comment ? summary(comment) : "") "FLAGS" visible " " \
           ($1 == "enum" ? "enum " $3 " : " types[$5] : "static class " $2) " {\n"
   comment = ""
@@ -52,6 +68,10 @@ block && NF {
     sub(/\[\]/, "", line)
   }
   sub(/^ */, "", line)
+  if (!note) {
+    match(line, /[A-Za-z0-9]+ *(=|,|$)/)
+    note = summary(spelledOut(substr(line, RSTART, match(substr(line, RSTART), /[ =,]|$/) - 1)))
+  }
   block = block note line "\n"
   next
 }

@@ -52,8 +52,7 @@ FILENAME ~ /\.i$/ {
   }
   if (/^(class|struct) .*\{/ && !inMacro) {
     class = announced
-    sub(/^C/, "", $2)
-    ownName = "C" $2
+    ownName = $2
     next
   }
   if (text) add(class, nameOf($0, ownName), text)

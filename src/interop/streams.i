@@ -64,7 +64,7 @@ class JavaStreamFile {
   virtual uint32_t position();
 };
 
-%clear std::vector<uint8_t> read, std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes;
+%clear std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes;
 
 %typemap(cstype) CDotNetStreamFile *, CDotNetStreamFile * target "global::System.IO.Stream"
 %typemap(csin, pre="    var file_$csinput = StreamFile.Of($csinput);", post="      StreamFile.LetGo(file_$csinput);")

@@ -108,7 +108,8 @@ static class Tests {
   }
 
   static int Main(string[] arguments) {
-    using (new Library()) {
+    using (var library = new Library()) {
+      Programs.Test(library);
       foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
       ADocumentClosesWithItsUsingBlock(arguments[1]);
       ProtectedObjectsToo(arguments[0]);

@@ -1,0 +1,264 @@
+// What people write first, as they write it, and what they count on without thinking.
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Linq;
+using System.Net;
+using System.Net.Sockets;
+using System.Threading;
+using Kestrion.Vxkl;
+using static Check;
+using Action = System.Action;
+
+static class Programs {
+  static string folder;
+
+  static string In(string name) { return Path.Combine(folder, name); }
+
+  // A document of so many pages, which tell themselves apart by their widths.
+  static string Make(string name, int pages, int firstWidth = 100) {
+    using (var document = new Document()) {
+      for (int i = 0; i < pages; i++) document.CreatePage(PagePosition.Last, new Rect(0, 0, firstWidth + i, 200));
+      document.Title = name;
+      document.Save(In(name));
+    }
+    return In(name);
+  }
+
+  static string Widths(Document document) {
+    return string.Join(" ", document.Pages.Select(page => page.MediaBox.Width));
+  }
+
+  // ---- Programs ----------------------------------------------------------------------------------------------------
+
+  static void Merge() {
+    using (var all = new Document()) {
+      foreach (var path in new[] { Make("a.pdf", 2), Make("b.pdf", 3, 300) }) {
+        using (var part = new Document(path)) all.InsertPages(PagePosition.Last, part, 0, PagePosition.All, InsertFlags.None);
+      }
+      all.Save(In("all.pdf"));
+    }
+    using (var all = new Document(In("all.pdf"))) Equal("100 101 300 301 302", Widths(all));
+  }
+
+  static void Split() {
+    using (var source = new Document(Make("book.pdf", 3))) {
+      foreach (var page in source.Pages) {
+        using (var single = new Document()) {
+          single.InsertPages(PagePosition.Last, source, page.PageNumber, 1, InsertFlags.None);
+          single.Save(In("page " + (page.PageNumber + 1) + ".pdf"));
+        }
+      }
+    }
+    using (var last = new Document(In("page 3.pdf"))) Equal("102", Widths(last));
+  }
+
+  static void Protect() {
+    var path = Make("secret.pdf", 1);
+    using (var document = new Document(path)) {
+      document.Secure(Permissions.Print, "owner", "user");
+      document.Save(path);
+    }
+    foreach (Action open in new Action[] { () => new Document(path), () => new Document(path, "wrong") }) {
+      Equal("PasswordException", ErrorOf(open).Split(':')[0]);
+    }
+    using (var document = new Document(path, "user")) Equal(false, document.PermRequest(PermOperation.Modify));
+    using (var document = new Document(File.OpenRead(path), "owner")) Equal(true, document.PermRequest(PermOperation.Modify));
+  }
+
+  static void BookmarkAndAttach() {
+    var path = Make("guide.pdf", 2);
+    File.WriteAllText(In("notes.txt"), "notes");
+    using (var document = new Document(path)) {
+      foreach (var page in document.Pages) document.BookmarkRoot.CreateNewChild(page, "Page " + (page.PageNumber + 1));
+      Equal(0, document.Attachments.Count);
+      new FileAttachment(document, In("notes.txt"));
+      document.Save(path);
+    }
+    using (var document = new Document(path)) {
+      Equal("Page 1, Page 2", string.Join(", ", document.BookmarkRoot.Children.Select(bookmark => bookmark.Title)));
+      Equal("notes.txt", document.Attachments.Single().FileName);
+    }
+  }
+
+  // A network stream can be read and written, but has no position.
+  static void SaveToAResponse() {
+    var listener = new TcpListener(IPAddress.Loopback, 0);
+    listener.Start();
+    var received = new MemoryStream();
+    var browser = new Thread(() => {
+      using (var client = new TcpClient()) {
+        client.Connect((IPEndPoint)listener.LocalEndpoint);
+        client.GetStream().CopyTo(received);
+      }
+    });
+    browser.Start();
+    using (var connection = listener.AcceptTcpClient())
+    using (var document = new Document(Make("page.pdf", 4))) {
+      document.DeletePages(0, 0);
+      document.Save(connection.GetStream());
+    }
+    browser.Join();
+    listener.Stop();
+    using (var document = new Document(received)) Equal("101 102 103", Widths(document));
+  }
+
+  // ---- Streams -----------------------------------------------------------------------------------------------------
+
+  static void StreamsAreWrittenFromTheirPositionOn() {
+    var stream = new MemoryStream();
+    stream.WriteByte(7);
+    using (var document = new Document(Make("compressed.pdf", 3))) {
+      document.Save(SaveFlags.Full | SaveFlags.Compressed, In("compressed.pdf"));
+      document.Save(SaveFlags.Full | SaveFlags.Copy, stream);
+      stream.WriteByte(8);
+      document.Save(stream);
+      Equal(In("compressed.pdf"), document.FileName);
+    }
+    var bytes = stream.ToArray();
+    int second = Array.IndexOf(bytes, (byte)8, bytes.Length / 3) + 1;
+    Equal("7 % %", bytes[0] + " " + (char)bytes[1] + " " + (char)bytes[second]);
+    Equal(stream.Length, stream.Position);
+    using (var document = new Document(new MemoryStream(bytes, second, bytes.Length - second))) Equal(3, document.NumPages);
+  }
+
+  // ---- Errors ------------------------------------------------------------------------------------------------------
+
+  static string Errors(Action action) {
+    try {
+      action();
+    } catch (LibraryException error) {
+      return error.Code + ": " + error.Message;
+    }
+    return "none";
+  }
+
+  static void ErrorsSayWhatIsWrong() {
+    Equal("FileNotFound: /none.pdf: the file does not exist", Errors(() => new Document("/none.pdf")));
+    using (var document = new Document(Make("one.pdf", 1))) {
+      Equal("BadPage: there is no such page", Errors(() => document.GetPage(1)));
+      Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
+    }
+    var other = new Thread(() => Equal("None: Create a Library first, one per thread: using (new Library()) { ... }",
+                                       Errors(() => new Document("any.pdf"))));
+    other.Start();
+    other.Join();
+  }
+
+  static Exception Thrown(Action action) {
+    try {
+      action();
+    } catch (Exception error) {
+      return error;
+    }
+    return null;
+  }
+
+  // ---- Small things ------------------------------------------------------------------------------------------------
+
+  static void TwoHandlesOfOneThingAreEqual() {
+    using (var document = new Document(Make("same.pdf", 2)))
+    using (var other = new Document(In("same.pdf"))) {
+      var first = document.BookmarkRoot.CreateNewChild("first");
+      foreach (var row in new[] {
+                   new object[] { document.GetPage(1), document.Pages[1], document.GetPage(0), other.GetPage(1) },
+                   new object[] { first, document.FindBookmark("first"), document.BookmarkRoot, other.BookmarkRoot },
+                   new object[] { document, document.Root.Document, other, null },
+               }) {
+        Equal(row[0], row[1]);
+        Equal(row[0].GetHashCode(), row[1].GetHashCode());
+        Equal(false, row[0].Equals(row[2]));
+        Equal(false, row[0].Equals(row[3]));
+      }
+    }
+  }
+
+  static void ListsEndAForeachWhenTheyChange() {
+    using (var document = new Document(Make("many.pdf", 3))) {
+      Equal("InvalidOperationException", ErrorOf(() => {
+              foreach (var page in document.Pages) document.DeletePages(page.PageNumber, page.PageNumber);
+            }).Split(':')[0]);
+      var array = new PDFArray(document, false) { [0] = document.Root, [1] = document.InfoDict };
+      Equal("InvalidOperationException", ErrorOf(() => {
+              foreach (var item in array) array.Remove(item);
+            }).Split(':')[0]);
+    }
+  }
+
+  static void DictionariesAreSequences() {
+    using (var document = new Document()) {
+      var dictionary = new PDFDict(document, false);
+      dictionary["A"] = new PDFInteger(1, document, false);
+      dictionary["B"] = new PDFInteger(2, document, false);
+      Equal("A=1 B=2", string.Join(" ", dictionary.Select(e => e.Key + "=" + ((PDFInteger)e.Value).Value).OrderBy(e => e)));
+      Equal("PDFDict", dictionary.Clone().GetType().Name);
+      Equal("PDFInteger", dictionary["A"].Clone(document, true).GetType().Name);
+    }
+  }
+
+  static void WhatIsNotGivenIsNull() {
+    using (var document = new Document(Make("places.pdf", 1))) {
+      var place = new ViewDestination(document, 0, top: 700);
+      Equal("XYZ  700 ", place.FitType + " " + place.Left + " " + place.Top + " " + place.Zoom);
+      place.Left = 20;
+      place.Top = null;
+      place.Zoom = 2;
+      Equal("20  2", place.Left + " " + place.Top + " " + place.Zoom);
+    }
+  }
+
+  static void ChangesAreNotLostOnCopies(Library library) {
+    library.LogParams.LogOutputFlags = LogOutputFlags.None;
+    library.LogParams.LogFormat = "%m";
+    Equal("None %m", library.LogParams.LogOutputFlags + " " + library.LogParams.LogFormat);
+
+    // What would change a copy does not compile.
+    Func<Type, string, bool> canSet = (type, name) => type.GetProperty(name).CanWrite;
+    Equal(false, canSet(typeof(Rect), "Left") || canSet(typeof(PageLabel), "Prefix"));
+    foreach (var name in new[] { "PageLabels", "Attachments", "OptionalContentGroups" }) {
+      Equal(typeof(IReadOnlyList<>), typeof(Document).GetProperty(name).PropertyType.GetGenericTypeDefinition());
+    }
+  }
+
+  // ---- Programs that never dispose of anything ---------------------------------------------------------------------
+
+  static void DocumentsAreClosedByTheCollector() {
+    var path = Make("left.pdf", 1);
+    for (int i = 0; i < 2000; i++) Equal(1, new Document(path).NumPages);
+  }
+
+  static long PeakMemory() {
+    var line = File.ReadLines("/proc/self/status").First(l => l.StartsWith("VmHWM:"));
+    return long.Parse(new string(line.Where(char.IsDigit).ToArray())) / 1000;  // MB
+  }
+
+  static void LargeDataAreGivenBack() {
+    using (var document = new Document()) {
+      var stream = new PDFStream(new MemoryStream(new byte[20000000]), document);
+      var bytes = new byte[20000000];
+      long before = PeakMemory();
+      for (int i = 0; i < 50; i++) Equal(bytes.Length, stream.OpenData().Read(bytes, 0, bytes.Length));
+      Equal(true, PeakMemory() - before < 100);
+    }
+  }
+
+  public static void Test(Library library) {
+    folder = Path.Combine(Path.GetTempPath(), "programs." + Guid.NewGuid());
+    Directory.CreateDirectory(folder);
+    Merge();
+    Split();
+    Protect();
+    BookmarkAndAttach();
+    SaveToAResponse();
+    StreamsAreWrittenFromTheirPositionOn();
+    ErrorsSayWhatIsWrong();
+    TwoHandlesOfOneThingAreEqual();
+    ListsEndAForeachWhenTheyChange();
+    DictionariesAreSequences();
+    WhatIsNotGivenIsNull();
+    ChangesAreNotLostOnCopies(library);
+    DocumentsAreClosedByTheCollector();
+    LargeDataAreGivenBack();
+    Directory.Delete(folder, true);
+  }
+}

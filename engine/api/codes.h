@@ -261,6 +261,7 @@ enum class PixelFormat : uint32_t {
   Argb32 = 0x0026200A,  // bytes blue, green, red, alpha
 };
 
+// How colours are converted that the target does not have.
 enum class RenderIntent : int32_t {
   Perceptual = 0,
   RelativeColorimetric = 1,  // default when drawing
@@ -369,6 +370,7 @@ enum class EmitFontOption : uint16_t {
   All = 2,  // default
 };
 
+// How an ink covers others.
 enum class InkType : uint8_t {
   Normal = 0,
   Transparent = 1,
@@ -376,6 +378,7 @@ enum class InkType : uint8_t {
   OpaqueIgnore = 3,
 };
 
+// How a preview shows an ink.
 enum class PreviewOption : uint8_t {
   Shown = 0,
   AsProcess = 1,  // shown through its CMYK equivalent
@@ -546,6 +549,7 @@ inline constexpr int32_t First = -1;
 inline constexpr int32_t Last = 0x7FFFFFFE;
 }  // namespace ContentPosition
 
+// How colours mix with what is beneath them.
 enum class BlendMode : int32_t {
   Compatible = 0,
   Normal = 1,

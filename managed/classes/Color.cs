@@ -10,6 +10,7 @@ public partial class Color {
            Space.Equals(color.Space) && Equals(Pattern, color.Pattern);
   }
 
+  /// <inheritdoc/>
   public override int GetHashCode() { return Value.FirstOrDefault().GetHashCode(); }
 }
 

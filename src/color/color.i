@@ -74,12 +74,14 @@ class CPostScriptCalculatorFunction : public CFunction {
 EXPORT(NamedFunction)
 class CNamedFunction : public CFunction {
  public:
+  /// Takes "Identity" or "Default".
   CNamedFunction(WString const& name);
   ~CNamedFunction();
   /// What the device does by itself.
   static CNamedFunction MakeDefault();
   /// Changes nothing.
   static CNamedFunction MakeIdentity();
+  /// "Identity" or "Default".
   READ_ONLY(WString, Name)
   /// Only of the identity.
   std::vector<double> Apply(std::vector<double> const& inputs) const;
@@ -146,6 +148,7 @@ class CCalGrayColorSpace : public CColorSpace {
   CCalGrayColorSpace(std::vector<double> const& whitePoint);
   ~CCalGrayColorSpace();
   WHITE_AND_BLACK_POINT
+  /// The exponent from a component to its lightness.
   READ_ONLY(double, Gamma)
 };
 
@@ -255,6 +258,7 @@ class CDeviceNColorSpace : public CColorSpace {
 EXPORT(Ink)
 struct CInk {
   ~CInk();
+  /// As the document names it, such as "Cyan".
   FIELD(WString, ColorantName)
   /// Another name for the same ink; empty for none.
   FIELD(WString, Alias)
@@ -264,6 +268,7 @@ struct CInk {
   FIELD(double, Frequency)
   /// Degrees by which the halftone screen is turned.
   FIELD(double, Angle)
+  /// How much light it absorbs, as printers measure it.
   FIELD(double, Density)
   /// How it covers other inks.
   FIELD(InkType, InkType)
@@ -316,6 +321,7 @@ class CShadingPattern : public CPattern {
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, BackgroundColor)
   /// Outside of it nothing is painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CRect>, CRect const *, BoundingBox)
+  /// The space of its colours.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const&, ColorSpace)
   WString ToString() const;
 
@@ -359,6 +365,7 @@ class CColor {
   ~CColor();
   /// The components; none for a pattern.
   READ_ONLY(std::vector<double>, Value)
+  /// What the components mean.
   READ_ONLY(std::unique_ptr<CColorSpace>, Space)
   /// Null unless it is one.
   READ_ONLY(std::unique_ptr<CPattern>, Pattern)
@@ -371,6 +378,7 @@ class CColor {
 EXPORT(ColorValueConverter)
 class CColorValueConverter {
  public:
+  /// One for any number of conversions.
   CColorValueConverter();
   ~CColorValueConverter();
   /// Converts `count` colours with a byte for each component, one behind the other. A profile is built in or an ICC

@@ -27,6 +27,11 @@ function summary(text,    parts, i, n) {
 
 FILENAME ~ /\.i$/ {
   sub(/^ +/, "")
+  if (text && !/^\/\//) {  # a declaration over several lines
+    if (begun) $0 = begun " " $0
+    begun = gsub(/\(/, "(") > gsub(/\)/, ")") ? $0 : ""
+    if (begun) next
+  }
   if (/^\/\/\//) {
     sub(/^\/\/\/ */, "")
     text = text (text ? " " : "") $0

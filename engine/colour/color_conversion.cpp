@@ -117,9 +117,11 @@ class ByProfiles : public Converter<ByProfiles> {
     uint16_t own[kBlock * kMostComponents], words[kBlock * kMostComponents];
     while (count) {
       size_t const now = std::min(count, kBlock);
-      for (size_t i = 0; i < now * Inputs(); i++) {
-        Axis const& axis = axes_[i % Inputs()];
-        own[i] = ToWord(*colors++ / double{kHighest<Sample>} * axis.scale + axis.offset);
+      uint16_t* word = own;
+      for (size_t i = 0; i < now; i++) {
+        for (int j = 0; j < Inputs(); j++) {
+          *word++ = ToWord(*colors++ / double{kHighest<Sample>} * axes_[j].scale + axes_[j].offset);
+        }
       }
       transform_->Convert(own, words, now);
       for (size_t i = 0; i < now * Outputs(); i++) Take(words[i], *results++);
@@ -190,9 +192,10 @@ class ByTint : public Converter<ByTint> {
         } while (count && !std::memcmp(first, colors, inputs * sizeof(Sample)));
       }
       tint_->Evaluate(tints, between, different);
-      for (size_t i = 0; i < different * limits_.size(); i++) {
-        Limits const& limits = limits_[i % limits_.size()];
-        words[i] = ToWord((between[i] - limits.low) / (limits.high - limits.low));
+      double const* value = between;
+      uint16_t* word = words;
+      for (size_t i = 0; i < different; i++) {
+        for (Limits const& limits : limits_) *word++ = ToWord((*value++ - limits.low) / (limits.high - limits.low));
       }
       then_->Convert(words, resultWords, different);
       for (size_t i = 0; i < different; i++) {

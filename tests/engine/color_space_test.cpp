@@ -153,21 +153,21 @@ TEST(ColorSpace, ImagesMayDecodeTheirSamples) {
   SpaceFile const file("[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-100 100 -100 100]>>]");
   Ref<ColorSpace> const lab = ColorSpace::From(file.Object());
   struct {
-    ColorSpace const& space;
+    Ref<ColorSpace> space;
     int component, bits;
     Limits decode;
     std::vector<int> bytes;  // of the first samples
   } const cases[] = {
-      {*ColorSpace::Device(1), 0, 8, {0, 1}, {0, 1, 2}},
-      {*ColorSpace::Device(1), 0, 1, {1, 0}, {255, 0}},
-      {*ColorSpace::Device(4), 3, 2, {0, 1}, {0, 85, 170, 255}},
-      {*ColorSpace::Device(1), 0, 4, {0, 2}, {0, 34}},
-      {*lab, 1, 1, {-100, 0}, {0, 128}},
-      {*ColorSpace::From(SpaceFile("[/Indexed/DeviceRGB 3 (123)]").Object()), 0, 2, {0, 3}, {0, 1, 2, 3}},
-      {*ColorSpace::From(SpaceFile("[/Indexed/DeviceRGB 3 (123)]").Object()), 0, 1, {3, 0}, {3, 0}},
+      {ColorSpace::Device(1), 0, 8, {0, 1}, {0, 1, 2}},
+      {ColorSpace::Device(1), 0, 1, {1, 0}, {255, 0}},
+      {ColorSpace::Device(4), 3, 2, {0, 1}, {0, 85, 170, 255}},
+      {ColorSpace::Device(1), 0, 4, {0, 2}, {0, 34}},
+      {lab, 1, 1, {-100, 0}, {0, 128}},
+      {ColorSpace::From(SpaceFile("[/Indexed/DeviceRGB 3 (123)]").Object()), 0, 2, {0, 3}, {0, 1, 2, 3}},
+      {ColorSpace::From(SpaceFile("[/Indexed/DeviceRGB 3 (123)]").Object()), 0, 1, {3, 0}, {3, 0}},
   };
   for (auto const& c : cases) {
-    std::array<uint8_t, 256> const table = c.space.SampleBytes(c.component, c.bits, c.decode);
+    std::array<uint8_t, 256> const table = c.space->SampleBytes(c.component, c.bits, c.decode);
     EXPECT_EQ(c.bytes, std::vector<int>(table.begin(), table.begin() + c.bytes.size())) << c.bits;
   }
 }

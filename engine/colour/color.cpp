@@ -29,14 +29,16 @@ Atom BlendModeName(QorObj entry) {
   return Names::Normal;
 }
 
+BlendMode BlendModeOf(QorObj entry) {
+  BlendMode const mode = BlendModeOf(AtomText(BlendModeName(entry)));
+  return mode == BlendMode::Other ? BlendMode::Normal : mode;
+}
+
 // ---- Colours --------------------------------------------------------------------------------------------------------
 
 Color::Color() : space_(ColorSpace::Device(1)) {}
 
-Color::Color(Ref<ColorSpace> space) : Color(space, space->InitialColor()) {}
-
-Color::Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern)
-    : Color(std::move(space), components.data(), components.size(), std::move(pattern)) {}
+Color::Color(Ref<ColorSpace> space) : Color(space, space->InitialColor().data(), space->InitialColor().size()) {}
 
 Color::Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern)
     : space_(std::move(space)), pattern_(std::move(pattern)) {
@@ -67,7 +69,7 @@ Color Color::From(CoreColorSpecRecord const& record) {
   if (record.deviceNColors) components = CountedOf<DeviceNColors>(record.deviceNColors).Values();
   Ref<::Pattern> pattern;
   if (record.pattern) pattern = &CountedOf<::Pattern>(record.pattern);
-  return Color(space, components, pattern);
+  return Color(space, components.data(), components.size(), pattern);
 }
 
 CoreColorSpecRecord Color::ToRecord() const {

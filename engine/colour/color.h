@@ -41,7 +41,6 @@ class Color {
 
   // With as many components as the space has; missing ones are 0. A pattern that is painted in a colour has those of
   // the space's base. Throws BadArgument for more than 8 components outside DeviceN.
-  Color(Ref<ColorSpace> space, std::vector<double> const& components, Ref<::Pattern> pattern = {});
   Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern = {});
 
   Ref<ColorSpace> const& Space() const { return space_; }
@@ -74,5 +73,6 @@ class ExtGState : public Counted {
   QorObj const dictionary_;
 };
 
-// What an entry "BM" asks for: a name, or the first known one of an array. "Normal" for anything else.
-Atom BlendModeName(QorObj entry);
+// What an entry "BM" asks for: a name, or the first known one of an array. Normal for anything else.
+BlendMode BlendModeOf(QorObj entry);
+Atom BlendModeName(QorObj entry);  // an unknown name too

@@ -53,27 +53,6 @@ std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> length
   return isSolid ? nullptr : std::make_shared<std::vector<double> const>(std::move(lengths));
 }
 
-BlendMode BlendModeOf(QorObj object) {
-  static constexpr struct {
-    char const* name;
-    BlendMode mode;
-  } kModes[] = {
-      {"Normal", BlendMode::Normal},         {"Compatible", BlendMode::Compatible}, {"Multiply", BlendMode::Multiply},
-      {"Screen", BlendMode::Screen},         {"Difference", BlendMode::Difference}, {"Darken", BlendMode::Darken},
-      {"Lighten", BlendMode::Lighten},       {"ColorDodge", BlendMode::ColorDodge}, {"ColorBurn", BlendMode::ColorBurn},
-      {"Exclusion", BlendMode::Exclusion},   {"HardLight", BlendMode::HardLight},   {"Overlay", BlendMode::Overlay},
-      {"SoftLight", BlendMode::SoftLight},   {"Luminosity", BlendMode::Luminosity}, {"Hue", BlendMode::Hue},
-      {"Saturation", BlendMode::Saturation}, {"Color", BlendMode::Color},
-  };
-  for (int32_t i = 0; i < std::max(CountItems(object), 1); i++) {
-    std::string_view const name = AtomText(GetName(IsArray(object) ? GetItem(object, i) : object));
-    for (auto const& known : kModes) {
-      if (name == known.name) return known.mode;
-    }
-  }
-  return BlendMode::Normal;
-}
-
 void ApplyExtGState(QorObj dictionary, GraphicState& state) {
   auto effects = std::make_shared<Effects>(*state.effects);
   bool hasStrokeOverprint = false, hasFillOverprint = false;

@@ -16,5 +16,3 @@ void ApplyExtGState(QorObj dictionary, GraphicState& state);
 
 // A transparency group begins opaque, with plain blending and without a mask: these apply to it as a whole.
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around);
-
-BlendMode BlendModeOf(QorObj object);  // a name, or the first known one of an array

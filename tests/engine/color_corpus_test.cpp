@@ -6,9 +6,9 @@
 #include <vector>
 
 #include "engine/base/atom.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/colour/color_space.h"
-#include "engine/base/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 #include "engine/writing/writer.h"

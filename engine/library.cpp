@@ -33,6 +33,8 @@ void FillLayerSlots();
 void FillAttachmentSlots();
 void FillCollectionSlots();
 void FillMetadataSlots();
+void FillElementSlots();
+void FillTextElementSlots();
 
 namespace {
 
@@ -65,6 +67,8 @@ void FillTables() {
     FillAttachmentSlots();
     FillCollectionSlots();
     FillMetadataSlots();
+    FillElementSlots();
+    FillTextElementSlots();
   });
 }
 

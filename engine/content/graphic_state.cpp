@@ -3,7 +3,10 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 
 namespace {
 
@@ -55,6 +58,8 @@ std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> length
 
 void ApplyExtGState(QorObj dictionary, GraphicState& state) {
   auto effects = std::make_shared<Effects>(*state.effects);
+  bool const isAlone = state.effects == Interpreter::InitialState().effects || effects->dictionary == dictionary;
+  effects->dictionary = isAlone ? dictionary : QorObj();
   bool hasStrokeOverprint = false, hasFillOverprint = false;
   EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
     Atom const name = GetName(key);
@@ -96,6 +101,23 @@ void ApplyExtGState(QorObj dictionary, GraphicState& state) {
   });
   if (hasStrokeOverprint && !hasFillOverprint) effects->fillOverprint = effects->strokeOverprint;
   state.effects = std::move(effects);
+}
+
+QorObj ExtGStateOf(Effects const& effects) {
+  if (!IsNull(effects.dictionary)) return effects.dictionary;
+  QorObj const state = NewDictionary(TemporaryStore().Handle(), Indirect::Yes);
+  PutEntry(state, Names::ca, NewReal({}, FormatReal(effects.fillOpacity)));
+  PutEntry(state, Names::CA, NewReal({}, FormatReal(effects.strokeOpacity)));
+  PutEntry(state, Names::BM, NewName({}, kBlendModeNames[static_cast<int>(effects.blendMode)]));
+  PutEntry(state, Names::AIS, NewBoolean({}, effects.alphaIsShape));
+  PutEntry(state, Names::TK, NewBoolean({}, effects.textKnockout));
+  PutEntry(state, Names::SA, NewBoolean({}, effects.strokeAdjust));
+  PutEntry(state, Names::OP, NewBoolean({}, effects.strokeOverprint));
+  PutEntry(state, Names::op, NewBoolean({}, effects.fillOverprint));
+  PutEntry(state, Names::OPM, NewInteger({}, effects.overprintMode));
+  PutEntry(state, Names::SMask, IsNull(effects.softMask) ? NewName({}, Names::None) : effects.softMask);
+  if (!IsNull(effects.transfer)) PutEntry(state, Names::TR, effects.transfer);
+  return state;
 }
 
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around) {

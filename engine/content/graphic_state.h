@@ -14,5 +14,8 @@ std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> length
 // What "gs" sets; entries that are missing leave the state as it is.
 void ApplyExtGState(QorObj dictionary, GraphicState& state);
 
+// A dictionary that sets these effects: the one that did, or a new one.
+QorObj ExtGStateOf(Effects const& effects);
+
 // A transparency group begins opaque, with plain blending and without a mask: these apply to it as a whole.
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around);

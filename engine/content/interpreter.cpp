@@ -292,6 +292,7 @@ void Content::Execute() {
     operands_.clear();
     isNew = true;
   }
+  begin_ = lexer_.Position();
   while (!marked_.empty()) EndMarked();
 }
 
@@ -461,7 +462,7 @@ void Content::Show() {
 
 void Content::ShowPieces() {
   if (pieces_.empty()) return;
-  ShownText const& text = unsettled_.emplace(state_, textMatrix_ * state_.matrix, pieces_, Here());
+  ShownText const& text = unsettled_.emplace(state_, textMatrix_, pieces_, Here());
   if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) run_.sink.TakeText(text);
   if (state_.text.mode >= TextRenderMode::FillClip && run_.Wants(Sink::kClips)) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
@@ -485,7 +486,7 @@ void Content::PlaceObject() {
   Atom const subtype = GetName(GetEntry(object, Names::Subtype));
   if (subtype == Names::Image) {
     if (run_.Wants(Sink::kImages)) run_.sink.TakeImage({state_, object, nullptr, resources_.Dictionary(), Here()});
-  } else if (subtype != Names::PS) {
+  } else {
     RunForm(run_, object, state_, &resources_, Here());
   }
 }
@@ -511,42 +512,11 @@ class TextObject {
   QorObj const object_;
 };
 
-// Where the data of an inline image end: behind them stands "EI" as a word of its own, and what follows reads like
-// content, not like more data.
-size_t FindEndOfData(std::string_view text, size_t begin) {
-  constexpr int kTokensToTry = 5;
-  for (size_t place = text.find("EI", begin); place != std::string_view::npos; place = text.find("EI", place + 1)) {
-    if (place > begin && !syntax::IsSpace(text[place - 1])) continue;
-    if (place + 2 < text.size() && !syntax::EndsToken(text[place + 2])) continue;
-    syntax::Lexer lexer(text, place + 2);
-    bool isContent = true;
-    for (int i = 0; i < kTokensToTry && isContent; i++) {
-      Token const token = lexer.Next();
-      if (!token) break;
-      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorTable::Find(token.text));
-      if (token.kind == TokenKind::Keyword) break;
-    }
-    if (isContent) return place;
-  }
-  return text.size();
-}
-
 void Content::PlaceInlineImage() {
-  std::string entries = "<<";
-  while (Token const token = lexer_.Next()) {
-    if (token.kind == TokenKind::Keyword && token.text == "ID") break;
-    if (token.kind == TokenKind::Keyword && token.text == "EI") return;  // without data
-    entries += ' ';
-    entries += token.text;
-  }
-  size_t const begin = std::min(lexer_.Position() + 1, text_.size());  // one space stands before the data
-  size_t const end = FindEndOfData(text_, begin);
-  lexer_.MoveTo(std::min(end + 2, text_.size()));
+  InlineImageText const text = ReadInlineImage(text_, lexer_);
   if (!run_.Wants(Sink::kImages) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
-  size_t size = end - begin;
-  if (size && syntax::IsSpace(text_[end - 1])) size--;
-  TextObject const dictionary(entries + " >>");
-  InlineImage const image{dictionary.Get(), text_.substr(begin, size)};
+  TextObject const dictionary(text.entries);
+  InlineImage const image{dictionary.Get(), text.entries, text.data};
   run_.sink.TakeImage({state_, {}, &image, resources_.Dictionary(), Here()});
 }
 
@@ -576,7 +546,7 @@ void Content::EndMarked() {
   if (marked_.empty()) return;
   if (!marked_.back()) hidden_--;
   marked_.pop_back();
-  run_.sink.EndMarkedContent();
+  run_.sink.EndMarkedContent(Here());
 }
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
@@ -586,8 +556,9 @@ void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const
   if (isOpen || run.forms.size() >= kMostForms || run.text > kMostText) return;
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
   QorObj const group = GetEntry(stream, Names::Group);
-  PlacedForm const form{state, stream, matrix, IsDictionary(group) ? group : QorObj(), range};
-  if (!run.sink.BeginForm(form)) return;
+  bool const isPostScript = GetName(GetEntry(stream, Names::Subtype)) == Names::PS;
+  PlacedForm const form{state, stream, matrix, IsDictionary(group) ? group : QorObj(), isPostScript, range};
+  if (!run.sink.BeginForm(form) || isPostScript) return;
 
   GraphicState inner = state;
   inner.matrix = matrix * state.matrix;
@@ -663,4 +634,48 @@ void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resou
   ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled};
   Resources const around(document_, resourcesAround, nullptr);
   ::RunForm(run, stream, state, &around, {});
+}
+
+// ---- Inline images --------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Where the data of an inline image end: behind them stands "EI" as a word of its own, and what follows reads like
+// content, not like more data.
+size_t FindEndOfData(std::string_view text, size_t begin) {
+  constexpr int kTokensToTry = 5;
+  for (size_t place = text.find("EI", begin); place != std::string_view::npos; place = text.find("EI", place + 1)) {
+    if (place > begin && !syntax::IsSpace(text[place - 1])) continue;
+    if (place + 2 < text.size() && !syntax::EndsToken(text[place + 2])) continue;
+    syntax::Lexer lexer(text, place + 2);
+    bool isContent = true;
+    for (int i = 0; i < kTokensToTry && isContent; i++) {
+      Token const token = lexer.Next();
+      if (!token) break;
+      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorTable::Find(token.text));
+      if (token.kind == TokenKind::Keyword) break;
+    }
+    if (isContent) return place;
+  }
+  return text.size();
+}
+
+}  // namespace
+
+InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer) {
+  InlineImageText image;
+  image.entries = "<<";
+  while (Token const token = lexer.Next()) {
+    if (token.kind == TokenKind::Keyword && token.text == "ID") break;
+    if (token.kind == TokenKind::Keyword && token.text == "EI") return image;  // without data
+    image.entries += ' ';
+    image.entries += token.text;
+  }
+  image.entries += " >>";
+  size_t const begin = std::min(lexer.Position() + 1, text.size());  // one space stands before the data
+  size_t const end = FindEndOfData(text, begin);
+  lexer.MoveTo(std::min(end + 2, text.size()));
+  bool const hasSpace = end > begin && syntax::IsSpace(text[end - 1]);
+  image.data = text.substr(begin, end - begin - hasSpace);
+  return image;
 }

@@ -43,3 +43,10 @@ class Interpreter {
   Document& document_;
   Sink& sink_;
 };
+
+// An inline image as it stands in the content. The lexer is behind "BI", and then behind "EI".
+struct InlineImageText {
+  std::string entries;  // from "<<" to ">>"
+  std::string_view data;
+};
+InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer);

@@ -8,12 +8,16 @@
 
 namespace {
 
-Atom const kCategories[] = {Names::Font,    Names::ColorSpace, Names::Pattern,   Names::ExtGState,
-                            Names::XObject, Names::Shading,    Names::Properties};
-
 std::string BytesOf(std::string_view name) { return name.empty() ? std::string() : syntax::DecodeName(name.substr(1)); }
 
 }  // namespace
+
+Atom CategoryOf(ResourceKind kind) {
+  static constexpr Atom const* kCategories[] = {&Names::Font,      &Names::ColorSpace, &Names::Pattern,
+                                                &Names::ExtGState, &Names::XObject,    &Names::Shading,
+                                                &Names::Properties};
+  return *kCategories[static_cast<int>(kind)];
+}
 
 Resources::Resources(Document& document, QorObj dictionary, Resources const* around)
     : document_(document), dictionary_(IsNull(dictionary) && around ? around->dictionary_ : dictionary) {}
@@ -25,7 +29,7 @@ Resources::Meaning& Resources::Look(ResourceKind kind, std::string_view name) {
   auto const [place, isNew] = meanings.try_emplace(name);
   if (isNew && !name.empty()) {
     StatusOf([&, &meaning = place->second] {
-      QorObj const category = GetEntry(dictionary_, kCategories[static_cast<int>(kind)]);
+      QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
       meaning.object = GetEntry(category, KeyIn(category, BytesOf(name)));
     });
   }

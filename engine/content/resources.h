@@ -10,6 +10,8 @@
 
 enum class ResourceKind : uint8_t { Font, ColorSpace, Pattern, ExtGState, XObject, Shading, Properties };
 
+Atom CategoryOf(ResourceKind kind);  // the key in a resource dictionary
+
 class Resources {
  public:
   // Where the dictionary is null, the resources around it serve, which must live as long as this.

@@ -35,11 +35,12 @@ class ShownText {
     std::string_view string;
     double adjustment;  // behind the string, in thousandths of the size, as the array has it
   };
-  ShownText(GraphicState const& state, Matrix const& matrix, std::vector<Piece> const& pieces, Range range)
-      : state(state), matrix(matrix), pieces(pieces), range(range) {}
+  ShownText(GraphicState const& state, Matrix const& textMatrix, std::vector<Piece> const& pieces, Range range)
+      : state(state), textMatrix(textMatrix), matrix(textMatrix * state.matrix), pieces(pieces), range(range) {}
 
   GraphicState const& state;  // with a font
-  Matrix const matrix;        // text space, where the first character begins, to the outermost content's
+  Matrix const textMatrix;    // text space, where the first character begins, to the state's
+  Matrix const matrix;        // the same to the outermost content's space
   std::vector<Piece> const& pieces;
   Range const range;
 
@@ -57,8 +58,9 @@ class ShownText {
 };
 
 struct InlineImage {
-  QorObj dictionary;      // its keys, filters and colour spaces as they are spelled, short ones too
-  std::string_view data;  // encoded
+  QorObj dictionary;         // its keys, filters and colour spaces as they are spelled, short ones too
+  std::string_view entries;  // the same as text, from "<<" to ">>"
+  std::string_view data;     // encoded
 };
 
 struct ShownImage {
@@ -78,8 +80,9 @@ struct PaintedShading {
 struct PlacedForm {
   GraphicState const& state;  // as "Do" finds it
   QorObj stream;
-  Matrix matrix;  // the form's own
-  QorObj group;   // the attributes of a transparency group; null: none
+  Matrix matrix;      // the form's own
+  QorObj group;       // the attributes of a transparency group; null: none
+  bool isPostScript;  // which draws nothing: BeginForm is asked, but nothing follows
   Range range;
 };
 
@@ -126,7 +129,7 @@ class Sink {
   virtual void EndForm(PlacedForm const&) {}
 
   virtual void BeginMarkedContent(MarkedContent const&) {}
-  virtual void EndMarkedContent() {}
+  virtual void EndMarkedContent(Range) {}  // of "EMC"; empty where that is missing
 
   virtual void TakeOperator(Operator const&) {}
 };

@@ -46,9 +46,11 @@ struct Effects {
   bool alphaIsShape = false, textKnockout = true, strokeAdjust = false;
   bool fillOverprint = false, strokeOverprint = false;
   int overprintMode = 0;
-  QorObj softMask;        // its dictionary; null: none
-  Matrix softMaskMatrix;  // the space in which it was set, to the outermost content's
-  QorObj transfer;        // null: none
+  QorObj softMask;                // its dictionary; null: none
+  Matrix softMaskMatrix;          // the space in which it was set, to the outermost content's
+  QorObj transfer;                // null: none
+  QorObj dictionary;              // that set all of this; null: none, or several did
+  mutable Ref<ExtGState> object;  // as callers have it, once one has asked
 };
 
 struct TextState {

@@ -498,6 +498,17 @@ class Visibility {
   int level_ = 0;
 };
 
+// Of an expression, however deep.
+void AddGroupsOf(QorObj expression, std::vector<QorObj>& groups, int level = 0) {
+  constexpr int kMostLevels = 20;
+  constexpr size_t kMostGroups = 1000;
+  for (int32_t i = 1; i < CountItems(expression) && level < kMostLevels && groups.size() < kMostGroups; i++) {
+    QorObj const item = GetItem(expression, i);
+    if (IsDictionary(item)) groups.push_back(item);
+    if (IsArray(item)) AddGroupsOf(item, groups, level + 1);
+  }
+}
+
 QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression) {
   size_t const index = static_cast<size_t>(policy);
   if (index >= std::size(kPolicies) || (!IsNull(expression) && !IsArray(expression))) Fail(EngineError::BadArgument);
@@ -659,6 +670,28 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
     return context.context.mode == DrawOptionalContent::ShowAll;
   }
   return Visibility(context).Of(mark);
+}
+
+bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
+  ContextOf context(handle);
+  auto const old = context.context.states;
+  auto const show = [&](QorObj mark) {
+    if (IsShown(mark, handle)) return true;
+    std::vector<QorObj> groups = GroupsIn(GroupsOfMembership(mark));
+    if (IsMembership(mark)) AddGroupsOf(GetEntry(mark, Names::VE), groups);
+    for (bool const isOn : {true, false}) {
+      for (QorObj const group : groups) {
+        context.context.states[group.value] = isOn;
+        if (IsShown(mark, handle)) return true;
+      }
+    }
+    return false;
+  };
+  // What one mark asks for may hide another.
+  auto const isShown = [&](QorObj mark) { return IsShown(mark, handle); };
+  if (std::all_of(marks.begin(), marks.end(), show) && std::all_of(marks.begin(), marks.end(), isShown)) return true;
+  context.context.states = old;
+  return false;
 }
 
 void FillLayerSlots() {

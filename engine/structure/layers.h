@@ -6,3 +6,7 @@
 // Whether a context shows what is marked with a group or a membership; a null object marks nothing. A null context is
 // the document's own.
 bool IsShown(QorObj mark, CoreOCContext context);
+
+// Switches groups in the context so that it shows all of these marks. False, with the context unchanged, when no
+// switching does it.
+bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);

@@ -1,0 +1,443 @@
+#include "engine/content/content_writer.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/new_resources.h"
+#include "engine/content/spelling.h"
+#include "engine/objects/object.h"
+#include "engine/writing/spelling.h"
+
+namespace {
+
+bool IsWordCharacter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '*'; }
+
+// The last word of an operator's text.
+std::string_view NameOfOperator(std::string_view text) {
+  size_t begin = text.size();
+  while (begin && IsWordCharacter(text[begin - 1])) begin--;
+  return text.substr(begin);
+}
+
+class Composer {
+ public:
+  Composer(Document& target, QorObj resources) : resources_(target, resources), home_(resources) {}
+
+  void Write(ElementList const& list);
+  std::string Finish();
+  NewResources& Resources() { return resources_; }
+
+ private:
+  void Put(std::string_view text) {
+    out_ += text;
+    out_ += '\n';
+  }
+  std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object); }
+
+  // From one place of a source to another, with the operators that lie between.
+  void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
+  void GoToStart();
+  void Replay(StateStep const* from, StateStep const* to);
+  std::string Translate(std::string_view text) const;  // from the source's names to the new ones
+
+  size_t CopyStretch(ElementList const& list, size_t first);
+  void WriteElement(Element const& element);
+
+  // The state in which the next thing is to be painted, with a "q" that End closes.
+  void Begin(Element const& element, Matrix const& matrix);
+  void End() { Put("Q"); }
+  void WriteClip(ClipList const& clip);
+  void WriteDifferences(GraphicState const& from, GraphicState const& to);
+  void WriteColor(Color const& color, bool isStroke);
+  void WritePath(Path const& path, Matrix const& matrix);
+  void WriteRun(TextRun const& run);
+  void WriteContainer(ContainerElement const& container);
+
+  NewResources resources_;
+  QorObj const home_;
+  std::string out_;
+  bool needsFrame_ = false;  // a "q" and "Q" around everything
+
+  std::shared_ptr<ReadContent const> source_;  // null: at the start
+  StateStep const* now_ = nullptr;
+};
+
+// ---- From place to place --------------------------------------------------------------------------------------------
+
+std::string Composer::Translate(std::string_view text) const {
+  if (source_->source.resources == home_) return std::string(text);
+  auto& self = const_cast<Composer&>(*this);
+  return RenameResources(text, [&](ResourceKind kind, std::string_view name) {
+    QorObj const category = GetEntry(source_->source.resources, CategoryOf(kind));
+    QorObj const object = GetEntry(category, KeyIn(category, syntax::Lexer(name).Next().Bytes()));
+    return IsNull(object) ? std::string(name) : self.NameOf(kind, object);
+  });
+}
+
+void Composer::GoToStart() {
+  if (!source_) return;
+  int saves = 0;
+  StateStep const* left = now_;  // what closing all saves leaves
+  for (StateStep const* step = now_; step; step = step->before) {
+    if (step->kind != StateStep::Kind::Save) continue;
+    saves++;
+    left = step->before;
+  }
+  while (saves--) Put("Q");
+  if (left->kind != StateStep::Kind::Start) {  // the outermost state was changed
+    Put("Q\nq");
+    needsFrame_ = true;
+  }
+  source_ = {};
+  now_ = nullptr;
+}
+
+void Composer::GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step) {
+  if (source_ != source) {
+    GoToStart();
+    source_ = source;
+    now_ = &source->steps.front();
+  }
+  StateStep const *common = now_, *other = step;
+  while (common != other) {
+    StateStep const*& later = common->depth > other->depth ? common : other;
+    later = later->before;
+  }
+  // Only closing a save leads back.
+  int saves = 0;
+  StateStep const* reached = now_;
+  for (StateStep const* back = now_; reached->depth > common->depth || back != reached; back = back->before) {
+    if (back->kind == StateStep::Kind::Start) {
+      GoToStart();
+      return GoTo(source, step);
+    }
+    if (back->kind != StateStep::Kind::Save) continue;
+    saves++;
+    reached = back->before;
+    if (reached->depth <= common->depth) break;
+  }
+  while (saves--) Put("Q");
+  Replay(reached, step);
+  now_ = step;
+}
+
+void Composer::Replay(StateStep const* from, StateStep const* to) {
+  // Operators that others override later, up to the next save, are left out.
+  std::vector<StateStep const*> steps;
+  std::set<std::string_view> overridden;
+  for (StateStep const* step = to; step != from; step = step->before) {
+    if (step->kind == StateStep::Kind::Save) overridden.clear();
+    if (step->kind == StateStep::Kind::Operators) {
+      std::string_view name = NameOfOperator(step->text);
+      bool const isDevice = name == "g" || name == "rg" || name == "k",
+                 isStrokeDevice = name == "G" || name == "RG" || name == "K";
+      bool const isFill = isDevice || name == "cs", isStroke = isStrokeDevice || name == "CS";
+      bool const isValue = name == "sc" || name == "scn" || name == "SC" || name == "SCN";
+      if (name == "gs") name = step->text;  // others may set other things
+      if (isFill) name = "cs";
+      if (isStroke) name = "CS";
+      if (isValue) name = name[0] == 's' ? "scn" : "SCN";
+      bool const isAdded = name == "cm" || name == "Tr" || step->text.substr(0, 3) == " BT";
+      if (!isAdded && overridden.count(name)) continue;
+      if (isValue && overridden.count(name[0] == 's' ? "cs" : "CS")) continue;
+      if (!isAdded) overridden.insert(name);
+    }
+    steps.push_back(step);
+  }
+  for (size_t i = steps.size(); i-- > 0;) {
+    Put(Translate(steps[i]->text));
+    if (steps[i]->kind == StateStep::Kind::ClipPath) Put("n");
+  }
+}
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
+void Composer::Write(ElementList const& list) {
+  for (size_t i = 0; i < list.elements.size();) {
+    size_t const copied = CopyStretch(list, i);
+    if (!copied) WriteElement(*list.elements[i]);
+    i += std::max<size_t>(copied, 1);
+  }
+}
+
+// Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
+// many.
+size_t Composer::CopyStretch(ElementList const& list, size_t first) {
+  Element const& begin = *list.elements[first];
+  if (!begin.source || begin.begin == Element::kNowhere || begin.source->source.resources != home_) return 0;
+  size_t last = first, next = first;
+  bool hasEnd = false;
+  for (; next < list.elements.size(); next++) {
+    Element const& element = *list.elements[next];
+    bool const follows =
+        element.source == begin.source && element.home == begin.home && element.order == begin.order + (next - first);
+    if (!follows || element.LastEdit()) break;
+    if (element.end == Element::kNowhere) continue;
+    last = next;
+    hasEnd = true;
+  }
+  if (!hasEnd) return 0;
+  GoTo(begin.source, begin.beginSetup);
+  Element const& end = *list.elements[last];
+  std::string_view const text = begin.source->source.text;
+  size_t place = begin.begin;
+  for (Range const hole : begin.source->superfluous) {
+    if (hole.begin < place || hole.end > end.end) continue;
+    out_ += text.substr(place, hole.begin - place);
+    place = hole.end;
+  }
+  Put(text.substr(place, end.end - place));
+  now_ = end.after;
+  return last - first + 1;
+}
+
+void Composer::WriteElement(Element const& element) {
+  switch (element.Type()) {
+    case ElementType::Container:
+    case ElementType::Group:
+      return WriteContainer(static_cast<ContainerElement const&>(element));
+    case ElementType::Text:
+      for (Ref<TextRun> const& run : static_cast<TextElement const&>(element).runs) WriteRun(*run);
+      return;
+    case ElementType::Path: {
+      auto const& path = static_cast<PathElement const&>(element);
+      Begin(path, path.GetMatrix());
+      WritePath(path.path, Matrix());
+      bool const strokes = Has(path.paint, PaintOp::Stroke);
+      if (Has(path.paint, PaintOp::EvenOddFill)) {
+        Put(strokes ? "B*" : "f*");
+      } else if (Has(path.paint, PaintOp::Fill)) {
+        Put(strokes ? "B" : "f");
+      } else {
+        Put(strokes ? "S" : "n");
+      }
+      return End();
+    }
+    case ElementType::Image: {
+      auto const& image = static_cast<ImageElement const&>(element);
+      Begin(image, image.GetMatrix());
+      if (image.stream) {
+        Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
+      } else {
+        Put("BI" + image.entries.substr(2, image.entries.size() - 4) + "ID " + image.inlineData + "\nEI");
+      }
+      return End();
+    }
+    case ElementType::Form:
+    case ElementType::PostScript: {
+      auto const& form = static_cast<FormElement const&>(element);
+      Begin(form, form.Element::GetMatrix());
+      Put(NameOf(ResourceKind::XObject, form.stream) + " Do");
+      return End();
+    }
+    case ElementType::Shading: {
+      auto const& shading = static_cast<ShadingElement const&>(element);
+      Begin(shading, shading.GetMatrix());
+      Put(NameOf(ResourceKind::Shading, shading.shading) + " sh");
+      return End();
+    }
+    default:
+      if (!element.source) return;
+      GoTo(element.source, element.setup);
+      Put(Translate(std::string_view(element.source->source.text)
+                        .substr(element.range.begin, element.range.end - element.range.begin)));
+  }
+}
+
+void Composer::WriteContainer(ContainerElement const& container) {
+  if (container.Type() == ElementType::Group) {
+    GoToStart();
+    Put("q");
+    Write(*container.content);
+    GoToStart();
+    return Put("Q");
+  }
+  if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
+  std::string opening;
+  SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
+  if (!container.inlineEntries.empty()) {
+    Put(opening + container.inlineEntries + " BDC");
+  } else if (!IsNull(container.properties)) {
+    Put(opening + ' ' + NameOf(ResourceKind::Properties, container.properties) + " BDC");
+  } else {
+    Put(opening + " BMC");
+  }
+  Write(*container.content);
+  Put("EMC");
+  if (!IsNull(container.membership)) Put("EMC");
+}
+
+// ---- States ---------------------------------------------------------------------------------------------------------
+
+void Composer::Begin(Element const& element, Matrix const& matrix) {
+  static GraphicState const initial = Interpreter::InitialState();
+  auto const& plain = initial.effects;
+  GraphicState const& state = element.state ? *element.state : initial;
+  bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
+  bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
+                          (state.effects == element.setupState->effects || element.setupState->effects == plain);
+  if (keepsSetup) {
+    GoTo(element.source, element.setup);
+    Put("q");
+    if (matrix != element.setupState->matrix) {
+      Put(SpellMatrix(matrix * *element.setupState->matrix.Inverse()) + " cm");
+    }
+    return WriteDifferences(*element.setupState, state);
+  }
+  GoToStart();
+  Put("q");
+  if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
+  if (matrix != Matrix()) Put(SpellMatrix(matrix) + " cm");
+  WriteDifferences(initial, state);
+}
+
+void Composer::WriteClip(ClipList const& clip) {
+  for (Ref<Element> const& part : clip.elements) {
+    if (part->Type() == ElementType::Path) {
+      auto const& path = static_cast<PathElement const&>(*part);
+      WritePath(path.path, path.GetMatrix());
+      Put(Has(path.paint, PaintOp::EvenOddFill) ? "W* n" : "W n");
+    } else if (part->Type() == ElementType::Text) {
+      Put("BT 7 Tr");
+      for (Ref<TextRun> const& run : static_cast<TextElement const&>(*part).runs) {
+        TextState const& text = run->state->text;
+        Put(NameOf(ResourceKind::Font, text.font->Dictionary()) + ' ' + SpellNumber(text.size) + " Tf");
+        Put(SpellMatrix(run->matrix) + " Tm");
+        std::string codes;
+        SpellString(run->Codes(), true, codes);
+        Put(codes + " Tj");
+      }
+      Put("ET 0 Tr");
+    }
+  }
+}
+
+void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to) {
+  if (to.effects != from.effects) Put(NameOf(ResourceKind::ExtGState, ExtGStateOf(*to.effects)) + " gs");
+  if (to.fill != from.fill) WriteColor(to.fill, false);
+  if (to.stroke != from.stroke) WriteColor(to.stroke, true);
+  LineStyle const &a = from.line, &b = to.line;
+  if (a.width != b.width) Put(SpellNumber(b.width) + " w");
+  if (a.cap != b.cap) Put(std::to_string(static_cast<int>(b.cap)) + " J");
+  if (a.join != b.join) Put(std::to_string(static_cast<int>(b.join)) + " j");
+  if (a.miterLimit != b.miterLimit) Put(SpellNumber(b.miterLimit) + " M");
+  if (a.dashes != b.dashes || a.dashPhase != b.dashPhase) {
+    std::string dashes = "[";
+    if (b.dashes) {
+      for (double const length : *b.dashes) dashes += SpellNumber(length) + ' ';
+    }
+    Put(dashes + "] " + SpellNumber(b.dashPhase) + " d");
+  }
+  if (from.flatness != to.flatness) Put(SpellNumber(to.flatness) + " i");
+  if (from.intent != to.intent && to.intent != Atom::None) {
+    std::string intent;
+    SpellName(to.intent, intent);
+    Put(intent + " ri");
+  }
+}
+
+void Composer::WriteColor(Color const& color, bool isStroke) {
+  ColorSpace const& space = *color.Space();
+  std::string line;
+  int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();
+  for (int i = 0; i < count; i++) line += SpellNumber(color.Components()[i]) + ' ';
+  static constexpr struct {
+    Atom const* family;
+    char const *fill, *stroke;
+  } kDevices[] = {{&Names::DeviceGray, "g", "G"}, {&Names::DeviceRGB, "rg", "RG"}, {&Names::DeviceCMYK, "k", "K"}};
+  for (auto const& device : kDevices) {
+    if (space.Family() == *device.family) return Put(line + (isStroke ? device.stroke : device.fill));
+  }
+  std::string name;
+  QorObj const object = space.Object();
+  if (TypeOf(object) == ObjectType::Name) {
+    SpellName(GetName(object), name);
+  } else {
+    name = NameOf(ResourceKind::ColorSpace, object);
+  }
+  Put(name + (isStroke ? " CS" : " cs"));
+  if (color.Pattern()) line += NameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
+  Put(line + (isStroke ? "SCN" : "scn"));
+}
+
+// ---- Things ---------------------------------------------------------------------------------------------------------
+
+void Composer::WritePath(Path const& path, Matrix const& matrix) {
+  if (matrix == Matrix()) {  // as it is spelled
+    static constexpr char const* kNames[] = {"m", "l", "c", "v", "y", "re", "h"};
+    double const* number = path.numbers.data();
+    for (PathOperator const kind : path.operators) {
+      for (int i = 0; i < NumbersOf(kind); i++) out_ += SpellNumber(*number++) + ' ';
+      Put(kNames[static_cast<int>(kind)]);
+    }
+    return;
+  }
+  struct Pen {
+    Composer& composer;
+    void Add(std::initializer_list<Point> points, char const* name) {
+      for (Point const p : points) composer.out_ += SpellNumber(p.x) + ' ' + SpellNumber(p.y) + ' ';
+      composer.Put(name);
+    }
+    void Move(Point p) { Add({p}, "m"); }
+    void Line(Point p) { Add({p}, "l"); }
+    void Curve(Point p, Point q, Point end) { Add({p, q, end}, "c"); }
+    void Close() { composer.Put("h"); }
+  };
+  ForEachSegment(path, matrix, Pen{*this});
+}
+
+// Each run stands alone, where it was or where it was moved to.
+void Composer::WriteRun(TextRun const& run) {
+  GraphicState const& state = *run.state;
+  TextState const& text = state.text;
+  if (!text.font) return;
+  Begin(run, state.matrix);
+  std::optional<Matrix> const back = state.matrix.Inverse();
+  std::string matrix = SpellMatrix(run.isMoved && back ? run.matrix * *back : run.textMatrix);
+  Put("BT");
+  static TextState const initial;
+  TextState const& before = run.source && run.setupState ? run.setupState->text : initial;
+  bool const isNew = !run.source || run.hasOwnClip || run.setupState->effects != state.effects;
+  if (isNew || text.font != before.font || text.size != before.size) {
+    Put(NameOf(ResourceKind::Font, text.font->Dictionary()) + ' ' + SpellNumber(text.size) + " Tf");
+  }
+  auto const put = [&](double value, double old, char const* name) {
+    if (isNew ? value != (name == std::string_view("Tz") ? 100 : 0) : value != old)
+      Put(SpellNumber(value) + ' ' + name);
+  };
+  put(text.characterSpacing, before.characterSpacing, "Tc");
+  put(text.wordSpacing, before.wordSpacing, "Tw");
+  put(text.scale * 100, before.scale * 100, "Tz");
+  put(text.rise, before.rise, "Ts");
+  put(static_cast<int>(text.mode), static_cast<int>(before.mode), "Tr");
+  Put(matrix + " Tm");
+  std::string line = "[";
+  for (TextRun::Piece const& piece : run.pieces) {
+    SpellString(piece.string, text.font->Type() == FontKind::Composite, line);
+    if (piece.adjustment != 0) line += SpellNumber(piece.adjustment);
+  }
+  Put(line + "] TJ");
+  Put("ET");
+  End();
+}
+
+std::string Composer::Finish() {
+  for (StateStep const* step = now_; step; step = step->before) {
+    if (step->kind == StateStep::Kind::Save) Put("Q");
+  }
+  return needsFrame_ ? "q\n" + out_ + "Q\n" : std::move(out_);
+}
+
+}  // namespace
+
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText) {
+  Composer composer(target, content.resources);
+  composer.Write(content);
+  NewContent result;
+  result.text = composer.Finish();
+  composer.Resources().Forget(oldText, result.text);
+  result.resources = composer.Resources().Dictionary();
+  return result;
+}

@@ -1,0 +1,389 @@
+#include "engine/content/element.h"
+
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+__thread uint64_t editCount;
+
+template <class Parts>
+uint64_t LastOf(uint64_t last, Parts const& parts) {
+  for (auto const& part : parts) last = std::max(last, part->LastEdit());
+  return last;
+}
+
+}  // namespace
+
+uint64_t EditCount() { return editCount; }
+uint64_t NewEdit() { return ++editCount; }
+
+// ---- All kinds ------------------------------------------------------------------------------------------------------
+
+GraphicState& Element::ChangeState() {
+  NoteEdit();
+  auto changed = std::make_shared<GraphicState>(state ? *state : Interpreter::InitialState());
+  state = changed;
+  return *changed;
+}
+
+void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
+
+void Element::CopyOriginTo(Element& copy) const {
+  copy.state = state;
+  copy.clip = clip;
+  copy.hasOwnClip = hasOwnClip;
+  copy.lastEdit = lastEdit;
+  copy.source = source;
+  copy.setup = setup;
+  copy.after = after;
+  copy.setupState = setupState;
+  copy.range = range;
+}
+
+uint64_t ClipList::LastEdit() const { return LastOf(lastEdit, elements); }
+
+Ref<ClipList> ClipList::Clone() const {
+  auto copy = MakeRef<ClipList>();
+  for (Ref<Element> const& element : elements) copy->elements.push_back(element->Clone());
+  return copy;
+}
+
+Ref<ClipList> const& Element::GetClip() {
+  if (clip || hasOwnClip || !state || !state->clip) return clip;
+  clip = MakeRef<ClipList>();
+  for (ClipPart const* part = state->clip.get(); part; part = part->before.get()) {
+    GraphicState plain = Interpreter::InitialState(part->matrix);
+    if (part->glyphs.empty()) {
+      auto path = MakeRef<PathElement>();
+      path->path = part->path;
+      path->paint = part->isEvenOdd ? PaintOp::EvenOddFill : PaintOp::Fill;
+      path->state = std::make_shared<GraphicState const>(std::move(plain));
+      clip->elements.push_back(path);
+    } else {
+      auto text = MakeRef<TextElement>();
+      for (ClipGlyph const& glyph : part->glyphs) {
+        auto run = MakeRef<TextRun>();
+        plain.text.font = glyph.font;
+        plain.text.size = 1;
+        run->state = std::make_shared<GraphicState const>(plain);
+        run->matrix = run->textMatrix = glyph.matrix;
+        std::string code;
+        for (int i = glyph.code.size; i-- > 0;) code += static_cast<char>(glyph.code.value >> (8 * i));
+        run->pieces.push_back({code, 0});
+        text->runs.push_back(run);
+      }
+      clip->elements.push_back(text);
+    }
+  }
+  std::reverse(clip->elements.begin(), clip->elements.end());
+  return clip;
+}
+
+void Element::SetClip(Ref<ClipList> newClip) {
+  clip = std::move(newClip);
+  hasOwnClip = true;
+  NoteEdit();
+}
+
+// ---- Paths ----------------------------------------------------------------------------------------------------------
+
+Box PathElement::Bounds() const {
+  Box box = Box::Empty();
+  if (Has(paint, PaintOp::Fill) || Has(paint, PaintOp::EvenOddFill)) box = ::Bounds(path, state->matrix);
+  if (Has(paint, PaintOp::Stroke)) box.Add(StrokeBounds(path, state->line, state->matrix));
+  if (paint == PaintOp::None) box = ::Bounds(path, state->matrix);
+  return box;
+}
+
+Ref<Element> PathElement::Clone() const {
+  auto copy = MakeRef<PathElement>();
+  CopyOriginTo(*copy);
+  copy->path = path;
+  copy->paint = paint;
+  return copy;
+}
+
+// ---- Texts ----------------------------------------------------------------------------------------------------------
+
+Box TextRun::Bounds() const {
+  Box box = Box::Empty();
+  if (!state->text.font) return box;
+  Font::Measures const& measures = state->text.font->GetMeasures();
+  Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode, Matrix const& glyph, Point advance) {
+      Point const up = glyph.Direction({0, measures.ascent}), down = glyph.Direction({0, measures.descent});
+      Point const origin{glyph.e, glyph.f};
+      for (Point const corner : {origin + up, origin + down, origin + advance + up, origin + advance + down}) {
+        box.Add(corner);
+      }
+    });
+  });
+  return box;
+}
+
+void TextRun::SetMatrix(Matrix const& newMatrix) {
+  matrix = newMatrix;
+  isMoved = true;
+  NoteEdit();
+}
+
+std::string TextRun::Codes() const {
+  std::string codes;
+  for (Piece const& piece : pieces) codes += piece.string;
+  return codes;
+}
+
+Ref<Element> TextRun::Clone() const {
+  auto copy = MakeRef<TextRun>();
+  CopyOriginTo(*copy);
+  copy->pieces = pieces;
+  copy->matrix = matrix;
+  copy->textMatrix = textMatrix;
+  copy->isMoved = isMoved;
+  return copy;
+}
+
+Box TextElement::Bounds() const {
+  Box box = Box::Empty();
+  for (Ref<TextRun> const& run : runs) box.Add(run->Bounds());
+  return box;
+}
+
+namespace {
+
+// What leads from where something was to where it goes. Nothing can be told from what was flat.
+Matrix Movement(Matrix const& from, Matrix const& to) {
+  std::optional<Matrix> const back = from.Inverse();
+  return back ? *back * to : to;
+}
+
+}  // namespace
+
+void TextElement::SetMatrix(Matrix const& newMatrix) {
+  Matrix const movement = Movement(GetMatrix(), newMatrix);
+  for (Ref<TextRun> const& run : runs) run->SetMatrix(run->matrix * movement);
+}
+
+Ref<Element> TextElement::Clone() const {
+  auto copy = MakeRef<TextElement>();
+  CopyOriginTo(*copy);
+  for (Ref<TextRun> const& run : runs) {
+    copy->runs.push_back(static_cast<TextRun*>(run->Clone().Get()));
+    copy->runs.back()->isInText = true;
+  }
+  return copy;
+}
+
+uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
+
+// ---- Things ---------------------------------------------------------------------------------------------------------
+
+Ref<Element> ImageElement::Clone() const {
+  auto copy = MakeRef<ImageElement>();
+  CopyOriginTo(*copy);
+  copy->stream = stream;
+  copy->entries = entries;
+  copy->inlineData = inlineData;
+  copy->resources = resources;
+  return copy;
+}
+
+Box FormElement::Bounds() const {
+  if (Type() == ElementType::PostScript) return Box::Empty();
+  std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox));
+  return box ? box->Transformed(GetMatrix()) : Box::Empty();
+}
+
+void FormElement::SetMatrix(Matrix const& newMatrix) {
+  std::optional<Matrix> const own = matrix.Inverse();
+  Element::SetMatrix(own ? *own * newMatrix : newMatrix);
+}
+
+Ref<Element> FormElement::Clone() const {
+  auto copy = MakeRef<FormElement>(Type());
+  CopyOriginTo(*copy);
+  copy->stream = stream;
+  copy->resources = resources;
+  copy->matrix = matrix;
+  return copy;
+}
+
+Box ShadingElement::Bounds() const {
+  if (hasOwnClip) {
+    Box box = Box::Empty();
+    for (Ref<Element> const& part : clip ? clip->elements : std::vector<Ref<Element>>()) {
+      box = box.IsEmpty() ? part->Bounds() : box.Intersection(part->Bounds());
+    }
+    return box;
+  }
+  return state->clip ? state->clip->box : Box::Empty();
+}
+
+Ref<Element> ShadingElement::Clone() const {
+  auto copy = MakeRef<ShadingElement>();
+  CopyOriginTo(*copy);
+  copy->shading = shading;
+  return copy;
+}
+
+Ref<Element> OtherElement::Clone() const {
+  auto copy = MakeRef<OtherElement>();
+  CopyOriginTo(*copy);
+  return copy;
+}
+
+// ---- Containers -----------------------------------------------------------------------------------------------------
+
+ContainerElement::ContainerElement(ElementType type) : Element(type), content(MakeRef<ElementList>()) {}
+
+Box ContainerElement::Bounds() const { return content->Bounds(); }
+
+void ContainerElement::SetMatrix(Matrix const& newMatrix) {
+  Matrix const movement = Movement(matrix, newMatrix);
+  for (Ref<Element> const& element : content->elements) element->SetMatrix(element->GetMatrix() * movement);
+  matrix = newMatrix;
+}
+
+Ref<Element> ContainerElement::Clone() const {
+  auto copy = MakeRef<ContainerElement>(Type());
+  CopyOriginTo(*copy);
+  copy->content = content->Clone();
+  copy->matrix = matrix;
+  copy->tag = tag;
+  copy->properties = properties;
+  copy->inlineEntries = inlineEntries;
+  copy->membership = membership;
+  return copy;
+}
+
+uint64_t ContainerElement::LastEdit() const { return std::max(Element::LastEdit(), content->LastEdit()); }
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
+Ref<ElementList> ElementList::Clone() const {
+  auto copy = MakeRef<ElementList>();
+  for (Ref<Element> const& element : elements) copy->elements.push_back(element->Clone());
+  copy->resources = resources;
+  return copy;
+}
+
+Box ElementList::Bounds() const {
+  Box box = Box::Empty();
+  for (Ref<Element> const& element : elements) box.Add(element->Bounds());
+  return box;
+}
+
+uint64_t ElementList::LastEdit() const { return LastOf(lastEdit, elements); }
+
+bool ElementList::Holds(ElementList const& other) const {
+  if (this == &other) return true;
+  return std::any_of(elements.begin(), elements.end(), [&](Ref<Element> const& element) {
+    auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
+    return container && container->content->Holds(other);
+  });
+}
+
+// ---- Strokes --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Walks along the path in its own space and adds what the pen covers.
+class StrokeMeasure {
+ public:
+  StrokeMeasure(LineStyle const& line, Matrix const& matrix) : line_(line), matrix_(matrix), half_(line.width / 2) {}
+
+  void Move(Point p) {
+    EndLine();
+    start_ = last_ = p;
+  }
+  void Line(Point p) {
+    Point const way = p - last_;
+    double const length = std::hypot(way.x, way.y);
+    if (length == 0) return;
+    Point const direction = way * (1 / length);
+    if (hasDirection_) {
+      AddJoin(last_, direction_, direction);
+    } else {
+      firstDirection_ = direction;
+    }
+    Point const side = Point{-direction.y, direction.x} * half_;
+    for (Point const end : {last_, p}) AddPoint(end + side), AddPoint(end - side);
+    direction_ = direction;
+    hasDirection_ = true;
+    last_ = p;
+  }
+  void Curve(Point p, Point q, Point end) {
+    constexpr int kSteps = 16;
+    Point const start = last_;
+    for (int i = 1; i <= kSteps; i++) {
+      double const t = static_cast<double>(i) / kSteps, u = 1 - t;
+      Line(start * (u * u * u) + p * (3 * u * u * t) + q * (3 * u * t * t) + end * (t * t * t));
+    }
+  }
+  void Close() {
+    Line(start_);
+    if (hasDirection_) AddJoin(start_, direction_, firstDirection_);
+    hasDirection_ = false;
+    last_ = start_;
+  }
+  Box Result() {
+    EndLine();
+    return box_;
+  }
+
+ private:
+  void AddPoint(Point p) { box_.Add(matrix_(p)); }
+
+  void AddRound(Point p) {
+    Point const center = matrix_(p);
+    double const x = std::hypot(matrix_.a, matrix_.c) * half_, y = std::hypot(matrix_.b, matrix_.d) * half_;
+    box_.Add(Box{center.x - x, center.y - y, center.x + x, center.y + y});
+  }
+
+  void AddCap(Point p, Point outward) {
+    if (line_.cap == LineCap::Round) AddRound(p);
+    if (line_.cap != LineCap::Square) return;
+    Point const corner = p + outward * half_, side = Point{-outward.y, outward.x} * half_;
+    AddPoint(corner + side);
+    AddPoint(corner - side);
+  }
+
+  void AddJoin(Point p, Point in, Point out) {
+    if (line_.join == LineJoin::Round) AddRound(p);
+    if (line_.join != LineJoin::Miter) return;
+    // The tip lies against the turn, half a width divided by the cosine of half the turn away.
+    double const cosine = std::sqrt(std::max(0.0, (1 + in.x * out.x + in.y * out.y) / 2));
+    if (cosine < 1e-6 || 1 / cosine > line_.miterLimit) return;
+    Point const bend = in - out;
+    double const length = std::hypot(bend.x, bend.y);
+    if (length > 1e-9) AddPoint(p + bend * (half_ / cosine / length));
+  }
+
+  void EndLine() {
+    if (hasDirection_) {
+      AddCap(start_, firstDirection_ * -1);
+      AddCap(last_, direction_);
+    }
+    hasDirection_ = false;
+  }
+
+  LineStyle const& line_;
+  Matrix const& matrix_;
+  double const half_;
+  Box box_ = Box::Empty();
+  Point start_, last_, firstDirection_, direction_;
+  bool hasDirection_ = false;
+};
+
+}  // namespace
+
+Box StrokeBounds(Path const& path, LineStyle const& line, Matrix const& matrix) {
+  StrokeMeasure measure(line, matrix);
+  ForEachSegment(path, Matrix(), measure);
+  return measure.Result();
+}

@@ -1,0 +1,174 @@
+#include "engine/content/live_content.h"
+
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/codecs/codec.h"
+#include "engine/content/content_writer.h"
+#include "engine/content/new_resources.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/objects/import.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+QorObj NewBoxArray(Box const& box) {
+  QorObj const array = NewArray({});
+  for (double const side : {box.left, box.bottom, box.right, box.top}) {
+    InsertItem(array, CountItems(array), NewReal({}, SpellNumber(side)));
+  }
+  return array;
+}
+
+QorObj NewMatrixArray(Matrix const& m) {
+  QorObj const array = NewArray({});
+  for (double const number : {m.a, m.b, m.c, m.d, m.e, m.f}) {
+    InsertItem(array, CountItems(array), NewReal({}, FormatReal(number)));
+  }
+  return array;
+}
+
+QorObj FlateEntries() {
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
+  return entries;
+}
+
+QorObj NewFormStream(Document& document, std::string_view text, QorObj resources, Box const& box,
+                     Matrix const& matrix) {
+  QorObj const entries = FlateEntries();
+  PutEntry(entries, Names::Type, NewName({}, Names::XObject));
+  PutEntry(entries, Names::Subtype, NewName({}, Names::Form));
+  PutEntry(entries, Names::BBox, NewBoxArray(box));
+  if (matrix != Matrix()) PutEntry(entries, Names::Matrix, NewMatrixArray(matrix));
+  ViewReader reader(text);
+  QorObj const stream = NewStream(document.Store().Handle(), reader, Encoding::ByFilter, entries);
+  PutEntry(stream, Names::Resources, resources);
+  return stream;
+}
+
+}  // namespace
+
+Ref<ElementList> LiveContent::OfPage(QorObj page) {
+  Held& held = pages_[page.value];
+  if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
+  ContentSource source = ContentSource::OfPage(document_, page);
+  held.text = source.text;
+  held.content = ElementList::Read(document_, std::move(source));
+  held.written = EditCount();
+  return held.content;
+}
+
+void LiveContent::WritePage(QorObj page) {
+  auto const found = pages_.find(page.value);
+  if (found == pages_.end() || found->second.content->LastEdit() <= found->second.written) return;
+  Held& held = found->second;
+  uint64_t const edits = EditCount();
+  EntryId const before = document_.Store().EntryCount();
+  QorObj stream, resources;
+  try {
+    NewContent const content = ComposeContent(document_, *held.content, held.text);
+    ViewReader reader(content.text);
+    stream = NewStream(document_.Store().Handle(), reader, Encoding::ByFilter, FlateEntries());
+    resources = content.resources;
+  } catch (...) {
+    document_.Store().TakeBack(before);
+    throw;
+  }
+  PutEntry(page, Names::Contents, stream);
+  PutEntry(page, Names::Resources, resources);
+  held.written = edits;
+}
+
+Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
+  Held& held = forms_[stream.value];
+  if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
+  ContentSource source = ContentSource::OfStream(stream);
+  if (IsNull(source.resources)) source.resources = resources;
+  held.text = source.text;
+  held.content = ElementList::Read(document_, std::move(source));
+  held.written = EditCount();
+  return held.content;
+}
+
+void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {
+  Held& held = forms_[stream.value];
+  held.content = std::move(content);
+  held.text.clear();
+  held.written = 0;
+  held.content->lastEdit = NewEdit();
+}
+
+void LiveContent::UpdateBox(QorObj stream) {
+  auto const found = forms_.find(stream.value);
+  if (found == forms_.end()) return;
+  Box const box = found->second.content->Bounds();
+  PutEntry(stream, Names::BBox, NewBoxArray(box.IsEmpty() ? Box() : box));
+}
+
+bool LiveContent::HasPendingChanges() {
+  if (seen_ == EditCount()) return false;
+  for (auto const& [stream, held] : forms_) {
+    if (held.content->LastEdit() > held.written) return true;
+  }
+  seen_ = EditCount();
+  return false;
+}
+
+void LiveContent::WritePendingChanges() {
+  struct New {
+    QorObj stream;
+    NewContent content;
+    Held* held;
+  };
+  std::vector<New> changed;
+  for (auto& [handle, held] : forms_) {
+    if (held.content->LastEdit() <= held.written) continue;
+    changed.push_back({QorObj{{handle}}, ComposeContent(document_, *held.content, held.text), &held});
+  }
+  uint64_t const edits = EditCount();
+  for (New const& form : changed) {
+    ViewReader reader(form.content.text);
+    ReplaceStreamData(form.stream, reader, Encoding::ByFilter, FlateEntries());
+    PutEntry(form.stream, Names::Resources, form.content.resources);
+    form.held->written = edits;
+  }
+}
+
+QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
+  NewContent const composed = ComposeContent(document, content, {});
+  return NewFormStream(document, composed.text, composed.resources, box, matrix);
+}
+
+QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
+  Pages& pages = source.Part<Pages>();
+  ContentSource const content = ContentSource::OfPage(source, page);
+  if (!box) box = ReadBox(pages.Attribute(page, Names::CropBox));
+  if (!box) box = ReadBox(pages.Attribute(page, Names::MediaBox));
+  if (!box) box = Box{0, 0, 612, 792};
+  // Its lower left corner stays where it is.
+  Matrix turned;
+  double const width = box->Width(), height = box->Height();
+  switch (pages.Rotation(page)) {
+    case 90:
+      turned = {0, -1, 1, 0, 0, width};
+      break;
+    case 180:
+      turned = {-1, 0, 0, -1, width, height};
+      break;
+    case 270:
+      turned = {0, 1, -1, 0, height, 0};
+      break;
+  }
+  turned = Matrix::Move(-box->left, -box->bottom) * turned * Matrix::Move(box->left, box->bottom);
+  QorObj resources = content.resources;
+  if (&target != &source) {
+    resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
+  }
+  QorObj const form = NewFormStream(target, content.text, resources, *box, turned);
+  if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {
+    PutEntry(form, Names::Group,
+             &target == &source ? group : Import(source.Store(), target.Store()).Copy(group, Indirect::No));
+  }
+  return form;
+}

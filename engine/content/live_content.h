@@ -1,0 +1,48 @@
+// The content of pages and forms while callers hold it: everybody who asks gets the same elements.
+//
+//   LiveContent& live = document.Part<LiveContent>();
+//   Ref<ElementList> const content = live.OfPage(page);
+//   … edit …
+//   live.WritePage(page);
+//
+// Edits of a page wait until they are written, and are kept as long as the document is open. Those of forms reach the
+// form by themselves, before anybody reads, copies or saves it.
+#pragma once
+
+#include <unordered_map>
+
+#include "engine/content/element.h"
+#include "engine/document/document.h"
+#include "engine/objects/watch.h"
+
+class LiveContent : public DocumentPart {
+ public:
+  explicit LiveContent(Document& document) : document_(document) {}
+
+  Ref<ElementList> OfPage(QorObj page);
+  void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
+
+  // `resources` serve where the form has none.
+  Ref<ElementList> OfForm(QorObj stream, QorObj resources);
+  void SetForm(QorObj stream, Ref<ElementList> content);
+  void UpdateBox(QorObj stream);  // of the form, so that it shows all of its content
+
+  bool HasPendingChanges() override;
+  void WritePendingChanges() override;
+
+ private:
+  struct Held {
+    Ref<ElementList> content;
+    std::string text;      // it was read from
+    uint64_t written = 0;  // the last edit that its objects know
+  };
+
+  Document& document_;
+  std::unordered_map<uint64_t, Held> pages_, forms_;
+  uint64_t seen_ = 0;  // edits when no form had any
+};
+
+// A new form XObject, with a box and a matrix.
+QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix);
+// The page as it is displayed, in one form.
+QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box);

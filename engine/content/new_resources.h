@@ -1,0 +1,35 @@
+// The resources of new content, while it is being composed.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "engine/content/resources.h"
+
+class NewResources {
+ public:
+  // Begins with what `old` names, which may be null.
+  NewResources(Document& target, QorObj old);
+
+  // The name of an object, with its slash. An object of another document is copied in first.
+  std::string NameOf(ResourceKind kind, QorObj object);
+
+  // Drops what the old content has named and the new one does not, unless others may use this dictionary, too.
+  void Forget(std::string_view oldText, std::string_view newText);
+
+  QorObj Dictionary() const { return dictionary_; }
+
+ private:
+  bool MayServeOthers() const;
+
+  Document& target_;
+  QorObj const dictionary_;
+  std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
+};
+
+// Content in which every name of a resource is replaced with what the procedure answers; both with their slash.
+using Rename = std::function<std::string(ResourceKind kind, std::string_view name)>;
+std::string RenameResources(std::string_view text, Rename const& rename);

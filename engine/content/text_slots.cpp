@@ -1,0 +1,275 @@
+// Text elements and their runs, as far as it takes no new codes: those come from fonts.
+#include <algorithm>
+
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
+#include "engine/base/number.h"
+#include "engine/base/tables.h"
+#include "engine/content/element.h"
+#include "engine/content/records.h"
+
+namespace {
+
+template <class Kind>
+Kind& As(CoreElement handle) {
+  auto* const element = dynamic_cast<Kind*>(&CountedOf<Element>(handle));
+  if (!element) Fail(EngineError::BadArgument);
+  return *element;
+}
+
+struct Character {
+  FontCode code;
+  Matrix glyph;   // at size 1, to the content's space
+  Point advance;  // there
+};
+
+std::vector<Character> CharactersOf(TextRun const& run) {
+  std::vector<Character> characters;
+  if (!run.state->text.font) return characters;
+  run.Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      characters.push_back({code, glyph, advance});
+    });
+  });
+  return characters;
+}
+
+// A run, or a character in it.
+struct Place {
+  TextRun& run;
+  std::vector<Character> characters;  // those meant
+  Matrix matrix;                      // of the run, moved to the first of them
+};
+
+Place Find(CoreElement handle, TextSelector what, int32_t index) {
+  TextElement& text = As<TextElement>(handle);
+  if (index < 0) Fail(EngineError::BadIndex);
+  if (!Has(what, TextSelector::Character)) {
+    if (static_cast<size_t>(index) >= text.runs.size()) Fail(EngineError::BadIndex);
+    TextRun& run = *text.runs[index];
+    return {run, CharactersOf(run), run.matrix};
+  }
+  for (Ref<TextRun> const& run : text.runs) {
+    std::vector<Character> characters = CharactersOf(*run);
+    if (static_cast<size_t>(index) >= characters.size()) {
+      index -= static_cast<int32_t>(characters.size());
+      continue;
+    }
+    Character const character = characters[index];
+    Matrix matrix = run->matrix;
+    matrix.e = character.glyph.e;
+    matrix.f = character.glyph.f;
+    return {*run, {character}, matrix};
+  }
+  Fail(EngineError::BadIndex);
+}
+
+// From the font's ascent and descent, in the space of the place.
+Box OwnBox(Place const& place) {
+  Box box = Box::Empty();
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  if (!back || place.characters.empty()) return box;
+  Font::Measures const& measures = place.run.state->text.font->GetMeasures();
+  for (Character const& character : place.characters) {
+    for (double const height : {measures.ascent, measures.descent}) {
+      Point const corner = character.glyph({0, height});
+      box.Add((*back)(corner));
+      box.Add((*back)(corner + character.advance));
+    }
+  }
+  return box;
+}
+
+bool Contains(Place const& place, Point point) {
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  return back && OwnBox(place).Contains((*back)(point));
+}
+
+// Whether the turned box and the upright one share a point: no side of either keeps them apart.
+bool Meets(Place const& place, Box const& rect) {
+  Box const own = OwnBox(place);
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  if (own.IsEmpty() || rect.IsEmpty() || !back) return false;
+  return !own.Transformed(place.matrix).Intersection(rect).IsEmpty() &&
+         !rect.Transformed(*back).Intersection(own).IsEmpty();
+}
+
+void GetMatrix(CoreElement text, TextSelector what, int32_t index, FixedMatrix* matrix) {
+  if (!matrix) Fail(EngineError::BadArgument);
+  *matrix = ToFixed(Find(text, what, index).matrix);
+}
+
+void SetMatrix(CoreElement handle, int32_t index, Matrix const& matrix) {
+  Find(handle, TextSelector::Run, index).run.SetMatrix(matrix);
+}
+
+size_t IndexAfter(TextElement const& text, int32_t after) {
+  if (after < ContentPosition::First) Fail(EngineError::BadIndex);
+  return std::min<size_t>(static_cast<size_t>(int64_t{after} + 1), text.runs.size());
+}
+
+// Takes the characters from `first` on out of the run and answers them as one of their own.
+Ref<TextRun> CutOff(TextRun& run, size_t first) {
+  std::vector<Character> const characters = CharactersOf(run);
+  Ref<Element> const clone = run.Clone();
+  Ref<TextRun> const rest(static_cast<TextRun*>(clone.Get()));
+  rest->isInText = true;
+  rest->pieces.clear();
+  std::vector<TextRun::Piece> kept;
+  size_t index = 0;
+  for (TextRun::Piece const& piece : run.pieces) {
+    std::string_view after = piece.string;
+    for (; index < first && !after.empty(); index++) run.state->text.font->Next(after);
+    std::string const before = piece.string.substr(0, piece.string.size() - after.size());
+    if (index < first || after.empty()) {
+      kept.push_back(piece);
+    } else {
+      if (!before.empty()) kept.push_back({before, 0});
+      rest->pieces.push_back({std::string(after), piece.adjustment});
+    }
+  }
+  run.pieces = std::move(kept);
+  run.NoteEdit();
+
+  Matrix matrix = run.matrix;
+  matrix.e += characters[first].glyph.e - characters[0].glyph.e;
+  matrix.f += characters[first].glyph.f - characters[0].glyph.f;
+  rest->SetMatrix(matrix);
+  return rest;
+}
+
+}  // namespace
+
+void FillTextElementSlots() {
+  Fill(ZURIdidWrite::CreateText, [] { return GiveOut<CoreElement>(MakeRef<TextElement>()); });
+  Fill(ZURIdidRead::GetRunCount,
+       [](CoreElement text) { return static_cast<int32_t>(As<TextElement>(text).runs.size()); });
+  Fill(ZURIdidRead::GetRun, [](CoreElement text, int32_t index) {
+    return Borrow<CoreElement>(Ref<TextRun>(&Find(text, TextSelector::Run, index).run));
+  });
+  Fill(ZURIdidRead::GetCharCount, [](CoreElement text) {
+    size_t count = 0;
+    for (Ref<TextRun> const& run : As<TextElement>(text).runs) count += CharactersOf(*run).size();
+    return static_cast<int32_t>(count);
+  });
+  Fill(ZURIdidRead::GetRunOfChar, [](CoreElement handle, int32_t index) {
+    TextElement const& text = As<TextElement>(handle);
+    TextRun const& run = Find(handle, TextSelector::Character, index).run;
+    auto const found =
+        std::find_if(text.runs.begin(), text.runs.end(), [&](auto const& one) { return one.Get() == &run; });
+    return static_cast<int32_t>(found - text.runs.begin());
+  });
+  Fill(ZURIdidRead::GetTextBox, [](CoreElement text, TextSelector what, int32_t index, FixedRect* box) {
+    if (!box) Fail(EngineError::BadArgument);
+    Place const place = Find(text, what, index);
+    Box const own = OwnBox(place);
+    *box = ToFixed(Has(what, TextSelector::OwnSpace) ? own : own.Transformed(place.matrix));
+  });
+  Fill(ZURIdidRead::GetTextFont, [](CoreElement text, TextSelector what, int32_t index) {
+    return Borrow<CoreFont>(Find(text, what, index).run.state->text.font);
+  });
+  Fill(ZURIdidRead::GetItemMatrix, &GetMatrix);
+  Fill(ZURIdidRead::GetTextMatrix, &GetMatrix);
+  Fill(ZURIdidRead::GetTextAdvance, [](CoreElement text, TextSelector what, int32_t index, FixedPoint* advance) {
+    if (!advance) Fail(EngineError::BadArgument);
+    Place const place = Find(text, what, index);
+    Point whole;
+    if (Has(what, TextSelector::Character)) {
+      whole = place.characters[0].advance;
+    } else if (place.run.state->text.font) {
+      place.run.Show([&](ShownText const& shown) { whole = shown.matrix.Direction(shown.Advance()); });
+    }
+    std::optional<Matrix> const back = place.matrix.Inverse();
+    *advance = ToFixed(Has(what, TextSelector::InContentSpace) || !back ? whole : back->Direction(whole));
+  });
+  Fill(ZURIdidRead::HitsPoint, [](CoreElement text, TextSelector what, int32_t index, FixedPoint point) {
+    return Bool16(Contains(Find(text, what, index), FromFixed(point)));
+  });
+  Fill(ZURIdidRead::HitsRect, [](CoreElement text, TextSelector what, int32_t index, FixedRect const* rect) {
+    if (!rect) Fail(EngineError::BadArgument);
+    return Bool16(Meets(Find(text, what, index), FromFixed(*rect)));
+  });
+  Fill(ZURIdidWrite::SetItemMatrix, [](CoreElement text, int32_t run, FixedMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    SetMatrix(text, run, FromFixed(*matrix));
+  });
+  Fill(ZURIdidWrite::SetTextMatrix, [](CoreElement text, int32_t run, FixedMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    SetMatrix(text, run, FromFixed(*matrix));
+  });
+  Fill(ZURIdidWrite::SetItemMatrixDouble, [](CoreElement text, int32_t run, DoubleMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    SetMatrix(text, run, FromDoubles(*matrix));
+  });
+
+  Fill(ZURIdidWrite::InsertRun, [](CoreElement handle, int32_t after, CoreElement runHandle) {
+    TextElement& text = As<TextElement>(handle);
+    Ref<TextRun> run(&As<TextRun>(runHandle));
+    if (run->isInText) run = Ref<TextRun>(static_cast<TextRun*>(run->Clone().Get()));
+    run->isInText = true;
+    text.runs.insert(text.runs.begin() + IndexAfter(text, after), run);
+    text.NoteEdit();
+  });
+  Fill(ZURIdidWrite::RemoveRuns, [](CoreElement handle, int32_t index, int32_t count) {
+    TextElement& text = As<TextElement>(handle);
+    size_t const size = text.runs.size();
+    if (index < 0 || count < 0 || static_cast<size_t>(index) > size || static_cast<size_t>(count) > size - index) {
+      Fail(EngineError::BadIndex);
+    }
+    auto const first = text.runs.begin() + index;
+    std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->isInText = false; });
+    text.runs.erase(first, first + count);
+    text.NoteEdit();
+  });
+  Fill(ZURIdidWrite::SplitRun, [](CoreElement handle, int32_t index) {
+    TextElement& text = As<TextElement>(handle);
+    if (index < 0) Fail(EngineError::BadIndex);
+    for (size_t i = 0; i < text.runs.size(); i++) {
+      size_t const count = CharactersOf(*text.runs[i]).size();
+      if (static_cast<size_t>(index) >= count) {
+        index -= static_cast<int32_t>(count);
+        continue;
+      }
+      if (index) text.runs.insert(text.runs.begin() + i + 1, CutOff(*text.runs[i], index));
+      return;
+    }
+    Fail(EngineError::BadIndex);
+  });
+
+  Fill(ZURIdidRead::GetRunFont, [](CoreElement run) { return Borrow<CoreFont>(As<TextRun>(run).state->text.font); });
+  Fill(ZURIdidRead::GetRunMatrix, [](CoreElement run, uint32_t, FixedMatrix* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    *matrix = ToFixed(As<TextRun>(run).matrix);
+  });
+  Fill(ZURIdidWrite::SetRunMatrix, [](CoreElement run, FixedMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    As<TextRun>(run).SetMatrix(FromFixed(*matrix));
+  });
+  Fill(ZURIdidRead::GetRunTextState, [](CoreElement run, CoreTextStateRecord* state, uint32_t size) {
+    if (!state || size != sizeof *state) Fail(EngineError::BadArgument);
+    *state = ToRecord(As<TextRun>(run).state->text);
+  });
+  Fill(ZURIdidRead::GetRunGraphicState, [](CoreElement run, CoreGraphicStateRecord* state, uint32_t size) {
+    if (!state || size != sizeof *state) Fail(EngineError::BadArgument);
+    *state = ToRecord(*As<TextRun>(run).state);
+  });
+  Fill(ZURIdidWrite::SetRunGraphicState, [](CoreElement handle, CoreGraphicStateRecord const* record, uint32_t size) {
+    if (!record || size != sizeof *record) Fail(EngineError::BadArgument);
+    TextRun& run = As<TextRun>(handle);
+    GraphicState changed = *run.state;
+    FromRecord(*record, changed);
+    run.ChangeState() = std::move(changed);
+  });
+  Fill(ZURIdidRead::GetRunByteCount,
+       [](CoreElement run) { return static_cast<uint32_t>(As<TextRun>(run).Codes().size()); });
+  Fill(ZURIdidRead::GetRunBytes, [](CoreElement run, uint8_t* buffer, uint32_t length) {
+    std::string const codes = As<TextRun>(run).Codes();
+    return buffer ? static_cast<uint32_t>(codes.copy(reinterpret_cast<char*>(buffer), length)) : 0;
+  });
+  Fill(ZURIdidWrite::SetRunBytes, [](CoreElement handle, uint8_t const* bytes, uint32_t length) {
+    if (length && !bytes) Fail(EngineError::BadArgument);
+    TextRun& run = As<TextRun>(handle);
+    run.pieces = {{std::string(reinterpret_cast<char const*>(bytes), length), 0}};
+    run.NoteEdit();
+  });
+}

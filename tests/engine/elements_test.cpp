@@ -1,0 +1,138 @@
+// Page content as callers take it apart, change it and write it back.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "engine/api/page_pde_content.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
+#include "engine/content/interpreter.h"
+#include "engine/document/pages.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+using namespace ZURIdidRead;
+using namespace ZURIdidWrite;
+
+std::string WithContent(std::string const& content) {
+  return MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
+      "<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>/H<</CA .5>>>>>>",
+      "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
+  });
+}
+
+// The page's content after an edit, with blanks for line ends.
+std::string Edited(std::string const& content, std::function<void(CoreContent)> const& edit) {
+  TestDocument const document(WithContent(content));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const elements = PagePDEContent::AcquireContent(page, 0);
+  edit(elements);
+  PagePDEContent::WriteContent(page, 0);
+  PagePDEContent::ReleaseContent(page, elements);
+  std::string text = ContentSource::OfPage(Document::Of(document.doc), RARuziv::GetPageObject(page)).text;
+  RARuziv::ReleasePage(page);
+  while (!text.empty() && text.back() == '\n') text.pop_back();
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  return text;
+}
+
+void Move(CoreContent content, int32_t from, int32_t after) {
+  CoreElement const element = GetElement(content, from);
+  AddReference(element);
+  RemoveElement(content, from);
+  InsertElement(content, after, element);
+  Release(element);
+}
+
+TEST(Elements, KeepTheOperatorsThatNobodyTouched) {
+  struct {
+    char const* before;
+    std::function<void(CoreContent)> edit;
+    char const* after;
+  } const kCases[] = {
+      {"1.50 0 0 1.0 0 0 cm 0 0 1 1 re f", [](CoreContent) {}, "1.50 0 0 1.0 0 0 cm 0 0 1 1 re f"},
+      // What stands between untouched neighbours stays, also what nobody understands.
+      {"01 g 0 0 1 1 re f %c\n bar .50 w 2 2 m 3 3.0 l S 4 4 1 1 re f", [](CoreContent c) { RemoveElement(c, 2); },
+       "01 g 0 0 1 1 re f %c  bar .50 w 2 2 m 3 3.0 l S"},
+      // An element that goes takes no state along.
+      {"1 g 0 0 1 1 re f .50 g 2 2 1 1 re f q 3 w 4 4 1 1 re f Q", [](CoreContent c) { RemoveElement(c, 1); },
+       "1 g 0 0 1 1 re f .50 g q 3 w 4 4 1 1 re f Q"},
+      {"q 0 0 5 5 re W n 0 0 9 9 re f Q 1 1 1 1 re f", [](CoreContent c) { Move(c, 1, -1); },
+       "1 1 1 1 re f q 0 0 5 5 re W n 0 0 9 9 re f Q"},
+      // Back over a state that no "Q" undoes.
+      {"0 0 1 1 re f 1 g 2 2 1 1 re f", [](CoreContent c) { Move(c, 1, -1); }, "q 1 g 2 2 1 1 re f Q q 0 0 1 1 re f Q"},
+      {"0 0 1 1 re f BT /F 9 Tf 1 0 0 1 5 5 Tm (A) Tj ( B) ' ET Q Q 2 2 1 1 re f",
+       [](CoreContent c) { RemoveElement(c, 0); }, "BT /F 9 Tf 1 0 0 1 5 5 Tm (A) Tj ( B) ' ET   2 2 1 1 re f"},
+  };
+  for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
+}
+
+TEST(Elements, AreWrittenAsTheyWereChanged) {
+  struct {
+    char const* before;
+    std::function<void(CoreContent)> edit;
+    char const* after;
+  } const kCases[] = {
+      {"2 0 0 2 0 0 cm 1 1 2 2 re f 5 5 1 1 re f",
+       [](CoreContent c) {
+         FixedMatrix const moved{Fixed::Whole(2), {}, {}, Fixed::Whole(2), Fixed::Whole(6), {}};
+         SetMatrix(GetElement(c, 0), &moved);
+       },
+       "2 0 0 2 0 0 cm q 1 0 0 1 3 0 cm 1 1 2 2 re f Q 5 5 1 1 re f"},
+      {"3 w 0 0 m 9 9 l S",
+       [](CoreContent c) {
+         CoreGraphicStateRecord state;
+         GetGraphicState(GetElement(c, 0), &state, sizeof state);
+         state.lineWidth = Fixed::Whole(5);
+         SetGraphicState(GetElement(c, 0), &state, sizeof state);
+       },
+       "3 w q 5 w 0 0 m 9 9 l S Q"},
+      // A new element knows nothing of the state that it comes into.
+      {"1 g 0 0 1 1 re f 2 2 1 1 re f",
+       [](CoreContent c) {
+         CoreElement const path = CreatePath();
+         AddSegment(path, PathOperator::Rect, Fixed::Whole(4), Fixed::Whole(4), Fixed::Whole(1), Fixed::Whole(1), {},
+                    {});
+         SetPaintOp(path, PaintOp::Fill);
+         InsertElement(c, 0, path);
+         Release(path);
+       },
+       "q 1 g 0 0 1 1 re f Q q q 4 4 1 1 re f Q 1 g 2 2 1 1 re f Q"},
+      {"BT /F 9 Tf 1 0 0 1 5 5 Tm (AB) Tj ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
+       "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ ET Q q BT 1 0 0 1 9.5 5 Tm [(B)] TJ ET Q"},
+      {"/P <</MCID 0>> BDC 0 0 1 1 re f EMC", [](CoreContent c) { SetTag(GetElement(c, 0), Name("Span")); },
+       "/Span<</MCID 0>> BDC 0 0 1 1 re f EMC"},
+  };
+  for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
+}
+
+TEST(Elements, HaveBoxesThatHoldTheirStrokes) {
+  struct {
+    char const* content;
+    FixedRect box;
+  } const kCases[] = {
+      {"2 w 1 1 m 5 1 l S", {Fixed::Whole(1), Fixed::Whole(2), Fixed::Whole(5), Fixed::Whole(0)}},
+      {"2 w 2 J 1 1 m 5 1 l S", {Fixed::Whole(0), Fixed::Whole(2), Fixed::Whole(6), Fixed::Whole(0)}},
+      {"2 w 1 1 4 4 re S", {Fixed::Whole(0), Fixed::Whole(6), Fixed::Whole(6), Fixed::Whole(0)}},
+      {"1 1 4 4 re f", {Fixed::Whole(1), Fixed::Whole(5), Fixed::Whole(5), Fixed::Whole(1)}},
+  };
+  for (auto const& test : kCases) {
+    Edited(test.content, [&](CoreContent content) {
+      FixedRect box;
+      GetBox(GetElement(content, 0), &box);
+      EXPECT_EQ(box.left, test.box.left) << test.content;
+      EXPECT_EQ(box.top, test.box.top) << test.content;
+      EXPECT_EQ(box.right, test.box.right) << test.content;
+      EXPECT_EQ(box.bottom, test.box.bottom) << test.content;
+    });
+  }
+}
+
+}  // namespace

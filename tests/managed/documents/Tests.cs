@@ -120,6 +120,7 @@ static class Tests {
       Navigation.Test(samples);
       Attachments.Test(arguments[0]);
       Layers.Test(arguments[0]);
+      Colours.Test();
     }
     return Failures == 0 ? 0 : 1;
   }

@@ -13,8 +13,9 @@
 // `indirect` makes an object with a number of its own. Without a store (a null QorDoc) it makes a direct one, which
 // joins the store of the container it is put into. Streams are always indirect.
 //
-// A container takes the object itself, so that the caller's handle stays live. It takes a copy of an object of another
-// store, and of a direct object that already sits in a container. Putting a direct container inside itself raises.
+// A container takes the object itself, so that the caller's handle stays live. It takes a copy of a direct object that
+// already sits in a container, and of an object of another store: an indirect one gets one copy for all places, as long
+// as neither changes. Putting a direct container inside itself raises.
 //
 // Keys and names are the bytes of a PDF name without "/". Dictionary functions also take a stream and work on its
 // dictionary. A new container is empty; `capacity` is a hint.

@@ -154,7 +154,8 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
   Node* const target = container.Dictionary() ? container.Dictionary() : container.value.AsNode();
   if (found.entry != kNoEntry) {
     if (found.body == &body) return Value::Reference(found.entry);
-    return Value::Reference(objects::Resolve(Copy(value, GetStore(object), Indirect::Yes)).entry);
+    QorObj const shared = Import(*found.body, body).Bring(value);  // not for pages
+    return Value::Reference(objects::Resolve(shared ? shared : Copy(value, GetStore(object), Indirect::Yes)).entry);
   }
 
   int levels = 0;

@@ -258,6 +258,23 @@ TEST_F(Colors, SpacesSayWhatTheyAre) {
   EXPECT_EQ(TakeFailure(), "ApplicationException: No support for color space: DeviceRGBA");
 }
 
+// What is made without a document can go into any, which gets one copy for all places.
+TEST_F(Colors, SpacesAreCopiedOnceIntoEachDocument) {
+  Object const space = Spot(u"Gold", Object(CSharp_NamedColorSpace_MakeDeviceCMYK()), Tint(4));
+  for (int i = 0; i < 2; i++) {
+    CDocument const document;
+    CPDFDict const root = document.GetRoot();
+    for (char16_t const* const key : {u"A", u"B"}) {
+      CSharp_PDFDict_Put__SWIG_1(const_cast<CPDFDict*>(&root), GivenText(key),
+                                 Object(CSharp_ColorSpace_PDFObject_get(space)));
+    }
+    auto const first = root.Get(u"A"), second = root.Get(u"B");
+    EXPECT_TRUE(first->SameTypeEquals(*second));
+    EXPECT_EQ(MakeColorSpaceFromQorObj(first->GetQorObj())->ToString(),
+              static_cast<CColorSpace*>(static_cast<void*>(space))->ToString());
+  }
+}
+
 TEST_F(Colors, WrongSpacesAreRefused) {
   Object const rgb = CSharp_NamedColorSpace_MakeDeviceRGB(), cmyk = CSharp_NamedColorSpace_MakeDeviceCMYK();
   Object const palette = Palette(rgb, 0, {0, 0, 0}), gold = Spot(u"Gold", cmyk, Tint(4));

@@ -121,10 +121,15 @@ Calculator::Calculator(std::string_view program) {
     steps_.push_back({code});
   };
 
+  char const* behindNumber = nullptr;
   for (syntax::Token token = lexer.Next();; token = lexer.Next()) {
     if (steps_.size() > kMostSteps) Refuse("A calculator function of more than 100,000 steps");
     if (token.kind == TokenKind::Number) {
       steps_.push_back({Code::Number, 0, token.Number()});
+      behindNumber = token.text.data() + token.text.size();
+    } else if (token.text.data() == behindNumber && (token.text[0] | 0x20) == 'e') {
+      // PDF has no exponents, but some programs write them here.
+      steps_.back().number *= std::pow(10, syntax::Lexer(token.text.substr(1)).Next().Number());
     } else if (token.kind == TokenKind::Keyword) {
       Add(token.text);
     } else if (token.kind == TokenKind::BlockStart) {

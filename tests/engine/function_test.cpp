@@ -93,6 +93,7 @@ TEST(Function, RunsCalculatorPrograms) {
       {"{ sub 1 exch }", {1, 3}},
       {"{ div dup }", {2.5, 2.5}},
       {"{ idiv -7 2 mod }", {2, -1}},
+      {"{ pop pop 1.5e2 25E-1 }", {150, 2.5}},
       {"{ exp 100 log }", {25, 2}},
       {"{ pop pop 4 sqrt 1 ln }", {2, 0}},
       {"{ pop pop 30 sin 60 cos }", {0.5, 0.5}},

@@ -250,7 +250,7 @@ class SpaceReader {
   }
 
   Ref<ColorSpace> ReadIccBased(QorObj object) {
-    constexpr size_t kMostProfile = 1 << 26;
+    constexpr size_t kMostProfile = 1 << 24;
     QorObj const stream = GetItem(object, 1);
     Check(TypeOf(stream) == ObjectType::Stream);
     auto const open = [stream] { return OpenProfile(BytesOf(stream, kMostProfile)); };
@@ -364,7 +364,7 @@ Ref<ColorSpace> ReadSpace(QorObj object) {
 }  // namespace
 
 Ref<ColorSpace> ColorSpace::From(QorObj object) {
-  constexpr size_t kMostKept = 1000;
+  constexpr size_t kMostKept = 200;
   StoreState const state = StateOf(object);
   if (!state.store || !IsArray(object)) return ReadSpace(object);
   KnownSpaces& known = Part<KnownSpaces>();

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
@@ -56,6 +57,7 @@ Conversion ColorSpace::To(ColorOutput const& output) const {
   if (known != made_.end()) {
     std::rotate(known, known + 1, made_.end());
   } else {
+    if (!output.profile || output.profile->Components() > 4) Fail(EngineError::BadArgument);
     wanted.conversion = MakeConversion(output);
     if (made_.size() == kKept) made_.erase(made_.begin());
     made_.push_back(std::move(wanted));

@@ -53,9 +53,10 @@ std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& 
   return found->encode(parameters, std::move(target));
 }
 
-std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data, size_t limit) {
+std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data, size_t limit,
+                   bool* isDamaged) {
   if (Filter const* const found = Find(filter); found && found->decode == DecodeFlate) {
-    std::string inflated = Inflate(data, 0, limit);
+    std::string inflated = Inflate(data, 0, limit, isDamaged);
     UndoPredictor(parameters, inflated);
     return inflated;
   }

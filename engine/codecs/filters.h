@@ -30,11 +30,11 @@ std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& 
                                std::unique_ptr<Writer> target);
 
 // The same for data that is all at hand, at the highest speed. Throws MemoryLimit when more than `limit` bytes come
-// out.
+// out. Sets `isDamaged` when a checksum shows that the data are not what they were; it stays as it is otherwise.
 std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data,
-                   size_t limit = SIZE_MAX);
+                   size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
 std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data);
 
 // Flate alone. A right `expectedSize` saves time, a wrong one does no harm.
-std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX);
+std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
 std::string Deflate(std::string_view data, int level = 6);  // 0 (none) to 12 (smallest)

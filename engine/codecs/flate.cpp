@@ -188,7 +188,7 @@ std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::uni
   return ApplyPredictor(parameters, std::make_unique<FlateWriter>(std::move(target)));
 }
 
-std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
+std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bool* isDamaged) {
   size_t const most = std::min(limit, data.size() * 1032 + 1032);  // deflate packs no better
   size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
   for (;; room = std::min(room * 4, most)) {
@@ -198,6 +198,7 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit) {
     if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
   }
+  if (isDamaged) *isDamaged = true;
   // What is damaged or too long gives the same as when it is read bit by bit.
   FlateReader reader(std::make_unique<ViewReader>(data));
   return ReadUpTo(limit, reader);

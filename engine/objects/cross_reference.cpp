@@ -39,6 +39,10 @@ class Sections {
     ReferenceLists const& lists = *lists_;
     entries_.SetSource(std::move(lists_));
     if (lists.FirstFree() != kNoEntry) body_.facts.firstFree = lists.FirstFree();
+    // Where changes are listed with wrong numbers, older objects would pass for the newest.
+    for (uint32_t const number : lists.FirstNumbersOfChanges()) {
+      if (!IsInPlace(number)) return false;
+    }
     return !entries_.TakeDamage();
   }
 
@@ -72,6 +76,12 @@ class Sections {
       if (!isOfAnother || !place || IsEndOfFile(place)) return false;
     }
     return false;
+  }
+
+  bool IsInPlace(uint32_t number) {
+    EntryId const id = entries_.Find(number);
+    if (id == kNoEntry || entries_[id].state != Entry::State::InFile) return true;
+    return StoreBody::ReadHeader(body_.file->View(entries_[id].position, 64)).number == number;
   }
 
   // Whether a file ends right before the place.
@@ -113,6 +123,7 @@ class Sections {
   }
 
   bool ReadSection(uint64_t& position, bool& hasMore) {
+    lists_->BeginSection();
     uint64_t const place = body_.facts.start + position;
     std::string_view const text = body_.file->View(place, 64);
     char const* const end = text.data() + text.size();
@@ -151,8 +162,8 @@ class Sections {
       syntax::ReadNumber(next, end, size, INT32_MAX);
     }
     // A file that claims too much gets less room.
-    uint64_t const most = 4096 + std::min<uint64_t>(body_.file->Size() / 4, 1 << 28);
-    entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)));
+    uint32_t const most = static_cast<uint32_t>(4096 + std::min<uint64_t>(body_.file->Size() / 4, 1 << 28));
+    entries_.Reserve(static_cast<uint32_t>(std::clamp<uint64_t>(size, 2, most)), most);
   }
 
   // Overlapping sections must not cost more than an honest file could.
@@ -197,8 +208,11 @@ class Sections {
       // What the table calls free may lie in object streams, for those who can read them.
       AddTable(parts, ReferenceLists::Lines::InUse);
       uint32_t const position = static_cast<uint32_t>(hybrid.AsInteger());
-      DictionaryNode* const more = seen_.insert(position).second ? ReadStream(body_.facts.start + position) : nullptr;
-      if (more) body_.parser.Discard(Value(more));
+      if (seen_.insert(position).second) {
+        DictionaryNode* const more = ReadStream(body_.facts.start + position);
+        body_.parser.Discard(Value(more ? more : trailer));
+        if (!more) return nullptr;
+      }
     }
     AddTable(parts, ReferenceLists::Lines::All);
     return trailer;
@@ -291,7 +305,10 @@ class Sections {
       try {
         size_t size = 0;
         for (int64_t const width : Integers(Entry(*dictionary, Names::W))) size += std::clamp<int64_t>(width, 0, 8);
-        isGood = ReadRecords(*dictionary, DecodeStructure(body_, *stream, size * entries_.Count()));
+        bool isDamaged = false;
+        std::string text = DecodeStructure(body_, *stream, isDamaged, size * entries_.Count(), textLeft_);
+        textLeft_ -= text.size();
+        isGood = !isDamaged && ReadRecords(*dictionary, std::move(text));
       } catch (CoreError const&) {
         // Damaged data, as any other damage.
       }
@@ -324,18 +341,24 @@ class Sections {
     }
     if (!size) return false;
     std::vector<int64_t> parts = Integers(Entry(dictionary, Names::Index));
-    if (parts.empty()) parts = {0, INT32_MAX};
+    if (parts.empty()) {
+      Value const count = Entry(dictionary, Names::Size);
+      parts = {0, count.KindOf() == Value::Kind::Integer ? count.AsInteger() : -1};
+    }
     auto const text = std::make_shared<std::string const>(std::move(decoded));
     uint64_t left = text->size() / size;
     if (!MayRead(left)) return false;
     size_t position = 0;
     for (size_t part = 0; part + 1 < parts.size(); part += 2) {
       if (parts[part] < 0 || parts[part + 1] < 0) return false;
-      uint64_t const count = std::min(static_cast<uint64_t>(parts[part + 1]), left);
+      uint64_t const count = parts[part + 1];
+      if (count > left) return false;
       lists_->AddRecords(static_cast<uint32_t>(parts[part]), static_cast<uint32_t>(count), text, position, widths);
       left -= count;
       position += count * size;
     }
+    constexpr size_t kLineEnd = 2;  // may be counted in the length
+    if (text->size() - position > kLineEnd) return false;
     // Whether the file has object streams must be known at once.
     for (size_t at = widths[0] - 1; widths[0] && at < text->size() && !body_.facts.hasObjectStreams; at += size) {
       body_.facts.hasObjectStreams = (*text)[at] == 2;
@@ -347,6 +370,8 @@ class Sections {
   EntryTable& entries_;
   std::unordered_set<uint64_t> seen_;
   uint64_t records_ = 0;
+  // For the text of all streams. Nearly each record stands for an object, which takes some bytes too.
+  size_t textLeft_ = (size_t{1} << 23) + 4 * body_.file->Size();
   std::unique_ptr<ReferenceLists> lists_;
 };
 

@@ -6,7 +6,7 @@
 
 namespace objects {
 
-void EntryTable::Reserve(uint32_t size) {
+void EntryTable::Reserve(uint32_t size, uint32_t most) {
   DropSource();
   std::free(entries_);
   // Pages of zeros cost nothing until something is written to them.
@@ -14,6 +14,7 @@ void EntryTable::Reserve(uint32_t size) {
   count_ = capacity_ = reserved_ = entries_ ? size : 0;
   if (!entries_) throw std::bad_alloc();
   others_.clear();
+  mostOthers_ = most;
 }
 
 void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
@@ -46,9 +47,12 @@ void EntryTable::AskForAll() {
 }
 
 void EntryTable::Learn(uint32_t number, Entry const& found) {
+  if (number >= reserved_ && others_.size() >= mostOthers_) return NoteDamage();
   // Where a file has more objects than it says, others may have come first.
   bool const isTaken = number >= count_ || (entries_[number].number && entries_[number].number != number);
   EntryId id = isTaken ? FindOrAdd(number) : number;
+  bool const isFree = entries_[id].state == Entry::State::Free && entries_[id].position != Entry::kNowhere;
+  if (isFree && found.IsFromFile()) entries_[id].wasFreed = true;
   if (entries_[id].state != Entry::State::Unknown) return;
   if (number < askedUpTo_ && found.IsFromFile() && found.generation) {
     // References that were met before mean an older object.

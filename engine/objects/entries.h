@@ -26,8 +26,11 @@ struct Entry {
     Gone,            // destroyed
   };
 
+  static constexpr uint64_t kNowhere = UINT64_MAX;
+
   union {
-    uint64_t position = 0;  // from the file's first byte
+    // From the file's first byte. Of a free number: the next one, or kNowhere when the file says that it is in use.
+    uint64_t position = 0;
     struct {
       uint32_t stream, index;
     };
@@ -41,10 +44,20 @@ struct Entry {
   bool isWatched : 1;  // the next change is noted (import.cpp)
   bool isListed : 1;   // among the changed entries
   bool wasSaved : 1;   // the file has an older object of that number
+  bool wasFreed : 1;   // older lists name an object: it was deleted, and did not just get lost
+  bool isChecked : 1;  // it is not in use, and the file was searched for it
 
-  Entry() : isRead(false), hasHandle(false), isWatched(false), isListed(false), wasSaved(false) {}
+  Entry()
+      : isRead(false),
+        hasHandle(false),
+        isWatched(false),
+        isListed(false),
+        wasSaved(false),
+        wasFreed(false),
+        isChecked(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
+  bool IsMissing() const { return state == State::Unknown || state == State::Free; }
   bool IsKnownToFile() const { return IsFromFile() || state == State::Free || wasSaved; }
 };
 static_assert(sizeof(Entry) == 24);
@@ -68,8 +81,9 @@ class EntryTable {
   EntryTable(EntryTable const&) = delete;
   EntryTable& operator=(EntryTable const&) = delete;
 
-  // Begins anew, with room for numbers below `size`; as long as nobody knows an entry.
-  void Reserve(uint32_t size);
+  // Begins anew, with room for numbers below `size`; as long as nobody knows an entry. The source may tell of `most`
+  // other numbers.
+  void Reserve(uint32_t size, uint32_t most = UINT32_MAX);
 
   void SetSource(std::unique_ptr<EntrySource> source);
   void DropSource();
@@ -99,11 +113,10 @@ class EntryTable {
   EntryId Refer(uint32_t number, uint16_t generation) {
     if (!generation && number < askedUpTo_ && !isAsked_[number / kGroup]) return number;
     EntryId const id = FindOrAdd(number);
-    if (!entries_[id].IsFromFile() || entries_[id].generation == generation) return id;
-    hasOldReferences_ = true;
-    return kNoEntry;
+    return !entries_[id].IsFromFile() || entries_[id].generation == generation ? id : kNoEntry;
   }
-  bool HasOldReferences() const { return hasOldReferences_; }  // some led nowhere for that reason
+  // Whether a number of which nothing else is said needs no entry to be free.
+  bool IsFreeAnyway(uint32_t number) const { return number >= reserved_; }
   // What the source knows. The first that it says of a number counts.
   void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
@@ -143,6 +156,7 @@ class EntryTable {
   Entry* entries_ = nullptr;
   EntryId count_ = 0;
   EntryId capacity_ = 0;
+  uint32_t mostOthers_ = UINT32_MAX;
   EntryId reserved_ = 0;  // below it lie the entries whose id is their number
   uint32_t nextNumber_ = 0;
   std::unordered_map<uint32_t, EntryId> others_;  // by number, where that is not the id
@@ -150,7 +164,6 @@ class EntryTable {
   std::unique_ptr<EntrySource> source_;
   std::vector<bool> isAsked_;  // by groups of numbers
   bool isDamaged_ = false;
-  bool hasOldReferences_ = false;
   uint32_t askedUpTo_ = 0;  // from here on, all was asked at the start
 };
 

@@ -15,6 +15,21 @@ namespace {
 // alone becomes 40 bytes.
 size_t MostText(StoreBody const& body) { return (size_t{1} << 24) + 32 * body.file->Size(); }
 
+// How many bytes its objects may take in memory beyond what is usual. A short text can hold very many strings and
+// containers.
+size_t ExcessOf(ObjectStreams::Stream const& stream) {
+  constexpr size_t kPerToken = 16, kPerNode = 56, kUsual = 2048;
+  size_t bytes = stream.text.size(), objects = 0;
+  bool isSpace = true;
+  for (char const c : stream.text) {
+    bool const wasSpace = isSpace;
+    isSpace = syntax::IsSpace(c);
+    bytes += c == '(' || c == '[' || c == '<' ? kPerNode : wasSpace && !isSpace ? kPerToken : 0;
+  }
+  for (ObjectStreams::Object const& object : stream.objects) objects += object.end > object.position;
+  return bytes - std::min(bytes, objects * kUsual);
+}
+
 size_t SizeOf(ObjectStreams::Stream const& stream) {
   constexpr size_t kLeast = size_t{1} << 14;  // so that there are not too many to be searched
   return kLeast + stream.text.size() + stream.objects.size() * sizeof(ObjectStreams::Object);
@@ -50,8 +65,6 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
       throw;
     }
     reading_.pop_back();
-    // Whoever comes back to a stream will do so again.
-    if (!known_.insert(number).second) mostKept_ += SizeOf(stream);
     streams_.push_front(std::move(stream));
     size_t kept = 0;
     for (auto i = streams_.begin(); i != streams_.end();) {
@@ -67,7 +80,6 @@ ObjectStreams::Stream const* ObjectStreams::Find(uint32_t number) {
 std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t object) {
   if (!Find(stream)) return {};
   Stream& found = streams_.front();
-  if (found.isDamaged) body_.MeetDamage(Damage::Accept, "Object stream " + std::to_string(stream) + " cannot be read.");
   std::vector<Object> const& objects = found.objects;
   if (index >= objects.size() || objects[index].number != object) {
     for (uint32_t i = 0; found.indexes.empty() && i < objects.size(); i++) found.indexes.emplace(objects[i].number, i);
@@ -76,6 +88,11 @@ std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t o
     index = right->second;
   }
   return std::string_view(found.text).substr(objects[index].position, objects[index].end - objects[index].position);
+}
+
+ObjectStreams::Stream ObjectStreams::Refuse(uint32_t number) {
+  body_.MeetDamage(Damage::Repair, "Object stream " + std::to_string(number) + " cannot be read.");
+  return {number, {}, {}};
 }
 
 ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
@@ -91,14 +108,13 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
   }
   bool const isKnown = known_.count(number);
   size_t const most = isKnown ? SIZE_MAX : MostText(body_) - std::min(MostText(body_), total_);
+  bool isDamaged = false;
   try {
-    stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), 0, most);
+    stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), isDamaged, 0, most);
   } catch (CoreError const& error) {
     if (error.Code() == EngineError::FileNotReadable) throw;
-    stream.isDamaged = true;
-    return stream;
+    return Refuse(number);
   }
-  if (!isKnown) total_ += stream.text.size();
   size_t const start = static_cast<size_t>(first.AsInteger());
   if (start > stream.text.size() || stream.text.size() > UINT32_MAX) return stream;
 
@@ -115,6 +131,17 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     stream.objects.push_back({static_cast<uint32_t>(object), at, size});
   }
   SetEnds(stream.objects, size);
+  if (isDamaged) body_.MeetDamage(Damage::Repair, "Object stream " + std::to_string(number) + " is damaged.");
+  // Whoever comes back to a stream will do so again.
+  if (isKnown) {
+    mostKept_ += SizeOf(stream);
+    return stream;
+  }
+  constexpr size_t kHarmless = size_t{1} << 22;
+  total_ += stream.text.size();
+  if (total_ > kHarmless) excess_ += ExcessOf(stream);
+  if (excess_ > MostText(body_)) return Refuse(number);
+  known_.insert(number);
   return stream;
 }
 

@@ -27,13 +27,12 @@ class ObjectStreams {
     std::string text;
     std::vector<Object> objects;                          // in the order of their indexes
     std::unordered_map<uint32_t, uint32_t> indexes = {};  // by number, once an index was wrong
-    bool isDamaged = false;                               // nothing of it can be read
   };
 
   // Null for a stream that cannot be read without itself. Valid until the next call.
   Stream const* Find(uint32_t number);
 
-  // The text of one object; empty when the stream lacks it. Raises for a damaged stream, unless errors are suppressed.
+  // The text of one object; empty when the stream lacks it, as one that cannot be read does.
   std::string_view Text(uint32_t stream, uint32_t index, uint32_t object);
 
   bool IsReading(uint32_t number) const {
@@ -44,12 +43,14 @@ class ObjectStreams {
 
  private:
   Stream Read(uint32_t number);
+  Stream Refuse(uint32_t number);
 
   ObjectStore::Body& body_;
   std::list<Stream> streams_;  // the one used last is the first
   std::vector<uint32_t> reading_;
   std::unordered_set<uint32_t> known_;  // were read before
   size_t total_ = 0;                    // bytes of text in them
+  size_t excess_ = 0;                   // bytes that their objects take beyond what is usual
   size_t mostKept_ = size_t{1} << 25;   // bytes; the last stream is kept in any case
 };
 

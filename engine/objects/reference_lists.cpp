@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/objects/store_body.h"
 #include "engine/syntax/characters.h"
 
 namespace objects {
@@ -63,6 +64,12 @@ void ReferenceLists::AddRecords(uint32_t first, uint32_t count, std::shared_ptr<
   end_ = static_cast<uint32_t>(std::max<uint64_t>(end_, std::min<uint64_t>(uint64_t{first} + count, INT32_MAX)));
 }
 
+std::vector<uint32_t> ReferenceLists::FirstNumbersOfChanges() const {
+  std::vector<uint32_t> numbers;
+  for (size_t i = 0; i < std::min(section_, kMostLists); i++) numbers.push_back(std::max(lists_[i].first, 1u));
+  return numbers;
+}
+
 void ReferenceLists::Fill(EntryTable& entries, uint32_t first, uint32_t end) {
   if (!isEven_ || lists_.size() > kMostLists) return FillAll(entries);
   for (List const& list : lists_) {
@@ -109,24 +116,24 @@ bool ReferenceLists::FillFromTable(EntryTable& entries, List const& list, uint32
 }
 
 void ReferenceLists::FillFromUnevenTable(EntryTable& entries, List const& list) {
+  constexpr size_t kLongestLine = 64;
+  char lines[kLinesAtOnce * kLine];
+  std::string_view text;
   uint64_t place = list.position;
   for (uint32_t i = 0; i < list.count; i++) {
+    if (text.size() < kLongestLine) text = {lines, file_->TheFile().Read(place, lines, sizeof lines)};
     Line line;
-    size_t const size = ReadLine(file_->View(place, 64), line);
+    size_t const size = ReadLine(text, line);
     if (!size) return entries.NoteDamage();
     SetLine(entries, list, list.first + i, line);
+    text.remove_prefix(size);
     place += size;
   }
 }
 
 void ReferenceLists::SetLine(EntryTable& entries, List const& list, uint32_t number, Line const& line) {
-  bool const isInUse = line.kind == 'n' && line.position;
-  if (!isInUse && list.lines == Lines::InUse) return;
-  Entry entry;
-  entry.state = isInUse ? Entry::State::InFile : Entry::State::Free;
-  entry.position = isInUse ? start_ + line.position : line.position;
-  entry.generation = static_cast<uint16_t>(std::min<uint64_t>(line.generation, UINT16_MAX));
-  Set(entries, number, entry);
+  if (list.lines == Lines::InUse && (line.kind != 'n' || !line.position)) return;
+  Set(entries, list, number, line.kind == 'n', line.position, line.generation);
 }
 
 void ReferenceLists::FillFromRecords(EntryTable& entries, List const& list, uint32_t first, uint32_t end) {
@@ -140,27 +147,45 @@ void ReferenceLists::FillFromRecords(EntryTable& entries, List const& list, uint
       at += list.widths[i];
     }
     if (fields[0] > 2) continue;  // kinds of the future read as null
-    Entry entry;
-    if (fields[0] == 2) {
+    if (fields[0] < 2) {
+      Set(entries, list, first, fields[0] == 1, fields[1], fields[2]);
+    } else if (first) {
+      Entry entry;
       entry.state = Entry::State::InObjectStream;
       entry.stream = static_cast<uint32_t>(fields[1]);
       entry.index = static_cast<uint32_t>(fields[2]);
-    } else {
-      bool const isInUse = fields[0] == 1 && fields[1];
-      entry.state = isInUse ? Entry::State::InFile : Entry::State::Free;
-      entry.position = isInUse ? start_ + fields[1] : fields[1];
-      entry.generation = static_cast<uint16_t>(std::min<uint64_t>(fields[2], UINT16_MAX));
+      entries.Learn(first, entry);
     }
-    Set(entries, first, entry);
   }
 }
 
-void ReferenceLists::Set(EntryTable& entries, uint32_t number, Entry const& found) {
+void ReferenceLists::Set(EntryTable& entries, List const& list, uint32_t number, bool isInUse, uint64_t position,
+                         uint64_t generation) {
   if (!number) {
-    if (firstFree_ == kNoEntry) firstFree_ = static_cast<uint32_t>(found.position);
+    if (firstFree_ == kNoEntry) firstFree_ = static_cast<uint32_t>(position);
     return;
   }
-  entries.Learn(number, found);
+  Entry entry;
+  entry.generation = static_cast<uint16_t>(std::min<uint64_t>(generation, UINT16_MAX));
+  if (isInUse && position) {
+    entry.state = Entry::State::InFile;
+    entry.position = start_ + position;
+    if (entry.generation) entry.generation = TrueGeneration(number, entry);
+  } else {
+    bool const isOldest = &list >= &lists_[0] + section_;
+    if (isOldest && entries.IsFreeAnyway(number)) return;
+    entry.state = Entry::State::Free;
+    entry.position = isInUse ? Entry::kNowhere : position;
+  }
+  entries.Learn(number, entry);
+}
+
+// A wrong one in the list would hide the object from all references.
+uint16_t ReferenceLists::TrueGeneration(uint32_t number, Entry const& entry) const {
+  char text[32];
+  size_t const size = file_->TheFile().Read(entry.position, text, sizeof text);
+  StoreBody::Header const header = StoreBody::ReadHeader({text, size});
+  return header.number == number ? header.generation : entry.generation;
 }
 
 }  // namespace objects

@@ -1,6 +1,7 @@
 #include "engine/objects/repair.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 
@@ -20,12 +21,23 @@ void PassOnFailure(CoreError const& error) {
   if (error.Code() == EngineError::FileNotReadable) throw error;
 }
 
+// All that looks like a part of the file, in its order.
+struct Findings {
+  struct Object {
+    uint64_t position;
+    uint32_t number;
+    uint16_t generation;
+  };
+  std::vector<Object> objects;  // the last one with a number is the newest
+  std::vector<uint32_t> objectStreams, catalogs;
+  std::vector<uint64_t> trailers;  // places of their dictionaries, or of cross-reference streams
+};
+
 class Search {
  public:
   explicit Search(StoreBody& body) : body_(body) {}
 
-  // The objects count in the order of the file: the last one with a number is the newest.
-  void Run() {
+  Findings Run() {
     uint64_t const size = body_.end;
     uint64_t place = 0;
     while (place < size) {
@@ -41,15 +53,14 @@ class Search {
         place += text.size() - kLongestWord;
       }
     }
-    for (auto trailer = trailers_.rbegin(); trailer != trailers_.rend() && body_.MaySearch(0); ++trailer) {
-      TakeTrailer(*trailer);
-    }
+    return std::move(found_);
   }
 
  private:
   void NoteTrailers(uint64_t place, std::string_view text) {
     for (size_t at = text.find("trailer"); at != std::string_view::npos; at = text.find("trailer", at + 1)) {
-      if (trailers_.empty() || trailers_.back() < place + at + 7) trailers_.push_back(place + at + 7);
+      std::vector<uint64_t>& trailers = found_.trailers;
+      if (trailers.empty() || trailers.back() < place + at + 7) trailers.push_back(place + at + 7);
     }
   }
 
@@ -65,12 +76,7 @@ class Search {
     if (!header.size) return next;
 
     uint64_t const position = from + first;
-    Entry& entry = body_.entries[body_.entries.FindOrAdd(header.number)];
-    if (!entry.isRead) {
-      entry.state = Entry::State::InFile;
-      entry.position = position;
-      entry.generation = header.generation;
-    }
+    found_.objects.push_back({position, header.number, header.generation});
     if (!body_.MaySearch(0)) return next;
     text = text.substr(0, 4096);
     char const* const end = text.data() + text.size();
@@ -149,29 +155,29 @@ class Search {
 
   void NoteKind(uint32_t number, uint64_t position, std::string_view dictionary, bool isStream) {
     auto const says = [&](char const* name) { return dictionary.find(name) != std::string_view::npos; };
-    if (!isStream && says("/Catalog")) body_.foundCatalogs.push_back(number);
-    if (isStream && says("/ObjStm")) body_.foundObjectStreams.push_back(number);
-    if (isStream && says("/XRef")) trailers_.push_back(position);
-  }
-
-  void TakeTrailer(uint64_t position) {
-    std::string_view const text = body_.file->View(position, 4096);
-    size_t at = 0;
-    Value value;
-    if (size_t const header = StoreBody::ReadHeader(text).size) at = header;
-    Parser::Rules rules;
-    rules.isRelaxed = true;
-    if (body_.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
-    body_.MaySearch(at);
-    Node* const node = value.AsNode();
-    if (!node || node->kind != Node::Kind::Dictionary) return body_.parser.Discard(value);
-    AddToTrailer(body_, static_cast<DictionaryNode*>(node));
+    if (!isStream && says("/Catalog")) found_.catalogs.push_back(number);
+    if (isStream && says("/ObjStm")) found_.objectStreams.push_back(number);
+    if (isStream && says("/XRef")) found_.trailers.push_back(position);
   }
 
   StoreBody& body_;
   std::vector<RawMark> marks_;
-  std::vector<uint64_t> trailers_;  // places of their dictionaries, or of cross-reference streams
+  Findings found_;
 };
+
+void TakeTrailer(StoreBody& body, uint64_t position) {
+  std::string_view const text = body.file->View(position, 4096);
+  size_t at = 0;
+  Value value;
+  if (size_t const header = StoreBody::ReadHeader(text).size) at = header;
+  Parser::Rules rules;
+  rules.isRelaxed = true;
+  if (body.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
+  body.MaySearch(at);
+  Node* const node = value.AsNode();
+  if (!node || node->kind != Node::Kind::Dictionary) return body.parser.Discard(value);
+  AddToTrailer(body, static_cast<DictionaryNode*>(node));
+}
 
 void SetRoot(StoreBody& body, EntryId catalog) {
   Entry& entry = body.entries[0];
@@ -209,12 +215,13 @@ bool IsCatalog(StoreBody& body, EntryId id) {
 
 bool Repair(StoreBody& body) {
   if (body.damage == Damage::Refuse || body.facts.wasRepaired || !body.file) return false;
+  Tolerance const tolerance(body, Damage::Guess);
+  Findings found = Search(body).Run();
   body.facts.wasRepaired = true;
   body.MeetDamage(Damage::Repair, "The cross-reference data are damaged.");
-  Tolerance const tolerance(body, Damage::Guess);
   body.facts.hasObjectStreams = false;
-  body.foundCatalogs.clear();
-  body.foundObjectStreams.clear();
+  body.foundCatalogs = std::move(found.catalogs);
+  body.foundObjectStreams = std::move(found.objectStreams);
   body.objectStreams.Forget();
   body.entries.DropSource();
   for (EntryId id = 1; id < body.entries.Count(); id++) {
@@ -224,7 +231,16 @@ bool Repair(StoreBody& body) {
     // Nobody knows any more where a value that was read came from.
     entry.state = entry.isRead ? Entry::State::Changed : Entry::State::Unknown;
   }
-  Search(body).Run();
+  for (Findings::Object const& object : found.objects) {
+    Entry& entry = body.entries[body.entries.FindOrAdd(object.number)];
+    if (entry.isRead) continue;
+    entry.state = Entry::State::InFile;
+    entry.position = object.position;
+    entry.generation = object.generation;
+  }
+  for (auto trailer = found.trailers.rbegin(); trailer != found.trailers.rend() && body.MaySearch(0); ++trailer) {
+    TakeTrailer(body, *trailer);
+  }
   return true;
 }
 
@@ -274,6 +290,67 @@ bool RepairAll(StoreBody& body) {
     body.entries.NoteDamage();
     throw;
   }
+}
+
+namespace {
+
+// What cross-reference data leave out.
+std::vector<uint32_t> FindLost(StoreBody& body) {
+  std::vector<uint32_t> lost;
+  auto const take = [&](uint32_t number) {
+    EntryId const id = body.entries.Find(number);
+    if (id == kNoEntry || (body.entries[id].IsMissing() && !body.entries[id].wasFreed)) lost.push_back(number);
+  };
+  Findings const found = Search(body).Run();
+  for (Findings::Object const& object : found.objects) take(object.number);
+
+  std::sort(lost.begin(), lost.end());
+  size_t const outside = lost.size();
+
+  // Only the streams of which something is missing are unpacked.
+  std::unordered_map<uint32_t, uint32_t> known;  // objects by the number of their stream
+  if (!found.objectStreams.empty()) body.entries.AskForAll();
+  for (EntryId id = 1; id < body.entries.Count() && !found.objectStreams.empty(); id++) {
+    if (body.entries[id].state == Entry::State::InObjectStream) known[body.entries[id].stream]++;
+  }
+  for (uint32_t const number : found.objectStreams) {
+    EntryId const id = body.entries.Find(number);
+    // Where a stream is left out itself, all may be lost that is in it.
+    if (std::binary_search(lost.begin(), lost.begin() + outside, number)) lost.push_back(0);
+    if (id == kNoEntry || body.entries[id].state != Entry::State::InFile) continue;
+    Node* const node = body.Read(id).AsNode();
+    if (!node || node->kind != Node::Kind::Stream) continue;
+    Value const count = body.Look(*static_cast<StreamNode*>(node)->dictionary, Names::N);
+    if (count.KindOf() != Value::Kind::Integer || known[number] >= static_cast<uint32_t>(count.AsInteger())) continue;
+    ObjectStreams::Stream const* const stream = FindStream(body, number);
+    for (size_t i = 0; stream && i < stream->objects.size(); i++) take(stream->objects[i].number);
+  }
+  std::sort(lost.begin(), lost.end());
+  return lost;
+}
+
+}  // namespace
+
+bool IsLost(StoreBody& body, EntryId id) {
+  Entry const entry = body.entries[id];
+  if (entry.state == Entry::State::Free && entry.position != Entry::kNowhere) {
+    // A line that is called free and still leads to the object.
+    std::string_view const text = body.file->View(body.facts.start + entry.position, 32);
+    if (entry.number && StoreBody::ReadHeader(text).number == entry.number) return true;
+  }
+  if (!entry.number || entry.wasFreed) return false;
+  if (!body.lost) {
+    Tolerance const tolerance(body, Damage::Accept);
+    body.lost.emplace();  // the search reads objects, too
+    try {
+      body.lost = FindLost(body);
+    } catch (...) {
+      body.lost.reset();
+      throw;
+    }
+  }
+  bool const mayBeAny = !body.lost->empty() && !body.lost->front();
+  return mayBeAny || std::binary_search(body.lost->begin(), body.lost->end(), entry.number);
 }
 
 void ForgetObjects(StoreBody& body) {

@@ -16,6 +16,10 @@ void FinishRepair(ObjectStore::Body& body);
 // next tries again.
 bool RepairAll(ObjectStore::Body& body);
 
+// Whether the file has an object of that number that its cross-reference data leave out, although nobody has deleted
+// it. The first time somebody asks, this looks through the whole file.
+bool IsLost(ObjectStore::Body& body, EntryId id);
+
 // Gives up what was read from a file that proves to be damaged, as long as nobody has seen it: references may be
 // missing.
 void ForgetObjects(ObjectStore::Body& body);

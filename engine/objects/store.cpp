@@ -25,10 +25,7 @@ namespace {
 // What has to wait until the file can be decrypted.
 void FinishOpening(StoreBody& body) {
   if (body.facts.wasRepaired) objects::FinishRepair(body);
-  bool const hasCatalog = objects::HasCatalog(body);
-  // Damaged generations can hide the pages.
-  bool const areHidden = body.pagesEntry == kNoEntry && body.entries.HasOldReferences();
-  if (hasCatalog && !areHidden) return;
+  if (objects::HasCatalog(body)) return;
   if (!body.facts.wasRepaired && body.damage == Damage::Repair) {
     objects::ForgetObjects(body);
     objects::RepairAll(body);
@@ -182,6 +179,8 @@ ObjectStore::EntryState ObjectStore::StateOf(EntryId entry) const {
   }
   return EntryState::Gone;
 }
+
+bool ObjectStore::IsThere(EntryId entry) { return entry != body_->emptyInfo && body_->IsThere(entry); }
 
 uint32_t ObjectStore::NumberOf(EntryId entry) const { return body_->entries[entry].number; }
 uint16_t ObjectStore::GenerationOf(EntryId entry) const { return body_->entries[entry].generation; }

@@ -130,6 +130,7 @@ class ObjectStore {
   };
   EntryId EntryCount() const;  // all are smaller
   EntryState StateOf(EntryId entry) const;
+  bool IsThere(EntryId entry);  // whether a reference to it leads to an object; else it means null
   uint32_t NumberOf(EntryId entry) const;
   uint16_t GenerationOf(EntryId entry) const;
   // Before a whole save, so that damaged cross-reference data show themselves, and are mended, before anything is

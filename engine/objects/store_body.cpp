@@ -104,7 +104,7 @@ Value StoreBody::ReadFromFile(EntryId id) {
 bool StoreBody::ReadOnce(EntryId id) {
   entries.Ask(id);
   MendReferences();
-  if (!entries[id].IsFromFile()) return false;
+  if (!entries[id].IsFromFile()) return IsThere(id) && (entries[id].isRead || ReadOnce(id));
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
   Tolerance const tolerance(*this, IsNeeded(id) ? Damage::Guess : Damage::Refuse);
   Value value;
@@ -112,15 +112,17 @@ bool StoreBody::ReadOnce(EntryId id) {
   if (entries[id].state == Entry::State::InFile) {
     Header header;
     outcome = ParseObjectAt(entries[id].position, header, value);
-    if (outcome == Outcome::NoHeader || header.number != entries[id].number) {
-      if (outcome == Outcome::Good) parser.Discard(value);
-      if (objects::RepairAll(*this)) return ReadOnce(id);
-      if (!facts.wasRepaired) MeetDamage(Damage::Accept, NameOf(id) + " is not in its place.");
-      return false;
+    if (outcome == Outcome::Good && header.number != entries[id].number) {
+      parser.Discard(value);
+      outcome = Outcome::NoHeader;
     }
   } else {
     outcome = ParseInObjectStream(id, value);
-    if (outcome == Outcome::NoHeader) return false;
+  }
+  if (outcome == Outcome::NoHeader) {
+    if (objects::RepairAll(*this)) return ReadOnce(id);
+    MeetDamage(Damage::Accept, NameOf(id) + " is not in its place.");
+    return false;
   }
   // What is refused now may be read later, more leniently.
   if (isMalformed_)
@@ -133,6 +135,19 @@ bool StoreBody::ReadOnce(EntryId id) {
 void StoreBody::MendReferences() {
   if (!entries.TakeDamage() || objects::RepairAll(*this)) return;
   MeetDamage(Damage::Accept, "The cross-reference data are damaged.");
+}
+
+bool StoreBody::IsThere(EntryId id) {
+  entries.Ask(id);
+  if (!entries[id].IsMissing() || !file || lock) return entries[id].IsInUse();
+  bool isLost = entries[id].wasSaved;  // the search for a repair has not found it
+  if (!facts.wasRepaired && !entries[id].isChecked) {
+    isLost = objects::IsLost(*this, id);
+    if (isLost && objects::RepairAll(*this)) return IsThere(id);
+  }
+  if (isLost) MeetDamage(Damage::Accept, NameOf(id) + " is lost.");
+  entries[id].isChecked = true;
+  return false;
 }
 
 // Without some objects no file opens, so that they are read as if syntax were relaxed.
@@ -218,6 +233,9 @@ StoreBody::Outcome StoreBody::ParseObjectAt(uint64_t position, Header& header, V
 }
 
 StoreBody::Outcome StoreBody::ParseInObjectStream(EntryId id, Value& value) {
+  // One that cannot be read without itself is no reason for a repair.
+  isMalformed_ = !objectStreams.Find(entries[id].stream);
+  if (isMalformed_) return Outcome::Malformed;
   std::string_view const text = objectStreams.Text(entries[id].stream, entries[id].index, entries[id].number);
   if (!text.data()) return Outcome::NoHeader;
   size_t position = 0;
@@ -252,6 +270,7 @@ void StoreBody::MeetDamage(Damage needed, std::string text) {
 
 uint64_t StoreBody::SizeInFile(StreamNode const& stream) {
   if (stream.size != objects::kUnknownSize) return stream.size;
+  Tolerance const tolerance(*this, Damage::Accept);  // the data show their end in any case
   Value const length = Look(*stream.dictionary, Names::Length);
   uint64_t size = objects::kUnknownSize;
   if (length.KindOf() == Value::Kind::Integer && length.AsInteger() >= 0) {

@@ -86,6 +86,9 @@ class ObjectStore::Body {
   // Records it, and raises when reading is less lenient than `needed`.
   void MeetDamage(Damage needed, std::string text);
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
+  // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what
+  // was viewed of the file is gone.
+  bool IsThere(EntryId id);
 
   // ---- Handing out --------------------------------------------------------------------------------------------------
 
@@ -164,6 +167,7 @@ class ObjectStore::Body {
 
   // What Repair (repair.h) saw on its way, for later.
   std::vector<uint32_t> foundObjectStreams, foundCatalogs;
+  std::optional<std::vector<uint32_t>> lost;  // numbers that the cross-reference data leave out, once it was looked
 
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;

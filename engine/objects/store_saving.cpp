@@ -37,14 +37,18 @@ bool StoreBody::ReadRaw(EntryId id, RawObject& raw) {
   if (!entries[id].IsFromFile() || lock) return false;
   bool const isGood = entries[id].state == Entry::State::InFile ? ReadRawInFile(id, raw) : ReadRawInStream(id, raw);
   if (!isGood) return false;
+  bool wasSearched = false;
   for (RawMark& mark : raw.marks) {
     if (mark.target == kNoEntry) continue;
-    EntryId const target = entries.Find(mark.target);
-    bool const isThere =
-        target != kNoEntry && entries[target].IsInUse() && entries[target].generation == mark.generation;
+    EntryId const target = entries.FindOrAdd(mark.target);
+    if (entries[target].IsMissing() && !entries[target].isChecked) {
+      wasSearched = true;
+      IsThere(target);
+    }
+    bool const isThere = entries[target].IsInUse() && entries[target].generation == mark.generation;
     mark.target = isThere ? target : kNoEntry;
   }
-  return true;
+  return wasSearched ? ReadRaw(id, raw) : true;
 }
 
 bool StoreBody::ReadRawInStream(EntryId id, RawObject& raw) {

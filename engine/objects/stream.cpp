@@ -233,23 +233,25 @@ std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
   return body.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
 }
 
-std::string DecodeStructure(StoreBody& body, StreamNode const& stream, size_t expectedSize, size_t limit) {
+std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize,
+                            size_t limit) {
+  // These read other objects, after which a view of the file is gone.
+  std::vector<Filter> const filters = FiltersOf(body, *stream.dictionary);
+  uint64_t const size = body.SizeInFile(stream);
   std::string bytes;
   std::string_view text;
-  uint64_t const size = body.SizeInFile(stream);
   if (CryptMethodOf(body, stream) == CryptMethod::None) {
     text = body.file->View(stream.position, static_cast<size_t>(size)).substr(0, static_cast<size_t>(size));
   } else {
     text = bytes = ReadAll(*OpenStored(body, stream));
   }
   limit = std::min({limit, kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio)});
-  std::vector<Filter> const filters = FiltersOf(body, *stream.dictionary);  // of a structure, no entry is a reference
   if (filters.empty()) return std::string(text);
   bool const isPlainFlate =
       filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
-  if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit);
+  if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
   for (Filter const& filter : filters) {
-    std::string decoded = Decode(filter.name, filter.parameters, text, limit);
+    std::string decoded = Decode(filter.name, filter.parameters, text, limit, &isDamaged);
     bytes = std::move(decoded);
     text = bytes;
   }

@@ -49,7 +49,7 @@ std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& st
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
 // exceed the limit.
-std::string DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, size_t expectedSize = 0,
+std::string DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize = 0,
                             size_t limit = SIZE_MAX);
 
 // A temporary file for the large data of one store.

@@ -23,7 +23,14 @@ Edits::Edit const* Edits::Find(EntryId entry) const {
   return found == edits_.end() ? nullptr : &found->second;
 }
 
-void Edits::Put(EntryId entry, Atom key, Value value) { edits_[entry].entries.emplace_back(key, value); }
+void Edits::Put(EntryId entry, Atom key, Value value) {
+  for (auto& [old, place] : edits_[entry].entries) {
+    if (old != key) continue;
+    store_.Inside().parser.Discard(std::exchange(place, value));
+    return;
+  }
+  edits_[entry].entries.emplace_back(key, value);
+}
 
 void Edits::Put(QorObj dictionary, Atom key, QorObj value) {
   objects::Found const target = objects::Resolve(dictionary), given = objects::Resolve(value);

@@ -138,9 +138,7 @@ class Sorter {
 
 void Sorter::Meet(EntryId id) {
   if (id >= objects_.size()) objects_.resize(id + 1);
-  ObjectStore::EntryState const state = store_.StateOf(id);
-  bool const isThere = state == ObjectStore::EntryState::InFile || state == ObjectStore::EntryState::Changed;
-  if (!isThere || objects_[id].isMet) return;
+  if (!store_.IsThere(id) || objects_[id].isMet) return;
   objects_[id].isMet = true;
   met_.push_back(id);
 }

@@ -179,8 +179,7 @@ NewPlace WholeWriter::Find(EntryId entry) {
   if (entry >= numbers_.size()) numbers_.resize(std::max(entry + 1, store_.EntryCount()));
   uint32_t& number = numbers_[entry];
   if (!number) {
-    EntryState const state = store_.StateOf(entry);
-    if (state == EntryState::InFile || state == EntryState::Changed) {
+    if (store_.IsThere(entry)) {
       number = keepsNumbers_ ? store_.NumberOf(entry) : nextNumber_++;
       met_.push_back(entry);
     } else {
@@ -299,9 +298,9 @@ class ChangesWriter : private objects::NewPlaces {
 
 // So a new object is written when something that is in the file leads to it.
 NewPlace ChangesWriter::Find(EntryId entry) {
-  EntryState const state = store_.StateOf(entry);
-  if (state != EntryState::InFile && state != EntryState::Changed) return {};
-  bool const isWritten = state == EntryState::Changed || (settings_.edits && settings_.edits->Find(entry));
+  if (!store_.IsThere(entry)) return {};
+  bool const isWritten =
+      store_.StateOf(entry) == EntryState::Changed || (settings_.edits && settings_.edits->Find(entry));
   if (isWritten && met_.insert(entry).second) waiting_.push_back(entry);
   return {store_.NumberOf(entry), store_.GenerationOf(entry)};
 }
@@ -377,8 +376,14 @@ SavedFile ChangesWriter::Write() {
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
   store.ReadAllReferences();
   if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
-  if (settings.isLinearized) return objects::WriteLinearized(store, target, settings);
-  return WholeWriter(store, target, settings).Write();
+  for (;;) {
+    bool const wasRepaired = store.Facts().wasRepaired;
+    SavedFile saved = settings.isLinearized ? objects::WriteLinearized(store, target, settings)
+                                            : WholeWriter(store, target, settings).Write();
+    if (store.Facts().wasRepaired == wasRepaired) return saved;
+    // Damage has shown itself meanwhile: what was written before lacks objects, or has old ones.
+    target.SetSize(0);
+  }
 }
 
 SavedFile WriteChanges(ObjectStore& store, File& target, WriteSettings const& settings) {

@@ -50,6 +50,11 @@ TEST(Repair, FindsWhatIsThere) {
       {"trailer without a root", with("/Root", "/Boot")},
       {"wrong offsets", with("%PDF-1.7\n", "%PDF-1.7\n% more\n")},
       {"an offset that leads to another object", with("0000000009", "0000000054")},
+      {"a page at 0", with("0000000105 00000 n", "0000000000 00000 n")},
+      {"a page that is called free", with("0000000105 00000 n", "0000000000 65535 f")},
+      {"its contents, too", with("0000000163 00000 n", "0000000000 00001 f")},
+      {"a wrong generation", with("0000000105 00000 n", "0000000105 00003 n"), false},
+      {"a list that ends early", with("0000000163 00000 n \n", "")},
       {"root is no catalog", with("/Root 1", "/Root 4")},
       {"table that leads to itself", with("/Root", "/Prev 237/Root")},
       {"table that says 1 for 0", with("xref\n0 5", "xref\n1 5"), false},
@@ -81,6 +86,33 @@ TEST(Repair, FindsWhatIsThere) {
       ExpectWhole(*OpenPdf(file, Damage::Refuse));
     }
   }
+}
+
+TEST(Repair, AFullSaveKeepsWhatTheListsLeaveOut) {
+  std::string file = Good();
+  Replace(file, "0000000163 00000 n", "0000000000 65535 f");
+  for (bool const isLinearized : {false, true}) {
+    auto const store = OpenPdf(file);
+    WriteSettings settings;
+    settings.isLinearized = isLinearized;
+    auto const copy = FileOf("");
+    WriteWhole(*store, *copy, settings);
+    EXPECT_TRUE(store->Facts().wasRepaired);
+    ExpectWhole(*ObjectStore::Open(*copy, Damage::Refuse));
+  }
+}
+
+TEST(Repair, WhatWasDeletedStaysSo) {
+  std::string file = Good();
+  Replace(file, "/Type/Page/", "/Odd 9 0 R/");
+  std::string const old = std::to_string(file.find("xref"));
+  file += "xref\n4 1\n0000000000 00000 f \ntrailer<</Root 1 0 R/Size 5/Prev " + old + ">>startxref\n" +
+          std::to_string(file.size()) + "\n%%EOF";
+  auto const store = OpenPdf(file, Damage::Refuse);
+  EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Contents"))));
+  EXPECT_TRUE(IsNull(GetEntry(store->FindByNumber(3), MakeAtom("Odd"))));
+  WriteWhole(*store, *FileOf(""), {});
+  EXPECT_TRUE(store->Errors().empty());
 }
 
 TEST(Repair, TheNewestObjectCounts) {
@@ -217,12 +249,13 @@ TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   for (int i = 0; i < 7; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   auto const store = OpenPdf(file.Finish());
   store->SuppressErrors(true);
+  QorObj const lost = store->FindByNumber(last);
   int read = 0;
   for (int32_t number = first; number <= last; number += 2) read += GetInteger(store->FindByNumber(number)) / 7;
   EXPECT_EQ(3, read);
   EXPECT_EQ(7, GetInteger(store->FindByNumber(first)));
   store->SuppressErrors(false);
-  EXPECT_FAILS(Damaged, GetInteger(store->FindByNumber(last)));
+  EXPECT_FAILS(Damaged, GetInteger(lost));
 }
 
 TEST(HostileFiles, ChainsEndBeforeTheStack) {

@@ -1,5 +1,9 @@
 // Files that were cut or changed at every byte: whatever is lost, somebody says so.
+#include <cstdlib>
+#include <map>
+
 #include "engine/base/atom.h"
+#include "engine/codecs/filters.h"
 #include "engine/objects/object.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/pdf.h"
@@ -56,8 +60,9 @@ struct History {
       return place;
     };
     auto const field = [](size_t place) { return std::string{char(place >> 8), char(place)}; };
-    size_t const pack =
-        add("7 0 obj<</Type/ObjStm/N 2/First 8/Length 32>>stream\n5 0 6 16<</Font 6 0 R>> <</F 1>>endstream endobj\n");
+    std::string const packed = Deflate("5 0 6 16 <</Font 6 0 R>> <</F 1>>");
+    size_t const pack = add("7 0 obj<</Type/ObjStm/N 2/First 9/Filter/FlateDecode/Length " +
+                            std::to_string(packed.size()) + ">>stream\n" + packed + "\nendstream endobj\n");
     size_t const list = add("8 0 obj<</Type/XRef/W[1 2 1]/Index[5 4]/Size 9/Length 16>>stream\n");
     add("\2" + field(7) + '\0' + "\2" + field(7) + "\1" + "\1" + field(pack) + '\0' + "\1" + field(list) + '\0' +
         "\nendstream endobj\n");
@@ -104,6 +109,59 @@ TEST_P(SavedFiles, ASaveThatWasCutLeavesTheStateBefore) {
       ASSERT_TRUE(graph == last || (missing < 8 && graph == next))
           << missing << " bytes are missing behind " << history.bytes.substr(size - 200, 200);
       ASSERT_FALSE(store->Facts().wasRepaired) << missing << " bytes are missing";
+    }
+  }
+}
+
+// Whether it only tells of other objects.
+bool IsStructure(std::string const& object) {
+  for (char const* text : {"/XRef", "/ObjStm", "/Linearized", "<</S "}) {
+    if (object.find(text) != std::string::npos) return true;
+  }
+  return false;
+}
+
+// Its objects by number, after all were read that something leads to.
+std::map<int32_t, std::string> ObjectsOf(ObjectStore& store) {
+  GraphOf(store);
+  std::map<int32_t, std::string> objects;
+  for (QorObj const object : store.IndirectObjects()) {
+    std::string text = TextOf(object);
+    if (IsStructure(text)) continue;
+    if (TypeOf(object) == ObjectType::Stream) text += ReadAll(*OpenStream(object, StreamMode::Stored));
+    objects[GetNumber(object)] = text;
+  }
+  return objects;
+}
+
+// The number of the object that the place lies in; 0 for what all others depend on.
+int32_t ObjectAround(std::string const& bytes, size_t place) {
+  size_t const word = bytes.rfind(" 0 obj", place), end = bytes.find("endobj", word);
+  if (word == std::string::npos || end < place) return 0;
+  if (IsStructure(bytes.substr(word, end - word))) return 0;
+  return std::atoi(bytes.c_str() + bytes.find_last_not_of("0123456789", word - 1) + 1);
+}
+
+TEST_P(SavedFiles, AWrongByteHidesNoOtherObject) {
+  History const history(GetParam(), Settings(), "note");
+  std::map<int32_t, std::string> const all = ObjectsOf(*OpenPdf(history.bytes));
+  for (size_t place = 0; place < history.bytes.size(); place++) {
+    int32_t const changed = ObjectAround(history.bytes, place);
+    for (char const difference : {1, 2, 4, 8, 16, 32, 64}) {
+      std::string bytes = history.bytes;
+      bytes[place] ^= difference;
+      std::map<int32_t, std::string> objects;
+      auto const read = [&] {
+        auto const store = OpenPdf(bytes);
+        objects = ObjectsOf(*store);
+        if (!store->Errors().empty()) Fail(EngineError::Damaged);
+      };
+      if (StatusOf(read) != EngineError::None) continue;
+      for (auto const& [number, text] : all) {
+        if (number == changed) continue;
+        EXPECT_EQ(text, objects[number]) << number << " at " << place << " "
+                                         << bytes.substr(std::max<size_t>(place, 30) - 30, 60);
+      }
     }
   }
 }

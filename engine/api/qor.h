@@ -7,7 +7,7 @@
 // A malformed object is not taken for a missing one: reading it raises Damaged, unless its document suppresses errors.
 // Enumerations pass over it, and whole documents are saved, copied and gone through in spite of it.
 //
-// Null, booleans, names and 32-bit integers may be values inside the handle, which then carry their store's number:
+// Null, booleans, names and most numbers may be values inside the handle, which then carry their store's number:
 // Destroy ignores them. Numbers of stores and entries are never used again.
 //
 // `indirect` makes an object with a number of its own. Without a store (a null QorDoc) it makes a direct one, which

@@ -25,7 +25,7 @@ QorObj Given(QorObj const* object) {
 template <size_t count>
 QorObj ArrayOf(float const (&numbers)[count]) {
   QorObj const array = NewArray({}, Indirect::No, count);
-  for (size_t i = 0; i < count; i++) PutItem(array, static_cast<int32_t>(i), NewReal({}, FormatReal(numbers[i])));
+  for (size_t i = 0; i < count; i++) PutItem(array, static_cast<int32_t>(i), NewNumber({}, FormatReal(numbers[i])));
   return array;
 }
 
@@ -38,7 +38,7 @@ QorObj CalibratedDictionary(float const (&white)[3], float const (&black)[3]) {
 
 std::vector<QorObj> ItemsOf(CoreCalGrayRecord const& record) {
   QorObj const dictionary = CalibratedDictionary(record.whitePoint, record.blackPoint);
-  PutEntry(dictionary, Names::Gamma, NewReal({}, FormatReal(record.gamma)));
+  PutEntry(dictionary, Names::Gamma, NewNumber({}, FormatReal(record.gamma)));
   return {dictionary};
 }
 

@@ -28,7 +28,7 @@ void FillOpacity(Get get, Set set, Atom key) {
     QorObj const entry = EntryOf(state, key);
     return IsNull(entry) ? Fixed::Whole(1) : ToFixed(GetDouble(entry));
   });
-  Fill(set, [=](CoreExtGState state, Fixed opacity) { Put(state, key, NewReal({}, FormatReal(opacity))); });
+  Fill(set, [=](CoreExtGState state, Fixed opacity) { Put(state, key, NewNumber({}, FormatReal(opacity))); });
 }
 
 bool FillOverprint(CoreExtGState state) {

@@ -1,7 +1,6 @@
 #include "engine/document/pages.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -58,10 +57,8 @@ std::optional<Box> ReadBox(QorObj array) {
 
 QorObj NewBox(QorDoc store, Box const& box) {
   QorObj const array = NewArray(store);
-  for (double const side : {box.left, box.bottom, box.right, box.top}) {
-    bool const isWhole = side == std::trunc(side) && std::abs(side) < INT32_MAX;
-    Append(array, isWhole ? NewInteger(store, static_cast<int32_t>(side)) : NewReal(store, FormatReal(side)));
-  }
+  for (double const side : {box.left, box.bottom, box.right, box.top})
+    Append(array, NewNumber(store, FormatReal(side)));
   return array;
 }
 

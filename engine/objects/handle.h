@@ -12,7 +12,9 @@
 
 namespace objects {
 
-enum class HandleKind : uint8_t { Object, Integer, Name, Boolean };
+enum class HandleKind : uint8_t { Object, Integer, Name, Other };  // Other: kFalse, kTrue, or a short real
+
+inline constexpr uint32_t kFalse = ShortReal::kCodes, kTrue = kFalse + 1;
 
 inline constexpr uint32_t kDirect = 0x80000000;
 inline constexpr uint32_t kStoreNumbers = 1 << 30;

@@ -103,7 +103,8 @@ Kind* Nodes::New(Node::Kind kind, size_t extra) {
 }
 
 Value Nodes::MakeReal(std::string_view digits) {
-  return digits.size() <= Value::kLongestReal ? Value::Real(digits) : Value(NewNumber(digits, true));
+  syntax::Token const token = syntax::Lexer(digits).Next();
+  return ShortReal::Fits(token) ? Value::Real(ShortReal(token)) : Value(NewNumber(digits, true));
 }
 
 NumberNode* Nodes::NewNumber(std::string_view digits, bool isReal) {

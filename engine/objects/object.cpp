@@ -55,8 +55,9 @@ Found Resolve(QorObj object) {
       return {body, Value::Integer(static_cast<int32_t>(payload))};
     case HandleKind::Name:
       return {body, Value::Name(static_cast<Atom>(payload))};
-    case HandleKind::Boolean:
-      return {body, Value::Boolean(payload)};
+    case HandleKind::Other:
+      if (payload < kFalse) return {body, Value::Real(ShortReal(payload))};
+      return {body, Value::Boolean(payload == kTrue)};
     case HandleKind::Object:
       break;
   }
@@ -108,7 +109,7 @@ ObjectType TypeOf(Value value) {
 
 double NumberOf(Value const& value) {
   if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
-  if (value.KindOf() == Value::Kind::Real) return syntax::NumberFromDigits(value.AsReal());
+  if (value.KindOf() == Value::Kind::Real) return value.AsReal().Number();
   Node const* const node = value.AsNode();
   if (!node || node->kind != Node::Kind::Number) return 0;
   return syntax::NumberFromDigits(static_cast<NumberNode const*>(node)->Digits());
@@ -260,7 +261,7 @@ QorObj GetItem(QorObj array, int32_t index) {
   Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return {};
-  return found.body->HandOut(node->items[index], node);
+  return found.body->HandOut(node->items[index]);
 }
 
 int32_t FindItem(QorObj array, QorObj object) {
@@ -277,7 +278,7 @@ QorObj GetEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Resolve(dictionary);
   DictionaryNode* const node = found.Dictionary();
   Value* const place = node ? objects::Nodes::Find(*node, key) : nullptr;
-  return place ? found.body->HandOut(*place, node) : QorObj();
+  return place ? found.body->HandOut(*place) : QorObj();
 }
 
 bool HasEntry(QorObj dictionary, Atom key) {
@@ -326,7 +327,13 @@ QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect) {
 
 QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect) {
   StoreBody& body = StoreFor(store);
-  return HandOutNew(body, body.nodes.MakeReal(digits), indirect);
+  bool const hasPoint = digits.find('.') != std::string_view::npos;  // without one it would come back as an integer
+  return HandOutNew(body, body.nodes.MakeReal(hasPoint ? digits : std::string(digits) + ".0"), indirect);
+}
+
+QorObj NewNumber(QorDoc store, std::string_view digits, Indirect indirect) {
+  syntax::Token const number = syntax::Lexer(digits).Next();
+  return number.IsInteger() ? NewInteger(store, number.Integer(), indirect) : NewReal(store, digits, indirect);
 }
 
 QorObj NewBoolean(QorDoc store, bool value, Indirect indirect) {

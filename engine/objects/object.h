@@ -61,7 +61,8 @@ bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value
 enum class Indirect : bool { No, Yes };
 
 QorObj NewInteger(QorDoc store, int32_t value, Indirect indirect = Indirect::No);
-QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect = Indirect::No);  // as FormatReal makes them
+QorObj NewReal(QorDoc store, std::string_view digits, Indirect indirect = Indirect::No);    // as FormatReal makes them
+QorObj NewNumber(QorDoc store, std::string_view digits, Indirect indirect = Indirect::No);  // an integer if it is whole
 QorObj NewBoolean(QorDoc store, bool value, Indirect indirect = Indirect::No);
 QorObj NewName(QorDoc store, Atom name, Indirect indirect = Indirect::No);
 QorObj NewName(QorDoc store, std::string_view name, Indirect indirect = Indirect::No);

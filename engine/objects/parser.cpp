@@ -5,15 +5,18 @@
 #include <utility>
 
 #include "engine/base/names.h"
-#include "engine/syntax/characters.h"
+#include "engine/base/number.h"
+#include "engine/syntax/lexer.h"
 
 namespace objects {
+
+using syntax::Token;
+using syntax::TokenKind;
 
 struct Parser::Run {
   Parser& parser;
   Rules const& rules;
-  char const* place;
-  char const* const end;
+  syntax::Lexer lexer;
 
   Nodes& nodes = parser.nodes_;
   std::vector<Value>& stack = parser.stack_;
@@ -38,23 +41,17 @@ struct Parser::Run {
     return false;
   }
 
-  // A token that ends with the text may be longer than what is there.
-  bool MayGoOn() {
-    if (place < end || rules.isWhole) return false;
-    Stop(Outcome::TooShort);
-    return true;
-  }
-
   void Push(Value value) {
     stack.push_back(value);
     if (levels.empty()) isDone = true;
   }
 
   void ReadAll() {
+    Token token;
     while (!isDone) {
-      place = syntax::SkipSpace(place, end);
-      if (place == end) return ReachEnd();
-      ReadToken();
+      if (!lexer.Next(token)) return ReachEnd();
+      if (token.isCut && !rules.isWhole) return Stop(Outcome::TooShort);
+      if (!token.isMalformed || Tolerate()) Read(token);
     }
   }
 
@@ -69,42 +66,29 @@ struct Parser::Run {
     isDone = true;
   }
 
-  void ReadToken() {
-    switch (char const c = *place) {
-      case '/':
-        return ReadName();
-      case '(':
-        return ReadLiteralString();
-      case '[':
-        place++;
+  [[gnu::always_inline]] void Read(Token const& token) {
+    switch (token.kind) {
+      case TokenKind::Number:
+        return ReadNumber(token);
+      case TokenKind::Name:
+        return Push(Value::Name(token.isPlain ? parser.AtomOf(token.Inside()) : Decode(token)));
+      case TokenKind::LiteralString:
+      case TokenKind::HexString:
+        return ReadString(token);
+      case TokenKind::Keyword:
+        return ReadKeyword(token);
+      case TokenKind::ArrayStart:
         return Open(false);
-      case ']':
-        place++;
+      case TokenKind::ArrayEnd:
         if ((levels.empty() || levels.back().isDictionary) && !Tolerate()) return;
         if (!levels.empty() && !levels.back().isDictionary) Close();
         return;
-      case '<':
-        if (place + 1 == end && !rules.isWhole) return Stop(Outcome::TooShort);
-        if (place + 1 == end || place[1] != '<') return ReadHexString();
-        place += 2;
+      case TokenKind::DictionaryStart:
         return Open(true);
-      case '>':
-        if (place + 1 == end && !rules.isWhole) return Stop(Outcome::TooShort);
-        if (place + 1 == end || place[1] != '>') {
-          place++;
-          Tolerate();
-          return;
-        }
-        place += 2;
+      case TokenKind::DictionaryEnd:
         return CloseDictionary();
-      case ')':
-      case '{':
-      case '}':
-        place++;
-        Tolerate();
-        return;
       default:
-        return syntax::ClassOf(c) & syntax::kNumber ? ReadNumberToken() : ReadKeyword();
+        Tolerate();
     }
   }
 
@@ -203,73 +187,34 @@ struct Parser::Run {
     return kept;
   }
 
-  void ReadName() {
-    char const* const first = ++place;
-    bool hasCode = false;
-    for (; place < end && !syntax::EndsToken(*place); place++) hasCode |= *place == '#';
-    if (MayGoOn()) return;
-    std::string_view const spelled(first, place - first);
-    Push(Value::Name(hasCode ? parser.names_.Make(syntax::DecodeName(spelled)) : parser.AtomOf(spelled)));
+  [[gnu::cold]] Atom Decode(Token const& name) { return parser.names_.Make(name.Bytes()); }
+
+  [[gnu::always_inline]] void ReadNumber(Token const& token) {
+    if (ShortReal::Fits(token)) return Push(Value::Real(ShortReal(token)));
+    if (!token.IsInteger()) return Push(MakeLongReal(token));
+    int32_t const number = token.Integer();
+    if (levels.empty() && ReadLoneReference(number)) return;
+    Push(token.isPlain || token.isMalformed ? Value::Integer(number) : Value(nodes.NewNumber(token.text, false)));
   }
 
-  void ReadNumberToken() {
-    char const* const first = place;
-    bool const isNegative = *place == '-';
-    if (*place == '-' || *place == '+') place++;
-    char const* const digits = place;
-    uint64_t number = 0;
-    for (; place < end && syntax::IsDigit(*place); place++) number = number * 10 + (*place - '0');
-    size_t count = place - digits;
-    bool const isReal = place < end && *place == '.';
-    if (isReal) {
-      for (place++; place < end && syntax::IsDigit(*place); place++) count++;
-    }
-    if (MayGoOn()) return;
-    if (!count || (place < end && syntax::ClassOf(*place) & syntax::kNumber)) {
-      if (Tolerate()) GuessNumber(first);
-      return;
-    }
-    std::string_view const spelled(first, place - first);
-    if (isReal) return Push(nodes.MakeReal(spelled));
-    bool const isPlain = *first != '+' && count < 11 && (*digits != '0' || (count == 1 && !isNegative));
-    if (!isPlain || number > INT32_MAX) return Push(Value(nodes.NewNumber(spelled, false)));
-    int32_t const value = static_cast<int32_t>(number);
-    if (levels.empty() && !isNegative && ReadLoneReference(value)) return;
-    Push(Value::Integer(isNegative ? -value : value));
+  // Readers take a number that no integer can be for a real.
+  [[gnu::cold]] Value MakeLongReal(Token const& token) {
+    return token.isMalformed ? nodes.MakeReal(FormatReal(token.Number())) : Value(nodes.NewNumber(token.text, true));
   }
 
   // An object that is nothing but a reference to another one.
   bool ReadLoneReference(int32_t number) {
-    char const* next = syntax::SkipSpace(place, end);
-    uint64_t generation;
-    bool const hasGeneration = syntax::ReadNumber(next, end, generation, UINT16_MAX);
-    next = syntax::SkipSpace(next, end);
-    if (next == end && !rules.isWhole) {
+    syntax::Lexer ahead = lexer;
+    Token const generation = ahead.Next();
+    Token const keyword = generation.IsInteger() ? ahead.Next() : generation;
+    if (!rules.isWhole && (!keyword || keyword.isCut)) {
       Stop(Outcome::TooShort);
       return true;
     }
-    if (!hasGeneration || next == end || *next != 'R') return false;
-    place = next + 1;
-    Push(MakeReference(number, static_cast<int32_t>(generation)));
+    if (!generation.IsInteger() || keyword.text != "R") return false;
+    lexer = ahead;
+    Push(MakeReference(number, generation.Integer()));
     return true;
-  }
-
-  // "--5" is -5, "1.2.3" is 1.2, "5-3" is 5 and "-" is 0.
-  void GuessNumber(char const* first) {
-    place = first;
-    while (place < end && syntax::ClassOf(*place) & syntax::kNumber) place++;
-    std::string digits;
-    for (char const* c = first; c < place; c++) {
-      if (syntax::IsDigit(*c) || (*c == '.' && digits.find('.') == std::string::npos)) {
-        digits += *c;
-      } else if (digits.empty() || digits == "-") {
-        if (*c == '-') digits = "-";
-      } else {
-        break;
-      }
-    }
-    bool const hasDigit = digits.find_first_of("0123456789") != std::string::npos;
-    Push(hasDigit ? Value(nodes.NewNumber(digits, digits.find('.') != std::string::npos)) : Value::Integer(0));
   }
 
   Value MakeReference(int32_t number, int32_t generation) {
@@ -290,11 +235,8 @@ struct Parser::Run {
     return value.KindOf() == Value::Kind::Integer;
   }
 
-  void ReadKeyword() {
-    char const* const first = place;
-    while (place < end && !syntax::EndsToken(*place)) place++;
-    if (MayGoOn()) return;
-    std::string_view const word(first, place - first);
+  void ReadKeyword(Token const& token) {
+    std::string_view const word = token.text;
     if (word == "R") {
       size_t const count = levels.empty() ? 0 : stack.size() - levels.back().start;
       Value* const last = stack.data() + stack.size();
@@ -311,62 +253,23 @@ struct Parser::Run {
     // The object ends here, whatever is still open.
     for (std::string_view const last : {"endobj", "stream", "endstream", "obj", "xref", "trailer", "startxref"}) {
       if (word.substr(0, last.size()) != last) continue;
-      place = first;
+      lexer.MoveTo(lexer.PositionOf(token));
       if (levels.empty() || Tolerate()) CloseAll();
       return;
     }
     if (Tolerate()) Push({});
   }
 
-  void ReadLiteralString() {
-    char const* const first = place + 1;
-    bool isPlain = true;
-    int depth = 1;
-    for (place = first; place < end; place++) {
-      if (*place == '\\') {
-        isPlain = false;
-        if (++place == end) break;
-      } else if (*place == '(') {
-        isPlain = false;
-        depth++;
-      } else if (*place == ')') {
-        if (!--depth) break;
-        isPlain = false;
-      } else if (*place == '\r') {
-        isPlain = false;
-      }
+  void ReadString(Token token) {
+    if (token.kind == TokenKind::LiteralString && token.isCut) {  // it ends with the object at the latest
+      token.text = token.text.substr(0, token.text.find("endobj"));
+      lexer.MoveTo(lexer.PositionOf(token) + token.text.size());
     }
-    bool const isClosed = place < end;
-    if (!isClosed) {
-      if (MayGoOn() || !Tolerate()) return;
-      place = first + std::min<size_t>(end - first, std::string_view(first, end - first).find("endobj"));
-    }
-    std::string_view const inside(first, place - first);
-    if (isClosed) place++;
-    if (rules.encryption) return PushEncrypted(isPlain ? std::string(inside) : syntax::DecodeLiteral(inside), false);
-    if (isPlain) return Push(Value(nodes.NewString(inside, false)));
-    std::string_view const spelling = isClosed ? std::string_view(first - 1, place - first + 1) : std::string_view();
-    Push(Value(nodes.NewString(syntax::DecodeLiteral(inside), false, spelling)));
-  }
-
-  void ReadHexString() {
-    char const* const first = place + 1;
-    bool isPlain = true, isGood = true;
-    for (place = first; place < end && *place != '>'; place++) {
-      if (syntax::IsDigit(*place) || (*place >= 'A' && *place <= 'F')) continue;
-      isPlain = false;
-      if (syntax::HexDigit(*place) < 0 && !syntax::IsSpace(*place)) isGood = false;
-    }
-    bool const isClosed = place < end;
-    if (!isClosed && MayGoOn()) return;
-    if ((!isClosed || !isGood) && !Tolerate()) return;
-    std::string_view const inside(first, place - first);
-    if (isClosed) place++;
-    std::string const bytes = syntax::DecodeHex(inside);
-    if (rules.encryption) return PushEncrypted(bytes, true);
-    bool const isOrdinary = (isPlain && inside.size() % 2 == 0) || !isGood || !isClosed;
-    std::string_view const spelling(first - 1, place - first + 1);
-    Push(Value(nodes.NewString(bytes, true, isOrdinary ? std::string_view() : spelling)));
+    bool const isHex = token.kind == TokenKind::HexString;
+    if (rules.encryption) return PushEncrypted(token.Bytes(), isHex);
+    if (token.isPlain && !isHex) return Push(Value(nodes.NewString(token.Inside(), false)));
+    bool const isOrdinary = token.isPlain || token.isMalformed;
+    Push(Value(nodes.NewString(token.Bytes(), isHex, isOrdinary ? std::string_view() : token.text)));
   }
 
   void PushEncrypted(std::string const& bytes, bool isHex) {
@@ -382,9 +285,9 @@ Parser::Outcome Parser::Parse(std::string_view text, size_t& position, Rules con
   constexpr size_t kMostKept = size_t{1} << 16;  // places of the stack, for the next object
   stack_.clear();
   levels_.clear();
-  Run run{*this, rules, text.data() + position, text.data() + text.size()};
+  Run run{*this, rules, syntax::Lexer(text, position)};
   run.ReadAll();
-  position = run.place - text.data();
+  position = run.lexer.Position();
   if (run.outcome == Outcome::Good) {
     value = stack_.front();
   } else {

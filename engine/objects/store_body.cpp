@@ -337,29 +337,25 @@ uint64_t StoreBody::FindEndWord(uint64_t position) {
 
 // ---- Handing out ----------------------------------------------------------------------------------------------------
 
-QorObj StoreBody::HandOut(Value& place, Node* container) {
+QorObj StoreBody::HandOut(Value value) {
   using objects::HandleKind;
   using objects::MakeHandle;
   uint32_t const store = isLoose_ ? 0 : number;
-  switch (place.KindOf()) {
+  switch (value.KindOf()) {
     case Value::Kind::Integer:
-      return MakeHandle(HandleKind::Integer, store, static_cast<uint32_t>(place.AsInteger()));
+      return MakeHandle(HandleKind::Integer, store, static_cast<uint32_t>(value.AsInteger()));
     case Value::Kind::Name:
-      return MakeHandle(HandleKind::Name, store, static_cast<uint32_t>(place.AsName()));
+      return MakeHandle(HandleKind::Name, store, static_cast<uint32_t>(value.AsName()));
     case Value::Kind::Boolean:
-      return MakeHandle(HandleKind::Boolean, store, place.AsBoolean());
+      return MakeHandle(HandleKind::Other, store, value.AsBoolean() ? objects::kTrue : objects::kFalse);
+    case Value::Kind::Real:
+      return MakeHandle(HandleKind::Other, store, value.AsReal().Code());
     case Value::Kind::Reference:
-      return HandOut(place.AsReference());
-    case Value::Kind::Real: {
-      Value const short_ = place;
-      place = Value(nodes.NewNumber(short_.AsReal(), true));
-      place.AsNode()->parent = container;
-      break;
-    }
+      return HandOut(value.AsReference());
     case Value::Kind::Node:
-      if (place.IsNull()) return {};
+      if (value.IsNull()) return {};
   }
-  Node* const node = place.AsNode();
+  Node* const node = value.AsNode();
   if (node->isRoot) return HandOut(node->id);
   if (!node->id) node->id = direct.Add(node);
   return MakeHandle(HandleKind::Object, number, objects::kDirect | node->id);
@@ -465,7 +461,6 @@ Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
   switch (node->kind) {
     case Node::Kind::Number: {
       auto const& number = static_cast<NumberNode const&>(*node);
-      if (number.isReal && !withHandles) return target.nodes.MakeReal(number.Digits());
       copy = target.nodes.NewNumber(number.Digits(), number.isReal);
       break;
     }

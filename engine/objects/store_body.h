@@ -92,8 +92,7 @@ class ObjectStore::Body {
 
   // ---- Handing out --------------------------------------------------------------------------------------------------
 
-  // A value of this store, in the place and the container where it is kept.
-  QorObj HandOut(objects::Value& place, objects::Node* container = nullptr);
+  QorObj HandOut(objects::Value value);  // of this store
   QorObj HandOut(EntryId id) {
     entries[id].hasHandle = true;
     return objects::MakeHandle(objects::HandleKind::Object, number, id);

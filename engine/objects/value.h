@@ -4,10 +4,10 @@
 #pragma once
 
 #include <cstdint>
-#include <cstring>
 #include <string_view>
 
 #include "engine/api/types.h"
+#include "engine/objects/short_real.h"
 
 // The place of an indirect object in its store, for as long as the store lives. At first it is the object's number for
 // nearly all of them, but saving may renumber. 0 is the trailer.
@@ -19,7 +19,7 @@ namespace objects {
 
 struct Node;
 
-// Null, a boolean, an integer, a name, a short real with the file's digits, a reference, or a node.
+// Null, a boolean, an integer, a name, a short real, a reference, or a node.
 class Value {
  public:
   enum class Kind : uint8_t { Node, Integer, Name, Boolean, Reference, Real };
@@ -31,13 +31,7 @@ class Value {
   static constexpr Value Boolean(bool value) { return Value(Kind::Boolean, value); }
   static constexpr Value Reference(EntryId entry) { return Value(Kind::Reference, entry); }
 
-  // A real as it is spelled, of at most kLongestReal characters.
-  static constexpr size_t kLongestReal = 7;
-  static Value Real(std::string_view digits) {
-    Value value(Kind::Real, 0);
-    std::memcpy(reinterpret_cast<char*>(&value.bits_) + 1, digits.data(), digits.size());
-    return value;
-  }
+  static Value Real(ShortReal real) { return Value(Kind::Real, real.Code()); }
 
   bool IsNull() const { return !bits_; }
   Kind KindOf() const { return static_cast<Kind>(bits_ & 7); }
@@ -48,11 +42,7 @@ class Value {
   Atom AsName() const { return static_cast<Atom>(bits_ >> 32); }
   bool AsBoolean() const { return bits_ >> 32; }
   EntryId AsReference() const { return static_cast<EntryId>(bits_ >> 32); }
-  std::string_view AsReal() const& {  // lies in this value
-    char const* const digits = reinterpret_cast<char const*>(&bits_) + 1;
-    return {digits, strnlen(digits, kLongestReal)};
-  }
-  std::string_view AsReal() && = delete;
+  ShortReal AsReal() const { return ShortReal(static_cast<uint32_t>(bits_ >> 32)); }
 
   friend bool operator==(Value a, Value b) { return a.bits_ == b.bits_; }
   friend bool operator!=(Value a, Value b) { return a.bits_ != b.bits_; }
@@ -62,10 +52,9 @@ class Value {
 
   uint64_t bits_ = 0;
 };
-static_assert(sizeof(Value) == 8 && __BYTE_ORDER__ == __ORDER_LITTLE_ENDIAN__);
+static_assert(sizeof(Value) == 8);
 
-// Containers, strings and streams, and numbers that do not fit into a value or that somebody has a handle of. They lie
-// in the memory of their store.
+// Containers, strings and streams, and numbers that do not fit into a value. They lie in the memory of their store.
 struct Node {
   enum class Kind : uint8_t { Number, String, Array, Dictionary, Stream };
 

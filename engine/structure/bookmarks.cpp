@@ -414,7 +414,7 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
   for (int i = 0; i < 3; i++) {
     double value = FromFixed(given[color->family == ColorFamily::DeviceGray ? 0 : i]);
     if (color->family == ColorFamily::DeviceCMYK) value = 1 - value - FromFixed(given[3]);  // as PDF converts them
-    Append(components, NewReal({}, FormatReal(ToFixed(std::clamp(value, 0.0, 1.0)))));
+    Append(components, NewNumber({}, FormatReal(ToFixed(std::clamp(value, 0.0, 1.0)))));
   }
   PutEntry(item, Names::C, components);
 }

@@ -207,6 +207,6 @@ void FillCollectionSlots() {
     return Bool16(1);
   });
   Fill(RARuziv::SetItemNumber, [](CoreAttachment attachment, Atom key, float value) {
-    SetItem(attachment, key, NewReal({}, FormatReal(value)));
+    SetItem(attachment, key, NewNumber({}, FormatReal(value)));
   });
 }

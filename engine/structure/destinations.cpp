@@ -31,11 +31,6 @@ std::optional<std::vector<Number>> NumbersOf(Atom fit, int rotation) {
   return std::nullopt;
 }
 
-QorObj NewNumber(Fixed value) {
-  if (value == kFixedNotGiven) return {};
-  return value.raw % 0x10000 ? NewReal({}, FormatReal(value)) : NewInteger({}, value.raw / 0x10000);
-}
-
 QorObj CreateDestination(Document& document, Page& page, Atom fit, FixedRect const* rect, Fixed zoom) {
   if (&page.document != &document || !rect) Fail(EngineError::BadArgument);
   int const rotation = document.Part<Pages>().Rotation(page.object);
@@ -63,7 +58,10 @@ QorObj CreateDestination(Document& document, Page& page, Atom fit, FixedRect con
   QorObj const destination = NewArray(document.Store().Handle(), Indirect::Yes);
   Append(destination, page.object);
   Append(destination, NewName({}, fit));
-  for (Number const number : *numbers) Append(destination, NewNumber(valueOf(number)));
+  for (Number const number : *numbers) {
+    Fixed const value = valueOf(number);
+    Append(destination, value == kFixedNotGiven ? QorObj() : NewNumber({}, FormatReal(value)));
+  }
   return destination;
 }
 

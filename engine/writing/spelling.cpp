@@ -79,7 +79,7 @@ void Spell(Value value, SpellingRules const& rules, std::string& text) {
       return;
     case Value::Kind::Real:
       Separate(text);
-      text += value.AsReal();
+      text += value.AsReal().Spelling();
       return;
     case Value::Kind::Name:
       return SpellName(value.AsName(), text);

@@ -23,9 +23,9 @@ std::unique_ptr<ObjectStore> Example() {
 TEST(Handles, ReadAsNullOnceTheirObjectIsGone) {
   auto store = Example();
   QorObj const pages = GetEntry(store->Catalog(), kPages), inner = GetEntry(pages, kA);
-  QorObj const real = GetItem(GetEntry(inner, kB), 0), number = GetItem(store->FindByNumber(3), 0);
+  QorObj const text = GetItem(GetEntry(inner, kB), 1), number = GetItem(store->FindByNumber(3), 0);
   Destroy(inner);
-  for (QorObj const gone : {inner, real}) {
+  for (QorObj const gone : {inner, text}) {
     EXPECT_TRUE(IsNull(gone));
     EXPECT_FAILS(NoObjectStore, GetStore(gone));
     EXPECT_FAILS(BadObject, PutEntry(gone, kA, number));
@@ -54,25 +54,38 @@ TEST(Handles, ReadAsNullOnceTheirObjectIsGone) {
 TEST(Handles, StayTheSameHoweverOftenTheyAreAskedFor) {
   auto const store = Example();
   QorObj const pages = GetEntry(store->Catalog(), kPages);
-  QorObj const array = GetEntry(GetEntry(pages, kA), kB), real = GetItem(array, 0);
+  QorObj const array = GetEntry(GetEntry(pages, kA), kB), text = GetItem(array, 1);
   size_t const before = mallinfo2().uordblks;
   for (int i = 0; i < 1000000; i++) {
-    ASSERT_EQ(real, GetItem(array, 0));
+    ASSERT_EQ(text, GetItem(array, 1));
     ASSERT_EQ(array, GetEntry(GetEntry(pages, kA), kB));
   }
   EXPECT_LT(mallinfo2().uordblks, before + 1000);
   EXPECT_FALSE(store->IsChanged());
 }
 
-TEST(Handles, OfNumbersLieInOneContainer) {
+TEST(Handles, OfNumbersLeaveNothingBehind) {
+  std::string numbers;
+  for (int i = 0; i < 30000; i++) numbers += std::to_string(i) + (i % 2 ? ".25 " : " ");
+  auto const store = OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "[" + numbers + "]"}));
+  QorObj const array = store->FindByNumber(2);
+  ASSERT_EQ(30000, CountItems(array));
+  size_t const before = mallinfo2().uordblks;
+  double sum = 0;
+  for (int i = 0; i < 30000; i++) sum += GetDouble(GetItem(array, i));
+  EXPECT_EQ(29999.0 * 15000 + 15000 * 0.25, sum);
+  EXPECT_EQ(before, mallinfo2().uordblks);
+}
+
+TEST(Handles, OfTextsLieInOneContainer) {
   auto const store = Example();
   QorObj const array = GetEntry(GetEntry(GetEntry(store->Catalog(), kPages), kA), kB),
                other = NewArray(store->Handle());
-  QorObj const real = GetItem(array, 0);
-  InsertItem(other, 0, real);
-  Destroy(real);
-  EXPECT_EQ("[null(s)]", TextOf(array));
-  EXPECT_EQ("[0.5]", TextOf(other));
+  QorObj const text = GetItem(array, 1);
+  InsertItem(other, 0, text);
+  Destroy(text);
+  EXPECT_EQ("[0.5 null]", TextOf(array));
+  EXPECT_EQ("[(s)]", TextOf(other));
 }
 
 TEST(Handles, ShowEveryChange) {
@@ -104,18 +117,20 @@ TEST(Handles, ShowEveryChange) {
 
 TEST(Handles, OfNoDocumentJoinTheDocumentTheyArePutInto) {
   auto const store = Example();
-  QorObj const outer = NewDictionary({}), inner = NewArray({}), real = NewReal({}, "1.50");
-  PutItem(inner, 0, real);
+  QorObj const outer = NewDictionary({}), inner = NewArray({}), text = NewString({}, "s"),
+               real = NewReal({}, "1.23456789012");
+  PutItem(inner, 0, text);
+  PutItem(inner, 1, real);
   PutEntry(outer, kA, inner);
   EXPECT_FAILS(NoObjectStore, GetStore(inner));
   EXPECT_FAILS(NoObjectStore, NewArray({}, Indirect::Yes));
   uint32_t const hash = GetHash(inner);
 
   PutEntry(store->Catalog(), kA, outer);
-  for (QorObj const object : {outer, inner, real}) EXPECT_EQ(store->Handle(), GetStore(object));
+  for (QorObj const object : {outer, inner, text, real}) EXPECT_EQ(store->Handle(), GetStore(object));
   EXPECT_EQ(hash, GetHash(inner));
-  PutItem(inner, 1, real);
-  EXPECT_EQ("<</Type/Catalog/Pages 2 0 R/A<</A[1.50 1.50]>>>>", TextOf(store->Catalog()));
+  PutItem(inner, 2, text);
+  EXPECT_EQ("<</Type/Catalog/Pages 2 0 R/A<</A[(s)1.23456789012(s)]>>>>", TextOf(store->Catalog()));
 
   // A loose container joins the document of what is put into it.
   QorObj const list = NewArray({}), holder = NewDictionary({});

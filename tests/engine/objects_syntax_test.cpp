@@ -1,5 +1,6 @@
 // What is read from well-formed and malformed objects.
 #include "engine/base/atom.h"
+#include "engine/base/number.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "tests/engine/pdf.h"
@@ -31,11 +32,43 @@ TEST(Syntax, ObjectsReadAsWritten) {
       {"", "null"},
       {"3 0 R", "<</X 1>>"},
       {"4 0 R", "null"},  // itself
+      {"3 0 RG", "3"},
   };
   for (auto const& row : cases) {
     auto const store = OpenPdf(MakePdf({kCatalog, "(two)", "<</X 1>>", *row.text ? row.text : " "}));
     EXPECT_EQ(row.expected, TextOf(store->FindByNumber(4))) << row.text;
     EXPECT_TRUE(store->Errors().empty()) << row.text;
+  }
+}
+
+TEST(Syntax, NumbersStayWhatTheyAre) {
+  struct {
+    char const* text;
+    ObjectType type;
+    double value;
+  } const cases[] = {
+      {"12", ObjectType::Integer, 12},
+      {"12.", ObjectType::Real, 12},
+      {"-0.0", ObjectType::Real, 0},
+      {"-2147483648", ObjectType::Integer, INT32_MIN},
+      {"3000000000", ObjectType::Real, 3e9},  // beyond all integers
+      {"-123456789012345678901234567890.", ObjectType::Real, -123456789012345678901234567890.0},
+      {"99999999.5", ObjectType::Real, 99999999.5},
+      {"-.123456789", ObjectType::Real, -.123456789},
+      {"0.000000001", ObjectType::Real, 1e-9},
+  };
+  for (auto const& row : cases) {
+    auto const store = OpenPdf(MakePdf({kCatalog, "2", std::string("[") + row.text + "]"}));
+    QorObj const array = store->FindByNumber(3);
+    EXPECT_EQ(row.type, TypeOf(GetItem(array, 0))) << row.text;
+    EXPECT_EQ(row.value, GetDouble(GetItem(array, 0))) << row.text;
+
+    // A new real of that value comes back as one.
+    PutItem(array, 1, NewReal({}, FormatReal(row.value)));
+    auto const next = OpenPdf(MakePdf({kCatalog, "2", TextOf(array)}));
+    EXPECT_EQ(TextOf(array), TextOf(next->FindByNumber(3)));
+    EXPECT_EQ(ObjectType::Real, TypeOf(GetItem(next->FindByNumber(3), 1))) << row.text;
+    EXPECT_EQ(row.value, GetDouble(GetItem(next->FindByNumber(3), 1))) << row.text;
   }
 }
 

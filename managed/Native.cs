@@ -31,19 +31,7 @@ static class Native {
   [DllImport(Library)] static extern int VXKLFailureKind();
 
   // Kept, since native code calls them for as long as the process lives.
-  static readonly ExceptionProc[] exceptions = {
-    message => Fail(FailureOf(message)),
-    message => Fail(new ArithmeticException(message)),
-    message => Fail(new DivideByZeroException(message)),
-    message => Fail(new IndexOutOfRangeException(message)),
-    message => Fail(new InvalidCastException(message)),
-    message => Fail(new InvalidOperationException(message)),
-    message => Fail(new System.IO.IOException(message)),
-    message => Fail(new NullReferenceException(message)),
-    message => Fail(new OutOfMemoryException(message)),
-    message => Fail(new OverflowException(message)),
-    message => Fail(new SystemException(message)),
-  };
+  static readonly ExceptionProc exception = message => Fail(FailureOf(message));
   static readonly ArgumentExceptionProc[] argumentExceptions = {
     (message, parameter) => Fail(new ArgumentException(message, parameter)),
     (message, parameter) => Fail(new ArgumentNullException(parameter, message)),
@@ -55,27 +43,31 @@ static class Native {
   static readonly TextProc returnText = text => text;
 
   static Native() {
-    var e = exceptions;
-    SWIGRegisterExceptionCallbacks_VXKL(e[0], e[1], e[2], e[3], e[4], e[5], e[6], e[7], e[8], e[9], e[10]);
+    var e = exception;
+    SWIGRegisterExceptionCallbacks_VXKL(e, e, e, e, e, e, e, e, e, e, e);
     var a = argumentExceptions;
     SWIGRegisterExceptionArgumentCallbacks_VXKL(a[0], a[1], a[2]);
     LibraryExceptionRegisterCallback(libraryException);
     SWIGRegisterStringCallback_VXKL(returnText);
   }
 
-  static LibraryException FailureOf(string message) {
+  static Exception FailureOf(string message) {
     switch (VXKLFailureKind()) {
       case 1: return new LibraryException("Create a Library first, one per thread: using (new Library()) { ... }");
-      case 2: return new PasswordException(message);
+      case 2: return new LibraryException("This belongs to the thread that opened the document, and now runs on another one. " +
+                                          "Code behind an await may do so.");
+      case 3: return new PasswordException(message);
+      case 4: return new OutOfMemoryException();
       default: return new LibraryException(message);
     }
   }
 
-  // The message comes as "Quillery Error: the text, Error number: 5, Additional information: more", with the path of a
-  // file in the place of the first two words where there is one.
+  // The message comes as "Quillery Error: the text, Error number: 5, Additional information: more". Its title may also be
+  // the path of a file, which is of use to callers.
   static LibraryException EngineFailure(string message, EngineError code, string information) {
-    const string noPath = "Quillery Error: ";
-    if (message.StartsWith(noPath, StringComparison.Ordinal)) message = message.Substring(noPath.Length);
+    foreach (var title in new[] { "Quillery Error: ", "Error opening document: ", "Saving to stream failed.: " }) {
+      if (message.StartsWith(title, StringComparison.Ordinal)) message = message.Substring(title.Length);
+    }
     int end = message.LastIndexOf(" Error number: " + (int)code, StringComparison.Ordinal);
     if (end > 0) message = message.Substring(0, end).TrimEnd(',');
     if (information != "") message += " (" + information + ")";

@@ -12,6 +12,7 @@ public abstract class NativeObject : IDisposable {
   int owned;
   object kept;
   bool isLeftToCollector;
+  long weight;
   System.Action store;
 
   internal NativeObject(IntPtr pointer, bool owned) {
@@ -48,6 +49,13 @@ public abstract class NativeObject : IDisposable {
     if (store != null) store();
   }
 
+  // The garbage collector does not see native memory. An object that takes much of it tells how many bytes, and is
+  // collected the earlier.
+  internal void Weigh(long bytes) {
+    GC.AddMemoryPressure(bytes);
+    weight = bytes;
+  }
+
   // ---- Its end ----------------------------------------------------------------------------------------------------
 
   // For an object that others use without keeping it in the native library: Dispose does nothing then.
@@ -69,6 +77,7 @@ public abstract class NativeObject : IDisposable {
     var handle = pointer;
     pointer = new HandleRef(this, IntPtr.Zero);
     if (!mine) return;
+    if (weight > 0) GC.RemoveMemoryPressure(weight);
     if (disposing && Native.MayBeInUse(made)) {
       Native.DeleteLater(this, handle);
       return;

@@ -35,7 +35,6 @@ sealed class StreamFile : CDotNetStreamFile {
 
   // One to read, always from its beginning. One that cannot go back is read at once.
   public static StreamFile Of(Stream stream) {
-    if (stream == null) return null;
     if (stream.CanRead && !stream.CanSeek) {
       var copy = new MemoryStream();
       stream.CopyTo(copy);
@@ -46,7 +45,6 @@ sealed class StreamFile : CDotNetStreamFile {
 
   // One to write to, from its position on. Only what an open document reads is replaced as a whole.
   public static StreamFile To(Stream stream) {
-    if (stream == null) return null;
     bool isRead;
     lock (used) isRead = used.Values.Any(file => file.stream == stream);
     return Use(new StreamFile(stream, isRead || !stream.CanSeek ? 0 : stream.Position));
@@ -59,7 +57,6 @@ sealed class StreamFile : CDotNetStreamFile {
   }
 
   public static void LetGo(StreamFile file) {
-    if (file == null) return;
     if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + file.end;
     if (!file.Count(-1)) return;
     file.bytes.Dispose();

@@ -1066,7 +1066,7 @@ constexpr char const* ErrorText(EngineError code) {
     case EngineError::NotPdf:
       return "the file is not a PDF document";
     case EngineError::Damaged:
-      return "the file is damaged beyond repair";
+      return "the file is damaged";
     case EngineError::XfaNotAccepted:
       return "documents with XFA forms are not accepted";
     case EngineError::UnknownSecurity:

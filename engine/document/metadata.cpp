@@ -150,14 +150,22 @@ void SetInfo(Document& document, Atom key, std::u16string const& value) {
   if (changed) WritePacket(catalog, *changed);
 }
 
+std::unique_ptr<XmpPacket> PacketOf(std::string const& textOfCaller) {
+  std::unique_ptr<XmpPacket> packet;
+  EngineError const status = StatusOf([&] { packet = std::make_unique<XmpPacket>(textOfCaller); });
+  if (status == EngineError::Damaged) Fail(EngineError::BadArgument, "The text is not XML.");
+  if (status != EngineError::None) Fail(status);
+  return packet;
+}
+
 // An empty text removes the packet.
 void SetPacket(Document& document, std::string const& text) {
   QorObj const catalog = document.Store().Catalog();
   if (text.empty()) return WritePacket(catalog, text);
-  XmpPacket const packet(text);
-  WritePacket(catalog, packet.Text());
+  std::unique_ptr<XmpPacket> const packet = PacketOf(text);
+  WritePacket(catalog, packet->Text());
   for (SharedEntry const& entry : kShared) {
-    std::u16string const value = entry.FromXmp(packet);
+    std::u16string const value = entry.FromXmp(*packet);
     if (!value.empty() && (entry.key != Names::Trapped || IsTrapped(value))) PutInfo(document, entry.key, value);
   }
 }
@@ -286,7 +294,7 @@ void FillMetadataSlots() {
     std::string const text = Utf16ToUtf8(TextOf(packet));
     Document& document = Document::Of(dictionary);
     if (dictionary == document.Store().Catalog()) return SetPacket(document, text);
-    WritePacket(dictionary, text.empty() ? text : XmpPacket(text).Text());
+    WritePacket(dictionary, text.empty() ? text : PacketOf(text)->Text());
   });
 
   Fill(PDMetadata::GetProperty, [](CoreDoc doc, CoreTextHandle namespaceUri, CoreTextHandle path) {

@@ -22,6 +22,8 @@ using objects::Value;
 
 namespace {
 
+constexpr char kNeedsRepair[] = "It can only be read when it is repaired.";
+
 // What has to wait until the file can be decrypted.
 void FinishOpening(StoreBody& body) {
   if (body.facts.wasRepaired) objects::FinishRepair(body);
@@ -30,7 +32,9 @@ void FinishOpening(StoreBody& body) {
     objects::ForgetObjects(body);
     objects::RepairAll(body);
   }
-  if (!objects::HasCatalog(body)) Fail(EngineError::Damaged);
+  if (!objects::HasCatalog(body)) {
+    Fail(EngineError::Damaged, body.damage == Damage::Refuse ? kNeedsRepair : "No pages can be found in it.");
+  }
 }
 
 std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage) {
@@ -42,7 +46,7 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   if (!hasHeader && damage == Damage::Refuse) Fail(EngineError::NotPdf);
   if (!hasHeader || !objects::ReadCrossReferences(*body)) {
     body->entries.Reserve(4096);
-    if (!objects::Repair(*body)) Fail(EngineError::Damaged);
+    if (!objects::Repair(*body)) Fail(EngineError::Damaged, kNeedsRepair);
     bool const hasAny = !body->foundCatalogs.empty() || !body->foundObjectStreams.empty() || body->entries[0].isRead;
     if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
   }

@@ -260,10 +260,10 @@ Damage StoreBody::Leniency() const {
 
 void StoreBody::MeetDamage(Damage needed, std::string text) {
   constexpr size_t kMostErrors = 1000;
-  if (errors.size() < kMostErrors && recorded_.insert(text).second) {
-    errors.push_back({EngineError::Damaged, std::move(text)});
-  }
-  if (Leniency() < needed) Fail(EngineError::Damaged);
+  if (errors.size() < kMostErrors && recorded_.insert(text).second) errors.push_back({EngineError::Damaged, text});
+  if (Leniency() >= needed) return;
+  if (Leniency() == Damage::Repair) text += " Relaxed syntax may read it.";
+  Fail(EngineError::Damaged, std::move(text));
 }
 
 // ---- The end of a stream's data -------------------------------------------------------------------------------------

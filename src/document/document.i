@@ -46,6 +46,7 @@
 %typemap(csbody) CDocument %{
   internal Document(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {
     global::System.Threading.Interlocked.Increment(ref alive);
+    Weigh(1 << 20);  // more or less
   }
 %}
 %typemap(csconstruct) CDocument %{: this(Native.New(MakeRoom(), $imcall), true) {}

@@ -77,7 +77,7 @@ CGlobal::CGlobal()
 Disposable::Disposable(std::shared_ptr<DisposalManager> manager) : manager_(std::move(manager)) {}
 
 Disposable::Disposable(Container const& owner) : manager_(owner.owner_->manager_), owner_(owner.owner_) {
-  if (!manager_->IsOwnerThread()) throw std::runtime_error(kWrongThread);
+  if (!manager_->IsOwnerThread()) throw WrongThread();
   manager_->RunPendingDisposals();
   owner_->CheckObjectUsable();
 }
@@ -97,7 +97,7 @@ Container Disposable::Owner() const {
 }
 
 void Disposable::CheckObjectUsable() {
-  if (!manager_->IsOwnerThread()) throw std::runtime_error(kWrongThread);
+  if (!manager_->IsOwnerThread()) throw WrongThread();
   if (state_ == State::Live && !Valid()) Dispose();
   if (state_ == State::Disposed) ThrowDisposed();
 }

@@ -22,6 +22,9 @@ inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thr
 struct NotInitialized : std::runtime_error {
   NotInitialized() : runtime_error(kNotInitialized) {}
 };
+struct WrongThread : std::runtime_error {
+  WrongThread() : runtime_error(kWrongThread) {}
+};
 struct WrongPassword : std::runtime_error {
   using runtime_error::runtime_error;
 };

@@ -85,7 +85,7 @@ CLibrary::~CLibrary() {
 void CLibrary::Terminate() {
   if (!library_) return;
   RequireLibraryInitialized();
-  if (!library_->Manager().IsOwnerThread()) throw std::runtime_error(kWrongThread);
+  if (!library_->Manager().IsOwnerThread()) throw WrongThread();
   library_->LetGo();
   library_.reset();
 }

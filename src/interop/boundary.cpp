@@ -31,12 +31,14 @@ TextProc wideTextProc;  // kept, as its registration is part of the interface; n
 thread_local bool callbackFailed = false;
 
 // What VXKLFailureKind answers.
-enum class FailureKind : int32_t { Other, NotInitialized, WrongPassword };
+enum class FailureKind : int32_t { Other, NotInitialized, WrongThread, WrongPassword, NoMemory };
 thread_local FailureKind failureKind;
 
 FailureKind KindOf(std::exception const& error) {
   if (dynamic_cast<NotInitialized const*>(&error)) return FailureKind::NotInitialized;
+  if (dynamic_cast<WrongThread const*>(&error)) return FailureKind::WrongThread;
   if (dynamic_cast<WrongPassword const*>(&error)) return FailureKind::WrongPassword;
+  if (dynamic_cast<std::bad_alloc const*>(&error)) return FailureKind::NoMemory;
   return FailureKind::Other;
 }
 
@@ -72,6 +74,7 @@ void RefuseNullText() { throw NullArgument{"null string"}; }
 void RefuseNullResult(char const* message) { throw NullArgument{TypeText(message)}; }
 
 void ReportFailure() noexcept {
+  failureKind = FailureKind::Other;
   try {
     throw;
   } catch (NullArgument const& error) {
@@ -102,7 +105,6 @@ void ReportFailure() noexcept {
     failureKind = KindOf(error);
     Call(exceptionProcs[Application], error.what());
   } catch (...) {
-    failureKind = FailureKind::Other;
     Call(exceptionProcs[Application], "Unknown exception");
   }
 }
@@ -152,7 +154,7 @@ void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExcept
 // The managed side says that a procedure of the caller has thrown, before that procedure returns.
 void VXKLCallbackFailed() { callbackFailed = true; }
 
-// Tells more of an application exception, while the procedure registered for those runs.
+// Tells more of a failure than its message, while the procedure registered for it runs.
 int32_t VXKLFailureKind() { return int32_t(failureKind); }
 
 }  // extern "C"

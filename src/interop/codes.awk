@@ -4,15 +4,17 @@ function summary(text) {
   gsub(/&/, "\\&amp;", text)
   gsub(/</, "\\&lt;", text)
   gsub(/>/, "\\&gt;", text)
+  text = toupper(substr(text, 1, 1)) substr(text, 2)
+  if (text !~ /\.$/) text = text "."
   return "/// <summary>" text "</summary>\n"
 }
 
-# "Lower roman." for LowerRoman: a text for values that need none.
+# "Lower roman" for LowerRoman: a text for values that need none.
 function spelledOut(name) {
   while (match(substr(name, 2), /[a-z][A-Z][a-z]/)) {
     name = substr(name, 1, RSTART + 1) " " tolower(substr(name, RSTART + 2, 1)) substr(name, RSTART + 3)
   }
-  return name "."
+  return name
 }
 
 BEGIN {
@@ -68,6 +70,7 @@ block && NF {
     sub(/\[\]/, "", line)
   }
   sub(/^ */, "", line)
+  if (match(line, /^(NONE|FLATE|ITALIC|BOLD) /)) line = substr(line, 1, 1) tolower(substr(line, 2, RLENGTH)) substr(line, RLENGTH + 2)
   if (!note) {
     match(line, /[A-Za-z0-9]+ *(=|,|$)/)
     note = summary(spelledOut(substr(line, RSTART, match(substr(line, RSTART), /[ =,]|$/) - 1)))

@@ -67,9 +67,9 @@ class JavaStreamFile {
 %clear std::vector<uint8_t> bytes, std::vector<uint8_t> & bytes;
 
 %typemap(cstype) CDotNetStreamFile *, CDotNetStreamFile * target "global::System.IO.Stream"
-%typemap(csin, pre="    var file_$csinput = StreamFile.Of($csinput);", post="      StreamFile.LetGo(file_$csinput);")
+%typemap(csin, pre="    var file_$csinput = StreamFile.Of(Native.Required($csinput, nameof($csinput)));", post="      StreamFile.LetGo(file_$csinput);")
   CDotNetStreamFile * "NativeObject.Handle(file_$csinput)"
 
 // One that is written to.
-%typemap(csin, pre="    var file_$csinput = StreamFile.To($csinput);", post="      StreamFile.LetGo(file_$csinput);")
+%typemap(csin, pre="    var file_$csinput = StreamFile.To(Native.Required($csinput, nameof($csinput)));", post="      StreamFile.LetGo(file_$csinput);")
   CDotNetStreamFile * target "NativeObject.Handle(file_$csinput)"

@@ -145,7 +145,7 @@ TEST_F(Metadata, DamagedPacketsHinderNobody) {
   EXPECT_EQ("t", InfoOf(document, "Title"));
   EXPECT_EQ("<a><b>", PacketOf(document));
   EXPECT_FAILS(Damaged, SetProperty(document, kDc, "title", "x"));
-  EXPECT_FAILS(Damaged, SetPacket(document, "R&D"));
+  EXPECT_FAILS(BadArgument, SetPacket(document, "R&D"));
   EXPECT_EQ("t", InfoOf(document, "Title"));
 }
 
@@ -160,7 +160,7 @@ TEST_F(Metadata, ObjectsHavePacketsOfTheirOwn) {
   EXPECT_EQ("<b>ß</b>", CallersText(packet).Utf8());
   PDMetadata::SetObjectPacket(document.Object(5), CallersText(""));
   EXPECT_EQ("<<>>", TextOf(document.Object(5)));
-  EXPECT_FAILS(Damaged, PDMetadata::SetObjectPacket(document.Object(5), CallersText("<b>")));
+  EXPECT_FAILS(BadArgument, PDMetadata::SetObjectPacket(document.Object(5), CallersText("<b>")));
 }
 
 // One property changes in files of many producers: nothing else does, and other readers see it.

@@ -88,14 +88,14 @@ static class Tests {
     foreach (var row in new[] {
                  new[] { "invalid_argument", "ArgumentOutOfRangeException" },
                  new[] { "domain_error", "ArgumentOutOfRangeException" },
-                 new[] { "overflow_error", "OverflowException" },
-                 new[] { "out_of_range", "IndexOutOfRangeException" },
-                 new[] { "length_error", "IndexOutOfRangeException" },
+                 new[] { "overflow_error", "LibraryException" },
+                 new[] { "out_of_range", "LibraryException" },
+                 new[] { "length_error", "LibraryException" },
                  new[] { "an input", "LibraryException" },
              }) {
       Equal(row[1] + ": " + row[0], ErrorOf(() => probe.Throw(row[0])));
     }
-    Equal("LibraryException: std::bad_alloc", ErrorOf(() => probe.Throw("bad_alloc")));
+    Equal("OutOfMemoryException", ErrorOf(() => probe.Throw("bad_alloc")).Split(':')[0]);
     Equal("LibraryException: Unknown exception", ErrorOf(() => probe.Throw("number")));
 
     try {
@@ -212,7 +212,7 @@ static class Tests {
     Equal("2 2", probe.Steps + " " + reports.Count);
 
     // Calls made by a procedure have failures of their own.
-    reports.Do = () => Equal("OverflowException: overflow_error", ErrorOf(() => probe.Throw("overflow_error")));
+    reports.Do = () => Equal("LibraryException: overflow_error", ErrorOf(() => probe.Throw("overflow_error")));
     Equal(4, probe.Follow(new Watcher(), reports));
     reports.Do = () => probe.Throw("an input");
     Equal("LibraryException: an input", ErrorOf(() => probe.Follow(new Watcher(), reports)));
@@ -226,8 +226,6 @@ static class Tests {
     var target = new MemoryStream();
     Probe.CopyFile(source, target, 4097);
     Equal(true, target.ToArray().SequenceEqual(content));
-    Probe.CopyFile(null, target, 10);
-    Probe.CopyFile(source, null, 100000);
 
     var probe = new Probe(source);
     GC.Collect();

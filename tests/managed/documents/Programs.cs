@@ -5,6 +5,7 @@ using System.IO;
 using System.Linq;
 using System.Net;
 using System.Net.Sockets;
+using System.Text;
 using System.Threading;
 using Kestrion.Vxkl;
 using static Check;
@@ -139,10 +140,29 @@ static class Programs {
       Equal("BadPage: there is no such page", Errors(() => document.GetPage(1)));
       Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
     }
-    var other = new Thread(() => Equal("None: Create a Library first, one per thread: using (new Library()) { ... }",
-                                       Errors(() => new Document("any.pdf"))));
-    other.Start();
-    other.Join();
+    var damaged = new MemoryStream(Encoding.ASCII.GetBytes("%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n" +
+                                                           "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n" +
+                                                           "3 0 obj <</Type/Page/Parent 2 0 R>> endobj\n" +
+                                                           "4 0 obj [ 1 >> endobj\n"));
+    Equal("Damaged: the file is damaged (It can only be read when it is repaired.)",
+          Errors(() => new Document(damaged, "", PermOperation.Open, false)));
+    using (var document = new Document(damaged)) {
+      Equal("BadArgument: a value is not accepted here (The text is not XML.)", Errors(() => document.XMPMetadata = "R&D"));
+      Equal("Damaged: the file is damaged (Object 4 is malformed. Relaxed syntax may read it.)",
+            Errors(() => document.FindPDFObjectByID(4)));
+      OnAnotherThread(() => {
+        Equal("None: Create a Library first, one per thread: using (new Library()) { ... }",
+              Errors(() => new Document("any.pdf")));
+        using (new Library()) Equal("None: This belongs to the thread that opened the document, and now runs on another one. " +
+                                    "Code behind an await may do so.", Errors(() => document.GetPage(0)));
+      });
+    }
+  }
+
+  static void OnAnotherThread(Action action) {
+    var thread = new Thread(() => action());
+    thread.Start();
+    thread.Join();
   }
 
   static Exception Thrown(Action action) {
@@ -215,6 +235,7 @@ static class Programs {
     // What would change a copy does not compile.
     Func<Type, string, bool> canSet = (type, name) => type.GetProperty(name).CanWrite;
     Equal(false, canSet(typeof(Rect), "Left") || canSet(typeof(PageLabel), "Prefix"));
+    Equal(Library.KXEVersion, typeof(Library).Assembly.GetName().Version.ToString(3));
     foreach (var name in new[] { "PageLabels", "Attachments", "OptionalContentGroups" }) {
       Equal(typeof(IReadOnlyList<>), typeof(Document).GetProperty(name).PropertyType.GetGenericTypeDefinition());
     }

@@ -89,8 +89,7 @@ static class Saving {
       Equal(null, document.FileName);
       Equal("LibraryException: Document does not have a saved filename",
             ErrorOf(() => document.Save(SaveFlags.Full)));
-      Equal("LibraryException: There is no stream to save to",
-            ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)));
+      Equal("ArgumentNullException", ErrorOf(() => document.Save(SaveFlags.Full, (Stream)null)).Split(':')[0]);
     }
     using (var document = new Document(stream)) Equal(2, document.NumPages);
   }

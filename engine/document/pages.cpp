@@ -1,6 +1,8 @@
 #include "engine/document/pages.h"
 
 #include <algorithm>
+#include <cmath>
+#include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -310,7 +312,36 @@ void Pages::ReadAll() {
   isInOrder_ = isInOrder;
 }
 
+// Looks at the nodes only, since reading all pages would take longer than saving them.
+bool Pages::LooksInOrder() const {
+  std::unordered_set<uint64_t> seen = {root_.value};
+  std::vector<QorObj> nodes = {root_};
+  while (!nodes.empty()) {
+    QorObj const node = nodes.back(), kids = GetEntry(node, Names::Kids);
+    nodes.pop_back();
+    int32_t const kidCount = CountItems(kids), count = GetInteger(GetEntry(node, Names::Count));
+    int64_t pages = 0;
+    for (int32_t i = 0; i < kidCount; i++) {
+      QorObj const kid = GetItem(kids, i);
+      if (!IsIndirect(kid) || !seen.insert(kid.value).second) return false;
+      if (kidCount == count) continue;  // each is a page
+      Kind const kind = KindOf(kid);
+      if (kind == Kind::Nothing) return false;
+      if (kind == Kind::Node) nodes.push_back(kid);
+      pages += kind == Kind::Page ? 1 : GetInteger(GetEntry(kid, Names::Count));
+    }
+    if (kidCount != count && pages != count) return false;
+  }
+  return true;
+}
+
 // ---- Changing -------------------------------------------------------------------------------------------------------
+
+void Pages::PrepareSave(SaveFlags flags) {
+  if (!Has(flags, SaveFlags::Full)) return;
+  Refresh();
+  if (isRead_ ? !isInOrder_ : store_.Facts().wasRepaired || !LooksInOrder()) PutInOrder();
+}
 
 // Writes what a page inherits into the page itself. Shared objects stay shared.
 void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) {
@@ -330,9 +361,16 @@ void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) 
 void Pages::PutInOrder() {
   if (!isRead_ && !isInOrder_) ReadAll();
   if (isInOrder_) return;
+  Tolerance const tolerance(store_, Damage::Accept);
   QorDoc const store = store_.Handle();
+  std::unordered_set<uint64_t> lost;  // they stay as they are: others may be able to read them
+  for (QorObj const page : pages_) {
+    if (IsLost(page)) lost.insert(page.value);
+  }
   std::unordered_map<uint64_t, QorObj> shared;
-  for (QorObj const page : pages_) Complete(page, shared);
+  for (QorObj const page : pages_) {
+    if (!lost.count(page.value)) Complete(page, shared);
+  }
 
   QorObj const root = NewDictionary(store, Indirect::Yes), kids = NewArray(store);
   PutEntry(root, Names::Type, NewName(store, Names::Pages));
@@ -340,6 +378,10 @@ void Pages::PutInOrder() {
   PutEntry(root, Names::Count, NewInteger(store, static_cast<int32_t>(pages_.size())));
   for (int32_t i = 0; i < static_cast<int32_t>(pages_.size()); i++) {
     QorObj page = pages_[i];
+    if (lost.count(page.value)) {
+      Append(kids, page);
+      continue;
+    }
     // Each page needs an object of its own.
     if (!IsIndirect(page) || indexes_[page.value] != i) {
       page = Copy(page, store, Indirect::Yes);

@@ -61,6 +61,9 @@ class Pages : public DocumentPart {
   // `index` is the page's place afterwards.
   void Move(int32_t page, int32_t index);
 
+  // Many programs show nothing of a file whose tree is damaged, so that a new file gets one that is in order.
+  void PrepareSave(SaveFlags flags) override;
+
  private:
   friend Page;
 
@@ -87,6 +90,7 @@ class Pages : public DocumentPart {
   QorObj ParentOf(QorObj object) const;
 
   void ReadAll();
+  bool LooksInOrder() const;
   void Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared);
   void TakeOut(int32_t index);
   void AddToCounts(Way const& way, int32_t pages);

@@ -12,6 +12,7 @@
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/metadata.h"
+#include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/writing/edits.h"
@@ -133,6 +134,7 @@ void Save::Run() {
 void Save::Write() {
   if (store_.IsLocked()) Fail(EngineError::PasswordNeeded);
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
+  document_.Part<Pages>();  // which puts a damaged tree in order
   document_.PrepareSave(flags_);
   ChooseLayout();
   EditVersion();

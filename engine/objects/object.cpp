@@ -142,7 +142,10 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
   Found const found = objects::Resolve(value);
   Node* const node = found.value.AsNode();
   if (found.entry == kNoEntry && !node) return container.body->TakeIn(found.value);
-  if (found.value.IsNull()) return {};
+  if (found.value.IsNull()) {
+    // A reference to what cannot be read stays one.
+    return found.body == container.body && IsLost(value) ? Value::Reference(found.entry) : Value();
+  }
 
   // What belongs to no document joins the one of the objects that are put into it.
   if (container.body->IsLoose() && !found.body->IsLoose()) {

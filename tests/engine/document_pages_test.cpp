@@ -174,13 +174,12 @@ TEST_F(PagesOfDocuments, UnreadableOnesKeepTheirPlace) {
     EXPECT_EQ(3, RARuziv::CountPages(document));
     EXPECT_FAILS(Damaged, RARuziv::AcquirePage(document, 0));
     EXPECT_EQ("(b)", TextOf(Qor::GetByKey(RARuziv::GetPageObject(TestPage(document, 1)), "L")));
-    if (*count == '9') {
-      // Mending the tree would lose the page.
-      EXPECT_FAILS(Damaged, RARuziv::DeletePages(document, 1, 1, nullptr, nullptr));
-    } else {
-      RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
-      EXPECT_EQ("bc", Letters(document));
-    }
+    // Others may be able to read it, also when the tree was mended.
+    RARuziv::DeletePages(document, 1, 1, nullptr, nullptr);
+    QorObj const pages = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(document)), "Pages");
+    EXPECT_EQ("[3 0 R 5 0 R]", TextOf(Qor::GetByKey(pages, "Kids")));
+    RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+    EXPECT_EQ("c", Letters(document));
   }
 }
 

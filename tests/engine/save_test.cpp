@@ -552,4 +552,38 @@ TEST(Save, WritesDatesAndVersion) {
   EXPECT_NE("D:2001", date(document));
 }
 
+// Other programs show nothing of a file whose tree of pages leads back or has holes.
+TEST(Save, PutsPagesInOrder) {
+  ThrowErrors const errors;
+  std::string many;
+  for (int i = 0; i < 99; i++) many += std::to_string(5 + i) + " 0 R ";
+  struct {
+    char const* fault;
+    std::string kids;  // of object 3, which lies in the root with page 4
+    int32_t count, pages;
+  } const cases[] = {
+      {"none", many, 99, 100},
+      {"a missing page", many + "999 0 R", 100, 100},
+      {"a loop", many + "2 0 R", 100, 100},
+      {"a page twice", many + "5 0 R", 100, 101},
+      {"a wrong count", many, 98, 100},
+  };
+  for (auto const& [fault, kids, count, pages] : cases) {
+    SCOPED_TRACE(fault);
+    std::vector<std::string> objects = {
+        "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R]/Count " + std::to_string(count + 1) + ">>",
+        "<</Type/Pages/Parent 2 0 R/Kids[" + kids + "]/Count " + std::to_string(count) + ">>",
+        "<</Type/Page/Parent 2 0 R>>"};
+    for (int i = 0; i < 99; i++) objects.push_back("<</Type/Page/Parent 3 0 R>>");
+    Folder const folder;
+    std::string const path = folder / "copy.pdf";
+    Save(TestDocument(MakePdf(objects)), Target(SaveFlags::Full | SaveFlags::Copy, path));
+    TestDocument const copy(OpenOnDisk(path));
+    QorObj const root = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(copy)), "Pages");
+    bool const wasFine = fault == std::string("none");
+    EXPECT_EQ(wasFine ? 2 : pages, Qor::CountItems(Qor::GetByKey(root, "Kids")));
+    EXPECT_EQ(pages, Qor::GetInteger(Qor::GetByKey(root, "Count")));
+  }
+}
+
 }  // namespace

@@ -201,6 +201,20 @@ class Outline : public DocumentPart {
     return {};
   }
 
+  // "Count": visible descendants, negative for a closed item.
+  int32_t CountOf(QorObj item) {
+    int32_t const count = GetInteger(GetEntry(item, Names::Count));
+    if (!count || !hasOldCounts_) return count;
+    WritePendingChanges();
+    return GetInteger(GetEntry(item, Names::Count));
+  }
+
+  bool HasPendingChanges() override { return hasOldCounts_; }
+  void WritePendingChanges() override {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    if (std::exchange(hasOldCounts_, false)) Write(ReadItems(Root()));
+  }
+
   // ---- Changing -----------------------------------------------------------------------------------------------------
 
   // Raises BadArgument when the item holds `below`, or is it.
@@ -238,7 +252,7 @@ class Outline : public DocumentPart {
 
   void SetOpen(QorObj item, bool isOpen) {
     PutInOrder();
-    int32_t const count = GetInteger(GetEntry(item, Names::Count));
+    int32_t const count = CountOf(item);
     if (!count || item == Root() || isOpen == (count > 0)) return;
     SetCount(item, -count);
     AddToCounts(Follow(item, kParent), -count);
@@ -286,11 +300,15 @@ class Outline : public DocumentPart {
     return Root();
   }
 
-  static int32_t VisibleIn(QorObj item) { return 1 + std::max(GetInteger(GetEntry(item, Names::Count)), 0); }
+  int32_t VisibleIn(QorObj item) { return 1 + std::max(CountOf(item), 0); }
 
   // Up to the first closed item. One without children so far is open.
   void AddToCounts(QorObj item, int32_t visible) {
-    Climb(item, [visible](QorObj above) {
+    constexpr int kMostLevels = 100;  // those above wait, else chains of thousands would take long to make
+    int level = 0;
+    Climb(item, [&](QorObj above) {
+      hasOldCounts_ = hasOldCounts_ || level == kMostLevels;
+      if (level++ == kMostLevels) return false;
       int32_t const count = GetInteger(GetEntry(above, Names::Count));
       SetCount(above, count < 0 ? count - visible : count + visible);
       return count >= 0;
@@ -302,6 +320,7 @@ class Outline : public DocumentPart {
   QorObj checkedRoot_;
   Items wrong_;     // the whole tree, when something in it is wrong
   QorObj standIn_;  // handed out as root before there was one that items can refer to
+  bool hasOldCounts_ = false;
 
   std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
   uint64_t levelsChangeCount_ = 0;                // of the objects when these were found
@@ -454,8 +473,12 @@ void FillBookmarkSlots() {
   Fill(RARuziv::IsSameBookmark, [](CoreBookmark a, CoreBookmark b) {
     return Bool16(IsDictionary(a) && IsDictionary(b) && Bookmark(a).item == Bookmark(b).item);
   });
-  Fill(RARuziv::GetBookmarkObject,
-       [](CoreBookmark bookmark) { return IsDictionary(bookmark) ? Bookmark(bookmark).item : QorObj(); });
+  Fill(RARuziv::GetBookmarkObject, [](CoreBookmark handle) {
+    if (!IsDictionary(handle)) return QorObj();
+    Bookmark const bookmark(handle);
+    bookmark.outline.CountOf(bookmark.item);  // which the caller may look at
+    return bookmark.item;
+  });
 
   Fill(RARuziv::GetParentBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kParent); });
   Fill(RARuziv::GetFirstChildBookmark, [](CoreBookmark bookmark) { return Follow(bookmark, kFirst); });
@@ -554,7 +577,7 @@ void FillBookmarkSlots() {
 
   auto const count = [](CoreBookmark handle) {
     Bookmark bookmark(handle);
-    return bookmark.Follow(kFirst) ? GetInteger(GetEntry(bookmark.item, Names::Count)) : 0;
+    return bookmark.Follow(kFirst) ? bookmark.outline.CountOf(bookmark.item) : 0;
   };
   Fill(RARuziv::GetBookmarkCount, count);
   Fill(RARuziv::IsBookmarkOpen, [count](CoreBookmark bookmark) { return Bool16(count(bookmark) > 0); });

@@ -224,6 +224,19 @@ TEST_F(Bookmarks, MoveWithTheirChildren) {
   }
 }
 
+TEST_F(Bookmarks, AreCountedHoweverDeepTheyLie) {
+  constexpr int32_t kLevels = 300;
+  TestDocument const document(MakePdf({kCatalog, kPages}));
+  std::vector<CoreBookmark> items = {RARuziv::GetBookmarkRoot(document)};
+  for (int32_t i = 0; i < kLevels; i++) items.push_back(RARuziv::CreateChildBookmark(items.back(), CallersText("a")));
+  EXPECT_EQ(kLevels, CountOf(document));
+  RARuziv::SetBookmarkOpen(items[250], 0);
+  EXPECT_EQ(250, CountOf(document));
+  RARuziv::CreateChildBookmark(items[240], CallersText("b"));
+  QorObj const root = RARuziv::GetBookmarkObject(items[0]);
+  EXPECT_EQ("251", TextOf(Qor::GetByKey(root, "Count")));
+}
+
 TEST_F(Bookmarks, RefuseToHoldThemselves) {
   TestDocument const document(MakePdf({kCatalog, kPages})), other(MakePdf({kCatalog, kPages}));
   CoreBookmark const root = RARuziv::GetBookmarkRoot(document);

@@ -1,6 +1,8 @@
 // Handles, and what changes through them.
 #include <malloc.h>
 
+#include <map>
+#include <random>
 #include <thread>
 
 #include "engine/api/qor.h"
@@ -217,6 +219,25 @@ TEST(Dictionaries, StayFastAndOrderedWithManyEntries) {
     return ++count < 1000;
   });
   EXPECT_EQ(1000, count);
+}
+
+// Few enough that there is little room between them, and many that come and go.
+TEST(Dictionaries, FindKeysWhosePlacesCollide) {
+  auto const store = Example();
+  QorObj const dictionary = NewDictionary(store->Handle());
+  std::minstd_rand random(3);
+  std::map<Atom, int32_t> expected;
+  for (int32_t i = 1; i < 20000; i++) {
+    Atom const key = MakeAtom("Colliding" + std::to_string(random() % 100));
+    if (random() % 3) {
+      PutEntry(dictionary, key, NewInteger({}, expected[key] = i));
+    } else {
+      RemoveEntry(dictionary, key);
+      expected.erase(key);
+    }
+    if (i % 10) continue;
+    for (auto const& [name, value] : expected) ASSERT_EQ(value, GetInteger(GetEntry(dictionary, name)));
+  }
 }
 
 TEST(InfoDictionary, IsMadeWithoutAChange) {

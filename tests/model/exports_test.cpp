@@ -83,6 +83,31 @@ TEST(Exports, FailuresAreReportedOnceAndAnswerNothing) {
   CSharp_delete_BooleanVector(truths);
 }
 
+TEST(Exports, VectorsChangeInParts) {
+  struct {
+    std::function<void(void*)> change;
+    std::vector<int32_t> left;
+  } const rows[] = {
+      {[](void* v) { CSharp_Int32Vector_Reverse__SWIG_0(v); }, {5, 4, 3, 2, 1}},
+      {[](void* v) { CSharp_Int32Vector_Reverse__SWIG_1(v, 1, 3); }, {1, 4, 3, 2, 5}},
+      {[](void* v) { CSharp_Int32Vector_Reverse__SWIG_1(v, 3, 2); }, {1, 2, 3, 5, 4}},
+      {[](void* v) { CSharp_Int32Vector_Reverse__SWIG_1(v, 5, 0); }, {1, 2, 3, 4, 5}},
+      {[](void* v) {
+         std::vector<int32_t> const values = {7, 8};
+         CSharp_Int32Vector_SetRange(v, 3, const_cast<std::vector<int32_t>*>(&values));
+       },
+       {1, 2, 3, 7, 8}},
+      {[](void* v) { CSharp_Int32Vector_SetRange(v, 0, v); }, {1, 2, 3, 4, 5}},
+      {[](void* v) { CSharp_Int32Vector_RemoveRange(v, 1, 2); }, {1, 4, 5}},
+  };
+  for (auto const& [change, left] : rows) {
+    std::vector<int32_t> vector = {1, 2, 3, 4, 5};
+    change(&vector);
+    EXPECT_EQ(vector, left);
+    EXPECT_EQ(TakeFailure(), "");
+  }
+}
+
 TEST(Exports, VectorsSurviveAbsurdSizesAndThemselves) {
   void* texts = CSharp_new_StringVector__SWIG_0();
   GivenText const text(WString(u"a\0b", 3));

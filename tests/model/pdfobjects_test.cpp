@@ -248,6 +248,25 @@ TEST_F(PDFObjects, RefuseWhatIsMissing) {
   EXPECT_EQ(TakeFailure(), "ApplicationException: Attempt to get a generation number for a direct PDFObject");
 }
 
+TEST_F(PDFObjects, HaveAnOrder) {
+  Object const document = CSharp_new_Document__SWIG_0();
+  GivenText const a(u"a"), b(u"b");
+  // Each is less than the next, the last two are equal.
+  Object const objects[] = {
+      CSharp_new_PDFInteger__SWIG_0(-2, document, 0), CSharp_new_PDFInteger__SWIG_0(7, document, 0),
+      CSharp_new_PDFName__SWIG_0(a, document, 0),     CSharp_new_PDFName__SWIG_0(b, document, 0),
+      CSharp_new_PDFName__SWIG_0(b, document, 0),
+  };
+  for (int i = 0; i < 5; i++) {
+    for (int j = 0; j < 5; j++) {
+      CompareResult const expected = i == j || std::min(i, j) == 3 ? CompareResult::Equal
+                                     : i < j                       ? CompareResult::Less
+                                                                   : CompareResult::Greater;
+      EXPECT_EQ(CSharp_PDFObject_CompareTo(objects[i], objects[j]), int32_t(expected)) << i << " and " << j;
+    }
+  }
+}
+
 TEST_F(PDFObjects, CopiesBelongToTheirOwnDocument) {
   Object source = CSharp_new_Document__SWIG_0();
   Object target = CSharp_new_Document__SWIG_0();
@@ -494,6 +513,12 @@ TEST_F(PDFObjects, TreesFindWhatWasPut) {
 
   Object const root = CSharp_NumberTree_PDFDict_get(numbers);
   EXPECT_EQ(root.Kind(), "PDFDict");
+  Object const otherNames = CSharp_new_NameTree(document), otherNumbers = CSharp_new_NumberTree(document);
+  EXPECT_EQ(CSharp_NameTree_SameTypeEquals(names, otherNames), 0u);
+  EXPECT_EQ(CSharp_NumberTree_SameTypeEquals(numbers, otherNumbers), 0u);
+  GivenText const dests(u"Dests");
+  Object const made = CSharp_Document_CreateNameTree(document, dests);
+  EXPECT_EQ(CSharp_NameTree_SameTypeEquals(made, Object(CSharp_Document_GetNameTree(document, dests))), 1u);
   CSharp_PDFObject_Destroy(root);
   CSharp_NumberTree_Get(numbers, -3);
   EXPECT_EQ(TakeFailure(), kGone);

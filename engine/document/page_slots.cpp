@@ -61,7 +61,7 @@ CorePage CreatePage(Document& document, int32_t after, FixedRect const* mediaBox
 void MovePage(Document& document, int32_t after, int32_t page) {
   Pages& pages = document.Part<Pages>();
   page = IndexOfNumber(pages, page);
-  int32_t const index = IndexAfter(pages, after);
+  int32_t const index = IndexAfter(pages, after, page);
   pages.Move(page, index > page ? index - 1 : index);
 }
 

@@ -128,14 +128,25 @@ int32_t Pages::Count() {
   return static_cast<int32_t>(pages_.size());
 }
 
+bool Pages::Has(int32_t index) {
+  if (index < 0 || index >= Count()) return false;
+  if (!isRead_ && !WayTo(index)) ReadAll();
+  return index < Count();
+}
+
 QorObj Pages::At(int32_t index) {
   if (index < 0 || index >= Count()) Fail(EngineError::BadPage);
   if (!isRead_) {
-    if (std::optional<Way> const way = WayTo(index)) return GetItem(Look(way->back().node)->kids, way->back().kid);
+    if (QorObj const page = OnWayTo(index)) return page;
     ReadAll();
     if (index >= Count()) Fail(EngineError::BadPage);
   }
   return pages_[index];
+}
+
+QorObj Pages::OnWayTo(int32_t index) {
+  std::optional<Way> const way = WayTo(index);
+  return way ? GetItem(Look(way->back().node)->kids, way->back().kid) : QorObj();
 }
 
 int32_t Pages::IndexOf(QorObj page, int32_t guess) {
@@ -338,7 +349,7 @@ bool Pages::LooksInOrder() const {
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
 void Pages::PrepareSave(SaveFlags flags) {
-  if (!Has(flags, SaveFlags::Full)) return;
+  if (!::Has(flags, SaveFlags::Full)) return;
   Refresh();
   if (isRead_ ? !isInOrder_ : store_.Facts().wasRepaired || !LooksInOrder()) PutInOrder();
 }
@@ -358,8 +369,14 @@ void Pages::Complete(QorObj page, std::unordered_map<uint64_t, QorObj>& shared) 
 }
 
 // Writes a tree that is not in order anew: one node with all pages.
-void Pages::PutInOrder() {
+void Pages::PutInOrder(std::initializer_list<int32_t*> indexes) {
+  std::vector<QorObj> meant;
+  for (int32_t const* const index : indexes) meant.push_back(isRead_ ? QorObj() : OnWayTo(*index));
   if (!isRead_ && !isInOrder_) ReadAll();
+  for (size_t i = 0; i < meant.size(); i++) {
+    int32_t& index = *indexes.begin()[i];
+    if (meant[i]) index = IndexOf(meant[i], index);
+  }
   if (isInOrder_) return;
   Tolerance const tolerance(store_, Damage::Accept);
   QorDoc const store = store_.Handle();
@@ -408,7 +425,9 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
   if (count) {
     std::optional<Way> neighbour = WayTo(std::max(index - 1, 0));
     if (!neighbour) {
-      PutInOrder();
+      int32_t before = std::max(index - 1, 0);
+      PutInOrder({&before});
+      index = index ? before + 1 : 0;
       neighbour = WayTo(std::max(index - 1, 0));
     }
     way = neighbour.value();
@@ -501,12 +520,22 @@ void Pages::Move(int32_t page, int32_t index) {
 // ---- Numbers of callers ---------------------------------------------------------------------------------------------
 
 int32_t IndexOfNumber(Pages& pages, int32_t number) {
-  int32_t const count = pages.Count(), index = number == PagePosition::Last ? count - 1 : number;
-  if (index < 0 || index >= count) Fail(EngineError::BadPage);
-  return index;
+  if (number == PagePosition::Last) {
+    pages.Has(pages.Count() - 1);  // after which the count is right
+    number = pages.Count() - 1;
+  }
+  if (number < 0 || number >= pages.Count()) Fail(EngineError::BadPage);
+  return number;
 }
 
 int32_t IndexAfter(Pages& pages, int32_t after) {
   bool const isFirst = after == PagePosition::BeforeFirst || (after == PagePosition::Last && !pages.Count());
   return isFirst ? 0 : IndexOfNumber(pages, after) + 1;
+}
+
+int32_t IndexAfter(Pages& pages, int32_t after, int32_t& page) {
+  int32_t const index = IndexAfter(pages, after);
+  int32_t before = index ? index - 1 : page;
+  pages.PutInOrder({&page, &before});
+  return index ? before + 1 : 0;
 }

@@ -7,6 +7,7 @@
 // the whole tree is read, once, and taken as it makes sense. The first change puts such a tree in order.
 #pragma once
 
+#include <initializer_list>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -35,7 +36,8 @@ class Pages : public DocumentPart {
   explicit Pages(Document& document);
 
   int32_t Count();
-  QorObj At(int32_t index);                         // raises BadPage
+  bool Has(int32_t index);   // a damaged tree may promise more pages than it has, until somebody looks for them
+  QorObj At(int32_t index);  // raises BadPage
   int32_t IndexOf(QorObj page, int32_t guess = 0);  // -1 for anything but a page of the document
 
   // One of these, the page's own or inherited.
@@ -48,8 +50,9 @@ class Pages : public DocumentPart {
 
   // ---- Changing -----------------------------------------------------------------------------------------------------
 
-  // Gives every page one place in the tree and an object of its own, if the tree is not so already.
-  void PutInOrder();
+  // Gives every page one place in the tree and an object of its own, if the tree is not so already. A damaged one may
+  // have misled callers: these numbers of theirs become those that the same pages have from then on.
+  void PutInOrder(std::initializer_list<int32_t*> indexes = {});
 
   // Dictionaries that are no pages yet become pages from `index` on. What they do not say about themselves, they do not
   // inherit either.
@@ -85,6 +88,7 @@ class Pages : public DocumentPart {
   Node* Look(QorObj object);
   std::optional<Node> Read(QorObj object, bool trustsCount);
   std::optional<Way> WayTo(int32_t index);
+  QorObj OnWayTo(int32_t index);  // null when the tree contradicts itself there
   std::optional<int32_t> Climb(QorObj page);
   QorObj Inherited(QorObj page, Atom key) const;
   QorObj ParentOf(QorObj object) const;
@@ -115,3 +119,5 @@ class Pages : public DocumentPart {
 // take the special numbers of PagePosition and raise BadPage.
 int32_t IndexOfNumber(Pages& pages, int32_t number);
 int32_t IndexAfter(Pages& pages, int32_t after);
+// The latter, for a page that is moved or copied there: the tree is put in order, and `page` is the one's number then.
+int32_t IndexAfter(Pages& pages, int32_t after, int32_t& page);

@@ -15,6 +15,7 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
   Pages& pages = document.Part<Pages>();
   first = IndexOfNumber(pages, first);
   last = IndexOfNumber(pages, last);
+  pages.PutInOrder({&first, &last});
   if (first > last) Fail(EngineError::BadPage);
   int32_t const count = last - first + 1;
   Progress progress(monitor, monitorData, nullptr, nullptr, count);
@@ -30,10 +31,10 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
 // The source pages that a caller means.
 SourcePages FindSource(Document& source, int32_t first, int32_t count) {
   Pages& pages = source.Part<Pages>();
-  first = IndexOfNumber(pages, first);
-  int32_t const left = pages.Count() - first;
-  if (count == PagePosition::All) count = left;
-  if (count < 0 || count > left) Fail(EngineError::BadPage);
+  if (count == PagePosition::All) {
+    for (count = 0; pages.Has(first + count);) count++;
+  }
+  if (count < 0 || count > pages.Count() - first) Fail(EngineError::BadPage);
   return {source, first, count};
 }
 
@@ -50,7 +51,9 @@ void FillInsertionSlots() {
          Document &target = Document::Of(doc), &from = Document::Of(source);
          bool const hasBookmarks = Has(flags, InsertFlags::WithBookmarks);
          if (hasBookmarks && &target == &from) Refuse("Copying bookmarks along with pages of the same document");
-         int32_t const index = IndexAfter(target.Part<Pages>(), after);
+         first = IndexOfNumber(from.Part<Pages>(), first);
+         int32_t const index = &target == &from ? IndexAfter(target.Part<Pages>(), after, first)
+                                                : IndexAfter(target.Part<Pages>(), after);
          SourcePages const pages = FindSource(from, first, count);
          Progress progress(monitor, monitorData, cancel, cancelData, pages.count);
          bool const isBare = Has(flags, InsertFlags::WithoutAnnotations);
@@ -61,7 +64,9 @@ void FillInsertionSlots() {
        [](CoreDoc doc, int32_t start, CoreDoc source, int32_t first, int32_t count, Bool16 flag,
           CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
          Document &target = Document::Of(doc), &from = Document::Of(source);
-         int32_t const index = IndexOfNumber(target.Part<Pages>(), start);
+         int32_t index = IndexOfNumber(target.Part<Pages>(), start);
+         first = IndexOfNumber(from.Part<Pages>(), first);
+         target.Part<Pages>().PutInOrder({&index, &target == &from ? &first : &index});
          SourcePages const pages = FindSource(from, first, count);
          if (pages.count > target.Part<Pages>().Count() - index) Fail(EngineError::BadPage);
          Progress progress(monitor, monitorData, cancel, cancelData, pages.count);

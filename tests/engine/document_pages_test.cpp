@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <random>
 
@@ -348,6 +349,42 @@ TEST_F(PagesOfDocuments, LargeTreesKeepTheirOrder) {
     for (int32_t i = 0; i < RARuziv::CountPages(document); i++) check(i);
     CheckTree(Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(document)), "Pages"));
   }
+}
+
+// A node in the middle says that it has six pages more. Until all of them are read, the pages behind it seem to have
+// higher numbers.
+TEST_F(PagesOfDocuments, WrongCountsMisleadNobodyWhoChangesThem) {
+  LargeTree tree;
+  tree.AddNode(0, {20, 10});
+  auto const claim = [](std::string& node, char const* count, char const* claimed) {
+    node.replace(node.find(count), std::strlen(count), claimed);
+  };
+  claim(tree.objects[1], "/Count 200", "/Count 206");
+  claim(tree.objects[2 + 11 * 5], "/Count 10", "/Count 16");
+  auto const numberOf = [](CorePage page) { return Qor::GetInteger(Qor::GetByKey(RARuziv::GetPageObject(page), "N")); };
+  std::string const file = MakePdf(tree.objects);
+  {
+    TestDocument const document(file);
+    ASSERT_EQ(206, RARuziv::CountPages(document));
+    int32_t const number = numberOf(TestPage(document, 150));
+    RARuziv::DeletePages(document, 150, 150, nullptr, nullptr);
+    ASSERT_EQ(199, RARuziv::CountPages(document));
+    for (int32_t i = 0; i < 199; i++) EXPECT_EQ(i < number ? i : i + 1, numberOf(TestPage(document, i)));
+  }
+  {
+    TestDocument const document(file);
+    int32_t const number = numberOf(TestPage(document, 150));
+    RARuziv::MovePage(document, PagePosition::BeforeFirst, 150);
+    EXPECT_EQ(number, numberOf(TestPage(document, 0)));
+  }
+  TestDocument const source(file), target(RARuziv::CreateDocument());
+  RARuziv::InsertPages(target, PagePosition::Last, source, 0, PagePosition::All, InsertFlags::None, nullptr, nullptr,
+                       nullptr, nullptr);
+  EXPECT_EQ(200, RARuziv::CountPages(target));
+  TestDocument const document(file);
+  FixedRect const box = {{}, Fixed::Whole(10), Fixed::Whole(10), {}};
+  TestPage const last(RARuziv::CreatePage(document, PagePosition::Last, &box));
+  EXPECT_EQ(RARuziv::CountPages(document) - 1, RARuziv::GetPageIndex(last));
 }
 
 }  // namespace

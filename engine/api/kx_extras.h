@@ -142,6 +142,22 @@ inline constexpr Slot<Table::KXExtras, 23, void(CoreElement postScript, QorObj* 
 // reference.
 inline constexpr Slot<Table::KXExtras, 51, CoreElement(CoreElement image)> ExpandIndexedImage{};
 
+// ---- What belongs to no document, and how long it lives. Numbers from 1000 on
+// ----------------------------------------
+
+// The thread's document for whatever callers make without one. It stays the engine's: no reference is given. The value
+// holds for the call; later ones may get another document, as long as nobody holds this one or an object in it.
+inline constexpr Slot<Table::KXExtras, 1000, CoreDoc()> GetTemporaryDocument{};
+
+// Callers hold the objects that they keep from one call to the next: those of the temporary document, and new streams,
+// are destroyed once nobody holds them and nothing that is held or saved leads to them. 1: LetGoOfObject is due later,
+// 0: the object lives as long as its document in any case.
+inline constexpr Slot<Table::KXExtras, 1001, Bool16(QorObj object)> HoldObject{};
+inline constexpr Slot<Table::KXExtras, 1002, void(QorObj object)> LetGoOfObject{};
+
+// Says that no call is under way on the thread: a time to destroy what nobody holds.
+inline constexpr Slot<Table::KXExtras, 1003, void()> EndCall{};
+
 // ---- Optimiser ------------------------------------------------------------------------------------------------------
 
 // Writes an optimised copy and leaves the document as it was. The target changes only when the copy is complete:

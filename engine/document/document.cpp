@@ -14,6 +14,8 @@
 #include "engine/base/names.h"
 #include "engine/base/thread.h"
 #include "engine/document/security.h"
+#include "engine/objects/held_object.h"
+#include "engine/objects/temporary_store.h"
 
 namespace {
 
@@ -29,6 +31,18 @@ struct OpenDocuments : ThreadPart {
 constexpr DocumentFlags kCallersFlags = DocumentFlags::NeedsSave | DocumentFlags::RequiresFullSave |
                                         DocumentFlags::DeleteOnClose | DocumentFlags::SuppressErrors |
                                         DocumentFlags::IsEmbedded | DocumentFlags::IsOptimized;
+
+void MakeCatalog(ObjectStore& store) {
+  QorDoc const handle = store.Handle();
+  QorObj const pages = NewDictionary(handle, Indirect::Yes);
+  PutEntry(pages, Names::Type, NewName(handle, Names::Pages));
+  PutEntry(pages, Names::Kids, NewArray(handle));
+  PutEntry(pages, Names::Count, NewInteger(handle, 0));
+  QorObj const catalog = NewDictionary(handle, Indirect::Yes);
+  PutEntry(catalog, Names::Type, NewName(handle, Names::Catalog));
+  PutEntry(catalog, Names::Pages, pages);
+  PutEntry(store.Trailer(), Names::Root, catalog);
+}
 
 }  // namespace
 
@@ -90,7 +104,7 @@ Document* Document::Find(QorObj object) {
   return document;
 }
 
-Document& Document::Add(std::unique_ptr<ObjectStore> store, DocumentFile source) {
+Document& Document::Add(std::shared_ptr<ObjectStore> store, DocumentFile source) {
   uint64_t const handle = store->Handle().value;
   std::unique_ptr<Document> document(new Document(std::move(store), std::move(source)));
   document->Part<Security>();  // remembers what this session may do
@@ -99,16 +113,17 @@ Document& Document::Add(std::unique_ptr<ObjectStore> store, DocumentFile source)
 
 Document& Document::Create() {
   std::unique_ptr<ObjectStore> store = ObjectStore::Create();
-  QorDoc const handle = store->Handle();
-  QorObj const pages = NewDictionary(handle, Indirect::Yes);
-  PutEntry(pages, Names::Type, NewName(handle, Names::Pages));
-  PutEntry(pages, Names::Kids, NewArray(handle));
-  PutEntry(pages, Names::Count, NewInteger(handle, 0));
-  QorObj const catalog = NewDictionary(handle, Indirect::Yes);
-  PutEntry(catalog, Names::Type, NewName(handle, Names::Catalog));
-  PutEntry(catalog, Names::Pages, pages);
-  PutEntry(store->Trailer(), Names::Root, catalog);
+  MakeCatalog(*store);
   return Add(std::move(store), {});
+}
+
+Document& Document::Temporary() {
+  ObjectStore& store = TemporaryStore();
+  uint64_t const handle = store.Handle().value;
+  if (Document* const known = Find(CoreDoc{{handle}})) return *known;
+  if (!store.Catalog()) MakeCatalog(store);
+  store.SetUser({&store, [handle](void*) { auto const closed = ::Part<OpenDocuments>().byHandle.extract(handle); }});
+  return Add({&store, [](ObjectStore*) {}}, {});
 }
 
 Document& Document::Open(DocumentFile source, Damage damage) {
@@ -125,18 +140,25 @@ Document& Document::Open(DocumentFile source, Damage damage) {
   return Add(std::move(store), std::move(source));
 }
 
-Document::Document(std::unique_ptr<ObjectStore> store, DocumentFile source)
+Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
   store_->BeforeReading([this] { WritePendingChanges(); });
 }
 
+// Only the temporary store knows of owners: to it, whoever keeps the document keeps its catalog.
+void Document::Retain() {
+  references_++;
+  HoldObject(store_->Catalog());
+}
+
 void Document::Release() {
-  if (--references_ > 0) return;
+  if (--references_ > 0) return LetGoOfObject(store_->Catalog());
   // Its handles are stale before it goes.
   auto const self = ::Part<OpenDocuments>().byHandle.extract(Handle().value);
 }
 
 Document::~Document() {
+  store_->BeforeReading({});  // the temporary store lives on
   while (!parts_.empty()) {
     parts_.back().reset();
     parts_.pop_back();

@@ -85,8 +85,12 @@ class Document {
   // Both give one reference. `source.callers` says who owns the file; otherwise the document opens it at its place.
   static Document& Create();
   static Document& Open(DocumentFile source, Damage damage);  // may be locked: store.h
-  void Retain() { references_++; }
+  void Retain();
   void Release();  // the last one closes the document; then this object is gone
+
+  // The thread's own, over TemporaryStore(), for what callers make without a document. It gives no reference. Another
+  // one may take its place between the calls of callers, but not while somebody holds it or an object there.
+  static Document& Temporary();
 
   ~Document();
   Document(Document const&) = delete;
@@ -150,19 +154,19 @@ class Document {
   void ReturnToFile();  // which can be appended to
 
  private:
-  Document(std::unique_ptr<ObjectStore> store, DocumentFile source);
+  Document(std::shared_ptr<ObjectStore> store, DocumentFile source);
   static int NewPartNumber();
   DocumentPart* FindPart(int number) const;
   DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
   bool HasPendingChanges() const;
   template <class Step>
   void AskParts(Step step);
-  static Document& Add(std::unique_ptr<ObjectStore> store, DocumentFile source);
+  static Document& Add(std::shared_ptr<ObjectStore> store, DocumentFile source);
   bool IsFileInItsPlace() const;
   void LeaveFile();
   void DeleteFileIfAsked();
 
-  std::unique_ptr<ObjectStore> store_;
+  std::shared_ptr<ObjectStore> store_;
   DocumentFile source_;
   int references_ = 1;
   DocumentFlags callersFlags_ = DocumentFlags::None;

@@ -136,6 +136,8 @@ void FillDocumentSlots() {
   Fill(RARuziv::GetObjectStore, [](CoreDoc doc) { return Document::Of(doc).Store().Handle(); });
   Fill(RARuziv::GetStoreDocument, [](QorDoc store) { return Document::Of(store).Handle(); });
 
+  Fill(KXExtras::GetTemporaryDocument, [] { return Document::Temporary().Handle(); });
+
   // Nothing is kept beside the objects that a save could make outdated.
   Fill(ZURIdidWrite::FinishSave, [](CoreDoc) {});
 }

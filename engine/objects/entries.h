@@ -46,6 +46,7 @@ struct Entry {
   bool wasSaved : 1;   // the file has an older object of that number
   bool wasFreed : 1;   // older lists name an object: it was deleted, and did not just get lost
   bool isChecked : 1;  // it is not in use, and the file was searched for it
+  bool isNew : 1;      // was never in a file
 
   Entry()
       : isRead(false),
@@ -54,7 +55,8 @@ struct Entry {
         isListed(false),
         wasSaved(false),
         wasFreed(false),
-        isChecked(false) {}
+        isChecked(false),
+        isNew(false) {}
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsMissing() const { return state == State::Unknown || state == State::Free; }

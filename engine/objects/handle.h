@@ -52,6 +52,18 @@ class DirectObjects {
     return {nullptr, handle};
   }
 
+  // Calls the procedure with each node. It may remove any of them.
+  template <class Procedure>
+  void ForEach(Procedure procedure) const {
+    for (uint32_t id = 1; id < next_; id++) {
+      if (!groups_[id / kGroup]) {
+        id |= kGroup - 1;
+      } else if (Node* const node = Find(id).node) {
+        procedure(node);
+      }
+    }
+  }
+
   // Forgets the forwarded ones for which `isGone` is true, and answers how many objects are left.
   template <class IsGone>
   uint32_t Forget(IsGone isGone) {

@@ -1,4 +1,4 @@
-// The slots of the Qor table, and those of KXExtras that change streams.
+// The slots of the Qor table, and those of KXExtras for streams and lifetimes.
 #include <algorithm>
 #include <limits>
 
@@ -8,6 +8,7 @@
 #include "engine/base/memory.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
 
@@ -162,6 +163,12 @@ void FillStreams() {
   Fill(Qor::GetStreamPosition, [](QorObj stream) { return GetStreamPosition(stream); });
 }
 
+void FillLifetimes() {
+  Fill(KXExtras::HoldObject, [](QorObj object) { return Bool16{HoldObject(object)}; });
+  Fill(KXExtras::LetGoOfObject, [](QorObj object) { LetGoOfObject(object); });
+  Fill(KXExtras::EndCall, [] { SweepObjects(); });
+}
+
 void FillStores() {
   Fill(Qor::IsIndirect, [](QorObj object) { return Bool16{IsIndirect(object)}; });
   Fill(Qor::GetNumber, [](QorObj object) { return GetNumber(object); });
@@ -185,5 +192,6 @@ void FillObjectSlots() {
   FillValues();
   FillContainers();
   FillStreams();
+  FillLifetimes();
   FillStores();
 }

@@ -13,6 +13,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/api/codes.h"
@@ -101,6 +102,9 @@ class ObjectStore {
   bool IsChanged() const;        // since it was opened or saved
   uint64_t ChangeCount() const;  // grows with every change
 
+  // Something that rests on the store and goes first, such as a document that does not own it.
+  void SetUser(std::shared_ptr<void> user) { user_ = std::move(user); }
+
   // Destroys the objects made since there were that many entries, as if they had never been. Nothing else may have
   // changed since. See Undo.
   void TakeBack(EntryId entryCount);
@@ -171,6 +175,7 @@ class ObjectStore {
  private:
   explicit ObjectStore(std::unique_ptr<Body> body);
   std::unique_ptr<Body> body_;
+  std::shared_ptr<void> user_;
 };
 
 // Nothing remains of the objects made since, unless the work gets done.

@@ -48,6 +48,7 @@ struct LooseObjects : ThreadPart {
 // ---- Stores of a thread ---------------------------------------------------------------------------------------------
 
 __thread StoreBody::Last StoreBody::last_;
+__thread bool StoreBody::isSweepDue;
 
 StoreBody::Body() : number(NewStoreNumber()) {
   if (!stores) stores = new Stores;
@@ -66,6 +67,13 @@ ObjectStore::Body::~Body() {
     Node* const node = entries[id].isRead ? entries[id].value.AsNode() : nullptr;
     if (node && node->kind == Node::Kind::Stream) delete static_cast<StreamNode*>(node)->data;
   }
+}
+
+std::vector<StoreBody*> StoreBody::AllOfThread() {
+  std::vector<StoreBody*> all;
+  if (!stores) return all;
+  for (auto const& [number, body] : *stores) all.push_back(body);
+  return all;
 }
 
 StoreBody* StoreBody::FindOther(uint32_t number) {
@@ -357,7 +365,10 @@ QorObj StoreBody::HandOut(Value value) {
   }
   Node* const node = value.AsNode();
   if (node->isRoot) return HandOut(node->id);
-  if (!node->id) node->id = direct.Add(node);
+  if (!node->id) {
+    node->id = direct.Add(node);
+    if (KeepsOnlyHeld()) NoteMade(kObjectCost);
+  }
   return MakeHandle(HandleKind::Object, number, objects::kDirect | node->id);
 }
 
@@ -389,8 +400,10 @@ void StoreBody::NoteChange(Node const& node) {
 
 EntryId StoreBody::AddObject(Value value) {
   EntryId const id = entries.AddNew();
+  entries[id].isNew = true;
   SetValue(id, value);
   NoteChange(id);
+  if (isTemporary) NoteMade(kObjectCost);
   return id;
 }
 
@@ -505,6 +518,10 @@ Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
       if (node->height) target.movedHashes[copy->id] = GetHash(HandOut(value));
       direct.Forward(node->id,
                      objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy->id));
+      if (auto const found = owners.find(objects::kDirect | node->id); found != owners.end()) {
+        if (target.KeepsOnlyHeld()) target.owners[objects::kDirect | copy->id] = found->second;
+        owners.erase(found);
+      }
     }
     nodes.Free(node);
   }

@@ -36,6 +36,7 @@ class ObjectStore::Body {
 
   // The calling thread's store of that number, or null.
   static Body* Find(uint32_t number) { return last_.number == number ? last_.body : FindOther(number); }
+  static std::vector<Body*> AllOfThread();
   // The thread's store for direct objects that belong to no document yet.
   static Body& Loose();
   bool IsLoose() const { return isLoose_; }
@@ -120,6 +121,12 @@ class ObjectStore::Body {
   void LetGo(objects::Value value);
   // It is gone, with all that lies in it.
   void Destroy(objects::Value value);
+  // New objects and data take so many bytes: a reason to look for what nobody can reach any more.
+  void NoteMade(uint64_t bytes) {
+    made += bytes;
+    if (made >= sweepAt) isSweepDue = true;
+  }
+  bool KeepsOnlyHeld() const { return isTemporary || isLoose_; }  // be it a dictionary, an array, a string
 
   // A copy for `target`; without references, unless that is this store.
   objects::Value CopyTo(Body& target, objects::Value value) { return Transfer(target, value, false); }
@@ -158,6 +165,13 @@ class ObjectStore::Body {
   bool hasHeldData = false;               // some streams have a StreamData
 
   std::function<void()> beforeReading;  // streams, and objects to copy
+  // What HeldObjects keep (held_object.cpp).
+  bool isTemporary = false;                       // the thread's temporary store
+  std::unordered_map<uint32_t, uint32_t> owners;  // how many an object has, by the payload of its handles
+  uint64_t made = 0;                              // bytes since the last sweep
+  uint64_t sweepAt = kFirstSweep;                 // the next one is due when so many were made
+  static constexpr uint64_t kFirstSweep = 1 << 22, kObjectCost = 100;
+  static __thread bool isSweepDue;  // in some store of the thread
 
   std::vector<EntryId> changed;  // since it was opened or saved
   uint64_t changeCount = 0;

@@ -127,6 +127,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
   Entry& entry = entries[id];
   if (entry.state == Entry::State::Gone) return;
   if (id == emptyInfo) emptyInfo = kNoEntry;
+  entry.isNew = false;
   entry.generation = saved.generation;
   if (saved.isInObjectStream) {
     entry.state = Entry::State::InObjectStream;

@@ -219,6 +219,7 @@ StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
 
 void SetData(StoreBody& body, StreamNode& stream, std::shared_ptr<HeldData const> data) {
   if (!stream.data) stream.data = new StreamData;
+  body.NoteMade(data->size);
   stream.data->held = std::move(data);
   body.hasHeldData = true;
 }

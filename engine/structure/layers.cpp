@@ -13,6 +13,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -328,6 +329,7 @@ void DestroyGroup(QorObj group) {
 // ---- Contexts -------------------------------------------------------------------------------------------------------
 
 struct Context {
+  HeldObject anchor;                          // that callers know it by
   std::unordered_map<uint64_t, bool> states;  // of other groups, what the default configuration says
   DrawOptionalContent mode = DrawOptionalContent::AsContext;
 };
@@ -339,6 +341,7 @@ class Layers : public DocumentPart {
   // The handle of a context is that of an array that lies nowhere, so that it goes stale with the document.
   CoreOCContext Add(Context context) {
     QorObj const handle = NewArray(document_.Store().Handle());
+    context.anchor = handle;
     contexts_[handle.value] = std::move(context);
     return HandleOf<CoreOCContext>(handle);
   }

@@ -9,7 +9,9 @@
 
 #include <utility>
 
+#include "engine/api/kx_extras.h"
 #include "framework/disposal.h"
+#include "framework/scope_guard.h"
 
 // A shared implementation that is checked before every use, and kept alive until the use has ended.
 template <class T>
@@ -64,6 +66,26 @@ class HasImplementation {
 template <class T>
 Container::Container(HasImplementation<T> const& handle) : Container(*handle.implementation_.Unchecked()) {}
 
+// The engine's handle of an object, which is kept until Release.
+template <class Handle>
+class HeldHandle {
+ public:
+  explicit HeldHandle(Handle handle) : handle_(handle) {
+    QorObj const object{{handle.value}};
+    if (KXExtras::HoldObject(object)) hold_ = CoreHolder<KXExtras::LetGoOfObject>(object);
+  }
+
+  Handle Get() const { return handle_; }
+  void Release() {
+    handle_ = {};
+    hold_ = {};
+  }
+
+ private:
+  Handle handle_;
+  CoreHolder<KXExtras::LetGoOfObject> hold_;
+};
+
 // An implementation that is no more than the engine's handle of something in a document, and ends with that:
 //
 //   using CBookmarkImpl = CoreHandleImpl<CoreBookmark, RARuziv::IsBookmarkValid>;
@@ -72,13 +94,13 @@ class CoreHandleImpl : public Disposable {
  public:
   CoreHandleImpl(Container const& owner, Handle handle) : Disposable(owner), handle_(handle) {}
 
-  Handle Get() const { return handle_; }
+  Handle Get() const { return handle_.Get(); }
 
  protected:
-  void Release() override { handle_ = {}; }
+  void Release() override { handle_.Release(); }
 
  private:
-  bool Valid() const override { return isValid(handle_); }
+  bool Valid() const override { return isValid(handle_.Get()); }
 
-  Handle handle_;
+  HeldHandle<Handle> handle_;
 };

@@ -99,10 +99,7 @@ void CLibraryImpl::Shutdown() noexcept {
   threadState->manager->RunPendingDisposals();
 }
 
-void CLibraryImpl::Release() {
-  temporaryDocument_ = {};
-  TerminateCore();
-}
+void CLibraryImpl::Release() { TerminateCore(); }
 
 uint64_t CLibraryImpl::BeginCall() {
   Hold();
@@ -118,19 +115,12 @@ void CLibraryImpl::EndCall(uint64_t outer) noexcept {
     Kept const destroyed = std::move(*unused);  // which may call the library again
     kept_.erase(unused);
   }
+  if (!outer) KXExtras::EndCall();
   LetGo();
 }
 
 void CLibraryImpl::DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call) {
   if (innermostCall_) kept_.push_back({std::move(thing), call});
-}
-
-CoreDoc CLibraryImpl::GetTempDocument() {
-  if (!temporaryDocument_) {
-    CoreErrorHandlerScope const errors;
-    temporaryDocument_ = CoreHolder<RARuziv::CloseDocument>(RARuziv::CreateDocument());
-  }
-  return temporaryDocument_.Get();
 }
 
 void RequireLibraryInitialized() {
@@ -144,7 +134,7 @@ Container CurrentLibrary() {
 
 CoreDoc GetLibraryTempDocument() {
   RequireLibraryInitialized();
-  return CLibraryImpl::Current()->GetTempDocument();
+  return KXExtras::GetTemporaryDocument();
 }
 
 // ---- Settings -------------------------------------------------------------------------------------------------------

@@ -103,8 +103,6 @@ class CLibraryImpl : public Disposable {
   // Destroys a thing of the engine once no call that began after `call` can be using it.
   void DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call);
 
-  CoreDoc GetTempDocument();
-
  private:
   void Release() override;
 
@@ -117,11 +115,10 @@ class CLibraryImpl : public Disposable {
   uint64_t lastCall_ = 0;
   uint64_t innermostCall_ = 0;  // 0 is none
   std::vector<Kept> kept_;
-  CoreHolder<RARuziv::CloseDocument> temporaryDocument_;
 };
 
 void RequireLibraryInitialized();  // throws std::runtime_error
 
-// The calling thread's document for objects that belong to none, and its objects; made when first needed.
+// The calling thread's document for objects that belong to none, and its objects. The engine's own; good for the call.
 CoreDoc GetLibraryTempDocument();
 inline QorDoc GetLibraryTempStore() { return RARuziv::GetObjectStore(GetLibraryTempDocument()); }

@@ -6,11 +6,6 @@
 
 // ---- Every action ---------------------------------------------------------------------------------------------------
 
-void CActionImpl::Release() {
-  if (isLoose) Qor::Destroy(Get());
-  CoreHandleImpl::Release();
-}
-
 namespace {
 
 template <class T>
@@ -44,10 +39,7 @@ CAction::CAction(CDocument const& document, WString const& subtype)
 
 WString CAction::GetSubtype() const { return AtomToWString(RARuziv::GetActionSubtype(GetCoreAction())); }
 
-CPDFDict CAction::GetPDFDict() const {
-  implementation_->isLoose = false;
-  return {implementation_->Owner(), Dictionary()};
-}
+CPDFDict CAction::GetPDFDict() const { return {implementation_->Owner(), Dictionary()}; }
 
 bool CAction::SameTypeEquals(CAction const& other) const {
   return this == &other || RARuziv::IsSameAction(GetCoreAction(), other.GetCoreAction());
@@ -84,7 +76,6 @@ void CGoToAction::SetDestination(CViewDestination const* destination) {
 
 CURIAction::CURIAction(std::string const& uri, bool isMap)
     : CAction(CurrentLibrary(), RARuziv::CreateAction(GetLibraryTempDocument(), Core::MakeAtom(ActionSubtype::URI))) {
-  implementation_->isLoose = true;  // documents take copies
   Qor::PutByKey(Dictionary(), "Type", Qor::NewName({}, false, "Action"));
   SetURI(uri);
   SetIsMap(isMap);

@@ -18,14 +18,8 @@ class CActionImpl : public CoreHandleImpl<CoreAction, RARuziv::IsActionValid> {
  public:
   using CoreHandleImpl::CoreHandleImpl;
 
-  // Nothing in a document refers to the action, and nobody knows it but its handles. It goes with the last one.
-  bool isLoose = false;
-
   // Has a mere destination, for which the action was made. It gets the action once that leads elsewhere.
   CoreBookmark bookmark;
-
- private:
-  void Release() override;
 };
 
 class CAction : public HasImplementation<CActionImpl> {

@@ -45,13 +45,13 @@ CorePageHolder AcquirePage(CoreDoc document, int32_t number) {
 
 // ---- Both kinds -----------------------------------------------------------------------------------------------------
 
-void DestinationImpl::SetPage(int32_t number) { Qor::PutItem(array_, 0, PageObject(number)); }
+void DestinationImpl::SetPage(int32_t number) { Qor::PutItem(Array(), 0, PageObject(number)); }
 
 void DestinationImpl::Write(DestinationPlace const& place) {
   auto const same = [](QorObj item) { return item; };
   QorObj const made = NewArray(place);
   ScopeGuard const destroy([&] { Qor::Destroy(made); });
-  VectorToQorArray(QorArrayToVector(made, same), array_, [](QorDoc, QorObj item) { return item; });
+  VectorToQorArray(QorArrayToVector(made, same), Array(), [](QorDoc, QorObj item) { return item; });
 }
 
 WString Destination::GetFitType() const { return AtomToWString(GetPlace().fit); }

@@ -26,17 +26,17 @@ class DestinationImpl : public Disposable {
  public:
   DestinationImpl(Container const& owner, QorObj array) : Disposable(owner), array_(array) {}
 
-  QorObj Array() const { return array_; }
+  QorObj Array() const { return array_.Get(); }
   virtual DestinationPlace Read() const = 0;
   void Write(DestinationPlace const& place);
   void SetPage(int32_t number);
 
  private:
-  void Release() override { array_ = {}; }
+  void Release() override { array_.Release(); }
   virtual QorObj PageObject(int32_t number) const = 0;
   virtual QorObj NewArray(DestinationPlace const& place) const = 0;
 
-  QorObj array_;
+  HeldHandle<QorObj> array_;
 };
 
 // What both kinds have in common.

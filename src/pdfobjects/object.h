@@ -40,13 +40,13 @@ class CPDFObjectImpl : public Disposable {
   CPDFObjectImpl(Container const& owner, QorObj object)
       : Disposable(owner), object_(object), type_(Qor::TypeOf(object)) {}
 
-  QorObj Object() const { return object_; }
+  QorObj Object() const { return object_.Get(); }
 
  private:
-  void Release() override { object_ = {}; }
-  bool Valid() const override { return type_ != ObjectType::Null && Qor::TypeOf(object_) == type_; }
+  void Release() override { object_.Release(); }
+  bool Valid() const override { return type_ != ObjectType::Null && Qor::TypeOf(Object()) == type_; }
 
-  QorObj object_;
+  HeldHandle<QorObj> object_;
   ObjectType const type_;
 };
 

@@ -123,17 +123,9 @@ TEST(Library, ThreadsEndWithoutTerminating) {
   for (CLibrary* library : libraries) delete library;
 }
 
-// A document that could not be made must not count as made.
-TEST(Library, AsksAgainForATemporaryDocument) {
+TEST(Library, HasOneDocumentForWhatBelongsToNone) {
+  EXPECT_EQ(ErrorOf([] { GetLibraryTempDocument(); }), kNotInitialized);
   CLibrary const library;
-  void const* failing[RARuziv::CreateDocument.kNumber + 1] = {};
-  failing[RARuziv::CreateDocument.kNumber] =
-      reinterpret_cast<void const*>(+[]() -> CoreDoc { Core::Raise(EngineError::MemoryLimit); });
-  void const*& table = GetThreadCoreTables().tables[int(Table::RARuziv)].table;
-  void const* const engine = std::exchange(table, failing);
-  EXPECT_EQ(ErrorOf([] { GetLibraryTempDocument(); }),
-            "Quillery Error: there is not enough memory, Error number: 1073807371");
-  table = engine;
   CoreDoc const document = GetLibraryTempDocument();
   EXPECT_TRUE(document);
   EXPECT_EQ(GetLibraryTempDocument(), document);

@@ -1,0 +1,193 @@
+#include "engine/objects/held_object.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/objects/store_body.h"
+#include "engine/objects/stream.h"
+
+using objects::DirectObjects;
+using objects::Entry;
+using objects::kDirect;
+using objects::Node;
+using objects::StreamNode;
+using objects::Value;
+
+namespace {
+
+bool IsStream(Value value) {
+  Node const* const node = value.AsNode();
+  return node && node->kind == Node::Kind::Stream;
+}
+
+// ---- Owners ---------------------------------------------------------------------------------------------------------
+
+// Whether an indirect object goes when nobody can reach it.
+bool NeedsOwner(StoreBody const& body, EntryId id) {
+  Entry const& entry = body.entries[id];
+  return entry.isNew && entry.state == Entry::State::Changed && (body.KeepsOnlyHeld() || IsStream(entry.value));
+}
+
+// Where the owners of an object are counted.
+struct Place {
+  StoreBody* body = nullptr;  // null when it has gone with its store, or is a mere value
+  uint32_t payload = 0;       // of its handles
+
+  explicit Place(QorObj object) {
+    for (;;) {
+      if (objects::KindOf(object) != objects::HandleKind::Object || !objects::StoreOf(object)) return;
+      body = StoreBody::Find(objects::StoreOf(object));
+      payload = objects::PayloadOf(object);
+      if (!body || !(payload & kDirect)) return;
+      object = body->direct.Find(payload & ~kDirect).elsewhere;
+      if (!object) return;
+      body = nullptr;
+    }
+  }
+
+  bool NeedsOwner() const {
+    if (!body) return false;
+    if (payload & kDirect) return body->KeepsOnlyHeld();
+    return payload < body->entries.Count() && ::NeedsOwner(*body, payload);
+  }
+};
+
+// ---- The others -----------------------------------------------------------------------------------------------------
+
+class Sweep {
+ public:
+  explicit Sweep(StoreBody& body) : body_(body), isReached_(body.entries.Count()) {}
+
+  void Run() {
+    Follow(body_.entries[0].value);  // the trailer
+    for (EntryId id = 1; id < body_.entries.Count(); id++) {
+      bool const isChanged = body_.entries[id].state == Entry::State::Changed;
+      if (isChanged && !NeedsOwner(body_, id)) Follow(body_.entries[id].value);
+    }
+    for (auto const& [payload, count] : body_.owners) {
+      if (payload & kDirect) {
+        if (Node const* const node = body_.direct.Find(payload & ~kDirect).node) Reach(RootOf(node));
+      } else {
+        Reach(payload);
+      }
+    }
+    if (!body_.KeepsOnlyHeld()) {
+      body_.direct.ForEach([this](Node const* node) {
+        if (!node->parent && !node->isRoot) Reach(node);
+      });
+    }
+    while (!waiting_.empty()) {
+      EntryId const id = waiting_.back();
+      waiting_.pop_back();
+      Follow(body_.entries[id].value);
+    }
+    DestroyOthers();
+  }
+
+ private:
+  static Node const* RootOf(Node const* node) {
+    while (node->parent) node = node->parent;
+    return node;
+  }
+
+  void Reach(EntryId id) {
+    if (id >= isReached_.size() || isReached_[id]) return;
+    isReached_[id] = true;
+    // All others were followed already, or are as their file has them, which knows nothing new.
+    if (NeedsOwner(body_, id)) waiting_.push_back(id);
+  }
+
+  void Reach(Node const* root) {
+    if (root->isRoot) return Reach(root->id);
+    if (reachedNodes_.insert(root).second) Follow(Value(const_cast<Node*>(root)));
+  }
+
+  void Follow(Value value) {
+    objects::ForEachReference(value, [this](EntryId id) { Reach(id); });
+  }
+
+  void DestroyOthers() {
+    uint64_t left = 0;
+    for (EntryId id = 1; id < body_.entries.Count(); id++) {
+      if (!NeedsOwner(body_, id)) continue;
+      if (isReached_[id]) {
+        left += StoreBody::kObjectCost + DataOf(body_.entries[id].value);
+      } else {
+        Forget(id);
+      }
+    }
+    if (body_.KeepsOnlyHeld()) {
+      body_.direct.ForEach([&](Node* node) {
+        if (node->parent || node->isRoot) return;
+        if (reachedNodes_.count(node)) {
+          left += StoreBody::kObjectCost;
+        } else {
+          body_.Destroy(Value(node));
+        }
+      });
+    }
+    std::vector<EntryId>& changed = body_.changed;
+    changed.erase(std::remove_if(changed.begin(), changed.end(), [this](EntryId id) { return IsForgotten(id); }),
+                  changed.end());
+    body_.knownLength = {};
+    body_.made = 0;
+    // Its work is in proportion to what is made meanwhile.
+    body_.sweepAt = std::max(StoreBody::kFirstSweep, left + body_.entries.Count() * sizeof(Entry));
+  }
+
+  // As if it had never been: nobody can tell, so that this is no change of the document.
+  void Forget(EntryId id) {
+    Entry& entry = body_.entries[id];
+    body_.Destroy(std::exchange(entry.value, {}));
+    entry.state = Entry::State::Gone;
+    entry.isListed = false;
+    if (entry.isWatched) body_.watchedChanges.push_back(id);  // its copies are copies of nothing now
+    entry.isWatched = false;
+  }
+  bool IsForgotten(EntryId id) const {
+    Entry const& entry = body_.entries[id];
+    return entry.isNew && entry.state == Entry::State::Gone && !entry.isListed;
+  }
+
+  static uint64_t DataOf(Value value) {
+    if (!IsStream(value)) return 0;
+    StreamData const* const data = static_cast<StreamNode const*>(value.AsNode())->data;
+    return data ? data->held->size : 0;
+  }
+
+  StoreBody& body_;
+  std::vector<bool> isReached_;
+  std::unordered_set<Node const*> reachedNodes_;  // that lie in no container
+  std::vector<EntryId> waiting_;                  // were reached, but not followed yet
+};
+
+}  // namespace
+
+HeldObject::HeldObject(QorObj object) : object_(object), isCounted_(HoldObject(object)) {}
+
+HeldObject::~HeldObject() {
+  if (isCounted_) LetGoOfObject(object_);
+}
+
+bool HoldObject(QorObj object) {
+  Place const place(object);
+  if (!place.NeedsOwner()) return false;
+  place.body->owners[place.payload]++;
+  return true;
+}
+
+void LetGoOfObject(QorObj object) {
+  Place const place(object);
+  if (!place.body) return;
+  auto const found = place.body->owners.find(place.payload);
+  if (found != place.body->owners.end() && !--found->second) place.body->owners.erase(found);
+}
+
+void SweepObjects() {
+  if (!StoreBody::isSweepDue) return;
+  StoreBody::isSweepDue = false;
+  for (StoreBody* const body : StoreBody::AllOfThread()) {
+    if (body->made >= body->sweepAt) Sweep(*body).Run();
+  }
+}

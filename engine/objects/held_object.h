@@ -1,0 +1,43 @@
+// A handle that keeps its object. Plain handles keep nothing, which is right for arguments and locals.
+//
+//   class Function : public Counted {
+//     HeldObject const dictionary_;  // GetEntry(dictionary_, Names::Domain)
+//   };
+//
+// Between the calls of callers, what nobody can reach any more is looked for and destroyed: in the thread's temporary
+// store all that no HeldObject leads to, in documents the streams made since the last save that neither the document
+// nor a HeldObject leads to. So whoever keeps such an object from one call to the next holds it, be it in a cache.
+// Callers' own objects are held for them.
+#pragma once
+
+#include <utility>
+
+#include "engine/api/types.h"
+
+class HeldObject {
+ public:
+  HeldObject() = default;
+  HeldObject(QorObj object);  // NOLINT: as plain as a handle
+  HeldObject(HeldObject const& other) : HeldObject(other.object_) {}
+  HeldObject(HeldObject&& other) noexcept
+      : object_(std::exchange(other.object_, {})), isCounted_(std::exchange(other.isCounted_, false)) {}
+  ~HeldObject();
+  HeldObject& operator=(HeldObject other) noexcept {
+    std::swap(object_, other.object_);
+    std::swap(isCounted_, other.isCounted_);
+    return *this;
+  }
+
+  operator QorObj() const { return object_; }
+
+ private:
+  QorObj object_;
+  bool isCounted_ = false;
+};
+
+// The same for callers, who say when they let go. False when there is nothing to let go of: no count was needed.
+bool HoldObject(QorObj object);
+void LetGoOfObject(QorObj object);
+
+// Looks for what nobody can reach any more, if enough was made since the last time. Only between the calls of callers.
+void SweepObjects();

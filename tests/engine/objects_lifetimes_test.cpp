@@ -1,0 +1,81 @@
+// How long objects live that no document has, and the data of streams.
+#include <malloc.h>
+
+#include "engine/api/kx_extras.h"
+#include "engine/api/qor.h"
+#include "engine/base/atom.h"
+#include "engine/objects/held_object.h"
+#include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+Atom const kA = MakeAtom("A"), kB = MakeAtom("B");
+
+QorObj NewStreamIn(ObjectStore& store, size_t size = 1000) {
+  return NewStream(store.Handle(), *ReadCopy(std::string(size, 'x')), Encoding::AsGiven);
+}
+
+// Makes so much that the engine looks for what nobody can reach.
+void MakeAndLeave(ObjectStore& store) {
+  for (int i = 0; i < 100; i++) NewStreamIn(store, 60000);
+  uint64_t const changes = store.ChangeCount();
+  SweepObjects();
+  EXPECT_EQ(changes, store.ChangeCount()) << "nobody can tell what has gone";
+}
+
+TEST(Lifetimes, InTheTemporaryStoreEndWithTheLastHolder) {
+  ObjectStore& store = TemporaryStore();
+  QorDoc const doc = store.Handle();
+  QorObj const stream = NewStreamIn(store), outer = NewDictionary(doc, Indirect::Yes), list = NewArray(doc),
+               inner = NewArray(doc), loose = NewString(doc, "loose"), free = NewStreamIn(store);
+  PutEntry(outer, kA, stream);
+  PutEntry(outer, kB, outer);
+  PutItem(list, 0, outer);
+  PutItem(list, 1, inner);
+  {
+    HeldObject const held = inner, same = held;  // keeps what it lies in, with all that leads to
+    HeldObject other;
+    other = HeldObject(loose);
+    MakeAndLeave(store);
+    for (QorObj const object : {stream, outer, list, inner, loose}) EXPECT_FALSE(IsNull(object));
+    EXPECT_TRUE(IsNull(free));
+  }
+  MakeAndLeave(store);
+  for (QorObj const object : {stream, outer, list, inner, loose}) EXPECT_TRUE(IsNull(object));
+}
+
+TEST(Lifetimes, OfLooseObjectsGoOnWhereTheyArePut) {
+  QorObj const container = NewDictionary(TemporaryStore().Handle());
+  HeldObject const loose = NewArray({});
+  PutEntry(container, kA, loose);
+  MakeAndLeave(TemporaryStore());
+  EXPECT_TRUE(IsArray(loose));
+  EXPECT_TRUE(IsDictionary(container));
+}
+
+TEST(Lifetimes, InDocumentsEndForStreamsThatNothingLeadsTo) {
+  auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<<>>"}));
+  QorDoc const doc = store->Handle();
+  QorObj const catalog = store->Catalog(), dictionary = NewDictionary(doc, Indirect::Yes), direct = NewArray(doc);
+  QorObj const used = NewStreamIn(*store), fromUsed = NewStreamIn(*store), fromDictionary = NewStreamIn(*store),
+               fromDirect = NewStreamIn(*store), replaced = NewStreamIn(*store);
+  HeldObject const held = NewStreamIn(*store);
+  PutEntry(catalog, kA, replaced);
+  PutEntry(catalog, kA, used);
+  PutEntry(used, kA, fromUsed);
+  PutEntry(dictionary, kA, fromDictionary);
+  PutItem(direct, 0, fromDirect);
+  size_t const changed = store->ChangedEntries().size();
+  for (int i = 0; i < 3; i++) MakeAndLeave(*store);
+  for (QorObj const object : {used, fromUsed, fromDictionary, fromDirect, QorObj(held)}) {
+    EXPECT_EQ(1000u, GetStreamLength(object));
+  }
+  EXPECT_TRUE(IsNull(replaced));
+  EXPECT_EQ(changed - 1, store->ChangedEntries().size());
+}
+
+}  // namespace

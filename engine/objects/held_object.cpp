@@ -142,7 +142,7 @@ class Sweep {
     body_.Destroy(std::exchange(entry.value, {}));
     entry.state = Entry::State::Gone;
     entry.isListed = false;
-    if (entry.isWatched) body_.watchedChanges.push_back(id);  // its copies are copies of nothing now
+    if (entry.isWatched) body_.changeLog.Add(id);  // its copies are copies of nothing now
     entry.isWatched = false;
   }
   bool IsForgotten(EntryId id) const {

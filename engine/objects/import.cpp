@@ -37,14 +37,16 @@ struct Import::State {
 
   void Prepare() {
     std::vector<EntryId> outdated;
-    for (; map.sourceChanges < source.watchedChanges.size(); map.sourceChanges++) {
-      outdated.push_back(source.watchedChanges[map.sourceChanges]);
-    }
-    for (; map.targetChanges < target.watchedChanges.size(); map.targetChanges++) {
-      auto const found = map.sources.find(target.watchedChanges[map.targetChanges]);
-      if (found == map.sources.end()) continue;
+    bool isKnown = source.changeLog.Read(map.sourceChanges, [&](EntryId id) { outdated.push_back(id); });
+    isKnown &= target.changeLog.Read(map.targetChanges, [&](EntryId id) {
+      auto const found = map.sources.find(id);
+      if (found == map.sources.end()) return;
       outdated.push_back(found->second);
       map.sources.erase(found);
+    });
+    if (!isKnown) {
+      map.copies.clear();
+      map.sources.clear();
     }
     bool const pagesDiffer = !isPrepared && (map.hadMappedPages || !mapped.empty());
     map.hadMappedPages = !mapped.empty();

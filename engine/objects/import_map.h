@@ -4,7 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "engine/objects/value.h"
+#include "engine/objects/change_log.h"
 
 namespace objects {
 
@@ -14,8 +14,8 @@ class ImportMap {
   std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
-  // How many of the stores' watched changes (store_body.h) were looked at.
-  size_t sourceChanges = 0, targetChanges = 0;
+  // As far as the stores' changes are known.
+  ChangeLog::Position sourceChanges = 0, targetChanges = 0;
   bool hadMappedPages = false;
 };
 

@@ -168,7 +168,11 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
     levels++;
   }
   if (levels + node->height > objects::kMostLevels) Fail(EngineError::BadArgument);
-  if (found.body == &body) return node->parent ? body.CopyTo(body, found.value) : found.value;
+  if (found.body == &body) {
+    if (node->parent) return body.CopyTo(body, found.value);
+    body.looseChangeCount++;  // it lies somewhere from now on
+    return found.value;
+  }
   if (found.body->IsLoose()) {
     return node->parent ? found.body->CopyTo(body, found.value) : found.body->MoveTo(body, found.value);
   }

@@ -11,6 +11,7 @@
 #include "engine/objects/import_map.h"
 #include "engine/objects/repair.h"
 #include "engine/objects/stream.h"
+#include "engine/objects/user_table.h"
 #include "engine/syntax/characters.h"
 
 using objects::ArrayNode;
@@ -383,7 +384,7 @@ void StoreBody::NoteChange(EntryId id) {
   Entry& entry = entries[id];
   if (entry.isWatched) {
     entry.isWatched = false;
-    watchedChanges.push_back(id);
+    changeLog.Add(id);
   }
   entry.wasSaved = entry.wasSaved || entry.IsFromFile();
   if (entry.state != Entry::State::Gone) entry.state = Entry::State::Changed;
@@ -395,7 +396,11 @@ void StoreBody::NoteChange(EntryId id) {
 void StoreBody::NoteChange(Node const& node) {
   Node const* root = &node;
   while (root->parent) root = root->parent;
-  if (root->isRoot) NoteChange(EntryId{root->id});
+  if (!root->isRoot) {
+    looseChangeCount++;
+  } else {
+    NoteChange(EntryId{root->id});
+  }
 }
 
 EntryId StoreBody::AddObject(Value value) {

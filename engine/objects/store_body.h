@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/base/atom.h"
+#include "engine/objects/change_log.h"
 #include "engine/objects/entries.h"
 #include "engine/objects/handle.h"
 #include "engine/objects/nodes.h"
@@ -25,6 +26,7 @@
 namespace objects {
 class ImportMap;
 class Spool;
+class UserTable;
 }  // namespace objects
 
 class ObjectStore::Body {
@@ -175,8 +177,10 @@ class ObjectStore::Body {
 
   std::vector<EntryId> changed;  // since it was opened or saved
   uint64_t changeCount = 0;
-  uint64_t savedCount = 0;              // of changes, when it was saved last
-  std::vector<EntryId> watchedChanges;  // entries that were watched when they changed, the newest last
+  uint64_t savedCount = 0;        // of changes, when it was saved last
+  uint64_t looseChangeCount = 0;  // to direct objects that lie nowhere
+  objects::ChangeLog changeLog;
+  std::unique_ptr<objects::UserTable> users;  // once somebody has asked
 
   // What Repair (repair.h) saw on its way, for later.
   std::vector<uint32_t> foundObjectStreams, foundCatalogs;

@@ -2,39 +2,63 @@
 
 #include "engine/objects/store_body.h"
 
-ObjectWatch::ObjectWatch(ObjectStore& store) : store_(store.Inside()), seen_(store_.watchedChanges.size()) {}
+ObjectWatch::ObjectWatch(ObjectStore& store) : store_(store.Inside().number), seen_(store.Inside().changeLog.End()) {}
 
 void ObjectWatch::Add(QorObj object) {
+  StoreBody* const store = StoreBody::Find(store_);
   objects::Found const found = objects::Resolve(object);
-  if (found.body != &store_) return;
+  if (!store || found.body != store) return;
   EntryId entry = found.entry;
   if (entry == kNoEntry) {
     objects::Node const* node = found.value.AsNode();
-    while (node && node->parent) node = node->parent;
-    if (!node || !node->isRoot) return;
+    if (!node) return;
+    while (node->parent) node = node->parent;
+    if (!node->isRoot) return WatchCount(looseCount_, store->looseChangeCount);
     entry = node->id;
   }
-  HasChanged();  // notes what changed before
-  store_.entries[entry].isWatched = true;
+  Read(*store);  // what changed before
+  store->entries[entry].isWatched = true;
   entries_.insert(entry);
 }
 
-bool ObjectWatch::HasChanged() {
-  for (; seen_ < store_.watchedChanges.size(); seen_++) {
-    EntryId const entry = store_.watchedChanges[seen_];
+void ObjectWatch::AddAll() {
+  if (StoreBody const* const store = StoreBody::Find(store_)) WatchCount(count_, store->changeCount);
+}
+
+// A change that was not accepted yet stays one.
+void ObjectWatch::WatchCount(std::optional<uint64_t>& known, uint64_t count) {
+  if (!known) known = count;
+}
+
+void ObjectWatch::Read(StoreBody const& store) {
+  bool const isWhole = store.changeLog.Read(seen_, [this](EntryId entry) {
     if (entries_.count(entry)) changed_.push_back(entry);
-  }
-  return !changed_.empty();
+  });
+  if (!isWhole) changed_.assign(entries_.begin(), entries_.end());
+}
+
+bool ObjectWatch::HasChanged() {
+  StoreBody const* const store = StoreBody::Find(store_);
+  if (!store) return true;
+  Read(*store);
+  return !changed_.empty() || (count_ && *count_ != store->changeCount) ||
+         (looseCount_ && *looseCount_ != store->looseChangeCount);
 }
 
 void ObjectWatch::Accept() {
-  HasChanged();
-  for (EntryId const entry : changed_) store_.entries[entry].isWatched = true;
+  StoreBody* const store = StoreBody::Find(store_);
+  if (!store) return;
+  Read(*store);
+  for (EntryId const entry : changed_) store->entries[entry].isWatched = true;
   changed_.clear();
+  if (count_) count_ = store->changeCount;
+  if (looseCount_) looseCount_ = store->looseChangeCount;
 }
 
 void ObjectWatch::Clear() {
-  HasChanged();
+  if (StoreBody const* const store = StoreBody::Find(store_)) Read(*store);
   entries_.clear();
   changed_.clear();
+  count_.reset();
+  looseCount_.reset();
 }

@@ -1,23 +1,40 @@
-// Tells a cache whether the objects that it rests on have changed.
+// Tells a cache whether the objects that it rests on have changed. This is how to hear of changes, whoever made them.
+//
+//   if (!watch_.HasChanged()) return widths_;
+//   watch_.Clear();
+//   watch_.Add(font);  // from now on
+//   return widths_ = ReadWidths(font);
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
+#include "engine/objects/change_log.h"
 #include "engine/objects/store.h"
 
 class ObjectWatch {
  public:
   explicit ObjectWatch(ObjectStore& store);
 
-  void Add(QorObj object);  // a direct object: the indirect one that it lies in
-  bool HasChanged();        // since it was added
-  void Accept();            // the changes so far are known
+  // An indirect object, with all that lies in it but for what it refers to. A direct object stands for the indirect one
+  // that it lies in.
+  void Add(QorObj object);
+  void AddAll();  // the objects of the store, old and new ones
+
+  bool HasChanged();  // any of them, since it was added; also when its store has gone
+  void Accept();      // the changes so far are known
   void Clear();
 
  private:
-  ObjectStore::Body& store_;
+  void Read(ObjectStore::Body const& store);
+  static void WatchCount(std::optional<uint64_t>& known, uint64_t count);
+
+  uint32_t const store_;  // its number
   std::unordered_set<EntryId> entries_;
-  size_t seen_;  // of the store's watched changes
-  std::vector<EntryId> changed_;
+  objects::ChangeLog::Position seen_;
+  std::vector<EntryId> changed_;  // and not accepted
+  // Of all changes, and of those to direct objects that lie nowhere, if any of these are watched.
+  std::optional<uint64_t> count_, looseCount_;
 };

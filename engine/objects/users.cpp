@@ -1,0 +1,82 @@
+#include "engine/objects/users.h"
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/objects/store_body.h"
+#include "engine/objects/user_table.h"
+
+namespace objects {
+
+std::vector<EntryId> UserTable::UsersOf(EntryId target) {
+  Refresh();
+  std::vector<EntryId> users;
+  auto const add = [&](Use const& use) {
+    bool const isThere = !use.user || body_.entries[use.user].IsInUse();
+    if (use.target == target && isThere && IsCurrent(use)) users.push_back(use.user);
+  };
+  auto const sortedEnd = uses_.begin() + sorted_;
+  auto const [first, last] = std::equal_range(uses_.begin(), sortedEnd, Use{target, 0, 0});
+  std::for_each(first, last, add);
+  std::for_each(sortedEnd, uses_.end(), add);
+  std::sort(users.begin(), users.end());
+  users.erase(std::unique(users.begin(), users.end()), users.end());
+  return users;
+}
+
+void UserTable::Refresh() {
+  std::vector<EntryId> changed;
+  if (!body_.changeLog.Read(seen_, [&](EntryId id) { changed.push_back(id); })) {
+    changed.clear();
+    uses_.clear();
+    sorted_ = end_ = 0;
+  }
+  body_.entries.AskForAll();
+  body_.MendReferences();
+  for (EntryId const id : changed) {
+    if (id < end_) Read(id, ++readings_[id]);
+  }
+  while (end_ < body_.entries.Count()) {
+    EntryId const id = end_++;
+    Read(id, ReadingOf(id));
+  }
+  // A few may stay behind the others. They are looked through each time.
+  if (uses_.size() - sorted_ < 1000 + sorted_ / 100) return;
+  auto const drop = [this](size_t first, size_t last) {
+    auto const isOld = [this](Use const& use) { return !IsCurrent(use); };
+    uses_.erase(std::remove_if(uses_.begin() + first, uses_.begin() + last, isOld), uses_.begin() + last);
+  };
+  drop(sorted_, uses_.size());
+  std::sort(uses_.begin() + sorted_, uses_.end());
+  size_t const added = uses_.size() - sorted_;
+  drop(0, sorted_);
+  std::inplace_merge(uses_.begin(), uses_.end() - added, uses_.end());
+  sorted_ = uses_.size();
+}
+
+void UserTable::Read(EntryId user, uint32_t reading) {
+  body_.entries[user].isWatched = true;
+  if (user && !body_.entries[user].IsInUse()) return;
+  auto const add = [&](EntryId target) { uses_.push_back({target, user, reading}); };
+  if (body_.ReadRaw(user, raw_)) {
+    for (RawMark const& mark : raw_.marks) {
+      if (mark.kind != RawMark::Kind::String && mark.target != kNoEntry) add(mark.target);
+    }
+    return;
+  }
+  EngineError const status = StatusOf([&] { ForEachReference(body_.Read(user), add); });
+  // What nobody can read refers to nothing.
+  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+}
+
+}  // namespace objects
+
+std::vector<QorObj> UsersOf(QorObj object) {
+  objects::Place const place = objects::Locate(object);
+  if (place.entry == kNoEntry) return {};
+  std::unique_ptr<objects::UserTable>& table = place.body->users;
+  if (!table) table = std::make_unique<objects::UserTable>(*place.body);
+  std::vector<QorObj> users;
+  for (EntryId const user : table->UsersOf(place.entry)) users.push_back(place.body->HandOut(user));
+  return users;
+}

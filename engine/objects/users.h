@@ -1,0 +1,14 @@
+// Who refers to an object, be it to put another one in its place or to remove what nobody uses.
+//
+//   if (UsersOf(font).empty()) Destroy(font);
+//
+// The first question reads the whole document. Later ones read what has changed since.
+#pragma once
+
+#include <vector>
+
+#include "engine/api/types.h"
+
+// The indirect objects, each once, that have a reference to it somewhere in them, be it the trailer or the object
+// itself. Whether anybody needs those is another question. None for a direct object, which lies in one place only.
+std::vector<QorObj> UsersOf(QorObj object);

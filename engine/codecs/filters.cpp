@@ -1,5 +1,8 @@
 #include "engine/codecs/filters.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "engine/base/error.h"
 #include "engine/codecs/codec.h"
 
@@ -7,22 +10,21 @@ namespace {
 
 struct Filter {
   std::string_view name, shortName;
-  FilterKind kind;
   decltype(&DecodeFlate) decode = nullptr;
   decltype(&EncodeFlate) encode = nullptr;
+  ImageFilter image = ImageFilter::None;
 };
 
 constexpr Filter kFilters[] = {
-    {"FlateDecode", "Fl", FilterKind::Data, DecodeFlate, EncodeFlate},
-    {"LZWDecode", "LZW", FilterKind::Data, DecodeLzw, EncodeLzw},
-    {"ASCII85Decode", "A85", FilterKind::Data, DecodeAscii85, EncodeAscii85},
-    {"ASCIIHexDecode", "AHx", FilterKind::Data, DecodeAsciiHex, EncodeAsciiHex},
-    {"RunLengthDecode", "RL", FilterKind::Data, DecodeRunLength, EncodeRunLength},
-    {"DCTDecode", "DCT", FilterKind::Image},
-    {"CCITTFaxDecode", "CCF", FilterKind::Image},
-    {"JPXDecode", "JPX", FilterKind::Image},
-    {"JBIG2Decode", "JBIG2", FilterKind::Image},
-    {"Crypt", "Crypt", FilterKind::Crypt},
+    {"FlateDecode", "Fl", DecodeFlate, EncodeFlate},
+    {"LZWDecode", "LZW", DecodeLzw, EncodeLzw},
+    {"ASCII85Decode", "A85", DecodeAscii85, EncodeAscii85},
+    {"ASCIIHexDecode", "AHx", DecodeAsciiHex, EncodeAsciiHex},
+    {"RunLengthDecode", "RL", DecodeRunLength, EncodeRunLength},
+    {"DCTDecode", "DCT", nullptr, nullptr, ImageFilter::Dct},
+    {"CCITTFaxDecode", "CCF", nullptr, nullptr, ImageFilter::CcittFax},
+    {"JPXDecode", "JPX", nullptr, nullptr, ImageFilter::Jpx},
+    {"JBIG2Decode", "JBIG2", nullptr, nullptr, ImageFilter::Jbig2},
 };
 
 Filter const* Find(std::string_view name) {
@@ -34,10 +36,17 @@ Filter const* Find(std::string_view name) {
 
 }  // namespace
 
-FilterKind KindOfFilter(std::string_view name) {
+ImageFilter ImageFilterOf(std::string_view name) {
   Filter const* const filter = Find(name);
-  return filter ? filter->kind : FilterKind::Unknown;
+  return filter ? filter->image : ImageFilter::None;
 }
+
+std::string_view NameOf(ImageFilter filter) {
+  auto const is = [filter](Filter const& other) { return other.image == filter; };
+  return std::find_if(std::begin(kFilters), std::end(kFilters), is)->name;
+}
+
+bool IsCryptFilter(std::string_view name) { return name == "Crypt"; }
 
 std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& parameters,
                                std::unique_ptr<Reader> source) {

@@ -18,8 +18,11 @@ struct FilterParameters {
   int earlyChange = 1;
 };
 
-enum class FilterKind { Unknown, Data, Image, Crypt };
-FilterKind KindOfFilter(std::string_view name);  // full names and the abbreviations of inline images
+// Both know full names and the abbreviations of inline images.
+enum class ImageFilter : uint8_t { None, Dct, Jpx, Jbig2, CcittFax };
+ImageFilter ImageFilterOf(std::string_view name);  // None for others
+std::string_view NameOf(ImageFilter filter);
+bool IsCryptFilter(std::string_view name);
 
 // What `source` delivers, decoded. Damaged data gives what can be read of it, as other readers do, and then ends.
 std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& parameters,

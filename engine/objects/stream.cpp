@@ -7,6 +7,8 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/codecs/codec.h"
+#include "engine/objects/image_data.h"
 #include "engine/syntax/characters.h"
 
 using objects::DictionaryNode;
@@ -115,8 +117,9 @@ std::vector<Filter> FiltersOf(StoreBody& body, DictionaryNode const& dictionary)
   for (size_t i = 0; i < names.size(); i++) {
     if (names[i].KindOf() != Value::Kind::Name) Fail(EngineError::Damaged);
     std::string_view const name = AtomText(names[i].AsName());
-    if (KindOfFilter(name) == FilterKind::Crypt) continue;
-    filters.push_back({name, ParametersOf(body, i < list.size() ? AsDictionary(list[i]) : nullptr)});
+    if (IsCryptFilter(name)) continue;
+    DictionaryNode const* const entries = i < list.size() ? AsDictionary(list[i]) : nullptr;
+    filters.push_back({name, ParametersOf(body, entries), entries});
   }
   return filters;
 }
@@ -261,6 +264,38 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
 
 }  // namespace objects
 
+// ---- Decoding -------------------------------------------------------------------------------------------------------
+
+namespace {
+
+ImageDecoder imageDecoders[static_cast<size_t>(ImageFilter::CcittFax) + 1];
+
+// Undoes the filters up to the first one of images, and takes them all from the list.
+ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::unique_ptr<Reader> reader) {
+  auto filter = filters.begin();
+  for (; filter != filters.end() && ImageFilterOf(filter->name) == ImageFilter::None; filter++) {
+    reader = Decode(filter->name, filter->parameters, std::move(reader));
+  }
+  ImageData data{std::move(reader)};
+  if (filter != filters.end()) {
+    data.filter = ImageFilterOf(filter->name);
+    Value entries(const_cast<DictionaryNode*>(filter->entries));
+    data.parameters = body.HandOut(entries);
+    filter++;
+  }
+  filters.erase(filters.begin(), filter);
+  return data;
+}
+
+ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::unique_ptr<Reader> reader) {
+  std::vector<objects::Filter> filters = objects::FiltersOf(body, dictionary);
+  ImageData data = Decode(body, filters, std::move(reader));
+  if (!filters.empty()) Refuse("An image packed before it was encoded as one");
+  return data;
+}
+
+}  // namespace
+
 std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   objects::Found const found = objects::ResolveToRead(stream);
   StoreBody* const body = found.body;
@@ -269,15 +304,33 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   std::unique_ptr<Reader> reader = objects::OpenStored(*body, *node);
   if (mode == StreamMode::Stored) return reader;
   if (mode != StreamMode::Decoded && mode != StreamMode::FullyDecoded) Fail(EngineError::BadArgument);
-  for (objects::Filter const& filter : objects::FiltersOf(*body, *node->dictionary)) {
-    if (KindOfFilter(filter.name) == FilterKind::Image) {
-      if (mode == StreamMode::Decoded) break;
-      Refuse("Decoding " + std::string(filter.name));
-    }
-    reader = Decode(filter.name, filter.parameters, std::move(reader));
+  std::vector<objects::Filter> filters = objects::FiltersOf(*body, *node->dictionary);
+  while (!filters.empty()) {
+    ImageData data = Decode(*body, filters, std::move(reader));
+    if (data.filter == ImageFilter::None || mode == StreamMode::Decoded) return std::move(data.reader);
+    ImageDecoder const decoder = imageDecoders[static_cast<size_t>(data.filter)];
+    if (!decoder) Refuse("Decoding " + std::string(NameOf(data.filter)));
+    reader = decoder(std::move(data), stream);
   }
   return reader;
 }
+
+ImageData OpenImageData(QorObj stream) {
+  objects::Found const found = objects::ResolveToRead(stream);
+  StreamNode const* const node = found.Stream();
+  if (!node) Fail(EngineError::BadObject);
+  return OpenImageData(*found.body, *node->dictionary, objects::OpenStored(*found.body, *node));
+}
+
+ImageData OpenImageData(QorObj dictionary, std::string_view data) {
+  objects::Found const found = objects::Resolve(dictionary);
+  if (!found.Dictionary()) Fail(EngineError::BadObject);
+  return OpenImageData(*found.body, *found.Dictionary(), std::make_unique<ViewReader>(data));
+}
+
+void SetImageDecoder(ImageFilter filter, ImageDecoder decoder) { imageDecoders[static_cast<size_t>(filter)] = decoder; }
+
+// ---- Facts ----------------------------------------------------------------------------------------------------------
 
 uint64_t GetStreamLength(QorObj stream) {
   objects::Found const found = objects::ResolveToRead(stream);
@@ -290,7 +343,7 @@ uint64_t GetStreamLength(QorObj stream) {
   uint64_t length = 0;
   EngineError const error = StatusOf([&] {
     std::vector<objects::Filter> const filters = objects::FiltersOf(*body, *node->dictionary);
-    bool const isPlain = filters.empty() || KindOfFilter(filters.front().name) == FilterKind::Image;
+    bool const isPlain = filters.empty() || ImageFilterOf(filters.front().name) != ImageFilter::None;
     if (isPlain && node->data) {
       length = node->data->held->size;
     } else if (isPlain && objects::CryptMethodOf(*body, *node) == CryptMethod::None) {

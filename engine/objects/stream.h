@@ -29,6 +29,7 @@ namespace objects {
 struct Filter {
   std::string_view name;
   FilterParameters parameters;
+  DictionaryNode const* entries;  // that say so; null: there are none
 };
 // What the stream's dictionary says, in the order of decoding. Filters of encryption are left out.
 std::vector<Filter> FiltersOf(ObjectStore::Body& body, DictionaryNode const& dictionary);

@@ -8,6 +8,7 @@
 #include "engine/api/qor.h"
 #include "engine/base/atom.h"
 #include "engine/base/thread.h"
+#include "engine/objects/image_data.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "tests/engine/pdf.h"
@@ -314,6 +315,40 @@ TEST(Streams, AreStoredAsTheirFilterSays) {
   PutEntry(entries, MakeAtom("Filter"), NewName({}, MakeAtom("DCTDecode")));
   EXPECT_FAILS(Unsupported, ReplaceStreamData(stream, *ReadCopy("new"), Encoding::ByFilter, entries));
   EXPECT_EQ(data.size() * 2, GetStreamLength(stream));
+}
+
+TEST(Streams, ReachWhoeverDrawsThemAsImagesArePacked) {
+  struct {
+    char const *entries, *data;
+    ImageFilter filter;
+    char const* parameters;
+  } const cases[] = {
+      {"", "4142", ImageFilter::None, ""},
+      {"/Filter/AHx", "AB", ImageFilter::None, ""},
+      {"/Filter/DCTDecode", "4142", ImageFilter::Dct, ""},
+      {"/Filter[/ASCIIHexDecode/CCITTFaxDecode]/DecodeParms[null 2 0 R]", "AB", ImageFilter::CcittFax, "<</K -1>>"},
+      {"/F[/AHx/JBIG2]/DP[null<</JBIG2Globals 2 0 R>>]", "AB", ImageFilter::Jbig2, "<</JBIG2Globals 2 0 R>>"},
+  };
+  for (auto const& row : cases) {
+    std::string const dictionary = "<</Length 4" + std::string(row.entries) + ">>";
+    auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<</K -1>>", dictionary + "\nstream\n4142\nendstream"}));
+    QorObj const stream = store->FindByNumber(3);
+    for (bool const isInline : {false, true}) {
+      ImageData const image = isInline ? OpenImageData(GetStreamDictionary(stream), "4142") : OpenImageData(stream);
+      EXPECT_EQ(row.data, ReadAll(*image.reader)) << row.entries;
+      EXPECT_EQ(row.filter, image.filter) << row.entries;
+      EXPECT_EQ(row.parameters, IsNull(image.parameters) ? "" : TextOf(image.parameters)) << row.entries;
+    }
+    EXPECT_EQ(row.data, ReadAll(*OpenStream(stream, StreamMode::Decoded)));
+    if (row.filter == ImageFilter::None) continue;
+    EXPECT_FAILS(Unsupported, OpenStream(stream, StreamMode::FullyDecoded));
+    // A decoder that says what it was given.
+    SetImageDecoder(row.filter, [](ImageData data, QorObj image) {
+      return ReadCopy(std::to_string(GetNumber(image)) + ReadAll(*data.reader));
+    });
+    EXPECT_EQ("3" + std::string(row.data), ReadAll(*OpenStream(stream, StreamMode::FullyDecoded)));
+    SetImageDecoder(row.filter, nullptr);
+  }
 }
 
 TEST(Streams, StayReadableWithoutTheirDocument) {

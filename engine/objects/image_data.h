@@ -1,0 +1,28 @@
+// Pictures as they are packed: so they reach those who draw them, who shrink them as they unpack.
+//
+//   ImageData const data = OpenImageData(stream);
+//   if (data.filter == ImageFilter::Dct) return ReadJpeg(*data.reader, GetEntry(data.parameters,
+//   Names::ColorTransform));
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "engine/api/types.h"
+#include "engine/base/stream.h"
+#include "engine/codecs/filters.h"
+
+struct ImageData {
+  std::unique_ptr<Reader> reader;          // decrypted, and without all other filters
+  ImageFilter filter = ImageFilter::None;  // that is left to undo; None: these are the samples
+  QorObj parameters = {};                  // of that filter, a dictionary; null when it has none
+};
+
+ImageData OpenImageData(QorObj stream);  // raises BadObject for anything but a stream
+// Of an inline image. The data are lent for as long as the reader is used.
+ImageData OpenImageData(QorObj dictionary, std::string_view data);
+
+// What StreamMode::FullyDecoded needs for a filter: delivers the samples as the image's dictionary describes them, rows
+// filled up to whole bytes. Set as the engine starts; without one, such streams are refused.
+using ImageDecoder = std::unique_ptr<Reader> (*)(ImageData data, QorObj image);
+void SetImageDecoder(ImageFilter filter, ImageDecoder decoder);

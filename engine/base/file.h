@@ -37,6 +37,9 @@ class File {
   size_t Read(uint64_t position, void* buffer, size_t count) const;  // fewer than `count` only at the end
   void Write(uint64_t position, void const* bytes, size_t count);
   void SetSize(uint64_t size);
+  // Nobody needs these bytes any more, which may read as zeros from now on. The space of whole blocks becomes free, the
+  // file keeps its size. False when the file system cannot do that.
+  bool GiveBack(uint64_t position, uint64_t size);
   void HandOver();  // to the file system
   void Flush();     // to the device
   void Close();     // reports a write that fails at last
@@ -48,6 +51,8 @@ class File {
   void* file_ = nullptr;
   bool written_ = false;
 };
+
+inline constexpr size_t kSpaceBlock = 1 << 15;
 
 void CopyBytes(File const& from, File& to);  // all of them, to the start
 
@@ -70,7 +75,9 @@ std::unique_ptr<File> MakeTemporaryFile();
 void SetTemporaryFileSystem(CoreFileSystem const* fileSystem);  // of the two above
 void SetTemporaryPath(CorePath path);      // a file in the folder to use; null: the system's folder
 CorePath TemporaryPath();                  // the same, borrowed
+uint64_t TemporaryPlace();                 // changes with either
 void SetMemoryFilesLimit(uint64_t bytes);  // for the memory file system; 0: none
+bool AreMemoryFilesLarge();                // they take half of what the limit allows
 
 // ---- Files as callers hold them -------------------------------------------------------------------------------------
 

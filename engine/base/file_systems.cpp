@@ -86,6 +86,10 @@ class DiskFile {
     if (TEMP_FAILURE_RETRY(ftruncate(descriptor_, size))) Fail(EngineError::WriteFailed);
   }
 
+  bool GiveBack(uint64_t position, uint64_t size) {
+    return !fallocate(descriptor_, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position, size);
+  }
+
   // .NET locks what it reads with flock, which must not stand in the way. Some file systems know no locks.
   bool Lock() {
     isLocked_ = SetLock(F_WRLCK);
@@ -124,6 +128,7 @@ struct Temporary : ThreadPart {
   CoreFileSystem const* fileSystem = DiskFileSystem();
   std::unique_ptr<CorePathBody> path;
   std::shared_ptr<MemoryUse> const memory = std::make_shared<MemoryUse>();
+  uint64_t places = 0;  // where temporary files have gone so far
 };
 
 class MemoryFile {
@@ -131,14 +136,18 @@ class MemoryFile {
   MemoryFile(CorePathBody const*, FileOpenMode mode) : use_(Part<Temporary>().memory) {
     if (!Has(mode, FileOpenMode::Create)) Fail(EngineError::FileNotFound);
   }
-  ~MemoryFile() { use_->held -= size_; }
+  ~MemoryFile() { GiveBack(0, blocks_.size() * kSpaceBlock); }
   void Close() {}
 
   size_t Read(uint64_t position, char* buffer, size_t count) const {
     if (position >= size_) return 0;
     count = std::min(count, size_ - position);
-    Visit(position, count, [&](char* place, size_t size) {
-      std::memcpy(buffer, place, size);
+    Visit(position, count, [&](size_t block, size_t start, size_t size) {
+      if (blocks_[block]) {
+        std::memcpy(buffer, &blocks_[block][start], size);
+      } else {
+        std::memset(buffer, 0, size);
+      }
       buffer += size;
     });
     return count;
@@ -147,8 +156,9 @@ class MemoryFile {
   void Write(uint64_t position, char const* bytes, size_t count) {
     if (position > SIZE_MAX - count) Fail(EngineError::MemoryLimit);
     if (position + count > size_) SetSize(position + count);
-    Visit(position, count, [&](char* place, size_t size) {
-      std::memcpy(place, bytes, size);
+    Visit(position, count, [&](size_t block, size_t start, size_t size) {
+      if (!blocks_[block]) Fill(block);
+      std::memcpy(&blocks_[block][start], bytes, size);
       bytes += size;
     });
   }
@@ -156,36 +166,57 @@ class MemoryFile {
   uint64_t Size() const { return size_; }
 
   void SetSize(uint64_t size) {
-    uint64_t const limit = use_->limit;
-    if (size > size_ && (size > PTRDIFF_MAX || (limit && use_->held + (size - size_) > limit))) {
-      Fail(EngineError::MemoryLimit);
+    if (size > PTRDIFF_MAX) Fail(EngineError::MemoryLimit);
+    size_t const blocks = (size + kSpaceBlock - 1) / kSpaceBlock, before = blocks_.size();
+    if (blocks > before) {
+      CheckLimit(blocks - before);
+      blocks_.resize(blocks);
+      for (size_t i = before; i < blocks; i++) Fill(i);
+    } else {
+      GiveBack(blocks * kSpaceBlock, (before - blocks) * kSpaceBlock);
+      blocks_.resize(blocks);
     }
-    size_t const blocks = (size + kBlock - 1) / kBlock;
-    if (blocks < blocks_.size()) blocks_.resize(blocks);
-    while (blocks_.size() < blocks) blocks_.push_back(std::make_unique<char[]>(kBlock));
     // What lies behind the end is zero, for when the file grows again.
-    if (size < size_ && size % kBlock) std::memset(&blocks_.back()[size % kBlock], 0, kBlock - size % kBlock);
-    use_->held += size - size_;
+    size_t const end = size % kSpaceBlock;
+    if (size < size_ && end && blocks_.back()) std::memset(&blocks_.back()[end], 0, kSpaceBlock - end);
     size_ = size;
   }
 
   void Flush() {}
 
+  bool GiveBack(uint64_t position, uint64_t size) {
+    size_t const end = std::min<size_t>((position + size) / kSpaceBlock, blocks_.size());
+    for (size_t i = (position + kSpaceBlock - 1) / kSpaceBlock; i < end; i++) {
+      if (blocks_[i]) use_->held -= kSpaceBlock;
+      blocks_[i].reset();
+    }
+    return true;
+  }
+
  private:
-  static constexpr size_t kBlock = 1 << 15;
+  void CheckLimit(size_t blocks) const {
+    uint64_t const limit = use_->limit;
+    if (limit && use_->held + blocks * kSpaceBlock > limit) Fail(EngineError::MemoryLimit);
+  }
+
+  void Fill(size_t block) {
+    CheckLimit(1);
+    blocks_[block] = std::make_unique<char[]>(kSpaceBlock);
+    use_->held += kSpaceBlock;
+  }
 
   template <class Visitor>
   void Visit(uint64_t position, size_t count, Visitor visitor) const {
     while (count) {
-      size_t const start = position % kBlock, size = std::min(count, kBlock - start);
-      visitor(&blocks_[position / kBlock][start], size);
+      size_t const start = position % kSpaceBlock, size = std::min(count, kSpaceBlock - start);
+      visitor(position / kSpaceBlock, start, size);
       position += size;
       count -= size;
     }
   }
 
   std::shared_ptr<MemoryUse> const use_;
-  std::vector<std::unique_ptr<char[]>> blocks_;
+  std::vector<std::unique_ptr<char[]>> blocks_;  // null: zeros
   size_t size_ = 0;
 };
 
@@ -276,6 +307,11 @@ bool File::StillHolds(FileStamp const& old) const {
 
 bool File::Lock() { return fileSystem_ != DiskFileSystem() || static_cast<Opened<DiskFile>*>(file_)->file.Lock(); }
 
+bool File::GiveBack(uint64_t position, uint64_t size) {
+  if (fileSystem_ == DiskFileSystem()) return static_cast<Opened<DiskFile>*>(file_)->file.GiveBack(position, size);
+  return fileSystem_ == MemoryFileSystem() && static_cast<Opened<MemoryFile>*>(file_)->file.GiveBack(position, size);
+}
+
 CoreFileSystem const* MemoryFileSystem() {
   static CoreFileSystem const fileSystem = MakeFileSystem<MemoryFile>();
   return &fileSystem;
@@ -289,12 +325,19 @@ void SetTemporaryFileSystem(CoreFileSystem const* fileSystem) {
   if (!fileSystem) fileSystem = DiskFileSystem();
   if (fileSystem != DiskFileSystem() && fileSystem != MemoryFileSystem()) Fail(EngineError::BadArgument);
   Part<Temporary>().fileSystem = fileSystem;
+  Part<Temporary>().places++;
 }
 
 void SetTemporaryPath(CorePath path) {
   Part<Temporary>().path = path ? std::make_unique<CorePathBody>(*path) : nullptr;
+  Part<Temporary>().places++;
 }
 
+uint64_t TemporaryPlace() { return Part<Temporary>().places; }
 CorePath TemporaryPath() { return Part<Temporary>().path.get(); }
 
+bool AreMemoryFilesLarge() {
+  MemoryUse const& use = *Part<Temporary>().memory;
+  return use.limit && use.held >= use.limit / 2;
+}
 void SetMemoryFilesLimit(uint64_t bytes) { Part<Temporary>().memory->limit = bytes; }

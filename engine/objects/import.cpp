@@ -153,9 +153,7 @@ struct Import::State {
     auto const& stream = static_cast<StreamNode const&>(*node);
     StreamNode* const copy =
         target.nodes.NewStream(static_cast<DictionaryNode*>(CopyValue(Value(stream.dictionary)).AsNode()));
-    objects::HoldingWriter data(target);
-    objects::CopyAll(*objects::OpenStored(source, stream), data);
-    objects::SetData(target, *copy, data.Take());
+    objects::SetData(target, *copy, objects::HoldStored(source, stream));
     return Value(copy);
   }
 

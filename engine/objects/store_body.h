@@ -25,7 +25,6 @@
 
 namespace objects {
 class ImportMap;
-class Spool;
 class UserTable;
 }  // namespace objects
 
@@ -163,8 +162,7 @@ class ObjectStore::Body {
   objects::Parser parser{nodes, entries, names};
   objects::ObjectStreams objectStreams{*this};
   objects::DirectObjects direct;
-  std::shared_ptr<objects::Spool> spool;  // large data of streams made since
-  bool hasHeldData = false;               // some streams have a StreamData
+  bool hasHeldData = false;  // some streams have a StreamData
 
   std::function<void()> beforeReading;  // streams, and objects to copy
   // What HeldObjects keep (held_object.cpp).

@@ -179,9 +179,8 @@ std::vector<bool> StoreBody::ListSaved(SavedFile const& saved) {
 void StoreBody::ReadWhole(EntryId id) {
   Node* const node = Read(id).AsNode();
   if (!node || node->kind != Node::Kind::Stream || static_cast<StreamNode*>(node)->data) return;
-  objects::HoldingWriter data(*this);
-  objects::CopyAll(*objects::OpenStored(*this, static_cast<StreamNode&>(*node)), data);
-  objects::SetData(*this, static_cast<StreamNode&>(*node), data.Take());
+  auto& stream = static_cast<StreamNode&>(*node);
+  objects::SetData(*this, stream, objects::HoldStored(*this, stream));
 }
 
 std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {

@@ -6,6 +6,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/file.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
 #include "engine/objects/image_data.h"
@@ -18,8 +19,6 @@ using objects::Value;
 
 namespace objects {
 namespace {
-
-constexpr size_t kLargestInMemory = size_t{1} << 16;
 
 // Small structures may be packed a thousandfold.
 constexpr size_t kStructureRatio = 256;
@@ -73,26 +72,6 @@ Value const* FilterEntry(StoreBody& body, DictionaryNode const& dictionary) {
   if (!isFilter) Refuse("A stream whose data are in another file");
   return other;
 }
-
-class HeldReader : public Reader {
- public:
-  explicit HeldReader(std::shared_ptr<HeldData const> data) : data_(std::move(data)) {}
-
-  size_t Read(char* buffer, size_t count) override {
-    count = static_cast<size_t>(std::min<uint64_t>(count, data_->size - position_));
-    if (data_->file) {
-      count = data_->file->Read(data_->position + position_, buffer, count);
-    } else if (count) {
-      std::memcpy(buffer, data_->bytes.data() + position_, count);
-    }
-    position_ += count;
-    return count;
-  }
-
- private:
-  std::shared_ptr<HeldData const> const data_;
-  uint64_t position_ = 0;
-};
 
 // Passes on to a writer that somebody else owns.
 class PassingWriter : public Writer {
@@ -171,70 +150,43 @@ uint64_t SizeOf(Reader& reader, uint64_t most) {
   return std::min(size, most);
 }
 
-HoldingWriter::~HoldingWriter() {
-  if (spool_) spool_->isInUse = false;
-}
-
-void HoldingWriter::Write(std::string_view bytes) {
-  if (!data_->file && data_->bytes.size() + bytes.size() > kLargestInMemory) {
-    // Whoever delivers the data may make another stream meanwhile; that one gets a spool of its own.
-    if (!body_.spool || body_.spool->isInUse) {
-      auto spool = std::make_shared<Spool>();
-      spool->file = MakeTemporaryFile();
-      body_.spool = std::move(spool);
-    }
-    spool_ = body_.spool;
-    spool_->isInUse = true;
-    data_->file = spool_->file;
-    data_->position = spool_->size;
-    data_->file->Write(data_->position, data_->bytes.data(), data_->bytes.size());
-    data_->bytes = {};
-  }
-  if (data_->file) {
-    data_->file->Write(data_->position + data_->size, bytes.data(), bytes.size());
-  } else {
-    data_->bytes += bytes;
-  }
-  data_->size += bytes.size();
-}
-
-std::shared_ptr<HeldData const> HoldingWriter::Take() {
-  if (spool_) spool_->size = data_->position + data_->size;
-  return std::move(data_);
-}
-
 StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
   Node* const dictionary = body.CopyTo(body, Value(stream.dictionary)).AsNode();
   StreamNode* const copy = body.nodes.NewStream(static_cast<DictionaryNode*>(dictionary));
   CryptMethod const method = CryptMethodOf(body, stream);
-  if (stream.data) {
-    SetData(body, *copy, stream.data->held);
-  } else if (method == CryptMethod::None || method == CryptMethod::Aes256) {
+  // Others are encrypted with the number of the object.
+  if (!stream.data && (method == CryptMethod::None || method == CryptMethod::Aes256)) {
     copy->position = stream.position;
     copy->size = stream.size;
-  } else {  // they are encrypted with the number of the other object
-    HoldingWriter data(body);
-    CopyAll(*OpenStored(body, stream), data);
-    SetData(body, *copy, data.Take());
+  } else {
+    SetData(body, *copy, HoldStored(body, stream));
   }
   return copy;
 }
 
 void SetData(StoreBody& body, StreamNode& stream, std::shared_ptr<HeldData const> data) {
   if (!stream.data) stream.data = new StreamData;
+  if (data->spool && AreMemoryFilesLarge()) body.sweepAt = 0;
   body.NoteMade(data->size);
   stream.data->held = std::move(data);
   body.hasHeldData = true;
 }
 
 std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return std::make_unique<HeldReader>(stream.data->held);
+  if (stream.data) return Open(stream.data->held);
   uint64_t const size = body.SizeInFile(stream);
   std::unique_ptr<Reader> reader = body.file->Open(stream.position, size);
   CryptMethod const method = CryptMethodOf(body, stream);
   if (method == CryptMethod::None) return reader;
   Entry const& entry = body.entries[stream.id];
   return body.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
+}
+
+std::shared_ptr<HeldData const> HoldStored(StoreBody& body, StreamNode const& stream) {
+  if (stream.data) return stream.data->held;
+  HoldingWriter writer;
+  CopyAll(*OpenStored(body, stream), writer);
+  return writer.Take();
 }
 
 std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize,
@@ -388,7 +340,7 @@ QorObj MakeEntries(StoreBody& body, QorObj dictionary, QorObj parameters) {
 }
 
 std::shared_ptr<HeldData const> Encode(StoreBody& body, QorObj entries, Reader& data, Encoding encoding) {
-  objects::HoldingWriter target(body);
+  HoldingWriter target;
   std::unique_ptr<Writer> writer = std::make_unique<objects::PassingWriter>(target);
   if (encoding == Encoding::ByFilter) {
     for (objects::Filter const& filter : objects::FiltersOf(body, *objects::Resolve(entries).Dictionary())) {

@@ -7,19 +7,12 @@
 #include <string>
 #include <vector>
 
-#include "engine/base/file.h"
+#include "engine/base/held_data.h"
 #include "engine/base/stream.h"
 #include "engine/codecs/filters.h"
 #include "engine/objects/store_body.h"
 
-// Data that were made or replaced since the file was read, as they are to be stored. Never changed, since readers may
-// still be at work.
-struct HeldData {
-  std::string bytes;
-  std::shared_ptr<File> file;  // of large data, in the place of `bytes`
-  uint64_t position = 0;       // there
-  uint64_t size = 0;
-};
+// What was made or replaced since the file was read, as it is to be stored.
 struct StreamData {
   std::shared_ptr<HeldData const> held;
 };
@@ -47,33 +40,13 @@ CryptMethod CryptMethodFor(ObjectStore::Body& body, StreamNode const& stream, En
 
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
+// The same, independent of the file. Streams share what was made since it was read.
+std::shared_ptr<HeldData const> HoldStored(ObjectStore::Body& body, StreamNode const& stream);
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
 // exceed the limit.
 std::string DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize = 0,
                             size_t limit = SIZE_MAX);
-
-// A temporary file for the large data of one store.
-class Spool {
- public:
-  std::shared_ptr<File> file;
-  uint64_t size = 0;
-  bool isInUse = false;  // somebody is writing at its end
-};
-
-// Keeps what is written for a stream of the store: in memory, or in its spool when it is much.
-class HoldingWriter : public Writer {
- public:
-  explicit HoldingWriter(ObjectStore::Body& body) : body_(body) {}
-  ~HoldingWriter() override;
-  void Write(std::string_view bytes) override;
-  std::shared_ptr<HeldData const> Take();
-
- private:
-  ObjectStore::Body& body_;
-  std::shared_ptr<HeldData> data_ = std::make_shared<HeldData>();
-  std::shared_ptr<Spool> spool_;
-};
 
 void CopyAll(Reader& from, Writer& to);
 uint64_t SizeOf(Reader& reader, uint64_t most = UINT64_MAX);  // of all that is left, or `most`

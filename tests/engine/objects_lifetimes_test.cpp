@@ -1,5 +1,8 @@
 // How long objects live that no document has, and the data of streams.
-#include <malloc.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <functional>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/qor.h"
@@ -76,6 +79,81 @@ TEST(Lifetimes, InDocumentsEndForStreamsThatNothingLeadsTo) {
   }
   EXPECT_TRUE(IsNull(replaced));
   EXPECT_EQ(changed - 1, store->ChangedEntries().size());
+}
+
+// ---- Data -----------------------------------------------------------------------------------------------------------
+
+// Bytes on disk that the process's temporary files take.
+uint64_t SpaceOfTemporaryFiles() {
+  uint64_t space = 0;
+  for (auto const& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+    struct stat status;
+    bool const isOpen = !stat(entry.path().c_str(), &status);  // the iterator's own is not, any more
+    if (isOpen && S_ISREG(status.st_mode) && !status.st_nlink) space += status.st_blocks * 512;
+  }
+  return space;
+}
+
+TEST(Lifetimes, OfDataEndWithTheirStreams) {
+  constexpr size_t kMegabyte = 1 << 20;
+  std::string const data(kMegabyte, 'x');
+  auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<<>>"}));
+  HeldObject const replaced = NewStreamIn(*store);
+  uint64_t const before = SpaceOfTemporaryFiles();
+  struct {
+    char const* how;
+    std::function<void()> makeAndDrop;
+  } const cases[] = {
+      {"replaced", [&] { ReplaceStreamData(replaced, *ReadCopy(data), Encoding::AsGiven); }},
+      {"destroyed", [&] { Destroy(NewStreamIn(*store, kMegabyte)); }},
+      {"left in the document", [&] { NewStreamIn(*store, kMegabyte); }},
+      {"left in the temporary store", [&] { NewStreamIn(TemporaryStore(), kMegabyte); }},
+      {"copied, and closed",
+       [&] {
+         auto const other = ObjectStore::Create();
+         EXPECT_EQ(kMegabyte,
+                   GetStreamLength(Copy(NewStreamIn(TemporaryStore(), kMegabyte), other->Handle(), Indirect::Yes)));
+       }},
+      {"never finished",
+       [&] {
+         struct Broken : SlowReader {
+           using SlowReader::SlowReader;
+           size_t Read(char* buffer, size_t count) override {
+             size_t const read = SlowReader::Read(buffer, count);
+             return read ? read : throw CoreError(EngineError::FileNotReadable);
+           }
+         } reader(data, 10000);
+         EXPECT_FAILS(FileNotReadable, NewStream(store->Handle(), reader, Encoding::AsGiven));
+       }},
+  };
+  for (auto const& row : cases) {
+    for (int i = 0; i < 300; i++) {
+      row.makeAndDrop();
+      SweepObjects();
+    }
+    EXPECT_LT(SpaceOfTemporaryFiles(), before + 12 * kMegabyte) << row.how;
+    EXPECT_EQ(data, ReadAll(*OpenStream(replaced, StreamMode::Decoded))) << row.how;
+  }
+}
+
+TEST(Lifetimes, OfDataLeaveRoomForOthersInMemory) {
+  SetTemporaryFileSystem(MemoryFileSystem());
+  SetMemoryFilesLimit(4 << 20);
+  {
+    auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<<>>"}));
+    HeldObject const stream = NewStreamIn(*store);
+    for (int i = 0; i < 300; i++) ReplaceStreamData(stream, *ReadCopy(std::string(1 << 20, 'x')), Encoding::AsGiven);
+    for (int i = 0; i < 300; i++) {
+      NewStreamIn(*store, 1 << 20);
+      SweepObjects();
+    }
+    // All but one megabyte is free.
+    std::string const bytes(2900000, 'y');
+    MakeTemporaryFile()->Write(0, bytes.data(), bytes.size());
+    EXPECT_EQ(size_t{1} << 20, ReadAll(*OpenStream(stream, StreamMode::Decoded)).size());
+  }
+  SetMemoryFilesLimit(0);
+  SetTemporaryFileSystem(nullptr);
 }
 
 }  // namespace

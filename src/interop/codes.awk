@@ -28,8 +28,8 @@ BEGIN {
 }
 
 FILENAME ~ /\.cs$/ {
-  count_ = split($0, words, /[^A-Za-z]+/)
-  for (i = 1; i <= count_; i++) isNamed[words[i]] = 1
+  n = split($0, words, /[^A-Za-z]+/)
+  for (i = 1; i <= n; i++) isNamed[words[i]] = 1
   next
 }
 
@@ -77,6 +77,20 @@ block && NF {
   }
   block = block note line "\n"
   next
+}
+
+# What callers read for an error says best what it is.
+/^ *case EngineError::/ { error = substr($2, length("EngineError::") + 1, length($2) - length("EngineError::") - 1) }
+error && match($0, /return ".*"/) {
+  text = summary(substr($0, RSTART + 8, RLENGTH - 9))
+  for (i = 1; i <= count; i++) {
+    if (name[i] != "EngineError") continue
+    at = index(code[i], "\n" error " =")
+    before = substr(code[i], 1, at)
+    sub(/[^\n]*\n$/, "", before)
+    code[i] = before text substr(code[i], at + 1)
+  }
+  error = ""
 }
 
 /^struct IsFlags</ {

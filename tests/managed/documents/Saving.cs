@@ -181,20 +181,24 @@ static class Saving {
     File.Delete(path);
   }
 
-  // One that a procedure of the caller closes is saved all the same, also when it moves from a stream to a file.
+  // One that a procedure of the caller closes or disposes of is saved all the same, also when it moves from a stream to a file.
   static void ADocumentMayCloseDuringItsSave() {
     var path = Path.Combine(folder, "closed.pdf");
-    var cancel = new Cancel();
-    using (var document = new Document(MakeStream(3))) {
-      cancel.Do = () => {
-        if (cancel.Calls == 1) document.Close();
-        return false;
-      };
-      document.Save(SaveFlags.Full, path, null, cancel);
-      Equal("LibraryException", ErrorOf(() => Describe(document)).Split(':')[0]);
+    foreach (bool disposes in new[] { false, true }) {
+      var cancel = new Cancel();
+      var monitor = new Monitor();
+      using (var document = new Document(MakeStream(3))) {
+        cancel.Do = () => {
+          if (cancel.Calls == 1 && !disposes) document.Close();
+          foreach (var used in new IDisposable[] { document, cancel, monitor }) if (disposes) used.Dispose();
+          return false;
+        };
+        document.Save(SaveFlags.Full, path, monitor, cancel);
+        Equal(disposes ? "ObjectDisposedException" : "LibraryException", ErrorOf(() => Describe(document)).Split(':')[0]);
+      }
+      using (var document = new Document(path)) Equal(3, document.NumPages);
+      File.Delete(path);
     }
-    using (var document = new Document(path)) Equal(3, document.NumPages);
-    File.Delete(path);
   }
 
   static void AStreamThatFailsGetsItsOldContentBack() {

@@ -15,6 +15,7 @@ void EntryTable::Reserve(uint32_t size, uint32_t most) {
   if (!entries_) throw std::bad_alloc();
   others_.clear();
   mostOthers_ = most;
+  nextNumber_ = endInFile_ = 1;
 }
 
 void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
@@ -22,6 +23,7 @@ void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
   askedUpTo_ = std::min(end, reserved_);
   isAsked_.assign(askedUpTo_ / kGroup + 1, false);
   source_ = std::move(source);
+  endInFile_ = std::max(end, 1u);
   if (end > askedUpTo_) source_->Fill(*this, askedUpTo_, end);
   AskForGroup(0);
 }
@@ -101,14 +103,8 @@ EntryId EntryTable::Append(uint32_t number) {
 
 uint32_t EntryTable::NewNumber() {
   constexpr uint32_t kMostObjects = 8388607;  // that readers accept
-  if (!nextNumber_) {
-    nextNumber_ = source_ ? source_->End() : 1;
-    for (EntryId id = 1; id < count_; id++) {
-      if (entries_[id].number < kMostObjects) nextNumber_ = std::max(nextNumber_, entries_[id].number + 1);
-    }
-  }
-  // A file full of huge numbers still leaves small ones.
-  if (nextNumber_ > kMostObjects) nextNumber_ = 1;
+  // A file with huge numbers still leaves small ones.
+  if (endInFile_ <= kMostObjects) nextNumber_ = std::max(nextNumber_, endInFile_);
   while (Find(nextNumber_) != kNoEntry) nextNumber_++;
   return nextNumber_++;
 }

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdlib>
-#include <functional>
 #include <memory>
 #include <unordered_map>
 #include <utility>
@@ -60,7 +59,6 @@ struct Entry {
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsMissing() const { return state == State::Unknown || state == State::Free; }
-  bool IsKnownToFile() const { return IsFromFile() || state == State::Free || wasSaved; }
 };
 static_assert(sizeof(Entry) == 24);
 
@@ -124,20 +122,20 @@ class EntryTable {
   EntryId AddNew() { return Append(NewNumber()); }
   uint32_t NewNumber();  // that nobody uses, nor will
   // All numbers of objects are smaller, or of those that the file knows.
-  uint32_t End() const {
-    return EndOf([](Entry const& entry) { return entry.state != Entry::State::Unknown; });
-  }
-  uint32_t EndInFile() const { return EndOf(std::mem_fn(&Entry::IsKnownToFile)); }
+  uint32_t End() const { return std::max(endInFile_, nextNumber_); }
+  uint32_t EndInFile() const { return endInFile_; }
+  void NoteInFile(uint32_t number) { endInFile_ = std::max(endInFile_, number + 1); }
 
   // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
   template <class NewNumber>
   void Renumber(NewNumber newNumber) {
     others_.clear();
+    nextNumber_ = endInFile_ = 1;
     for (EntryId id = 1; id < count_; id++) {
       uint32_t const number = entries_[id].number = newNumber(id);
       if (number && number != id) others_[number] = id;
+      nextNumber_ = std::max(nextNumber_, number + 1);
     }
-    nextNumber_ = 0;
   }
 
  private:
@@ -146,21 +144,12 @@ class EntryTable {
   EntryId FindOther(uint32_t number) const;
   EntryId Append(uint32_t number);
 
-  template <class Counts>
-  uint32_t EndOf(Counts counts) const {
-    uint32_t end = source_ ? source_->End() : 1;
-    for (EntryId id = 1; id < count_; id++) {
-      if (counts(entries_[id])) end = std::max(end, entries_[id].number + 1);
-    }
-    return end;
-  }
-
   Entry* entries_ = nullptr;
   EntryId count_ = 0;
   EntryId capacity_ = 0;
   uint32_t mostOthers_ = UINT32_MAX;
   EntryId reserved_ = 0;  // below it lie the entries whose id is their number
-  uint32_t nextNumber_ = 0;
+  uint32_t nextNumber_ = 1, endInFile_ = 1;
   std::unordered_map<uint32_t, EntryId> others_;  // by number, where that is not the id
 
   std::unique_ptr<EntrySource> source_;

@@ -232,6 +232,7 @@ bool Repair(StoreBody& body) {
     entry.state = entry.isRead ? Entry::State::Changed : Entry::State::Unknown;
   }
   for (Findings::Object const& object : found.objects) {
+    body.entries.NoteInFile(object.number);
     Entry& entry = body.entries[body.entries.FindOrAdd(object.number)];
     if (entry.isRead) continue;
     entry.state = Entry::State::InFile;
@@ -258,6 +259,7 @@ void FinishRepair(StoreBody& body) {
     for (uint32_t index = 0; index < stream->objects.size(); index++) {
       uint32_t const object = stream->objects[index].number;
       if (!object || object > INT32_MAX) continue;
+      body.entries.NoteInFile(object);
       Entry& entry = body.entries[body.entries.FindOrAdd(object)];
       bool const isNewer = entry.state == Entry::State::InFile && entry.position > position;
       if (entry.isRead || isNewer) continue;

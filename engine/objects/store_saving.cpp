@@ -128,6 +128,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
   if (entry.state == Entry::State::Gone) return;
   if (id == emptyInfo) emptyInfo = kNoEntry;
   entry.isNew = false;
+  entries.NoteInFile(saved.number);
   entry.generation = saved.generation;
   if (saved.isInObjectStream) {
     entry.state = Entry::State::InObjectStream;

@@ -258,6 +258,28 @@ TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   EXPECT_FAILS(Damaged, GetInteger(lost));
 }
 
+// Two bytes of text become sixty in memory.
+TEST(HostileFiles, NorDoTheObjectsInThem) {
+  PackedPdf file;
+  std::string strings = "[";
+  for (int i = 0; i < 5'000'000; i++) strings += "()";
+  int32_t const array = file.AddStream(strings + "]", "/Filter/FlateDecode", Deflate);
+  auto const store = OpenPdf(file.Finish());
+  EXPECT_FAILS(Damaged, CountItems(store->FindByNumber(array)));
+}
+
+TEST(HostileFiles, CrossReferenceStreamsNameNoMoreThanThereIs) {
+  std::string const head = "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>>>endobj\n";
+  std::string records;
+  for (int i = 0; i < 2'000'000; i++) records += std::string("\1\0\0\0\x9", 5);
+  records = Deflate(records);
+  auto const store = OpenPdf(head + "2 0 obj<</Type/XRef/Root 1 0 R/W[1 4 0]/Index[1 2000000]/Size 2000001" +
+                             "/Filter/FlateDecode/Length " + std::to_string(records.size()) + ">>stream\n" + records +
+                             "\nendstream endobj startxref " + std::to_string(head.size()));
+  EXPECT_TRUE(IsDictionary(store->Catalog()));
+  EXPECT_GT(10000u, store->EntryCount());
+}
+
 TEST(HostileFiles, ChainsEndBeforeTheStack) {
   constexpr int kLong = 30000;
   PackedPdf file;

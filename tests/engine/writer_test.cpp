@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "engine/base/atom.h"
+#include "engine/writing/file_parts.h"
+#include "engine/writing/spelling.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -201,7 +203,12 @@ TEST(Writer, ChangesFollowTheOldBytes) {
     char const* name;
     bool referenceStream;
     int revision;
-  } const cases[] = {{"table", false, 0}, {"stream", true, 0}, {"encrypted", false, 4}, {"encrypted, stream", true, 6}};
+    bool endsLine = true;
+  } const cases[] = {{"table", false, 0},
+                     {"stream", true, 0},
+                     {"encrypted", false, 4},
+                     {"encrypted, stream", true, 6},
+                     {"last line without end", false, 0, false}};
   for (Case const& c : cases) {
     SCOPED_TRACE(c.name);
     std::unique_ptr<File> file = NewFile();
@@ -209,6 +216,7 @@ TEST(Writer, ChangesFollowTheOldBytes) {
     settings.objectStreams = settings.referenceStream = c.referenceStream;
     if (c.revision) settings.encryption = NewEncryption(c.revision);
     WriteWhole(*OpenPdf(kFile), *file, settings);
+    if (!c.endsLine) file->SetSize(file->Size() - 1);
     File& target = *file;
     std::unique_ptr<ObjectStore> const store = ObjectStore::Open(target, Damage::Refuse);
     ASSERT_TRUE(store->Unlock("user"));
@@ -248,6 +256,42 @@ TEST(Writer, ChangesFollowTheOldBytes) {
     }
     EXPECT_EQ(2u, freed.size());
   }
+}
+
+// Keys depend on the generation, too.
+TEST(Writer, EncryptedObjectsKeepTheirGeneration) {
+  std::shared_ptr<Encryption const> const encryption = NewEncryption(4);
+  std::string secret, lock = objects::SpellEncryption(4, encryption->Entries());
+  SpellString(encryption->EncryptString("secret", 3, 1), true, secret);
+  std::string const data = encryption->Encrypt(CryptMethod::Aes128, "data", 3, 1);
+  lock = lock.substr(lock.find("<<"), lock.rfind("endobj") - lock.find("<<"));
+  std::string bytes = MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R/Old 3 1 R>>", "<</Kids[]>>",
+       "<</Secret" + secret + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream", lock},
+      "/Root 1 0 R/Encrypt 4 0 R/ID[<30313233343536373839616263646566><>]");
+  bytes.replace(bytes.find("3 0 obj"), 7, "3 1 obj");
+  bytes.replace(bytes.find("00000 n", bytes.find("xref") + 70), 7, "00001 n");
+
+  std::unique_ptr<File> const file = FileOf(bytes);
+  std::unique_ptr<ObjectStore> const store = ObjectStore::Open(*file, Damage::Refuse);
+  ASSERT_TRUE(store->Unlock("user"));
+  auto const expect = [](ObjectStore& found) {
+    QorObj const old = GetEntry(found.Catalog(), MakeAtom("Old"));
+    EXPECT_EQ("secret", GetString(GetEntry(old, MakeAtom("Secret"))));
+    EXPECT_EQ("data", ReadAll(*OpenStream(old, StreamMode::Decoded)));
+  };
+  expect(*store);
+  for (auto const& next : {store->FileEncryption(), NewEncryption(6), std::shared_ptr<Encryption const>()}) {
+    std::unique_ptr<File> const copy = NewFile();
+    WriteSettings settings;
+    settings.encryption = next;
+    WriteWhole(*store, *copy, settings);
+    expect(*Reopen(*copy));
+  }
+  PutEntry(GetEntry(store->Catalog(), MakeAtom("Old")), MakeAtom("New"), NewString({}, "new"));
+  store->ContinueAfterAppend(WriteChanges(*store, *file, {}));
+  expect(*store);
+  expect(*Reopen(*file));
 }
 
 // ---- Progress -------------------------------------------------------------------------------------------------------

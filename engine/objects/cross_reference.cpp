@@ -32,7 +32,8 @@ class Sections {
       if (!seen_.insert(position).second) return false;
       if (!ReadSection(position, hasMore)) return false;
     }
-    if (StoreBody::ReadHeader(body_.file->View(body_.end, 4096)).size) {
+    if (HasMore()) {
+      if (IsFinished()) return false;
       body_.MeetDamage(Damage::Repair, "The last changes to the file were not saved completely, and are left out.");
     }
     if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
@@ -73,7 +74,7 @@ class Sections {
       // It can be the end of another file that lies within what was not finished, not behind this one. Else this is the
       // newest state, and it is damaged: an older one would lack something.
       bool const isOfAnother = FindLast("%PDF-", place, place) && IsSection(place + position);
-      if (!isOfAnother || !place || IsEndOfFile(place)) return false;
+      if (!isOfAnother || !place || IsBefore("%%EOF", place)) return false;
     }
     return false;
   }
@@ -84,12 +85,25 @@ class Sections {
     return StoreBody::ReadHeader(body_.file->View(entries_[id].position, 64)).number == number;
   }
 
-  // Whether a file ends right before the place.
-  bool IsEndOfFile(uint64_t place) {
-    constexpr size_t kMost = 16;
+  // Whether objects follow the state that is read.
+  bool HasMore() {
+    std::string_view text = body_.file->View(body_.end, 4096);
+    while (!text.empty() && syntax::IsSpace(text.front())) text.remove_prefix(1);
+    if (text.substr(0, 5) == "%%EOF") text.remove_prefix(5);
+    return StoreBody::ReadHeader(text).size;
+  }
+
+  // Whether they were saved completely, and only the word that leads there is damaged.
+  bool IsFinished() {
+    uint64_t place = body_.file->Size();
+    return FindLast("%%EOF", place, place) && place > body_.end && !IsBefore("startxref", place);
+  }
+
+  // Whether the word stands shortly before the place.
+  bool IsBefore(std::string_view word, uint64_t place) {
+    constexpr size_t kMost = 32;
     uint64_t const from = place - std::min<uint64_t>(place, kMost);
-    std::string_view const text = body_.file->View(from, kMost).substr(0, place - from);
-    return text.find("%%EOF") != std::string_view::npos;
+    return body_.file->View(from, kMost).substr(0, place - from).find(word) != std::string_view::npos;
   }
 
   // The last place of the word that lies before the given one.

@@ -88,6 +88,25 @@ TEST(Repair, FindsWhatIsThere) {
   }
 }
 
+TEST(Repair, ADamagedEndDoesNotBringBackOlderStates) {
+  std::string file = Good();
+  std::string const old = std::to_string(file.find("xref")), place = std::to_string(file.size());
+  file += "4 0 obj\n<</Length 3>>\nstream\nnew\nendstream\nendobj\n";
+  std::string const table = std::to_string(file.size());
+  file += "xref\n4 1\n" + std::string(10 - place.size(), '0') + place + " 00000 n \ntrailer<</Root 1 0 R/Size 5/Prev " +
+          old + ">>\nstartxref\n" + table + "\n%%EOF\n";
+  for (auto const& [right, wrong] : {std::pair<std::string, std::string>{"", ""},
+                                     {"startxref", "stXrtxref"},
+                                     {"startxref\n", "startxref\n9"},
+                                     {"xref\n4 1", "xref\n3 1"}}) {
+    std::string damaged = file;
+    Replace(damaged, right, wrong);
+    auto const store = OpenPdf(damaged);
+    EXPECT_EQ("new", ReadData(store->FindByNumber(4))) << wrong;
+    EXPECT_EQ(!wrong.empty(), store->Facts().wasRepaired) << wrong;
+  }
+}
+
 TEST(Repair, AFullSaveKeepsWhatTheListsLeaveOut) {
   std::string file = Good();
   Replace(file, "0000000163 00000 n", "0000000000 65535 f");

@@ -17,7 +17,7 @@ class Pattern : public Counted {
   bool IsShading() const { return isShading_; }
 
  private:
-  QorObj const object_;
+  HeldObject const object_;
   bool const isShading_;
 };
 
@@ -70,7 +70,7 @@ class ExtGState : public Counted {
   QorObj Object() const { return dictionary_; }
 
  private:
-  QorObj const dictionary_;
+  HeldObject const dictionary_;
 };
 
 // What an entry "BM" asks for: a name, or the first known one of an array. Normal for anything else.

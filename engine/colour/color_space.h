@@ -16,6 +16,7 @@
 #include "engine/api/codes.h"
 #include "engine/base/counted.h"
 #include "engine/colour/color_conversion.h"
+#include "engine/objects/held_object.h"
 
 class ColorSpace;
 
@@ -99,7 +100,7 @@ class ColorSpace : public Counted {
 
   struct Facts {
     Atom family;
-    QorObj object;
+    HeldObject object;
     std::vector<Limits> limits;
     Ref<ColorSpace> base = {};
   };

@@ -162,9 +162,9 @@ class ImageElement : public Element {
   Box Bounds() const override { return Box{0, 0, 1, 1}.Transformed(GetMatrix()); }
   Ref<Element> Clone() const override;
 
-  QorObj stream;                    // null for an inline image
+  HeldObject stream;                // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
-  QorObj resources;                 // where its colour spaces by name are
+  HeldObject resources;             // where its colour spaces by name are
 };
 
 // Also a PostScript object, which draws nothing.
@@ -176,9 +176,9 @@ class FormElement : public Element {
   void SetMatrix(Matrix const& newMatrix) override;
   Ref<Element> Clone() const override;
 
-  QorObj stream;
-  QorObj resources;  // for a form that has none
-  Matrix matrix;     // the form's own
+  HeldObject stream;
+  HeldObject resources;  // for a form that has none
+  Matrix matrix;         // the form's own
 };
 
 class ShadingElement : public Element {
@@ -187,7 +187,7 @@ class ShadingElement : public Element {
   Box Bounds() const override;  // of the clip, which it fills
   Ref<Element> Clone() const override;
 
-  QorObj shading;
+  HeldObject shading;
 };
 
 // Marked content, or a group, which is written between "q" and "Q".
@@ -203,9 +203,9 @@ class ContainerElement : public Element {
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
   Atom tag = Atom::None;
-  QorObj properties;          // of the resources, or a caller's
+  HeldObject properties;      // of the resources, or a caller's
   std::string inlineEntries;  // from "<<" to ">>", where they stand in the content
-  QorObj membership;          // of another tag's container, written around it
+  HeldObject membership;      // of another tag's container, written around it
 };
 
 // What is kept but not understood, such as marked points.
@@ -231,7 +231,7 @@ class ElementList : public Counted {
   std::vector<Ref<Element>> elements;
   uint64_t lastEdit = 0;  // of the list itself
 
-  QorObj resources;  // as the content was read; null for a new one
+  HeldObject resources;  // as the content was read; null for a new one
 };
 
 // Around the outline of what is stroked, for a path in the state's space.

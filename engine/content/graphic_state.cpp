@@ -115,7 +115,7 @@ QorObj ExtGStateOf(Effects const& effects) {
   PutEntry(state, Names::OP, NewBoolean({}, effects.strokeOverprint));
   PutEntry(state, Names::op, NewBoolean({}, effects.fillOverprint));
   PutEntry(state, Names::OPM, NewInteger({}, effects.overprintMode));
-  PutEntry(state, Names::SMask, IsNull(effects.softMask) ? NewName({}, Names::None) : effects.softMask);
+  PutEntry(state, Names::SMask, IsNull(effects.softMask) ? NewName({}, Names::None) : effects.softMask.Get());
   if (!IsNull(effects.transfer)) PutEntry(state, Names::TR, effects.transfer);
   return state;
 }

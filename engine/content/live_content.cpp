@@ -49,8 +49,21 @@ QorObj NewFormStream(Document& document, std::string_view text, QorObj resources
 
 }  // namespace
 
+LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
+  if (contents.size() >= manyContents_) {
+    // What nobody holds can be read again. What belongs to a form that is gone cannot be written.
+    for (auto i = contents.begin(); i != contents.end();) {
+      Ref<ElementList> const& content = i->second.content;
+      bool const isNeeded = content && (content->References() > 1 || content->LastEdit() > i->second.written);
+      i = isNeeded && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
+    }
+    manyContents_ = std::max<size_t>(64, contents.size() * 2);
+  }
+  return contents[object.value];
+}
+
 Ref<ElementList> LiveContent::OfPage(QorObj page) {
-  Held& held = pages_[page.value];
+  Held& held = Find(pages_, page);
   if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
   ContentSource source = ContentSource::OfPage(document_, page);
   held.text = source.text;
@@ -61,7 +74,8 @@ Ref<ElementList> LiveContent::OfPage(QorObj page) {
 
 void LiveContent::WritePage(QorObj page) {
   auto const found = pages_.find(page.value);
-  if (found == pages_.end() || found->second.content->LastEdit() <= found->second.written) return;
+  if (found == pages_.end() || !found->second.content) return;
+  if (found->second.content->LastEdit() <= found->second.written) return;
   Held& held = found->second;
   uint64_t const edits = EditCount();
   EntryId const before = document_.Store().EntryCount();
@@ -81,7 +95,7 @@ void LiveContent::WritePage(QorObj page) {
 }
 
 Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
-  Held& held = forms_[stream.value];
+  Held& held = Find(forms_, stream);
   if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
   ContentSource source = ContentSource::OfStream(stream);
   if (IsNull(source.resources)) source.resources = resources;
@@ -92,7 +106,7 @@ Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
 }
 
 void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {
-  Held& held = forms_[stream.value];
+  Held& held = Find(forms_, stream);
   held.content = std::move(content);
   held.text.clear();
   held.written = 0;
@@ -109,7 +123,7 @@ void LiveContent::UpdateBox(QorObj stream) {
 bool LiveContent::HasPendingChanges() {
   if (seen_ == EditCount()) return false;
   for (auto const& [stream, held] : forms_) {
-    if (held.content->LastEdit() > held.written) return true;
+    if (held.content && held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
   }
   seen_ = EditCount();
   return false;
@@ -123,7 +137,7 @@ void LiveContent::WritePendingChanges() {
   };
   std::vector<New> changed;
   for (auto& [handle, held] : forms_) {
-    if (held.content->LastEdit() <= held.written) continue;
+    if (!held.content || held.content->LastEdit() <= held.written || IsNull({{handle}})) continue;
     changed.push_back({QorObj{{handle}}, ComposeContent(document_, *held.content, held.text), &held});
   }
   uint64_t const edits = EditCount();

@@ -37,9 +37,12 @@ class LiveContent : public DocumentPart {
     uint64_t written = 0;  // the last edit that its objects know
   };
 
+  Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
+
   Document& document_;
   std::unordered_map<uint64_t, Held> pages_, forms_;
-  uint64_t seen_ = 0;  // edits when no form had any
+  size_t manyContents_ = 64;  // a reason to look for those that are not needed
+  uint64_t seen_ = 0;         // edits when no form had any
 };
 
 // A new form XObject, with a box and a matrix.

@@ -8,6 +8,7 @@
 #include "engine/base/geometry.h"
 #include "engine/colour/color.h"
 #include "engine/fonts/font.h"
+#include "engine/objects/held_object.h"
 
 // How lines are drawn, but for their colour.
 struct LineStyle {
@@ -46,10 +47,10 @@ struct Effects {
   bool alphaIsShape = false, textKnockout = true, strokeAdjust = false;
   bool fillOverprint = false, strokeOverprint = false;
   int overprintMode = 0;
-  QorObj softMask;                // its dictionary; null: none
+  HeldObject softMask;            // its dictionary; null: none
   Matrix softMaskMatrix;          // the space in which it was set, to the outermost content's
-  QorObj transfer;                // null: none
-  QorObj dictionary;              // that set all of this; null: none, or several did
+  HeldObject transfer;            // null: none
+  HeldObject dictionary;          // that set all of this; null: none, or several did
   mutable Ref<ExtGState> object;  // as callers have it, once one has asked
 };
 

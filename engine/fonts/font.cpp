@@ -143,7 +143,7 @@ Font::Measures const& Font::GetMeasures() const {
   if (!measures_) {
     measures_ = std::make_unique<Measures>();
     QorObj const holder =
-        kind_ == FontKind::Composite ? GetItem(GetEntry(dictionary_, kDescendantFonts), 0) : dictionary_;
+        kind_ == FontKind::Composite ? GetItem(GetEntry(dictionary_, kDescendantFonts), 0) : dictionary_.Get();
     QorObj box = GetEntry(GetEntry(holder, kFontDescriptor), kFontBBox);
     if (kind_ == FontKind::Type3) box = GetEntry(dictionary_, kFontBBox);
     measures_->box = {-0.2, -0.3, 1.2, 1};

@@ -18,6 +18,7 @@
 #include "engine/api/types.h"
 #include "engine/base/counted.h"
 #include "engine/base/geometry.h"
+#include "engine/objects/held_object.h"
 
 struct FontCode {
   uint32_t value = 0;  // as it stands in the string, the first byte highest
@@ -98,7 +99,7 @@ class Font : public Counted {
   void ReadSimpleWidths();
   void ReadCompositeWidths();
 
-  QorObj const dictionary_;
+  HeldObject const dictionary_;
   FontKind kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};

@@ -28,7 +28,9 @@ class HeldObject {
     return *this;
   }
 
+  QorObj Get() const { return object_; }
   operator QorObj() const { return object_; }
+  explicit operator bool() const { return bool(object_); }
 
  private:
   QorObj object_;

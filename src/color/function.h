@@ -20,14 +20,14 @@ class CFunctionImpl : public Disposable {
   CFunctionImpl(Container const& owner, QorObj object) : Disposable(owner), object_(object) {}
   CFunctionImpl(Container const& owner, WString name) : Disposable(owner), name_(std::move(name)) {}
 
-  QorObj Object() const { return object_; }
+  QorObj Object() const { return object_.Get(); }
   std::optional<WString> const& Name() const { return name_; }
 
  private:
-  void Release() override { object_ = {}; }
-  bool Valid() const override { return name_ || Qor::TypeOf(object_) != ObjectType::Null; }
+  void Release() override { object_.Release(); }
+  bool Valid() const override { return name_ || Qor::TypeOf(Object()) != ObjectType::Null; }
 
-  QorObj object_;
+  HeldHandle<QorObj> object_;
   std::optional<WString> const name_;  // of a function that is no more than that
 };
 

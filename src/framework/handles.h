@@ -70,6 +70,7 @@ Container::Container(HasImplementation<T> const& handle) : Container(*handle.imp
 template <class Handle>
 class HeldHandle {
  public:
+  HeldHandle() = default;
   explicit HeldHandle(Handle handle) : handle_(handle) {
     QorObj const object{{handle.value}};
     if (KXExtras::HoldObject(object)) hold_ = CoreHolder<KXExtras::LetGoOfObject>(object);
@@ -82,7 +83,7 @@ class HeldHandle {
   }
 
  private:
-  Handle handle_;
+  Handle handle_{};
   CoreHolder<KXExtras::LetGoOfObject> hold_;
 };
 

@@ -16,6 +16,13 @@ using objects::Value;
 
 namespace {
 
+// Then tests show who has forgotten to hold an object.
+#ifdef __SANITIZE_ADDRESS__
+constexpr bool kSweepsAlways = true;
+#else
+constexpr bool kSweepsAlways = false;
+#endif
+
 bool IsStream(Value value) {
   Node const* const node = value.AsNode();
   return node && node->kind == Node::Kind::Stream;
@@ -185,9 +192,9 @@ void LetGoOfObject(QorObj object) {
 }
 
 void SweepObjects() {
-  if (!StoreBody::isSweepDue) return;
+  if (!StoreBody::isSweepDue && !kSweepsAlways) return;
   StoreBody::isSweepDue = false;
   for (StoreBody* const body : StoreBody::AllOfThread()) {
-    if (body->made >= body->sweepAt) Sweep(*body).Run();
+    if (body->made >= body->sweepAt || kSweepsAlways) Sweep(*body).Run();
   }
 }

@@ -1,7 +1,9 @@
-// Whole programs against others that do the same with the same file, in turn. A large file counts beyond what a program
-// takes for one page. `ratio` is our time by that of the fastest other one, `MB` and `others_MB` are the memory.
+// Whole programs against others that do the same with the same file, in turn. Another comparison is one more row in
+// kComparisons, another file one more kSample.
+//
+// `ratio` is our time by that of the fastest other one, `MB` and `others_MB` are the memory. A large file counts beyond
+// what a program takes for one page.
 #include <benchmark/benchmark.h>
-#include <fcntl.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -11,118 +13,194 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <string>
+#include <vector>
 
 extern char** environ;
 
 namespace {
+
+namespace fs = std::filesystem;
+
+// Each command runs in a folder of its own, where `file.pdf` is the sample. Our programs are found by their names.
+
+struct Sample {
+  char const* name;
+  char const* make;  // writes file.pdf, once for all
+  bool isLarge = true;
+};
+Sample const kPage{"1 page", "make_pages 1 file.pdf", false};
+Sample const k2000Pages{"2000 pages", "make_pages 2000 file.pdf"};
+Sample const k20000Pages{"20000 pages", "make_pages 20000 file.pdf"};
+// 3,700 pages with links, bookmarks and embedded fonts.
+Sample const kManual{"manual",
+                     "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
+                     "tar -xO ./usr/share/R/doc/manual/fullrefman.pdf >file.pdf"};
+Sample const kForm{"form", "cp '" CORPUS "/form-fields-pdf-lib.pdf' file.pdf", false};
+
+struct Comparison {
+  char const* name;
+  char const* ours;
+  std::vector<char const*> theirs;
+  std::vector<Sample> samples;
+  char const* look;  // prints what must be the same after all of them. What they print themselves is in `output`
+};
+constexpr char kText[] = "pdftotext -l 500 copy.pdf - && qpdf --show-npages copy.pdf";
+Comparison const kComparisons[] = {
+    {"CountPages",
+     "document count file.pdf",
+     {"qpdf --show-npages file.pdf", "mutool show file.pdf trailer/Root/Pages/Count"},
+     {k20000Pages, kManual},
+     "cat output"},
+    {"Save",
+     "document save file.pdf copy.pdf uncompressed",
+     {"qpdf --object-streams=disable file.pdf copy.pdf", "mutool clean file.pdf copy.pdf"},
+     {k20000Pages, kManual, kForm},
+     kText},
+    {"SaveCompressed",
+     "document save file.pdf copy.pdf compressed",
+     {"qpdf --object-streams=generate file.pdf copy.pdf"},
+     {k20000Pages, kManual},
+     kText},
+    {"SaveLinearized",
+     "document save file.pdf copy.pdf linearized",
+     {"qpdf --linearize file.pdf copy.pdf"},
+     {k20000Pages, kManual},
+     kText},
+    {"AppendAChange",
+     "document append file.pdf",
+     {"mutool run '" SOURCE_DIR "/append.js' file.pdf"},
+     {k20000Pages, kManual, kForm},
+     "pdftotext -l 500 file.pdf - && mutool show file.pdf trailer/Root/PageMode"},
+    {"InsertAPage",
+     "document insert file.pdf copy.pdf",
+     {"qpdf file.pdf --pages . 1 . 1-z -- copy.pdf"},
+     {kPage, k2000Pages, kManual},
+     kText},
+    {"Split",
+     "document split file.pdf copy",
+     {"qpdf --split-pages file.pdf copy-%d.pdf"},
+     {k2000Pages, kManual},
+     "ls copy-* | wc -l; for page in $(ls copy-* | sort -V | tail); do pdftotext $page -; done"},
+};
+
+// ---- Running programs -----------------------------------------------------------------------------------------------
+
+std::string const kFolder = PROGRAMS_DIR "/comparisons";
 
 struct Cost {
   double seconds = 1e9;
   double megabytes = 1e9;
 };
 
-struct Comparison {
-  char const* name;
-  int pages;
-  char const* ours;  // FILE and COPY stand for files, FILE for one that may be changed
-  char const* theirs[2];
+// The folder that one command runs in.
+class Workshop {
+ public:
+  explicit Workshop(std::string const& sample = "") {
+    fs::remove_all(folder_);
+    fs::create_directories(folder_);
+    if (!sample.empty()) fs::copy_file(sample, folder_ + "/file.pdf");
+  }
+
+  // Keeps the least of each cost. False when the command fails.
+  bool Run(std::string const& command, Cost& least) const {
+    std::string const line = "cd '" + folder_ + "' && exec " + command + " >output";
+    char const* const arguments[] = {"sh", "-c", line.c_str(), nullptr};
+    auto const start = std::chrono::steady_clock::now();
+    pid_t process;
+    if (posix_spawn(&process, "/bin/sh", nullptr, nullptr, const_cast<char**>(arguments), environ)) return false;
+    int status;
+    rusage usage;
+    wait4(process, &status, 0, &usage);
+    std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
+    least.seconds = std::min(least.seconds, time.count());
+    least.megabytes = std::min(least.megabytes, static_cast<double>(usage.ru_maxrss) / 1024);
+    return !status;
+  }
+
+  std::string See(std::string const& look) const {
+    std::string const line = "cd '" + folder_ + "' && { " + look + "; } >seen";
+    if (std::system(line.c_str())) return "";
+    std::ifstream seen(folder_ + "/seen");
+    return std::string(std::istreambuf_iterator<char>(seen), {});
+  }
+
+  // Empty when it cannot be had.
+  static std::string Find(Sample const& sample) {
+    std::string const file = kFolder + "/" + sample.name + ".pdf";
+    Cost cost;
+    if (!fs::exists(file) && Workshop().Run("sh -c \"" + std::string(sample.make) + "\"", cost)) {
+      fs::rename(folder_ + "/file.pdf", file);
+    }
+    return fs::exists(file) ? file : "";
+  }
+
+ private:
+  static inline std::string const folder_ = kFolder + "/workshop";
 };
 
-constexpr Comparison kComparisons[] = {
-    {"OpenAndCountPages/20000",
-     20000,
-     "objects count FILE",
-     {"qpdf --show-npages FILE", "mutool show FILE trailer/Root/Pages/Count"}},
-    {"WriteAnew/20000",
-     20000,
-     "objects write FILE COPY",
-     {"qpdf --object-streams=disable FILE COPY", "mutool clean FILE COPY"}},
-    {"WriteAnewWithObjectStreams/20000",
-     20000,
-     "objects write FILE COPY packed",
-     {"qpdf --object-streams=generate FILE COPY"}},
-    {"Linearize/20000", 20000, "objects write FILE COPY linearized", {"qpdf --linearize FILE COPY"}},
-    {"AppendAChange/20000", 20000, "objects append FILE", {"mutool run '" PROGRAMS_DIR "/append.js' FILE"}},
-    {"OpenInsertAPageSave/1", 1, "insert_page FILE COPY", {"qpdf FILE --pages . 1 . 1-z -- COPY"}},
-    {"OpenInsertAPageSave/2000", 2000, "insert_page FILE COPY", {"qpdf FILE --pages . 1 . 1-z -- COPY"}},
+// ---- Comparing ------------------------------------------------------------------------------------------------------
+
+struct Program {
+  std::string command;
+  Cost onSample = {}, onPage = {};
 };
 
-std::string Fill(std::string command, std::string const& file) {
-  for (auto const& [name, value] : {std::pair("FILE", file), std::pair("COPY", file + ".copy")}) {
-    size_t const at = command.find(name);
-    if (at != std::string::npos) command.replace(at, 4, "'" + value + "'");
+// Nothing is gained by doing something else faster.
+std::string FindDifference(Comparison const& comparison, std::vector<Program> const& programs,
+                           std::string const& sample) {
+  std::string expected;
+  for (Program const& program : programs) {
+    Workshop const workshop(sample);
+    Cost cost;
+    if (!workshop.Run(program.command, cost)) return "it fails: " + program.command;
+    std::string const seen = workshop.See(comparison.look);
+    if (seen.empty()) return "there is nothing to see after " + program.command;
+    if (expected.empty()) expected = seen;
+    if (seen != expected) return "it does something else: " + program.command;
   }
-  return command;
+  return "";
 }
 
-// Keeps the least of each. False when the command fails.
-bool Run(std::string const& command, std::string const& original, Cost& least) {
-  std::string const file = original + ".file", full = "exec " + Fill(command, file) + " >/dev/null";
-  std::filesystem::copy_file(original, file, std::filesystem::copy_options::overwrite_existing);
-  char const* const arguments[] = {"sh", "-c", full.c_str(), nullptr};
-  auto const start = std::chrono::steady_clock::now();
-  pid_t process;
-  if (posix_spawn(&process, "/bin/sh", nullptr, nullptr, const_cast<char**>(arguments), environ)) return false;
-  int status;
-  rusage usage;
-  wait4(process, &status, 0, &usage);
-  std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
-  least.seconds = std::min(least.seconds, time.count());
-  least.megabytes = std::min(least.megabytes, static_cast<double>(usage.ru_maxrss) / 1024);
-  return !status;
-}
+void Compare(benchmark::State& state, Comparison const& comparison, Sample const& sample) {
+  std::string const file = Workshop::Find(sample), page = Workshop::Find(kPage);
+  if (file.empty() || page.empty()) return state.SkipWithError("there is no such file");
+  std::vector<Program> programs{{comparison.ours}};
+  for (char const* const command : comparison.theirs) programs.push_back({command});
+  std::string const difference = FindDifference(comparison, programs, file);
+  if (!difference.empty()) return state.SkipWithError(difference.c_str());
 
-std::string MakeFile(int pages) {
-  std::string const file = PROGRAMS_DIR "/pages" + std::to_string(pages) + ".pdf";
-  bool const isMade =
-      !std::system(("'" PROGRAMS_DIR "'/make_pages " + std::to_string(pages) + " '" + file + "'").c_str());
-  return isMade ? file : "";
-}
-
-void Compare(benchmark::State& state, Comparison const& comparison) {
-  std::ofstream(PROGRAMS_DIR "/append.js") << "var file = new PDFDocument(scriptArgs[0]);\n"
-                                              "file.getTrailer().Root.Changed = true;\n"
-                                              "file.save(scriptArgs[0], 'incremental');\n";
-  std::string const large = MakeFile(comparison.pages), small = MakeFile(1);
-  if (large.empty() || small.empty()) return state.SkipWithError("no file to work on");
-
-  struct Program {
-    std::string command;
-    Cost onLarge = {}, onSmall = {};
-  };
-  std::vector<Program> programs{{"'" PROGRAMS_DIR "'/" + std::string(comparison.ours)}};
-  for (char const* const command : comparison.theirs) {
-    if (command) programs.push_back({command});
-  }
-  bool const isLarge = comparison.pages > 1;
   auto const seconds = [&](Program const& program) {
-    return std::max(1e-6, program.onLarge.seconds - (isLarge ? program.onSmall.seconds : 0));
+    return std::max(1e-6, program.onSample.seconds - (sample.isLarge ? program.onPage.seconds : 0));
   };
   for (auto _ : state) {
     for (Program& program : programs) {
-      bool const isDone =
-          Run(program.command, large, program.onLarge) && (!isLarge || Run(program.command, small, program.onSmall));
-      if (!isDone) return state.SkipWithError(("it fails: " + program.command).c_str());
+      Workshop(file).Run(program.command, program.onSample);
+      if (sample.isLarge) Workshop(page).Run(program.command, program.onPage);
     }
     state.SetIterationTime(seconds(programs[0]));
   }
   Cost others;
   for (size_t i = 1; i < programs.size(); i++) {
     others.seconds = std::min(others.seconds, seconds(programs[i]));
-    others.megabytes = std::min(others.megabytes, programs[i].onLarge.megabytes);
+    others.megabytes = std::min(others.megabytes, programs[i].onSample.megabytes);
   }
   state.counters["ratio"] = seconds(programs[0]) / others.seconds;
-  state.counters["MB"] = programs[0].onLarge.megabytes;
+  state.counters["MB"] = programs[0].onSample.megabytes;
   state.counters["others_MB"] = others.megabytes;
 }
 
 bool const registered = [] {
+  setenv("PATH", (PROGRAMS_DIR ":" + std::string(std::getenv("PATH"))).c_str(), true);
   for (Comparison const& comparison : kComparisons) {
-    benchmark::RegisterBenchmark(comparison.name, Compare, comparison)
-        ->UseManualTime()
-        ->Unit(benchmark::kMillisecond)
-        ->Iterations(5);
+    for (Sample const& sample : comparison.samples) {
+      std::string const name = std::string(comparison.name) + "/" + sample.name;
+      benchmark::RegisterBenchmark(name.c_str(), Compare, comparison, sample)
+          ->UseManualTime()
+          ->Unit(benchmark::kMillisecond)
+          ->Iterations(5);
+    }
   }
   return true;
 }();

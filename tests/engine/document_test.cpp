@@ -9,7 +9,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
 #include "engine/objects/object.h"
-#include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 
 namespace {
 
@@ -302,6 +302,39 @@ TEST_F(Documents, SecurityIsPreparedWholeOrNotAtAll) {
   RARuziv::SetSecurityHandler(document, Atom::None);
   EXPECT_EQ(nullptr, RARuziv::GetSecurityData(document));
   EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::RequiresFullSave));
+}
+
+TEST_F(Documents, PermissionsAllowWhatTheirNamesSay) {
+  using Operation = PermOperation;
+  struct {
+    Permissions granted;
+    std::vector<Operation> allowed;
+  } const cases[] = {
+      {Permissions::Print, {Operation::Print}},
+      {Permissions::PrintHighQuality, {}},
+      {Permissions::Print | Permissions::PrintHighQuality, {Operation::Print, Operation::PrintHighQuality}},
+      {Permissions::Modify,
+       {Operation::Modify, Operation::Annotate, Operation::FillForms, Operation::Assemble, Operation::UsePageContent}},
+      {Permissions::Copy, {Operation::Copy, Operation::ExtractForAccessibility, Operation::UsePageContent}},
+      {Permissions::Annotate, {Operation::Annotate, Operation::FillForms}},
+      {Permissions::FillForms, {Operation::FillForms}},
+      {Permissions::ExtractForAccessibility, {Operation::ExtractForAccessibility}},
+      {Permissions::Assemble, {Operation::Assemble}},
+  };
+  Folder const folder;
+  for (auto const& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    TestDocument const document(SomePdf());
+    Secure(document, "owner", nullptr, 16, 0, c.granted);
+    Save(document, {SaveFlags::Full | SaveFlags::Copy, folder / "file.pdf"});
+    TestDocument const opened(OpenOnDisk(folder / "file.pdf"));
+    std::vector<Operation> allowed;
+    for (int operation = 2; operation < 30; operation++) {
+      if (RARuziv::RequestPermission(opened, 1, Operation(operation), nullptr) != PermStatus::Granted) continue;
+      allowed.push_back(Operation(operation));
+    }
+    EXPECT_EQ(c.allowed, allowed);
+  }
 }
 
 TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {

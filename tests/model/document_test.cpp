@@ -207,6 +207,40 @@ TEST_F(Document, HandlesFollowTheirPage) {
             "ApplicationException: Object is no longer valid (perhaps a parent object was already destroyed)");
 }
 
+TEST_F(Document, PagesTellTheirBoxesApart) {
+  struct {
+    char const* key;
+    void* (*get)(void*);
+    void (*set)(void*, void*);
+  } const boxes[] = {
+      {"MediaBox", CSharp_Page_MediaBox_get, CSharp_Page_MediaBox_set},
+      {"CropBox", CSharp_Page_CropBox_get, CSharp_Page_CropBox_set},
+      {"BleedBox", CSharp_Page_BleedBox_get, CSharp_Page_BleedBox_set},
+      {"TrimBox", CSharp_Page_TrimBox_get, CSharp_Page_TrimBox_set},
+      {"ArtBox", CSharp_Page_ArtBox_get, CSharp_Page_ArtBox_set},
+  };
+  std::string entries;
+  for (auto const& box : boxes) {
+    entries += std::string("/") + box.key + "[0 0 " + std::to_string(100 - (&box - boxes)) + " 50]";
+  }
+  std::ofstream(Path("boxes.pdf"))
+      << "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+         "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n3 0 obj<</Type/Page/Parent 2 0 R"
+      << entries << ">>endobj\ntrailer<</Root 1 0 R>>";
+  Object const document = Open(Path("boxes.pdf"));
+  Object const page = CSharp_Document_GetPage(document, 0);
+  auto const width = [&](auto const& box) {
+    Object const rect = box.get(page);
+    return int(CSharp_Rect_Width_get(rect));
+  };
+  for (auto const& box : boxes) EXPECT_EQ(width(box), 100 - (&box - boxes)) << box.key;
+  for (auto const& box : boxes) {
+    Object const rect = CSharp_new_Rect__SWIG_1(0, 0, 40 + (&box - boxes), 50);
+    box.set(page, rect);
+  }
+  for (auto const& box : boxes) EXPECT_EQ(width(box), 40 + (&box - boxes)) << box.key;
+}
+
 TEST_F(Document, PasswordsProtect) {
   std::string const plain = MakeFile("plain.pdf", 1), path = Path("protected.pdf"), quoted = "'" + path + "'";
   std::string const cyrillic = "пароль", japanese = "秘密の言葉", tooLong(256, 'x');

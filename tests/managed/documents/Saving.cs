@@ -139,6 +139,18 @@ static class Saving {
     }
   }
 
+  static void DatesAreKeptOnRequest() {
+    var path = Path.Combine(folder, "dates.pdf");
+    using (var document = new Document()) {
+      document.SetInfo("ModDate", "D:2001");
+      document.Save(SaveFlags.Full | SaveFlags.KeepDates, path);
+      using (var copy = new Document(path)) Equal("D:2001", copy.GetInfo("ModDate"));
+      document.Save(SaveFlags.Full, path);
+      using (var copy = new Document(path)) Equal(false, copy.GetInfo("ModDate") == "D:2001");
+    }
+    File.Delete(path);
+  }
+
   // Whichever way a save ends early, nothing has changed, and the document can be saved afterwards.
   static void StoppedSavesChangeNothing() {
     var path = Path.Combine(folder, "stopped.pdf");
@@ -265,6 +277,7 @@ static class Saving {
     StreamsNeedNotGoBack();
     PasswordsOpenStreams();
     FailuresNameTheSystemsReason();
+    DatesAreKeptOnRequest();
     StoppedSavesChangeNothing();
     ADocumentMayCloseDuringItsSave();
     AStreamThatFailsGetsItsOldContentBack();

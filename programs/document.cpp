@@ -1,0 +1,83 @@
+// Does with a document what callers do, for measuring:
+//   document count FILE                prints the number of pages
+//   document save FILE COPY [FLAG …]   compressed, uncompressed, linearized
+//   document append FILE               changes how it opens, and writes that behind the file
+//   document insert FILE COPY          puts a copy of the first page before it
+//   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
+#include <cstdio>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/library.h"
+
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+void Split(CDocument& document, std::string const& prefix) {
+  for (int32_t page = 0; page < document.GetNumPages(); page++) {
+    CDocument part;
+    part.InsertPages(PagePosition::BeforeFirst, document, page, 1, InsertFlags::None);
+    part.Save(SaveFlags::Full | SaveFlags::CloseAfterSave,
+              StringToWString(prefix + "-" + std::to_string(page + 1) + ".pdf"));
+  }
+}
+
+SaveFlags FlagsOf(Arguments const& names) {
+  static std::map<std::string, SaveFlags> const kFlags = {{"compressed", SaveFlags::Compressed},
+                                                          {"uncompressed", SaveFlags::Uncompressed},
+                                                          {"linearized", SaveFlags::Linearized}};
+  SaveFlags flags = SaveFlags::Full;
+  for (std::string const& name : names) flags |= kFlags.at(name);
+  return flags;
+}
+
+struct Command {
+  size_t arguments;  // at least, after the file
+  void (*run)(CDocument& document, Arguments const& arguments);
+};
+std::map<std::string, Command> const kCommands = {
+    {"count", {0, [](CDocument& document, Arguments const&) { std::printf("%d\n", document.GetNumPages()); }}},
+    {"save",
+     {1,
+      [](CDocument& document, Arguments const& arguments) {
+        document.Save(FlagsOf({arguments.begin() + 1, arguments.end()}), StringToWString(arguments[0]));
+      }}},
+    {"append",
+     {0,
+      [](CDocument& document, Arguments const&) {
+        document.SetPageMode(PageMode::UseOutlines);
+        document.Save(SaveFlags::None);
+      }}},
+    {"insert",
+     {1,
+      [](CDocument& document, Arguments const& arguments) {
+        document.InsertPages(PagePosition::BeforeFirst, document, 0, 1, InsertFlags::None);
+        document.Save(SaveFlags::Full, StringToWString(arguments[0]));
+      }}},
+    {"split", {1, [](CDocument& document, Arguments const& arguments) { Split(document, arguments[0]); }}},
+};
+
+}  // namespace
+
+int main(int count, char** texts) {
+  Arguments const arguments(texts + 1, texts + count);
+  auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
+  if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
+    std::fprintf(stderr, "document count|save|append|insert|split FILE [COPY [FLAG …]]\n");
+    return 2;
+  }
+  try {
+    CLibrary const library;
+    CoreErrorHandlerScope const errors;
+    CDocument document(StringToWString(arguments[1]));
+    command->second.run(document, {arguments.begin() + 2, arguments.end()});
+    return 0;
+  } catch (std::exception const& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}

@@ -30,10 +30,11 @@ class Writer {
   std::string Document() {
     std::string text = "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R";
     for (char const* const key :
-         {"/Outlines ", "/Names ", "/PageLabels ", "/OCProperties ", "/Collection ", "/Dests "}) {
+         {"/Outlines ", "/Names ", "/PageLabels ", "/OCProperties ", "/Collection ", "/Dests ", "/AcroForm "}) {
       text += key + Reference();
     }
-    text += ">> endobj 2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj 3 0 obj <</Type/Page/Parent 2 0 R>> endobj\n";
+    text += ">> endobj 2 0 obj <</Type/Pages/Count " + Number() + "/Kids[3 0 R " + Reference() + " " + Reference() +
+            "]>> endobj 3 0 obj " + Page() + " endobj\n";
     for (int i = 4; i < kObjects; i++) text += std::to_string(i) + " 0 obj " + Object() + " endobj\n";
     return text + "trailer <</Root 1 0 R/Info " + Reference() + ">>";
   }
@@ -85,13 +86,17 @@ class Writer {
     }
   }
 
+  std::string References() {
+    std::string text;
+    for (size_t i = Choose(5); i-- > 0;) text += Reference() + " ";
+    return "[" + text + "]";
+  }
+  std::string Page() {
+    return "<</Type/Page/Parent " + Reference() + "/Annots" + References() + "/AA<</O " + Reference() + ">>>>";
+  }
+
   std::string Object() {
-    auto const many = [this](auto item) {
-      std::string text;
-      for (size_t i = Choose(5); i-- > 0;) text += (this->*item)() + " ";
-      return "[" + text + "]";
-    };
-    switch (Choose(8)) {
+    switch (Choose(11)) {
       case 0:
       case 1:
       case 2:
@@ -99,15 +104,21 @@ class Writer {
                "/Count " + Number() + OneOf({"/Dest ", "/A "}) + Value(1) + ">>";
       case 3:
         return "<</EmbeddedFiles " + Reference() + "/Names[" + Text() + Reference() + Text() + Value() + "]/Nums[" +
-               Number() + " " + Value() + "]" + OneOf({"", "/Kids"}) + many(&Writer::Reference) + ">>";
+               Number() + " " + Value() + "]" + OneOf({"", "/Kids"}) + References() + ">>";
       case 4:
         return "<</F" + Text() + "/EF<</F " + Reference() + ">>/CI " + Reference() + ">>";
       case 5:
-        return "<</OCGs" + many(&Writer::Reference) + "/D<</Order" + many(&Writer::Reference) + "/OFF" +
-               many(&Writer::Reference) + "/RBGroups " + Value() + "/AS " + Value() + ">>/Configs" +
-               many(&Writer::Reference) + ">>";
+        return "<</OCGs" + References() + "/D<</Order" + References() + "/OFF" + References() + "/RBGroups " + Value() +
+               "/AS " + Value() + ">>/Configs" + References() + ">>";
       case 6:
         return "<</Length 1>> stream\n<\nendstream";
+      case 7:
+        return Page();
+      case 8:
+        return "<</Subtype/Widget/FT/Tx/T" + Text() + "/Parent " + Reference() + "/Kids" + References() +
+               "/DA(/F 1 Tf)" + OneOf({"/Dest ", "/A ", "/Popup "}) + Value(1) + ">>";
+      case 9:
+        return "<</Fields" + References() + "/CO" + References() + "/DR<</Font<</F " + Reference() + ">>>>>>";
       default:
         return Value();
     }
@@ -160,6 +171,15 @@ void Use(CDocument& document, CDocument& other) {
   Try([&] { other.GetBookmarkRoot().AddSubtree(document.GetBookmarkRoot(), u"copy"); });
   Try([&] { Walk(other.GetBookmarkRoot()); });
 
+  for (int32_t i = 0; i < 6; i++) {
+    Try([&] { other.InsertPages(PagePosition::Last, document, i % 3, 1, InsertFlags::WithBookmarks); });
+  }
+  Try([&] { document.InsertPages(0, document, 0, PagePosition::All, InsertFlags::None); });
+  Try([&] { document.MovePage(PagePosition::Last, 0); });
+  Try([&] { other.ReplacePages(1, document, 0, 1, true); });
+  Try([&] { other.DeletePages(0, 1); });
+
+  Try([&] { document.FindPageNumForLabel(u"a"); });
   Try([&] { document.SetPageLabels(document.GetPageLabels()); });
   Try([&] {
     CCollectionSchemaField const field(u"a", CollectionSchemaFieldSubtype::Text);
@@ -183,6 +203,10 @@ void Use(CDocument& document, CDocument& other) {
   Try([&] { document.RemoveDuplicateOCG(); });
   Try([&] { document.RemoveOCG(document.GetOptionalContentGroups().at(0)); });
   Try([&] { document.SetInfo(u"Title", u"a"); });
+  for (CDocument* const saved : {&document, &other}) {
+    CDotNetStreamFile target;  // swallows all
+    Try([&] { saved->Save(SaveFlags::Full | SaveFlags::Copy, &target); });
+  }
 }
 
 }  // namespace

@@ -250,6 +250,9 @@ inline constexpr Slot<Table::ZURIdidRead, 63, int32_t(CoreColorSpace space)> Get
 // families.
 inline constexpr Slot<Table::ZURIdidRead, 49, void(CoreColorSpace space, uint8_t* bytes)> GetPalette{};
 
+// Whether the same components are the same colour in both, wherever the two come from.
+inline constexpr Slot<Table::ZURIdidRead, 1000, Bool16(CoreColorSpace a, CoreColorSpace b)> HaveSameColors{};
+
 // Null when the resources of the content have none of that name: "DefaultGray", "DefaultRGB" or "DefaultCMYK".
 inline constexpr Slot<Table::ZURIdidRead, 81, CoreColorSpace(CoreContent content, Atom name)> GetDefaultColorSpace{};
 

@@ -135,6 +135,8 @@ void FillSpaces() {
     std::copy(palette.begin(), palette.end(), bytes);
   });
 
+  Fill(HaveSameColors, [](CoreColorSpace a, CoreColorSpace b) { return Bool16{SpaceOf(a).Equals(SpaceOf(b))}; });
+
   using namespace ZURIdidWrite;
   Fill(CreateNamedColorSpace, [](Atom family) { return GiveOut<CoreColorSpace>(ColorSpace::Named(family)); });
   Fill(CreateColorSpaceFromObject,

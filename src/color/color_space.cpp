@@ -1,15 +1,11 @@
 #include "color/color_space.h"
 
-#include <algorithm>
 #include <stdexcept>
 #include <string_view>
-#include <vector>
 
 #include "color/calibrated_spaces.h"
 #include "color/special_spaces.h"
 #include "framework/library.h"
-#include "pdfobjects/arrays.h"
-#include "pdfobjects/stream.h"
 
 namespace {
 
@@ -59,45 +55,6 @@ class CNamedColorSpaceImpl : public CColorSpaceImpl {
   throw std::runtime_error("No support for color space: " + WStringToString(name));
 }
 
-// ---- Equality by value ----------------------------------------------------------------------------------------------
-
-using Entries = std::vector<std::pair<QorObj, QorObj>>;
-
-Entries EntriesOf(QorObj container) {
-  Entries entries;
-  Qor::EnumEntries(
-      container,
-      [](QorObj key, QorObj value, void* found) -> Bool16 {
-        static_cast<Entries*>(found)->emplace_back(key, value);
-        return true;
-      },
-      &entries);
-  return entries;
-}
-
-bool IsNumber(QorObj object) {
-  ObjectType const type = Qor::TypeOf(object);
-  return type == ObjectType::Integer || type == ObjectType::Real;
-}
-
-// `budget`: how many objects may be compared. Whoever needs more has made a maze.
-bool HaveSameValue(QorObj a, QorObj b, int32_t& budget) {
-  if (Qor::AreEqual(a, b)) return true;
-  if (IsNumber(a) && IsNumber(b)) return Qor::GetDouble(a) == Qor::GetDouble(b);
-  ObjectType const type = Qor::TypeOf(a);
-  if (type != Qor::TypeOf(b) || --budget < 0) return false;
-  if (type == ObjectType::Stream) {
-    return HaveSameValue(Qor::GetStreamDictionary(a), Qor::GetStreamDictionary(b), budget) &&
-           ReadStreamData(a, StreamMode::Stored) == ReadStreamData(b, StreamMode::Stored);
-  }
-  if (type != ObjectType::Array && type != ObjectType::Dictionary) return false;
-  Entries const entriesOfA = EntriesOf(a), entriesOfB = EntriesOf(b);
-  return std::equal(entriesOfA.begin(), entriesOfA.end(), entriesOfB.begin(), entriesOfB.end(),
-                    [&](auto const& x, auto const& y) {
-                      return Qor::AreEqual(x.first, y.first) && HaveSameValue(x.second, y.second, budget);
-                    });
-}
-
 }  // namespace
 
 std::unique_ptr<CColorSpace> MakeColorSpace(CoreColorSpace space) {
@@ -131,8 +88,7 @@ bool CColorSpace::SameTypeEquals(CColorSpace const& other) const {
 }
 
 bool CColorSpace::HasSameColors(CColorSpace const& other) const {
-  int32_t budget = 10000;
-  return SameTypeEquals(other) || HaveSameValue(GetQorObj(), other.GetQorObj(), budget);
+  return ZURIdidRead::HaveSameColors(GetPDEColorSpace().Get(), other.GetPDEColorSpace().Get());
 }
 
 // ---- Mere names -----------------------------------------------------------------------------------------------------

@@ -34,7 +34,6 @@ enum class CountedKind : uint8_t {
 
 class Counted {
  public:
-  Counted(Counted const&) = delete;
   Counted& operator=(Counted const&) = delete;
 
   void Retain() { references_++; }
@@ -51,6 +50,7 @@ class Counted {
 
  protected:
   explicit Counted(CountedKind kind) : kind_(kind) {}
+  Counted(Counted const& other) : kind_(other.kind_) {}  // a copy has references and a handle of its own
   virtual ~Counted();
 
  private:

@@ -33,18 +33,6 @@ GraphicState& Element::ChangeState() {
 
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
 
-void Element::CopyOriginTo(Element& copy) const {
-  copy.state = state;
-  copy.clip = clip;
-  copy.hasOwnClip = hasOwnClip;
-  copy.lastEdit = lastEdit;
-  copy.source = source;
-  copy.setup = setup;
-  copy.after = after;
-  copy.setupState = setupState;
-  copy.range = range;
-}
-
 uint64_t ClipList::LastEdit() const { return LastOf(lastEdit, elements); }
 
 Ref<ClipList> ClipList::Clone() const {
@@ -100,14 +88,6 @@ Box PathElement::Bounds() const {
   return box;
 }
 
-Ref<Element> PathElement::Clone() const {
-  auto copy = MakeRef<PathElement>();
-  CopyOriginTo(*copy);
-  copy->path = path;
-  copy->paint = paint;
-  return copy;
-}
-
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
 Box TextRun::Bounds() const {
@@ -138,16 +118,6 @@ std::string TextRun::Codes() const {
   return codes;
 }
 
-Ref<Element> TextRun::Clone() const {
-  auto copy = MakeRef<TextRun>();
-  CopyOriginTo(*copy);
-  copy->pieces = pieces;
-  copy->matrix = matrix;
-  copy->textMatrix = textMatrix;
-  copy->isMoved = isMoved;
-  return copy;
-}
-
 Box TextElement::Bounds() const {
   Box box = Box::Empty();
   for (Ref<TextRun> const& run : runs) box.Add(run->Bounds());
@@ -170,28 +140,14 @@ void TextElement::SetMatrix(Matrix const& newMatrix) {
 }
 
 Ref<Element> TextElement::Clone() const {
-  auto copy = MakeRef<TextElement>();
-  CopyOriginTo(*copy);
-  for (Ref<TextRun> const& run : runs) {
-    copy->runs.push_back(static_cast<TextRun*>(run->Clone().Get()));
-    copy->runs.back()->isInText = true;
-  }
+  auto copy = MakeRef<TextElement>(*this);
+  for (Ref<TextRun>& run : copy->runs) run = MakeRef<TextRun>(*run);
   return copy;
 }
 
 uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
 
 // ---- Things ---------------------------------------------------------------------------------------------------------
-
-Ref<Element> ImageElement::Clone() const {
-  auto copy = MakeRef<ImageElement>();
-  CopyOriginTo(*copy);
-  copy->stream = stream;
-  copy->entries = entries;
-  copy->inlineData = inlineData;
-  copy->resources = resources;
-  return copy;
-}
 
 Box FormElement::Bounds() const {
   if (Type() == ElementType::PostScript) return Box::Empty();
@@ -204,15 +160,6 @@ void FormElement::SetMatrix(Matrix const& newMatrix) {
   Element::SetMatrix(own ? *own * newMatrix : newMatrix);
 }
 
-Ref<Element> FormElement::Clone() const {
-  auto copy = MakeRef<FormElement>(Type());
-  CopyOriginTo(*copy);
-  copy->stream = stream;
-  copy->resources = resources;
-  copy->matrix = matrix;
-  return copy;
-}
-
 Box ShadingElement::Bounds() const {
   if (hasOwnClip) {
     Box box = Box::Empty();
@@ -222,19 +169,6 @@ Box ShadingElement::Bounds() const {
     return box;
   }
   return state->clip ? state->clip->box : Box::Empty();
-}
-
-Ref<Element> ShadingElement::Clone() const {
-  auto copy = MakeRef<ShadingElement>();
-  CopyOriginTo(*copy);
-  copy->shading = shading;
-  return copy;
-}
-
-Ref<Element> OtherElement::Clone() const {
-  auto copy = MakeRef<OtherElement>();
-  CopyOriginTo(*copy);
-  return copy;
 }
 
 // ---- Containers -----------------------------------------------------------------------------------------------------
@@ -250,14 +184,8 @@ void ContainerElement::SetMatrix(Matrix const& newMatrix) {
 }
 
 Ref<Element> ContainerElement::Clone() const {
-  auto copy = MakeRef<ContainerElement>(Type());
-  CopyOriginTo(*copy);
+  auto copy = MakeRef<ContainerElement>(*this);
   copy->content = content->Clone();
-  copy->matrix = matrix;
-  copy->tag = tag;
-  copy->properties = properties;
-  copy->inlineEntries = inlineEntries;
-  copy->membership = membership;
   return copy;
 }
 

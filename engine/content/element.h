@@ -99,7 +99,7 @@ class Element : public Counted {
 
  protected:
   explicit Element(ElementType type) : Counted(kKind), type_(type) {}
-  void CopyOriginTo(Element& copy) const;
+  Element(Element const&) = default;
 
  private:
   ElementType const type_;
@@ -110,7 +110,7 @@ class PathElement : public Element {
  public:
   PathElement() : Element(ElementType::Path) {}
   Box Bounds() const override;
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<PathElement>(*this); }
 
   Path path;
   PaintOp paint = PaintOp::None;
@@ -122,7 +122,7 @@ class TextRun : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
   void SetMatrix(Matrix const& newMatrix) override;
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<TextRun>(*this); }
 
   // Calls the procedure with a ShownText.
   template <class Procedure>
@@ -160,7 +160,7 @@ class ImageElement : public Element {
  public:
   ImageElement() : Element(ElementType::Image) {}
   Box Bounds() const override { return Box{0, 0, 1, 1}.Transformed(GetMatrix()); }
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<ImageElement>(*this); }
 
   HeldObject stream;                // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
@@ -174,7 +174,7 @@ class FormElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix * Element::GetMatrix(); }
   void SetMatrix(Matrix const& newMatrix) override;
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
 
   HeldObject stream;
   HeldObject resources;  // for a form that has none
@@ -185,7 +185,7 @@ class ShadingElement : public Element {
  public:
   ShadingElement() : Element(ElementType::Shading) {}
   Box Bounds() const override;  // of the clip, which it fills
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<ShadingElement>(*this); }
 
   HeldObject shading;
 };
@@ -213,7 +213,7 @@ class OtherElement : public Element {
  public:
   OtherElement() : Element(ElementType::Other) {}
   Box Bounds() const override { return Box::Empty(); }
-  Ref<Element> Clone() const override;
+  Ref<Element> Clone() const override { return MakeRef<OtherElement>(*this); }
 };
 
 class ElementList : public Counted {

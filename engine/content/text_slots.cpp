@@ -111,8 +111,7 @@ size_t IndexAfter(TextElement const& text, int32_t after) {
 // Takes the characters from `first` on out of the run and answers them as one of their own.
 Ref<TextRun> CutOff(TextRun& run, size_t first) {
   std::vector<Character> const characters = CharactersOf(run);
-  Ref<Element> const clone = run.Clone();
-  Ref<TextRun> const rest(static_cast<TextRun*>(clone.Get()));
+  Ref<TextRun> const rest = MakeRef<TextRun>(run);
   rest->isInText = true;
   rest->pieces.clear();
   std::vector<TextRun::Piece> kept;
@@ -205,7 +204,7 @@ void FillTextElementSlots() {
   Fill(ZURIdidWrite::InsertRun, [](CoreElement handle, int32_t after, CoreElement runHandle) {
     TextElement& text = As<TextElement>(handle);
     Ref<TextRun> run(&As<TextRun>(runHandle));
-    if (run->isInText) run = Ref<TextRun>(static_cast<TextRun*>(run->Clone().Get()));
+    if (run->isInText) run = MakeRef<TextRun>(*run);
     run->isInText = true;
     text.runs.insert(text.runs.begin() + IndexAfter(text, after), run);
     text.NoteEdit();

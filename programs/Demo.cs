@@ -4,6 +4,7 @@ using System.Collections.Generic;
 using System.IO;
 using System.Linq;
 using Kestrion.Vxkl;
+using Path = System.IO.Path;
 
 static class Demo {
   static void Show(string name, object value) { Console.WriteLine("{0,-20} {1}", name, value); }

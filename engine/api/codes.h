@@ -482,20 +482,20 @@ enum class ConvertAction : int32_t {
 
 // ---- Page content ---------------------------------------------------------------------------------------------------
 
-enum class PaintOp : uint32_t {
+enum class PaintOp : uint32_t {  // How a path is painted.
   None = 0,
   Stroke = 0x1,
   Fill = 0x2,         // non-zero winding
   EvenOddFill = 0x4,  // wins over Fill
 };
 
-enum class LineCap : int32_t {
+enum class LineCap : int32_t {  // How lines end.
   Butt = 0,
   Round = 1,
   Square = 2,
 };
 
-enum class LineJoin : int32_t {
+enum class LineJoin : int32_t {  // How lines meet.
   Miter = 0,
   Round = 1,
   Bevel = 2,
@@ -537,7 +537,7 @@ enum class GraphicStateMarks : uint32_t {
   RenderIntent = 0x400,
 };
 
-enum class CloneFlags : uint32_t {
+enum class CloneFlags : uint32_t {  // What a copy of an element takes along.
   None = 0,
   NoGraphicState = 0x1,  // default graphic state, no clip
   CopyClipping = 0x2,    // a clip of its own; without it the clip is shared

@@ -62,14 +62,24 @@ LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& content
   return contents[object.value];
 }
 
-Ref<ElementList> LiveContent::OfPage(QorObj page) {
-  Held& held = Find(pages_, page);
-  if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
-  ContentSource source = ContentSource::OfPage(document_, page);
+// Known once it is complete: reading streams asks the forms for their changes, and damage ends it.
+template <class ReadSource>
+Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource) {
+  auto const found = owners.find(owner.value);
+  if (found != owners.end()) {
+    Held const& held = found->second;
+    if (held.content->References() > 1 || held.content->LastEdit() > held.written) return held.content;
+  }
+  ContentSource source = readSource();
+  Held held;
   held.text = source.text;
   held.content = ElementList::Read(document_, std::move(source));
   held.written = EditCount();
-  return held.content;
+  return (Find(owners, owner) = std::move(held)).content;
+}
+
+Ref<ElementList> LiveContent::OfPage(QorObj page) {
+  return Hold(pages_, page, [&] { return ContentSource::OfPage(document_, page); });
 }
 
 void LiveContent::WritePage(QorObj page) {
@@ -95,14 +105,11 @@ void LiveContent::WritePage(QorObj page) {
 }
 
 Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
-  Held& held = Find(forms_, stream);
-  if (held.content && (held.content->References() > 1 || held.content->LastEdit() > held.written)) return held.content;
-  ContentSource source = ContentSource::OfStream(stream);
-  if (IsNull(source.resources)) source.resources = resources;
-  held.text = source.text;
-  held.content = ElementList::Read(document_, std::move(source));
-  held.written = EditCount();
-  return held.content;
+  return Hold(forms_, stream, [&] {
+    ContentSource source = ContentSource::OfStream(stream);
+    if (IsNull(source.resources)) source.resources = resources;
+    return source;
+  });
 }
 
 void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {

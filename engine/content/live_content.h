@@ -38,6 +38,8 @@ class LiveContent : public DocumentPart {
   };
 
   Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
+  template <class ReadSource>
+  Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
 
   Document& document_;
   std::unordered_map<uint64_t, Held> pages_, forms_;

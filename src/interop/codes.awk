@@ -41,6 +41,7 @@ FILENAME ~ /\.cs$/ {
 }
 
 !block && /^(enum class|namespace) / {
+  if (match($0, /\/\/ /)) comment = substr($0, RSTART + RLENGTH)
   count++
   name[count] = $1 == "enum" ? $3 : $2
   visible = access == "public" && $1 == "enum" && !isNamed[name[count]] ? "internal" : access

@@ -203,15 +203,18 @@ EXPORT_AS(NAME, CLASS)
 %enddef
 
 // For a record whose fields callers set: what they change in it reaches this object, too.
-%define LIVE_PROPERTY(TYPE, NAME)
+%define LIVE_PROPERTY_OF(TYPE, GIVEN, NAME)
   READ_PROPERTY(TYPE, NAME)
-  WRITE_PROPERTY(TYPE, NAME)
+  WRITE_PROPERTY(GIVEN, NAME)
   %proxycode {
   public $typemap(cstype, TYPE) NAME {
     get { return Live(NAME##_get(), NAME##_set); }
     set { NAME##_set(value); Changed(); }
   }
   }
+%enddef
+%define LIVE_PROPERTY(TYPE, NAME)
+  LIVE_PROPERTY_OF(TYPE, TYPE, NAME)
 %enddef
 %define READ_ONLY(TYPE, NAME)
   READ_PROPERTY(TYPE, NAME)

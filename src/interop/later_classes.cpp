@@ -7,16 +7,13 @@
       __attribute__((visibility("default"), weak)) void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory) {}
 
 // clang-format off
-LATER(Annotation) LATER(CircleAnnotation) LATER(Clip) LATER(ClosePath) LATER(ColorConvertActions)
-LATER(ColorConvertParams) LATER(Container) LATER(Content) LATER(CurveTo) LATER(CurveToV) LATER(CurveToY)
-LATER(DrawParams) LATER(Element) LATER(EncodingInfo) LATER(FlattenTransparencyParams) LATER(Font) LATER(Form)
-LATER(FreeTextAnnotation) LATER(GraphicState) LATER(Group) LATER(HighlightAnnotation) LATER(Image)
-LATER(ImageCollection) LATER(ImageSaveParams) LATER(InkAnnotation) LATER(LanguageSetting) LATER(LineAnnotation)
-LATER(LineTo) LATER(LinkAnnotation) LATER(MoveTo) LATER(OCREngine) LATER(OCRParams) LATER(PDFAConvertParams)
-LATER(PDFOptimizer) LATER(PDFXConvertParams) LATER(PageImageParams) LATER(PaperSource) LATER(Path)
-LATER(PolyLineAnnotation) LATER(PolygonAnnotation) LATER(PostScript) LATER(PrintParams) LATER(PrintUserParams)
-LATER(RectSegment) LATER(Redaction) LATER(Segment) LATER(SeparationParams) LATER(SeparationPlate) LATER(Shading)
-LATER(SquareAnnotation) LATER(Style) LATER(StyleTransition) LATER(Text) LATER(TextMarkupAnnotation) LATER(TextRun)
-LATER(TextState) LATER(UnderlineAnnotation) LATER(WatermarkParams) LATER(WatermarkTextParams) LATER(Word)
-LATER(WordFinder) LATER(WordFinderConfig) LATER(WordProc)
+LATER(Annotation) LATER(CircleAnnotation) LATER(ColorConvertActions) LATER(ColorConvertParams) LATER(DrawParams)
+LATER(EncodingInfo) LATER(FlattenTransparencyParams) LATER(Font) LATER(FreeTextAnnotation) LATER(HighlightAnnotation)
+LATER(Image) LATER(ImageCollection) LATER(ImageSaveParams) LATER(InkAnnotation) LATER(LanguageSetting)
+LATER(LineAnnotation) LATER(LinkAnnotation) LATER(OCREngine) LATER(OCRParams) LATER(PDFAConvertParams)
+LATER(PDFOptimizer) LATER(PDFXConvertParams) LATER(PageImageParams) LATER(PaperSource) LATER(PolyLineAnnotation)
+LATER(PolygonAnnotation) LATER(PrintParams) LATER(PrintUserParams) LATER(Redaction) LATER(SeparationParams)
+LATER(SeparationPlate) LATER(SquareAnnotation) LATER(Style) LATER(StyleTransition) LATER(Text)
+LATER(TextMarkupAnnotation) LATER(TextRun) LATER(TextState) LATER(UnderlineAnnotation) LATER(WatermarkParams)
+LATER(WatermarkTextParams) LATER(Word) LATER(WordFinder) LATER(WordFinderConfig) LATER(WordProc)
     // clang-format on

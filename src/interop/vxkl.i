@@ -15,4 +15,5 @@
 %include "page/callbacks.i"
 %include "page/page.i"
 %include "color/color.i"
+%include "content/content.i"
 %include "navigation/navigation.i"

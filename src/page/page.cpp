@@ -2,7 +2,9 @@
 
 #include <stdexcept>
 
+#include "content/content.h"
 #include "engine/api/core.h"
+#include "engine/api/page_pde_content.h"
 
 bool CPageImpl::Valid() const { return !page_ || Qor::TypeOf(RARuziv::GetPageObject(page_.Get())) != ObjectType::Null; }
 
@@ -30,6 +32,20 @@ void CPage::SetBox(char const* name, CRect const* rect) {
   if (!rect) throw std::runtime_error("Not currently possible to remove a box from a page");
   FixedRect const box = rect->ToCoreRect();
   RARuziv::SetPageBox(GetCorePage(), Core::MakeAtom(name), &box);
+}
+
+CRect CPage::GetBBox() const {
+  FixedRect box;
+  RARuziv::GetPageBounds(GetCorePage(), &box);
+  return CRect(box);
+}
+
+CContent CPage::GetContent() const { return CContent(*this); }
+void CPage::UpdateContent() { PagePDEContent::WriteContent(GetCorePage(), 0); }
+
+bool CPage::HasTransparency(bool withAnnotations) const {
+  return RARuziv::HasTransparency(
+      GetCorePage(), withAnnotations ? TransparencyScope::WithAnnotations : TransparencyScope::ContentOnly);
 }
 
 CPDFDict CPage::GetPDFDict() const { return {implementation_->Owner(), RARuziv::GetPageObject(GetCorePage())}; }

@@ -9,6 +9,8 @@
 #include "document/document.h"
 #include "framework/geometry.h"
 
+class CContent;
+
 using CorePageHolder = CoreHolder<RARuziv::ReleasePage>;
 
 class CPageImpl : public Disposable {
@@ -43,6 +45,11 @@ class CPage : public HasImplementation<CPageImpl> {
   // cannot be removed: null is refused.
   std::unique_ptr<CRect> GetBox(char const* name) const;
   void SetBox(char const* name, CRect const* box);
+
+  CRect GetBBox() const;  // around everything that it draws; all 0 for a blank page
+  CContent GetContent() const;
+  void UpdateContent();  // writes what was changed in the content
+  bool HasTransparency(bool withAnnotations) const;
 
   CPDFDict GetPDFDict() const;  // belongs to the document
 };

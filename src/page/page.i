@@ -31,6 +31,14 @@ class CPage {
   BOX(MediaBox)
   /// Where the sheet is cut after printing; null when the page does not say.
   BOX(TrimBox)
+  /// Around everything that it draws; empty for a blank page.
+  READ_ONLY(CRect, BBox)
+  /// What it draws. Changes in it show once `UpdateContent` has written them.
+  READ_ONLY(CContent, Content)
+  /// Writes the changed content into the page. What was not changed stays as it was, to the digit.
+  void UpdateContent();
+  /// Whether anything on it is transparent, annotations included or not.
+  bool HasTransparency(bool withAnnotations);
   /// The page as an object of the file.
   READ_ONLY(CPDFDict, PDFDict)
   EQUAL_BY(CPage, PDFDict)

@@ -4,6 +4,7 @@ using System.Collections.Generic;
 using System.IO;
 using System.Linq;
 using Kestrion.Vxkl;
+using Path = System.IO.Path;
 using static Check;
 
 static class Attachments {

@@ -5,6 +5,7 @@ using System.IO;
 using System.Linq;
 using System.Text.RegularExpressions;
 using Kestrion.Vxkl;
+using Path = System.IO.Path;
 using static Check;
 
 static class Navigation {

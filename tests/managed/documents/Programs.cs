@@ -8,6 +8,7 @@ using System.Net.Sockets;
 using System.Text;
 using System.Threading;
 using Kestrion.Vxkl;
+using Path = System.IO.Path;
 using static Check;
 using Action = System.Action;
 

@@ -6,6 +6,7 @@ using System.IO.Compression;
 using System.Linq;
 using System.Threading;
 using Kestrion.Vxkl;
+using Path = System.IO.Path;
 using static Check;
 
 class Monitor : ProgressMonitor {

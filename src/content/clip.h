@@ -1,0 +1,33 @@
+// The area in which an element is painted: what all of the clip's paths and texts cover.
+//
+//   CClip clip;
+//   clip.AddElement(circle);
+//   image.SetClip(&clip);
+#pragma once
+
+#include "content/element.h"
+#include "engine/api/zuridid_write.h"
+
+using CClipImpl = CoreReferenceImpl<CoreClip>;
+
+class CClip : public HasImplementation<CClipImpl> {
+ public:
+  CClip() : CClip(CoreReference<CoreClip>(ZURIdidWrite::CreateClip())) {}  // empty
+  explicit CClip(CoreReference<CoreClip> clip) : HasImplementation(CurrentLibrary(), std::move(clip)) {}
+
+  int32_t NumElements() const { return ZURIdidRead::GetClipElementCount(GetPDEClip()); }
+  std::unique_ptr<CElement> GetElement(int32_t index) const;  // null outside the list
+
+  // At that position.
+  void AddElement(CElement const& element, int32_t index = 0) {
+    ZURIdidWrite::InsertClipElement(GetPDEClip(), index - 1, element.GetPDEElement());
+  }
+  void RemoveElements(int32_t index, int32_t count = 1) {
+    ZURIdidWrite::RemoveClipElements(GetPDEClip(), index, count);
+  }
+
+  CClip Clone() const { return CClip(CoreReference<CoreClip>(ZURIdidWrite::CloneClip(GetPDEClip()))); }
+  WString ToString() const { return {}; }
+
+  CoreClip GetPDEClip() const { return implementation_->Get(); }
+};

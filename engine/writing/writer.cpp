@@ -228,6 +228,7 @@ void WholeWriter::WritePack() {
 
 SavedFile WholeWriter::Write() {
   share_(0);
+  saved_.reserve(std::min(store_.EntryCount(), EntryId{1} << 20));  // most will be met; a file may claim any number
   SavedFile result{objects::FactsFor(settings_), {}, settings_.encryption, {}};
   FileFacts& facts = result.facts;
   output_.Write(objects::SpellHeader(facts));

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 #include <thread>
 
 #include "engine/api/core.h"
@@ -132,6 +133,31 @@ TEST(DiskFiles, OpenAsAskedFor) {
   EXPECT_EQ(4u, file->Size());
   EXPECT_FAILS(WriteFailed, File::OpenOnDisk(path, read)->Write(0, "x", 1));
   EXPECT_EQ(0u, File::OpenOnDisk(path, create)->Size());
+}
+
+TEST(DiskFiles, FailuresCarryTheSystemsReason) {
+  CorePathBody noFolder{"/none/filename"};
+  struct {
+    std::function<void()> action;
+    char const* detail;
+  } const cases[] = {
+      {[] { File::OpenOnDisk("/dev/full", FileOpenMode::Write)->Write(0, "x", 1); }, "No space left on device"},
+      {[] { File::OpenOnDisk("/none/file", FileOpenMode::Create); }, "No such file or directory"},
+      {[&] {
+         SetTemporaryPath(&noFolder);
+         MakeTemporaryFile();
+       },
+       "temporary file in /none: No such file or directory"},
+  };
+  for (auto const& c : cases) {
+    try {
+      c.action();
+      ADD_FAILURE() << c.detail;
+    } catch (CoreError const& error) {
+      EXPECT_EQ(c.detail, error.Detail());
+    }
+  }
+  SetTemporaryPath(nullptr);
 }
 
 TEST(DiskFiles, PathsGoThereAndBack) {

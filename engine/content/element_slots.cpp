@@ -4,6 +4,7 @@
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/page_pde_content.h"
+#include "engine/api/raruziv_documents.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/names.h"
@@ -522,5 +523,11 @@ void FillElementSlots() {
   Fill(PagePDEContent::WriteContent, [](CorePage handle, uint32_t) {
     Page const& page = Page::Of(handle);
     page.document.Part<LiveContent>().WritePage(page.object);
+  });
+  Fill(RARuziv::GetPageBounds, [](CorePage handle, FixedRect* bounds) {
+    Need(bounds);
+    Page const& page = Page::Of(handle);
+    Box const box = page.document.Part<LiveContent>().OfPage(page.object)->Bounds();
+    *bounds = box.IsEmpty() ? FixedRect() : ToFixed(box);
   });
 }

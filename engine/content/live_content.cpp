@@ -54,7 +54,7 @@ LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& content
     // What nobody holds can be read again. What belongs to a form that is gone cannot be written.
     for (auto i = contents.begin(); i != contents.end();) {
       Ref<ElementList> const& content = i->second.content;
-      bool const isNeeded = content && (content->References() > 1 || content->LastEdit() > i->second.written);
+      bool const isNeeded = content->References() > 1 || content->LastEdit() > i->second.written;
       i = isNeeded && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
     }
     manyContents_ = std::max<size_t>(64, contents.size() * 2);
@@ -84,8 +84,7 @@ Ref<ElementList> LiveContent::OfPage(QorObj page) {
 
 void LiveContent::WritePage(QorObj page) {
   auto const found = pages_.find(page.value);
-  if (found == pages_.end() || !found->second.content) return;
-  if (found->second.content->LastEdit() <= found->second.written) return;
+  if (found == pages_.end() || found->second.content->LastEdit() <= found->second.written) return;
   Held& held = found->second;
   uint64_t const edits = EditCount();
   EntryId const before = document_.Store().EntryCount();
@@ -130,7 +129,7 @@ void LiveContent::UpdateBox(QorObj stream) {
 bool LiveContent::HasPendingChanges() {
   if (seen_ == EditCount()) return false;
   for (auto const& [stream, held] : forms_) {
-    if (held.content && held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
+    if (held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
   }
   seen_ = EditCount();
   return false;

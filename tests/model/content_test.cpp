@@ -134,6 +134,8 @@ TEST_F(Content, OneChangedPathAndANewOneAreSaved) {
                added = CSharp_Content_GetElement(content, 7);
   EXPECT_EQ(BoxOf(untouched), "[ LLx=9.25, LLy=9, URx=111.25, URy=61 ]");
   EXPECT_EQ(SegmentsOf(changed), "[ RectSegment lowerLeft=( 1,2 ), width=3, height=4 ]");
+  EXPECT_EQ(TakeText(CSharp_Rect_ToString(Object(CSharp_Page_BBox_get(Object(CSharp_Document_GetPage(document_, 0)))))),
+            TakeText(CSharp_Rect_ToString(Object(CSharp_Content_BoundingBox_get(content)))));
   EXPECT_EQ(BoxOf(added), "[ LLx=210, LLy=200, URx=260, URy=250 ]");
   EXPECT_EQ(CSharp_Path_PaintOp_get(added), int(PaintOp::Fill));
   EXPECT_EQ(FillOf(added), "[ space = DeviceRGB, Red=0, Green=0.5, Blue=1 ]");

@@ -121,6 +121,7 @@ static class Tests {
       Attachments.Test(arguments[0]);
       Layers.Test(arguments[0]);
       Colours.Test();
+      Contents.Test();
     }
     return Failures == 0 ? 0 : 1;
   }

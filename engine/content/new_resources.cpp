@@ -44,6 +44,9 @@ NewResources::NewResources(Document& target, QorObj old)
 std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   std::string& name = names_[{kind, object.value}];
   if (!name.empty()) return name;
+  if ((kind == ResourceKind::XObject || kind == ResourceKind::Shading) && IsNull(object)) {
+    Refuse("Writing an image, form or shading that has gone with its document");
+  }
   QorDoc const store = target_.Store().Handle();
   QorObj own = object;
   if (IsIndirect(object) && GetStore(object) != store) {

@@ -169,6 +169,28 @@ TEST_F(Content, HoldersShareTheirContent) {
   EXPECT_EQ(Kinds(Object(CSharp_Group_Content_get(group))), Kinds(content));
 }
 
+TEST_F(Content, ElementsOutliveTheirDocument) {
+  Object content = Open();
+  Object const path = CSharp_Content_GetElement(content, 0), form = CSharp_Content_GetElement(content, 3),
+               clip = CSharp_Element_Clip_get(Object(CSharp_Content_GetElement(content, 5)));
+  CSharp_Content_RemoveElement(content, 0);
+  content.Delete();
+  document_.Delete();
+  EXPECT_EQ(SegmentsOf(path), "[ RectSegment lowerLeft=( 10.25,10 ), width=100, height=50 ]");
+  EXPECT_EQ(CSharp_Clip_NumElements(clip), 1);
+
+  content = Open();
+  CSharp_Content_AddElement__SWIG_0(content, path);
+  CSharp_Page_UpdateContent(Object(CSharp_Document_GetPage(document_, 0)));
+  EXPECT_EQ(TakeFailure(), "");
+  CSharp_Content_AddElement__SWIG_0(content, form);  // its stream has gone with the document
+  CSharp_Page_UpdateContent(Object(CSharp_Document_GetPage(document_, 0)));
+  EXPECT_NE(TakeFailure().find("has gone with its document is not supported"), std::string::npos);
+
+  Object const untagged = CSharp_new_Container__SWIG_0();
+  EXPECT_EQ(TakeText(CSharp_Container_MarkedContentTag_get(untagged)), "");
+}
+
 TEST_F(Content, ClipsFormsAndPostScriptAreMade) {
   {
     Object const content = Open();

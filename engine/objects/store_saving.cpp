@@ -16,18 +16,7 @@ using objects::Value;
 
 // ---- Raw objects ----------------------------------------------------------------------------------------------------
 
-namespace {
-
 constexpr size_t kLargestRaw = size_t{1} << 24;  // larger ones are parsed and printed
-
-// Where the value begins in the text of an object.
-size_t SkipHeader(std::string_view text) {
-  size_t const header = StoreBody::ReadHeader(text).size;
-  char const* const end = text.data() + text.size();
-  return header ? syntax::SkipSpace(text.data() + header, end) - text.data() : text.size();
-}
-
-}  // namespace
 
 bool StoreBody::ReadRaw(EntryId id, RawObject& raw) {
   raw.marks.clear();
@@ -68,8 +57,9 @@ bool StoreBody::ReadRawInFile(EntryId id, RawObject& raw) {
   for (size_t count = 2048;; count *= 8) {
     if (count > kLargestRaw) return false;
     text = file->View(position, count);
-    if (ReadHeader(text).number != entries[id].number) return false;  // reading it mends the file
-    start = SkipHeader(text);
+    Header const header = ReadHeader(text);
+    if (header.number != entries[id].number) return false;  // reading it mends the file
+    start = syntax::SkipSpace(text.data() + header.size, text.data() + text.size()) - text.data();
     raw.marks.clear();
     size = objects::ScanValue(text.substr(start), raw.marks);
     bool const isWhole = position + text.size() >= file->Size();

@@ -89,6 +89,9 @@ class Lexer {
   }
   bool Next(Token& token);  // false at the end
 
+  // Behind a number that begins a reference, such as "12 0 R": moves past the rest of it, else nowhere.
+  bool SkipReference(Token const& number, uint16_t& generation);
+
   // Behind the last token, as where the data of an inline image begin one space after "ID".
   size_t Position() const { return place_ - first_; }
   void MoveTo(size_t position) { place_ = first_ + position; }
@@ -194,6 +197,18 @@ inline void Lexer::TakeOpen(Token& token, TokenKind kind, char const* end) {
   token.isNegative = isNegative;
   token.isReal = isReal;
   token.isPlain = first != '+' && (*whole != '0' || (count - places == 1 && (isReal || !isNegative)));
+}
+
+inline bool Lexer::SkipReference(Token const& number, uint16_t& generation) {
+  char const* place = SkipSpace(place_, end_);
+  uint64_t second;
+  if (place == end_ || !IsDigit(*place) || !number.IsInteger() || number.isNegative) return false;
+  if (!syntax::ReadNumber(place, end_, second, UINT16_MAX)) return false;
+  place = SkipSpace(place, end_);
+  if (end_ - place < 2 || *place != 'R' || !EndsToken(place[1])) return false;
+  generation = static_cast<uint16_t>(second);
+  place_ = place + 1;
+  return true;
 }
 
 inline void Lexer::ReadName(Token& token) {

@@ -480,6 +480,12 @@ TEST_F(Navigation, BookmarksSayWhatTheyAre) {
     EXPECT_EQ(TakeText(CSharp_Bookmark_ToString(a)),
               "[ Title=Über, [uns]" + std::string(text) + ", Count=0, Indent=0, Open=false ]");
   }
+  CSharp_Bookmark_Color_set(a, Object(CSharp_new_Color__SWIG_0(1)));
+  EXPECT_EQ(TakeText(CSharp_Color_ToString(Object(CSharp_Bookmark_Color_get(a)))),
+            "[ space = DeviceRGB, Red=1, Green=1, Blue=1 ]");
+  EXPECT_NE(TakeText(CSharp_Bookmark_ToString(a)).find(", Color=[ space = DeviceRGB"), std::string::npos);
+  CSharp_Bookmark_Color_set(a, nullptr);
+  EXPECT_EQ(TakeFailure(), "ApplicationException: Attempt to set a null bookmark color");
   // New ones lead to the top of the page as it is seen, in its own size.
   char const* const tops[] = {"[p1 /XYZ 10 580 1]", "[p2 /XYZ 10 20 1]", "[p3 /XYZ 490 20 1]", "[p4 /XYZ 490 580 1]"};
   for (int32_t i = 0; i < 4; i++) {

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/objects/store.h"
@@ -37,6 +38,11 @@ class ObjectStreams {
 
   bool IsReading(uint32_t number) const {
     return std::find(reading_.begin(), reading_.end(), number) != reading_.end();
+  }
+
+  // Sets which streams count as being read, and answers those that did.
+  std::vector<uint32_t> SetReading(std::vector<uint32_t> numbers) {
+    return std::exchange(reading_, std::move(numbers));
   }
 
   void Forget() { streams_.clear(); }

@@ -1,6 +1,7 @@
 #include "engine/objects/repair.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -187,6 +188,14 @@ void SetRoot(StoreBody& body, EntryId catalog) {
   body.nodes.Add(trailer, Names::Root, Value::Reference(catalog));
 }
 
+// Where an object stream lies. The search for lost objects may have read it.
+std::optional<uint64_t> FindPosition(Entry const& entry) {
+  if (entry.state == Entry::State::InFile) return entry.position;
+  Node* const node = entry.isRead ? entry.value.AsNode() : nullptr;
+  if (!node || node->kind != Node::Kind::Stream || static_cast<StreamNode*>(node)->data) return std::nullopt;
+  return static_cast<StreamNode*>(node)->position;
+}
+
 ObjectStreams::Stream const* FindStream(StoreBody& body, uint32_t number) {
   try {
     return body.objectStreams.Find(number);
@@ -251,8 +260,8 @@ void FinishRepair(StoreBody& body) {
   std::unordered_set<uint32_t> done;
   for (uint32_t const number : streams) {
     EntryId const id = body.entries.Find(number);
-    if (!done.insert(number).second || body.entries[id].state != Entry::State::InFile) continue;
-    uint64_t const position = body.entries[id].position;
+    std::optional<uint64_t> const position = FindPosition(body.entries[id]);
+    if (!done.insert(number).second || !position) continue;
     ObjectStreams::Stream const* const stream = FindStream(body, number);
     if (!stream) continue;
     body.facts.hasObjectStreams = true;
@@ -261,7 +270,7 @@ void FinishRepair(StoreBody& body) {
       if (!object || object > INT32_MAX) continue;
       body.entries.NoteInFile(object);
       Entry& entry = body.entries[body.entries.FindOrAdd(object)];
-      bool const isNewer = entry.state == Entry::State::InFile && entry.position > position;
+      bool const isNewer = entry.state == Entry::State::InFile && entry.position > *position;
       if (entry.isRead || isNewer) continue;
       entry.state = Entry::State::InObjectStream;
       entry.stream = number;
@@ -283,11 +292,15 @@ void FinishRepair(StoreBody& body) {
 
 bool RepairAll(StoreBody& body) {
   bool const wasRepaired = body.facts.wasRepaired;
+  // Where this comes amid the reading of an object stream, the repair needs to read it, too.
+  std::vector<uint32_t> const reading = body.objectStreams.SetReading({});
   try {
-    if (!Repair(body)) return false;
-    FinishRepair(body);
-    return true;
+    bool const isRepaired = Repair(body);
+    if (isRepaired) FinishRepair(body);
+    body.objectStreams.SetReading(reading);
+    return isRepaired;
   } catch (...) {
+    body.objectStreams.SetReading(reading);
     body.facts.wasRepaired = wasRepaired;
     body.entries.NoteDamage();
     throw;

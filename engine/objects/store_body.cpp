@@ -116,6 +116,7 @@ bool StoreBody::ReadOnce(EntryId id) {
   if (!entries[id].IsFromFile()) return IsThere(id) && (entries[id].isRead || ReadOnce(id));
   if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
   Tolerance const tolerance(*this, IsNeeded(id) ? Damage::Guess : Damage::Refuse);
+  bool const wasRepaired = facts.wasRepaired;
   Value value;
   Outcome outcome;
   if (entries[id].state == Entry::State::InFile) {
@@ -129,7 +130,7 @@ bool StoreBody::ReadOnce(EntryId id) {
     outcome = ParseInObjectStream(id, value);
   }
   if (outcome == Outcome::NoHeader) {
-    if (objects::RepairAll(*this)) return ReadOnce(id);
+    if (objects::RepairAll(*this) || facts.wasRepaired != wasRepaired) return ReadOnce(id);
     MeetDamage(Damage::Accept, NameOf(id) + " is not in its place.");
     return false;
   }

@@ -159,6 +159,34 @@ TEST(Repair, ReadsObjectStreamsWithoutTheirList) {
   EXPECT_EQ("<</Kids[]/Count 0>>", TextOf(GetEntry(store->Catalog(), MakeAtom("Pages"))));
 }
 
+TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
+  std::string const file =
+      "%PDF-1.5\n1 0 obj<</Type/Catalog/Pages<<>>/All[2 0 R 3 0 R 4 0 R]>>endobj\n2 0 obj(two)endobj\n"
+      "5 0 obj<</Type/ObjStm/N 2/First 10/Length 6 0 R>>stream\n3 0 4 8   (three) (four)\nendstream endobj\n"
+      "6 0 obj 24 endobj\n";
+  for (int const damaged : {2, 3, 5, 6}) {
+    for (std::string const& wrong : {std::string(4, '\0'), std::string("\1\0\0\0", 4), std::string("\1\0\11\0", 4)}) {
+      std::string entries;
+      for (int number = 0; number < 8; number++) {
+        size_t const place = file.find("\n" + std::to_string(number) + " 0 obj") + 1;
+        if (number == damaged) {
+          entries += wrong;
+        } else if (number == 3 || number == 4) {
+          entries += {'\2', '\0', '\5', static_cast<char>(number - 3)};
+        } else {
+          entries += {static_cast<char>(place ? 1 : 0), static_cast<char>(place >> 8), static_cast<char>(place), '\0'};
+        }
+      }
+      auto const store = OpenPdf(file + "7 0 obj<</Type/XRef/W[1 2 1]/Size 8/Root 1 0 R/Length 32>>stream\n" + entries +
+                                 "\nendstream endobj startxref " + std::to_string(file.size()) + " %%EOF");
+      QorObj const all = GetEntry(store->Catalog(), MakeAtom("All"));
+      std::string found;
+      for (int i = 0; i < 3; i++) found += std::string(GetString(GetItem(all, i))) + " ";
+      EXPECT_EQ("two three four ", found) << damaged << ": " << int(wrong[0]) << " " << int(wrong[2]);
+    }
+  }
+}
+
 // Cross-reference data are read where they are needed, so that damage may show itself late.
 class LateDamage : public testing::Test {
  protected:

@@ -485,6 +485,7 @@ QorObj NewFromText(std::string_view text) {
 bool IsIndirect(QorObj object) { return GetNumber(object); }
 
 int32_t GetNumber(QorObj object) {
+  if (!objects::Locate(object).body) objects::Resolve(object);  // which finds what cross-reference data leave out
   objects::Place const place = objects::Locate(object);
   return place.entry == kNoEntry ? 0 : static_cast<int32_t>(place.body->entries[place.entry].number);
 }

@@ -181,7 +181,10 @@ TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
                                  "\nendstream endobj startxref " + std::to_string(file.size()) + " %%EOF");
       QorObj const all = GetEntry(store->Catalog(), MakeAtom("All"));
       std::string found;
-      for (int i = 0; i < 3; i++) found += std::string(GetString(GetItem(all, i))) + " ";
+      for (int i = 0; i < 3; i++) {
+        QorObj const item = GetItem(all, i);
+        if (IsIndirect(item)) found += std::string(GetString(item)) + " ";
+      }
       EXPECT_EQ("two three four ", found) << damaged << ": " << int(wrong[0]) << " " << int(wrong[2]);
     }
   }

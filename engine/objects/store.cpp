@@ -27,7 +27,11 @@ constexpr char kNeedsRepair[] = "It can only be read when it is repaired.";
 // What has to wait until the file can be decrypted.
 void FinishOpening(StoreBody& body) {
   if (body.facts.wasRepaired) objects::FinishRepair(body);
-  if (objects::HasCatalog(body)) return;
+  if (objects::HasCatalog(body)) {
+    // So that no new object takes the number of one that the cross-reference data leave out.
+    if (body.pagesEntry != kNoEntry) body.IsThere(body.pagesEntry);
+    return;
+  }
   if (!body.facts.wasRepaired && body.damage == Damage::Repair) {
     objects::ForgetObjects(body);
     objects::RepairAll(body);

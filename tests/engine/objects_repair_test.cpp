@@ -107,6 +107,18 @@ TEST(Repair, ADamagedEndDoesNotBringBackOlderStates) {
   }
 }
 
+TEST(Repair, NewObjectsTakeNoNumberOfAnOlderState) {
+  std::string file = Good();
+  std::string const old = std::to_string(file.find("xref")), place = std::to_string(file.size());
+  file += "1 0 obj\n<</Type/Catalog/Pages 2 0 R>>\nendobj\n";
+  std::string const table = std::to_string(file.size());
+  file += "xref\n1 1\n" + std::string(10 - place.size(), '0') + place + " 00000 n \ntrailer<</Root 1 0 R/Size 5/Brev " +
+          old + ">>\nstartxref\n" + table + "\n%%EOF\n";
+  auto const store = OpenPdf(file);
+  NewInteger(store->Handle(), 1, Indirect::Yes);
+  ExpectWhole(*store);
+}
+
 TEST(Repair, AFullSaveKeepsWhatTheListsLeaveOut) {
   std::string file = Good();
   Replace(file, "0000000163 00000 n", "0000000000 65535 f");

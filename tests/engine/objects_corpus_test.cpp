@@ -77,7 +77,7 @@ TEST(Corpus, HasWhatQpdfFinds) {
     EXPECT_EQ(pages, CountPages(root, seen));
 
     auto const handles = store->IndirectObjects();
-    size_t const count = std::count_if(handles.begin(), handles.end(), [](QorObj object) { return !IsNull(object); });
+    size_t const count = std::count_if(handles.begin(), handles.end(), IsReadable);
     std::string const json = OutputOfTool("qpdf --json=2 --json-key=qpdf" + arguments);
     size_t const expected = Occurrences(json, "\n      \"obj:") - Occurrences(json, "\n        \"value\": null");
     if (store->Facts().wasRepaired) {

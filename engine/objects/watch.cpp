@@ -62,3 +62,14 @@ void ObjectWatch::Clear() {
   count_.reset();
   looseCount_.reset();
 }
+
+std::vector<QorObj> ObjectWatch::TakeChanges() {
+  std::vector<QorObj> objects;
+  if (HasChanged()) {
+    if (StoreBody* const store = StoreBody::Find(store_)) {
+      for (EntryId const entry : changed_) objects.push_back(store->HandOut(entry));
+    }
+  }
+  Accept();
+  return objects;
+}

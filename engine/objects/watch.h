@@ -27,6 +27,9 @@ class ObjectWatch {
   void Accept();      // the changes so far are known
   void Clear();
 
+  // The objects that were added and have changed, some maybe more than once. Their changes are known then.
+  std::vector<QorObj> TakeChanges();
+
  private:
   void Read(ObjectStore::Body const& store);
   static void WatchCount(std::optional<uint64_t>& known, uint64_t count);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <array>
-#include <map>
 #include <set>
 #include <unordered_map>
 #include <utility>
@@ -15,6 +14,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
+#include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/actions.h"
@@ -392,26 +392,51 @@ QorObj PageOf(Document& document, QorObj item) {
   return PageOf(document.Part<Pages>(), ResolveDestination(document, destination));
 }
 
-// What leads to which page. Found once for all pages that are copied one by one.
-struct ItemsOfPages : DocumentPart {
-  Items items;
-  std::multimap<int32_t, size_t> places;  // of items, by the page's index
-  uint64_t changeCount = ~uint64_t{0};    // of the objects when these were found
+// What leads to which page. Found once for all pages that are copied one by one, also if they leave the document then.
+class ItemsOfPages : public DocumentPart {
+ public:
+  explicit ItemsOfPages(Document& document) : document_(document), watch_(document.Store()) {}
 
-  explicit ItemsOfPages(Document&) {}
-
-  static ItemsOfPages const& In(Document& document) {
-    ItemsOfPages& found = document.Part<ItemsOfPages>();
-    if (found.changeCount == document.Store().ChangeCount()) return found;
-    found.items = ReadItems(document.Part<Outline>().Root());
-    found.places.clear();
-    for (size_t i = 1; i < found.items.all.size(); i++) {
-      int32_t const page = document.Part<Pages>().IndexOf(PageOf(document, found.items.all[i].object));
-      if (page >= 0) found.places.emplace(page, i);
+  // The items, and the places there of those that lead to some pages and of all that these lie in.
+  struct Found {
+    std::vector<Item> const& items;
+    std::set<size_t> places;  // parents come first
+  };
+  Found Find(SourcePages const& pages) {
+    Refresh();
+    Found found{items_.all, {}};
+    for (int32_t i = 0; i < pages.count; i++) {
+      auto const [first, end] = places_.equal_range(document_.Part<Pages>().At(pages.first + i).value);
+      for (auto item = first; item != end; ++item) {
+        for (size_t place = item->second; place && found.places.insert(place).second;) place = items_.all[place].parent;
+      }
     }
-    found.changeCount = document.Store().ChangeCount();
     return found;
   }
+
+ private:
+  void Refresh() {
+    QorObj const names = GetEntry(GetEntry(document_.Store().Catalog(), Names::Names), Names::Dests);
+    uint64_t const version = IsDictionary(names) ? NameTree(names).Version() : 0;
+    QorObj const root = document_.Part<Outline>().Root();
+    bool const isKnown = !items_.all.empty() && items_.all[0].object == root && version == version_;
+    if (isKnown && !watch_.HasChanged()) return;
+    version_ = version;
+    watch_.Clear();
+    items_ = ReadItems(root);
+    places_.clear();
+    for (size_t i = 0; i < items_.all.size(); i++) {
+      QorObj const item = items_.all[i].object;
+      for (QorObj const object : {item, GetEntry(item, Names::A), GetEntry(item, Names::Dest)}) watch_.Add(object);
+      if (QorObj const page = PageOf(document_, item)) places_.emplace(page.value, i);
+    }
+  }
+
+  Document& document_;
+  Items items_;
+  std::unordered_multimap<uint64_t, size_t> places_;  // of items, by the page
+  uint64_t version_ = 0;                              // of the names that stand for destinations
+  ObjectWatch watch_;
 };
 
 // ---- Colour ---------------------------------------------------------------------------------------------------------
@@ -442,13 +467,7 @@ void SetColor(QorObj item, CoreColorValueRecord const* color) {
 
 void CopyBookmarks(SourcePages const& source, Document& target) {
   Tolerance const theirs(source.document.Store(), Damage::Accept), ours(target.Store(), Damage::Accept);
-  ItemsOfPages const& found = ItemsOfPages::In(source.document);
-  std::vector<Item> const& items = found.items.all;
-  std::set<size_t> wanted;  // parents come first
-  for (auto i = found.places.lower_bound(source.first); i != found.places.lower_bound(source.first + source.count);
-       ++i) {
-    for (size_t place = i->second; place && wanted.insert(place).second;) place = items[place].parent;
-  }
+  auto const [items, wanted] = source.document.Part<ItemsOfPages>().Find(source);
 
   Outline& outline = target.Part<Outline>();
   Copies& copies = Copies::Between(source.document, target);

@@ -106,40 +106,42 @@ struct FieldList : DocumentPart {
   explicit FieldList(Document& document) : watch(document.Store()) {}
 };
 
-// The names of the outermost fields. It is asked for with every page that is inserted.
+// The names of the outermost fields. Many pages may be inserted, and their fields be filled in between.
 class FieldNames : public DocumentPart {
  public:
   explicit FieldNames(Document& document) : document_(document), watch_(document.Store()) {}
 
   void Refresh() {
     QorObj const roots = GetEntry(Form(document_), Names::Fields);
-    if (roots == roots_ && !watch_.HasChanged()) return;
+    bool isCurrent = roots == roots_;
+    for (QorObj const changed : watch_.TakeChanges()) {
+      isCurrent = isCurrent && names_.count(changed.value);
+      if (isCurrent) SetName(changed, GetText(changed, Names::T));
+    }
+    if (isCurrent) return;
     roots_ = roots;
     watch_.Clear();
     watch_.Add(roots);
+    names_.clear();
     taken_.clear();
     numbers_.clear();
     for (int32_t i = 0; i < CountItems(roots); i++) {
       QorObj const field = GetItem(roots, i);
       watch_.Add(field);
-      taken_.insert(GetText(field, Names::T));
+      SetName(field, GetText(field, Names::T));
     }
   }
 
   // The field becomes an outermost one. When its name is taken, it gets a number.
   void Add(QorObj field) {
-    QorObj const title = GetEntry(field, Names::T);
-    if (!IsNull(title)) {
-      std::u16string const name = DecodeTextString(GetString(title));
-      std::u16string unique = name;
-      if (!taken_.insert(unique).second) {
-        int& number = numbers_.try_emplace(name, 1).first->second;
-        do {
-          unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
-        } while (!taken_.insert(unique).second);
-        PutText(field, Names::T, unique);
-      }
+    std::u16string const name = GetText(field, Names::T);
+    std::u16string unique = name;
+    if (!name.empty() && taken_.count(name)) {
+      int& number = numbers_.try_emplace(name, 1).first->second;
+      while (taken_.count(unique)) unique = name + u"_" + Utf8ToUtf16(std::to_string(++number));
+      PutText(field, Names::T, unique);
     }
+    SetName(field, unique);
     Append(roots_, field);
     watch_.Add(field);
   }
@@ -147,11 +149,19 @@ class FieldNames : public DocumentPart {
   void Accept() { watch_.Accept(); }
 
  private:
+  void SetName(QorObj field, std::u16string const& name) {
+    std::u16string& known = names_[field.value];
+    if (auto const found = taken_.find(known); found != taken_.end() && !--found->second) taken_.erase(found);
+    if (!name.empty()) taken_[name]++;
+    known = name;
+  }
+
   Document& document_;
   QorObj roots_;
-  ObjectWatch watch_;  // of the fields
-  std::unordered_set<std::u16string> taken_;
-  std::unordered_map<std::u16string, int> numbers_;  // the last one that a name got
+  ObjectWatch watch_;                                   // of the fields
+  std::unordered_map<uint64_t, std::u16string> names_;  // by the field; empty: it has none, or is gone
+  std::unordered_map<std::u16string, int> taken_;       // by how many fields
+  std::unordered_map<std::u16string, int> numbers_;     // the last one that a name got
 };
 
 }  // namespace
@@ -201,6 +211,8 @@ bool HasSignature(Document& document) {
 
 void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
+  FieldList& list = document.Part<FieldList>();
+  bool const isListed = list.isRead && !list.watch.HasChanged();
   Objects gone;
   std::vector<QorObj> last;
   auto const add = [&](QorObj field) {
@@ -238,6 +250,7 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   RemoveItems(GetEntry(Form(document), Names::Fields), gone);
   RemoveItems(GetEntry(Form(document), Names::CO), gone);
   for (QorObj const field : emptied) Destroy(field);
+  if (isListed) list.watch.Accept();  // it may name fields that are gone
 }
 
 void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,

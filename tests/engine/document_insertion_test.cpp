@@ -174,6 +174,13 @@ TEST_F(PageCopies, FieldsAndFontsGetFreeNames) {
 
   // What both copies need is there once.
   EXPECT_TRUE(Qor::AreEqual(At(Page(target, 1), "Contents"), At(Page(target, 2), "Contents")));
+
+  // A name is free again when its field has another one.
+  Qor::PutByKey(target.Object(4), "T", Qor::NewString({}, 0, "name_4", 6));
+  for (char const* const name : {"(name)", "(name_5)"}) {
+    Insert(target, -2, source, 0, 1);
+    EXPECT_EQ(name, TextAt(Page(target, RARuziv::CountPages(target) - 1), "Annots/0/T"));
+  }
 }
 
 TEST_F(PageCopies, WithinOneDocument) {

@@ -1,5 +1,6 @@
 // Functions, colour spaces, colours, patterns and extended graphic states, as .NET calls them.
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <cmath>
 #include <fstream>
@@ -815,6 +816,22 @@ TEST_F(StateFunctions, AreSet) {
     CSharp_ExtendedGraphicState_BlackGeneration_set(state_, function);
     EXPECT_EQ(Black(), function == tint ? text : "null");  // which only takes the name "Default"
   }
+}
+
+// A program that runs for weeks makes colours all the time.
+TEST_F(Colors, WhatNobodyHoldsGoes) {
+  std::vector<CPoint> ends(2);
+  Object const rgb = CSharp_NamedColorSpace_MakeDeviceRGB();
+  size_t used = 0;
+  for (int i = 0; i < 20000; i++) {
+    if (i == 10000) used = mallinfo2().uordblks;
+    Object const tint = Tint(3), space = Spot(u"Gold", rgb, tint), state = CSharp_new_ExtendedGraphicState();
+    FunctionVector functions = Functions({tint});
+    Object const pattern = CSharp_new_AxialShadingPattern(space, &ends, &functions);
+    Object const color = CSharp_new_Color__SWIG_4(pattern), spot = CSharp_new_Color__SWIG_3(space, Given({0.5}));
+    CSharp_ExtendedGraphicState_TransferFunction_set(state, &functions);
+  }
+  EXPECT_LT(mallinfo2().uordblks, used + 4000000);  // it is looked for now and then; each round makes more than 1,000
 }
 
 }  // namespace

@@ -92,6 +92,96 @@ struct Entry {
   }
 };
 
+// From atoms to entries. Atoms count up and come back only after four billion others, so that one which somebody keeps
+// too long names nothing, and not something else. The memory of ranges that are gone serves others.
+class Numbers {
+ public:
+  // Sixteen atoms. Whoever makes and frees them has locked the shard that they are for.
+  struct Range {
+    std::atomic<uint32_t> number{0};  // the atoms without their lowest bits
+    uint16_t given = 0, alive = 0;
+    std::atomic<Entry*> entries[16] = {};
+  };
+
+  Numbers() : groups_(static_cast<std::atomic<Group*>*>(std::calloc(kGroups, sizeof(std::atomic<Group*>)))) {
+    if (!groups_) throw std::bad_alloc();  // its pages of zeros cost nothing until something is written to them
+  }
+
+  Entry* Find(uint32_t atom) const {  // null for one that does not live
+    Group const* const group = groups_[atom / kRange / kGroup].load(std::memory_order_acquire);
+    Range const* const range = group ? group->ranges[atom / kRange % kGroup].load(std::memory_order_acquire) : nullptr;
+    Entry* const entry = range ? range->entries[atom % kRange].load(std::memory_order_acquire) : nullptr;
+    // Another thread may be using the range for other atoms by now, but only if this one was gone.
+    return entry && range->number.load(std::memory_order_acquire) == atom / kRange ? entry : nullptr;
+  }
+
+  // The range to take from must have one left.
+  static uint32_t Add(Range& range, Entry* entry) {
+    range.alive++;
+    range.entries[range.given].store(entry, std::memory_order_release);
+    return range.number * kRange + range.given++;
+  }
+  static bool IsFull(Range const& range) { return range.given == kRange; }
+
+  void Remove(uint32_t atom) {
+    Group* const group = groups_[atom / kRange / kGroup];
+    Range* const range = group->ranges[atom / kRange % kGroup];
+    range->entries[atom % kRange].store(nullptr, std::memory_order_release);
+    if (--range->alive || !IsFull(*range)) return;
+    std::lock_guard<std::mutex> lock(mutex_);
+    group->ranges[range->number % kGroup] = nullptr;
+    unusedRanges_.push_back(range);
+    if (--group->used) return;
+    groups_[range->number / kGroup] = nullptr;
+    unusedGroups_.push_back(group);
+  }
+
+  enum class Life { Short, ForEver };  // apart, so that few atoms do not keep much memory
+  Range* NewRange(Life life) {
+    std::lock_guard<std::mutex> lock(mutex_);
+    // With Atom::None in the last one, which is never given out.
+    constexpr uint32_t kRanges = kGroups * kGroup - 1;
+    uint32_t& next = life == Life::Short ? nextShort_ : nextForEver_;
+    for (uint32_t tried = 0; tried < kRanges; tried++) {
+      uint32_t const number = next;
+      next = (next + 1) % kRanges;
+      std::atomic<Group*>& group = groups_[number / kGroup];
+      if (!group) group = Take(unusedGroups_);
+      std::atomic<Range*>& place = group.load()->ranges[number % kGroup];
+      if (place) continue;  // some of them still live
+      Range* const range = Take(unusedRanges_);
+      range->number.store(number, std::memory_order_release);
+      range->given = 0;
+      group.load()->used++;
+      place.store(range, std::memory_order_release);
+      return range;
+    }
+    throw std::bad_alloc();
+  }
+
+ private:
+  static constexpr uint32_t kRange = 16, kGroup = 512, kGroups = 1 << 19;
+  struct Group {
+    uint32_t used = 0;
+    std::atomic<Range*> ranges[kGroup] = {};
+  };
+
+  template <class Kind>
+  static Kind* Take(std::vector<Kind*>& unused) {
+    if (unused.empty()) return new Kind;
+    Kind* const taken = unused.back();
+    unused.pop_back();
+    return taken;
+  }
+
+  std::atomic<Group*>* const groups_;
+  std::mutex mutex_;  // guards the rest, and changes of ranges and groups
+  std::vector<Range*> unusedRanges_;
+  std::vector<Group*> unusedGroups_;
+  // The first lap ends soon, so that every process knows how to begin another one.
+  uint32_t nextForEver_ = 0, nextShort_ = kGroups * kGroup - 4096;
+};
+
 uint64_t Fold(uint64_t a, uint64_t b) {
   __extension__ using Wide = unsigned __int128;
   Wide const product = static_cast<Wide>(a) * b;
@@ -117,7 +207,7 @@ class AtomTable {
     for (uint64_t& key : keys_) key = (uint64_t{random()} << 32 | random()) | 1;
     forever_.emplace_back(index_);
     Shard shard;
-    EntryOf(NewAtom(shard, {}))->holders = Entry::kForever;  // atom 0, which is in no index
+    EntryOf(NewAtom(shard, {}, Numbers::Life::ForEver))->holders = Entry::kForever;  // atom 0, which is in no index
   }
 
   // The keys are secret, so that no file can choose names that all fall on one cell.
@@ -133,11 +223,7 @@ class AtomTable {
     return static_cast<uint32_t>(Fold(hash ^ word, keys_[2]) >> 16);
   }
 
-  Entry* EntryOf(uint32_t atom) const {  // null for one that does not live
-    std::atomic<uintptr_t>* const segment = segments_[SegmentOf(atom)].load(std::memory_order_acquire);
-    uintptr_t const place = segment ? segment[PlaceIn(atom)].load(std::memory_order_acquire) : kFree;
-    return place & kFree ? nullptr : reinterpret_cast<Entry*>(place);
-  }
+  Entry* EntryOf(uint32_t atom) const { return numbers_.Find(atom); }
 
   // 0 for a name that is not there.
   uint32_t Find(AtomIndex const& index, std::string_view name, uint32_t hash) const {
@@ -168,7 +254,7 @@ class AtomTable {
       return false;
     }
     if (!atom) {
-      atom = NewAtom(shard, name);
+      atom = NewAtom(shard, name, Numbers::Life::Short);
       shard.index->Put(Cell(hash, atom));
     }
     Entry& entry = *EntryOf(atom);
@@ -186,7 +272,7 @@ class AtomTable {
     if (entry->IsForever() || --entry->holders) return;
     shard.index->Remove(Cell(hash, atom));
     if (!shard.index->Count()) shard.index.reset();
-    FreeNumber(shard, atom);
+    numbers_.Remove(atom);
     ::operator delete(entry);
   }
 
@@ -194,7 +280,7 @@ class AtomTable {
   struct alignas(64) Shard {
     std::mutex mutex;
     std::unique_ptr<AtomIndex> index;
-    uint32_t freeNumber = 0;  // that the next name gets; 0: none
+    Numbers::Range* ranges[2] = {};  // for the next names, by their Life; null: a new one
     struct {
       uint32_t hash, holders;
     } met[64] = {};  // the newest name of each place, and how many have held it since
@@ -213,7 +299,7 @@ class AtomTable {
     if (atom) {
       shard.index->Remove(Cell(hash, atom));
     } else {
-      atom = NewAtom(shard, name);
+      atom = NewAtom(shard, name, Numbers::Life::ForEver);
     }
     EntryOf(atom)->holders.store(Entry::kForever, std::memory_order_release);
     index->Put(Cell(hash, atom));
@@ -231,45 +317,13 @@ class AtomTable {
     return true;
   }
 
-  uint32_t NewAtom(Shard& shard, std::string_view name) {
-    if (!shard.freeNumber) AddNumber(shard);
-    Entry* const entry = Entry::New(name);
-    uint32_t const atom = shard.freeNumber;
-    shard.freeNumber = static_cast<uint32_t>(Place(atom) >> 1);
-    Place(atom).store(reinterpret_cast<uintptr_t>(entry), std::memory_order_release);
+  uint32_t NewAtom(Shard& shard, std::string_view name, Numbers::Life life) {
+    Numbers::Range*& range = shard.ranges[static_cast<int>(life)];
+    if (!range) range = numbers_.NewRange(life);
+    uint32_t const atom = Numbers::Add(*range, Entry::New(name));
+    if (Numbers::IsFull(*range)) range = nullptr;
     return atom;
   }
-
-  void FreeNumber(Shard& shard, uint32_t atom) {
-    Place(atom) = uintptr_t{shard.freeNumber} << 1 | kFree;
-    shard.freeNumber = atom;
-  }
-
-  void AddNumber(Shard& shard) {
-    if (count_ >= kMostAtoms) throw std::bad_alloc();
-    uint32_t const atom = count_++;
-    int const number = SegmentOf(atom);
-    if (!segments_[number].load(std::memory_order_acquire)) {
-      // Pages of zeros cost nothing until something is written to them.
-      void* const segment = std::calloc(SegmentSize(number), sizeof(std::atomic<uintptr_t>));
-      if (!segment) throw std::bad_alloc();
-      std::atomic<uintptr_t>* none = nullptr;
-      if (!segments_[number].compare_exchange_strong(none, static_cast<std::atomic<uintptr_t>*>(segment))) {
-        std::free(segment);
-      }
-    }
-    FreeNumber(shard, atom);
-  }
-
-  // Atoms count up through segments, each twice as large as the one before, which never move. A place holds the address
-  // of an entry; or kFree and, above it, the next free number of the same shard.
-  static constexpr uintptr_t kFree = 1;
-  static constexpr uint32_t kFirstSegment = 1024;
-  static constexpr uint32_t kMostAtoms = 0x80000000;
-  static int SegmentOf(uint32_t atom) { return 31 - __builtin_clz(atom / kFirstSegment + 1); }
-  static uint32_t SegmentSize(int segment) { return kFirstSegment << segment; }
-  static uint32_t PlaceIn(uint32_t atom) { return atom - (SegmentSize(SegmentOf(atom)) - kFirstSegment); }
-  std::atomic<uintptr_t>& Place(uint32_t atom) { return segments_[SegmentOf(atom)].load()[PlaceIn(atom)]; }
 
   uint64_t keys_[3];
   std::atomic<AtomIndex*> index_;
@@ -277,8 +331,7 @@ class AtomTable {
   std::vector<std::unique_ptr<AtomIndex>> forever_;  // it, and those that it has outgrown
   Shard shards_[64];
   std::atomic<uint32_t> commonCount_{0};
-  std::atomic<uint32_t> count_{0};
-  std::atomic<std::atomic<uintptr_t>*> segments_[23] = {};
+  Numbers numbers_;
 };
 
 // Never destroyed: threads may still run when the process ends.

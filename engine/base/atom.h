@@ -1,4 +1,5 @@
-// Interned names. Equal bytes give the same atom on every thread. The empty name is atom 0.
+// Interned names. Equal bytes give the same atom on every thread. The empty name is atom 0. One that is kept too long
+// names nothing any more, and never something else.
 //
 // What the program itself names lives for ever. Files are full of names that no other file has: those live as long as
 // an AtomHolder wants them, such as that of an open document.

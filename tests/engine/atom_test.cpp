@@ -1,7 +1,10 @@
 #include "engine/base/atom.h"
 
+#include <malloc.h>
+
 #include <string>
 #include <thread>
+#include <unordered_set>
 #include <vector>
 
 #include "tests/engine/support.h"
@@ -36,6 +39,48 @@ TEST(Atoms, HoldAnyBytes) {
   EXPECT_EQ(Atom::Empty, MakeAtom(""));
   EXPECT_STREQ("", AtomText(Atom::None).data());
   EXPECT_STREQ("", AtomText(Atom{0x7FFFFFFF}).data());
+}
+
+TEST(Atoms, OfClosedDocumentsNeverNameSomethingElse) {
+  std::unordered_set<Atom> kept;
+  auto const open = [&](int document) {
+    AtomHolder names;
+    for (int i = 0; i < 300; i++) {
+      std::string const name = "name " + std::to_string(i) + " of " + std::to_string(document);
+      Atom const atom = names.Make(name);
+      ASSERT_EQ(name, AtomText(atom));
+      if (document < 100) {
+        ASSERT_TRUE(kept.insert(atom).second) << name;
+      } else {
+        ASSERT_FALSE(kept.count(atom)) << name;
+      }
+    }
+  };
+  AtomHolder other;
+  Atom const lasting = other.Make("of a document that stays open");
+  for (int i = 0; i < 300; i++) open(i);
+  size_t const before = mallinfo2().uordblks;
+  for (int i = 300; i < 10000; i++) open(i);
+  EXPECT_LT(mallinfo2().uordblks, before + 100000) << "three million names";
+  for (Atom const atom : kept) ASSERT_EQ("", AtomText(atom));
+  EXPECT_EQ("of a document that stays open", AtomText(lasting));
+}
+
+TEST(Atoms, OfDocumentsAreSharedByThreads) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; i++) {
+    threads.emplace_back([i] {
+      for (int document = 0; document < 3000; document++) {
+        AtomHolder names, others;
+        for (int j = 0; j < 20; j++) {
+          std::string const name = "shared " + std::to_string((document * 20 + j + i) % 997 + document / 100 * 1000);
+          Atom const atom = names.Make(name);
+          if (others.Hold(atom) != atom || AtomText(atom) != name) ADD_FAILURE() << name;
+        }
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -194,7 +195,7 @@ class PageLabels : public DocumentPart {
   Document& document_;
   Ranges ranges_;
   std::unordered_map<std::string, int32_t> pagesByText_;
-  QorObj plain_;
+  HeldObject plain_;
   std::unordered_map<uint64_t, std::string> prefixes_;
 
   // Of what the ranges were read from.

@@ -6,6 +6,7 @@
 
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
+#include "engine/objects/temporary_store.h"
 
 using objects::DirectObjects;
 using objects::Entry;
@@ -33,7 +34,7 @@ bool IsStream(Value value) {
 // Whether an indirect object goes when nobody can reach it.
 bool NeedsOwner(StoreBody const& body, EntryId id) {
   Entry const& entry = body.entries[id];
-  return entry.isNew && entry.state == Entry::State::Changed && (body.KeepsOnlyHeld() || IsStream(entry.value));
+  return entry.isNew && entry.state == Entry::State::Changed && (body.isTemporary || IsStream(entry.value));
 }
 
 // Where the owners of an object are counted.
@@ -55,7 +56,7 @@ struct Place {
 
   bool NeedsOwner() const {
     if (!body) return false;
-    if (payload & kDirect) return body->KeepsOnlyHeld();
+    if (payload & kDirect) return true;
     return payload < body->entries.Count() && ::NeedsOwner(*body, payload);
   }
 };
@@ -78,11 +79,6 @@ class Sweep {
       } else {
         Reach(payload);
       }
-    }
-    if (!body_.KeepsOnlyHeld()) {
-      body_.direct.ForEach([this](Node const* node) {
-        if (!node->parent && !node->isRoot) Reach(node);
-      });
     }
     while (!waiting_.empty()) {
       EntryId const id = waiting_.back();
@@ -124,16 +120,10 @@ class Sweep {
         Forget(id);
       }
     }
-    if (body_.KeepsOnlyHeld()) {
-      body_.direct.ForEach([&](Node* node) {
-        if (node->parent || node->isRoot) return;
-        if (reachedNodes_.count(node)) {
-          left += StoreBody::kObjectCost;
-        } else {
-          body_.Destroy(Value(node));
-        }
-      });
-    }
+    body_.direct.ForEach([&](Node* node) {
+      left += StoreBody::kObjectCost;
+      if (!node->parent && !node->isRoot && !reachedNodes_.count(node)) body_.Destroy(Value(node));
+    });
     std::vector<EntryId>& changed = body_.changed;
     changed.erase(std::remove_if(changed.begin(), changed.end(), [this](EntryId id) { return IsForgotten(id); }),
                   changed.end());
@@ -197,4 +187,5 @@ void SweepObjects() {
   for (StoreBody* const body : StoreBody::AllOfThread()) {
     if (body->made >= body->sweepAt || kSweepsAlways) Sweep(*body).Run();
   }
+  RenewTemporaryStore();
 }

@@ -4,10 +4,9 @@
 //     HeldObject const dictionary_;  // GetEntry(dictionary_, Names::Domain)
 //   };
 //
-// Between the calls of callers, what nobody can reach any more is looked for and destroyed: in the thread's temporary
-// store all that no HeldObject leads to, in documents the streams made since the last save that neither the document
-// nor a HeldObject leads to. So whoever keeps such an object from one call to the next holds it, be it in a cache.
-// Callers' own objects are held for them.
+// Between the calls of callers, what nobody can reach any more is looked for and destroyed: all that neither its
+// document nor a HeldObject leads to, except that documents keep new indirect objects which are no streams. So whoever
+// keeps such an object from one call to the next holds it, be it in a cache. Callers' own objects are held for them.
 #pragma once
 
 #include <utility>

@@ -41,7 +41,8 @@ using Stores = std::unordered_map<uint32_t, StoreBody*>;
 __thread Stores* stores;
 
 struct LooseObjects : ThreadPart {
-  StoreBody body;
+  std::unique_ptr<StoreBody> current;
+  std::vector<std::unique_ptr<StoreBody>> older;  // out of numbers, but something there still lives
 };
 
 }  // namespace
@@ -86,14 +87,24 @@ StoreBody* StoreBody::FindOther(uint32_t number) {
 }
 
 StoreBody& StoreBody::Loose() {
-  StoreBody& body = Part<LooseObjects>().body;
-  body.isLoose_ = true;
-  // What lives on in documents that have closed needs no forwarding any more.
-  if (body.direct.Count() > body.nextSweep_) {
-    uint32_t const left = body.direct.Forget([](QorObj elsewhere) { return !Find(objects::StoreOf(elsewhere)); });
-    body.nextSweep_ = body.direct.Count() + std::max<uint32_t>(4096, left);
+  constexpr uint32_t kManyObjects = 1 << 20;
+  auto& [current, older] = Part<LooseObjects>();
+  if (!current) {
+    current = std::make_unique<StoreBody>();
+    current->isLoose_ = true;
   }
-  return body;
+  if (current->direct.Count() <= current->nextSweep_) return *current;
+  current->nextSweep_ = current->direct.Count() + std::max<uint32_t>(4096, current->ForgetMoved());
+  if (current->direct.Count() <= kManyObjects) return *current;
+  older.push_back(std::move(current));
+  older.erase(std::remove_if(older.begin(), older.end(), [](auto const& body) { return !body->ForgetMoved(); }),
+              older.end());
+  return Loose();
+}
+
+// What has gone where it was moved to needs no forwarding any more. Answers how many objects are left.
+uint32_t StoreBody::ForgetMoved() {
+  return direct.Forget([](QorObj elsewhere) { return !objects::Locate(elsewhere).body; });
 }
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
@@ -369,7 +380,7 @@ QorObj StoreBody::HandOut(Value value) {
   if (node->isRoot) return HandOut(node->id);
   if (!node->id) {
     node->id = direct.Add(node);
-    if (KeepsOnlyHeld()) NoteMade(kObjectCost);
+    if (!node->parent) NoteMade(kObjectCost);
   }
   return MakeHandle(HandleKind::Object, number, objects::kDirect | node->id);
 }
@@ -457,7 +468,7 @@ void StoreBody::LetGo(Value value) {
   if (!node) return;
   if (node->id) {
     node->parent = nullptr;
-    return;
+    return NoteMade(kObjectCost);
   }
   objects::ForEachChild(node, [this](Value child) { LetGo(child); });
   nodes.Free(node);
@@ -466,7 +477,10 @@ void StoreBody::LetGo(Value value) {
 void StoreBody::Destroy(Value value) {
   Node* const node = value.AsNode();
   if (!node) return;
-  if (node->id && !node->isRoot) direct.Remove(node->id);
+  if (node->id && !node->isRoot) {
+    direct.Remove(node->id);
+    if (!movedHashes.empty()) movedHashes.erase(node->id);
+  }
   objects::ForEachChild(node, [this](Value child) { Destroy(child); });
   if (node->kind == Node::Kind::Stream) delete static_cast<StreamNode*>(node)->data;
   nodes.Free(node);
@@ -525,7 +539,7 @@ Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
       direct.Forward(node->id,
                      objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy->id));
       if (auto const found = owners.find(objects::kDirect | node->id); found != owners.end()) {
-        if (target.KeepsOnlyHeld()) target.owners[objects::kDirect | copy->id] = found->second;
+        target.owners[objects::kDirect | copy->id] = found->second;
         owners.erase(found);
       }
     }

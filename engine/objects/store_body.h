@@ -127,7 +127,6 @@ class ObjectStore::Body {
     made += bytes;
     if (made >= sweepAt) isSweepDue = true;
   }
-  bool KeepsOnlyHeld() const { return isTemporary || isLoose_; }  // be it a dictionary, an array, a string
 
   // A copy for `target`; without references, unless that is this store.
   objects::Value CopyTo(Body& target, objects::Value value) { return Transfer(target, value, false); }
@@ -206,6 +205,7 @@ class ObjectStore::Body {
   static __thread Last last_;  // the store found last
   static Body* FindOther(uint32_t number);
 
+  uint32_t ForgetMoved();
   objects::Value ReadFromFile(EntryId id);
   bool ReadOnce(EntryId id);
   bool IsNeeded(EntryId id) const;

@@ -1,15 +1,36 @@
 #include "engine/objects/temporary_store.h"
 
+#include <algorithm>
+#include <utility>
+#include <vector>
+
 #include "engine/base/thread.h"
 #include "engine/objects/store_body.h"
 
 namespace {
 
-struct Temporary : ThreadPart {
-  Temporary() { store->Inside().isTemporary = true; }
-  std::unique_ptr<ObjectStore> const store = ObjectStore::Create();
+// Numbers of objects are never used again, so that a store cannot serve a thread for ever.
+struct TemporaryStores : ThreadPart {
+  std::unique_ptr<ObjectStore> current;
+  std::vector<std::unique_ptr<ObjectStore>> older;  // somebody still holds something there
 };
+
+bool IsHeld(std::unique_ptr<ObjectStore> const& store) { return !store->Inside().owners.empty(); }
 
 }  // namespace
 
-ObjectStore& TemporaryStore() { return *Part<Temporary>().store; }
+ObjectStore& TemporaryStore() {
+  std::unique_ptr<ObjectStore>& current = Part<TemporaryStores>().current;
+  if (!current) {
+    current = ObjectStore::Create();
+    current->Inside().isTemporary = true;
+  }
+  return *current;
+}
+
+void RenewTemporaryStore() {
+  constexpr EntryId kManyEntries = 1 << 16;
+  auto& [current, older] = Part<TemporaryStores>();
+  if (current && current->EntryCount() > kManyEntries) older.push_back(std::move(current));
+  older.erase(std::partition(older.begin(), older.end(), IsHeld), older.end());
+}

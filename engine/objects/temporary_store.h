@@ -9,4 +9,8 @@
 
 #include "engine/objects/store.h"
 
+// Good for the caller's call. Later ones may find another store, but no object is lost that anybody holds.
 ObjectStore& TemporaryStore();
+
+// Between the calls of callers (SweepObjects does that).
+void RenewTemporaryStore();

@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/document/handles.h"
+#include "engine/objects/held_object.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/insertion.h"
 
@@ -14,7 +15,7 @@ namespace {
 // Go-to actions that stand for mere destinations.
 struct StandIns : DocumentPart {
   struct StandIn {
-    QorObj action;
+    HeldObject action;
     uint64_t changeCount = 0;  // of the document's objects when it was made
   };
   std::unordered_map<uint64_t, StandIn> byOwner;
@@ -86,6 +87,7 @@ QorObj ActionForDestination(QorObj owner, QorObj destination) {
   auto& [action, changeCount] = standIns.byOwner[owner.value];
   // Whoever only looks, however often, makes nothing new.
   if (changeCount == document.Store().ChangeCount() && IsLikeNew(action, destination)) return action;
+  standIns.originals.erase(GetEntry(action, Names::D).value);
   // Direct, since looking at a document must not change it.
   action = NewDictionary(document.Store().Handle());
   changeCount = document.Store().ChangeCount();

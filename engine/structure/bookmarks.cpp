@@ -16,6 +16,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/held_object.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/actions.h"
 #include "engine/structure/copies.h"
@@ -318,8 +319,8 @@ class Outline : public DocumentPart {
   Document& document_;
   ObjectWatch watch_;  // of the wrong items
   QorObj checkedRoot_;
-  Items wrong_;     // the whole tree, when something in it is wrong
-  QorObj standIn_;  // handed out as root before there was one that items can refer to
+  Items wrong_;         // the whole tree, when something in it is wrong
+  HeldObject standIn_;  // handed out as root before there was one that items can refer to
   bool hasOldCounts_ = false;
 
   std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time

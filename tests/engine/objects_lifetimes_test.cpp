@@ -1,4 +1,5 @@
 // How long objects live that no document has, and the data of streams.
+#include <malloc.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -63,7 +64,8 @@ TEST(Lifetimes, OfLooseObjectsGoOnWhereTheyArePut) {
 TEST(Lifetimes, InDocumentsEndForStreamsThatNothingLeadsTo) {
   auto const store = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<<>>"}));
   QorDoc const doc = store->Handle();
-  QorObj const catalog = store->Catalog(), dictionary = NewDictionary(doc, Indirect::Yes), direct = NewArray(doc);
+  QorObj const catalog = store->Catalog(), dictionary = NewDictionary(doc, Indirect::Yes), loose = NewArray(doc);
+  HeldObject const direct = NewArray(doc);
   QorObj const used = NewStreamIn(*store), fromUsed = NewStreamIn(*store), fromDictionary = NewStreamIn(*store),
                fromDirect = NewStreamIn(*store), replaced = NewStreamIn(*store);
   HeldObject const held = NewStreamIn(*store);
@@ -78,7 +80,27 @@ TEST(Lifetimes, InDocumentsEndForStreamsThatNothingLeadsTo) {
     EXPECT_EQ(1000u, GetStreamLength(object));
   }
   EXPECT_TRUE(IsNull(replaced));
+  EXPECT_TRUE(IsNull(loose));
   EXPECT_EQ(changed - 1, store->ChangedEntries().size());
+}
+
+// Numbers of objects are never used again, so that a thread needs new stores from time to time.
+TEST(Lifetimes, OfThreadsHaveNoEnd) {
+  auto const document = OpenPdf(MakePdf({"<</Pages 2 0 R>>", "<<>>"}));
+  QorDoc const first = TemporaryStore().Handle();
+  HeldObject const held = NewArray(first, Indirect::Yes);
+  size_t before = 0;
+  for (int i = 0; i < 3000000; i++) {
+    QorObj const outer = NewDictionary(TemporaryStore().Handle(), Indirect::Yes), inner = NewArray({});
+    PutItem(inner, 0, NewString({}, "text"));
+    PutEntry(outer, kA, inner);
+    PutEntry(document->Catalog(), kA, NewArray({}));
+    if (i % 100 == 0) SweepObjects();
+    if (i == 1000000) before = mallinfo2().uordblks;
+  }
+  EXPECT_LT(mallinfo2().uordblks, before + 20000000);
+  EXPECT_NE(first, TemporaryStore().Handle());
+  EXPECT_TRUE(IsArray(held));
 }
 
 // ---- Data -----------------------------------------------------------------------------------------------------------

@@ -1,5 +1,7 @@
 #include "engine/objects/handle.h"
 
+#include <algorithm>
+
 #include "engine/base/error.h"
 
 namespace objects {
@@ -16,11 +18,26 @@ uint32_t DirectObjects::Add(Node* node) {
 }
 
 void DirectObjects::Replace(uint32_t id, uint64_t cell) {
+  if (!CellOf(id)) return;
+  if (OwnersOf(id) && !(CellOf(id) & kIsForwarded)) owned_--;
   std::unique_ptr<Group>& group = groups_[id / kGroup];
-  if (!group || !group->cells[id % kGroup]) return;
   group->cells[id % kGroup] = cell;
   bool const isFull = next_ / kGroup > id / kGroup;
   if (!cell && !--group->used && isFull) group.reset();
+}
+
+void DirectObjects::AddOwners(uint32_t id, uint32_t count) {
+  if (!count || !Find(id).node) return;
+  uint32_t const before = OwnersOf(id);
+  if (!before) owned_++;
+  groups_[id / kGroup]->cells[id % kGroup] += (std::min(before + count, kMostOwners) - before) * kOwner;
+}
+
+void DirectObjects::RemoveOwner(uint32_t id) {
+  uint32_t const before = Find(id).node ? OwnersOf(id) : 0;
+  if (!before || before == kMostOwners) return;
+  if (before == 1) owned_--;
+  groups_[id / kGroup]->cells[id % kGroup] -= kOwner;
 }
 
 }  // namespace objects

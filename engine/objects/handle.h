@@ -43,14 +43,18 @@ class DirectObjects {
     QorObj elsewhere;  // where it lives on, if anywhere
   };
   Place Find(uint32_t id) const {
-    size_t const group = id / kGroup;
-    if (group >= groups_.size() || !groups_[group]) return {};
-    uint64_t const cell = groups_[group]->cells[id % kGroup];
-    if (!(cell & kIsForwarded)) return {reinterpret_cast<Node*>(cell), {}};
+    uint64_t const cell = CellOf(id);
+    if (!(cell & kIsForwarded)) return {reinterpret_cast<Node*>(cell & kAddress), {}};
     QorObj handle;
     handle.value = cell & ~kIsForwarded;
     return {nullptr, handle};
   }
+
+  // Those who keep an object (held_object.h). An object with very many is never let go.
+  void AddOwners(uint32_t id, uint32_t count);
+  void RemoveOwner(uint32_t id);  // does nothing when the object has gone
+  uint32_t OwnersOf(uint32_t id) const { return static_cast<uint32_t>((CellOf(id) & ~kIsForwarded) / kOwner); }
+  bool HasOwned() const { return owned_; }  // any object
 
   // Calls the procedure with each node. It may remove any of them.
   template <class Procedure>
@@ -86,15 +90,23 @@ class DirectObjects {
 
  private:
   static constexpr uint32_t kGroup = 256;
-  static constexpr uint64_t kIsForwarded = uint64_t{1} << 63;
+  // A cell is a handle of HandleKind::Object with kIsForwarded; or the address of a node, which has 48 bits, below the
+  // number of its owners.
+  static constexpr uint64_t kIsForwarded = uint64_t{1} << 63, kOwner = uint64_t{1} << 48, kAddress = kOwner - 1;
+  static constexpr uint32_t kMostOwners = (1 << 15) - 1;
   struct Group {
     uint32_t used = 0;
-    std::array<uint64_t, kGroup> cells{};  // a node, or a handle of HandleKind::Object
+    std::array<uint64_t, kGroup> cells{};
   };
+  uint64_t CellOf(uint32_t id) const {
+    size_t const group = id / kGroup;
+    return group < groups_.size() && groups_[group] ? groups_[group]->cells[id % kGroup] : 0;
+  }
   void Replace(uint32_t id, uint64_t cell);
 
   std::vector<std::unique_ptr<Group>> groups_;
   uint32_t next_ = 1;
+  uint32_t owned_ = 0;  // objects with an owner
 };
 
 }  // namespace objects

@@ -54,10 +54,10 @@ struct Place {
     }
   }
 
+  bool IsDirect() const { return payload & kDirect; }
+  uint32_t Id() const { return payload & ~kDirect; }
   bool NeedsOwner() const {
-    if (!body) return false;
-    if (payload & kDirect) return true;
-    return payload < body->entries.Count() && ::NeedsOwner(*body, payload);
+    return body && (IsDirect() || (payload < body->entries.Count() && ::NeedsOwner(*body, payload)));
   }
 };
 
@@ -73,13 +73,10 @@ class Sweep {
       bool const isChanged = body_.entries[id].state == Entry::State::Changed;
       if (isChanged && !NeedsOwner(body_, id)) Follow(body_.entries[id].value);
     }
-    for (auto const& [payload, count] : body_.owners) {
-      if (payload & kDirect) {
-        if (Node const* const node = body_.direct.Find(payload & ~kDirect).node) Reach(RootOf(node));
-      } else {
-        Reach(payload);
-      }
-    }
+    for (auto const& [id, count] : body_.owners) Reach(id);
+    body_.direct.ForEach([this](Node const* node) {
+      if (body_.direct.OwnersOf(node->id)) Reach(RootOf(node));
+    });
     while (!waiting_.empty()) {
       EntryId const id = waiting_.back();
       waiting_.pop_back();
@@ -170,14 +167,19 @@ HeldObject::~HeldObject() {
 bool HoldObject(QorObj object) {
   Place const place(object);
   if (!place.NeedsOwner()) return false;
-  place.body->owners[place.payload]++;
+  if (place.IsDirect()) {
+    place.body->direct.AddOwners(place.Id(), 1);
+  } else {
+    place.body->owners[place.Id()]++;
+  }
   return true;
 }
 
 void LetGoOfObject(QorObj object) {
   Place const place(object);
   if (!place.body) return;
-  auto const found = place.body->owners.find(place.payload);
+  if (place.IsDirect()) return place.body->direct.RemoveOwner(place.Id());
+  auto const found = place.body->owners.find(place.Id());
   if (found != place.body->owners.end() && !--found->second) place.body->owners.erase(found);
 }
 

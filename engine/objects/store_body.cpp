@@ -536,12 +536,9 @@ Value StoreBody::Transfer(StoreBody& target, Value value, bool withHandles) {
     if (node->id) {
       copy->id = target.direct.Add(copy);
       if (node->height) target.movedHashes[copy->id] = GetHash(HandOut(value));
+      target.direct.AddOwners(copy->id, direct.OwnersOf(node->id));
       direct.Forward(node->id,
                      objects::MakeHandle(objects::HandleKind::Object, target.number, objects::kDirect | copy->id));
-      if (auto const found = owners.find(objects::kDirect | node->id); found != owners.end()) {
-        target.owners[objects::kDirect | copy->id] = found->second;
-        owners.erase(found);
-      }
     }
     nodes.Free(node);
   }

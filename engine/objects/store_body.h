@@ -123,6 +123,7 @@ class ObjectStore::Body {
   // It is gone, with all that lies in it.
   void Destroy(objects::Value value);
   // New objects and data take so many bytes: a reason to look for what nobody can reach any more.
+  bool HasOwned() const { return !owners.empty() || direct.HasOwned(); }
   void NoteMade(uint64_t bytes) {
     made += bytes;
     if (made >= sweepAt) isSweepDue = true;
@@ -165,10 +166,10 @@ class ObjectStore::Body {
 
   std::function<void()> beforeReading;  // streams, and objects to copy
   // What HeldObjects keep (held_object.cpp).
-  bool isTemporary = false;                       // the thread's temporary store
-  std::unordered_map<uint32_t, uint32_t> owners;  // how many an object has, by the payload of its handles
-  uint64_t made = 0;                              // bytes since the last sweep
-  uint64_t sweepAt = kFirstSweep;                 // the next one is due when so many were made
+  bool isTemporary = false;                      // the thread's temporary store
+  std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
+  uint64_t made = 0;                             // bytes since the last sweep
+  uint64_t sweepAt = kFirstSweep;                // the next one is due when so many were made
   static constexpr uint64_t kFirstSweep = 1 << 22, kObjectCost = 100;
   static __thread bool isSweepDue;  // in some store of the thread
 

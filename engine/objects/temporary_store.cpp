@@ -15,7 +15,7 @@ struct TemporaryStores : ThreadPart {
   std::vector<std::unique_ptr<ObjectStore>> older;  // somebody still holds something there
 };
 
-bool IsHeld(std::unique_ptr<ObjectStore> const& store) { return !store->Inside().owners.empty(); }
+bool IsHeld(std::unique_ptr<ObjectStore> const& store) { return store->Inside().HasOwned(); }
 
 }  // namespace
 

@@ -115,7 +115,7 @@ void CLibraryImpl::EndCall(uint64_t outer) noexcept {
     Kept const destroyed = std::move(*unused);  // which may call the library again
     kept_.erase(unused);
   }
-  if (!outer) KXExtras::EndCall();
+  if (!outer && ++outerCalls_ % 16 == 0) KXExtras::EndCall();  // more often it would slow small calls down
   LetGo();
 }
 

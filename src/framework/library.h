@@ -114,6 +114,7 @@ class CLibraryImpl : public Disposable {
   int32_t holders_ = 0;
   uint64_t lastCall_ = 0;
   uint64_t innermostCall_ = 0;  // 0 is none
+  uint32_t outerCalls_ = 0;     // that have ended
   std::vector<Kept> kept_;
 };
 

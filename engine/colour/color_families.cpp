@@ -10,6 +10,7 @@
 #include "engine/colour/color_space.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -350,7 +351,7 @@ struct KnownSpaces : ThreadPart {
   std::vector<Ref<ColorSpace>> named;
 
   // Those of the document that was asked for last, as long as it does not change.
-  StoreState state;
+  ObjectWatch watch;
   std::unordered_map<uint64_t, Ref<ColorSpace>> spaces;  // by object
 };
 
@@ -365,12 +366,13 @@ Ref<ColorSpace> ReadSpace(QorObj object) {
 
 Ref<ColorSpace> ColorSpace::From(QorObj object) {
   constexpr size_t kMostKept = 200;
-  StoreState const state = StateOf(object);
-  if (!state.store || !IsArray(object)) return ReadSpace(object);
+  if (!IsArray(object)) return ReadSpace(object);
   KnownSpaces& known = Part<KnownSpaces>();
-  if (known.state != state || known.spaces.size() > kMostKept) {
+  if (!known.watch.IsFor(object) || known.watch.HasChanged() || known.spaces.size() > kMostKept) {
     known.spaces.clear();
-    known.state = state;
+    known.watch = ObjectWatch(object);
+    known.watch.AddAll();
+    known.watch.Accept();
   }
   auto const found = known.spaces.find(object.value);
   if (found != known.spaces.end()) return found->second;

@@ -5,23 +5,25 @@
 #include "engine/base/tables.h"
 #include "engine/base/thread.h"
 #include "engine/colour/function.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
 // Callers evaluate the same one again and again.
 struct LastFunction : ThreadPart {
   QorObj object;
-  StoreState state;
+  ObjectWatch watch;
   std::shared_ptr<Function const> function;
 };
 
 Function const& FunctionOf(QorObj object) {
   LastFunction& last = Part<LastFunction>();
-  StoreState const state = StateOf(object);
-  if (!state.store || last.object != object || last.state != state) {
+  if (last.object != object || last.watch.HasChanged()) {
     last.function = Function::From(object);
     last.object = object;
-    last.state = state;
+    last.watch = ObjectWatch(object);
+    last.watch.AddAll();
+    last.watch.Accept();
   }
   return *last.function;
 }

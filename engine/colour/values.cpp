@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/objects/object.h"
-#include "engine/objects/store_body.h"
 
 std::vector<double> NumbersOf(QorObj array) {
   std::vector<double> numbers(CountItems(array));
@@ -16,11 +15,6 @@ std::vector<Limits> LimitsOf(QorObj array) {
   std::vector<Limits> limits(numbers.size() / 2);
   for (size_t i = 0; i < limits.size(); i++) limits[i] = {numbers[2 * i], numbers[2 * i + 1]};
   return limits;
-}
-
-StoreState StateOf(QorObj object) {
-  StoreBody const* const body = objects::Locate(object).body;
-  return body && body->owner ? StoreState{body->owner->Handle(), body->changeCount} : StoreState();
 }
 
 std::string BytesOf(QorObj object, size_t most) {

@@ -18,15 +18,5 @@ struct Limits {
 std::vector<double> NumbersOf(QorObj array);  // empty for anything else
 std::vector<Limits> LimitsOf(QorObj array);   // pairs of numbers; an odd one at the end does not count
 
-// An object's store and how often it has changed. What was made of its objects is good as long as this stays the same.
-struct StoreState {
-  QorDoc store;  // null for an object of no store
-  uint64_t changeCount = 0;
-
-  friend bool operator==(StoreState a, StoreState b) { return a.store == b.store && a.changeCount == b.changeCount; }
-  friend bool operator!=(StoreState a, StoreState b) { return !(a == b); }
-};
-StoreState StateOf(QorObj object);
-
 // Of a string or of a decoded stream, but no more than `most`.
 std::string BytesOf(QorObj object, size_t most);

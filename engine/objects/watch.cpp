@@ -2,10 +2,24 @@
 
 #include "engine/objects/store_body.h"
 
-ObjectWatch::ObjectWatch(ObjectStore& store) : store_(store.Inside().number), seen_(store.Inside().changeLog.End()) {}
+ObjectWatch::ObjectWatch(StoreBody const* store)
+    : store_(store ? store->number : 0), seen_(store ? store->changeLog.End() : 0) {}
+
+ObjectWatch::ObjectWatch(QorObj object)
+    : ObjectWatch([object] {
+        StoreBody const* const store = objects::Locate(object).body;
+        return store && !store->IsLoose() ? store : nullptr;
+      }()) {}
+
+bool ObjectWatch::IsFor(QorObj object) const {
+  StoreBody const* const store = objects::Locate(object).body;
+  return store && store->number == store_;
+}
+
+StoreBody* ObjectWatch::Store() const { return store_ ? StoreBody::Find(store_) : nullptr; }
 
 void ObjectWatch::Add(QorObj object) {
-  StoreBody* const store = StoreBody::Find(store_);
+  StoreBody* const store = Store();
   objects::Found const found = objects::Resolve(object);
   if (!store || found.body != store) return;
   EntryId entry = found.entry;
@@ -22,7 +36,7 @@ void ObjectWatch::Add(QorObj object) {
 }
 
 void ObjectWatch::AddAll() {
-  if (StoreBody const* const store = StoreBody::Find(store_)) WatchCount(count_, store->changeCount);
+  if (StoreBody const* const store = Store()) WatchCount(count_, store->changeCount);
 }
 
 // A change that was not accepted yet stays one.
@@ -38,15 +52,16 @@ void ObjectWatch::Read(StoreBody const& store) {
 }
 
 bool ObjectWatch::HasChanged() {
-  StoreBody const* const store = StoreBody::Find(store_);
-  if (!store) return true;
+  StoreBody const* const store = Store();
+  if (!store || isNew_) return true;
   Read(*store);
   return !changed_.empty() || (count_ && *count_ != store->changeCount) ||
          (looseCount_ && *looseCount_ != store->looseChangeCount);
 }
 
 void ObjectWatch::Accept() {
-  StoreBody* const store = StoreBody::Find(store_);
+  isNew_ = false;
+  StoreBody* const store = Store();
   if (!store) return;
   Read(*store);
   for (EntryId const entry : changed_) store->entries[entry].isWatched = true;
@@ -56,7 +71,8 @@ void ObjectWatch::Accept() {
 }
 
 void ObjectWatch::Clear() {
-  if (StoreBody const* const store = StoreBody::Find(store_)) Read(*store);
+  isNew_ = false;
+  if (StoreBody const* const store = Store()) Read(*store);
   entries_.clear();
   changed_.clear();
   count_.reset();

@@ -16,25 +16,34 @@
 
 class ObjectWatch {
  public:
-  explicit ObjectWatch(ObjectStore& store);
+  ObjectWatch() : ObjectWatch(nullptr) {}  // for later
+  explicit ObjectWatch(ObjectStore& store) : ObjectWatch(&store.Inside()) {}
+  explicit ObjectWatch(QorObj object);  // for objects of the same store; in none yet: they count as changed
+
+  bool IsFor(QorObj object) const;  // whether the object is of that store
 
   // An indirect object, with all that lies in it but for what it refers to. A direct object stands for the indirect one
   // that it lies in.
   void Add(QorObj object);
   void AddAll();  // the objects of the store, old and new ones
 
-  bool HasChanged();  // any of them, since it was added; also when its store has gone
-  void Accept();      // the changes so far are known
+  // Any of them, since it was added. Also true as long as nobody has looked, that is, before the first Accept or Clear,
+  // and when the store has gone.
+  bool HasChanged();
+  void Accept();  // the changes so far are known
   void Clear();
 
   // The objects that were added and have changed, some maybe more than once. Their changes are known then.
   std::vector<QorObj> TakeChanges();
 
  private:
+  explicit ObjectWatch(ObjectStore::Body const* store);
+  ObjectStore::Body* Store() const;  // null when it has gone
   void Read(ObjectStore::Body const& store);
   static void WatchCount(std::optional<uint64_t>& known, uint64_t count);
 
-  uint32_t const store_;  // its number
+  bool isNew_ = true;
+  uint32_t store_;  // its number; 0: none
   std::unordered_set<EntryId> entries_;
   objects::ChangeLog::Position seen_;
   std::vector<EntryId> changed_;  // and not accepted

@@ -7,6 +7,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/handles.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/watch.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/insertion.h"
 
@@ -16,14 +17,16 @@ namespace {
 struct StandIns : DocumentPart {
   struct StandIn {
     HeldObject action;
-    uint64_t changeCount = 0;  // of the document's objects when it was made
+    uint32_t round = 0;  // in which it was made; each ends with a change of any object
   };
   std::unordered_map<uint64_t, StandIn> byOwner;
+  ObjectWatch watch;
+  uint32_t round = 1;
 
   // A direct array lies in one container only, so such an action has a copy. This knows whose copy it is.
   std::unordered_map<uint64_t, QorObj> originals;
 
-  explicit StandIns(Document&) {}
+  explicit StandIns(Document& document) : watch(document.Store()) { watch.AddAll(); }
 
   bool Has(QorObj owner, QorObj action) const {
     auto const found = byOwner.find(owner.value);
@@ -84,13 +87,15 @@ QorObj NewAction(Document& document, Atom subtype) {
 QorObj ActionForDestination(QorObj owner, QorObj destination) {
   Document& document = Document::Of(owner);
   StandIns& standIns = document.Part<StandIns>();
-  auto& [action, changeCount] = standIns.byOwner[owner.value];
+  if (standIns.watch.HasChanged()) standIns.round++;
+  standIns.watch.Accept();
+  auto& [action, round] = standIns.byOwner[owner.value];
   // Whoever only looks, however often, makes nothing new.
-  if (changeCount == document.Store().ChangeCount() && IsLikeNew(action, destination)) return action;
+  if (round == standIns.round && IsLikeNew(action, destination)) return action;
   standIns.originals.erase(GetEntry(action, Names::D).value);
   // Direct, since looking at a document must not change it.
   action = NewDictionary(document.Store().Handle());
-  changeCount = document.Store().ChangeCount();
+  round = standIns.round;
   PutEntry(action, Names::S, NewName({}, Names::GoTo));
   PutEntry(action, Names::D, destination);
   QorObj const own = GetEntry(action, Names::D);

@@ -122,7 +122,9 @@ QorObj NewItem(Document& document, std::u16string_view title) {
 // order by the first change.
 class Outline : public DocumentPart {
  public:
-  explicit Outline(Document& document) : document_(document), watch_(document.Store()) {}
+  explicit Outline(Document& document) : document_(document), watch_(document.Store()), levelsWatch_(document.Store()) {
+    levelsWatch_.AddAll();
+  }
 
   QorObj Root() {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
@@ -168,8 +170,8 @@ class Outline : public DocumentPart {
 
   // In how many others an item lies.
   int32_t LevelOf(QorObj item) {
-    uint64_t const changeCount = document_.Store().ChangeCount();
-    if (std::exchange(levelsChangeCount_, changeCount) != changeCount) levels_.clear();
+    if (levelsWatch_.HasChanged()) levels_.clear();
+    levelsWatch_.Accept();
     std::vector<QorObj> unknown;
     int32_t level = 0;
     Climb(item, [&](QorObj above) {
@@ -324,7 +326,7 @@ class Outline : public DocumentPart {
   bool hasOldCounts_ = false;
 
   std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
-  uint64_t levelsChangeCount_ = 0;                // of the objects when these were found
+  ObjectWatch levelsWatch_;                       // of all objects
 };
 
 // A bookmark as a caller means it.

@@ -1,7 +1,6 @@
 #include "engine/structure/layers.h"
 
 #include <algorithm>
-#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -12,8 +11,8 @@
 #include "engine/base/tables.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
-#include "engine/objects/damage.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/users.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -237,72 +236,13 @@ void ForEachEntryIn(QorObj object, std::unordered_set<uint64_t> const& skipped, 
   }
 }
 
-// The indirect objects that refer to each group. Looking for them takes long, so that it is done once for all groups
-// that give way to others.
-class GroupUsers : public DocumentPart {
- public:
-  explicit GroupUsers(Document& document) : document_(document) {}
-
-  std::set<QorObj> const& Of(QorObj group) {
-    if (!IsCurrent() || !users_.count(GetNumber(group))) Find(group);
-    return users_[GetNumber(group)];
-  }
-
-  void Replace(QorObj group, QorObj by) {
-    users_[GetNumber(by)].merge(users_[GetNumber(group)]);
-    Accept();
-  }
-
-  bool IsCurrent() const { return changeCount_ == document_.Store().ChangeCount(); }
-  void Accept() { changeCount_ = document_.Store().ChangeCount(); }  // nothing refers to a group that did not before
-
- private:
-  void Find(QorObj group) {
-    users_.clear();
-    users_[GetNumber(group)];
-    for (QorObj const other : GroupsIn(GetEntry(Properties(document_), Names::OCGs))) users_[GetNumber(other)];
-    ObjectStore& store = document_.Store();
-    RawObject raw;
-    EntryId const count = store.EntryCount();
-    for (EntryId entry = 1; entry < count; entry++) {
-      ObjectStore::EntryState const state = store.StateOf(entry);
-      if (state != ObjectStore::EntryState::InFile && state != ObjectStore::EntryState::Changed) continue;
-      int32_t const number = static_cast<int32_t>(store.NumberOf(entry));
-      auto const addReference = [&](int32_t target) {
-        auto const found = users_.find(target);
-        if (found != users_.end()) found->second.insert(store.FindByNumber(number));
-      };
-      if (store.ReadRaw(entry, raw)) {
-        for (RawMark const& mark : raw.marks) {
-          bool const isReference = mark.kind == RawMark::Kind::Reference && mark.target != kNoEntry;
-          if (isReference) addReference(static_cast<int32_t>(store.NumberOf(mark.target)));
-        }
-        continue;
-      }
-      // What nobody can read refers to nothing.
-      MeetsDamage([&] {
-        ForEachEntryIn(store.FindByNumber(number), {}, [&](QorObj, QorObj, QorObj value) {
-          if (IsIndirect(value)) addReference(GetNumber(value));
-        });
-      });
-    }
-    Accept();
-  }
-
-  Document& document_;
-  std::unordered_map<int32_t, std::set<QorObj>> users_;  // by the group's number
-  uint64_t changeCount_ = ~uint64_t{0};                  // of the objects when they were found
-};
-
 void ReplaceGroup(QorObj group, QorObj by) {
   Document& document = Document::Of(group);
   if (&Document::Of(by) != &document) Fail(EngineError::BadArgument);
   if (group == by) return;
-  GroupUsers& users = document.Part<GroupUsers>();
-  std::set<QorObj> const& usersOfGroup = users.Of(group);
   ListsOfGroups& lists = document.Part<ListsOfGroups>();
   std::unordered_set<uint64_t> const& skipped = lists.Arrays();
-  for (QorObj const object : usersOfGroup) {
+  for (QorObj const object : UsersOf(group)) {
     if (skipped.count(object.value)) continue;
     ForEachEntryIn(object, skipped, [&](QorObj parent, QorObj key, QorObj value) {
       if (value != group) return;
@@ -314,16 +254,11 @@ void ReplaceGroup(QorObj group, QorObj by) {
     });
   }
   lists.Replace(group, by);
-  users.Replace(group, by);
 }
 
 void DestroyGroup(QorObj group) {
-  Document& document = Document::Of(group);
-  GroupUsers& users = document.Part<GroupUsers>();
-  bool const isCurrent = users.IsCurrent();
-  document.Part<ListsOfGroups>().Remove(group);
+  Document::Of(group).Part<ListsOfGroups>().Remove(group);
   Destroy(group);
-  if (isCurrent) users.Accept();
 }
 
 // ---- Contexts -------------------------------------------------------------------------------------------------------
@@ -336,7 +271,7 @@ struct Context {
 
 class Layers : public DocumentPart {
  public:
-  explicit Layers(Document& document) : document_(document) {}
+  explicit Layers(Document& document) : document_(document), watch_(document.Store()) {}
 
   // The handle of a context is that of an array that lies nowhere, so that it goes stale with the document.
   CoreOCContext Add(Context context) {
@@ -388,10 +323,11 @@ class Layers : public DocumentPart {
   }
 
   void Refresh() {
-    uint64_t const changeCount = document_.Store().ChangeCount();
-    if (changeCount == changeCount_) return;
-    changeCount_ = changeCount;
-    QorObj const configuration = GetEntry(Properties(document_), Names::D);
+    if (!watch_.HasChanged()) return;
+    watch_.Clear();
+    QorObj const properties = Properties(document_), configuration = GetEntry(properties, Names::D);
+    for (QorObj const object : {document_.Store().Catalog(), properties, configuration}) watch_.Add(object);
+    for (Atom const key : {Names::ON, Names::OFF}) watch_.Add(GetEntry(configuration, key));
     isOnAtFirst_ = GetName(GetEntry(configuration, Names::BaseState)) != Names::OFF;
     exceptions_.clear();
     for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
@@ -404,7 +340,7 @@ class Layers : public DocumentPart {
   CoreOCContext own_;
 
   // The default configuration.
-  uint64_t changeCount_ = ~uint64_t{0};  // of the objects when it was read
+  ObjectWatch watch_;
   bool isOnAtFirst_ = true;
   std::unordered_set<uint64_t> exceptions_;
 };

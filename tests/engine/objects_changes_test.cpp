@@ -29,6 +29,11 @@ TEST(ObjectWatch, HearsEveryChangeWhoeverElseListens) {
     second.Add(object);
     all.AddAll();
     other.Add(pages);
+    for (ObjectWatch* const watch : {&first, &second, &all, &other}) {
+      EXPECT_TRUE(watch->HasChanged()) << "nobody has looked yet";
+      watch->Accept();
+      EXPECT_FALSE(watch->HasChanged());
+    }
     for (int i = 0; i < 3; i++) {
       Change(object);
       EXPECT_TRUE(first.HasChanged());
@@ -51,6 +56,7 @@ TEST(ObjectWatch, TakesWhatItCannotKnowForAChange) {
   QorObj const pages = store->FindByNumber(2);
   ObjectWatch late(*store), busy(*store);
   late.Add(store->Catalog());
+  late.Accept();
   for (int i = 0; i < 300000; i++) {
     busy.Add(pages);
     Change(pages);

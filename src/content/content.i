@@ -209,7 +209,8 @@ class CElement {
   bool MakeVisible(COptionalContentContext context, CContent const& content);
 %enddef
 
-/// Lines, curves and rectangles that are painted together.
+/// Lines, curves and rectangles that are painted together. Programs that also use `System.IO.Path` need `using Path =
+/// System.IO.Path;` or the full name.
 EXPORT(Path)
 class CPath : public CElement {
  public:

@@ -24,6 +24,7 @@ struct Parser::Run {
 
   Outcome outcome = Outcome::Good;
   bool isDone = false;
+  int left = 100000;  // tokens to look ahead at, in all
 
   // Of the last "Contents" that was a string, before it was decrypted.
   std::string contents = {};
@@ -98,10 +99,41 @@ struct Parser::Run {
     levels.push_back({stack.size(), isDictionary});
   }
 
-  // "[ … >>" ends both.
+  static bool EndsObject(std::string_view word) {
+    for (std::string_view const last : {"endobj", "stream", "endstream", "obj", "xref", "trailer", "startxref"}) {
+      if (word.substr(0, last.size()) == last) return true;
+    }
+    return false;
+  }
+
+  // Whether the innermost container still comes to its end behind the last token. Then that was a slip within it, and
+  // what follows it must not be lost.
+  bool GoesOn() {
+    syntax::Lexer ahead = lexer;
+    std::vector<bool> opened;  // since then; true for dictionaries
+    for (Token token; left > 0; left--) {
+      if (!ahead.Next(token)) {
+        if (!rules.isWhole) Stop(Outcome::TooShort);
+        return false;
+      }
+      if (token.kind == TokenKind::ArrayStart || token.kind == TokenKind::DictionaryStart) {
+        opened.push_back(token.kind == TokenKind::DictionaryStart);
+      } else if (token.kind == TokenKind::ArrayEnd || token.kind == TokenKind::DictionaryEnd) {
+        bool const endsDictionary = token.kind == TokenKind::DictionaryEnd;
+        if (opened.empty()) return levels.back().isDictionary == endsDictionary;
+        if (opened.back() != endsDictionary) return false;
+        opened.pop_back();
+      } else if (token.kind == TokenKind::Keyword && token.text != "obj" && EndsObject(token.text)) {
+        return false;
+      }
+    }
+    return false;
+  }
+
+  // "[ … >>" ends both, unless the array goes on.
   void CloseDictionary() {
     if (!levels.empty() && levels.back().isDictionary) return Close();
-    if (!Tolerate()) return;
+    if (!Tolerate() || (!levels.empty() && GoesOn()) || isDone) return;
     auto const isDictionary = [](Level const& level) { return level.isDictionary; };
     if (std::none_of(levels.begin(), levels.end(), isDictionary)) return;
     while (!levels.back().isDictionary) Close();
@@ -235,24 +267,30 @@ struct Parser::Run {
     return value.KindOf() == Value::Kind::Integer;
   }
 
+  // Of the last two numbers; false when there are none.
+  bool MakeLastReference() {
+    size_t const count = levels.empty() ? 0 : stack.size() - levels.back().start;
+    Value* const last = stack.data() + stack.size();
+    if (count < 2 || !MakePlain(last[-1]) || !MakePlain(last[-2])) return false;
+    last[-2] = MakeReference(last[-2].AsInteger(), last[-1].AsInteger());
+    stack.pop_back();
+    return true;
+  }
+
   void ReadKeyword(Token const& token) {
     std::string_view const word = token.text;
-    if (word == "R") {
-      size_t const count = levels.empty() ? 0 : stack.size() - levels.back().start;
-      Value* const last = stack.data() + stack.size();
-      if (count >= 2 && MakePlain(last[-1]) && MakePlain(last[-2])) {
-        last[-2] = MakeReference(last[-2].AsInteger(), last[-1].AsInteger());
-        stack.pop_back();
-        return;
-      }
-    }
+    if (word == "R" && MakeLastReference()) return;
     if (word == "true") return Push(Value::Boolean(true));
     if (word == "false") return Push(Value::Boolean(false));
     if (word == "null") return Push({});
 
     // The object ends here, whatever is still open.
-    for (std::string_view const last : {"endobj", "stream", "endstream", "obj", "xref", "trailer", "startxref"}) {
-      if (word.substr(0, last.size()) != last) continue;
+    if (EndsObject(word)) {
+      if (word == "obj" && !levels.empty() && rules.isRelaxed && GoesOn()) {
+        MakeLastReference();
+        return;
+      }
+      if (isDone) return;
       lexer.MoveTo(lexer.PositionOf(token));
       if (levels.empty() || Tolerate()) CloseAll();
       return;

@@ -41,8 +41,8 @@ class CFileSpecification {
   virtual ~C##NAME();
   /// The page, counted from 0.
   PROPERTY(int32_t, PageNumber)
-  /// How the page is fitted into the window: one of the texts in `FitType`. The sides that do not matter for it are
-  /// null.
+  /// How the page is fitted into the window: one of the texts in `FitType`. Sides that do not matter for it are null, but
+  /// a single height reads as top and bottom, a single distance from the left as left and right.
   PROPERTY(WString, FitType)
   READ_PROPERTY(CRect, DestRect)
   WRITE_PROPERTY(CRect, DestRect)

@@ -84,6 +84,9 @@ TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
       {"<</A[1 2>>", "<</A[1 2]>>"},
       {"<</A(open>>", "<</A(open>>\n)>>"},
       {"[1 } 2 foo 3]", "[1 2 null 3]"},
+      // What stands behind a slip is not lost.
+      {"<</A[1>>2]/B 3>>", "<</A[1 2]/B 3>>"},
+      {"[(a)obj(b)3 0 obj(c)]", "[(a)(b)3 0 R(c)]"},
       {"<41 G2>", "<4120>"},
   };
   for (auto const& row : cases) {

@@ -44,12 +44,11 @@ Color::Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<
     : space_(std::move(space)), pattern_(std::move(pattern)) {
   ColorSpace const* const own = space_->IsPattern() ? space_->Base().Get() : space_.Get();
   if (!own) return;
-  if (own->Family() == Names::DeviceN) {
+  if (own->Family() == Names::DeviceN || own->Components() > static_cast<int>(std::size(components_))) {
     std::vector<double> values(components, components + count);
     values.resize(own->Components());
     many_ = MakeRef<DeviceNColors>(std::move(values));
   } else {
-    if (own->Components() > static_cast<int>(std::size(components_))) Fail(EngineError::BadArgument);
     std::copy_n(components, std::min<size_t>(count, own->Components()), components_);
   }
 }
@@ -73,6 +72,9 @@ Color Color::From(CoreColorSpecRecord const& record) {
 }
 
 CoreColorSpecRecord Color::ToRecord() const {
+  if (many_ && space_->Family() != Names::DeviceN && !space_->IsPattern()) {
+    Refuse("A colour of more than 8 components outside DeviceN");
+  }
   CoreColorSpecRecord record;
   record.space = Borrow<CoreColorSpace>(space_);
   std::transform(components_, std::end(components_), record.components, [](double value) { return ToFixed(value); });

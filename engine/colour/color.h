@@ -40,7 +40,7 @@ class Color {
   explicit Color(Ref<ColorSpace> space);  // its initial colour
 
   // With as many components as the space has; missing ones are 0. A pattern that is painted in a colour has those of
-  // the space's base. Throws BadArgument for more than 8 components outside DeviceN.
+  // the space's base.
   Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<::Pattern> pattern = {});
 
   Ref<ColorSpace> const& Space() const { return space_; }
@@ -50,14 +50,15 @@ class Color {
   friend bool operator==(Color const& a, Color const& b);
   friend bool operator!=(Color const& a, Color const& b) { return !(a == b); }
 
-  // Records as callers have them. A null space stands for the default colour; the handles in the answer are borrowed.
+  // Records as callers have them. They have no room for more than 8 components outside DeviceN. A null space stands for
+  // the default colour; the handles in the answer are borrowed.
   static Color From(CoreColorSpecRecord const& record);
   CoreColorSpecRecord ToRecord() const;
 
  private:
   Ref<ColorSpace> space_;
   double components_[8] = {};
-  Ref<DeviceNColors> many_;  // in place of those, for a DeviceN colour
+  Ref<DeviceNColors> many_;  // in place of those, for DeviceN and for more than 8
   Ref<::Pattern> pattern_;
 };
 

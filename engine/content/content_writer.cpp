@@ -340,6 +340,9 @@ void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to
 
 void Composer::WriteColor(Color const& color, bool isStroke) {
   ColorSpace const& space = *color.Space();
+  if (space.Family() == Names::DeviceRGBA || space.Family() == Names::LabA) {
+    Refuse("Painting in a colour space with alpha, which only pictures have,");
+  }
   std::string line;
   int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();
   for (int i = 0; i < count; i++) line += SpellNumber(color.Components()[i]) + ' ';

@@ -58,12 +58,14 @@ std::string Painted(std::vector<std::string> const& streams) {
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[7 0 R]/D<</OFF[7 0 R]>>>>>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1>>",
       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents[",
-      "<</Font<</F 5 0 R>>/XObject<</X 6 0 R/Y 8 0 R>>/Properties<</L 7 0 R>>/ExtGState<</G<</LW 3>>>>>>",
+      "<</Font<</F 5 0 R>>/XObject<</X 6 0 R/Y 8 0 R>>/Properties<</L 7 0 R>>/ExtGState<</G<</LW 3>>>>"
+      "/ColorSpace<</C[/ICCBased 9 0 R]>>>>",
       "<</Type/Font/Subtype/Type1/FirstChar 32/Widths[250]/FontDescriptor<</MissingWidth 500>>>>",
       // Draws itself, and more than its box shows.
       Stream("0 0 20 20 re f /X Do /Missing Do 1 g", "/Subtype/Form/BBox[0 0 10 10]/Matrix[2 0 0 2 5 5]"),
       "<</Type/OCG/Name(off)>>",
       Stream("1 1 1 1 re f", "/Subtype/Form/BBox[0 0 10 10]/OC 7 0 R"),
+      Stream("", "/N 9"),
   };
   for (std::string const& stream : streams) {
     objects.push_back(Stream(stream));
@@ -94,6 +96,7 @@ TEST(Content, IsTakenAsReadersTakeIt) {
        "text a@5,7\ntext b@10,7 c@16,7\ntext  @5,7\n"},
       {{"BT /F 10 Tf 2 Tc 3 Tw 50 Tz 4 Ts ( ab) Tj ET"}, "text  @0,4 a@3.75,4 b@7.25,4\n"},
       {{"BT (no font) Tj ET"}, ""},
+      {{"/C cs .5 scn 1 2 3 4 re f"}, "path 2 [1 2 4 6] gray 0.5\n"},  // 9 components
       // Data of an inline image may hold what ends them.
       {{"3 0 0 3 0 0 cm BI /W 9 /H 1 /BPC 8 /CS /G ID ab EI \x01\x02\x03 EI 0 0 1 1 re f"},
        "image ab EI \x01\x02\x03 [0 0 3 3]\npath 2 [0 0 3 3]\n"},

@@ -45,8 +45,9 @@ class Composer {
   size_t CopyStretch(ElementList const& list, size_t first);
   void WriteElement(Element const& element);
 
-  // The state in which the next thing is to be painted, with a "q" that End closes.
-  void Begin(Element const& element, Matrix const& matrix);
+  // The state in which the next thing is to be painted, with a "q" that End closes. False when it was set up anew: then
+  // nothing is left of the source's text state.
+  bool Begin(Element const& element, Matrix const& matrix);
   void End() { Put("Q"); }
   void WriteClip(ClipList const& clip);
   void WriteDifferences(GraphicState const& from, GraphicState const& to);
@@ -271,7 +272,7 @@ void Composer::WriteContainer(ContainerElement const& container) {
 
 // ---- States ---------------------------------------------------------------------------------------------------------
 
-void Composer::Begin(Element const& element, Matrix const& matrix) {
+bool Composer::Begin(Element const& element, Matrix const& matrix) {
   static GraphicState const initial = Interpreter::InitialState();
   auto const& plain = initial.effects;
   GraphicState const& state = element.state ? *element.state : initial;
@@ -284,13 +285,15 @@ void Composer::Begin(Element const& element, Matrix const& matrix) {
     if (matrix != element.setupState->matrix) {
       Put(SpellMatrix(matrix * *element.setupState->matrix.Inverse()) + " cm");
     }
-    return WriteDifferences(*element.setupState, state);
+    WriteDifferences(*element.setupState, state);
+    return true;
   }
   GoToStart();
   Put("q");
   if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
   if (matrix != Matrix()) Put(SpellMatrix(matrix) + " cm");
   WriteDifferences(initial, state);
+  return false;
 }
 
 void Composer::WriteClip(ClipList const& clip) {
@@ -396,13 +399,12 @@ void Composer::WriteRun(TextRun const& run) {
   GraphicState const& state = *run.state;
   TextState const& text = state.text;
   if (!text.font) return;
-  Begin(run, state.matrix);
+  bool const isNew = !Begin(run, state.matrix);
   std::optional<Matrix> const back = state.matrix.Inverse();
   std::string matrix = SpellMatrix(run.isMoved && back ? run.matrix * *back : run.textMatrix);
   Put("BT");
   static TextState const initial;
-  TextState const& before = run.source && run.setupState ? run.setupState->text : initial;
-  bool const isNew = !run.source || run.hasOwnClip || run.setupState->effects != state.effects;
+  TextState const& before = isNew ? initial : run.setupState->text;
   if (isNew || text.font != before.font || text.size != before.size) {
     Put(NameOf(ResourceKind::Font, text.font->Dictionary()) + ' ' + SpellNumber(text.size) + " Tf");
   }

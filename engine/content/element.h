@@ -77,8 +77,8 @@ class Element : public Counted {
     uint64_t LastEdit() const;
     Ref<ClipList> Clone() const;  // with copies of the elements
   };
-  Ref<ClipList> const& GetClip();  // made of the state's when first asked for; null when not clipped
-  void SetClip(Ref<ClipList> newClip);
+  virtual Ref<ClipList> const& GetClip();  // made of the state's when first asked for; null when not clipped
+  virtual void SetClip(Ref<ClipList> newClip);
   Ref<ClipList> clip;
   bool hasOwnClip = false;  // set by a caller: the source's counts no more
 
@@ -150,6 +150,11 @@ class TextElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return runs.empty() ? Matrix() : runs[0]->matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves all runs
+  // Those of its runs.
+  Ref<ClipList> const& GetClip() override { return runs.empty() ? clip : runs[0]->GetClip(); }
+  void SetClip(Ref<ClipList> newClip) override {
+    for (Ref<TextRun> const& run : runs) run->SetClip(newClip);
+  }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
 
@@ -197,6 +202,9 @@ class ContainerElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content
+  void SetClip(Ref<ClipList> newClip) override {
+    if (newClip) Refuse("Clipping a container or group, and not what is in it,");
+  }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
 

@@ -107,6 +107,9 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "q 1 g 0 0 1 1 re f Q q q 4 4 1 1 re f Q 1 g 2 2 1 1 re f Q"},
       {"BT /F 9 Tf 1 0 0 1 5 5 Tm (AB) Tj ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
        "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ ET Q q BT 1 0 0 1 9.5 5 Tm [(B)] TJ ET Q"},
+      // A new clip takes the text out of the state that named its font.
+      {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
+       "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
       {"/P <</MCID 0>> BDC 0 0 1 1 re f EMC", [](CoreContent c) { SetTag(GetElement(c, 0), Name("Span")); },
        "/Span<</MCID 0>> BDC 0 0 1 1 re f EMC"},
   };

@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/content/element_handles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/live_content.h"
 #include "engine/content/records.h"
@@ -19,16 +20,8 @@
 
 namespace {
 
-Element& ElementOf(CoreElement handle) { return CountedOf<Element>(handle); }
 ElementList& ListOf(CoreContent handle) { return CountedOf<ElementList>(handle); }
 
-// Raises BadArgument for an element of another kind.
-template <class Kind>
-Kind& As(CoreElement handle) {
-  auto* const element = dynamic_cast<Kind*>(&ElementOf(handle));
-  if (!element) Fail(EngineError::BadArgument);
-  return *element;
-}
 FormElement& FormOf(CoreElement handle, ElementType type = ElementType::Form) {
   FormElement& form = As<FormElement>(handle);
   if (form.Type() != type) Fail(EngineError::BadArgument);
@@ -40,10 +33,6 @@ ContainerElement& ContainerOf(CoreElement handle, ElementType type) {
   return container;
 }
 
-template <class Pointer>
-void Need(Pointer pointer) {
-  if (!pointer) Fail(EngineError::BadArgument);
-}
 void NeedSize(uint32_t size, size_t right) {
   if (size != right) Fail(EngineError::BadArgument);
 }
@@ -52,22 +41,6 @@ template <class List>
 auto& At(List& list, int32_t index) {
   if (index < 0 || static_cast<size_t>(index) >= list.size()) Fail(EngineError::BadIndex);
   return list[index];
-}
-
-// The index for something that goes after another one; a number past the end means the last one.
-template <class List>
-size_t IndexAfter(List const& list, int32_t after) {
-  if (after < ContentPosition::First) Fail(EngineError::BadIndex);
-  return std::min<size_t>(static_cast<size_t>(int64_t{after} + 1), list.size());
-}
-
-template <class List>
-void RemoveRange(List& list, int32_t index, int32_t count) {
-  if (index < 0 || count < 0 || static_cast<size_t>(index) > list.size() ||
-      static_cast<size_t>(count) > list.size() - index) {
-    Fail(EngineError::BadIndex);
-  }
-  list.erase(list.begin() + index, list.begin() + index + count);
 }
 
 Document& DocumentOf(FormElement const& form) { return Document::Of(form.stream); }

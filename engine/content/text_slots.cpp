@@ -5,17 +5,10 @@
 #include "engine/api/zuridid_write.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
-#include "engine/content/element.h"
+#include "engine/content/element_handles.h"
 #include "engine/content/records.h"
 
 namespace {
-
-template <class Kind>
-Kind& As(CoreElement handle) {
-  auto* const element = dynamic_cast<Kind*>(&CountedOf<Element>(handle));
-  if (!element) Fail(EngineError::BadArgument);
-  return *element;
-}
 
 struct Character {
   FontCode code;
@@ -101,11 +94,6 @@ void GetMatrix(CoreElement text, TextSelector what, int32_t index, FixedMatrix* 
 
 void SetMatrix(CoreElement handle, int32_t index, Matrix const& matrix) {
   Find(handle, TextSelector::Run, index).run.SetMatrix(matrix);
-}
-
-size_t IndexAfter(TextElement const& text, int32_t after) {
-  if (after < ContentPosition::First) Fail(EngineError::BadIndex);
-  return std::min<size_t>(static_cast<size_t>(int64_t{after} + 1), text.runs.size());
 }
 
 // Takes the characters from `first` on out of the run and answers them as one of their own.
@@ -206,18 +194,15 @@ void FillTextElementSlots() {
     Ref<TextRun> run(&As<TextRun>(runHandle));
     if (run->isInText) run = MakeRef<TextRun>(*run);
     run->isInText = true;
-    text.runs.insert(text.runs.begin() + IndexAfter(text, after), run);
+    text.runs.insert(text.runs.begin() + IndexAfter(text.runs, after), run);
     text.NoteEdit();
   });
   Fill(ZURIdidWrite::RemoveRuns, [](CoreElement handle, int32_t index, int32_t count) {
     TextElement& text = As<TextElement>(handle);
-    size_t const size = text.runs.size();
-    if (index < 0 || count < 0 || static_cast<size_t>(index) > size || static_cast<size_t>(count) > size - index) {
-      Fail(EngineError::BadIndex);
-    }
-    auto const first = text.runs.begin() + index;
-    std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->isInText = false; });
-    text.runs.erase(first, first + count);
+    std::vector<Ref<TextRun>> const before = text.runs;
+    RemoveRange(text.runs, index, count);
+    std::for_each(before.begin() + index, before.begin() + index + count,
+                  [](Ref<TextRun> const& run) { run->isInText = false; });
     text.NoteEdit();
   });
   Fill(ZURIdidWrite::SplitRun, [](CoreElement handle, int32_t index) {

@@ -12,6 +12,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -62,6 +63,10 @@ class Font : public Counted {
 
   // UTF-16; empty when nothing tells. Valid as long as the font.
   std::u16string_view TextOf(FontCode code) const;
+
+  // The codes that show a text. None when the font cannot show all of it; then `firstMissing` (if not null) gets the
+  // place of the first character that it lacks, in UTF-16 units.
+  std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing = nullptr) const;
 
   // ---- Shapes -------------------------------------------------------------------------------------------------------
 

@@ -1,0 +1,46 @@
+// An image of page content: what its dictionary says, and its samples.
+//
+//   Image const image = Image::Of(stream);
+//   std::unique_ptr<RowReader> const rows = image.Rows();
+//
+// The samples come as they are stored; what they mean is said by `space` and `decode`.
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "engine/colour/color_space.h"
+#include "engine/images/rows.h"
+#include "engine/objects/held_object.h"
+
+struct Image {
+  // Both raise BadObject for what can be no image. `resources` have the colour spaces that it names; may be null.
+  static Image Of(QorObj stream, QorObj resources = {});
+  // Inline: the short keys and names count, too. The data are lent for as long as the rows are read.
+  static Image Of(QorObj dictionary, std::string_view data, QorObj resources);
+
+  PictureShape shape;          // of the samples as they arrive, also where the dictionary is wrong about them
+  bool isStencil = false;      // "ImageMask": samples say where to paint, not what
+  Ref<ColorSpace> space;       // null for a stencil
+  std::vector<Limits> decode;  // what the lowest and the highest sample of each component mean
+  bool isInterpolated = false;
+  Atom intent = Atom::None;
+
+  // Colour key: the samples, for each component, that are transparent. Empty: none.
+  struct Key {
+    uint32_t low, high;
+  };
+  std::vector<Key> key;
+  HeldObject mask;            // a stencil that cuts it out; null: none
+  HeldObject softMask;        // an image that is its opacity; null: none
+  std::vector<double> matte;  // of a soft mask: the colour with which the samples of its image are mixed already
+  int softMaskInData = 0;     // "SMaskInData" of JPX
+
+  // The samples from the first row on, each time anew. With `shrink` the picture may come out smaller by up to 2 to its
+  // power, in either direction, whatever costs least: ask the rows for their shape. Averages then, never of indexes.
+  std::unique_ptr<RowReader> Rows(int shrink = 0) const;
+
+  HeldObject dictionary;        // or stream
+  std::string_view inlineData;  // of an inline image
+  HeldObject resources;
+};

@@ -1,0 +1,51 @@
+// The filters that only images have, each as rows of samples. Every one has a file of its own, the only one that knows
+// the library behind it.
+//
+// They read hostile data: a small file that claims to be huge costs neither memory nor time before rows are read, and
+// bounded memory then. Damaged data give what the well-known readers make of them.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/images/rows.h"
+
+// ---- DCT (jpeg.cpp) -------------------------------------------------------------------------------------------------
+
+struct JpegOptions {
+  int colorTransform = -1;  // "ColorTransform": 0, 1, or -1 when it is not given
+  int shrink = 0;           // the picture may come out smaller, by 2 to the power of up to this
+};
+std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions const& options = {});
+// Gray, RGB or CMYK, 8 bits; quality from 1 to 100.
+void WriteJpeg(RowReader& rows, int quality, Writer& target);
+
+// ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
+
+struct Jpeg2000 {
+  std::unique_ptr<RowReader> rows;   // of the colour channels, palettes applied
+  std::unique_ptr<RowReader> alpha;  // null when it has none
+  bool isAlphaPremultiplied = false;
+  enum class Space : uint8_t { Unknown, Gray, Rgb, Cmyk, Lab } space = Space::Unknown;  // of the samples as they arrive
+  std::string profile;                                                                  // ICC, when the file has one
+};
+Jpeg2000 ReadJpeg2000(std::string data, int shrink = 0);
+// Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100.
+std::string WriteJpeg2000(RowReader& rows, int quality);
+
+// ---- CCITT fax (fax.cpp) --------------------------------------------------------------------------------------------
+
+// The parameters of the filter.
+struct FaxParameters {
+  int k = 0;  // below 0: Group 4; 0: one-dimensional; above: mixed
+  bool hasLineEnds = false, isByteAligned = false, hasBlockEnd = true, isBlack1 = false;
+  uint32_t columns = 1728, rows = 0;  // 0: as many as there are
+};
+std::unique_ptr<RowReader> ReadFax(std::unique_ptr<Reader> data, FaxParameters const& parameters);
+void WriteFax(RowReader& rows, FaxParameters const& parameters, Writer& target);
+
+// ---- JBIG2 (jbig2.cpp) ----------------------------------------------------------------------------------------------
+
+// 1 is black in the data, and arrives as 0, as in all images. `globals` may be empty.
+std::unique_ptr<RowReader> ReadJbig2(std::string data, std::string_view globals);

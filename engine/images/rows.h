@@ -1,0 +1,37 @@
+// Samples of a picture, one row after the other from its top.
+//
+//   std::vector<uint8_t> row(rows->Shape().RowBytes());
+//   while (rows->Next(row.data())) Take(row);
+//
+// Samples stand as in the data of an image XObject: components interleaved, rows filled up to whole bytes, 16 bits with
+// the high byte first.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+#include "engine/base/stream.h"
+
+struct PictureShape {
+  uint32_t width = 0, height = 0;
+  uint8_t components = 1, bits = 8;  // 1, 2, 4, 8 or 16 bits
+
+  uint64_t RowBytes() const { return (uint64_t{width} * components * bits + 7) / 8; }
+};
+
+class RowReader {
+ public:
+  explicit RowReader(PictureShape shape) : shape_(shape) {}
+  virtual ~RowReader() = default;
+
+  PictureShape const& Shape() const { return shape_; }
+  // False when all rows have been read. What is missing in damaged data is filled as most readers do; only what makes
+  // no picture at all raises.
+  virtual bool Next(uint8_t* row) = 0;
+
+ protected:
+  PictureShape shape_;
+};
+
+std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows);  // their bytes as a stream

@@ -56,7 +56,7 @@ void ReadCidList(QorObj list, int32_t count, Take take) {
 
 struct Fonts : DocumentPart {
   explicit Fonts(Document&) {}
-  std::unordered_map<uint64_t, Ref<Font>> byDictionary;
+  std::unordered_map<uint64_t, Ref<Font>> byDictionary, made;
 };
 
 }  // namespace
@@ -76,10 +76,14 @@ Font::~Font() = default;
 Ref<Font> Font::Of(QorObj dictionary) {
   Document* const document = Document::Find(dictionary);
   if (!document) return MakeRef<Font>(dictionary);
-  Ref<Font>& font = document->Part<Fonts>().byDictionary[dictionary.value];
+  Fonts& fonts = document->Part<Fonts>();
+  if (auto const made = fonts.made.find(dictionary.value); made != fonts.made.end()) return made->second;
+  Ref<Font>& font = fonts.byDictionary[dictionary.value];
   if (!font) font = MakeRef<Font>(dictionary);
   return font;
 }
+
+void Font::StandFor(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = this; }
 
 void Font::ReadSimpleWidths() {
   QorObj const descriptor = GetEntry(dictionary_, kFontDescriptor);
@@ -156,3 +160,9 @@ Font::Measures const& Font::GetMeasures() const {
   }
   return *measures_;
 }
+
+std::u16string_view Font::TextOf(FontCode) const { Refuse("Reading the text of a font's codes"); }
+std::optional<std::string> Font::Encode(std::u16string_view, size_t*) const { Refuse("Writing text in a file's font"); }
+uint32_t Font::GlyphOf(FontCode) const { Refuse("Reading the glyphs of a font's codes"); }
+Path const* Font::OutlineOf(uint32_t) const { Refuse("Reading the outlines of a font"); }
+double Font::StretchOf(FontCode) const { return 1; }

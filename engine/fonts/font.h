@@ -34,7 +34,8 @@ class Font : public Counted {
   static constexpr CountedKind kKind = CountedKind::Font;
 
   // The font of a dictionary, the same one for as long as the document is open. Never null: what is no font dictionary
-  // at all gives a font that shows its text in a substitute. Raises only for null.
+  // at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that was written for a
+  // made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
 
   QorObj Dictionary() const { return dictionary_; }
@@ -52,30 +53,30 @@ class Font : public Counted {
   Point Advance(FontCode code) const {
     return isVertical_ ? Point{0, VerticalOf(code).advance} : Point{WidthOf(code), 0};
   }
-  double WidthOf(FontCode code) const;
+  virtual double WidthOf(FontCode code) const;
   struct Vertical {
     double advance;  // negative: down
     Point origin;    // from the horizontal origin to the vertical one
   };
-  Vertical VerticalOf(FontCode code) const;
+  virtual Vertical VerticalOf(FontCode code) const;
 
   // ---- Text ---------------------------------------------------------------------------------------------------------
 
   // UTF-16; empty when nothing tells. Valid as long as the font.
-  std::u16string_view TextOf(FontCode code) const;
+  virtual std::u16string_view TextOf(FontCode code) const;
 
   // The codes that show a text. None when the font cannot show all of it; then `firstMissing` (if not null) gets the
   // place of the first character that it lacks, in UTF-16 units.
-  std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing = nullptr) const;
+  virtual std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing = nullptr) const;
 
   // ---- Shapes -------------------------------------------------------------------------------------------------------
 
   // The number of the glyph in the font program that draws the code; 0 is the sign for a missing one.
-  uint32_t GlyphOf(FontCode code) const;
+  virtual uint32_t GlyphOf(FontCode code) const;
   // Null for a glyph that draws nothing. Valid as long as the font. Not for Type 3.
-  Path const* OutlineOf(uint32_t glyph) const;
+  virtual Path const* OutlineOf(uint32_t glyph) const;
   // What stretches the outline when a substitute keeps the widths of the original; 1 for others.
-  double StretchOf(FontCode code) const;
+  virtual double StretchOf(FontCode code) const;
 
   // Type 3: the content stream that draws the code (null for none), in a space that the matrix leads to text space.
   QorObj ProcedureOf(FontCode code) const;
@@ -96,11 +97,16 @@ class Font : public Counted {
   bool IsItalic() const;
   bool IsEmbedded() const;
 
+ protected:
+  // For made fonts (made_font.h), which know more than their dictionaries say: those follow with the save. The virtual
+  // functions are theirs.
+  explicit Font(QorObj dictionary);
+  ~Font() override;
+  void StandFor(QorObj dictionary);  // which gives this font from now on
+
  private:
   friend Ref<Font> MakeRef<Font>(QorObj&);
   struct Widths;
-  explicit Font(QorObj dictionary);
-  ~Font() override;
   void ReadSimpleWidths();
   void ReadCompositeWidths();
 

@@ -1,0 +1,378 @@
+#include "engine/render/outlines.h"
+
+#include <agg2/agg_math_stroke.h>
+
+#include <utility>
+
+namespace {
+
+constexpr double kFlatness = 0.1;  // pixels
+constexpr int kMostSteps = 250;    // of a curve
+
+// How many lines stand for a curve, by how much it bends.
+int StepsOf(Point a, Point b, Point c, Point d) {
+  Point const first = a - b * 2 + c, second = b - c * 2 + d;
+  double const bend = std::max(std::hypot(first.x, first.y), std::hypot(second.x, second.y));
+  double const steps = std::ceil(std::sqrt(bend * 0.75 / kFlatness));
+  return steps < kMostSteps ? std::max(1, static_cast<int>(steps)) : kMostSteps;
+}
+
+template <class Take>
+void Flatten(Point a, Point b, Point c, Point d, Take&& take) {
+  int const steps = StepsOf(a, b, c, d);
+  for (int i = 1; i < steps; i++) {
+    double const t = double(i) / steps, u = 1 - t;
+    take(a * (u * u * u) + b * (3 * u * u * t) + c * (3 * u * t * t) + d * (t * t * t));
+  }
+  take(d);
+}
+
+constexpr double kFar = Cells::kFarthest;
+
+bool IsFar(Point p) { return !(std::abs(p.x) < kFar && std::abs(p.y) < kFar); }
+
+Point Near(Point p) { return {std::clamp(p.x, -kFar, kFar), std::clamp(p.y, -kFar, kFar)}; }
+
+}  // namespace
+
+// ---- Contours -------------------------------------------------------------------------------------------------------
+
+void ContourWriter::Move(Point p) {
+  EndContour();
+  start_ = here_ = p;
+  isFar_ = IsFar(p);
+  Add(Near(p));
+}
+
+void ContourWriter::Line(Point p) {
+  if (list_.points.size() == list_.ContourBegin(static_cast<uint32_t>(list_.contourEnds.size()))) Move(here_);
+  if (!(std::isfinite(p.x) && std::isfinite(p.y))) return;
+  bool const isFar = IsFar(p);
+  if (isFar || isFar_) {
+    // Its corners where it crosses the limits, so that what remains runs along them.
+    double places[4];
+    int count = 0;
+    Point const way = p - here_;
+    for (double const limit : {-kFar, kFar}) {
+      places[count++] = (limit - here_.x) / way.x;
+      places[count++] = (limit - here_.y) / way.y;
+    }
+    std::sort(places, places + count, [](double a, double b) { return a < b; });
+    for (double const place : places) {
+      if (place > 0 && place < 1) Add(Near(here_ + way * place));
+    }
+  }
+  Add(Near(p));
+  here_ = p;
+  isFar_ = isFar;
+}
+
+void ContourWriter::Curve(Point p, Point q, Point end) {
+  Flatten(here_, p, q, end, [&](Point point) { Line(point); });
+}
+
+void ContourWriter::Add(Point p) {
+  if (std::isnan(p.x) || std::isnan(p.y)) return;
+  bounds_.Add(p);
+  list_.points.push_back({static_cast<float>(p.x), static_cast<float>(p.y)});
+}
+
+void ContourWriter::EndContour() {
+  uint32_t const begin = list_.ContourBegin(static_cast<uint32_t>(list_.contourEnds.size()));
+  auto const end = static_cast<uint32_t>(list_.points.size());
+  if (end > begin + 1) {
+    list_.contourEnds.push_back(end);
+  } else {
+    list_.points.resize(begin);
+  }
+}
+
+DisplayList::Contours ContourWriter::Finish() {
+  EndContour();
+  return {first_, static_cast<uint32_t>(list_.contourEnds.size()) - first_};
+}
+
+// ---- Lines ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr double kShortest = 1.0 / 1024;   // pixels; shorter lines have no direction
+constexpr double kFinestDashes = 1.0 / 8;  // pixels; finer ones are drawn as a solid line
+
+struct Polyline {
+  std::vector<Point> points;
+  bool isClosed = false;
+  bool hasLength = false;  // a path that only moves draws nothing, not even a dot
+};
+
+// Points of the path in the space of the pen.
+struct Collector {
+  std::vector<Polyline> lines;
+
+  void Move(Point p) { lines.push_back({{p}}); }
+  void Line(Point p) {
+    Open();
+    lines.back().hasLength = true;
+    Add(p);
+  }
+  void Curve(Point p, Point q, Point end) {
+    Open();
+    lines.back().hasLength = true;
+    Flatten(lines.back().points.back(), p, q, end, [&](Point point) { Add(point); });
+  }
+  void Close() {
+    if (lines.empty()) return;
+    lines.back().isClosed = lines.back().hasLength = true;
+  }
+  void Open() {  // after a closed part goes on where that began
+    if (lines.back().isClosed) Move(Point(lines.back().points.front()));
+  }
+  void Add(Point p) {
+    if (std::isfinite(p.x) && std::isfinite(p.y)) lines.back().points.push_back(p);
+  }
+};
+
+// Writes outlines, from the pen's space to pixels.
+class Pen {
+ public:
+  Pen(ContourWriter& writer, Matrix const& toPixels, LineStyle const& style, double width)
+      : writer_(writer), toPixels_(toPixels), style_(style), width_(width) {
+    constexpr agg::line_cap_e kCaps[] = {agg::butt_cap, agg::round_cap, agg::square_cap};
+    constexpr agg::line_join_e kJoins[] = {agg::miter_join_revert, agg::round_join, agg::bevel_join};
+    stroke_.width(width);
+    stroke_.line_cap(kCaps[static_cast<int>(style.cap)]);
+    stroke_.line_join(kJoins[static_cast<int>(style.join)]);
+    stroke_.inner_join(agg::inner_round);
+    stroke_.miter_limit(std::max(1.0, style.miterLimit));
+    stroke_.approximation_scale(0.125 / kFlatness * 3);  // of round ends and joins
+  }
+
+  void Draw(Polyline const& line) {
+    vertices_.clear();
+    for (Point const p : line.points) Add(p);
+    bool isClosed = line.isClosed;
+    if (isClosed) {
+      while (vertices_.size() > 1 && Distance(vertices_.back(), vertices_.front()) < kShortest) vertices_.pop_back();
+    }
+    size_t const count = vertices_.size();
+    if (!count) return;
+    if (count == 1) return Dot(line.points.front());
+    for (size_t i = 0; i < count; i++) vertices_[i].dist = Distance(vertices_[i], vertices_[(i + 1) % count]);
+    if (isClosed && count == 2) {  // there and back: its ends are joins
+      stroke_.line_cap(style_.join == LineJoin::Round ? agg::round_cap : agg::butt_cap);
+      isClosed = false;
+    }
+    isNew_ = true;
+    if (isClosed) {
+      for (size_t i = 0; i < count; i++) Join((i + count - 1) % count, i, (i + 1) % count);
+      isNew_ = true;
+      for (size_t i = count; i-- > 0;) Join((i + 1) % count, i, (i + count - 1) % count);
+      return;
+    }
+    stroke_.calc_cap(*this, vertices_[0], vertices_[1], vertices_[0].dist);
+    for (size_t i = 1; i + 1 < count; i++) Join(i - 1, i, i + 1);
+    stroke_.calc_cap(*this, vertices_[count - 1], vertices_[count - 2], vertices_[count - 2].dist);
+    for (size_t i = count - 1; i-- > 1;) Join(i + 1, i, i - 1);
+  }
+
+  // For the library: each point of an outline, as it comes.
+  struct value_type {
+    value_type(double x, double y) : point{x, y} {}
+    Point point;
+  };
+  void add(value_type const& value) {
+    Point const p = toPixels_(value.point);
+    isNew_ ? writer_.Move(p) : writer_.Line(p);
+    isNew_ = false;
+  }
+  void remove_all() {}
+
+ private:
+  static double Distance(agg::vertex_dist const& a, agg::vertex_dist const& b) {
+    return std::hypot(b.x - a.x, b.y - a.y);
+  }
+  void Add(Point p) {
+    agg::vertex_dist const vertex(p.x, p.y);
+    if (vertices_.empty() || Distance(vertices_.back(), vertex) >= kShortest) vertices_.push_back(vertex);
+  }
+  void Join(size_t before, size_t at, size_t after) {
+    auto const length = [&](size_t a, size_t b) {
+      return b == (a + 1) % vertices_.size() ? vertices_[a].dist : vertices_[b].dist;
+    };
+    stroke_.calc_join(*this, vertices_[before], vertices_[at], vertices_[after], length(before, at), length(at, after));
+  }
+  void Dot(Point middle) {
+    if (style_.cap != LineCap::Round) return;  // others have no direction
+    double const r = width_ / 2, k = r * 0.5522847498;
+    auto const at = [&](double x, double y) { return toPixels_(middle + Point{x, y}); };
+    writer_.Move(at(r, 0));
+    writer_.Curve(at(r, k), at(k, r), at(0, r));
+    writer_.Curve(at(-k, r), at(-r, k), at(-r, 0));
+    writer_.Curve(at(-r, -k), at(-k, -r), at(0, -r));
+    writer_.Curve(at(k, -r), at(r, -k), at(r, 0));
+  }
+
+  ContourWriter& writer_;
+  Matrix const toPixels_;
+  LineStyle const& style_;
+  double const width_;
+  agg::math_stroke<Pen> stroke_;
+  std::vector<agg::vertex_dist> vertices_;
+  bool isNew_ = true;
+};
+
+// The part of a line that lies in the box, from 0 to 1.
+std::pair<double, double> PartIn(Box const& box, Point a, Point b) {
+  double begin = 0, end = 1;
+  auto const cut = [&](double from, double way, double low, double high) {
+    if (way == 0) {
+      if (from < low || from > high) end = -1;
+      return;
+    }
+    double const enter = ((way > 0 ? low : high) - from) / way, leave = ((way > 0 ? high : low) - from) / way;
+    begin = std::max(begin, enter);
+    end = std::min(end, leave);
+  };
+  cut(a.x, b.x - a.x, box.left, box.right);
+  cut(a.y, b.y - a.y, box.bottom, box.top);
+  return {begin, end};
+}
+
+// Cuts a line into its dashes.
+class Dasher {
+ public:
+  Dasher(std::vector<double> const& lengths, double phase, double scale, Box const& visible) : visible_(visible) {
+    for (int time = 0; time < (lengths.size() % 2 ? 2 : 1); time++) {
+      for (double const length : lengths) lengths_.push_back(length * scale);
+    }
+    for (double const length : lengths_) period_ += length;
+    phase_ = std::fmod(phase * scale, period_);
+    if (!(phase_ >= 0)) phase_ = std::isfinite(phase_) ? phase_ + period_ : 0;
+  }
+
+  bool IsTooFine() const { return !(period_ > kFinestDashes) || !std::isfinite(period_); }
+
+  void Cut(Polyline const& line, Pen& pen) {
+    size_t index;
+    double rest;  // of the dash or gap
+    Seek(phase_, index, rest);
+    double place = phase_;
+    Polyline dash;
+    size_t const count = line.points.size() + line.isClosed;
+    auto const finish = [&] {
+      if (dash.points.size() > 1) pen.Draw(dash);
+      dash.points.clear();
+    };
+    if (index % 2 == 0) dash.points.push_back(line.points.front());
+    for (size_t i = 1; i < count; i++) {
+      Point const a = line.points[i - 1], b = line.points[i % line.points.size()];
+      double const length = std::hypot(b.x - a.x, b.y - a.y);
+      if (!(length > 0)) continue;
+      Point const way = (b - a) * (1 / length);
+      auto const [visibleFrom, visibleTo] = PartIn(visible_, a, b);
+      double done = 0;
+      auto const skip = [&](double to) {  // without drawing
+        finish();
+        place = std::fmod(place + to - done, period_);
+        done = to;
+        Seek(place, index, rest);
+        if (index % 2 == 0) dash.points.push_back(a + way * done);
+      };
+      if (visibleFrom >= visibleTo) {
+        skip(length);
+        continue;
+      }
+      if (visibleFrom * length > period_) skip(visibleFrom * length);
+      double const end = length * visibleTo + period_ < length ? length * visibleTo : length;
+      while (done + rest <= end) {
+        done += rest;
+        place += rest;
+        Point const p = a + way * done;
+        if (index % 2 == 0) {
+          if (dash.points.size() == 1 && lengths_[index] == 0) dash.points[0] = p - way * (2 * kShortest);
+          dash.points.push_back(p);
+          finish();
+        } else {
+          dash.points.push_back(p);
+        }
+        index = (index + 1) % lengths_.size();
+        rest = lengths_[index];
+      }
+      rest -= end - done;
+      place += end - done;
+      done = end;
+      if (end < length) {
+        skip(length);
+      } else if (index % 2 == 0) {
+        dash.points.push_back(b);
+      }
+    }
+    finish();
+  }
+
+ private:
+  void Seek(double place, size_t& index, double& rest) const {
+    index = 0;
+    while (index + 1 < lengths_.size() && place >= lengths_[index] && (place > 0 || lengths_[index] > 0)) {
+      place -= lengths_[index++];
+    }
+    rest = std::max(0.0, lengths_[index] - place);
+  }
+
+  std::vector<double> lengths_;
+  double period_ = 0, phase_ = 0;
+  Box const visible_;
+};
+
+// Level and upright lines cover whole pixels from edge to edge.
+void Adjust(Polyline& line, double width) {
+  double const shift = static_cast<int>(std::lround(width)) % 2 ? 0.5 : 0;
+  auto const snap = [&](double place) { return std::floor(place - shift + 0.5) + shift; };
+  size_t const count = line.points.size();
+  std::vector<Point> const points = line.points;
+  for (size_t i = 0; i + 1 < count + line.isClosed; i++) {
+    size_t const next = (i + 1) % count;
+    Point const way = points[next] - points[i];
+    if (std::abs(way.x) < 0.01 && std::abs(way.y) > 0.5) line.points[i].x = line.points[next].x = snap(points[i].x);
+    if (std::abs(way.y) < 0.01 && std::abs(way.x) > 0.5) line.points[i].y = line.points[next].y = snap(points[i].y);
+  }
+}
+
+}  // namespace
+
+void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, LineStyle const& line,
+               LineFitting const& fitting, Box const& visible) {
+  double const scale = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+  if (!(scale > 0) || !std::isfinite(scale)) return;
+  // Circles of the pen stay circles where the matrix only turns and scales: then its space is that of the pixels.
+  bool const isEven = std::abs(std::abs(matrix.Determinant()) - scale * scale) < 1e-3 * scale * scale;
+  Matrix const toPen = isEven ? matrix : Matrix::Scale(scale, scale);
+  Matrix const toPixels = isEven ? Matrix() : Matrix::Scale(1 / scale, 1 / scale) * matrix;
+
+  double width = line.width * scale;
+  bool const isThin = width < 1;
+  if (width == 0) width = 1;
+  width = std::max(width, fitting.thinnest);
+  bool const isAdjusted = isEven && (fitting.isAdjusted || isThin);
+  if (fitting.isAdjusted && isEven) width = std::max(1.0, std::round(width));
+
+  Collector collector;
+  ForEachSegment(path, toPen, collector);
+  Pen pen(writer, toPixels, line, width);
+  std::optional<Dasher> dasher;
+  if (line.dashes) {
+    Box area = visible;
+    if (!isEven) {
+      std::optional<Matrix> const back = toPixels.Inverse();
+      constexpr double kEverywhere = 1e9;
+      area = back ? visible.Transformed(*back) : Box{-kEverywhere, -kEverywhere, kEverywhere, kEverywhere};
+    }
+    dasher.emplace(*line.dashes, line.dashPhase, scale, area.Grown(width * 2 + 2));
+    if (dasher->IsTooFine()) dasher.reset();
+  }
+  for (Polyline& part : collector.lines) {
+    if (!part.hasLength) continue;
+    if (isAdjusted) Adjust(part, width < 1 ? 1 : width);
+    dasher ? dasher->Cut(part, pen) : pen.Draw(part);
+  }
+}

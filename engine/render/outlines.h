@@ -1,0 +1,41 @@
+// Paths of content as contours in pixels, flattened, and the outlines of lines.
+#pragma once
+
+#include "engine/base/geometry.h"
+#include "engine/content/state.h"
+#include "engine/render/display_list.h"
+
+// Takes segments as ForEachSegment tells them. What is far beyond any page is moved nearer without a change of what is
+// covered near it.
+class ContourWriter {
+ public:
+  explicit ContourWriter(DisplayList& list) : list_(list), first_(static_cast<uint32_t>(list.contourEnds.size())) {}
+
+  void Move(Point p);
+  void Line(Point p);
+  void Curve(Point p, Point q, Point end);
+  void Close() { here_ = start_; }
+
+  DisplayList::Contours Finish();
+  Box const& Bounds() const { return bounds_; }  // of the points
+
+ private:
+  void Add(Point p);
+  void EndContour();
+
+  DisplayList& list_;
+  uint32_t const first_;
+  Point start_, here_;
+  bool isFar_ = false;  // `here_` is
+  Box bounds_ = Box::Empty();
+};
+
+// How lines are brought onto pixels.
+struct LineFitting {
+  double thinnest = 0.5;    // pixels; a width of 0 is one pixel
+  bool isAdjusted = false;  // upright and level lines are as wide as whole pixels, and cover them
+};
+
+// What a line covers. `visible` is in pixels: dashes that lie elsewhere are left out.
+void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, LineStyle const& line,
+               LineFitting const& fitting, Box const& visible);

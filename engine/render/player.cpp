@@ -1,0 +1,534 @@
+#include "engine/render/player.h"
+
+#include <cmath>
+#include <cstring>
+
+using Item = DisplayList::Item;
+
+namespace {
+
+constexpr size_t kMasksKept = 12;
+
+// The channels that overprinting leaves alone; null: they become 0.
+void CopyOthers(uint64_t painted, int channels, uint8_t* to, uint8_t const* from, size_t bytes) {
+  for (int k = 0; k < channels; k++) {
+    if (painted >> k & 1) continue;
+    for (size_t i = k; i < bytes; i += channels) to[i] = from ? from[i] : 0;
+  }
+}
+
+}  // namespace
+
+// A group while it is painted, or the surface itself. All bytes are 0 before and after.
+struct Player::Layer {
+  PixelBox box;
+  PixelKind kind;
+  bool isIsolated = true, isKnockout = false;
+  uint8_t* pixels = nullptr;
+  uint8_t* alpha = nullptr;  // null: opaque
+  uint8_t* shape = nullptr;  // kept only below knockout groups
+  size_t rowBytes = 0, alphaRowBytes = 0;
+  std::vector<uint8_t> memory;
+  struct Stretch {
+    int begin, end;
+  };
+  std::vector<Stretch> touched;  // of each row
+
+  uint8_t* At(int x, int y) const { return pixels + (y - box.top) * rowBytes + size_t(x - box.left) * kind.channels; }
+  uint8_t* AlphaAt(int x, int y) const { return alpha + (y - box.top) * alphaRowBytes + (x - box.left); }
+  uint8_t* ShapeAt(int x, int y) const { return shape + (y - box.top) * alphaRowBytes + (x - box.left); }
+  void Touch(int x, int y, int count) {
+    if (touched.empty()) return;
+    Stretch& row = touched[y - box.top];
+    row.begin = std::min(row.begin, x);
+    row.end = std::max(row.end, x + count);
+  }
+};
+
+// A mask as far as it lies in the band.
+struct Player::BandMask {
+  int32_t index = -1;
+  PixelBox box;
+  uint8_t outside = 0;
+  std::vector<uint8_t> bytes;
+
+  uint8_t* At(int x, int y) { return bytes.data() + size_t(y - box.top) * box.Width() + (x - box.left); }
+
+  void Multiply(int x, int y, int count, uint8_t* values) {
+    int const begin = std::clamp(box.left, x, x + count), end = std::clamp(box.right, begin, x + count);
+    if (y < box.top || y >= box.bottom || begin >= end) return MultiplyRow(values, outside, count);
+    if (begin > x) MultiplyRow(values, outside, begin - x);
+    MultiplyRow(values + (begin - x), At(begin, y), end - begin);
+    if (end < x + count) MultiplyRow(values + (end - x), outside, x + count - end);
+  }
+};
+
+Player::Player() = default;
+Player::~Player() = default;
+
+void Player::Play(DisplayList const& list, Surface const& surface, PixelBox const& band) {
+  list_ = &list;
+  band_ = band.Intersection(surface.box);
+  if (band_.IsEmpty()) return;
+  masks_.clear();
+  size_t const width = band_.Width(), bytes = width * PixelKind::kMostChannels + kRowMargin;
+  if (colorRow_.size() < bytes) {
+    for (auto* row : {&colorRow_, &colors_, &backdrop_, &spread_, &spreadShape_}) row->resize(bytes);
+    for (auto* row : {&backdropAlpha_, &shape_, &alpha_}) row->resize(width + kRowMargin);
+    full_.assign(width + kRowMargin, 255);
+  }
+
+  if (layers_.empty()) layers_.push_back(std::make_unique<Layer>());
+  Layer& base = *layers_.front();
+  base.box = surface.box;
+  base.kind = surface.kind;
+  base.pixels = surface.pixels;
+  base.rowBytes = surface.rowBytes;
+  base.alpha = surface.alpha;
+  base.alphaRowBytes = surface.alphaRowBytes;
+  depth_ = 1;
+  PlayItems(0, static_cast<uint32_t>(list.items.size()));
+  clip_ = softMask_ = nullptr;
+  paint_ = nullptr;
+}
+
+void Player::PlayItems(uint32_t first, uint32_t count) {
+  for (uint32_t i = first; i < first + count; i++) {
+    Item const& item = list_->items[i];
+    PixelBox const box = item.box.Intersection(band_);
+    if (item.kind == Item::MaskContent) {
+      i += item.count;
+    } else if (item.kind == Item::Layer) {
+      if (!box.IsEmpty()) PlayLayer(item, box);
+      i += item.count;
+    } else if (!box.IsEmpty()) {
+      PlayItem(item, box);
+    }
+  }
+}
+
+void Player::PlayItem(Item const& item, PixelBox const& box) {
+  Take(list_->paints[item.paint], item.clip);
+  switch (item.kind) {
+    case Item::Path:
+      return Cover({item.first, item.count}, FillRule::Winding, box, *this);
+    case Item::EvenOddPath:
+      return Cover({item.first, item.count}, FillRule::EvenOdd, box, *this);
+    case Item::Rectangle:
+      for (int y = box.top; y < box.bottom; y++) Solid(box.left, y, box.Width(), 255);
+      return;
+    case Item::Glyphs:
+      return CoverGlyphs(item.first, item.count, box, *this);
+    case Item::Mesh:
+      return PlayMesh(item, box);
+    case Item::Layer:
+    case Item::MaskContent:
+      return;
+  }
+}
+
+// ---- Coverage -------------------------------------------------------------------------------------------------------
+
+template <class Painter>
+void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const& box, Painter&& painter) {
+  cells_.Begin(box);
+  float const top = static_cast<float>(box.top), bottom = static_cast<float>(box.bottom);
+  uint32_t i = list_->ContourBegin(contours.first);
+  for (uint32_t contour = contours.first; contour < contours.first + contours.count; contour++) {
+    uint32_t const end = list_->contourEnds[contour];
+    if (i == end) continue;
+    PixelPoint before = list_->points[end - 1];
+    for (; i < end; i++) {
+      PixelPoint const point = list_->points[i];
+      bool const isOutside = (before.y <= top && point.y <= top) || (before.y >= bottom && point.y >= bottom);
+      if (!isOutside) cells_.Line(before.x, before.y, point.x, point.y);
+      before = point;
+    }
+  }
+  if (rule == FillRule::EvenOdd) {
+    cells_.Sweep<FillRule::EvenOdd>(painter);
+  } else {
+    cells_.Sweep<FillRule::Winding>(painter);
+  }
+}
+
+template <class Painter>
+void Player::CoverGlyphs(uint32_t first, uint32_t count, PixelBox const& box, Painter&& painter) {
+  for (uint32_t i = first; i < first + count; i++) {
+    DisplayList::PlacedGlyph const& glyph = list_->glyphs[i];
+    GlyphMask const& mask = *glyph.mask;
+    int const x = glyph.x + mask.left, y = glyph.y + mask.top;
+    PixelBox const part = box.Intersection({x, y, x + mask.width, y + mask.height});
+    if (part.IsEmpty()) continue;
+    uint8_t const* row = mask.coverage.data() + size_t(part.top - y) * mask.width + (part.left - x);
+    for (int line = part.top; line < part.bottom; line++, row += mask.width) {
+      painter.Mask(part.left, line, part.Width(), row);
+    }
+  }
+}
+
+// ---- Painting -------------------------------------------------------------------------------------------------------
+
+void Player::Take(DisplayList::Paint const& paint, int32_t clip) {
+  HeldMask softMask = MaskOf(paint.softMask);  // these two may take other paints
+  HeldMask cut = MaskOf(clip);
+  softMask_ = std::move(softMask);
+  clip_ = std::move(cut);
+  if (&paint != paint_) colorRowBytes_ = 0;
+  paint_ = &paint;
+  Layer const& layer = *layers_[depth_ - 1];
+  isPlain_ = !clip_ && !softMask_ && paint.opacity == 255 && paint.blendMode == BlendMode::Normal &&
+             paint.channels == DisplayList::kAllChannels && !layer.isKnockout && !layer.shape;
+}
+
+// The paint's colour, again and again.
+uint8_t const* Player::ColorRow(int count) {
+  int const channels = layers_[depth_ - 1]->kind.channels;
+  size_t const bytes = size_t(count) * channels;
+  if (!colorRowBytes_) {
+    std::copy_n(paint_->color.data(), channels, colorRow_.data());
+    colorRowBytes_ = channels;
+  }
+  while (colorRowBytes_ < bytes) {
+    size_t const more = std::min(colorRowBytes_, bytes - colorRowBytes_);
+    memcpy(colorRow_.data() + colorRowBytes_, colorRow_.data(), more);
+    colorRowBytes_ += more;
+  }
+  return colorRow_.data();
+}
+
+void Player::Solid(int x, int y, int count, uint8_t coverage) {
+  if (coverage != 255 || !isPlain_ || (paint_->source && paint_->source->HasAlpha())) {
+    if (coverage == 255) return Mask(x, y, count, full_.data());
+    uint8_t* const row = shape_.data();
+    memset(row, coverage, count);
+    return Mask(x, y, count, row);
+  }
+  Layer& layer = *layers_[depth_ - 1];
+  layer.Touch(x, y, count);
+  if (paint_->source) {
+    paint_->source->Read(x, y, count, layer.At(x, y), alpha_.data());
+  } else {
+    memcpy(layer.At(x, y), ColorRow(count), size_t(count) * layer.kind.channels);
+  }
+  if (layer.alpha) memset(layer.AlphaAt(x, y), 255, count);
+}
+
+void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
+  uint8_t const* straight;
+  bool hasAlpha = false;
+  if (paint_->source) {
+    paint_->source->Read(x, y, count, colors_.data(), alpha_.data());
+    hasAlpha = paint_->source->HasAlpha();
+    straight = colors_.data();
+  } else {
+    straight = ColorRow(count);
+  }
+  if (isPlain_ && !hasAlpha) return Put(x, y, count, straight, coverage, coverage);
+
+  uint8_t* const shape = shape_.data();
+  uint8_t* const alpha = alpha_.data();
+  if (coverage != shape) memcpy(shape, coverage, count);
+  if (clip_) clip_->Multiply(x, y, count, shape);
+  if (hasAlpha) {
+    MultiplyRow(alpha, shape, count);
+  } else {
+    memcpy(alpha, shape, count);
+  }
+  if (paint_->opacity != 255) MultiplyRow(alpha, paint_->opacity, count);
+  if (softMask_) softMask_->Multiply(x, y, count, alpha);
+  Put(x, y, count, straight, paint_->isOpacityShape ? alpha : shape, alpha);
+}
+
+void Player::Put(int x, int y, int count, uint8_t const* straight, uint8_t const* shape, uint8_t const* alpha) {
+  Layer& layer = *layers_[depth_ - 1];
+  layer.Touch(x, y, count);
+  int const channels = layer.kind.channels;
+  size_t const bytes = size_t(count) * channels;
+  uint8_t* const spread = spread_.data();
+  Spread(channels, spread, alpha, count);
+
+  bool const isOverprinted = paint_->channels != DisplayList::kAllChannels;
+  bool const isBlended = paint_->blendMode != BlendMode::Normal;
+  if (isOverprinted && !isBlended && (!layer.alpha || (layer.isIsolated && !layer.isKnockout))) {
+    CopyOthers(paint_->channels, channels, spread, nullptr, bytes);
+  } else if (isOverprinted || isBlended) {
+    uint8_t* const backdropAlpha = backdropAlpha_.data();
+    uint8_t* const backdrop = backdrop_.data();
+    uint8_t* const kept = spreadShape_.data();
+    uint8_t* const result = colors_.data();
+    if (straight != result) memcpy(result, straight, bytes);
+    bool const isOpaque = ReadBackdrop(depth_ - 1, x, y, count, backdrop, backdropAlpha);
+    if (isOverprinted) memcpy(kept, backdrop, bytes);
+    if (isBlended) {
+      BlendRow(paint_->blendMode, layer.kind, result, backdrop, isOpaque ? nullptr : backdropAlpha, count);
+    }
+    if (isOverprinted) CopyOthers(paint_->channels, channels, result, kept, bytes);
+    straight = result;
+  }
+
+  if (layer.isKnockout) {
+    Spread(channels, spreadShape_.data(), shape, count);
+    ReplaceRow(layer.At(x, y), straight, spreadShape_.data(), spread, bytes);
+    if (layer.alpha) ReplaceRow(layer.AlphaAt(x, y), full_.data(), shape, alpha, count);
+  } else {
+    MixRow(layer.At(x, y), straight, spread, bytes);
+    if (layer.alpha) CoverRow(layer.AlphaAt(x, y), alpha, count);
+  }
+  if (layer.shape) CoverRow(layer.ShapeAt(x, y), shape, count);
+}
+
+// What lies below the next thing that is painted into a layer, multiplied by its alpha. True: it is opaque, and alpha
+// was not written.
+bool Player::ReadBackdrop(size_t depth, int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  Layer const& layer = *layers_[depth];
+  size_t const bytes = size_t(count) * layer.kind.channels;
+  if (!layer.alpha) {
+    memcpy(colors, layer.At(x, y), bytes);
+    return true;
+  }
+  if (layer.isKnockout) {
+    if (!layer.isIsolated) return ReadBackdrop(depth - 1, x, y, count, colors, alpha);
+    memset(colors, 0, bytes);
+    memset(alpha, 0, count);
+    return false;
+  }
+  if (layer.isIsolated) {
+    memcpy(colors, layer.At(x, y), bytes);
+    memcpy(alpha, layer.AlphaAt(x, y), count);
+    return false;
+  }
+  bool const isOpaque = ReadBackdrop(depth - 1, x, y, count, colors, alpha);
+  uint8_t const* own = layer.At(x, y);
+  uint8_t const* const cover = layer.AlphaAt(x, y);
+  for (int i = 0; i < count; i++) {
+    for (int k = 0; k < layer.kind.channels; k++, colors++, own++) {
+      *colors = static_cast<uint8_t>(std::min(255, *own + Times(*colors, 255 - cover[i])));
+    }
+    if (!isOpaque) alpha[i] = static_cast<uint8_t>(cover[i] + Times(alpha[i], 255 - cover[i]));
+  }
+  return isOpaque;
+}
+
+// ---- Layers ---------------------------------------------------------------------------------------------------------
+
+Player::Layer& Player::Push(PixelBox const& box, DisplayList::Layer const& facts, bool hasShape) {
+  if (depth_ == layers_.size()) layers_.push_back(std::make_unique<Layer>());
+  paint_ = nullptr;  // its row has another width there
+  Layer& layer = *layers_[depth_++];
+  layer.box = box;
+  layer.kind = facts.kind;
+  layer.isIsolated = facts.isIsolated;
+  layer.isKnockout = facts.isKnockout;
+  layer.alphaRowBytes = box.Width();
+  layer.rowBytes = layer.alphaRowBytes * facts.kind.channels;
+  size_t const plane = layer.alphaRowBytes * box.Height(), colors = plane * facts.kind.channels;
+  if (layer.memory.size() < colors + 2 * plane) layer.memory.resize(colors + 2 * plane);
+  layer.pixels = layer.memory.data();
+  layer.alpha = layer.pixels + colors;
+  layer.shape = hasShape ? layer.alpha + plane : nullptr;
+  layer.touched.assign(box.Height(), {box.right, box.left});
+  return layer;
+}
+
+void Player::Pop() {
+  paint_ = nullptr;
+  Layer& layer = *layers_[--depth_];
+  for (int y = layer.box.top; y < layer.box.bottom; y++) {
+    auto const [begin, end] = layer.touched[y - layer.box.top];
+    if (begin >= end) continue;
+    memset(layer.At(begin, y), 0, size_t(end - begin) * layer.kind.channels);
+    memset(layer.AlphaAt(begin, y), 0, end - begin);
+    if (layer.shape) memset(layer.ShapeAt(begin, y), 0, end - begin);
+  }
+}
+
+void Player::PlayLayer(Item const& item, PixelBox const& box) {
+  DisplayList::Layer const& facts = list_->layers[item.first];
+  Layer const& below = *layers_[depth_ - 1];
+  Layer& layer = Push(box, facts, below.isKnockout || below.shape);
+  PlayItems(static_cast<uint32_t>(&item - list_->items.data()) + 1, item.count);
+  depth_--;
+  Take(list_->paints[item.paint], item.clip);
+  LayDown(layer, facts);
+  depth_++;
+  Pop();
+}
+
+// Onto the uppermost layer, with what was taken.
+void Player::LayDown(Layer& layer, DisplayList::Layer const& facts) {
+  Layer& below = *layers_[depth_ - 1];
+  int const channels = below.kind.channels;
+  bool const isSimple = !facts.toLayerBelow && paint_->blendMode == BlendMode::Normal && !below.isKnockout &&
+                        !below.shape && paint_->channels == DisplayList::kAllChannels;
+  for (int y = layer.box.top; y < layer.box.bottom; y++) {
+    auto const [x, end] = layer.touched[y - layer.box.top];
+    if (x >= end) continue;
+    int const count = end - x;
+    uint8_t* const shape = shape_.data();
+    uint8_t* const alpha = alpha_.data();
+    memset(shape, 255, count);
+    if (clip_) clip_->Multiply(x, y, count, shape);
+    memcpy(alpha, shape, count);
+    if (paint_->opacity != 255) MultiplyRow(alpha, paint_->opacity, count);
+    if (softMask_) softMask_->Multiply(x, y, count, alpha);
+    if (isSimple) {
+      below.Touch(x, y, count);
+      Spread(channels, spread_.data(), alpha, count);
+      Spread(channels, spreadShape_.data(), layer.AlphaAt(x, y), count);
+      LayRow(below.At(x, y), layer.At(x, y), spreadShape_.data(), spread_.data(), size_t(count) * channels);
+      if (below.alpha) LayRow(below.AlphaAt(x, y), layer.AlphaAt(x, y), layer.AlphaAt(x, y), alpha, count);
+      continue;
+    }
+    DivideRow(layer.kind.channels, layer.At(x, y), layer.AlphaAt(x, y), count);
+    uint8_t const* straight = layer.At(x, y);
+    if (facts.toLayerBelow) {
+      facts.toLayerBelow->Convert(straight, colors_.data(), count);
+      straight = colors_.data();
+    }
+    MultiplyRow(alpha, layer.AlphaAt(x, y), count);
+    if (layer.shape) MultiplyRow(shape, layer.ShapeAt(x, y), count);
+    Put(x, y, count, straight, paint_->isOpacityShape ? alpha : shape, alpha);
+  }
+}
+
+// ---- Masks ----------------------------------------------------------------------------------------------------------
+
+Player::HeldMask Player::MaskOf(int32_t index) {
+  // Those that are missing, from the newest to the first.
+  std::vector<int32_t> missing;
+  HeldMask mask;
+  for (; index >= 0; index = list_->masks[index].before) {
+    auto const known = std::find_if(masks_.begin(), masks_.end(), [&](HeldMask const& m) { return m->index == index; });
+    if (known != masks_.end()) {
+      std::rotate(known, known + 1, masks_.end());
+      mask = masks_.back();
+      break;
+    }
+    missing.push_back(index);
+  }
+  for (; !missing.empty(); missing.pop_back()) {
+    DisplayList::Mask const& facts = list_->masks[missing.back()];
+    HeldMask const before = std::move(mask);
+    if (masks_.size() >= kMasksKept && masks_.front().use_count() == 1) {
+      mask = std::move(masks_.front());
+      masks_.erase(masks_.begin());
+    } else {
+      mask = std::make_shared<BandMask>();
+    }
+    mask->index = missing.back();
+    mask->outside = facts.outside;
+    mask->box = facts.box.Intersection(band_);
+    if (mask->box.IsEmpty()) mask->box = {};
+    mask->bytes.assign(size_t(mask->box.Width()) * mask->box.Height(), 0);
+    FillMask(*mask, facts);
+    if (before) {
+      for (int y = mask->box.top; y < mask->box.bottom; y++) {
+        before->Multiply(mask->box.left, y, mask->box.Width(), mask->At(mask->box.left, y));
+      }
+    }
+    masks_.push_back(mask);
+    if (masks_.size() > 2 * kMasksKept) masks_.erase(masks_.begin());
+  }
+  return mask;
+}
+
+void Player::FillMask(BandMask& mask, DisplayList::Mask const& facts) {
+  if (mask.box.IsEmpty()) return;
+  struct Painter {
+    BandMask& mask;
+    void Solid(int x, int y, int count, uint8_t coverage) { memset(mask.At(x, y), coverage, count); }
+    void Mask(int x, int y, int count, uint8_t const* coverage) { CoverRow(mask.At(x, y), coverage, count); }
+  } painter{mask};
+  switch (facts.kind) {
+    case DisplayList::Mask::Path:
+      return Cover({facts.first, facts.count}, FillRule::Winding, mask.box, painter);
+    case DisplayList::Mask::EvenOddPath:
+      return Cover({facts.first, facts.count}, FillRule::EvenOdd, mask.box, painter);
+    case DisplayList::Mask::Glyphs:
+      return CoverGlyphs(facts.first, facts.count, mask.box, painter);
+    case DisplayList::Mask::Alpha:
+    case DisplayList::Mask::Luminosity:
+      return FillSoftMask(mask, facts);
+  }
+}
+
+void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
+  Layer& layer = Push(mask.box, {facts.pixels, nullptr, true, false}, false);
+  PlayItems(facts.first, facts.count);
+  int const channels = facts.pixels.channels;
+  for (int y = mask.box.top; y < mask.box.bottom; y++) {
+    auto const [begin, end] = layer.touched[y - mask.box.top];
+    uint8_t* const values = mask.At(mask.box.left, y);
+    memset(values, facts.outside, mask.box.Width());
+    if (begin >= end) continue;
+    int const count = end - begin;
+    uint8_t* const part = values + (begin - mask.box.left);
+    uint8_t const* const alpha = layer.AlphaAt(begin, y);
+    if (facts.kind == DisplayList::Mask::Alpha) {
+      memcpy(part, alpha, count);
+    } else {
+      uint8_t* color = layer.At(begin, y);
+      for (int i = 0; i < count; i++) {
+        for (int k = 0; k < channels; k++, color++) {
+          *color = static_cast<uint8_t>(*color + Times(facts.backdrop[k], 255 - alpha[i]));
+        }
+      }
+      LuminosityRow(facts.pixels, part, layer.At(begin, y), count);
+    }
+    if (facts.transfer) {
+      for (int i = 0; i < count; i++) part[i] = (*facts.transfer)[part[i]];
+    }
+  }
+  Pop();
+}
+
+// ---- Meshes ---------------------------------------------------------------------------------------------------------
+
+// Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
+void Player::PlayMesh(Item const& item, PixelBox const& box) {
+  int const channels = layers_[depth_ - 1]->kind.channels;
+  for (uint32_t i = item.first; i < item.first + item.count; i++) {
+    DisplayList::Triangle const& triangle = list_->triangles[i];
+    PixelPoint const* const p = triangle.corners;
+    double const area =
+        (double(p[1].x) - p[0].x) * (double(p[2].y) - p[0].y) - (double(p[2].x) - p[0].x) * (double(p[1].y) - p[0].y);
+    if (!std::isnormal(area)) continue;
+    float const top = std::min({p[0].y, p[1].y, p[2].y}), bottom = std::max({p[0].y, p[1].y, p[2].y});
+    int const firstRow = std::max(box.top, static_cast<int>(std::ceil(std::max(top, -1e6f) - 0.5f)));
+    int const endRow = std::min(box.bottom, static_cast<int>(std::ceil(std::min(bottom, 1e6f) - 0.5f)));
+    uint8_t const* const colors = list_->meshColors.data() + triangle.colors;
+    for (int y = firstRow; y < endRow; y++) {
+      double const middle = y + 0.5;
+      double left = 1e9, right = -1e9;
+      for (int k = 0; k < 3; k++) {
+        // The same edge gives the same place in both triangles that have it.
+        PixelPoint a = p[k], b = p[(k + 1) % 3];
+        if (a.y > b.y || (a.y == b.y && a.x > b.x)) std::swap(a, b);
+        if (middle < a.y || middle >= b.y) continue;
+        double const x = a.x + (middle - a.y) * (double(b.x) - a.x) / (double(b.y) - a.y);
+        left = std::min(left, x);
+        right = std::max(right, x);
+      }
+      int const begin = static_cast<int>(std::ceil(std::clamp<double>(left, box.left, box.right) - 0.5));
+      int const end = static_cast<int>(std::ceil(std::clamp<double>(right, box.left, box.right) - 0.5));
+      if (begin >= end) continue;
+      // How much of each corner's colour there is, and how that changes from pixel to pixel.
+      double const x = begin + 0.5;
+      double const second =
+          ((x - p[0].x) * (double(p[2].y) - p[0].y) - (middle - p[0].y) * (double(p[2].x) - p[0].x)) / area;
+      double const third =
+          ((middle - p[0].y) * (double(p[1].x) - p[0].x) - (x - p[0].x) * (double(p[1].y) - p[0].y)) / area;
+      double const secondStep = (double(p[2].y) - p[0].y) / area, thirdStep = -(double(p[1].y) - p[0].y) / area;
+      for (int k = 0; k < channels; k++) {
+        double const c = colors[k], d = colors[channels + k] - c, e = colors[2 * channels + k] - c;
+        double const value = c + second * d + third * e, step = secondStep * d + thirdStep * e;
+        uint8_t* out = colors_.data() + k;
+        for (int n = 0; n < end - begin; n++, out += channels) {
+          *out = static_cast<uint8_t>(std::clamp(value + step * n + 0.5, 0.0, 255.0));
+        }
+      }
+      Put(begin, y, end - begin, colors_.data(), full_.data(), full_.data());
+    }
+  }
+}

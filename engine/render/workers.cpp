@@ -1,0 +1,145 @@
+#include "engine/render/workers.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace {
+
+std::atomic<int> mostWorkers{0};
+
+struct Job {
+  std::function<void(int)> const& work;
+  int const count;
+  std::atomic<int> next{0};
+  std::atomic<int> done{0};
+  std::atomic<bool> isStopped{false};
+  int helpers = 0;                // that are at it; under the crew's mutex
+  std::exception_ptr error = {};  // the first one, also
+
+  bool IsOpen() const { return next < count && !isStopped; }
+};
+
+class Crew {
+ public:
+  // The crew of this process; a child process has none of its parent's threads. It is never destroyed, since its
+  // threads wait until the process ends.
+  static Crew& Get() {
+    static std::mutex mutex;
+    static Crew* crew = nullptr;
+    static pid_t process = 0;
+    std::lock_guard<std::mutex> const lock(mutex);
+    if (!crew || process != getpid()) {
+      crew = new Crew;
+      process = getpid();
+    }
+    return *crew;
+  }
+
+  bool Do(Job& job, std::function<bool(int)> const& goesOn) {
+    if (goesOn && !goesOn(0)) return false;
+    int const wanted = std::min(job.count, Most()) - 1;
+    if (wanted > 0) {
+      std::lock_guard<std::mutex> const lock(mutex_);
+      while (threads_ < wanted && Add()) {
+      }
+      jobs_.push_back(&job);
+    }
+    if (wanted > 0) wake_.notify_all();
+    try {
+      while (TakeOne(job)) {
+        if (goesOn && !goesOn(job.done)) job.isStopped = true;
+      }
+    } catch (...) {
+      Stop(job);
+    }
+    if (wanted > 0) {
+      std::unique_lock<std::mutex> lock(mutex_);
+      jobs_.erase(std::find(jobs_.begin(), jobs_.end(), &job));
+      finished_.wait(lock, [&] { return !job.helpers; });
+    }
+    if (job.error) std::rethrow_exception(job.error);
+    return !job.isStopped;
+  }
+
+ private:
+  static int Most() {
+    int const most = mostWorkers;
+    return most ? most : std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 16);
+  }
+
+  static bool TakeOne(Job& job) {
+    if (job.isStopped) return false;
+    int const piece = job.next++;
+    if (piece >= job.count) return false;
+    job.work(piece);
+    job.done++;
+    return true;
+  }
+
+  void Stop(Job& job) {
+    std::lock_guard<std::mutex> const lock(mutex_);
+    if (!job.error) job.error = std::current_exception();
+    job.isStopped = true;
+  }
+
+  // Signals are for the caller's threads.
+  bool Add() {
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    bool isAdded = true;
+    try {
+      std::thread([this] { Wait(); }).detach();
+      threads_++;
+    } catch (std::exception const&) {
+      isAdded = false;  // the others do it
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return isAdded;
+  }
+
+  void Wait() {
+    std::unique_lock<std::mutex> lock(mutex_);
+    for (;;) {
+      auto const open = std::find_if(jobs_.begin(), jobs_.end(), [](Job* job) { return job->IsOpen(); });
+      if (open == jobs_.end()) {
+        wake_.wait(lock);
+        continue;
+      }
+      Job& job = **open;
+      job.helpers++;
+      lock.unlock();
+      try {
+        while (TakeOne(job)) {
+        }
+      } catch (...) {
+        Stop(job);
+      }
+      lock.lock();
+      if (!--job.helpers) finished_.notify_all();
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable wake_, finished_;
+  std::vector<Job*> jobs_;
+  int threads_ = 0;
+};
+
+}  // namespace
+
+bool ShareWork(int count, std::function<void(int)> const& work, std::function<bool(int)> const& goesOn) {
+  if (count <= 0) return true;
+  Job job{work, count};
+  return Crew::Get().Do(job, goesOn);
+}
+
+void SetMostWorkers(int count) { mostWorkers = count; }

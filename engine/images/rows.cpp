@@ -1,0 +1,44 @@
+#include "engine/images/rows.h"
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+class RowBytes : public Reader {
+ public:
+  explicit RowBytes(std::unique_ptr<RowReader> rows)
+      : rows_(std::move(rows)), row_(rows_->Shape().RowBytes()), used_(row_.size()) {}
+
+  size_t Read(char* buffer, size_t count) override {
+    size_t done = 0;
+    while (done < count) {
+      if (used_ == row_.size()) {
+        if (count - done >= row_.size()) {  // whole rows need no copy
+          if (row_.empty() || !rows_->Next(reinterpret_cast<uint8_t*>(buffer + done))) break;
+          done += row_.size();
+          continue;
+        }
+        if (!rows_->Next(row_.data())) break;
+        used_ = 0;
+      }
+      size_t const part = std::min(count - done, row_.size() - used_);
+      std::memcpy(buffer + done, row_.data() + used_, part);
+      used_ += part;
+      done += part;
+    }
+    return done;
+  }
+
+ private:
+  std::unique_ptr<RowReader> rows_;
+  std::vector<uint8_t> row_;
+  size_t used_;
+};
+
+}  // namespace
+
+std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows) {
+  return std::make_unique<RowBytes>(std::move(rows));
+}

@@ -1,0 +1,315 @@
+// JPEG files are taken into documents as they are, so that reading one is a walk over its segments. libjpeg writes
+// them.
+#include <algorithm>
+#include <array>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+#include <string_view>
+
+#include "image/picture_files.h"
+
+#include <jerror.h>
+#include <jpeglib.h>
+
+namespace {
+
+using Data = std::basic_string_view<uint8_t>;
+
+bool TakePrefix(Data& data, std::string_view prefix) {
+  if (data.size() < prefix.size() || std::memcmp(data.data(), prefix.data(), prefix.size())) return false;
+  data.remove_prefix(prefix.size());
+  return true;
+}
+
+uint32_t BigEndian(Data data, size_t at, size_t size) {
+  uint32_t number = 0;
+  for (size_t i = 0; i < size; i++) number = number << 8 | data[at + i];
+  return number;
+}
+
+// ---- The library ----------------------------------------------------------------------------------------------------
+
+// Its errors jump back to Run, over frames that must have no destructors, and are thrown there.
+class Errors : public jpeg_error_mgr {
+ public:
+  Errors() {
+    jpeg_std_error(this);
+    error_exit = [](j_common_ptr info) {
+      auto* const self = static_cast<Errors*>(info->err);
+      self->format_message(info, self->message_);
+      std::longjmp(self->recovery_, 1);
+    };
+    emit_message = [](j_common_ptr info, int level) {
+      auto* const self = static_cast<Errors*>(info->err);
+      if (level < 0 && self->msg_code == JWRN_HIT_MARKER) self->isCutShort = true;
+    };
+    output_message = [](j_common_ptr) {};
+  }
+
+  template <class Step>
+  void Run(Step const& step) {
+    if (setjmp(recovery_)) throw std::runtime_error(message_);
+    step();
+  }
+
+  bool isCutShort = false;  // data have ended before the picture
+
+ private:
+  std::jmp_buf recovery_;
+  char message_[JMSG_LENGTH_MAX] = {};
+};
+
+// Whether there are data for all of the picture. They must end with the mark of the end.
+bool IsComplete(std::vector<uint8_t> const& data) {
+  Errors errors;
+  jpeg_decompress_struct info{};
+  info.err = &errors;
+  ScopeGuard const end([&] { jpeg_destroy_decompress(&info); });
+  std::vector<JSAMPLE> row;
+  errors.Run([&] {
+    jpeg_create_decompress(&info);
+    jpeg_mem_src(&info, data.data(), data.size());
+    jpeg_read_header(&info, TRUE);
+    info.scale_denom = 8;
+    jpeg_start_decompress(&info);
+  });
+  row.resize(size_t{info.output_width} * uint32_t(info.output_components));
+  JSAMPROW rows = row.data();
+  errors.Run([&] {
+    while (info.output_scanline < info.output_height) jpeg_read_scanlines(&info, &rows, 1);
+  });
+  return !errors.isCutShort;
+}
+
+// ---- Segments -------------------------------------------------------------------------------------------------------
+
+struct Segments {
+  uint8_t frameKind = 0;  // the marker of the frame's header; 0: none
+  Data frame, jfif, adobe, exif;
+  std::vector<Data> resources;  // those of APP13, without their heading
+  std::vector<Data> profile;    // parts, with their numbers before them
+  size_t end = 0;               // of the picture; 0: its end is not marked
+};
+
+Segments FindSegments(Data data) {
+  Segments found;
+  size_t at = 2;
+  for (;;) {
+    // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them.
+    auto const* const next = static_cast<uint8_t const*>(std::memchr(data.data() + at, 0xFF, data.size() - at));
+    if (!next) return found;
+    at = size_t(next - data.data());
+    while (at < data.size() && data[at] == 0xFF) at++;
+    if (at == data.size()) return found;
+    uint8_t const marker = data[at++];
+    if (marker == 0xD9) {
+      found.end = at;
+      return found;
+    }
+    if (marker <= 0x01 || (marker >= 0xD0 && marker <= 0xD8)) continue;
+    if (data.size() - at < 2) return found;
+    size_t const length = BigEndian(data, at, 2);
+    if (length < 2 || length > data.size() - at) return found;
+    Data segment = data.substr(at + 2, length - 2);
+    at += length;
+
+    bool const isFrame = marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+    if (isFrame && !found.frameKind) {
+      found.frameKind = marker;
+      found.frame = segment;
+    } else if (marker == 0xE0 && TakePrefix(segment, {"JFIF\0", 5})) {
+      found.jfif = segment;
+    } else if (marker == 0xE1 && found.exif.empty() && TakePrefix(segment, {"Exif\0\0", 6})) {
+      found.exif = segment;
+    } else if (marker == 0xE2 && TakePrefix(segment, {"ICC_PROFILE\0", 12})) {
+      found.profile.push_back(segment);
+    } else if (marker == 0xED && TakePrefix(segment, {"Photoshop 3.0\0", 14})) {
+      found.resources.push_back(segment);
+    } else if (marker == 0xEE && TakePrefix(segment, "Adobe")) {
+      found.adobe = segment;
+    }
+  }
+}
+
+// In the order of their numbers; empty when one is missing or there twice.
+std::vector<uint8_t> JoinProfile(std::vector<Data> const& parts) {
+  std::array<Data, 256> ordered;
+  for (Data const part : parts) {
+    if (part.size() < 2 || part[0] == 0 || part[0] > parts.size() || part[1] != parts.size()) return {};
+    if (ordered[part[0]].data()) return {};
+    ordered[part[0]] = part.substr(2);
+  }
+  std::vector<uint8_t> profile;
+  for (Data const part : ordered) profile.insert(profile.end(), part.begin(), part.end());
+  return profile;
+}
+
+// The first directory of Exif data, which are a small TIFF file.
+class Exif {
+ public:
+  explicit Exif(Data data) : data_(data), isBigEndian_(!data.empty() && data[0] == 'M') {
+    if (data.size() < 8 || Number(2, 2) != 42) data_ = {};
+  }
+
+  // 0 without one. Whole or a fraction.
+  double Value(uint32_t tag) const {
+    size_t const start = Number(4, 4), count = Number(start, 2);
+    for (size_t i = 0; i < count; i++) {
+      size_t const entry = start + 2 + 12 * i;
+      if (entry + 12 > data_.size()) return 0;
+      if (Number(entry, 2) != tag) continue;
+      if (Number(entry + 2, 2) == 3) return Number(entry + 8, 2);
+      size_t const at = Number(entry + 8, 4);
+      double const divisor = Number(at + 4, 4);
+      return divisor ? Number(at, 4) / divisor : 0;
+    }
+    return 0;
+  }
+
+ private:
+  uint32_t Number(size_t at, size_t size) const {  // 0 outside the data
+    if (at + size > data_.size()) return 0;
+    uint32_t number = 0;
+    for (size_t i = 0; i < size; i++) number = number << 8 | data_[at + (isBigEndian_ ? i : size - 1 - i)];
+    return number;
+  }
+
+  Data data_;
+  bool isBigEndian_;
+};
+
+struct Resolution {
+  double horizontal = 0, vertical = 0;  // 0: not given
+
+  explicit operator bool() const { return horizontal > 0 && vertical > 0; }
+};
+
+constexpr double kCentimetresPerInch = 2.54;
+
+Resolution ResolutionOfJfif(Data jfif) {
+  if (jfif.size() < 7) return {};
+  double const perInch = jfif[2] == 1 ? 1 : jfif[2] == 2 ? kCentimetresPerInch : 0;  // else only a proportion
+  double const h = BigEndian(jfif, 3, 2) * perInch, v = BigEndian(jfif, 5, 2) * perInch;
+  return {h ? h : v, v ? v : h};
+}
+
+Resolution ResolutionOfResources(std::vector<Data> const& segments) {
+  std::basic_string<uint8_t> joined;
+  for (Data const segment : segments) joined += segment;
+  Data data = joined;
+  while (TakePrefix(data, "8BIM") && data.size() >= 3) {
+    constexpr uint32_t kResolution = 0x03ED;
+    uint32_t const number = BigEndian(data, 0, 2);
+    size_t const nameSize = (size_t{data[2]} + 2) / 2 * 2;  // with its length, filled up to be even
+    if (data.size() < 2 + nameSize + 4) break;
+    data.remove_prefix(2 + nameSize);
+    size_t const size = BigEndian(data, 0, 4);
+    data.remove_prefix(4);
+    if (size > data.size()) break;
+    if (number == kResolution && size >= 12) return {BigEndian(data, 0, 4) / 65536., BigEndian(data, 8, 4) / 65536.};
+    data.remove_prefix(std::min(size + size % 2, data.size()));
+  }
+  return {};
+}
+
+Resolution ResolutionOfExif(Exif const& exif) {
+  double const perInch = exif.Value(296) == 3 ? kCentimetresPerInch : 1;
+  return {exif.Value(282) * perInch, exif.Value(283) * perInch};
+}
+
+}  // namespace
+
+ReadPicture ReadJpeg(PictureFile const& file) {
+  ReadPicture picture;
+  picture.filter = "DCTDecode";
+  picture.isEncoded = true;
+  std::vector<uint8_t>& data = picture.samples;
+  data = file.Bytes(0, file.Size());
+  Segments const segments = FindSegments({data.data(), data.size()});
+
+  Data const frame = segments.frame;
+  Require(frame.size() >= 6, "The image file is truncated.");
+  uint32_t const components = frame[5];
+  picture.components = components;
+  picture.height = BigEndian(frame, 1, 2);
+  picture.width = BigEndian(frame, 3, 2);
+  Require(frame[0] == 8, "JPEG files with other than 8 bits per component are not supported.");
+  Require(segments.frameKind <= 0xC2, "JPEG files that are lossless or have arithmetic coding are not supported.");
+  Require(components == 1 || components == 3 || components == 4, "Unsupported image color space.");
+  Require(picture.width && picture.height, "JPEG files that do not tell the size of the picture are not supported.");
+  Require(frame.size() >= 6 + 3 * size_t{components}, "The image file is truncated.");
+
+  int const transform = segments.adobe.size() >= 7 ? segments.adobe[6] : -1;
+  bool const isNamedRgb = frame[6] == 'R' && components == 3 && frame[9] == 'G' && frame[12] == 'B';
+  picture.isPlainRgb = isNamedRgb && transform < 0 && segments.jfif.empty();
+  picture.isInverted = components == 4 && (transform == 0 || transform == 2);
+
+  Exif const exif(segments.exif);
+  picture.orientation = int(exif.Value(274));
+  Resolution resolution = ResolutionOfJfif(segments.jfif);
+  if (!resolution) resolution = ResolutionOfResources(segments.resources);
+  if (!resolution) resolution = ResolutionOfExif(exif);
+  if (resolution) {
+    picture.horizontalResolution = resolution.horizontal;
+    picture.verticalResolution = resolution.vertical;
+  }
+  picture.profile = JoinProfile(segments.profile);
+
+  if (segments.end) {
+    data.resize(segments.end);  // cameras append films and more pictures
+  } else {
+    CheckPictureSize(picture, data.size());
+    data.insert(data.end(), {0xFF, 0xD9});
+    picture.hadWarnings = true;
+    Require(IsComplete(data), "The image file is truncated.");
+  }
+  return picture;
+}
+
+void WriteJpeg(Picture picture, uint32_t quality, PictureTarget& target) {
+  ExpandPalette(picture);
+  if (picture.bits == 4 && picture.components == 3) ChangeBits(picture, 8);
+  Require(picture.bits == 8, "JPEG output requires 8 bits per component");
+  Require(picture.width <= JPEG_MAX_DIMENSION && picture.height <= JPEG_MAX_DIMENSION,
+          "The image is too large for a JPEG file.");
+  if (picture.components == 4) InvertSamples(picture.samples);  // as all programs expect it
+
+  Errors errors;
+  jpeg_compress_struct info{};
+  info.err = &errors;
+  unsigned char* data = nullptr;
+  unsigned long size = 0;
+  ScopeGuard const end([&] {
+    jpeg_destroy_compress(&info);
+    std::free(data);
+  });
+  errors.Run([&] {
+    jpeg_create_compress(&info);
+    jpeg_mem_dest(&info, &data, &size);
+    info.image_width = picture.width;
+    info.image_height = picture.height;
+    info.input_components = int(picture.components);
+    info.in_color_space = picture.components == 1 ? JCS_GRAYSCALE : picture.components == 3 ? JCS_RGB : JCS_CMYK;
+    jpeg_set_defaults(&info);
+    if (picture.horizontalResolution > 0 && picture.verticalResolution > 0) {
+      info.density_unit = 1;
+      info.X_density = UINT16(std::clamp(picture.horizontalResolution + 0.5, 1., 65535.));
+      info.Y_density = UINT16(std::clamp(picture.verticalResolution + 0.5, 1., 65535.));
+    }
+    jpeg_set_quality(&info, int(quality), TRUE);
+    jpeg_start_compress(&info, TRUE);
+    constexpr size_t kLongestProfile = 255 * 65519;
+    if (!picture.profile.empty() && picture.profile.size() <= kLongestProfile) {
+      jpeg_write_icc_profile(&info, picture.profile.data(), uint32_t(picture.profile.size()));
+    }
+    while (info.next_scanline < info.image_height) {
+      JSAMPROW row = picture.Row(info.next_scanline);
+      jpeg_write_scanlines(&info, &row, 1);
+    }
+    jpeg_finish_compress(&info);
+  });
+  target.Write(data, size);
+}

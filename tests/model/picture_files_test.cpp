@@ -1,0 +1,199 @@
+// Picture files as they are read and written, without a document.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+#include <iterator>
+
+#include "document/document.h"
+#include "framework/library.h"
+#include "image/picture_files.h"
+#include "image/save_params.h"
+#include "support.h"
+
+namespace {
+
+std::string BytesOf(std::string const& name) {
+  std::ifstream file(CORPUS "/" + name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::vector<ReadPicture> ReadAll(CoreFile file) {
+  std::vector<ReadPicture> pictures;
+  ReadPictures(PictureFile(file), PicturesWanted::All,
+               [&](ReadPicture picture) { pictures.push_back(std::move(picture)); });
+  return pictures;
+}
+
+std::vector<ReadPicture> ReadAll(std::string const& bytes) {
+  Bytes stream(bytes);
+  CoreFileHolder file;
+  BrioSupport::OpenFile(GetStreamFileSys(), PathOf(&stream), FileOpenMode::None, file.Receive());
+  return ReadAll(file.Get());
+}
+
+// As "64x32 3x8 DCT alpha icc 300dpi".
+std::string Describe(ReadPicture const& picture) {
+  std::string text = std::to_string(picture.width) + "x" + std::to_string(picture.height) + " " +
+                     std::to_string(picture.components) + "x" + std::to_string(picture.bits);
+  if (picture.isEncoded) text += " " + std::string(picture.filter);
+  if (picture.isInverted) text += " inverted";
+  if (!picture.palette.empty()) text += " palette" + std::to_string(picture.palette.size() / 3);
+  if (!picture.alpha.empty()) text += " alpha";
+  if (!picture.profile.empty()) text += " icc";
+  if (picture.orientation > 1) text += " turned" + std::to_string(picture.orientation);
+  if (picture.hadWarnings) text += " warnings";
+  if (picture.horizontalResolution) text += " " + std::to_string(std::lround(picture.horizontalResolution)) + "dpi";
+  return text;
+}
+
+class PictureFiles : public testing::Test {
+ protected:
+  CLibrary library_;
+};
+
+TEST_F(PictureFiles, AreReadAsOthersReadThem) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  struct {
+    char const* file;
+    char const* description;
+  } const cases[] = {
+      {"bmp-1-bit.bmp", "127x64 3x8"},
+      {"bmp-4-bit-rle.bmp", "127x64 3x8"},
+      {"bmp-16-bit-565.bmp", "127x64 3x8"},
+      {"bmp-32-bit-alpha.bmp", "127x64 3x8"},
+      {"bmp-8-bit-top-down.bmp", "127x64 3x8"},
+      {"gif-interlaced.gif", "64x64 1x8 palette256"},
+      {"gif-animated-transparent.gif", "16x16 1x8 palette2"},
+      {"jpeg-baseline.jpg", "128x128 3x8 DCTDecode 96dpi"},
+      {"jpeg-cmyk.jpg", "640x682 4x8 DCTDecode inverted 200dpi"},
+      {"jpeg-icc-profile.jpg", "100x100 3x8 DCTDecode icc 300dpi"},
+      {"jpeg-photo-orientation-3.jpg", "1800x1200 3x8 DCTDecode turned3 72dpi"},
+      {"jpeg-progressive.jpg", "600x800 3x8 DCTDecode"},
+      {"jpeg-truncated.jpg", "100x100 3x8 DCTDecode warnings"},  // only the mark of its end is missing
+      {"png-damaged-crc.png", "1x1 1x1"},
+      {"png-grey-16-bit.png", "32x32 1x8"},
+      {"png-icc-profile.png", "50x50 3x8 icc 72dpi"},
+      {"png-rgba-16-bit.png", "32x32 3x8 alpha"},
+      {"png-transparent-palette.png", "32x32 3x8"},
+      {"tiff-16-bit.tif", "157x151 3x16 96dpi"},
+      {"tiff-cmyk.tif", "157x151 4x8 96dpi"},
+      {"tiff-g3.tif", "400x300 1x1 300dpi"},
+      {"tiff-icc-profile.tif", "400x300 3x8 icc 300dpi"},
+      {"tiff-jpeg.tif", "512x384 3x8 96dpi"},
+      {"tiff-old-jpeg-tiles.tif", "234x213 3x8 75dpi"},
+      {"tiff-orientation.tif", "300x400 3x8 300dpi"},
+      {"tiff-palette-4-bit.tif", "157x151 3x8 96dpi"},
+      {"tiff-tiles-deflate.tif", "400x300 3x8 300dpi"},
+  };
+  for (auto const& test : cases)
+    EXPECT_EQ(Describe(ReadAll(BytesOf(test.file)).front()), test.description) << test.file;
+  EXPECT_EQ(ReadAll(BytesOf("tiff-5-pages.tif")).size(), 5u);
+}
+
+TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  struct {
+    char const* file;
+    char const* message;
+  } const whole[] = {
+      {"bmp-os2-v2.bmp", "BMP module: BMP header is not valid.; DEBUG INFO: readBMPHeader"},
+      {"jpeg-12-bit.jpg", "JPEG files with other than 8 bits per component are not supported."},
+      {"tiff-bigtiff.tif", "TIFF files with 64-bit offsets (BigTIFF) are not supported."},
+      {"files.tsv", "This image file is not of the proper type to be imported or cannot be read properly."},
+  };
+  for (auto const& test : whole) {
+    EXPECT_EQ(ErrorOf([&] { ReadAll(BytesOf(test.file)); }), test.message) << test.file;
+  }
+  struct {
+    char const* file;
+    char const* message = "The image file is truncated.";
+  } const cut[] = {{"bmp-24-bit.bmp"},
+                   {"bmp-4-bit-rle.bmp"},
+                   {"gif-interlaced.gif"},
+                   {"jpeg-baseline.jpg"},
+                   {"jpeg-progressive.jpg"},
+                   {"png-rgb-8-bit.png"},
+                   {"tiff-lzw.tif", "Quillery Error: the image data cannot be read, Error number: 1073741825"},
+                   {"tiff-5-pages.tif", "Error reading TIFF file"}};
+  for (auto const& test : cut) {
+    std::string const bytes = BytesOf(test.file);
+    EXPECT_EQ(ErrorOf([&] { ReadAll(bytes.substr(0, bytes.size() * 2 / 3)); }), test.message) << test.file;
+  }
+}
+
+// Every kind of picture into every format that holds it, and back.
+TEST_F(PictureFiles, KeepPictures) {
+  struct Format {
+    char const* name;
+    void (*write)(Picture, PictureTarget&);
+  };
+  Format const png{"PNG", WritePng}, bmp{"BMP", WriteBmp}, gif{"GIF", WriteGif};
+  Format const tiff{"TIFF", [](Picture picture, PictureTarget& target) {
+                      TiffWriter writer(target, TIFFByteOrder::LittleEndian);
+                      CImageSaveParams options;
+                      options.Compression = ImageCompression::NONE;  // others may be taken as they are
+                      writer.AddPage(std::move(picture), options);
+                      writer.Close();
+                    }};
+  struct {
+    uint32_t components, bits;
+    size_t colors;
+    bool hasAlpha;
+    std::vector<Format> formats;
+  } const cases[] = {
+      {1, 1, 0, false, {png, tiff}},
+      {1, 2, 0, false, {png, tiff}},
+      {1, 4, 0, false, {png, tiff}},
+      {1, 8, 0, false, {png, tiff}},
+      {1, 16, 0, false, {tiff}},
+      {1, 8, 0, true, {png, tiff}},
+      {3, 8, 0, false, {png, bmp, tiff}},
+      {3, 16, 0, false, {tiff}},
+      {3, 8, 0, true, {png, tiff}},
+      {1, 1, 2, false, {png, bmp, tiff}},
+      {1, 4, 11, false, {png, bmp, tiff}},
+      {1, 2, 4, false, {png, tiff}},
+      {1, 8, 200, false, {png, bmp, gif, tiff}},
+      {4, 8, 0, false, {tiff}},
+      {4, 8, 0, true, {tiff}},
+  };
+  for (auto const& test : cases) {
+    Picture picture;
+    picture.width = 13;
+    picture.height = 7;
+    picture.components = test.components;
+    picture.bits = test.bits;
+    picture.horizontalResolution = picture.verticalResolution = 300;
+    uint32_t random = 1;
+    auto const next = [&](size_t limit) { return uint8_t((random = random * 1103515245 + 12345) / 65536 % limit); };
+    size_t const rowCount = 13 * test.components,
+                 levels = test.colors ? test.colors : size_t{1} << std::min(test.bits, 8u);
+    picture.samples.resize(picture.RowBytes() * picture.height);
+    for (size_t y = 0; y < picture.height; y++) {
+      std::vector<uint8_t> row(rowCount * std::max(test.bits / 8, 1u));
+      for (uint8_t& sample : row) sample = next(levels);
+      PackSamples(row.data(), row.size(), std::min(test.bits, 8u), picture.Row(y));
+    }
+    for (size_t i = 0; i < test.colors * 3; i++) picture.palette.push_back(next(256));
+    for (size_t i = 0; i < (test.hasAlpha ? 13 * 7 : 0); i++) picture.alpha.push_back(next(256));
+
+    for (Format const& format : test.formats) {
+      SCOPED_TRACE(std::string(format.name) + " " + std::to_string(test.components) + "x" + std::to_string(test.bits) +
+                   " colors " + std::to_string(test.colors));
+      CoreFileHolder file;
+      BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
+                            FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
+      PictureTarget target(file.Get());
+      format.write(picture, target);
+      Picture read = ReadAll(file.Get()).front(), expected = picture;
+      ExpandPalette(expected);
+      ExpandPalette(read);
+      EXPECT_EQ(read.bits, expected.bits);
+      EXPECT_EQ(read.samples, expected.samples);
+      EXPECT_EQ(read.alpha, expected.alpha);
+    }
+  }
+}
+
+}  // namespace

@@ -39,6 +39,7 @@ struct Image {
   // The samples from the first row on, each time anew. With `shrink` the picture may come out smaller by up to 2 to its
   // power, in either direction, whatever costs least: ask the rows for their shape. Averages then, never of indexes.
   std::unique_ptr<RowReader> Rows(int shrink = 0) const;
+  std::unique_ptr<RowReader> AlphaRows(int shrink = 0) const;  // of the softMaskInData; null when there is none
 
   HeldObject dictionary;        // or stream
   std::string_view inlineData;  // of an inline image

@@ -1,0 +1,319 @@
+#include "engine/images/image.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/codecs/codec.h"
+#include "engine/images/image_codecs.h"
+#include "engine/objects/image_data.h"
+#include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
+
+namespace {
+
+constexpr uint64_t kMostRowBytes = uint64_t{1} << 28;
+constexpr size_t kMostEncoded = size_t{1} << 30;  // of what can only be decoded as a whole
+
+[[noreturn]] void NoImage() { Fail(EngineError::BadObject); }
+
+// Writers use the short keys of inline images elsewhere, too.
+QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey) {
+  QorObj const entry = GetEntry(dictionary, key);
+  return IsNull(entry) ? GetEntry(dictionary, shortKey) : entry;
+}
+
+// ---- Rows -----------------------------------------------------------------------------------------------------------
+
+// Of samples that nothing packs any more, but for what their bytes are packed with.
+class PlainRows : public RowReader {
+ public:
+  PlainRows(std::unique_ptr<Reader> data, PictureShape shape) : RowReader(shape), data_(std::move(data)) {}
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    next_++;
+    size_t const size = shape_.RowBytes();
+    size_t const read = data_ ? ReadFully(*data_, reinterpret_cast<char*>(row), size) : 0;
+    if (read < size) {
+      data_.reset();
+      // No ink, as far as that can be told without the colour space; nothing where it is a stencil.
+      std::memset(row + read, shape_.components < 4 ? 0xFF : 0, size - read);
+    }
+    return true;
+  }
+
+ private:
+  std::unique_ptr<Reader> data_;  // null when they have ended
+  uint32_t next_ = 0;
+};
+
+// One bit for each pixel, in the size that the image's dictionary gives it, whatever its data say.
+class BitRows : public RowReader {
+ public:
+  BitRows(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height)
+      : RowReader({width, height, 1, 1}), rows_(std::move(rows)), row_(rows_->Shape().RowBytes()) {
+    PictureShape const& shape = rows_->Shape();
+    if (shape.components != 1) NoImage();
+    isSame_ = shape.width == width && shape.bits == 1;
+  }
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    next_++;
+    if (isSame_ && !hasEnded_ && rows_->Next(row)) return true;
+    hasEnded_ = hasEnded_ || isSame_ || !rows_->Next(row_.data());
+    std::memset(row, 0xFF, shape_.RowBytes());
+    if (!hasEnded_) Take(row);
+    return true;
+  }
+
+ private:
+  void Take(uint8_t* row) {
+    PictureShape const& from = rows_->Shape();
+    uint32_t const width = std::min(from.width, shape_.width);
+    if (from.bits == 1) {
+      std::memcpy(row, row_.data(), width / 8);
+      if (width % 8) row[width / 8] = row_[width / 8] | 0xFF >> width % 8;
+      return;
+    }
+    // The highest bit of a sample tells its half.
+    for (uint32_t x = 0; x < width; x++) {
+      size_t const bit = size_t{x} * from.bits;
+      if (!(row_[bit / 8] & 0x80 >> bit % 8)) row[x / 8] &= ~(0x80 >> x % 8);
+    }
+  }
+
+  std::unique_ptr<RowReader> const rows_;
+  std::vector<uint8_t> row_;
+  bool isSame_, hasEnded_ = false;
+  uint32_t next_ = 0;
+};
+
+FaxParameters FaxParametersOf(QorObj entries, uint32_t height) {
+  auto const flag = [&](Atom key, bool otherwise) {
+    QorObj const entry = GetEntry(entries, key);
+    return IsNull(entry) ? otherwise : GetBoolean(entry);
+  };
+  FaxParameters parameters;
+  parameters.k = GetInteger(GetEntry(entries, Names::K));
+  parameters.hasLineEnds = flag(Names::EndOfLine, false);
+  parameters.isByteAligned = flag(Names::EncodedByteAlign, false);
+  parameters.hasBlockEnd = flag(Names::EndOfBlock, true);
+  parameters.isBlack1 = flag(Names::BlackIs1, false);
+  int32_t const columns = GetInteger(GetEntry(entries, Names::Columns));
+  if (columns > 0) parameters.columns = columns;
+  int32_t const rows = GetInteger(GetEntry(entries, Names::Rows));
+  parameters.rows = rows > 0 ? rows : height;
+  return parameters;
+}
+
+Jpeg2000 OpenJpeg2000(Reader& data, int shrink) { return ReadJpeg2000(ReadUpTo(kMostEncoded, data), shrink); }
+
+std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape const& shape) {
+  if (!shape.width || !shape.height) return rows;
+  return std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
+}
+
+std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int shrink) {
+  switch (data.filter) {
+    case ImageFilter::Dct: {
+      QorObj const transform = GetEntry(data.parameters, Names::ColorTransform);
+      return ReadJpeg(std::move(data.reader), {IsNull(transform) ? -1 : GetInteger(transform), shrink});
+    }
+    case ImageFilter::Jpx:
+      return OpenJpeg2000(*data.reader, shrink).rows;
+    case ImageFilter::CcittFax:
+      return Fit(ReadFax(std::move(data.reader), FaxParametersOf(data.parameters, shape.height)), shape);
+    case ImageFilter::Jbig2: {
+      std::string const globals = BytesOf(GetEntry(data.parameters, Names::JBIG2Globals), kMostEncoded);
+      return Fit(ReadJbig2(ReadUpTo(kMostEncoded, *data.reader), globals), shape);
+    }
+    case ImageFilter::None:
+      break;
+  }
+  return std::make_unique<PlainRows>(std::move(data.reader), shape);
+}
+
+// `shape` is what the dictionary says, or empty; JPEG and JPEG 2000 know better.
+std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, int shrink) {
+  std::unique_ptr<RowReader> rows = Open(std::move(data), shape, shrink);
+  uint64_t const size = rows->Shape().RowBytes();
+  if (!size || size > kMostRowBytes) NoImage();
+  return rows;
+}
+
+// ---- Colour spaces --------------------------------------------------------------------------------------------------
+
+// Null for what is none, and for patterns.
+Ref<ColorSpace> SpaceOf(QorObj object, QorObj resources) {
+  Ref<ColorSpace> space;
+  StatusOf([&] { space = ColorSpace::From(object); });
+  if (!space && TypeOf(object) == ObjectType::Name) {
+    QorObj const named = GetEntry(GetEntry(resources, Names::ColorSpace), GetName(object));
+    StatusOf([&] { space = ColorSpace::From(named); });
+  }
+  return space && !space->IsPattern() ? space : nullptr;
+}
+
+Ref<ColorSpace> SpaceOfProfile(std::string const& profile, int components) {
+  QorDoc const store = TemporaryStore().Handle();
+  ViewReader data(profile);
+  QorObj const stream = NewStream(store, data, Encoding::AsGiven);
+  PutEntry(stream, Names::N, NewInteger(store, components));
+  QorObj const space = NewArray(store, Indirect::Yes);
+  InsertItem(space, 0, NewName(store, Names::ICCBased));
+  InsertItem(space, 1, stream);
+  return ColorSpace::From(space);
+}
+
+Ref<ColorSpace> DeviceSpace(int components) {
+  if (components != 1 && components != 3 && components != 4) NoImage();
+  return ColorSpace::Device(components);
+}
+
+Ref<ColorSpace> SpaceOf(Jpeg2000 const& picture) {
+  int const components = picture.rows->Shape().components;
+  Ref<ColorSpace> space;
+  if (!picture.profile.empty()) StatusOf([&] { space = SpaceOfProfile(picture.profile, components); });
+  if (!space && picture.space == Jpeg2000::Space::Lab) space = ColorSpace::Named(Names::Lab);
+  return space && space->Components() == components ? space : DeviceSpace(components);
+}
+
+// ---- Dictionaries ---------------------------------------------------------------------------------------------------
+
+uint8_t BitsOf(QorObj dictionary) {
+  int32_t const bits = GetInteger(EntryOf(dictionary, Names::BitsPerComponent, Names::BPC));
+  if (!bits) return 8;  // most that lack it mean that
+  if (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16) NoImage();
+  return static_cast<uint8_t>(bits);
+}
+
+std::vector<Limits> PlainDecode(Image const& image) {
+  if (image.isStencil) return {Limits()};
+  if (image.space->IsIndexed()) return {{0, double((1 << image.shape.bits) - 1)}};
+  return image.space->ComponentLimits();
+}
+
+std::vector<Image::Key> KeyOf(QorObj array, int components) {
+  std::vector<Image::Key> key;
+  if (CountItems(array) < 2 * components) return key;
+  for (int i = 0; i < components; i++) {
+    int32_t const low = GetInteger(GetItem(array, 2 * i)), high = GetInteger(GetItem(array, 2 * i + 1));
+    if (high < 0) return {};
+    key.push_back({static_cast<uint32_t>(std::max(low, 0)), static_cast<uint32_t>(high)});
+  }
+  return key;
+}
+
+HeldObject StreamIn(QorObj dictionary, Atom key) {
+  QorObj const entry = GetEntry(dictionary, key);
+  return TypeOf(entry) == ObjectType::Stream ? entry : QorObj();
+}
+
+void ReadShapeAndSpace(Image& image, ImageData data) {
+  QorObj const dictionary = image.dictionary;
+  int32_t const width = GetInteger(EntryOf(dictionary, Names::Width, Names::W));
+  int32_t const height = GetInteger(EntryOf(dictionary, Names::Height, Names::H));
+  QorObj const spaceObject = EntryOf(dictionary, Names::ColorSpace, Names::CS);
+  if (!image.isStencil && !IsNull(spaceObject)) image.space = SpaceOf(spaceObject, image.resources);
+
+  bool const knowsBetter = data.filter == ImageFilter::Dct || data.filter == ImageFilter::Jpx;
+  if (!knowsBetter && (width <= 0 || height <= 0)) NoImage();
+  image.shape.width = std::max(width, 0);
+  image.shape.height = std::max(height, 0);
+  if (data.filter == ImageFilter::Jpx) {
+    Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0);
+    image.shape = picture.rows->Shape();
+    if (!image.isStencil && (!image.space || image.space->Components() != image.shape.components)) {
+      image.space = SpaceOf(picture);
+    }
+  } else if (data.filter != ImageFilter::None) {
+    if (knowsBetter) image.shape = OpenRows(std::move(data), {}, 0)->Shape();
+    if (!knowsBetter) image.shape.bits = 1;
+    if (!image.isStencil && (!image.space || image.space->Components() != image.shape.components)) {
+      image.space = DeviceSpace(image.shape.components);
+    }
+  } else if (!image.isStencil) {
+    if (!image.space && !IsNull(spaceObject)) NoImage();
+    if (!image.space) image.space = ColorSpace::Device(1);
+    image.shape.components = static_cast<uint8_t>(image.space->Components());
+    image.shape.bits = BitsOf(dictionary);
+  }
+  if (image.isStencil) image.shape.components = image.shape.bits = 1;
+  if (!image.shape.width || !image.shape.height || image.shape.RowBytes() > kMostRowBytes) NoImage();
+}
+
+Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources, ImageData data) {
+  Image image;
+  image.dictionary = dictionary;
+  image.inlineData = inlineData;
+  image.resources = resources;
+  image.isStencil = GetBoolean(EntryOf(dictionary, Names::ImageMask, MakeAtom("IM")));
+  image.isInterpolated = GetBoolean(EntryOf(dictionary, Names::Interpolate, Names::I));
+  if (Atom const intent = GetName(GetEntry(dictionary, Names::Intent)); intent != Atom::Empty) image.intent = intent;
+  ImageFilter const filter = data.filter;
+  ReadShapeAndSpace(image, std::move(data));
+
+  std::vector<Limits> const plain = PlainDecode(image);
+  image.decode = LimitsOf(EntryOf(dictionary, Names::Decode, Names::D));
+  // JPEG 2000 says itself what its samples mean.
+  bool const isIgnored = filter == ImageFilter::Jpx && !image.isStencil;
+  if (image.decode.size() < plain.size() || isIgnored) image.decode = plain;
+  image.decode.resize(plain.size());
+
+  image.matte = NumbersOf(GetEntry(dictionary, Names::Matte));
+  if (image.isStencil) return image;
+  image.softMask = StreamIn(dictionary, Names::SMask);
+  if (filter == ImageFilter::Jpx && !image.softMask) {
+    image.softMaskInData = std::clamp(GetInteger(GetEntry(dictionary, Names::SMaskInData)), 0, 2);
+  }
+  if (image.softMask || image.softMaskInData) return image;  // which count in place of other masks
+  image.mask = StreamIn(dictionary, Names::Mask);
+  image.key = KeyOf(GetEntry(dictionary, Names::Mask), image.shape.components);
+  return image;
+}
+
+ImageData DataOf(Image const& image) {
+  return TypeOf(image.dictionary) == ObjectType::Stream ? OpenImageData(image.dictionary)
+                                                        : OpenImageData(image.dictionary, image.inlineData);
+}
+
+// Full decodes of streams, which need not be images.
+std::unique_ptr<Reader> DecodeStream(ImageData data, QorObj stream) {
+  PictureShape shape;
+  shape.width = std::max(GetInteger(EntryOf(stream, Names::Width, Names::W)), 0);
+  shape.height = std::max(GetInteger(EntryOf(stream, Names::Height, Names::H)), 0);
+  return ReadRows(OpenRows(std::move(data), shape, 0));
+}
+
+[[maybe_unused]] bool const areDecodersSet = [] {
+  for (ImageFilter const filter : {ImageFilter::Dct, ImageFilter::Jpx, ImageFilter::Jbig2, ImageFilter::CcittFax}) {
+    SetImageDecoder(filter, DecodeStream);
+  }
+  return true;
+}();
+
+}  // namespace
+
+Image Image::Of(QorObj stream, QorObj resources) { return ReadImage(stream, {}, resources, OpenImageData(stream)); }
+
+Image Image::Of(QorObj dictionary, std::string_view data, QorObj resources) {
+  return ReadImage(dictionary, data, resources, OpenImageData(dictionary, data));
+}
+
+std::unique_ptr<RowReader> Image::Rows(int shrink) const {
+  // The average of two indexes or of a transparent sample and another one means nothing.
+  if (!key.empty() || (space && space->IsIndexed())) shrink = 0;
+  std::unique_ptr<RowReader> rows = OpenRows(DataOf(*this), shape, isStencil ? 0 : shrink);
+  PictureShape const& found = rows->Shape();
+  if (isStencil && found.bits != 1) rows = std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
+  return rows;
+}
+
+std::unique_ptr<RowReader> Image::AlphaRows(int shrink) const {
+  if (!softMaskInData) return nullptr;
+  return OpenJpeg2000(*DataOf(*this).reader, shrink).alpha;
+}

@@ -4,10 +4,6 @@
 
 #define UNTIL_IT_IS_BUILT __attribute__((weak))
 
-UNTIL_IT_IS_BUILT std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader>, JpegOptions const&) {
-  Refuse("Decoding DCTDecode");
-}
-UNTIL_IT_IS_BUILT void WriteJpeg(RowReader&, int, Writer&) { Refuse("Encoding with DCTDecode"); }
 UNTIL_IT_IS_BUILT Jpeg2000 ReadJpeg2000(std::string, int) { Refuse("Decoding JPXDecode"); }
 UNTIL_IT_IS_BUILT std::string WriteJpeg2000(RowReader&, int) { Refuse("Encoding with JPXDecode"); }
 UNTIL_IT_IS_BUILT std::unique_ptr<RowReader> ReadFax(std::unique_ptr<Reader>, FaxParameters const&) {

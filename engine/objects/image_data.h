@@ -23,6 +23,6 @@ ImageData OpenImageData(QorObj stream);  // raises BadObject for anything but a 
 ImageData OpenImageData(QorObj dictionary, std::string_view data);
 
 // What StreamMode::FullyDecoded needs for a filter: delivers the samples as the image's dictionary describes them, rows
-// filled up to whole bytes. Set as the engine starts; without one, such streams are refused.
+// filled up to whole bytes. Set as the engine starts; without one, such streams are refused. Answers the one before.
 using ImageDecoder = std::unique_ptr<Reader> (*)(ImageData data, QorObj image);
-void SetImageDecoder(ImageFilter filter, ImageDecoder decoder);
+ImageDecoder SetImageDecoder(ImageFilter filter, ImageDecoder decoder);

@@ -280,7 +280,9 @@ ImageData OpenImageData(QorObj dictionary, std::string_view data) {
   return OpenImageData(*found.body, *found.Dictionary(), std::make_unique<ViewReader>(data));
 }
 
-void SetImageDecoder(ImageFilter filter, ImageDecoder decoder) { imageDecoders[static_cast<size_t>(filter)] = decoder; }
+ImageDecoder SetImageDecoder(ImageFilter filter, ImageDecoder decoder) {
+  return std::exchange(imageDecoders[static_cast<size_t>(filter)], decoder);
+}
 
 // ---- Facts ----------------------------------------------------------------------------------------------------------
 

@@ -501,7 +501,7 @@ enum class LineJoin : int32_t {  // How lines meet.
   Bevel = 2,
 };
 
-enum class TextRenderMode : int32_t {
+enum class TextRenderMode : int32_t {  // What is done with letters.
   Fill = 0,
   Stroke = 1,
   FillStroke = 2,
@@ -1023,6 +1023,7 @@ enum class EngineError : uint32_t {
   ResourcesMissing = 0x4001000D,  // a resource directory is missing at start-up
   PasswordNeeded = 0x4001000E,    // to open the document
   FullSaveNeeded = 0x4001000F,    // changes cannot be appended (DocumentFlags::RequiresFullSave)
+  CharacterMissing = 0x40010010,  // the font cannot show a character; the text names it
   FileChanged = 0x40010011,       // since the document was opened or saved
 };
 
@@ -1087,6 +1088,8 @@ constexpr char const* ErrorText(EngineError code) {
       return "the document needs a password";
     case EngineError::FullSaveNeeded:
       return "changes cannot be appended to this file; save the whole document";
+    case EngineError::CharacterMissing:
+      return "the font cannot show a character of the text";
   }
   return nullptr;
 }

@@ -13,6 +13,12 @@ constexpr bool IsHighSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xD800
 constexpr bool IsLowSurrogate(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 constexpr char16_t kReplacement = 0xFFFD;
 
+// What stands at a place of the text: a whole character where a pair begins, else the unit.
+constexpr char32_t CharacterAt(std::u16string_view text, size_t place) {
+  bool const isPair = place + 1 < text.size() && IsHighSurrogate(text[place]) && IsLowSurrogate(text[place + 1]);
+  return isPair ? 0x10000 + ((text[place] & 0x3FF) << 10) + (text[place + 1] & 0x3FF) : text[place];
+}
+
 // The length of the well-formed sequence at the start of `text`, which it decodes. 0 when there is none; then `bad` is
 // the number of bytes that stand for one error.
 inline int DecodeUtf8(std::string_view text, char32_t& character, int& bad) {
@@ -60,9 +66,8 @@ inline std::u16string Utf8ToUtf16(std::string_view text, BadText badText = BadTe
 
 inline void AppendUtf8(std::string& result, std::u16string_view text, BadText badText = BadText::Replace) {
   for (size_t i = 0; i < text.size(); i++) {
-    char32_t character = text[i];
-    if (IsHighSurrogate(text[i]) && i + 1 < text.size() && IsLowSurrogate(text[i + 1])) {
-      character = 0x10000 + ((text[i] & 0x3FF) << 10) + (text[i + 1] & 0x3FF);
+    char32_t character = CharacterAt(text, i);
+    if (character >= 0x10000) {
       i++;
     } else if (badText == BadText::Keep && text[i] >= 0xDC80 && text[i] <= 0xDCFF) {
       result += static_cast<char>(text[i] & 0xFF);

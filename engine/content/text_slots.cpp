@@ -1,10 +1,14 @@
-// Text elements and their runs, as far as it takes no new codes: those come from fonts.
+// Text elements and their runs.
 #include <algorithm>
+#include <cmath>
+#include <cstdio>
 
+#include "engine/api/kx_extras.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/base/text.h"
 #include "engine/content/element_handles.h"
 #include "engine/content/records.h"
 
@@ -125,9 +129,144 @@ Ref<TextRun> CutOff(TextRun& run, size_t first) {
   return rest;
 }
 
+// ---- New codes ------------------------------------------------------------------------------------------------------
+
+std::u16string TextOf(Font const& font, std::string_view codes) {
+  std::u16string text;
+  while (!codes.empty()) text += font.TextOf(font.Next(codes));
+  return text;
+}
+
+// Raises CharacterMissing, which names the first character that the font lacks.
+std::string Encode(Font const& font, std::u16string_view text) {
+  size_t missing = 0;
+  std::optional<std::string> codes = font.Encode(text, &missing);
+  if (codes) return *std::move(codes);
+  char32_t const character = CharacterAt(text, missing);
+  char number[16];
+  std::snprintf(number, sizeof number, "U+%04X", static_cast<unsigned>(character));
+  std::string const spelled = Utf16ToUtf8(text.substr(missing, character < 0x10000 ? 1 : 2));
+  Fail(EngineError::CharacterMissing, std::string(number) + " (" + spelled + ") is not in " + font.Name());
+}
+
+// Glyph numbers, which are the codes of fonts with an Identity map.
+std::string Encode(CoreGlyphRunRecord const* glyphs) {
+  Need(glyphs);
+  if (glyphs->glyphCount) Need(glyphs->glyphs);
+  std::string codes;
+  for (uint32_t i = 0; i < glyphs->glyphCount; i++) {
+    uint32_t const glyph = glyphs->glyphs[i].glyph;
+    if (glyph > 0xFFFF) Fail(EngineError::BadArgument);
+    codes += static_cast<char>(glyph >> 8);
+    codes += static_cast<char>(glyph);
+  }
+  return codes;
+}
+
+template <class Record>
+void NeedRecord(Record const* record, uint32_t size) {
+  if (!record || size != sizeof *record) Fail(EngineError::BadArgument);
+}
+
+// What callers give with new text.
+struct RunStyle {
+  CoreFont font;
+  CoreGraphicStateRecord const* graphicState;
+  uint32_t graphicStateSize;
+  CoreTextStateRecord const* textState;
+  uint32_t textStateSize;
+  FixedMatrix const* matrix;
+};
+
+// `encode` answers the codes in the font.
+template <class EncodeCodes>
+Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
+  NeedRecord(style.graphicState, style.graphicStateSize);
+  NeedRecord(style.textState, style.textStateSize);
+  Need(style.matrix);
+  auto run = MakeRef<TextRun>();
+  GraphicState& state = run->ChangeState();
+  state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
+  FromRecord(*style.graphicState, state);
+  FromRecord(*style.textState, state.text);
+  run->pieces = {{encode(*state.text.font), 0}};
+  run->SetMatrix(FromFixed(*style.matrix));
+  return run;
+}
+
+Ref<TextRun> NewRun(RunStyle const& style, CoreTextHandle text) {
+  return NewRun(style, [&](Font const& font) { return Encode(font, TextOf(text)); });
+}
+
+// A run that another text holds is copied.
+void Insert(TextElement& text, int32_t after, Ref<TextRun> run) {
+  size_t const index = IndexAfter(text.runs, after);
+  if (run->isInText) run = MakeRef<TextRun>(*run);
+  run->isInText = true;
+  text.runs.insert(text.runs.begin() + index, run);
+  text.NoteEdit();
+}
+
+// The run shows the same text in another font.
+void SetFont(TextRun& run, Ref<Font> font) {
+  std::vector<TextRun::Piece> pieces = run.pieces;
+  for (TextRun::Piece& piece : pieces) piece.string = Encode(*font, TextOf(*run.state->text.font, piece.string));
+  run.ChangeState().text.font = std::move(font);
+  run.pieces = std::move(pieces);
+}
+
+void FillNewTextSlots() {
+  Fill(KXExtras::CanShowText, [](CoreFont font, CoreTextHandle handle, int32_t* firstMissing) {
+    std::u16string const& text = TextOf(handle);
+    size_t missing = 0;
+    bool const canShow = font ? CountedOf<Font>(font).Encode(text, &missing).has_value() : text.empty();
+    if (!canShow && firstMissing) *firstMissing = static_cast<int32_t>(missing);
+    return Bool16(canShow);
+  });
+  Fill(KXExtras::CreateTextRun, [](CoreTextHandle text, CoreFont font, CoreGraphicStateRecord const* graphicState,
+                                   uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+                                   uint32_t textStateSize, FixedMatrix const* matrix) {
+    return GiveOut<CoreElement>(NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, text));
+  });
+  Fill(KXExtras::AddTextRun,
+       [](CoreElement element, int32_t, int32_t after, CoreTextHandle text, CoreFont font,
+          CoreGraphicStateRecord const* graphicState, uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+          uint32_t textStateSize, FixedMatrix const* matrix) {
+         Insert(As<TextElement>(element), after,
+                NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, text));
+       });
+  Fill(ZURIdidWrite::InsertGlyphs, [](CoreElement element, uint32_t, int32_t after, CoreGlyphRunRecord const* glyphs,
+                                      CoreFont font, CoreGraphicStateRecord const* graphicState,
+                                      uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+                                      uint32_t textStateSize, FixedMatrix const* matrix, void const*) {
+    Insert(As<TextElement>(element), after,
+           NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, [&](Font const& shown) {
+             if (shown.Type() != FontKind::Composite) Fail(EngineError::BadArgument);
+             return Encode(glyphs);
+           }));
+  });
+  Fill(ZURIdidWrite::SetRunFont,
+       [](CoreElement run, CoreFont font) { SetFont(As<TextRun>(run), Ref<Font>(&CountedOf<Font>(font))); });
+  Fill(KXExtras::GetRunText, [](CoreElement handle, CoreTextHandle text) {
+    TextRun const& run = As<TextRun>(handle);
+    Ref<Font> const& font = run.state->text.font;
+    TextOf(text) = font ? TextOf(*font, run.Codes()) : std::u16string();
+  });
+  Fill(ZURIdidRead::GetTextWidth, [](CoreFont handle, uint8_t const* bytes, uint32_t length) {
+    Font const& font = CountedOf<Font>(handle);
+    if (length) Need(bytes);
+    double width = 0;
+    for (std::string_view codes(reinterpret_cast<char const*>(bytes), length); !codes.empty();) {
+      width += font.WidthOf(font.Next(codes));
+    }
+    return static_cast<int32_t>(std::lround(std::clamp(width * 1000, -1e9, 1e9)));
+  });
+}
+
 }  // namespace
 
 void FillTextElementSlots() {
+  FillNewTextSlots();
   Fill(ZURIdidWrite::CreateText, [] { return GiveOut<CoreElement>(MakeRef<TextElement>()); });
   Fill(ZURIdidRead::GetRunCount,
        [](CoreElement text) { return static_cast<int32_t>(As<TextElement>(text).runs.size()); });
@@ -189,13 +328,8 @@ void FillTextElementSlots() {
     SetMatrix(text, run, FromDoubles(*matrix));
   });
 
-  Fill(ZURIdidWrite::InsertRun, [](CoreElement handle, int32_t after, CoreElement runHandle) {
-    TextElement& text = As<TextElement>(handle);
-    Ref<TextRun> run(&As<TextRun>(runHandle));
-    if (run->isInText) run = MakeRef<TextRun>(*run);
-    run->isInText = true;
-    text.runs.insert(text.runs.begin() + IndexAfter(text.runs, after), run);
-    text.NoteEdit();
+  Fill(ZURIdidWrite::InsertRun, [](CoreElement text, int32_t after, CoreElement run) {
+    Insert(As<TextElement>(text), after, Ref<TextRun>(&As<TextRun>(run)));
   });
   Fill(ZURIdidWrite::RemoveRuns, [](CoreElement handle, int32_t index, int32_t count) {
     TextElement& text = As<TextElement>(handle);

@@ -9,6 +9,7 @@
 #include "content/path.h"
 #include "content/postscript.h"
 #include "content/shading.h"
+#include "content/text.h"
 #include "document/document.h"
 #include "optionalcontent/context.h"
 #include "optionalcontent/membership.h"
@@ -48,6 +49,10 @@ std::unique_ptr<CElement> CElement::Clone(CloneFlags flags) const {
 
 std::unique_ptr<CElement> MakeElement(CoreReference<CoreElement> element) {
   switch (ZURIdidRead::GetElementType(element.Get())) {
+    case ElementType::Text:
+      return std::make_unique<CText>(std::move(element));
+    case ElementType::TextRun:
+      return std::make_unique<CTextRun>(std::move(element));
     case ElementType::Path:
       return std::make_unique<CPath>(std::move(element));
     case ElementType::Form:

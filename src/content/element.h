@@ -27,12 +27,12 @@ class CElement : public HasImplementation<CElementImpl> {
 
   // From the element's own space to that of its content.
   CMatrix GetMatrix() const;
-  void SetMatrix(CMatrix const& matrix);
+  virtual void SetMatrix(CMatrix const& matrix);
 
   // In the element's own space: applied before its matrix.
-  void Translate(double tx, double ty) { SetMatrix(GetMatrix().Translate(tx, ty)); }
-  void Rotate(double degrees) { SetMatrix(GetMatrix().Rotate(degrees)); }
-  void Scale(double sx, double sy) { SetMatrix(GetMatrix().Scale(sx, sy)); }
+  virtual void Translate(double tx, double ty) { SetMatrix(GetMatrix().Translate(tx, ty)); }
+  virtual void Rotate(double degrees) { SetMatrix(GetMatrix().Rotate(degrees)); }
+  virtual void Scale(double sx, double sy) { SetMatrix(GetMatrix().Scale(sx, sy)); }
 
   // In the content's space, with the width of lines. Turned inside out when the element has no extent.
   CRect GetBoundingBox() const;

@@ -8,12 +8,12 @@
 
 // clang-format off
 LATER(Annotation) LATER(CircleAnnotation) LATER(ColorConvertActions) LATER(ColorConvertParams) LATER(DrawParams)
-LATER(EncodingInfo) LATER(FlattenTransparencyParams) LATER(Font) LATER(FreeTextAnnotation) LATER(HighlightAnnotation)
+LATER(EncodingInfo) LATER(FlattenTransparencyParams) LATER(FreeTextAnnotation) LATER(HighlightAnnotation)
 LATER(Image) LATER(ImageCollection) LATER(ImageSaveParams) LATER(InkAnnotation) LATER(LanguageSetting)
 LATER(LineAnnotation) LATER(LinkAnnotation) LATER(OCREngine) LATER(OCRParams) LATER(PDFAConvertParams)
 LATER(PDFOptimizer) LATER(PDFXConvertParams) LATER(PageImageParams) LATER(PaperSource) LATER(PolyLineAnnotation)
 LATER(PolygonAnnotation) LATER(PrintParams) LATER(PrintUserParams) LATER(Redaction) LATER(SeparationParams)
-LATER(SeparationPlate) LATER(SquareAnnotation) LATER(Style) LATER(StyleTransition) LATER(Text)
-LATER(TextMarkupAnnotation) LATER(TextRun) LATER(TextState) LATER(UnderlineAnnotation) LATER(WatermarkParams)
+LATER(SeparationPlate) LATER(SquareAnnotation) LATER(Style) LATER(StyleTransition)
+LATER(TextMarkupAnnotation) LATER(UnderlineAnnotation) LATER(WatermarkParams)
 LATER(WatermarkTextParams) LATER(Word) LATER(WordFinder) LATER(WordFinderConfig) LATER(WordProc)
     // clang-format on

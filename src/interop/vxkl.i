@@ -16,4 +16,6 @@
 %include "page/page.i"
 %include "color/color.i"
 %include "content/content.i"
+%include "content/font.i"
+%include "content/text.i"
 %include "navigation/navigation.i"

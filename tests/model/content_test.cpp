@@ -105,7 +105,7 @@ class Content : public testing::Test {
 TEST_F(Content, OneChangedPathAndANewOneAreSaved) {
   {
     Object const content = Open();
-    EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Element");
+    EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Text");
     EXPECT_EQ(TakeText(CSharp_Content_ToString(content)), "[ 7 elements ]");
 
     Object const curve = CSharp_Content_GetElement(content, 1);
@@ -129,7 +129,7 @@ TEST_F(Content, OneChangedPathAndANewOneAreSaved) {
   SaveAndReopen();
 
   Object const content = Open();
-  EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Element Path");
+  EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Text Path");
   Object const untouched = CSharp_Content_GetElement(content, 0), changed = CSharp_Content_GetElement(content, 1),
                added = CSharp_Content_GetElement(content, 7);
   EXPECT_EQ(BoxOf(untouched), "[ LLx=9.25, LLy=9, URx=111.25, URy=61 ]");
@@ -297,7 +297,7 @@ TEST_F(Content, WrongArgumentsChangeNothing) {
     EXPECT_EQ(TakeFailure(), failure);
     EXPECT_EQ(TakeMade().name, "");
   }
-  EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Element");
+  EXPECT_EQ(Kinds(content), "Path Path Container Form PostScript Shading Text");
   EXPECT_EQ(SegmentsOf(path), "[ RectSegment lowerLeft=( 10.25,10 ), width=100, height=50 ]");
 }
 

@@ -1,0 +1,109 @@
+// Text elements, their runs and text states, as .NET uses them.
+#include <gtest/gtest.h>
+
+#include "caller.h"
+#include "framework/geometry.h"
+
+namespace {
+
+constexpr char kFile[] = R"(%PDF-1.7
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 300 800] /Contents 4 0 R /Resources <</Font <</T 5 0 R>>>>>> endobj
+4 0 obj <</Length 73>> stream
+BT /T 10 Tf 2 Tc 100 700 Td (ab) Tj 0 -20 Td 0 Tc [(a) -500 (b)] TJ ET
+endstream endobj
+5 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Any /FirstChar 97 /Widths [500 1000] /Encoding /WinAnsiEncoding>>
+endobj
+trailer <</Root 1 0 R>>)";
+
+class Texts : public testing::Test {
+ protected:
+  Texts() {
+    CSharp_new_Library__SWIG_0();
+    library_ = TakeMade().object;
+    document_ = CSharp_new_Document__SWIG_4(&file_);
+  }
+  ~Texts() override {
+    document_.Delete();
+    CSharp_delete_Library(library_);
+    EXPECT_EQ(TakeFailure(), "");
+  }
+
+  Object Open() {
+    Object const page = CSharp_Document_GetPage(document_, 0), content = CSharp_Page_Content_get(page);
+    return CSharp_Content_GetElement(content, 0);
+  }
+
+  using Numbers = std::vector<double>;
+  static std::vector<Numbers> MatricesOf(void* text) {
+    std::vector<Numbers> matrices;
+    for (int i = 0; i < CSharp_Text_NumberOfRuns_get(text); i++) {
+      Object const object = CSharp_Text_GetTextMatrixForTextRun(text, i);
+      auto const& m = *static_cast<CMatrix*>(static_cast<void*>(object));
+      matrices.push_back({m.A, m.B, m.C, m.D, m.H, m.V});
+    }
+    return matrices;
+  }
+
+  Bytes file_{kFile};
+  Object document_;
+  void* library_;
+};
+
+TEST_F(Texts, MoveWithAllTheirRuns) {
+  Object const text = Open();
+  EXPECT_EQ(text.Kind(), "Text");
+  CSharp_Element_Matrix_set(text, Object(CSharp_new_Matrix__SWIG_1(2, 0, 0, 2, 50, 50)));
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{2, 0, 0, 2, 50, 50}, {2, 0, 0, 2, 50, 30}}));
+  CSharp_Element_Rotate(text, 90);
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -2, 0, 50, 50}, {0, 2, -2, 0, 70, 50}}));
+  CSharp_Element_Scale(text, 0.5, 1);
+  CSharp_Element_Translate(text, 0, 10);  // in each run's own space
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -1, 0, 40, 50}, {0, 2, -1, 0, 50, 50}}));
+
+  Object const empty = CSharp_new_Text();
+  CSharp_Element_Rotate(empty, 90);
+  EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(empty)))),
+            "[ a=1, b=0, c=0, d=1, h=0, v=0 ]");
+}
+
+TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
+  Object const text = Open();
+  EXPECT_EQ(CSharp_Text_NumberOfCharacters_get(text), 4);
+  EXPECT_EQ(CSharp_Text_FindTextRunIndexForCharacter(text, 2), 1);
+  auto const advance = [](void*) { return TakeText(CSharp_Point_ToString(Object())); };
+  EXPECT_EQ(advance(CSharp_Text_GetAdvanceForCharacter(text, 0)), "( 7,0 )");
+  EXPECT_EQ(advance(CSharp_Text_GetAdvanceForTextRun(text, 0)), "( 19,0 )");
+  EXPECT_EQ(advance(CSharp_Text_GetAdvanceForTextRun(text, 1)), "( 20,0 )");
+  Object const inLastLetter = CSharp_new_Point__SWIG_1(112, 681), inGap = CSharp_new_Point__SWIG_1(107, 681);
+  EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inLastLetter, 3), 1u);
+  EXPECT_EQ(CSharp_Text_PointIntersectsCharacter(text, inGap, 3), 0u);
+  EXPECT_EQ(CSharp_Text_PointIntersectsTextRun(text, inGap, 1), 1u);
+
+  CSharp_Text_SplitTextRunAtCharacter(text, 3);
+  EXPECT_EQ(MatricesOf(text),
+            (std::vector<Numbers>{{1, 0, 0, 1, 100, 700}, {1, 0, 0, 1, 100, 680}, {1, 0, 0, 1, 110, 680}}));
+  CSharp_Text_RemoveRuns(text, 0, 2);
+  CSharp_Text_AddRun__SWIG_1(text, Object(CSharp_Text_GetRun(text, 0)), 0);  // a copy of it
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{1, 0, 0, 1, 110, 680}, {1, 0, 0, 1, 110, 680}}));
+  EXPECT_EQ(TakeFailure(), "");
+  CSharp_Text_RemoveRuns(text, -1, -1);
+  EXPECT_EQ(TakeFailure(), "ApplicationException: Index must be positive number");
+  CSharp_Text_RemoveRuns(text, 0, -1);
+  EXPECT_EQ(TakeFailure(), "ApplicationException: Count must be positive number");
+}
+
+TEST_F(Texts, StatesReadAsTheyWereSet) {
+  Object const state = CSharp_new_TextState();
+  EXPECT_EQ(CSharp_TextState_HScale_get(state), 0);
+  CSharp_TextState_TextRise_set(state, -2.5);
+  EXPECT_EQ(CSharp_TextState_TextRise_get(state), -2.5);
+  Object const run = CSharp_Text_GetRun(Open(), 0), read = CSharp_TextRun_TextState_get(run);
+  EXPECT_EQ(CSharp_TextState_FontSize_get(read), 10);
+  EXPECT_EQ(CSharp_TextState_CharacterSpacing_get(read), 2);
+  EXPECT_EQ(CSharp_TextState_HScale_get(read), 100);
+  EXPECT_EQ(CSharp_TextRun_Advance_get(run), 15);  // without spacing
+}
+
+}  // namespace

@@ -146,7 +146,7 @@ std::string Encode(Font const& font, std::u16string_view text) {
   char number[16];
   std::snprintf(number, sizeof number, "U+%04X", static_cast<unsigned>(character));
   std::string const spelled = Utf16ToUtf8(text.substr(missing, character < 0x10000 ? 1 : 2));
-  Fail(EngineError::CharacterMissing, std::string(number) + " (" + spelled + ") is not in " + font.Name());
+  Fail(EngineError::CharacterMissing, std::string(number) + " (" + spelled + ")");
 }
 
 // Glyph numbers, which are the codes of fonts with an Identity map.

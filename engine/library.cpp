@@ -35,6 +35,7 @@ void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
 void FillTextElementSlots();
+void SetImageDecoders();
 
 namespace {
 
@@ -69,6 +70,7 @@ void FillTables() {
     FillMetadataSlots();
     FillElementSlots();
     FillTextElementSlots();
+    SetImageDecoders();
   });
 }
 

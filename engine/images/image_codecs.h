@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/images/rows.h"
+#include "engine/objects/image_data.h"
 
 // ---- DCT (jpeg.cpp) -------------------------------------------------------------------------------------------------
 
@@ -45,7 +46,17 @@ struct FaxParameters {
 std::unique_ptr<RowReader> ReadFax(std::unique_ptr<Reader> data, FaxParameters const& parameters);
 void WriteFax(RowReader& rows, FaxParameters const& parameters, Writer& target);
 
+// Group 4 in the middle of other data, as JBIG2 has it. Sets the bits of black samples in `rows`, which are 0 before,
+// and answers how many bytes of the data were the picture's.
+size_t ReadMmr(std::string_view data, uint32_t width, uint32_t height, uint8_t* rows, size_t rowBytes);
+
 // ---- JBIG2 (jbig2.cpp) ----------------------------------------------------------------------------------------------
 
 // 1 is black in the data, and arrives as 0, as in all images. `globals` may be empty.
 std::unique_ptr<RowReader> ReadJbig2(std::string data, std::string_view globals);
+
+// ---- Any of them (image_decoders.cpp) -------------------------------------------------------------------------------
+
+// Undoes the filter that is left. `described` is what the image's dictionary says: the shape of plain samples, and the
+// height of fax data, which do not know it; the others know their shape better. Gives the colours of JPX without alpha.
+std::unique_ptr<RowReader> ReadImageData(ImageData data, PictureShape const& described, int shrink = 0);

@@ -35,7 +35,6 @@ void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
 void FillTextElementSlots();
-void SetImageDecoders();
 
 namespace {
 
@@ -70,7 +69,6 @@ void FillTables() {
     FillMetadataSlots();
     FillElementSlots();
     FillTextElementSlots();
-    SetImageDecoders();
   });
 }
 

@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "engine/images/rows.h"
-#include "engine/objects/image_data.h"
 
 // ---- DCT (jpeg.cpp) -------------------------------------------------------------------------------------------------
 
@@ -54,9 +53,3 @@ size_t ReadMmr(std::string_view data, uint32_t width, uint32_t height, uint8_t* 
 
 // 1 is black in the data, and arrives as 0, as in all images. `globals` may be empty.
 std::unique_ptr<RowReader> ReadJbig2(std::string data, std::string_view globals);
-
-// ---- Any of them (image_decoders.cpp) -------------------------------------------------------------------------------
-
-// Undoes the filter that is left. `described` is what the image's dictionary says: the shape of plain samples, and the
-// height of fax data, which do not know it; the others know their shape better. Gives the colours of JPX without alpha.
-std::unique_ptr<RowReader> ReadImageData(ImageData data, PictureShape const& described, int shrink = 0);

@@ -1,4 +1,4 @@
-#include "engine/base/names.h"
+#include "engine/codecs/filters.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"

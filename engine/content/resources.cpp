@@ -48,9 +48,10 @@ Ref<ColorSpace> Resources::ColorSpaceOf(std::string_view name) {
   Meaning& meaning = Look(ResourceKind::ColorSpace, name);
   if (meaning.space) return meaning.space;
   StatusOf([&] {
-    // Device spaces and Pattern are names that need no resource.
-    meaning.space =
-        IsNull(meaning.object) ? ColorSpace::From(NewName({}, AtomOf(name))) : ColorSpace::From(meaning.object);
+    // Device spaces and Pattern are names that need no resource, and that none can take.
+    bool const isOwn = name == "/DeviceGray" || name == "/DeviceRGB" || name == "/DeviceCMYK" || name == "/Pattern";
+    meaning.space = isOwn || IsNull(meaning.object) ? ColorSpace::From(NewName({}, AtomOf(name)))
+                                                    : ColorSpace::From(meaning.object);
   });
   return meaning.space;
 }

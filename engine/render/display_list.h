@@ -41,8 +41,11 @@ struct DisplayList {
     uint64_t channels = kAllChannels;      // that are painted, the first in the lowest bit; others keep what they have
     BlendMode blendMode = BlendMode::Normal;
     uint8_t opacity = 255;
+    bool isSharp = false;         // pixels are covered or not, and nothing in between
     bool isOpacityShape = false;  // "AIS": in knockout groups
     int32_t softMask = -1;
+
+    bool IsPlain() const { return opacity == 255 && blendMode == BlendMode::Normal && softMask < 0; }
   };
 
   // Contours that belong together: the points of each end where the next one's begin.
@@ -55,10 +58,13 @@ struct DisplayList {
     int x, y;
   };
 
-  // A triangle of a mesh: the colours at its corners follow one another in `meshColors`.
   struct Triangle {
     PixelPoint corners[3];
-    uint32_t colors;
+    uint32_t colors[3];  // where each begins in `meshColors`
+  };
+  struct Mesh {
+    uint32_t first = 0, count = 0;  // of `triangles`
+    std::vector<uint8_t> table;     // then its corners have no colours, but places in this one
   };
 
   struct Item {
@@ -67,7 +73,7 @@ struct DisplayList {
       EvenOddPath,  // the same
       Rectangle,    // the whole box
       Glyphs,       // of `glyphs`
-      Mesh,         // of `triangles`; it covers whole pixels
+      Mesh,         // `first` is its place in `meshes`; it covers whole pixels, whatever the clip
       Layer,  // `first` is its place in `layers`; the next `count` items are what it holds. The paint lays it down
       MaskContent,  // the next `count` items are for a mask and not for here
     } kind;
@@ -104,8 +110,10 @@ struct DisplayList {
   std::vector<PixelPoint> points;
   std::vector<uint32_t> contourEnds;  // in `points`
   std::vector<PlacedGlyph> glyphs;
+  std::vector<std::shared_ptr<void const>> owners;  // of their masks
   std::vector<Triangle> triangles;
-  std::vector<uint8_t> meshColors;
+  std::vector<Mesh> meshes;
+  std::vector<float> meshColors;  // from 0 to 255
 
   uint32_t ContourBegin(uint32_t contour) const { return contour ? contourEnds[contour - 1] : 0; }
 };

@@ -71,6 +71,13 @@ void ContourWriter::Curve(Point p, Point q, Point end) {
   Flatten(here_, p, q, end, [&](Point point) { Line(point); });
 }
 
+// What follows without a move begins where this one did.
+void ContourWriter::Close() {
+  EndContour();
+  here_ = start_;
+  isFar_ = IsFar(start_);
+}
+
 void ContourWriter::Add(Point p) {
   if (std::isnan(p.x) || std::isnan(p.y)) return;
   bounds_.Add(p);

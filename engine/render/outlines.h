@@ -14,7 +14,7 @@ class ContourWriter {
   void Move(Point p);
   void Line(Point p);
   void Curve(Point p, Point q, Point end);
-  void Close() { here_ = start_; }
+  void Close();
 
   DisplayList::Contours Finish();
   Box const& Bounds() const { return bounds_; }  // of the points

@@ -53,6 +53,10 @@ ROWS void MultiplyRow(uint8_t* values, uint8_t factor, size_t count) {
   }
 }
 
+ROWS void AddRow(uint32_t* __restrict sums, uint8_t const* __restrict values, uint32_t weight, size_t count) {
+  for (size_t i = 0; i < count; i++) sums[i] += values[i] * weight;
+}
+
 ROWS void MixRow(uint8_t* __restrict target, uint8_t const* __restrict straight, uint8_t const* __restrict alpha,
                  size_t count) {
   for (size_t i = 0; i < count; i++) {

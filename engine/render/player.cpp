@@ -89,7 +89,14 @@ void Player::Play(DisplayList const& list, Surface const& surface, PixelBox cons
   depth_ = 1;
   PlayItems(0, static_cast<uint32_t>(list.items.size()));
   clip_ = softMask_ = nullptr;
+  masks_.clear();
   paint_ = nullptr;
+}
+
+size_t Player::Memory() const {
+  size_t bytes = colorRow_.size() * 5;
+  for (auto const& layer : layers_) bytes += layer->memory.size();
+  return bytes;
 }
 
 void Player::PlayItems(uint32_t first, uint32_t count) {
@@ -177,8 +184,8 @@ void Player::Take(DisplayList::Paint const& paint, int32_t clip) {
   if (&paint != paint_) colorRowBytes_ = 0;
   paint_ = &paint;
   Layer const& layer = *layers_[depth_ - 1];
-  isPlain_ = !clip_ && !softMask_ && paint.opacity == 255 && paint.blendMode == BlendMode::Normal &&
-             paint.channels == DisplayList::kAllChannels && !layer.isKnockout && !layer.shape;
+  isPlain_ = paint.IsPlain() && !clip_ && !paint.isSharp && paint.channels == DisplayList::kAllChannels &&
+             !layer.isKnockout && !layer.shape;
 }
 
 // The paint's colour, again and again.
@@ -229,6 +236,9 @@ void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
   uint8_t* const shape = shape_.data();
   uint8_t* const alpha = alpha_.data();
   if (coverage != shape) memcpy(shape, coverage, count);
+  if (paint_->isSharp) {
+    for (int i = 0; i < count; i++) shape[i] = shape[i] < 128 ? 0 : 255;
+  }
   if (clip_) clip_->Multiply(x, y, count, shape);
   if (hasAlpha) {
     MultiplyRow(alpha, shape, count);
@@ -488,47 +498,61 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 // Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
   int const channels = layers_[depth_ - 1]->kind.channels;
-  for (uint32_t i = item.first; i < item.first + item.count; i++) {
+  DisplayList::Mesh const& mesh = list_->meshes[item.first];
+  int const numbers = mesh.table.empty() ? channels : 1;
+  for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
     DisplayList::Triangle const& triangle = list_->triangles[i];
-    PixelPoint const* const p = triangle.corners;
-    double const area =
-        (double(p[1].x) - p[0].x) * (double(p[2].y) - p[0].y) - (double(p[2].x) - p[0].x) * (double(p[1].y) - p[0].y);
+    struct Corner {
+      double x, y;
+      float const* color;
+    } p[3];
+    for (int k = 0; k < 3; k++) {
+      p[k] = {triangle.corners[k].x, triangle.corners[k].y, list_->meshColors.data() + triangle.colors[k]};
+    }
+    double const area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
     if (!std::isnormal(area)) continue;
-    float const top = std::min({p[0].y, p[1].y, p[2].y}), bottom = std::max({p[0].y, p[1].y, p[2].y});
-    int const firstRow = std::max(box.top, static_cast<int>(std::ceil(std::max(top, -1e6f) - 0.5f)));
-    int const endRow = std::min(box.bottom, static_cast<int>(std::ceil(std::min(bottom, 1e6f) - 0.5f)));
-    uint8_t const* const colors = list_->meshColors.data() + triangle.colors;
-    for (int y = firstRow; y < endRow; y++) {
+    auto const rowFrom = [&](double y) {
+      return static_cast<int>(std::ceil(std::clamp<double>(y, box.top, box.bottom) - 0.5));
+    };
+    int const endRow = rowFrom(std::max({p[0].y, p[1].y, p[2].y}));
+    for (int y = rowFrom(std::min({p[0].y, p[1].y, p[2].y})); y < endRow; y++) {
       double const middle = y + 0.5;
-      double left = 1e9, right = -1e9;
+      double left = box.right, right = box.left;
       for (int k = 0; k < 3; k++) {
         // The same edge gives the same place in both triangles that have it.
-        PixelPoint a = p[k], b = p[(k + 1) % 3];
-        if (a.y > b.y || (a.y == b.y && a.x > b.x)) std::swap(a, b);
-        if (middle < a.y || middle >= b.y) continue;
-        double const x = a.x + (middle - a.y) * (double(b.x) - a.x) / (double(b.y) - a.y);
+        Corner const *a = &p[k], *b = &p[(k + 1) % 3];
+        if (a->y > b->y || (a->y == b->y && a->x > b->x)) std::swap(a, b);
+        if (middle < a->y || middle >= b->y) continue;
+        double const x = a->x + (middle - a->y) * (b->x - a->x) / (b->y - a->y);
         left = std::min(left, x);
         right = std::max(right, x);
       }
-      int const begin = static_cast<int>(std::ceil(std::clamp<double>(left, box.left, box.right) - 0.5));
-      int const end = static_cast<int>(std::ceil(std::clamp<double>(right, box.left, box.right) - 0.5));
-      if (begin >= end) continue;
-      // How much of each corner's colour there is, and how that changes from pixel to pixel.
-      double const x = begin + 0.5;
-      double const second =
-          ((x - p[0].x) * (double(p[2].y) - p[0].y) - (middle - p[0].y) * (double(p[2].x) - p[0].x)) / area;
-      double const third =
-          ((middle - p[0].y) * (double(p[1].x) - p[0].x) - (x - p[0].x) * (double(p[1].y) - p[0].y)) / area;
-      double const secondStep = (double(p[2].y) - p[0].y) / area, thirdStep = -(double(p[1].y) - p[0].y) / area;
-      for (int k = 0; k < channels; k++) {
-        double const c = colors[k], d = colors[channels + k] - c, e = colors[2 * channels + k] - c;
-        double const value = c + second * d + third * e, step = secondStep * d + thirdStep * e;
+      int const begin = static_cast<int>(std::ceil(std::max<double>(left, box.left) - 0.5));
+      int const count = static_cast<int>(std::ceil(std::min<double>(right, box.right) - 0.5)) - begin;
+      if (count <= 0) continue;
+      // How much of the second and third corner there is, and how that changes from pixel to pixel.
+      double const x = begin + 0.5 - p[0].x, down = middle - p[0].y;
+      double const second = (x * (p[2].y - p[0].y) - down * (p[2].x - p[0].x)) / area;
+      double const third = (down * (p[1].x - p[0].x) - x * (p[1].y - p[0].y)) / area;
+      double const secondStep = (p[2].y - p[0].y) / area, thirdStep = -(p[1].y - p[0].y) / area;
+      for (int k = 0; k < numbers; k++) {
+        double const first = p[0].color[k], toSecond = p[1].color[k] - first, toThird = p[2].color[k] - first;
+        double const value = first + second * toSecond + third * toThird + 0.5;
+        double const step = secondStep * toSecond + thirdStep * toThird;
         uint8_t* out = colors_.data() + k;
-        for (int n = 0; n < end - begin; n++, out += channels) {
-          *out = static_cast<uint8_t>(std::clamp(value + step * n + 0.5, 0.0, 255.0));
+        if (mesh.table.empty()) {
+          for (int n = 0; n < count; n++, out += channels) {
+            *out = static_cast<uint8_t>(std::clamp(value + step * n, 0.0, 255.0));
+          }
+        } else {
+          double const last = double(mesh.table.size() / channels) - 1;
+          for (int n = 0; n < count; n++, out += channels) {
+            auto const place = static_cast<size_t>(std::clamp(value + step * n, 0.0, last));
+            memcpy(out, mesh.table.data() + place * channels, channels);
+          }
         }
       }
-      Put(begin, y, end - begin, colors_.data(), full_.data(), full_.data());
+      Put(begin, y, count, colors_.data(), full_.data(), full_.data());
     }
   }
 }

@@ -29,6 +29,8 @@ class Player {
 
   void Play(DisplayList const& list, Surface const& surface, PixelBox const& band);
 
+  size_t Memory() const;  // that it keeps, in bytes
+
  private:
   friend Cells;
   struct Layer;

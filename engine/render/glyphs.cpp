@@ -1,0 +1,83 @@
+#include "engine/render/glyphs.h"
+
+#include <cstring>
+
+#include "engine/render/outlines.h"
+
+Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix) {
+  Path const* const outline = font.OutlineOf(font.GlyphOf(code));
+  if (outline) matrix = Matrix::Scale(font.StretchOf(code), 1) * matrix;
+  return outline;
+}
+
+std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& wanted, PixelBox const& box) {
+  Matrix matrix = wanted;
+  Path const* const outline = OutlineOf(font, code, matrix);
+  if (!outline) return nullptr;
+  DisplayList list;
+  ContourWriter writer(list);
+  ForEachSegment(*outline, matrix, writer);
+  writer.Finish();
+  Box const& bounds = writer.Bounds();
+  if (bounds.IsEmpty()) return nullptr;
+  PixelBox const part =
+      PixelBox{static_cast<int>(std::floor(bounds.left)), static_cast<int>(std::floor(bounds.bottom)),
+               static_cast<int>(std::floor(bounds.right)) + 1, static_cast<int>(std::floor(bounds.top)) + 1}
+          .Intersection(box);
+  if (part.IsEmpty()) return nullptr;
+
+  auto mask = std::make_unique<GlyphMask>();
+  mask->left = part.left, mask->top = part.top;
+  mask->width = part.Width(), mask->height = part.Height();
+  mask->coverage.resize(size_t(mask->width) * mask->height);
+  Cells cells;
+  cells.Begin(part);
+  uint32_t begin = 0;
+  for (uint32_t const end : list.contourEnds) {
+    PixelPoint before = list.points[end - 1];
+    for (; begin < end; begin++) {
+      PixelPoint const point = list.points[begin];
+      cells.Line(before.x, before.y, point.x, point.y);
+      before = point;
+    }
+  }
+  struct Painter {
+    GlyphMask& mask;
+    uint8_t* At(int x, int y) { return &mask.coverage[size_t(y - mask.top) * mask.width + (x - mask.left)]; }
+    void Solid(int x, int y, int count, uint8_t coverage) { memset(At(x, y), coverage, count); }
+    void Mask(int x, int y, int count, uint8_t const* coverage) { memcpy(At(x, y), coverage, count); }
+  };
+  cells.Sweep<FillRule::Winding>(Painter{*mask});
+  return mask;
+}
+
+GlyphSet::GlyphSet(Ref<Font> font, Matrix const& matrix) : font_(std::move(font)), matrix_(matrix) {}
+
+GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
+  uint64_t const key = (uint64_t(code.size) << 32 | code.value) << 4 | quarterX << 2 | quarterY;
+  auto const [place, isNew] = masks_.try_emplace(key);
+  if (isNew) {
+    constexpr int kMost = 1 << 12;
+    Matrix matrix = matrix_;
+    matrix.e = quarterX / 4.0;
+    matrix.f = quarterY / 4.0;
+    place->second = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost});
+    size_ += sizeof(GlyphMask) + (place->second ? place->second->coverage.size() : 0);
+  }
+  return place->second.get();
+}
+
+std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix) {
+  constexpr size_t kMostSets = 500, kMostBytes = 1 << 25;
+  for (size_t i = sets_.size(); i-- > 0;) {
+    if (!sets_[i]->IsFor(*font, matrix)) continue;
+    if (i + 1 < sets_.size()) std::rotate(sets_.begin() + i, sets_.begin() + i + 1, sets_.end());
+    return sets_.back();
+  }
+  size_t bytes = 0;
+  for (auto const& set : sets_) bytes += set->Size();
+  if (sets_.size() >= kMostSets || bytes > kMostBytes)
+    sets_.erase(sets_.begin(), sets_.begin() + (sets_.size() + 1) / 2);
+  sets_.push_back(std::make_shared<GlyphSet>(font, matrix));
+  return sets_.back();
+}

@@ -1,0 +1,47 @@
+// Glyphs as masks, kept for the next time they are drawn in the same size.
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include "engine/document/document.h"
+#include "engine/fonts/font.h"
+#include "engine/render/cells.h"
+#include "engine/render/display_list.h"
+
+// Those of one font in one size. Places are quarters of a pixel.
+class GlyphSet {
+ public:
+  GlyphSet(Ref<Font> font, Matrix const& matrix);  // from the glyphs' space at size 1 to pixels, without its place
+
+  bool IsFor(Font const& font, Matrix const& m) const {
+    return &font == font_.Get() && m.a == matrix_.a && m.b == matrix_.b && m.c == matrix_.c && m.d == matrix_.d;
+  }
+
+  // Null when it draws nothing. Lives as long as the set.
+  GlyphMask const* MaskOf(FontCode code, int quarterX, int quarterY);
+  size_t Size() const { return size_; }  // in bytes
+
+ private:
+  Ref<Font> const font_;
+  Matrix const matrix_;
+  std::unordered_map<uint64_t, std::unique_ptr<GlyphMask const>> masks_;
+  size_t size_ = 0;
+};
+
+// The sets of a document. A display list shares those that it uses.
+class GlyphCache : public DocumentPart {
+ public:
+  explicit GlyphCache(Document&) {}
+
+  std::shared_ptr<GlyphSet> const& SetOf(Ref<Font> const& font, Matrix const& matrix);
+
+ private:
+  std::vector<std::shared_ptr<GlyphSet>> sets_;  // the one used last at the end
+};
+
+// Without a cache, and only what lies in the box. Null when that is nothing.
+std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& matrix, PixelBox const& box);
+
+// To pixels, and as wide as the font wants it. Null for a glyph that draws nothing.
+Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix);

@@ -1,0 +1,336 @@
+#include "engine/render/page_drawing.h"
+
+#include <sys/mman.h>
+
+#include <cstring>
+#include <mutex>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/colour/profiles.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/render/player.h"
+#include "engine/render/recorder.h"
+#include "engine/render/workers.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+// ---- Annotations ----------------------------------------------------------------------------------------------------
+
+// The form that shows an annotation as it is now; null: none.
+QorObj AppearanceOf(QorObj annotation) {
+  QorObj const normal = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  if (TypeOf(normal) == ObjectType::Stream) return normal;
+  QorObj const state = GetEntry(normal, GetName(GetEntry(annotation, Names::AS)));
+  return TypeOf(state) == ObjectType::Stream ? state : QorObj();
+}
+
+bool IsVisible(QorObj annotation, PageDrawing const& drawing) {
+  auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+  if (Has(flags, AnnotationFlags::Hidden)) return false;
+  bool const isPrinting = Has(drawing.flags, DrawFlags::ForPrinting);
+  if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
+  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
+  QorObj const layer = GetEntry(annotation, Names::OC);
+  return IsNull(layer) || IsShown(layer, drawing.layers);
+}
+
+// The appearance's box, as its matrix turns it, fills the annotation's rectangle.
+std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
+  if (!rectangle || !own) return {};
+  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
+  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
+  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
+  return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
+}
+
+void RecordAnnotations(Recorder& recorder, Document& document, QorObj page, PageDrawing const& drawing) {
+  QorObj const annotations = GetEntry(page, Names::Annots);
+  for (int32_t i = 0; i < CountItems(annotations); i++) {
+    if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
+    Attempt([&] {
+      QorObj const annotation = GetItem(annotations, i);
+      if (!IsDictionary(annotation) || !IsVisible(annotation, drawing)) return;
+      QorObj const form = AppearanceOf(annotation);
+      if (std::optional<Matrix> const place = PlaceOf(annotation, form)) {
+        recorder.RunForm(form, Interpreter::InitialState(*place * drawing.matrix));
+      }
+    });
+  }
+  (void)document;
+}
+
+// ---- Recording ------------------------------------------------------------------------------------------------------
+
+// The inks that stand behind the four process ones.
+std::vector<Atom> SpotsOf(std::vector<Atom> const& inks) {
+  Atom const process[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+  std::vector<Atom> spots;
+  for (Atom const ink : inks) {
+    if (std::find(process, std::end(process), ink) == std::end(process)) spots.push_back(ink);
+  }
+  return spots;
+}
+
+ColorOutput OutputOf(PageDrawing const& drawing) {
+  ColorOutput output = drawing.colors;
+  if (output.profile) return output;
+  switch (drawing.bitmap.format) {
+    case PageBitmap::Gray:
+      output.profile = WorkingProfile(WorkingSpace::Gray);
+      break;
+    case PageBitmap::Rgb:
+    case PageBitmap::Bgr:
+    case PageBitmap::Rgba:
+      output.profile = WorkingProfile(WorkingSpace::Rgb);
+      break;
+    case PageBitmap::Cmyk:
+    case PageBitmap::Inks:
+      output.profile = WorkingProfile(WorkingSpace::Cmyk);
+      break;
+  }
+  return output;
+}
+
+// The inks in which the page mixes its colours, if they are not those of the bitmap.
+std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surface) {
+  std::unique_ptr<PixelColors> colors;
+  if (surface.Kind().family == PixelKind::Inks) return colors;
+  QorObj const entry = GetEntry(GetEntry(page, Names::Group), Names::CS);
+  if (IsNull(entry)) return colors;
+  Attempt([&] {
+    Ref<ColorSpace> const space = ColorSpace::From(entry);
+    if (space->Components() != 4) return;
+    ColorOutput output = surface.Output();
+    output.profile = space->OwnProfile();
+    if (output.profile) colors = std::make_unique<PixelColors>(std::move(output));
+  });
+  return colors;
+}
+
+DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, PixelBox const& box) {
+  PixelColors const surface(OutputOf(drawing), SpotsOf(drawing.bitmap.inks));
+  std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
+  RecordingOptions options;
+  options.layers = drawing.layers;
+  options.isCancelled = drawing.isCancelled;
+  options.smoothing = drawing.smoothing;
+  options.areLinesAdjusted = drawing.areLinesAdjusted;
+
+  ContentSource const source = ContentSource::OfPage(document, page);
+  auto const record = [&](PixelColors const& colors) {
+    DisplayList list;
+    Recorder recorder(document, list, colors, box, options);
+    recorder.Run(source, Interpreter::InitialState(drawing.matrix));
+    if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
+    if (!Has(drawing.flags, DrawFlags::HideAnnotations)) RecordAnnotations(recorder, document, page, drawing);
+    recorder.Finish(Has(drawing.flags, DrawFlags::ClearToPaper));
+    return list;
+  };
+  if (!own) return record(surface);
+  // As long as nothing mixes or overprints, it is the same in the bitmap's colours, and much cheaper.
+  options.stopsAtMixing = true;
+  try {
+    return record(surface);
+  } catch (MixesColors const&) {
+    options.stopsAtMixing = false;
+    options.surface = &surface;
+    return record(*own);
+  }
+}
+
+// ---- Playing --------------------------------------------------------------------------------------------------------
+
+// Players that have their memory already.
+class IdlePlayers {
+ public:
+  std::unique_ptr<Player> Take() {
+    std::lock_guard<std::mutex> const lock(mutex_);
+    if (players_.empty()) return std::make_unique<Player>();
+    std::unique_ptr<Player> player = std::move(players_.back());
+    players_.pop_back();
+    return player;
+  }
+  void GiveBack(std::unique_ptr<Player> player) {
+    constexpr size_t kMostPlayers = 16, kMostMemory = 1 << 23;
+    if (player->Memory() > kMostMemory) return;
+    std::lock_guard<std::mutex> const lock(mutex_);
+    if (players_.size() < kMostPlayers) players_.push_back(std::move(player));
+  }
+  static IdlePlayers& Get() {
+    static auto& players = *new IdlePlayers;  // threads may outlive statics
+    return players;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<Player>> players_;
+};
+
+void SwapRedAndBlue(uint8_t* pixels, int count) {
+  for (int i = 0; i < count; i++, pixels += 3) std::swap(pixels[0], pixels[2]);
+}
+
+// One band of a bitmap.
+class BandDrawer {
+ public:
+  BandDrawer(PageDrawing const& drawing, DisplayList const& list, PixelBox const& box)
+      : bitmap_(drawing.bitmap), list_(list), box_(box), isOnPaper_(Has(drawing.flags, DrawFlags::ClearToPaper)) {
+    std::vector<Atom> inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+    for (Atom const spot : SpotsOf(bitmap_.inks)) inks.push_back(spot);
+    for (Atom const ink : bitmap_.inks) {
+      places_.push_back(static_cast<int>(std::find(inks.begin(), inks.end(), ink) - inks.begin()));
+    }
+    channels_ = static_cast<uint8_t>(bitmap_.format == PageBitmap::Inks ? inks.size() : bitmap_.Channels());
+  }
+
+  void Draw(PixelBox const& band) const {
+    std::unique_ptr<Player> player = IdlePlayers::Get().Take();
+    switch (bitmap_.format) {
+      case PageBitmap::Rgba:
+        DrawRgba(*player, band);
+        break;
+      case PageBitmap::Inks:
+        DrawInks(*player, band);
+        break;
+      default:
+        DrawDirectly(*player, band);
+    }
+    IdlePlayers::Get().GiveBack(std::move(player));
+  }
+
+ private:
+  uint8_t* At(int x, int y) const {
+    return bitmap_.pixels + size_t(y) * bitmap_.rowBytes + size_t(x) * bitmap_.Channels();
+  }
+
+  void DrawDirectly(Player& player, PixelBox const& band) const {
+    PixelKind kind{PixelKind::Rgb, channels_};
+    if (bitmap_.format == PageBitmap::Gray) kind.family = PixelKind::Gray;
+    if (bitmap_.format == PageBitmap::Cmyk) kind.family = PixelKind::Inks;
+    bool const isSwapped = bitmap_.format == PageBitmap::Bgr;
+    for (int y = band.top; y < band.bottom; y++) {
+      uint8_t* const row = At(band.left, y);
+      if (isOnPaper_) {
+        memset(row, kind.family == PixelKind::Inks ? 0 : 255, size_t(band.Width()) * channels_);
+      } else if (isSwapped) {
+        SwapRedAndBlue(row, band.Width());
+      }
+    }
+    player.Play(list_, {kind, {0, 0, bitmap_.width, bitmap_.height}, bitmap_.pixels, bitmap_.rowBytes}, band);
+    for (int y = band.top; isSwapped && y < band.bottom; y++) SwapRedAndBlue(At(band.left, y), band.Width());
+  }
+
+  // Over what the bitmap holds, whose colours are not multiplied by their alpha.
+  void DrawRgba(Player& player, PixelBox const& band) const {
+    size_t const width = band.Width(), rows = band.Height();
+    std::vector<uint8_t> pixels(width * rows * 3), alpha(width * rows);
+    player.Play(list_, {{PixelKind::Rgb, 3}, band, pixels.data(), width * 3, alpha.data(), width}, band);
+    for (size_t row = 0; row < rows; row++) {
+      uint8_t* out = At(band.left, band.top + static_cast<int>(row));
+      uint8_t const* color = &pixels[row * width * 3];
+      uint8_t const* cover = &alpha[row * width];
+      for (size_t x = 0; x < width; x++, out += 4, color += 3, cover++) {
+        if (isOnPaper_) memset(out, 255, 4);
+        if (!*cover) continue;
+        int const below = Times(out[3], 255 - *cover), all = *cover + below;
+        for (int k = 0; k < 3; k++) {
+          out[k] = static_cast<uint8_t>(std::min(255, (color[k] * 255 + out[k] * below + all / 2) / all));
+        }
+        out[3] = static_cast<uint8_t>(all);
+      }
+    }
+  }
+
+  // With all process inks, of which the bitmap may want only some.
+  void DrawInks(Player& player, PixelBox const& band) const {
+    size_t const width = band.Width(), rows = band.Height(), wanted = places_.size();
+    std::vector<uint8_t> pixels(width * rows * channels_);
+    for (size_t i = 0; i < width * rows && !isOnPaper_; i++) {
+      uint8_t const* const from = At(band.left, band.top + static_cast<int>(i / width)) + i % width * wanted;
+      for (size_t k = 0; k < wanted; k++) pixels[i * channels_ + places_[k]] = from[k];
+    }
+    player.Play(list_, {{PixelKind::Inks, channels_}, band, pixels.data(), width * channels_}, band);
+    for (size_t i = 0; i < width * rows; i++) {
+      uint8_t* const to = At(band.left, band.top + static_cast<int>(i / width)) + i % width * wanted;
+      for (size_t k = 0; k < wanted; k++) to[k] = pixels[i * channels_ + places_[k]];
+    }
+  }
+
+  PageBitmap const& bitmap_;
+  DisplayList const& list_;
+  PixelBox const box_;
+  bool const isOnPaper_;
+  std::vector<int> places_;  // of the bitmap's inks among the channels
+  uint8_t channels_;
+};
+
+// Touching memory for the first time takes longer than drawing into it, unless it comes in large pages.
+void ExpectUse(uint8_t* memory, size_t size) {
+  constexpr size_t kPage = 1 << 21;
+  uintptr_t const begin = (reinterpret_cast<uintptr_t>(memory) + kPage - 1) / kPage * kPage;
+  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size) / kPage * kPage;
+  if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
+PixelBox BoxOf(PageDrawing const& drawing) {
+  PixelBox const all{0, 0, drawing.bitmap.width, drawing.bitmap.height};
+  if (!drawing.part) return all;
+  Box const part = drawing.part->Transformed(drawing.matrix);
+  if (part.IsEmpty()) return {};
+  auto const cut = [](double value, int most) { return static_cast<int>(std::clamp<double>(value, 0, most)); };
+  constexpr double kHair = 1.0 / 64;
+  return {cut(std::floor(part.left + kHair), all.right), cut(std::floor(part.bottom + kHair), all.bottom),
+          cut(std::ceil(part.right - kHair), all.right), cut(std::ceil(part.top - kHair), all.bottom)};
+}
+
+}  // namespace
+
+int PageBitmap::Channels() const {
+  switch (format) {
+    case Gray:
+      return 1;
+    case Rgb:
+    case Bgr:
+      return 3;
+    case Rgba:
+    case Cmyk:
+      return 4;
+    case Inks:
+      break;
+  }
+  return static_cast<int>(inks.size());
+}
+
+void DrawPage(Document& document, QorObj page, PageDrawing const& drawing) {
+  PixelBox const box = BoxOf(drawing);
+  if (box.IsEmpty()) return;
+  auto const report = [&](RenderStage stage, double progress) {
+    if (drawing.report) drawing.report(stage, progress);
+  };
+  report(RenderStage::Begin, 0);
+  DisplayList const list = Record(document, page, drawing, box);
+
+  ExpectUse(drawing.bitmap.pixels, drawing.bitmap.rowBytes * drawing.bitmap.height);
+  constexpr int kRows = 64, kFewestRows = 8, kPixels = 1 << 18;
+  int const rows = std::clamp(kPixels / box.Width(), kFewestRows, kRows);
+  int const bands = (box.Height() + rows - 1) / rows;
+  BandDrawer const drawer(drawing, list, box);
+  bool const isComplete = ShareWork(
+      bands,
+      [&](int band) {
+        int const top = box.top + band * rows;
+        drawer.Draw({box.left, top, box.right, std::min(box.bottom, top + rows)});
+      },
+      [&](int done) {
+        report(RenderStage::Content, 0.5 + 0.5 * done / bands);
+        return !drawing.isCancelled || !drawing.isCancelled();
+      });
+  if (!isComplete) Fail(EngineError::Cancelled);
+  report(RenderStage::End, 1);
+}

@@ -1,0 +1,39 @@
+// Draws pages into bitmaps.
+//
+//   PageDrawing drawing;
+//   drawing.bitmap = {PageBitmap::Rgb, width, height, rowBytes, pixels};
+//   drawing.matrix = …;  // from the page's space, before its rotation, to pixels, whose y runs down
+//   DrawPage(document, page, drawing);
+#pragma once
+
+#include <functional>
+
+#include "engine/base/geometry.h"
+#include "engine/colour/color_space.h"
+#include "engine/document/document.h"
+
+struct PageBitmap {
+  enum Format : uint8_t { Gray, Rgb, Bgr, Rgba, Cmyk, Inks } format = Rgb;  // of inks, 0 is none
+  int width = 0, height = 0;
+  size_t rowBytes = 0;
+  uint8_t* pixels = nullptr;
+  std::vector<Atom> inks = {};  // one byte for each, in this order; process inks by their names
+
+  int Channels() const;
+};
+
+struct PageDrawing {
+  PageBitmap bitmap;
+  Matrix matrix;
+  std::optional<Box> part;  // in the page's space: the rest stays as it is
+  DrawFlags flags = DrawFlags::ClearToPaper;
+  SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
+  bool areLinesAdjusted = false;
+  ColorOutput colors = {};    // without a profile: the working space
+  CoreOCContext layers = {};  // null: the document's own state
+  std::function<bool()> isCancelled = {};
+  std::function<void(RenderStage stage, double progress)> report = {};
+};
+
+// Raises Cancelled.
+void DrawPage(Document& document, QorObj page, PageDrawing const& drawing);

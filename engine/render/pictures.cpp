@@ -1,0 +1,343 @@
+#include "engine/render/pictures.h"
+
+#include <cstring>
+
+#include "engine/base/error.h"
+
+// ---- Fewer rows and columns -----------------------------------------------------------------------------------------
+
+RowShrinker::RowShrinker(int width, int height, int channels, int newWidth, int newHeight)
+    : height_(height), channels_(channels), newHeight_(newHeight), sums_(size_t(width) * channels) {
+  for (int64_t x = 0; x <= newWidth; x++) columns_.push_back(x * width * 256 / newWidth);
+}
+
+int64_t RowShrinker::EndOf(int row) const { return (int64_t(row) + 1) * height_ * 256 / newHeight_; }
+
+bool RowShrinker::Add(uint8_t const* row, uint8_t* result) {
+  int64_t const begin = int64_t(next_++) * 256, end = begin + 256, border = EndOf(row_);
+  if (end < border) {
+    AddRow(sums_.data(), row, 256, sums_.size());
+    return false;
+  }
+  AddRow(sums_.data(), row, static_cast<uint32_t>(border - begin), sums_.size());
+  double const weight = 1.0 / double(border - EndOf(row_ - 1));
+  for (size_t x = 0; x + 1 < columns_.size(); x++) {
+    int64_t const from = columns_[x], to = columns_[x + 1];
+    size_t const first = from >> 8, last = (to - 1) >> 8;  // the latter in part, too
+    double const share = weight / double(to - from);
+    for (int k = 0; k < channels_; k++) {
+      uint32_t const* sum = sums_.data() + first * channels_ + k;
+      uint64_t all = 0;
+      if (first == last) {
+        all = uint64_t(*sum) * (to - from);
+      } else {
+        all = uint64_t(*sum) * (256 - (from & 255));
+        uint64_t whole = 0;
+        for (size_t i = first + 1; i < last; i++) whole += *(sum += channels_);
+        all += whole * 256 + uint64_t(sum[channels_]) * (to - int64_t(last) * 256);
+      }
+      *result++ = static_cast<uint8_t>(double(all) * share + 0.5);
+    }
+  }
+  row_++;
+  std::fill(sums_.begin(), sums_.end(), 0);
+  if (end > border) AddRow(sums_.data(), row, static_cast<uint32_t>(end - border), sums_.size());
+  return true;
+}
+
+// ---- Places ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// The whole pixels that a side covers, at least one.
+void Round(double& from, double& way) {
+  constexpr double kFar = 1 << 24;
+  double const low = std::clamp(std::min(from, from + way), -kFar, kFar);
+  double const high = std::clamp(std::max(from, from + way), -kFar, kFar);
+  double begin = std::floor(low + 0.5), end = std::floor(high + 0.5);
+  if (begin == end) {
+    begin = std::floor((low + high) / 2);
+    end = begin + 1;
+  }
+  from = way < 0 ? end : begin;
+  way = way < 0 ? begin - end : end - begin;
+}
+
+}  // namespace
+
+ImagePlace::ImagePlace(Matrix const& wanted) : matrix(wanted) {
+  Matrix& m = matrix;
+  constexpr double kHair = 0.05;  // pixels from corner to corner
+  if (std::abs(m.b) < kHair && std::abs(m.c) < kHair) {
+    m.b = m.c = 0;
+    Round(m.e, m.a);
+    Round(m.f, m.d);
+    isUpright = true;
+  } else if (std::abs(m.a) < kHair && std::abs(m.d) < kHair) {
+    m.a = m.d = 0;
+    Round(m.e, m.c);
+    Round(m.f, m.b);
+    isUpright = true;
+  } else {
+    isUpright = false;
+  }
+  width = std::hypot(m.a, m.b);
+  height = std::hypot(m.c, m.d);
+}
+
+PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, bool isInterpolated)
+    : bitmap_(std::move(bitmap)) {
+  std::optional<Matrix> const toUnit = place.matrix.Inverse();
+  if (!toUnit) Fail(EngineError::BadArgument);
+  Box const& part = bitmap_->part;
+  double const scaleX = bitmap_->width / part.Width(), scaleY = bitmap_->height / part.Height();
+  fromPixels_ = *toUnit * Matrix{scaleX, 0, 0, -scaleY, -part.left * scaleX, (1 - part.bottom) * scaleY};
+
+  // Much enlarged pixels stay what they are, unless the image says otherwise.
+  constexpr double kMuch = 4;
+  bool const isMuchLarger =
+      place.width * part.Width() > kMuch * bitmap_->width || place.height * part.Height() > kMuch * bitmap_->height;
+  way_ = isMuchLarger && !isInterpolated ? Way::Nearest : Way::Smooth;
+  Matrix const& m = fromPixels_;
+  constexpr double kHair = 1e-5;
+  auto const isNear = [](double a, double b) { return std::abs(a - b) < kHair; };
+  if (isNear(m.a, 1) && isNear(m.d, 1) && isNear(m.b, 0) && isNear(m.c, 0) && place.isUpright) {
+    way_ = Way::Exact;
+    left_ = static_cast<int>(std::lround(-m.e));
+    top_ = static_cast<int>(std::lround(-m.f));
+  }
+}
+
+void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
+  Bitmap const& bitmap = *bitmap_;
+  int const channels = bitmap.channels, right = bitmap.width - 1, bottom = bitmap.height - 1;
+  if (way_ == Way::Exact) {
+    uint8_t const* const row = bitmap.Row(std::clamp(y - top_, 0, bottom));
+    int const begin = x - left_, inside = std::clamp(bitmap.width - begin, 0, count);
+    int i = 0;
+    for (; i < count && begin + i < 0; i++) memcpy(bytes + size_t(i) * channels, row, channels);
+    if (i < inside)
+      memcpy(bytes + size_t(i) * channels, row + size_t(begin + i) * channels, size_t(inside - i) * channels);
+    for (i = std::max(i, inside); i < count; i++) {
+      memcpy(bytes + size_t(i) * channels, row + size_t(right) * channels, channels);
+    }
+    return;
+  }
+  Point const start = fromPixels_({x + 0.5, y + 0.5}), step = fromPixels_.Direction({1, 0});
+  for (int i = 0; i < count; i++, bytes += channels) {
+    double const u = std::clamp(start.x + step.x * i, 0.0, double(bitmap.width));
+    double const v = std::clamp(start.y + step.y * i, 0.0, double(bitmap.height));
+    if (way_ == Way::Nearest) {
+      uint8_t const* const row = bitmap.Row(std::min(static_cast<int>(v), bottom));
+      memcpy(bytes, row + size_t(std::min(static_cast<int>(u), right)) * channels, channels);
+      continue;
+    }
+    // Between the middles of four pixels, in 1/256.
+    int const across = static_cast<int>(std::max(0.0, u - 0.5) * 256),
+              down = static_cast<int>(std::max(0.0, v - 0.5) * 256);
+    int const left = std::min(across >> 8, right), top = std::min(down >> 8, bottom);
+    uint8_t const* const upper = bitmap.Row(top) + size_t(left) * channels;
+    uint8_t const* const lower = top < bottom ? upper + size_t(bitmap.width) * channels : upper;
+    int const next = left < right ? channels : 0, a = across & 255, b = down & 255;
+    for (int k = 0; k < channels; k++) {
+      int const one = upper[k] * (256 - a) + upper[k + next] * a, other = lower[k] * (256 - a) + lower[k + next] * a;
+      bytes[k] = static_cast<uint8_t>((one * (256 - b) + other * b + 32768) >> 16);
+    }
+  }
+}
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr double kMostPixels = 1 << 25;  // larger pictures are cut to what is visible
+
+// Packed samples as a byte each. Of 16 bits the upper ones are enough.
+class Unpacker {
+ public:
+  explicit Unpacker(PictureShape const& shape) : shape_(shape) {
+    int const count = shape.bits < 8 ? 8 / shape.bits : 0;
+    for (int byte = 0; byte < 256 && count; byte++) {
+      for (int i = 0; i < count; i++) {
+        samples_[byte][i] = static_cast<uint8_t>(byte >> (8 - shape.bits * (i + 1)) & ((1 << shape.bits) - 1));
+      }
+    }
+  }
+
+  void Unpack(uint8_t const* row, uint8_t* samples) const {
+    size_t const count = size_t(shape_.width) * shape_.components;
+    if (shape_.bits == 8) {
+      memcpy(samples, row, count);
+    } else if (shape_.bits == 16) {
+      for (size_t i = 0; i < count; i++) samples[i] = row[2 * i];
+    } else {
+      int const inByte = 8 / shape_.bits;
+      for (size_t i = 0; i < count; i += inByte) memcpy(samples + i, samples_[*row++].data(), 8);
+    }
+  }
+
+ private:
+  PictureShape const shape_;
+  std::array<std::array<uint8_t, 8>, 256> samples_{};
+};
+
+// The stretch of rows or columns that is read.
+struct Stretch {
+  int begin, end;
+  int Length() const { return end - begin; }
+};
+
+Stretch StretchOf(double begin, double end, uint32_t size) {
+  int const first = static_cast<int>(std::clamp(std::floor(begin * size) - 2, 0.0, size - 1.0));
+  return {first, static_cast<int>(std::clamp<double>(std::ceil(end * size) + 2, first + 1.0, size))};
+}
+
+// Takes samples as they are, and ends with pixels.
+class PixelReader {
+ public:
+  PixelReader(Image const& image, PictureShape const& shape, PixelColors const* colors, GraphicState const& state)
+      : image_(image), shape_(shape), unpacker_(shape), samples_(size_t(shape.width) * shape.components + 8) {
+    int const bits = std::min<int>(shape.bits, 8);
+    if (image.isStencil) {
+      bool const paintsOnes = image.decode[0].low > image.decode[0].high;
+      for (int i = 0; i < 256; i++) tables_[0][i] = (i != 0) == paintsOnes ? 255 : 0;
+      hasTables_ = true;
+      return;
+    }
+    for (int k = 0; k < shape.components; k++) {
+      Limits const decode = size_t(k) < image.decode.size() ? image.decode[k] : Limits();
+      tables_[k] = image.space->SampleBytes(k, bits, decode);
+      for (int i = 0; i < 256; i++) hasTables_ = hasTables_ || tables_[k][i] != i;
+    }
+    if (colors) conversion_ = colors->From(*image.space, state);
+  }
+
+  // Whether colours have to be what they are before they are put together.
+  bool ConvertsFirst() const { return conversion_ && (image_.space->IsIndexed() || !image_.key.empty()); }
+  int Channels() const { return conversion_ ? conversion_->Outputs() : 1; }
+
+  // One byte for each component.
+  uint8_t const* Components(uint8_t const* row, uint8_t* alpha) {
+    unpacker_.Unpack(row, samples_.data());
+    int const components = shape_.components;
+    if (alpha) {
+      for (uint32_t x = 0; x < shape_.width; x++) {
+        bool isHidden = true;
+        for (int k = 0; k < components; k++) {
+          uint32_t sample = samples_[x * components + k];
+          if (shape_.bits == 16) sample = sample << 8;
+          isHidden = isHidden && sample >= image_.key[k].low && sample <= image_.key[k].high;
+        }
+        alpha[x] = isHidden ? 0 : 255;
+      }
+    }
+    if (hasTables_) {
+      uint8_t* sample = samples_.data();
+      if (components == 1) {
+        for (uint32_t x = 0; x < shape_.width; x++) sample[x] = tables_[0][sample[x]];
+      } else {
+        for (uint32_t x = 0; x < shape_.width; x++) {
+          for (int k = 0; k < components; k++, sample++) *sample = tables_[k][*sample];
+        }
+      }
+    }
+    return samples_.data();
+  }
+
+  void Convert(uint8_t const* components, uint8_t* pixels, size_t count) const {
+    conversion_->Convert(components, pixels, count);
+  }
+
+ private:
+  Image const& image_;
+  PictureShape const shape_;
+  Unpacker const unpacker_;
+  std::vector<uint8_t> samples_;
+  std::array<std::array<uint8_t, 256>, ColorSpace::kMostComponents> tables_;
+  bool hasTables_ = false;
+  Conversion conversion_;  // null: the samples are what is wanted
+};
+
+}  // namespace
+
+ReadImage ReadPixels(Image const& image, ImagePlace const& place, Box const& visible, PixelColors const* colors,
+                     GraphicState const& state, std::function<bool()> const& isCancelled) {
+  double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));
+  double wantedHeight = std::min<double>(image.shape.height, std::ceil(place.height - 1e-6));
+  Box part{0, 0, 1, 1};
+  if (wantedWidth * wantedHeight > kMostPixels) {
+    std::optional<Matrix> const toUnit = place.matrix.Inverse();
+    if (!toUnit) Fail(EngineError::BadArgument);
+    Box const seen = visible.Transformed(*toUnit);
+    part = Box{seen.left, 1 - seen.top, seen.right, 1 - seen.bottom}.Intersection(part);
+    if (part.IsEmpty()) Fail(EngineError::BadArgument);
+  }
+  double const ratio = std::min(image.shape.width / wantedWidth, image.shape.height / wantedHeight);
+  std::unique_ptr<RowReader> const rows = image.Rows(ratio >= 2 ? static_cast<int>(std::log2(ratio)) : 0);
+  PictureShape const shape = rows->Shape();
+
+  Stretch const columns = StretchOf(part.left, part.right, shape.width);
+  Stretch const lines = StretchOf(part.bottom, part.top, shape.height);
+  auto const newSize = [](Stretch const& stretch, uint32_t size, double wanted) {
+    return static_cast<int>(std::clamp<double>(std::round(wanted * stretch.Length() / size), 1, stretch.Length()));
+  };
+  Bitmap bitmap;
+  bitmap.width = newSize(columns, shape.width, wantedWidth);
+  bitmap.height = newSize(lines, shape.height, wantedHeight);
+  if (double(bitmap.width) * bitmap.height > 2 * kMostPixels) Fail(EngineError::MemoryLimit);
+  bitmap.part = {double(columns.begin) / shape.width, double(lines.begin) / shape.height,
+                 double(columns.end) / shape.width, double(lines.end) / shape.height};
+
+  PixelReader reader(image, shape, colors, state);
+  bool const convertsFirst = reader.ConvertsFirst(), hasKey = convertsFirst && !image.key.empty();
+  bitmap.channels = reader.Channels();
+  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
+  Bitmap alpha = bitmap;
+  alpha.channels = 1;
+  alpha.bytes.resize(hasKey ? size_t(bitmap.width) * bitmap.height : 0);
+
+  int const components = convertsFirst ? bitmap.channels : colors ? shape.components : 1;
+  bool const isSame = bitmap.width == columns.Length() && bitmap.height == lines.Length();
+  RowShrinker shrinker(columns.Length(), lines.Length(), components, bitmap.width, bitmap.height);
+  RowShrinker alphaShrinker(hasKey ? columns.Length() : 1, lines.Length(), 1, hasKey ? bitmap.width : 1, bitmap.height);
+  std::vector<uint8_t> row(shape.RowBytes()), opacity(hasKey ? shape.width : 0), converted, result;
+  if (convertsFirst) converted.resize(size_t(shape.width) * bitmap.channels);
+  result.resize(size_t(bitmap.width) * components);
+  int written = 0;
+  for (int y = 0; y < lines.end && rows->Next(row.data()); y++) {
+    constexpr int kRowsBetween = 64;
+    if (y % kRowsBetween == 0 && isCancelled && isCancelled()) Fail(EngineError::Cancelled);
+    if (y < lines.begin) continue;
+    uint8_t const* pixels = reader.Components(row.data(), hasKey ? opacity.data() : nullptr);
+    if (convertsFirst) {
+      reader.Convert(pixels, converted.data(), shape.width);
+      pixels = converted.data();
+      for (uint32_t x = 0; x < shape.width && hasKey; x++) {
+        if (!opacity[x]) memset(converted.data() + size_t(x) * bitmap.channels, 0, bitmap.channels);
+      }
+    }
+    pixels += size_t(columns.begin) * components;
+    if (isSame) {
+      result.assign(pixels, pixels + result.size());
+    } else if (!shrinker.Add(pixels, result.data())) {
+      if (hasKey) alphaShrinker.Add(opacity.data() + columns.begin, nullptr);
+      continue;
+    }
+    if (hasKey) {
+      uint8_t* const to = alpha.Row(written);
+      isSame ? void(memcpy(to, opacity.data() + columns.begin, alpha.width))
+             : void(alphaShrinker.Add(opacity.data() + columns.begin, to));
+      DivideRow(bitmap.channels, result.data(), to, alpha.width);
+    }
+    uint8_t* const to = bitmap.Row(written++);
+    if (convertsFirst || !colors) {
+      memcpy(to, result.data(), result.size());
+    } else {
+      reader.Convert(result.data(), to, bitmap.width);
+    }
+  }
+  ReadImage read;
+  read.colors = std::make_shared<Bitmap const>(std::move(bitmap));
+  if (hasKey) read.alpha = std::make_shared<Bitmap const>(std::move(alpha));
+  return read;
+}

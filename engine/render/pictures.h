@@ -1,0 +1,72 @@
+// Images as lists have them: brought to about the size in which they are seen, and to the colours of the pixels.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "engine/base/geometry.h"
+#include "engine/images/image.h"
+#include "engine/render/pixel_colors.h"
+
+struct Bitmap {
+  int width = 0, height = 0, channels = 1;
+  std::vector<uint8_t> bytes;
+  Box part{0, 0, 1, 1};  // that it shows of its image, whose upper left corner is 0,0
+
+  uint8_t* Row(int y) { return bytes.data() + size_t(y) * width * channels; }
+  uint8_t const* Row(int y) const { return bytes.data() + size_t(y) * width * channels; }
+};
+
+// Rows and columns become fewer: each is the average of those that it stands for.
+class RowShrinker {
+ public:
+  // Neither new size is larger than the old one.
+  RowShrinker(int width, int height, int channels, int newWidth, int newHeight);
+
+  // True: it completes a new row, which is written to `result`.
+  bool Add(uint8_t const* row, uint8_t* result);
+
+ private:
+  int64_t EndOf(int row) const;
+
+  int const height_, channels_, newHeight_;
+  std::vector<int64_t> columns_;  // where each new one begins among the old ones, in 1/256
+  int next_ = 0, row_ = 0;
+  std::vector<uint32_t> sums_;
+};
+
+// Where an image lies: its unit square, upright or turned. Upright ones fill whole pixels, so that neighbours leave no
+// seam.
+struct ImagePlace {
+  Matrix matrix;
+  bool isUpright;
+  double width, height;  // of its sides, in pixels
+
+  explicit ImagePlace(Matrix const& matrix);
+};
+
+// A bitmap as it is seen in its place.
+class PlacedBitmap {
+ public:
+  PlacedBitmap() = default;
+  PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, bool isInterpolated);
+
+  explicit operator bool() const { return bitmap_ != nullptr; }
+  void Read(int x, int y, int count, uint8_t* bytes) const;
+
+ private:
+  std::shared_ptr<Bitmap const> bitmap_;
+  Matrix fromPixels_;
+  enum class Way : uint8_t { Exact, Nearest, Smooth } way_ = Way::Exact;
+  int left_ = 0, top_ = 0;  // where an exact one begins
+};
+
+struct ReadImage {
+  std::shared_ptr<Bitmap const> colors;  // of a stencil or a soft mask: how much it covers
+  std::shared_ptr<Bitmap const> alpha;   // what its colour key leaves, or its own alpha; may be null
+};
+
+// `colors` may be null for stencils and soft masks. Where the image is much larger than what is visible, in pixels,
+// only that part may be read.
+ReadImage ReadPixels(Image const& image, ImagePlace const& place, Box const& visible, PixelColors const* colors,
+                     GraphicState const& state, std::function<bool()> const& isCancelled);

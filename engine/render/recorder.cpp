@@ -1,0 +1,467 @@
+#include "engine/render/recorder.h"
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/colour/profiles.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr int kMostRuns = 12;                        // of masks, patterns and glyphs within each other
+constexpr size_t kMostNestedText = size_t{1} << 28;  // that all of them may have, each time counted
+
+constexpr double kFar = 1 << 24;  // pixels
+
+uint8_t ToByte(double part) { return static_cast<uint8_t>(Limits().Clip(part) * 255 + 0.5); }
+
+// The path, if it is one upright rectangle where it is drawn.
+std::optional<Box> RectangleOf(Path const& path, Matrix const& matrix) {
+  if (path.operators.size() > 6) return {};
+  struct Corners {
+    Point points[6];
+    int count = 0, moves = 0;
+    bool isStraight = true;
+    void Move(Point p) {
+      moves++;
+      Line(p);
+    }
+    void Line(Point p) {
+      if (count < 6) points[count] = p;
+      count++;
+    }
+    void Curve(Point, Point, Point) { isStraight = false; }
+    void Close() {}
+  } corners;
+  ForEachSegment(path, matrix, corners);
+  Point const* const p = corners.points;
+  constexpr double kHair = 1.0 / 256;
+  auto const isSame = [](double a, double b) { return std::abs(a - b) <= kHair; };
+  if (corners.count == 5 && isSame(p[4].x, p[0].x) && isSame(p[4].y, p[0].y)) corners.count = 4;
+  if (!corners.isStraight || corners.moves != 1 || corners.count != 4) return {};
+  bool const beginsLevel =
+      isSame(p[0].y, p[1].y) && isSame(p[1].x, p[2].x) && isSame(p[2].y, p[3].y) && isSame(p[3].x, p[0].x);
+  bool const beginsUpright =
+      isSame(p[0].x, p[1].x) && isSame(p[1].y, p[2].y) && isSame(p[2].x, p[3].x) && isSame(p[3].y, p[0].y);
+  if (!beginsLevel && !beginsUpright) return {};
+  return Box::Between(p[0], p[2]);
+}
+
+// Filled rectangles cover whole pixels, so that neighbours leave no seam, and one at least.
+PixelBox RoundedTo(Box const& box) {
+  auto const round = [](double low, double high, int& first, int& last) {
+    low = std::clamp(low, -kFar, kFar);
+    high = std::clamp(high, -kFar, kFar);
+    first = static_cast<int>(std::floor(low + 0.5));
+    last = static_cast<int>(std::floor(high + 0.5));
+    if (first == last) {
+      first = static_cast<int>(std::floor((low + high) / 2));
+      last = first + 1;
+    }
+  };
+  PixelBox pixels;
+  round(box.left, box.right, pixels.left, pixels.right);
+  round(box.bottom, box.top, pixels.top, pixels.bottom);
+  return pixels;
+}
+
+}  // namespace
+
+PixelBox PixelsOf(Box const& box) {
+  constexpr double kHair = 1.0 / 64;
+  if (box.IsEmpty()) return {};
+  auto const cut = [](double value) { return static_cast<int>(std::clamp(value, -kFar, kFar)); };
+  return {cut(std::floor(box.left + kHair)), cut(std::floor(box.bottom + kHair)), cut(std::ceil(box.right - kHair)),
+          cut(std::ceil(box.top - kHair))};
+}
+
+Recorder::Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
+                   RecordingOptions const& options)
+    : document_(document), list_(list), box_(box), options_(options), scopes_{{&colors, {}}} {
+  Conversion const toSurface = options.surface ? colors.To(*options.surface) : nullptr;
+  BeginLayer({colors.Kind(), toSurface, true, false}, {}, {Kind::Rectangle, box_}, toSurface != nullptr);
+}
+
+void Recorder::Finish(bool isOnWhitePaper) {
+  // On white, these two give the colour itself, as if there was nothing.
+  constexpr uint32_t kHarmless =
+      1u << static_cast<int>(BlendMode::Multiply) | 1u << static_cast<int>(BlendMode::Darken);
+  if (isOnWhitePaper) layers_.back().blendModes &= ~kHarmless;
+  EndLayer();
+}
+
+void Recorder::Run(ContentSource const& source, GraphicState const& state) {
+  nestedText_ += source.text.size();
+  if (runs_ >= kMostRuns || (runs_ && nestedText_ > kMostNestedText)) return;
+  if (!runs_) resources_ = source.resources;
+  runs_++;
+  scopes_.push_back({&Colors(), state.matrix});
+  Interpreter interpreter(document_, *this);
+  interpreter.layers = options_.layers;
+  interpreter.isCancelled = options_.isCancelled;
+  interpreter.Run(source, state);
+  scopes_.pop_back();
+  runs_--;
+}
+
+void Recorder::RunForm(QorObj stream, GraphicState const& state) {
+  if (runs_ >= kMostRuns || nestedText_ > kMostNestedText) return;
+  nestedText_ += 1 << 12;
+  runs_++;
+  Interpreter interpreter(document_, *this);
+  interpreter.layers = options_.layers;
+  interpreter.isCancelled = options_.isCancelled;
+  interpreter.RunForm(stream, state, resources_);
+  runs_--;
+}
+
+// ---- Clips ----------------------------------------------------------------------------------------------------------
+
+Recorder::Cut Recorder::CutOf(Clip const& clip) {
+  std::vector<Clip const*> unknown;
+  Cut cut{-1, box_};
+  for (Clip const* part = &clip; *part; part = &(*part)->before) {
+    auto const known = cuts_.find(part->get());
+    if (known != cuts_.end()) {
+      cut = known->second.cut;
+      break;
+    }
+    unknown.push_back(part);
+  }
+  for (; !unknown.empty(); unknown.pop_back()) {
+    Clip const& part = *unknown.back();
+    if (!cut.box.IsEmpty()) cut = CutBy(*part, cut);
+    cuts_.emplace(part.get(), KnownCut{part, cut});
+  }
+  return cut;
+}
+
+Recorder::Cut Recorder::CutBy(ClipPart const& part, Cut const& before) {
+  Item item{Kind::Path, before.box};
+  item.clip = before.mask;
+  if (!part.glyphs.empty()) return CutByGlyphs(part.glyphs, before);
+  if (std::optional<Box> const rectangle = RectangleOf(part.path, part.matrix)) {
+    return {before.mask, before.box.Intersection(PixelsOf(*rectangle))};
+  }
+  if (!AddPath(part.path, part.matrix, part.isEvenOdd, item)) return {-1, {}};
+  return CutBy(item);
+}
+
+// What lies within a shape and its own clip.
+Recorder::Cut Recorder::CutBy(Item const& shape) {
+  DisplayList::Mask mask;
+  switch (shape.kind) {
+    case Kind::Path:
+      mask.kind = DisplayList::Mask::Path;
+      break;
+    case Kind::EvenOddPath:
+      mask.kind = DisplayList::Mask::EvenOddPath;
+      break;
+    case Kind::Glyphs:
+      mask.kind = DisplayList::Mask::Glyphs;
+      break;
+    default:
+      return {shape.clip, shape.box};
+  }
+  mask.before = shape.clip;
+  mask.box = shape.box;
+  mask.first = shape.first;
+  mask.count = shape.count;
+  list_.masks.push_back(mask);
+  return {static_cast<int32_t>(list_.masks.size()) - 1, shape.box};
+}
+
+// The same for content that is run within it.
+Clip Recorder::ClipTo(Cut const& cut) {
+  auto part = std::make_shared<ClipPart>();
+  part->box = {double(cut.box.left), double(cut.box.top), double(cut.box.right), double(cut.box.bottom)};
+  cuts_.emplace(part.get(), KnownCut{part, cut});
+  return part;
+}
+
+// ---- Shapes ---------------------------------------------------------------------------------------------------------
+
+Recorder::Item Recorder::ShapeIn(GraphicState const& state) {
+  Cut const cut = CutOf(state.clip);
+  Item item{Kind::Rectangle, cut.box};
+  item.clip = cut.mask;
+  return item;
+}
+
+// False: there is nothing to see. The item's box is cut to the shape.
+bool Recorder::AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item) {
+  ContourWriter writer(list_);
+  ForEachSegment(path, matrix, writer);
+  return AddContours(writer, isEvenOdd, item);
+}
+
+bool Recorder::AddContours(ContourWriter& writer, bool isEvenOdd, Item& item) {
+  DisplayList::Contours const contours = writer.Finish();
+  item.kind = isEvenOdd ? Kind::EvenOddPath : Kind::Path;
+  item.first = contours.first;
+  item.count = contours.count;
+  item.box = item.box.Intersection(PixelsOf(writer.Bounds().Grown(1.0 / 32)));
+  if (!item.box.IsEmpty() && item.count) return true;
+  list_.contourEnds.resize(contours.first);
+  list_.points.resize(list_.ContourBegin(contours.first));
+  return false;
+}
+
+void Recorder::TakePath(PaintedPath const& path) {
+  Item const around = ShapeIn(path.state);
+  if (around.box.IsEmpty()) return;
+  bool const isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
+  bool const isFilled = isEvenOdd || Has(path.paint, PaintOp::Fill), isStroked = Has(path.paint, PaintOp::Stroke);
+  auto const fill = [&] {
+    Item item = around;
+    if (std::optional<Box> const rectangle = RectangleOf(path.path, path.state.matrix)) {
+      item.box = item.box.Intersection(RoundedTo(*rectangle));
+      if (item.box.IsEmpty()) return;
+    } else if (!AddPath(path.path, path.state.matrix, isEvenOdd, item)) {
+      return;
+    }
+    Paint(item, path.state, Use::Fill);
+  };
+  auto const stroke = [&] {
+    Item item = around;
+    if (AddLine(path.path, path.state.matrix, path.state, item)) Paint(item, path.state, Use::Stroke);
+  };
+  if (isFilled && isStroked) {
+    PaintTogether(path.state, around, [&] { fill(), stroke(); });
+  } else {
+    isFilled ? fill() : stroke();
+  }
+}
+
+bool Recorder::AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item) {
+  LineFitting fitting;
+  fitting.isAdjusted = options_.areLinesAdjusted || state.effects->strokeAdjust || !IsSmooth(SmoothFlags::LineArt);
+  ContourWriter writer(list_);
+  AddStroke(writer, path, matrix, state.line, fitting,
+            {double(item.box.left), double(item.box.top), double(item.box.right), double(item.box.bottom)});
+  return AddContours(writer, false, item);
+}
+
+// What is filled and stroked at once does not show through itself.
+void Recorder::PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint) {
+  Effects const& effects = *state.effects;
+  bool const isOpaque =
+      effects.strokeOpacity == 1 && effects.blendMode <= BlendMode::Normal && IsNull(effects.softMask);
+  if (!isOpaque) BeginLayer({Colors().Kind(), nullptr, false, true}, {}, {Kind::Rectangle, around.box}, true);
+  paint();
+  if (!isOpaque) EndLayer();
+}
+
+// ---- Paints ---------------------------------------------------------------------------------------------------------
+
+void Recorder::Add(Item const& item) {
+  OpenLayer& layer = layers_.back();
+  layer.blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
+  layer.used.Add(item.box);
+  list_.items.push_back(item);
+}
+
+uint32_t Recorder::AddPaint(DisplayList::Paint paint) {
+  list_.paints.push_back(std::move(paint));
+  return static_cast<uint32_t>(list_.paints.size()) - 1;
+}
+
+// All but the colour.
+DisplayList::Paint Recorder::EffectsOf(GraphicState const& state, Use use, SmoothFlags what) {
+  Effects const& effects = *state.effects;
+  DisplayList::Paint paint;
+  paint.opacity = ToByte(use == Use::Fill ? effects.fillOpacity : effects.strokeOpacity);
+  paint.blendMode = effects.blendMode == BlendMode::Compatible ? BlendMode::Normal : effects.blendMode;
+  paint.isOpacityShape = effects.alphaIsShape;
+  paint.isSharp = !IsSmooth(what);
+  paint.softMask = SoftMaskOf(state);
+  bool const overprints = use == Use::Fill ? effects.fillOverprint : effects.strokeOverprint;
+  if (options_.stopsAtMixing && !isInMask_ && (!paint.IsPlain() || overprints)) throw MixesColors();
+  return paint;
+}
+
+void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags what) {
+  Color const& color = use == Use::Fill ? state.fill : state.stroke;
+  if (color.Space()->IsPattern()) {
+    if (color.Pattern()) PaintPattern(item, color, state, use, what);
+    return;
+  }
+  KnownPaint& known = known_[static_cast<int>(use)];
+  int const components = color.Space()->Components();
+  bool const isKnown = known.colors == &Colors() && known.effects == state.effects &&
+                       known.defaults == state.defaults && known.intent == state.intent && known.what == what &&
+                       known.color.Space() == color.Space() &&
+                       std::equal(color.Components(), color.Components() + components, known.color.Components());
+  if (!isKnown) {
+    DisplayList::Paint paint = EffectsOf(state, use, what);
+    bool const overprints = use == Use::Fill ? state.effects->fillOverprint : state.effects->strokeOverprint;
+    if (overprints) {
+      paint.channels = Colors().Overprinted(*color.Space(), color.Components(), state.effects->overprintMode);
+    }
+    bool const paintsNothing = PixelColors::PaintsNothing(*color.Space());
+    Attempt([&] { Colors().Convert(*color.Space(), color.Components(), state, paint.color.data()); });
+    known = {&Colors(), color, state.effects, state.defaults, state.intent, what, paintsNothing, AddPaint(paint)};
+  }
+  if (known.paintsNothing) return;
+  item.paint = known.paint;
+  Add(item);
+}
+
+// ---- Layers ---------------------------------------------------------------------------------------------------------
+
+// The shape gives the clip and the box of the whole group.
+void Recorder::BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape,
+                          bool isNeeded) {
+  Cut const cut = CutBy(shape);
+  Item item{Kind::Layer, cut.box};
+  item.clip = cut.mask;
+  item.paint = AddPaint(paint);
+  item.first = static_cast<uint32_t>(list_.layers.size());
+  list_.layers.push_back(layer);
+  layers_.push_back({list_.items.size(), isNeeded});
+  list_.items.push_back(item);
+}
+
+void Recorder::EndLayer() {
+  OpenLayer const layer = layers_.back();
+  layers_.pop_back();
+  Item& item = list_.items[layer.item];
+  constexpr uint32_t kNormal = 1u << static_cast<int>(BlendMode::Normal);
+  bool const isIsolated = list_.layers[item.first].isIsolated;
+  bool const isNeeded = layer.isNeeded || (isIsolated && (layer.blendModes & ~kNormal));
+  uint32_t blendModes = layer.blendModes;
+  if (isNeeded) {
+    item.count = static_cast<uint32_t>(list_.items.size() - layer.item) - 1;
+    item.box = item.box.Intersection(layer.used);
+    if (isIsolated) blendModes = 0;
+    blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
+  } else {
+    item.kind = Kind::MaskContent;  // of no mask: the items stand for themselves
+    item.count = 0;
+  }
+  if (layers_.empty()) return;
+  layers_.back().used.Add(isNeeded ? item.box : layer.used);
+  layers_.back().blendModes |= blendModes;
+}
+
+bool Recorder::BeginForm(PlacedForm const& form) {
+  if (form.isPostScript) return false;
+  Matrix const matrix = form.matrix * form.state.matrix;
+  PixelColors const* colors = &Colors();
+  if (!IsNull(form.group)) {
+    Item shape = ShapeIn(form.state);
+    if (std::optional<Box> const box = ReadBox(GetEntry(form.stream, Names::BBox))) {
+      shape.box = shape.box.Intersection(PixelsOf(box->Transformed(matrix)));
+    }
+    if (shape.box.IsEmpty()) return false;
+    shape.clip = -1;  // what is in it is clipped by itself
+    DisplayList::Layer layer{Colors().Kind(), nullptr, GetBoolean(GetEntry(form.group, Names::I)),
+                             GetBoolean(GetEntry(form.group, Names::K))};
+    if (layer.isIsolated) colors = ColorsOfGroup(form.group);
+    layer.kind = colors->Kind();
+    if (colors != &Colors()) layer.toLayerBelow = colors->To(Colors());
+    DisplayList::Paint const paint = EffectsOf(form.state, Use::Fill, SmoothFlags::LineArt);
+    BeginLayer(layer, paint, shape, !paint.IsPlain() || layer.isKnockout || layer.toLayerBelow);
+  }
+  scopes_.push_back({colors, matrix});
+  return true;
+}
+
+void Recorder::EndForm(PlacedForm const& form) {
+  scopes_.pop_back();
+  if (!IsNull(form.group)) EndLayer();
+}
+
+// Those in which an isolated group mixes its colours: its own, or those around it.
+PixelColors const* Recorder::ColorsOfGroup(QorObj group) {
+  PixelColors const& around = Colors();
+  QorObj const entry = GetEntry(group, Names::CS);
+  if (IsNull(entry) || around.Kind().family == PixelKind::Inks) return &around;
+  PixelColors const* result = &around;
+  Attempt([&] {
+    Ref<ColorSpace> const space = ColorSpace::From(entry);
+    int const components = space->Components();
+    if (components == around.Kind().channels || (components != 1 && components != 3 && components != 4)) return;
+    Profile profile = space->OwnProfile();
+    if (!profile) return;
+    for (auto const& known : groupColors_) {
+      if (known->Output().profile == profile) result = known.get();
+    }
+    if (result != &around) return;
+    ColorOutput output = around.Output();
+    output.profile = std::move(profile);
+    groupColors_.push_back(std::make_unique<PixelColors>(std::move(output)));
+    result = groupColors_.back().get();
+  });
+  return result;
+}
+
+// ---- Soft masks -----------------------------------------------------------------------------------------------------
+
+int32_t Recorder::SoftMaskOf(GraphicState const& state) {
+  QorObj const dictionary = state.effects->softMask;
+  if (IsNull(dictionary)) return -1;
+  PlacedKey const key = KeyOf(dictionary, state.effects->softMaskMatrix, &Colors());
+  auto const known = softMasks_.find(key);
+  if (known != softMasks_.end()) return known->second;
+  softMasks_[key] = -1;  // for one that contains itself
+  int32_t const mask = RecordSoftMask(dictionary, state);
+  return softMasks_[key] = mask;
+}
+
+int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
+  QorObj const form = GetEntry(dictionary, Names::G);
+  if (TypeOf(form) != ObjectType::Stream) return -1;
+  QorObj const group = GetEntry(form, Names::Group);
+  DisplayList::Mask mask;
+  bool const isLuminosity = GetName(GetEntry(dictionary, Names::S)) == Names::Luminosity;
+  mask.kind = isLuminosity ? DisplayList::Mask::Luminosity : DisplayList::Mask::Alpha;
+  PixelColors const* const colors = ColorsOfGroup(group);
+  mask.pixels = colors->Kind();
+  if (isLuminosity) {
+    Attempt([&] {
+      QorObj const entry = GetEntry(group, Names::CS);
+      Ref<ColorSpace> const space =
+          IsNull(entry) ? ColorSpace::Device(mask.pixels.family == PixelKind::Inks ? 4 : mask.pixels.channels)
+                        : ColorSpace::From(entry);
+      std::vector<double> backdrop = NumbersOf(GetEntry(dictionary, Names::BC));
+      if (backdrop.size() != size_t(space->Components())) backdrop = space->InitialColor();
+      colors->Convert(*space, backdrop.data(), state, mask.backdrop.data());
+    });
+    LuminosityRow(mask.pixels, &mask.outside, mask.backdrop.data(), 1);
+  }
+  Attempt([&] {
+    QorObj const transfer = GetEntry(dictionary, Names::TR);
+    if (IsNull(transfer) || TypeOf(transfer) == ObjectType::Name) return;
+    std::shared_ptr<Function const> const function = Function::From(transfer);
+    if (function->Inputs() != 1 || function->Outputs() != 1) return;
+    auto table = std::make_shared<std::array<uint8_t, 256>>();
+    for (int i = 0; i < 256; i++) {
+      double const input = i / 255.0;
+      double output = 0;
+      function->Evaluate(&input, &output);
+      (*table)[i] = ToByte(output);
+    }
+    mask.outside = (*table)[mask.outside];
+    mask.transfer = std::move(table);
+  });
+
+  // Its content is like a picture of its own among the items.
+  std::vector<OpenLayer> around = std::move(layers_);
+  layers_.clear();
+  bool const wasInMask = std::exchange(isInMask_, true);
+  size_t const place = list_.items.size();
+  list_.items.push_back({Kind::MaskContent, box_});
+  layers_.push_back({place, true});
+  scopes_.push_back({colors, state.effects->softMaskMatrix});
+  RunForm(form, Interpreter::InitialState(state.effects->softMaskMatrix));
+  scopes_.pop_back();
+  mask.box = layers_.back().used.Intersection(box_);
+  layers_ = std::move(around);
+  isInMask_ = wasInMask;
+  mask.first = static_cast<uint32_t>(place) + 1;
+  mask.count = list_.items[place].count = static_cast<uint32_t>(list_.items.size() - place) - 1;
+  list_.masks.push_back(std::move(mask));
+  return static_cast<int32_t>(list_.masks.size()) - 1;
+}

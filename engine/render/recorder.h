@@ -1,0 +1,178 @@
+// Writes what content paints into a display list.
+//
+//   DisplayList list;
+//   Recorder recorder(document, list, colors, {0, 0, width, height});
+//   recorder.Run(ContentSource::OfPage(document, page), Interpreter::InitialState(toPixels));
+//   recorder.Finish();
+//
+// The outermost space of the content is that of the pixels. Fonts, colours, clips and layers are resolved here, on the
+// thread of the document; the list knows none of them.
+#pragma once
+
+#include <map>
+#include <tuple>
+#include <unordered_map>
+
+#include "engine/content/interpreter.h"
+#include "engine/render/display_list.h"
+#include "engine/render/glyphs.h"
+#include "engine/render/outlines.h"
+#include "engine/render/pictures.h"
+#include "engine/render/pixel_colors.h"
+#include "engine/render/shadings.h"
+
+struct RecordingOptions {
+  CoreOCContext layers = {};  // null: the document's own state
+  std::function<bool()> isCancelled = {};
+  SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
+  bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
+
+  // Of the pixels below, if the content mixes its colours in others.
+  PixelColors const* surface = nullptr;
+  // Content that mixes colours, or overprints, stops with MixesColors: it has to be recorded in the colours of its
+  // page.
+  bool stopsAtMixing = false;
+};
+
+struct MixesColors {};
+
+class Recorder : public Sink {
+ public:
+  Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
+           RecordingOptions const& options = {});
+
+  void Run(ContentSource const& source, GraphicState const& state);
+  void RunForm(QorObj stream, GraphicState const& state);
+
+  // All that was recorded until now becomes a group, if it must be one: its blend modes would see more than they
+  // should.
+  void Finish(bool isOnWhitePaper);
+
+  void TakePath(PaintedPath const& path) override;
+  void TakeText(ShownText const& text) override;
+  void TakeImage(ShownImage const& image) override;
+  void TakeShading(PaintedShading const& shading) override;
+  bool BeginForm(PlacedForm const& form) override;
+  void EndForm(PlacedForm const& form) override;
+
+ private:
+  using Item = DisplayList::Item;
+  using Kind = Item::Kind;
+
+  // A clip as the list has it.
+  struct Cut {
+    int32_t mask = -1;
+    PixelBox box;
+  };
+  // A group that is being recorded, or what stands for one.
+  struct OpenLayer {
+    size_t item;
+    bool isNeeded;
+    uint32_t blendModes = 0;  // of what is in it, a bit for each
+    PixelBox used = {};       // by what is in it
+  };
+  // Where the content comes from that is being run: a page, a form, a pattern.
+  struct Scope {
+    PixelColors const* colors;
+    Matrix matrix;  // its first one, on which its patterns hang
+  };
+  enum class Use : uint8_t { Fill, Stroke };
+
+  // Shapes: items that have no paint yet.
+  Cut CutOf(Clip const& clip);
+  Cut CutBy(ClipPart const& part, Cut const& before);
+  Cut CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before);
+  Cut CutBy(Item const& shape);
+  Clip ClipTo(Cut const& cut);
+  Item ShapeIn(GraphicState const& state);
+  bool AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item);
+  bool AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item);
+  bool AddContours(ContourWriter& writer, bool isEvenOdd, Item& item);
+
+  bool FillText(ShownText const& text, Item& item);
+  bool StrokeText(ShownText const& text, Item& item);
+  std::shared_ptr<GlyphSet> SetOf(Ref<Font> const& font, Matrix const& matrix);
+  void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
+
+  // Painting them.
+  void Paint(Item item, GraphicState const& state, Use use, SmoothFlags what = SmoothFlags::LineArt);
+  void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what);
+  void PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state, DisplayList::Paint paint,
+                    bool isPattern);
+  void PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint);
+  void PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint);
+  void ShowProcedures(ShownText const& text);
+  void PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
+  void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
+  ReadImage PixelsIn(Image const& image, ImagePlace const& place, PixelBox const& visible, PixelColors const* colors,
+                     GraphicState const& state);
+  DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
+  uint32_t AddPaint(DisplayList::Paint paint);
+  void Add(Item const& item);
+
+  // Groups and masks.
+  void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
+  void EndLayer();
+  PixelColors const* ColorsOfGroup(QorObj group);
+  int32_t SoftMaskOf(GraphicState const& state);
+  int32_t RecordSoftMask(QorObj dictionary, GraphicState const& state);
+
+  bool IsSmooth(SmoothFlags what) const { return Has(options_.smoothing, what); }
+  PixelColors const& Colors() const { return *scopes_.back().colors; }
+
+  Document& document_;
+  DisplayList& list_;
+  PixelBox const box_;
+  RecordingOptions const options_;
+  std::vector<Scope> scopes_;
+  std::vector<OpenLayer> layers_;
+  std::vector<std::unique_ptr<PixelColors>> groupColors_;
+  QorObj resources_;       // of the outermost content
+  bool isInMask_ = false;  // of a soft mask
+  int runs_ = 0;           // within each other
+  size_t nestedText_ = 0;  // that masks and patterns have taken
+
+  struct KnownCut {
+    Clip clip;  // held, so that no other one takes its place
+    Cut cut;
+  };
+  std::unordered_map<ClipPart const*, KnownCut> cuts_;
+
+  struct KnownPaint {
+    PixelColors const* colors = nullptr;
+    Color color;
+    std::shared_ptr<Effects const> effects;
+    std::shared_ptr<DefaultSpaces const> defaults;
+    Atom intent;
+    SmoothFlags what;
+    bool paintsNothing;
+    uint32_t paint;
+  } known_[2];  // the last one for each use
+
+  // Things of the document as they were last brought here, by object and matrix.
+  using PlacedKey = std::tuple<uint64_t, PixelColors const*, std::array<double, 6>>;
+  static PlacedKey KeyOf(QorObj object, Matrix const& m, PixelColors const* colors) {
+    return {object.value, colors, {m.a, m.b, m.c, m.d, m.e, m.f}};
+  }
+  std::map<PlacedKey, int32_t> softMasks_;
+  std::map<PlacedKey, Shading> shadings_;
+  struct Tiling {
+    int uses = 0;
+    std::array<uint8_t, PixelKind::kMostChannels> color{};  // of an uncoloured one
+    std::shared_ptr<Source const> source;
+  };
+  std::map<PlacedKey, Tiling> tilings_;
+  std::map<PlacedKey, ReadImage> images_;
+  std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
+};
+
+// All pixels that the box touches, but for a hair's breadth.
+PixelBox PixelsOf(Box const& box);
+
+// Whether it worked: what is wrong in a file spoils no more than itself.
+template <class Action>
+bool Attempt(Action&& action) {
+  EngineError const status = StatusOf(action);
+  if (status == EngineError::Cancelled || status == EngineError::MemoryLimit) Fail(status);
+  return status == EngineError::None;
+}

@@ -1,0 +1,137 @@
+// Images.
+#include <cstring>
+
+#include "engine/base/names.h"
+#include "engine/objects/object.h"
+#include "engine/render/recorder.h"
+
+namespace {
+
+Box BoxOf(PixelBox const& box) { return {double(box.left), double(box.top), double(box.right), double(box.bottom)}; }
+
+class ImageSource : public Source {
+ public:
+  using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;
+
+  ImageSource(PlacedBitmap colors, int channels, PlacedBitmap alpha, std::optional<Pixel> matte)
+      : colors_(std::move(colors)), channels_(channels), alpha_(std::move(alpha)), matte_(matte) {}
+
+  bool HasAlpha() const override { return bool(alpha_); }
+
+  void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
+    colors_.Read(x, y, count, colors);
+    if (!alpha_) {
+      memset(alpha, 255, count);
+      return;
+    }
+    alpha_.Read(x, y, count, alpha);
+    if (!matte_) return;
+    // The colours are mixed with the matte already: c = m + (c' - m) / alpha.
+    for (int i = 0; i < count; i++) {
+      for (int k = 0; k < channels_; k++, colors++) {
+        if (!alpha[i]) continue;
+        int const matte = (*matte_)[k];
+        *colors = static_cast<uint8_t>(std::clamp(matte + (*colors - matte) * 255 / alpha[i], 0, 255));
+      }
+    }
+  }
+
+ private:
+  PlacedBitmap const colors_;
+  int const channels_;
+  PlacedBitmap const alpha_;
+  std::optional<Pixel> const matte_;
+};
+
+}  // namespace
+
+void Recorder::TakeImage(ShownImage const& shown) {
+  Item item = ShapeIn(shown.state);
+  ImagePlace const place(shown.state.matrix);
+  if (place.isUpright) {
+    Box const box = Box{0, 0, 1, 1}.Transformed(place.matrix);
+    item.box = item.box.Intersection(PixelsOf(box));
+  } else if (!item.box.IsEmpty()) {
+    Path square;
+    square.Rectangle(0, 0, 1, 1);
+    if (!AddPath(square, place.matrix, false, item)) return;
+  }
+  if (item.box.IsEmpty()) return;
+  Attempt([&] {
+    Image const image = shown.inlineImage
+                            ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
+                            : Image::Of(shown.stream, shown.resources);
+    image.isStencil ? PaintStencil(image, place, item, shown.state) : PaintImage(image, place, item, shown.state);
+  });
+}
+
+// The pixels of an image in about the size of its place; those of the same image again are there already.
+ReadImage Recorder::PixelsIn(Image const& image, ImagePlace const& place, PixelBox const& visible,
+                             PixelColors const* colors, GraphicState const& state) {
+  QorObj const object = image.dictionary;
+  Matrix const size{std::ceil(place.width), std::ceil(place.height), 0, 0, 0, 0};
+  PlacedKey const key = KeyOf(object, size, colors);
+  bool const isKept = TypeOf(object) == ObjectType::Stream;
+  if (isKept) {
+    auto const known = images_.find(key);
+    if (known != images_.end()) return known->second;
+  }
+  ReadImage const pixels = ReadPixels(image, place, BoxOf(visible), colors, state, options_.isCancelled);
+  Box const& part = pixels.colors->part;
+  if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);
+  return pixels;
+}
+
+// Like a large glyph.
+void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
+  PlacedBitmap const bitmap(PixelsIn(image, place, item.box, nullptr, state).colors, place, image.isInterpolated);
+  auto mask = std::make_shared<GlyphMask>();
+  mask->width = item.box.Width();
+  mask->height = item.box.Height();
+  mask->coverage.resize(size_t(mask->width) * mask->height);
+  for (int y = 0; y < mask->height; y++) {
+    bitmap.Read(item.box.left, item.box.top + y, mask->width, mask->coverage.data() + size_t(y) * mask->width);
+  }
+  Item glyph = item;
+  if (!place.isUpright) glyph.clip = CutBy(item).mask;
+  glyph.kind = Kind::Glyphs;
+  glyph.first = static_cast<uint32_t>(list_.glyphs.size());
+  glyph.count = 1;
+  list_.glyphs.push_back({mask.get(), item.box.left, item.box.top});
+  list_.owners.push_back(std::move(mask));
+  Paint(glyph, state, Use::Fill, SmoothFlags::Images);
+}
+
+void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
+  if (PixelColors::PaintsNothing(*image.space)) return;
+  GraphicState around;
+  around.defaults = state.defaults;
+  around.intent = image.intent == Atom::None ? state.intent : image.intent;
+  DisplayList::Paint paint = EffectsOf(state, Use::Fill, SmoothFlags::Images);
+  paint.isSharp = false;
+  if (state.effects->fillOverprint) {
+    paint.channels = Colors().Overprinted(*image.space, nullptr, state.effects->overprintMode);
+  }
+  bool const isInterpolated = image.isInterpolated;
+  ReadImage const pixels = PixelsIn(image, place, item.box, &Colors(), around);
+  PlacedBitmap alpha;
+  if (pixels.alpha) alpha = PlacedBitmap(pixels.alpha, place, isInterpolated);
+  std::optional<ImageSource::Pixel> matte;
+  QorObj const masks[] = {image.softMask, image.mask};
+  for (QorObj const object : masks) {
+    if (IsNull(object)) continue;
+    Attempt([&] {  // an image whose mask is damaged is seen without it
+      Image const mask = Image::Of(object);
+      alpha = PlacedBitmap(PixelsIn(mask, place, item.box, nullptr, around).colors, place,
+                           isInterpolated || mask.isInterpolated);
+      if (mask.matte.size() == size_t(image.space->Components())) {
+        Colors().Convert(*image.space, mask.matte.data(), around, matte.emplace().data());
+      }
+    });
+    break;
+  }
+  paint.source = std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, isInterpolated),
+                                               Colors().Kind().channels, std::move(alpha), matte);
+  item.paint = AddPaint(std::move(paint));
+  Add(item);
+}

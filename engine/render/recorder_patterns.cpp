@@ -1,0 +1,308 @@
+// Patterns and shadings.
+#include <cstring>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/render/player.h"
+#include "engine/render/recorder.h"
+
+namespace {
+
+// A picture of some tiles that is repeated.
+struct TilePicture {
+  PixelKind kind;
+  int width, height;
+  std::vector<uint8_t> pixels, alpha;  // multiplied
+
+  TilePicture(PixelKind kind, int width, int height)
+      : kind(kind),
+        width(width),
+        height(height),
+        pixels(size_t(width) * height * kind.channels + kRowMargin),
+        alpha(size_t(width) * height) {}
+};
+
+// Upright tiles: each begins at a whole pixel, so that all look the same.
+class UprightTiles : public Source {
+ public:
+  UprightTiles(TilePicture picture, Point origin, double stepX, double stepY)
+      : picture_(std::move(picture)), origin_(origin), stepX_(stepX), stepY_(stepY) {
+    DivideRow(picture_.kind.channels, picture_.pixels.data(), picture_.alpha.data(), picture_.alpha.size());
+  }
+
+  bool HasAlpha() const override { return true; }
+
+  void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
+    int const channels = picture_.kind.channels;
+    size_t const row = size_t(PlaceIn(y, origin_.y, stepY_, picture_.height).place) * picture_.width;
+    while (count > 0) {
+      auto const [place, rest] = PlaceIn(x, origin_.x, stepX_, picture_.width);
+      int const part = std::min(count, rest);
+      memcpy(colors, picture_.pixels.data() + (row + place) * channels, size_t(part) * channels);
+      memcpy(alpha, picture_.alpha.data() + row + place, part);
+      x += part, count -= part, colors += part * channels, alpha += part;
+    }
+  }
+
+ private:
+  struct Place {
+    int place, rest;  // in its tile, and to its end
+  };
+  static Place PlaceIn(int pixel, double origin, double step, int size) {
+    double tile = std::floor((pixel - origin) / step);
+    auto const begin = [&](double number) { return static_cast<int>(std::floor(origin + number * step + 0.5)); };
+    while (begin(tile) > pixel) tile--;
+    while (begin(tile + 1) <= pixel) tile++;
+    int const place = std::clamp(pixel - begin(tile), 0, size - 1);
+    return {place, std::clamp(begin(tile + 1) - pixel, 1, size - place)};
+  }
+
+  TilePicture picture_;
+  Point const origin_;
+  double const stepX_, stepY_;
+};
+
+// Turned or skewed ones.
+class TurnedTiles : public Source {
+ public:
+  // The matrix leads from pixels to the pattern, whose tiles are as far apart as the steps.
+  TurnedTiles(TilePicture picture, Matrix const& fromPixels, double stepX, double stepY)
+      : picture_(std::move(picture)),
+        toPicture_(fromPixels * Matrix::Scale(picture_.width / stepX, picture_.height / stepY)) {}
+
+  bool HasAlpha() const override { return true; }
+
+  void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
+    int const channels = picture_.kind.channels;
+    for (int i = 0; i < count; i++) {
+      Point const p = toPicture_({x + i + 0.5, y + 0.5});
+      double const left = std::floor(p.x - 0.5), top = std::floor(p.y - 0.5);
+      double const across = p.x - 0.5 - left, down = p.y - 0.5 - top;
+      size_t const columns[2] = {Wrapped(left, picture_.width), Wrapped(left + 1, picture_.width)};
+      size_t const rows[2] = {Wrapped(top, picture_.height) * picture_.width,
+                              Wrapped(top + 1, picture_.height) * picture_.width};
+      auto const mix = [&](uint8_t const* from, int width) {
+        auto const at = [&](int row, int column) { return from[(rows[row] + columns[column]) * width]; };
+        double const upper = at(0, 0) + across * (at(0, 1) - at(0, 0)),
+                     lower = at(1, 0) + across * (at(1, 1) - at(1, 0));
+        return static_cast<uint8_t>(upper + down * (lower - upper) + 0.5);
+      };
+      alpha[i] = mix(picture_.alpha.data(), 1);
+      for (int k = 0; k < channels; k++) colors[i * channels + k] = mix(picture_.pixels.data() + k, channels);
+    }
+    DivideRow(channels, colors, alpha, count);
+  }
+
+ private:
+  static size_t Wrapped(double place, int size) {
+    return std::min(size_t(place - std::floor(place / size) * size), size_t(size) - 1);
+  }
+
+  TilePicture const picture_;
+  Matrix const toPicture_;
+};
+
+struct TileRange {
+  double first, last;
+  double Count() const { return std::max(0.0, last - first + 1); }
+};
+
+// The tiles that reach into a stretch, when each goes from `low` to `high` beyond its place.
+TileRange TilesIn(double begin, double end, double low, double high, double step) {
+  return {std::ceil((begin - high) / step), std::floor((end - low) / step)};
+}
+
+}  // namespace
+
+void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use,
+                            SmoothFlags what) {
+  Pattern const& pattern = *color.Pattern();
+  DisplayList::Paint paint = EffectsOf(state, use, what);
+  if (pattern.IsShading()) {
+    Matrix const matrix = ReadMatrix(GetEntry(pattern.Object(), Names::Matrix)) * scopes_.back().matrix;
+    PaintShading(item, GetEntry(pattern.Object(), Names::Shading), matrix, state, std::move(paint), true);
+  } else {
+    PaintTiling(item, color, state, std::move(paint));
+  }
+}
+
+void Recorder::TakeShading(PaintedShading const& shading) {
+  Item const item = ShapeIn(shading.state);
+  if (item.box.IsEmpty()) return;
+  PaintShading(item, shading.shading, shading.state.matrix, shading.state,
+               EffectsOf(shading.state, Use::Fill, SmoothFlags::LineArt), false);
+}
+
+void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state,
+                            DisplayList::Paint paint, bool isPattern) {
+  PlacedKey const key = KeyOf(object, matrix, &Colors());
+  auto known = shadings_.find(key);
+  if (known == shadings_.end() || known->second.isPattern != isPattern) {
+    Shading shading;
+    if (!Attempt([&] { shading = ReadShading(object, matrix, isPattern, Colors(), state, list_); })) return;
+    known = shadings_.insert_or_assign(key, std::move(shading)).first;
+  }
+  Shading const& shading = known->second;
+  if (shading.box) {
+    GraphicState around;
+    around.matrix = matrix;
+    around.clip = ClipTo({item.clip, item.box});
+    Path path;
+    path.Rectangle(shading.box->left, shading.box->bottom, shading.box->Width(), shading.box->Height());
+    AddToClip(around, std::move(path), false);
+    Cut const cut = CutOf(around.clip);
+    item.clip = cut.mask;
+    item.box = cut.box;
+    if (item.box.IsEmpty()) return;
+  }
+  if (state.effects->fillOverprint) {
+    paint.channels = Colors().Overprinted(*shading.space, nullptr, state.effects->overprintMode);
+  }
+  if (shading.source) {
+    paint.source = shading.source;
+    item.paint = AddPaint(std::move(paint));
+    Add(item);
+    return;
+  }
+  BeginLayer({Colors().Kind(), nullptr, true, false}, paint, item, true);
+  Item part{Kind::Rectangle, item.box};
+  if (shading.background) {
+    DisplayList::Paint background;
+    background.color = *shading.background;
+    part.paint = AddPaint(background);
+    Add(part);
+  }
+  part.kind = Kind::Mesh;
+  part.paint = AddPaint({});
+  part.first = shading.mesh;
+  Add(part);
+  EndLayer();
+}
+
+// ---- Tilings --------------------------------------------------------------------------------------------------------
+
+void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint) {
+  constexpr double kMostRuns = 64;       // of the content, for one shape; more are repeated as a picture
+  constexpr size_t kMostText = 1 << 17;  // of all these runs
+  constexpr int kMostUses = 16;          // by other shapes, before there is a picture
+  constexpr double kMostPixels = 1 << 22;
+
+  QorObj const object = color.Pattern()->Object();
+  Matrix const matrix = ReadMatrix(GetEntry(object, Names::Matrix)) * scopes_.back().matrix;
+  std::optional<Matrix> const fromPixels = matrix.Inverse();
+  std::optional<Box> const cell = ReadBox(GetEntry(object, Names::BBox));
+  if (!fromPixels || !cell || !(cell->Width() > 0) || !(cell->Height() > 0)) return;
+  double stepX = std::abs(GetDouble(GetEntry(object, Names::XStep)));
+  double stepY = std::abs(GetDouble(GetEntry(object, Names::YStep)));
+  if (!(stepX > 0)) stepX = cell->Width();
+  if (!(stepY > 0)) stepY = cell->Height();
+
+  bool const isColored = GetInteger(GetEntry(object, Names::PaintType)) != 2;
+  GraphicState inner = Interpreter::InitialState();
+  if (!isColored) {
+    Ref<ColorSpace> const& base = color.Space()->Base();
+    if (base) inner.fill = inner.stroke = Color(base, color.Components(), base->Components());
+  }
+  Tiling& tiling = tilings_[KeyOf(object, matrix, &Colors())];
+  if (!isColored) {
+    std::array<uint8_t, PixelKind::kMostChannels> pixel{};
+    Attempt([&] { Colors().Convert(*inner.fill.Space(), inner.fill.Components(), state, pixel.data()); });
+    if (pixel != tiling.color) tiling.source = nullptr;
+    tiling.color = pixel;
+  }
+
+  ContentSource source;
+  auto const read = [&] {
+    source = ContentSource::OfStream(object);
+    source.isColored = isColored;
+  };
+  auto const run = [&](Recorder& recorder, Matrix const& place, Clip const& clip) {
+    inner.matrix = place;
+    inner.clip = clip;
+    Path path;
+    path.Rectangle(cell->left, cell->bottom, cell->Width(), cell->Height());
+    AddToClip(inner, std::move(path), false);
+    recorder.Run(source, inner);
+  };
+
+  Box const visible =
+      Box{double(item.box.left), double(item.box.top), double(item.box.right), double(item.box.bottom)}.Transformed(
+          *fromPixels);
+  TileRange const columns = TilesIn(visible.left, visible.right, cell->left, cell->right, stepX);
+  TileRange const rows = TilesIn(visible.bottom, visible.top, cell->bottom, cell->top, stepY);
+  double const count = columns.Count() * rows.Count();
+  if (!(count > 0)) return;
+  double const pixelsOfTile = std::abs(matrix.Determinant()) * stepX * stepY;
+  if (!tiling.source) {
+    read();
+    bool const isCheap = count <= 1 || (count <= kMostRuns && count * source.text.size() <= kMostText);
+    if (pixelsOfTile > kMostPixels || (isCheap && tiling.uses++ < kMostUses)) {
+      if (count > kMostRuns) return;  // large ones cannot be so many, unless they lie upon each other
+      if (!paint.IsPlain())
+        BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
+      Clip const clip = ClipTo(CutBy(item));
+      for (double row = rows.first; row <= rows.last; row++) {
+        for (double column = columns.first; column <= columns.last; column++) {
+          run(*this, Matrix::Move(column * stepX, row * stepY) * matrix, clip);
+        }
+      }
+      if (!paint.IsPlain()) EndLayer();
+      return;
+    }
+
+    // Small tiles are put together, so that few of them have to be moved to whole pixels.
+    constexpr double kEnoughPixels = 64, kMostCopies = 256;
+    Point const acrossStep = matrix.Direction({stepX, 0}), upStep = matrix.Direction({0, stepY});
+    double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
+    double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, 16.0);
+    double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, 16.0);
+    double const allX = stepX * copiesX, allY = stepY * copiesY;
+    auto const isLevel = [](Point p) { return std::abs(p.y) < 1e-3 * std::abs(p.x); };
+    auto const isUpright = [](Point p) { return std::abs(p.x) < 1e-3 * std::abs(p.y); };
+    bool const isTurnedByRight = isUpright(acrossStep) && isLevel(upStep);
+    bool const isAligned = (isLevel(acrossStep) && isUpright(upStep)) || isTurnedByRight;
+
+    double pictureWidth = width * copiesX, pictureHeight = height * copiesY;
+    if (isTurnedByRight) std::swap(pictureWidth, pictureHeight);
+    Point const origin = matrix({0, 0});
+    Matrix toPicture = matrix * Matrix::Move(-std::floor(origin.x + 0.5), -std::floor(origin.y + 0.5));
+    // The picture reaches a bit farther than a step, whose end is somewhere in a pixel.
+    int const reach = isAligned ? 2 : 0;
+    TilePicture picture(Colors().Kind(), std::max(1, static_cast<int>(std::ceil(pictureWidth)) + reach),
+                        std::max(1, static_cast<int>(std::ceil(pictureHeight)) + reach));
+    if (!isAligned) toPicture = Matrix::Scale(picture.width / allX, picture.height / allY);
+
+    DisplayList list;
+    PixelBox const box{0, 0, picture.width, picture.height};
+    Recorder recorder(document_, list, Colors(), box, options_);
+    recorder.runs_ = runs_;
+    recorder.resources_ = resources_;
+    recorder.isInMask_ = true;
+    std::optional<Matrix> const fromPicture = toPicture.Inverse();
+    if (!fromPicture) return;
+    Box const part = Box{0, 0, double(picture.width), double(picture.height)}.Transformed(*fromPicture);
+    TileRange const x = TilesIn(part.left, part.right, cell->left, cell->right, stepX);
+    TileRange const y = TilesIn(part.bottom, part.top, cell->bottom, cell->top, stepY);
+    double copies = 0;
+    for (double row = y.first; row <= y.last && copies < kMostCopies * 4; row++) {
+      for (double column = x.first; column <= x.last && copies < kMostCopies * 4; column++, copies++) {
+        run(recorder, Matrix::Move(column * stepX, row * stepY) * toPicture, nullptr);
+      }
+    }
+    recorder.Finish(false);
+    Player().Play(list,
+                  {picture.kind, box, picture.pixels.data(), size_t(picture.width) * picture.kind.channels,
+                   picture.alpha.data(), size_t(picture.width)},
+                  box);
+    if (isAligned) {
+      tiling.source = std::make_shared<UprightTiles>(std::move(picture), origin, pictureWidth, pictureHeight);
+    } else {
+      tiling.source = std::make_shared<TurnedTiles>(std::move(picture), *fromPixels, allX, allY);
+    }
+  }
+  paint.source = tiling.source;
+  item.paint = AddPaint(std::move(paint));
+  Add(item);
+}

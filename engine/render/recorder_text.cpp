@@ -1,0 +1,154 @@
+// Text, and clips made of it.
+#include "engine/base/names.h"
+#include "engine/objects/object.h"
+#include "engine/render/recorder.h"
+
+namespace {
+
+constexpr double kLargest = 48;  // pixels of an em: larger glyphs are paths
+
+double SizeOf(Matrix const& glyph) { return std::hypot(glyph.a, glyph.b) + std::hypot(glyph.c, glyph.d); }
+
+bool IsPlaced(Matrix const& glyph) {
+  constexpr double kFar = 1 << 24;
+  return std::abs(glyph.e) < kFar && std::abs(glyph.f) < kFar;  // and both are numbers
+}
+
+Path Transformed(Path const& path, Matrix const& matrix) {
+  struct Pen {
+    Path path;
+    void Move(Point p) { path.MoveTo(p); }
+    void Line(Point p) { path.LineTo(p); }
+    void Curve(Point p, Point q, Point end) { path.CurveTo(p, q, end); }
+    void Close() { path.Close(); }
+  } pen;
+  ForEachSegment(path, matrix, pen);
+  return std::move(pen.path);
+}
+
+}  // namespace
+
+void Recorder::TakeText(ShownText const& text) {
+  GraphicState const& state = text.state;
+  TextRenderMode const mode = state.text.mode;
+  if (mode == TextRenderMode::Invisible || mode == TextRenderMode::Clip) return;
+  Item const around = ShapeIn(state);
+  if (around.box.IsEmpty()) return;
+  if (state.text.font->Type() == FontKind::Type3) return ShowProcedures(text);
+  bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
+  bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
+                         mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
+  auto const fill = [&] {
+    Item item = around;
+    if (FillText(text, item)) Paint(item, state, Use::Fill, SmoothFlags::Text);
+  };
+  auto const stroke = [&] {
+    Item item = around;
+    if (StrokeText(text, item)) Paint(item, state, Use::Stroke, SmoothFlags::Text);
+  };
+  if (isFilled && isStroked) {
+    PaintTogether(state, around, [&] { fill(), stroke(); });
+  } else {
+    isFilled ? fill() : stroke();
+  }
+}
+
+bool Recorder::FillText(ShownText const& text, Item& item) {
+  Ref<Font> const& font = text.state.text.font;
+  Matrix const size = Matrix::Scale(text.state.text.size * text.state.text.scale, text.state.text.size) * text.matrix;
+  if (SizeOf(size) > 2 * kLargest) {
+    ContourWriter writer(list_);
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      Matrix matrix = glyph;
+      if (!IsPlaced(glyph)) return;
+      if (Path const* const outline = OutlineOf(*font, code, matrix)) ForEachSegment(*outline, matrix, writer);
+    });
+    return AddContours(writer, false, item);
+  }
+  item.kind = Kind::Glyphs;
+  item.first = static_cast<uint32_t>(list_.glyphs.size());
+  PixelBox used;
+  std::shared_ptr<GlyphSet> set;
+  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+    if (!IsPlaced(glyph)) return;
+    if (!set) set = SetOf(font, glyph);
+    AddGlyph(*set, code, glyph, item.box, used);
+  });
+  item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
+  item.box = item.box.Intersection(used);
+  return item.count;
+}
+
+std::shared_ptr<GlyphSet> Recorder::SetOf(Ref<Font> const& font, Matrix const& matrix) {
+  std::shared_ptr<GlyphSet> const& set = document_.Part<GlyphCache>().SetOf(font, matrix);
+  if (list_.owners.empty() || list_.owners.back() != set) list_.owners.push_back(set);
+  return set;
+}
+
+void Recorder::AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used) {
+  int const x = static_cast<int>(std::floor(glyph.e * 4 + 0.5)), y = static_cast<int>(std::floor(glyph.f * 4 + 0.5));
+  GlyphMask const* const mask = set.MaskOf(code, x & 3, y & 3);
+  if (!mask) return;
+  DisplayList::PlacedGlyph const placed{mask, x >> 2, y >> 2};
+  int const left = placed.x + mask->left, top = placed.y + mask->top;
+  PixelBox const box = visible.Intersection({left, top, left + mask->width, top + mask->height});
+  if (box.IsEmpty()) return;
+  used.Add(box);
+  list_.glyphs.push_back(placed);
+}
+
+bool Recorder::StrokeText(ShownText const& text, Item& item) {
+  Matrix const& matrix = text.state.matrix;
+  std::optional<Matrix> const toState = matrix.Inverse();
+  if (!toState) return false;
+  Path all;  // in the space in which the line is as wide as the state says
+  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+    Matrix place = glyph;
+    Path const* const outline = IsPlaced(glyph) ? OutlineOf(*text.state.text.font, code, place) : nullptr;
+    if (!outline) return;
+    Path const moved = Transformed(*outline, place * *toState);
+    all.operators.insert(all.operators.end(), moved.operators.begin(), moved.operators.end());
+    all.numbers.insert(all.numbers.end(), moved.numbers.begin(), moved.numbers.end());
+  });
+  return AddLine(all, matrix, text.state, item);
+}
+
+// Type 3: each glyph is content of its own.
+void Recorder::ShowProcedures(ShownText const& text) {
+  Font const& font = *text.state.text.font;
+  GraphicState state = text.state;
+  state.stroke = state.fill;
+  state.line = {};
+  state.text = {};
+  QorObj const resources = font.GlyphResources();
+  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+    QorObj const procedure = font.ProcedureOf(code);
+    if (TypeOf(procedure) != ObjectType::Stream || !IsPlaced(glyph)) return;
+    auto const [place, isNew] = procedures_.try_emplace(procedure.value);
+    if (isNew) place->second = ContentSource::OfStream(procedure);
+    ContentSource& source = place->second;
+    source.resources = IsNull(resources) ? resources_ : resources;
+    state.matrix = font.GlyphMatrix() * glyph;
+    Run(source, state);
+  });
+}
+
+Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before) {
+  Item item{Kind::Glyphs, before.box};
+  item.clip = before.mask;
+  item.first = static_cast<uint32_t>(list_.glyphs.size());
+  PixelBox used;
+  for (ClipGlyph const& glyph : glyphs) {
+    if (!IsPlaced(glyph.matrix) || glyph.font->Type() == FontKind::Type3) continue;
+    if (SizeOf(glyph.matrix) <= 2 * kLargest) {
+      AddGlyph(*SetOf(glyph.font, glyph.matrix), glyph.code, glyph.matrix, before.box, used);
+    } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box)) {
+      used.Add({mask->left, mask->top, mask->left + mask->width, mask->top + mask->height});
+      list_.glyphs.push_back({mask.get(), 0, 0});
+      list_.owners.push_back(std::move(mask));
+    }
+  }
+  item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
+  item.box = item.box.Intersection(used);
+  return item.box.IsEmpty() ? Cut{-1, {}} : CutBy(item);
+}

@@ -1,0 +1,22 @@
+// Shadings as lists have them: colours that are worked out for each pixel, or triangles.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "engine/render/display_list.h"
+#include "engine/render/pixel_colors.h"
+
+struct Shading {
+  std::shared_ptr<Source const> source;  // null for a mesh
+  uint32_t mesh = 0;                     // in the list
+  std::optional<Box> box;                // paints nothing outside, in its own space
+  // Of patterns: where the shading itself paints nothing. Sources know it themselves.
+  std::optional<std::array<uint8_t, PixelKind::kMostChannels>> background;
+  Ref<ColorSpace> space;
+  bool isPattern = false;
+};
+
+// The matrix leads from the shading's space to pixels. Raises for what is no shading.
+Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelColors const& colors,
+                    GraphicState const& state, DisplayList& list);

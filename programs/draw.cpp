@@ -1,0 +1,109 @@
+// Draws a page with the engine alone, and can tell how long that takes:
+//   draw FILE PICTURE.png [PAGE] [DPI]    PICTURE.png may be "-" for none
+//   draw --times N FILE … draws it N times and prints the shortest time, in milliseconds
+#include <png.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/switches.h"
+#include "engine/base/thread.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/render/page_drawing.h"
+
+namespace {
+
+Box BoxOfPage(Pages& pages, QorObj page) {
+  Box const media = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(Box{0, 0, 612, 792});
+  Box const crop = ReadBox(pages.Attribute(page, Names::CropBox)).value_or(media).Intersection(media);
+  return crop.IsEmpty() ? media : crop;
+}
+
+Matrix TurnedBy(int rotation, Box const& box) {
+  switch (rotation) {
+    case 90:
+      return {0, 1, 1, 0, -box.bottom, -box.left};
+    case 180:
+      return {-1, 0, 0, 1, box.right, -box.bottom};
+    case 270:
+      return {0, -1, -1, 0, box.top, box.right};
+    default:
+      return {1, 0, 0, -1, -box.left, box.top};
+  }
+}
+
+int Run(char const* path, char const* picture, int number, double dpi, int times) {
+  CorePathBody place{path};
+  DocumentFile source;
+  source.place = FilePlace(nullptr, &place);
+  Document& document = Document::Open(source, Damage::Guess);
+  if (document.Store().IsLocked() && !document.Store().Unlock("")) Fail(EngineError::PasswordNeeded);
+  Pages& pages = document.Part<Pages>();
+  QorObj const page = pages.At(number - 1);
+  Box const box = BoxOfPage(pages, page);
+  int const rotation = pages.Rotation(page);
+  bool const isSideways = rotation % 180 == 90;
+  double const scale = dpi / 72;
+  PageDrawing drawing;
+  drawing.matrix = TurnedBy(rotation, box) * Matrix::Scale(scale, scale);
+  PageBitmap& bitmap = drawing.bitmap;
+  bitmap.width = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Height() : box.Width()) * scale - 0.01)));
+  bitmap.height = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Width() : box.Height()) * scale - 0.01)));
+  bitmap.rowBytes = (size_t(bitmap.width) * 3 + 3) / 4 * 4;
+  double shortest = 1e9;
+  std::vector<uint8_t> pixels;
+  for (int i = 0; i < times; i++) {
+    auto const start = std::chrono::steady_clock::now();
+    pixels = std::vector<uint8_t>(bitmap.rowBytes * bitmap.height);
+    bitmap.pixels = pixels.data();
+    DrawPage(document, page, drawing);
+    shortest = std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+  }
+  if (times > 1) std::printf("%.2f\n", shortest * 1000);
+  if (!std::strcmp(picture, "-")) return 0;
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  image.width = bitmap.width;
+  image.height = bitmap.height;
+  image.format = PNG_FORMAT_RGB;
+  image.flags = PNG_IMAGE_FLAG_FAST;
+  int const isWritten =
+      png_image_write_to_file(&image, picture, 0, pixels.data(), static_cast<int>(bitmap.rowBytes), nullptr);
+  if (!isWritten) std::fprintf(stderr, "%s\n", image.message);
+  return !isWritten;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  int times = 1;
+  if (count > 2 && !std::strcmp(arguments[1], "--times")) {
+    times = std::atoi(arguments[2]);
+    arguments += 2, count -= 2;
+  }
+  if (count < 3) {
+    std::fprintf(stderr, "draw [--times N] FILE PICTURE.png [PAGE] [DPI]\n");
+    return 2;
+  }
+  std::string const resources = std::string(PROGRAMS_DIR) + "/Resources";
+  StartOptions options;
+  options.fontDirectories = {resources + "/Font"};
+  options.cmapDirectory = resources + "/CMap";
+  options.unicodeDirectory = resources + "/Unicode";
+  options.profileDirectories = {resources + "/Color/Profiles"};
+  StartThread(options);
+  int result = 1;
+  try {
+    result = Run(arguments[1], arguments[2], count > 3 ? std::atoi(arguments[3]) : 1,
+                 count > 4 ? std::atof(arguments[4]) : 150, times);
+  } catch (CoreError const& error) {
+    std::fprintf(stderr, "%s %s\n", error.what(), error.Detail().c_str());
+  }
+  std::fflush(stdout);
+  _Exit(result);
+}

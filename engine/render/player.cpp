@@ -358,8 +358,8 @@ void Player::PlayLayer(Item const& item, PixelBox const& box) {
   Layer const& below = *layers_[depth_ - 1];
   Layer& layer = Push(box, facts, below.isKnockout || below.shape);
   PlayItems(static_cast<uint32_t>(&item - list_->items.data()) + 1, item.count);
+  Take(list_->paints[item.paint], item.clip);  // whose masks may need further layers
   depth_--;
-  Take(list_->paints[item.paint], item.clip);
   LayDown(layer, facts);
   depth_++;
   Pop();

@@ -34,22 +34,21 @@ void Recorder::TakeText(ShownText const& text) {
   if (mode == TextRenderMode::Invisible || mode == TextRenderMode::Clip) return;
   Item const around = ShapeIn(state);
   if (around.box.IsEmpty()) return;
-  if (state.text.font->Type() == FontKind::Type3) return ShowProcedures(text);
+  if (state.text.font->Type() == FontKind::Type3) return;  // until its glyphs can be found
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
-  auto const fill = [&] {
-    Item item = around;
-    if (FillText(text, item)) Paint(item, state, Use::Fill, SmoothFlags::Text);
-  };
-  auto const stroke = [&] {
-    Item item = around;
-    if (StrokeText(text, item)) Paint(item, state, Use::Stroke, SmoothFlags::Text);
+  auto const paint = [&](Use use) {
+    Attempt([&] {  // the page goes on without a font that cannot be read
+      Item item = around;
+      bool const isVisible = use == Use::Fill ? FillText(text, item) : StrokeText(text, item);
+      if (isVisible) Paint(item, state, use, SmoothFlags::Text);
+    });
   };
   if (isFilled && isStroked) {
-    PaintTogether(state, around, [&] { fill(), stroke(); });
+    PaintTogether(state, around, [&] { paint(Use::Fill), paint(Use::Stroke); });
   } else {
-    isFilled ? fill() : stroke();
+    paint(isFilled ? Use::Fill : Use::Stroke);
   }
 }
 
@@ -113,33 +112,12 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
   return AddLine(all, matrix, text.state, item);
 }
 
-// Type 3: each glyph is content of its own.
-void Recorder::ShowProcedures(ShownText const& text) {
-  Font const& font = *text.state.text.font;
-  GraphicState state = text.state;
-  state.stroke = state.fill;
-  state.line = {};
-  state.text = {};
-  QorObj const resources = font.GlyphResources();
-  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-    QorObj const procedure = font.ProcedureOf(code);
-    if (TypeOf(procedure) != ObjectType::Stream || !IsPlaced(glyph)) return;
-    auto const [place, isNew] = procedures_.try_emplace(procedure.value);
-    if (isNew) place->second = ContentSource::OfStream(procedure);
-    ContentSource& source = place->second;
-    source.resources = IsNull(resources) ? resources_ : resources;
-    state.matrix = font.GlyphMatrix() * glyph;
-    Run(source, state);
-  });
-}
-
 Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before) {
   Item item{Kind::Glyphs, before.box};
   item.clip = before.mask;
   item.first = static_cast<uint32_t>(list_.glyphs.size());
   PixelBox used;
-  for (ClipGlyph const& glyph : glyphs) {
-    if (!IsPlaced(glyph.matrix) || glyph.font->Type() == FontKind::Type3) continue;
+  auto const add = [&](ClipGlyph const& glyph) {
     if (SizeOf(glyph.matrix) <= 2 * kLargest) {
       AddGlyph(*SetOf(glyph.font, glyph.matrix), glyph.code, glyph.matrix, before.box, used);
     } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box)) {
@@ -147,6 +125,9 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
       list_.glyphs.push_back({mask.get(), 0, 0});
       list_.owners.push_back(std::move(mask));
     }
+  };
+  for (ClipGlyph const& glyph : glyphs) {
+    if (IsPlaced(glyph.matrix) && glyph.font->Type() != FontKind::Type3) Attempt([&] { add(glyph); });
   }
   item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
   item.box = item.box.Intersection(used);

@@ -1,0 +1,160 @@
+// Pages as they look.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/document/pages.h"
+#include "engine/render/page_drawing.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+std::string Stream(std::string const& entries, std::string const& data) {
+  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+}
+
+std::string Group(std::string const& content, std::string const& attributes = "", std::string const& more = "") {
+  return Stream("/Type/XObject/Subtype/Form/BBox[0 0 100 100]/Group<</S/Transparency" + attributes + ">>" + more,
+                content);
+}
+
+// A page of 100 by 100 points whose resources are object 5; more objects follow.
+std::string Page(std::string const& content, std::vector<std::string> const& more, std::string const& page = "") {
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources 5 0 R" + page + ">>",
+      Stream("", content)};
+  objects.insert(objects.end(), more.begin(), more.end());
+  return MakePdf(objects);
+}
+
+struct Drawn {
+  std::vector<uint8_t> pixels;
+  PageBitmap bitmap;
+
+  // As "0,255,0", at a place in points from the lower left.
+  std::string At(int x, int y) const {
+    uint8_t const* const pixel = &pixels[(99 - y) * bitmap.rowBytes + size_t(x) * bitmap.Channels()];
+    std::string text;
+    for (int k = 0; k < bitmap.Channels(); k++) text += (k ? "," : "") + std::to_string(pixel[k]);
+    return text;
+  }
+};
+
+Drawn Draw(std::string const& pdf, PageDrawing drawing = {}) {
+  TestDocument const opened(pdf);
+  Document& document = Document::Of(opened.doc);
+  Drawn drawn;
+  drawn.bitmap = drawing.bitmap;
+  drawn.bitmap.width = drawn.bitmap.height = 100;
+  drawn.bitmap.rowBytes = 100 * drawn.bitmap.Channels();
+  drawn.pixels.resize(drawn.bitmap.rowBytes * 100);
+  drawn.bitmap.pixels = drawn.pixels.data();
+  drawing.bitmap = drawn.bitmap;
+  drawing.matrix = {1, 0, 0, -1, 0, 100};
+  DrawPage(document, document.Part<Pages>().At(0), drawing);
+  return drawn;
+}
+
+TEST(RenderedPages, LookAsTheirContentSays) {
+  struct {
+    char const* what;
+    std::string content;
+    std::vector<std::string> objects;
+    int x, y;
+    char const* color;
+  } const kCases[] = {
+      {"a line goes on where the rectangle before it began",
+       "0 1 0 rg 10 10 5 5 re 90 10 l 90 90 l f",
+       {"<<>>"},
+       80,
+       50,
+       "0,255,0"},
+      {"neighbours leave no seam", "1 0 0 rg 0 0 50.3 100 re f 50.3 0 49.7 100 re f", {"<<>>"}, 50, 50, "255,0,0"},
+      {"a mask within a group is drawn while the group waits",
+       "/F Do",
+       {"<</XObject<</F 6 0 R>>>>",
+        Group("/M gs /P Do", "",
+              "/Resources<</ExtGState<</M<</BM/Multiply/SMask<</S/Alpha/G 7 0 R>>>>>>"
+              "/XObject<</P 8 0 R>>>>"),
+        Group("0 0 100 100 re f"), Group("0 1 0 rg 0 0 100 100 re f", "/I true")},
+       50,
+       50,
+       "0,255,0"},
+      {"difference with a page that has nothing there",
+       "/D gs 0 1 0 rg 0 0 100 100 re f",
+       {"<</ExtGState<</D<</BM/Difference>>>>>>"},
+       50,
+       50,
+       "0,255,0"},
+      {"fill and stroke together do not show through each other",
+       "/H gs 20 w 1 0 0 rg 0 0 1 RG 20 20 60 60 re B",
+       {"<</ExtGState<</H<</ca .5/CA .5>>>>>>"},
+       25,
+       50,
+       "127,127,255"},
+      {"thousands of tiles",
+       "/Pattern cs /P scn 0 0 100 100 re f",
+       {"<</Pattern<</P 6 0 R>>>>",
+        Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 1 1]/XStep 1/YStep 1/Resources<<>>",
+               "0 1 0 rg 0 0 1 1 re f")},
+       50,
+       50,
+       "0,255,0"},
+      {"a mesh in a pattern, on its background",
+       "/Pattern cs /P scn 10 10 80 80 re f",
+       {"<</Pattern<</P<</PatternType 2/Shading 6 0 R>>>>>>",
+        Stream("/ShadingType 5/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8/VerticesPerRow 2"
+               "/Decode[0 255 0 255 0 1 0 1 0 1]/Background[0 1 0]",
+               std::string("\x14\x14\xFF\0\0\x28\x14\xFF\0\0\x14\x28\xFF\0\0\x28\x28\xFF\0\0", 20))},
+       60,
+       60,
+       "0,255,0"},
+  };
+  for (auto const& test : kCases) {
+    EXPECT_EQ(test.color, Draw(Page(test.content, test.objects)).At(test.x, test.y)) << test.what;
+  }
+}
+
+TEST(RenderedPages, HaveThePixelsAskedFor) {
+  std::string const spot = "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 0]/N 1>>]";
+  // Gold overprints the cyan below it.
+  std::string const pdf = Page("1 0 0 0 k 0 0 100 100 re f /O gs /G cs 1 scn 20 20 60 60 re f",
+                               {"<</ColorSpace<</G" + spot + ">>/ExtGState<</O<</op true>>>>>>"});
+  Atom const cyan = MakeAtom("Cyan"), gold = MakeAtom("Gold");
+  struct {
+    PageBitmap::Format format;
+    std::vector<Atom> inks;
+    char const* outside;
+    char const* inside;
+  } const kCases[] = {
+      {PageBitmap::Cmyk, {}, "255,0,0,0", "0,51,204,0"},  // without a plane, gold is made of the others
+      {PageBitmap::Inks, {gold, cyan}, "0,255", "255,255"},
+      {PageBitmap::Inks, {cyan}, "255", "0"},
+  };
+  for (auto const& test : kCases) {
+    PageDrawing drawing;
+    drawing.bitmap.format = test.format;
+    drawing.bitmap.inks = test.inks;
+    Drawn const drawn = Draw(pdf, drawing);
+    EXPECT_EQ(test.outside, drawn.At(10, 50));
+    EXPECT_EQ(test.inside, drawn.At(50, 50));
+  }
+
+  PageDrawing drawing;
+  drawing.bitmap.format = PageBitmap::Rgba;
+  drawing.flags = DrawFlags::None;
+  std::string const half = Page("/H gs 1 0 0 rg 20 20 60 60 re f", {"<</ExtGState<</H<</ca .5>>>>>>"});
+  EXPECT_EQ("255,0,0,128", Draw(half, drawing).At(50, 50));  // straight alpha
+  EXPECT_EQ("0,0,0,0", Draw(half, drawing).At(10, 50));
+}
+
+TEST(RenderedPages, StopWhenAskedTo) {
+  PageDrawing drawing;
+  drawing.isCancelled = [] { return true; };
+  EXPECT_FAILS(Cancelled, Draw(Page("0 0 100 100 re f", {"<<>>"}), drawing));
+}
+
+}  // namespace

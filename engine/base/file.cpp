@@ -83,6 +83,13 @@ void File::Close() {
   Check(fileSystem_->closeFile(std::exchange(file_, nullptr)));
 }
 
+std::string BytesOnDisk(std::string const& path) {
+  std::unique_ptr<File> const file = File::OpenOnDisk(path, FileOpenMode::Read);
+  std::string bytes(file->Size(), 0);
+  bytes.resize(file->Read(0, bytes.data(), bytes.size()));
+  return bytes;
+}
+
 void CopyBytes(File const& from, File& to) {
   constexpr size_t kPiece = size_t{1} << 18;
   std::unique_ptr<char[]> const buffer(new char[kPiece]);

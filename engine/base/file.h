@@ -54,7 +54,8 @@ class File {
 
 inline constexpr size_t kSpaceBlock = 1 << 15;
 
-void CopyBytes(File const& from, File& to);  // all of them, to the start
+std::string BytesOnDisk(std::string const& path);  // of the whole file
+void CopyBytes(File const& from, File& to);        // all of them, to the start
 
 // Both make a new file without a name for a null path that is opened with FileOpenMode::Create.
 CoreFileSystem const* DiskFileSystem();

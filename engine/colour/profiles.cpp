@@ -28,12 +28,7 @@ Profile Load(std::string const& path) {
   std::lock_guard<std::mutex> const lock(mutex);
   std::weak_ptr<IccProfile const>& known = loaded[path];
   Profile profile = known.lock();
-  if (!profile) {
-    std::unique_ptr<File> const file = File::OpenOnDisk(path, FileOpenMode::Read);
-    std::string bytes(file->Size(), 0);
-    bytes.resize(file->Read(0, bytes.data(), bytes.size()));
-    known = profile = OpenProfile(std::move(bytes));
-  }
+  if (!profile) known = profile = OpenProfile(BytesOnDisk(path));
   return profile;
 }
 

@@ -34,6 +34,7 @@ void FillAttachmentSlots();
 void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
+void FillImageSlots();
 void FillTextElementSlots();
 
 namespace {
@@ -68,6 +69,7 @@ void FillTables() {
     FillCollectionSlots();
     FillMetadataSlots();
     FillElementSlots();
+    FillImageSlots();
     FillTextElementSlots();
   });
 }

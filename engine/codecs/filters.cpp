@@ -46,6 +46,11 @@ std::string_view NameOf(ImageFilter filter) {
   return std::find_if(std::begin(kFilters), std::end(kFilters), is)->name;
 }
 
+std::string_view FullNameOf(std::string_view filter) {
+  Filter const* const found = Find(filter);
+  return found ? found->name : filter;
+}
+
 bool IsCryptFilter(std::string_view name) { return name == "Crypt"; }
 
 std::unique_ptr<Reader> Decode(std::string_view filter, FilterParameters const& parameters,

@@ -22,6 +22,7 @@ struct FilterParameters {
 enum class ImageFilter : uint8_t { None, Dct, Jpx, Jbig2, CcittFax };
 ImageFilter ImageFilterOf(std::string_view name);  // None for others
 std::string_view NameOf(ImageFilter filter);
+std::string_view FullNameOf(std::string_view filter);  // unknown ones stay as they are
 bool IsCryptFilter(std::string_view name);
 
 // What `source` delivers, decoded. Damaged data gives what can be read of it, as other readers do, and then ends.

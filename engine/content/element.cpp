@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
+#include "engine/images/image.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -148,6 +149,16 @@ Ref<Element> TextElement::Clone() const {
 uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
 
 // ---- Things ---------------------------------------------------------------------------------------------------------
+
+Image ImageElement::Read() {
+  return stream ? Image::Of(stream, resources) : Image::Of(Dictionary(), inlineData, resources);
+}
+
+QorObj ImageElement::Dictionary() {
+  if (stream) return stream;
+  if (!inlineDictionary) inlineDictionary = NewFromText(entries);
+  return inlineDictionary;
+}
 
 Box FormElement::Bounds() const {
   if (Type() == ElementType::PostScript) return Box::Empty();

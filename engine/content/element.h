@@ -18,6 +18,7 @@
 #include "engine/content/interpreter.h"
 
 class ElementList;
+struct Image;
 
 // All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
 uint64_t EditCount();
@@ -167,9 +168,14 @@ class ImageElement : public Element {
   Box Bounds() const override { return Box{0, 0, 1, 1}.Transformed(GetMatrix()); }
   Ref<Element> Clone() const override { return MakeRef<ImageElement>(*this); }
 
+  Image Read();         // what its dictionary says; the data stay this element's
+  QorObj Dictionary();  // or stream
+
   HeldObject stream;                // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
+  HeldObject inlineDictionary;      // made of these when somebody first asks for it
   HeldObject resources;             // where its colour spaces by name are
+  Ref<ColorSpace> space;            // that a caller has borrowed
 };
 
 // Also a PostScript object, which draws nothing.

@@ -27,29 +27,6 @@ QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey) {
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------
 
-// Of samples that nothing packs any more, but for what their bytes are packed with.
-class PlainRows : public RowReader {
- public:
-  PlainRows(std::unique_ptr<Reader> data, PictureShape shape) : RowReader(shape), data_(std::move(data)) {}
-
-  bool Next(uint8_t* row) override {
-    if (next_ == shape_.height) return false;
-    next_++;
-    size_t const size = shape_.RowBytes();
-    size_t const read = data_ ? ReadFully(*data_, reinterpret_cast<char*>(row), size) : 0;
-    if (read < size) {
-      data_.reset();
-      // No ink, as far as that can be told without the colour space; nothing where it is a stencil.
-      std::memset(row + read, shape_.components < 4 ? 0xFF : 0, size - read);
-    }
-    return true;
-  }
-
- private:
-  std::unique_ptr<Reader> data_;  // null when they have ended
-  uint32_t next_ = 0;
-};
-
 // One bit for each pixel, in the size that the image's dictionary gives it, whatever its data say.
 class BitRows : public RowReader {
  public:
@@ -92,7 +69,9 @@ class BitRows : public RowReader {
   uint32_t next_ = 0;
 };
 
-FaxParameters FaxParametersOf(QorObj entries, uint32_t height) {
+}  // namespace
+
+FaxParameters FaxParametersOf(QorObj entries) {
   auto const flag = [&](Atom key, bool otherwise) {
     QorObj const entry = GetEntry(entries, key);
     return IsNull(entry) ? otherwise : GetBoolean(entry);
@@ -105,10 +84,11 @@ FaxParameters FaxParametersOf(QorObj entries, uint32_t height) {
   parameters.isBlack1 = flag(Names::BlackIs1, false);
   int32_t const columns = GetInteger(GetEntry(entries, Names::Columns));
   if (columns > 0) parameters.columns = columns;
-  int32_t const rows = GetInteger(GetEntry(entries, Names::Rows));
-  parameters.rows = rows > 0 ? rows : height;
+  parameters.rows = std::max(GetInteger(GetEntry(entries, Names::Rows)), 0);
   return parameters;
 }
+
+namespace {
 
 Jpeg2000 OpenJpeg2000(Reader& data, int shrink) { return ReadJpeg2000(ReadUpTo(kMostEncoded, data), shrink); }
 
@@ -117,7 +97,7 @@ std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape con
   return std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
 }
 
-std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int shrink) {
+std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int shrink, uint8_t missing) {
   switch (data.filter) {
     case ImageFilter::Dct: {
       QorObj const transform = GetEntry(data.parameters, Names::ColorTransform);
@@ -125,8 +105,11 @@ std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int s
     }
     case ImageFilter::Jpx:
       return OpenJpeg2000(*data.reader, shrink).rows;
-    case ImageFilter::CcittFax:
-      return Fit(ReadFax(std::move(data.reader), FaxParametersOf(data.parameters, shape.height)), shape);
+    case ImageFilter::CcittFax: {
+      FaxParameters parameters = FaxParametersOf(data.parameters);
+      if (!parameters.rows) parameters.rows = shape.height;
+      return Fit(ReadFax(std::move(data.reader), parameters), shape);
+    }
     case ImageFilter::Jbig2: {
       std::string const globals = BytesOf(GetEntry(data.parameters, Names::JBIG2Globals), kMostEncoded);
       return Fit(ReadJbig2(ReadUpTo(kMostEncoded, *data.reader), globals), shape);
@@ -134,12 +117,12 @@ std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int s
     case ImageFilter::None:
       break;
   }
-  return std::make_unique<PlainRows>(std::move(data.reader), shape);
+  return RowsOf(std::move(data.reader), shape, missing);
 }
 
 // `shape` is what the dictionary says, or empty; JPEG and JPEG 2000 know better.
-std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, int shrink) {
-  std::unique_ptr<RowReader> rows = Open(std::move(data), shape, shrink);
+std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, int shrink = 0, uint8_t missing = 0) {
+  std::unique_ptr<RowReader> rows = Open(std::move(data), shape, shrink, missing);
   uint64_t const size = rows->Shape().RowBytes();
   if (!size || size > kMostRowBytes) NoImage();
   return rows;
@@ -220,22 +203,28 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
   QorObj const spaceObject = EntryOf(dictionary, Names::ColorSpace, Names::CS);
   if (!image.isStencil && !IsNull(spaceObject)) image.space = SpaceOf(spaceObject, image.resources);
 
-  bool const knowsBetter = data.filter == ImageFilter::Dct || data.filter == ImageFilter::Jpx;
-  if (!knowsBetter && (width <= 0 || height <= 0)) NoImage();
   image.shape.width = std::max(width, 0);
   image.shape.height = std::max(height, 0);
-  if (data.filter == ImageFilter::Jpx) {
-    Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0);
-    image.shape = picture.rows->Shape();
-    if (!image.isStencil && (!image.space || image.space->Components() != image.shape.components)) {
-      image.space = SpaceOf(picture);
+  bool hasOwnShape = data.filter == ImageFilter::CcittFax || data.filter == ImageFilter::Jbig2;
+  if (hasOwnShape) image.shape.bits = 1;
+  Ref<ColorSpace> ownSpace;
+  // Whoever reads the samples learns what is wrong with them.
+  StatusOf([&] {
+    if (data.filter == ImageFilter::Dct) {
+      image.shape = OpenRows(std::move(data), {})->Shape();
+      hasOwnShape = true;
+    } else if (data.filter == ImageFilter::Jpx) {
+      Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0);
+      image.shape = picture.rows->Shape();
+      hasOwnShape = true;
+      if (!image.isStencil && !image.space) ownSpace = SpaceOf(picture);
     }
-  } else if (data.filter != ImageFilter::None) {
-    if (knowsBetter) image.shape = OpenRows(std::move(data), {}, 0)->Shape();
-    if (!knowsBetter) image.shape.bits = 1;
-    if (!image.isStencil && (!image.space || image.space->Components() != image.shape.components)) {
-      image.space = DeviceSpace(image.shape.components);
-    }
+  });
+
+  if (!image.isStencil && hasOwnShape) {
+    int const components = image.shape.components;
+    if (!image.space || image.space->Components() != components) image.space = ownSpace;
+    if (!image.space) image.space = DeviceSpace(components);
   } else if (!image.isStencil) {
     if (!image.space && !IsNull(spaceObject)) NoImage();
     if (!image.space) image.space = ColorSpace::Device(1);
@@ -256,6 +245,9 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   if (Atom const intent = GetName(GetEntry(dictionary, Names::Intent)); intent != Atom::Empty) image.intent = intent;
   ImageFilter const filter = data.filter;
   ReadShapeAndSpace(image, std::move(data));
+
+  // No ink, as far as that can be told without converting colours; nothing where it is a stencil.
+  image.missing = image.shape.components < 4 ? 0xFF : 0;
 
   std::vector<Limits> const plain = PlainDecode(image);
   image.decode = LimitsOf(EntryOf(dictionary, Names::Decode, Names::D));
@@ -286,7 +278,7 @@ std::unique_ptr<Reader> DecodeStream(ImageData data, QorObj stream) {
   PictureShape shape;
   shape.width = std::max(GetInteger(EntryOf(stream, Names::Width, Names::W)), 0);
   shape.height = std::max(GetInteger(EntryOf(stream, Names::Height, Names::H)), 0);
-  return ReadRows(OpenRows(std::move(data), shape, 0));
+  return ReadRows(OpenRows(std::move(data), shape));
 }
 
 [[maybe_unused]] bool const areDecodersSet = [] {
@@ -307,7 +299,7 @@ Image Image::Of(QorObj dictionary, std::string_view data, QorObj resources) {
 std::unique_ptr<RowReader> Image::Rows(int shrink) const {
   // The average of two indexes or of a transparent sample and another one means nothing.
   if (!key.empty() || (space && space->IsIndexed())) shrink = 0;
-  std::unique_ptr<RowReader> rows = OpenRows(DataOf(*this), shape, isStencil ? 0 : shrink);
+  std::unique_ptr<RowReader> rows = OpenRows(DataOf(*this), shape, isStencil ? 0 : shrink, missing);
   PictureShape const& found = rows->Shape();
   if (isStencil && found.bits != 1) rows = std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
   return rows;

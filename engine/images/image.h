@@ -35,6 +35,7 @@ struct Image {
   HeldObject softMask;        // an image that is its opacity; null: none
   std::vector<double> matte;  // of a soft mask: the colour with which the samples of its image are mixed already
   int softMaskInData = 0;     // "SMaskInData" of JPX
+  uint8_t missing = 0;        // what stands for bytes that data without a codec lack at their end
 
   // The samples from the first row on, each time anew. With `shrink` the picture may come out smaller by up to 2 to its
   // power, in either direction, whatever costs least: ask the rows for their shape. Averages then, never of indexes.

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/api/types.h"
 #include "engine/images/rows.h"
 
 // ---- DCT (jpeg.cpp) -------------------------------------------------------------------------------------------------
@@ -42,6 +43,7 @@ struct FaxParameters {
   bool hasLineEnds = false, isByteAligned = false, hasBlockEnd = true, isBlack1 = false;
   uint32_t columns = 1728, rows = 0;  // 0: as many as there are
 };
+FaxParameters FaxParametersOf(QorObj entries);  // "DecodeParms"; may be null
 std::unique_ptr<RowReader> ReadFax(std::unique_ptr<Reader> data, FaxParameters const& parameters);
 void WriteFax(RowReader& rows, FaxParameters const& parameters, Writer& target);
 

@@ -37,8 +37,35 @@ class RowBytes : public Reader {
   size_t used_;
 };
 
+class PlainRows : public RowReader {
+ public:
+  PlainRows(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing)
+      : RowReader(shape), data_(std::move(data)), missing_(missing) {}
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    next_++;
+    size_t const size = shape_.RowBytes();
+    size_t const read = data_ ? ReadFully(*data_, reinterpret_cast<char*>(row), size) : 0;
+    if (read < size) {
+      data_.reset();
+      std::memset(row + read, missing_, size - read);
+    }
+    return true;
+  }
+
+ private:
+  std::unique_ptr<Reader> data_;  // null when they have ended
+  uint8_t const missing_;
+  uint32_t next_ = 0;
+};
+
 }  // namespace
 
 std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows) {
   return std::make_unique<RowBytes>(std::move(rows));
+}
+
+std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing) {
+  return std::make_unique<PlainRows>(std::move(data), shape, missing);
 }

@@ -35,3 +35,6 @@ class RowReader {
 };
 
 std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows);  // their bytes as a stream
+
+// And back. What is missing at the end counts as `missing`.
+std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing = 0);

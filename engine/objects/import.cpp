@@ -262,3 +262,10 @@ QorObj Import::Find(QorObj object) {
   auto const found = state.map.copies.find(from.entry);
   return found == state.map.copies.end() ? QorObj() : state.target.HandOut(found->second);
 }
+
+QorObj BringInto(QorDoc store, QorObj object) {
+  if (!IsIndirect(object) || GetStore(object) == store) return object;
+  ObjectStore* const target = ObjectStore::Find(store);
+  if (!target) Fail(EngineError::NoObjectStore);
+  return Import(*ObjectStore::Find(GetStore(object)), *target).Bring(object);
+}

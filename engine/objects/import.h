@@ -40,3 +40,7 @@ class Import {
   struct State;
   std::unique_ptr<State> state_;
 };
+
+// What stands for an object in a store: itself if it lives there, else a copy as Bring makes it. Direct objects stay as
+// they are, since containers copy them as needed.
+QorObj BringInto(QorDoc store, QorObj object);

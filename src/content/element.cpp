@@ -11,6 +11,7 @@
 #include "content/shading.h"
 #include "content/text.h"
 #include "document/document.h"
+#include "image/image.h"
 #include "optionalcontent/context.h"
 #include "optionalcontent/membership.h"
 
@@ -55,6 +56,8 @@ std::unique_ptr<CElement> MakeElement(CoreReference<CoreElement> element) {
       return std::make_unique<CTextRun>(std::move(element));
     case ElementType::Path:
       return std::make_unique<CPath>(std::move(element));
+    case ElementType::Image:
+      return std::make_unique<CImage>(std::move(element));
     case ElementType::Form:
       return std::make_unique<CForm>(std::move(element));
     case ElementType::PostScript:

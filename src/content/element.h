@@ -45,6 +45,9 @@ class CElement : public HasImplementation<CElementImpl> {
   std::unique_ptr<CElement> Clone(CloneFlags flags = CloneFlags::None) const;
 
   CoreElement GetPDEElement() const { return implementation_->Get(); }
+
+ protected:
+  explicit CElement(boost::intrusive_ptr<CElementImpl> implementation) : HasImplementation(std::move(implementation)) {}
 };
 
 // Of the class of its kind.

@@ -28,6 +28,7 @@ class CoreReferenceImpl : public Disposable {
   Handle Get() const { return object_.Get(); }
 
  protected:
+  void Replace(CoreReference<Handle> object) { object_ = std::move(object); }
   void Release() override { object_ = {}; }
 
  private:

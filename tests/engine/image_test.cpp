@@ -3,8 +3,14 @@
 
 #include <sstream>
 
+#include "engine/api/kx_extras.h"
+#include "engine/api/page_pde_content.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
 #include "engine/base/atom.h"
+#include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
+#include "tests/engine/document_support.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -72,6 +78,130 @@ TEST(Image, DictionariesSayWhatTheirSamplesMean) {
     EXPECT_EQ(expected, Told(Image::Of(image, resources)));
     EXPECT_EQ(expected, Told(Image::Of(GetStreamDictionary(image), data, resources)));
   }
+}
+
+// ---- Slots ----------------------------------------------------------------------------------------------------------
+
+using namespace ZURIdidRead;
+using namespace ZURIdidWrite;
+
+struct Space {
+  explicit Space(char const* family) : handle(CreateNamedColorSpace(MakeAtom(family))) {}
+  ~Space() { Release(handle); }
+  CoreColorSpace const handle;
+};
+
+CoreElement NewImage(char const* family, int32_t width, int32_t height, int32_t bits, std::string const& samples,
+                     char const* filter = nullptr) {
+  CoreImageRecord info;
+  info.width = width;
+  info.height = height;
+  info.bitsPerComponent = bits;
+  CoreFilterListRecord filters;
+  filters.count = filter != nullptr;
+  if (filter) filters.filter = MakeAtom(filter);
+  FixedMatrix const unit = FixedMatrix::Identity();
+  return CreateImage(&info, sizeof info, &unit, 0, Space(family).handle, nullptr, &filters, nullptr, samples.data(),
+                     samples.size());
+}
+
+std::string SamplesOf(CoreElement image) {
+  std::string samples(GetSampleByteCount(image), '?');
+  ReadSamples(image, 0, samples.data());
+  CoreStream const stream = OpenSamples(image, 0);
+  EXPECT_EQ(samples, ReadAll(ReaderOf(stream)));
+  CloseStream(stream);
+  return samples;
+}
+
+std::string EntriesOf(CoreElement image) {
+  QorObj stream;
+  GetImageObject(image, &stream);
+  return TextOf(GetStreamDictionary(stream));
+}
+
+TEST(ImageSlots, StoreSamplesWithEveryFilter) {
+  ThrowErrors const throws;
+  for (char const* const filter : {(char const*)nullptr, "FlateDecode", "LZWDecode", "RunLengthDecode"}) {
+    CoreElement const image = NewImage("DeviceRGB", 3, 2, 4, "abcdefghij", filter);
+    EXPECT_EQ("abcdefghij", SamplesOf(image));
+    CoreFilterListRecord filters;
+    GetImageFilter(image, &filters);
+    EXPECT_EQ(filter ? filter : "", filters.count ? AtomText(filters.filter) : "");
+    Release(image);
+  }
+  CoreElement const photo = NewImage("DeviceGray", 16, 16, 8, std::string(256, 'x'), "DCTDecode");
+  EXPECT_EQ(std::string(256, 'x'), SamplesOf(photo));
+  Release(photo);
+  EXPECT_FAILS(BadArgument, NewImage("DeviceRGB", 3, 2, 4, "too short"));
+  EXPECT_FAILS(BadArgument, NewImage("DeviceRGB", 3, 2, 5, std::string(99, 'x')));
+}
+
+TEST(ImageSlots, KeepMasksOfOtherSizes) {
+  ThrowErrors const throws;
+  CoreElement const image = NewImage("DeviceGray", 2, 1, 8, "ab"), mask = NewImage("DeviceGray", 1, 3, 8, "xyz");
+  Fixed const matte = Fixed::Whole(1);
+  SetMatte(mask, &matte, 1);
+  SetSoftMask(image, mask);
+  Release(mask);
+  CoreElement const found = GetSoftMask(image);
+  EXPECT_EQ("xyz", SamplesOf(found));
+  Fixed read[2];
+  EXPECT_TRUE(GetMatte(found, read, 2));
+  EXPECT_EQ(matte, read[0]);
+  Release(found);
+  SetSoftMask(image, {});
+  EXPECT_FALSE(HasSoftMask(image));
+  EXPECT_EQ(CoreElement(), GetSoftMask(image));
+  Release(image);
+}
+
+TEST(ImageSlots, ExpandPalettesAndTheirColourKeys) {
+  ThrowErrors const throws;
+  auto const store = OpenPdf(MakePdf(
+      {"<</Type/Catalog/Image 2 0 R>>", Stream("/Width 3/Height 1/BitsPerComponent 2/Decode[3 0]/Mask[1 1]/ColorSpace"
+                                               "[/Indexed/DeviceRGB 3(AAABBBCCCDDD)]",
+                                               "\x18")}));
+  QorObj const stream = store->FindByNumber(2);
+  CoreElement const image = CreateImageFromObject(&stream, nullptr, {}, nullptr);
+  CoreElement const expanded = KXExtras::ExpandIndexedImage(image);
+  EXPECT_EQ("DDDCCCBBB", SamplesOf(expanded));  // samples 0, 1 and 2
+  QorObj object;
+  GetImageObject(expanded, &object);
+  EXPECT_EQ("3x1x1x1 stencil 40", Told(Image::Of(GetEntry(object, MakeAtom("Mask")))));
+  Release(expanded);
+  Release(image);
+}
+
+TEST(ImageSlots, MakeObjectsOfInlineImagesThatChange) {
+  std::string const content = "9 0 0 9 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /G /F /AHx ID 6162> EI";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>",
+      Stream("", content),
+  }));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const elements = PagePDEContent::AcquireContent(page, 0);
+  CoreElement const image = GetElement(elements, 0);
+  EXPECT_FALSE(IsImageXObject(image));
+  EXPECT_EQ("ab", SamplesOf(image));
+  EXPECT_EQ(uint32_t{0}, GetDecode(image, nullptr, 0));
+
+  Fixed const inverted[] = {Fixed::Whole(1), Fixed()};
+  SetDecode(image, inverted, 2);
+  EXPECT_TRUE(IsImageXObject(image));
+  EXPECT_EQ("ab", SamplesOf(image));
+  EXPECT_EQ(
+      "<</BitsPerComponent 8/ColorSpace/DeviceGray/Filter/ASCIIHexDecode/Height 1/Subtype/Image/Type/XObject/Width 2"
+      "/Length 5/Decode[1 0]>>",
+      EntriesOf(image));
+  PagePDEContent::WriteContent(page, 0);
+  PagePDEContent::ReleaseContent(page, elements);
+  std::string const text = ContentSource::OfPage(Document::Of(document.doc), RARuziv::GetPageObject(page)).text;
+  EXPECT_NE(std::string::npos, text.find("/X1 Do")) << text;
+  RARuziv::ReleasePage(page);
 }
 
 }  // namespace

@@ -1,0 +1,32 @@
+// New image XObjects, from samples or from data that are encoded already.
+//
+//   QorObj const entries = NewDictionary({});
+//   PutEntry(entries, Names::ColorSpace, space->Object());
+//   QorObj const image = NewImage(store, entries, std::move(rows), {Names::FlateDecode});
+#pragma once
+
+#include <memory>
+
+#include "engine/base/atom.h"
+#include "engine/images/image.h"
+#include "engine/objects/object.h"
+
+struct ImageEncoding {
+  Atom filter = Atom::None;  // None stores the samples as they are
+  QorObj parameters = {};    // "DecodeParms", or null
+  QorObj how = {};           // of DCTDecode: "QFactor", 0.5 without it, where less is better; or null
+};
+
+// Takes over `entries`, all that is to be said besides what follows from the samples and their encoding. Raises
+// BadArgument for samples that the filter cannot encode.
+QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, ImageEncoding const& encoding);
+
+// The same, but the data are as they shall be stored.
+QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& shape, ImageEncoding const& encoding);
+
+// What an inline image shows, with its data as they are.
+QorObj NewImage(QorDoc store, Image const& inlineImage);
+
+// Two images that show the same have the same masks: gives `image` those of `source`, also where a colour key will not
+// do any more since the samples are others.
+void CopyMasks(Image const& source, QorObj image);

@@ -1,0 +1,120 @@
+// A picture in page content.
+//
+//   CImage photo(u"photo.jpg", &document);
+//   photo.Translate(72, 72);
+//   page.GetContent().AddElement(photo);
+//   page.UpdateContent();
+//
+// New pictures are in no content yet. They can be used in any document, wherever they are stored.
+#pragma once
+
+#include <boost/smart_ptr/shared_ptr.hpp>
+#include <vector>
+
+#include "color/ink.h"
+#include "content/element.h"
+#include "content/graphic_state.h"
+#include "pdfobjects/stream.h"
+
+class CDotNetStreamFile;
+class CSeparationColorSpace;
+struct CImageSaveParams;
+struct ImportedImage;
+
+// What is known of a picture besides the element itself. All is 0 or empty where nothing is.
+struct ImageOrigin {
+  double width = 0, height = 0;                             // points, as it stands upright
+  double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch, as files shall say
+  std::vector<CInk> separations;                            // what its components are
+  bool hadWarnings = false;                                 // something was wrong with its file
+};
+
+class CImageImpl : public CElementImpl {
+ public:
+  CImageImpl(Container const& owner, CoreReference<CoreElement> element, ImageOrigin origin)
+      : CElementImpl(owner, std::move(element)), origin(std::move(origin)) {}
+
+  using CElementImpl::Replace;
+  ImageOrigin origin;
+};
+
+class CImage : public ElementKind<CImage> {
+ public:
+  explicit CImage(CoreReference<CoreElement> image, ImageOrigin origin = {});
+  explicit CImage(ImportedImage imported);
+
+  // The first picture of a BMP, GIF, JPEG, PNG or TIFF file. Null is the library's temporary document.
+  explicit CImage(WString const& path, CDocument const* document = nullptr);
+  explicit CImage(CDotNetStreamFile* stream, CDocument const* document = nullptr);
+
+  // Amounts of ink, for each pixel a byte of each.
+  CImage(std::vector<uint8_t> const& samples, uint32_t width, uint32_t height,
+         std::vector<boost::shared_ptr<CSeparationColorSpace>> const& inks);
+
+  // ---- What it is ---------------------------------------------------------------------------------------------------
+
+  int32_t GetWidth() const { return Info().width; }
+  int32_t GetHeight() const { return Info().height; }
+  int32_t GetBitsPerComponent() const { return Info().bitsPerComponent; }
+  int32_t GetNumberComponents() const;
+  std::unique_ptr<CColorSpace> GetColorSpace() const;  // DeviceGray for a stencil
+  bool IsImageMask() const;
+
+  // Both throw for an inline image.
+  WString GetIntent() const;
+  void SetIntent(WString const& intent);
+
+  CGraphicState GetGraphicState() const { return *GraphicStateOf(GetPDEElement()); }
+  void SetGraphicState(CGraphicState const& state) { SetGraphicStateOf(GetPDEElement(), &state); }
+
+  std::unique_ptr<CPDFStream> GetStream() const;  // null for an inline image
+  bool GetDidWarningsOccurDuringImport() const { return Own().origin.hadWarnings; }
+
+  // ---- Masks --------------------------------------------------------------------------------------------------------
+
+  bool HasSoftMask() const { return ZURIdidRead::HasSoftMask(GetPDEElement()); }
+  std::unique_ptr<CImage> GetSoftMask() const;  // null when there is none
+  void SetSoftMask(CImage const* mask);
+  std::unique_ptr<CImage> GetExplicitMask() const;  // a stencil that cuts it out, or null
+
+  // ---- Place and resolution -----------------------------------------------------------------------------------------
+
+  // In the directions of the content, in points of the picture's natural size.
+  void Translate(double horizontal, double vertical) override;
+  void Rotate(double degrees) override;  // counterclockwise around its lower left corner
+
+  // Pixels per inch where it is; 72 for one that is neither upright nor turned by a quarter.
+  double GetHorizontalResolution() const { return Resolution(true); }
+  double GetVerticalResolution() const { return Resolution(false); }
+  void SetResolution(double horizontal, double vertical);  // that files shall say, 0 for that where it is
+
+  // The same picture in the same place with other pixels.
+  CImage ChangeResolution(int32_t resolution) const;
+
+  // ---- Data ---------------------------------------------------------------------------------------------------------
+
+  // The samples as the image has them, rows filled up to whole bytes.
+  std::vector<uint8_t> GetData() const;
+
+  // Into rows from the top, `stride` bytes apart: gray, indexes, or blue, green and red.
+  void InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const;
+
+  // The palette of an indexed image.
+  int32_t internalGetColorSpaceHival() const { return ZURIdidRead::GetHighestIndex(Space()); }
+  int32_t internalGetNumColorSpaceComps() const { return ZURIdidRead::GetBaseComponentCount(Space()); }
+  std::vector<uint8_t> internalGetColorSpaceTable() const;
+
+  ImageCompression GetCompression() const;
+  // Stores the picture anew. Content has the old one until this is put into it again.
+  void SetCompression(ImageCompression compression);
+
+  void Save(WString const& path, ImageType type) const;
+  void Save(WString const& path, ImageType type, CImageSaveParams const& params) const;
+
+ private:
+  CImageImpl& Own() const { return static_cast<CImageImpl&>(*implementation_.operator->()); }
+  CoreImageRecord Info() const;
+  CoreColorSpace Space() const { return ZURIdidRead::GetImageColorSpace(GetPDEElement()); }  // null for a stencil
+  QorObj Dictionary() const;                                                                 // throws when inline
+  double Resolution(bool isHorizontal) const;
+};

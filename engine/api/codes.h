@@ -652,6 +652,7 @@ enum class WordAttributes : uint32_t {
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
 
+// The format of a picture file.
 enum class ImageType : int32_t {
   Unknown = 0,  // refused when saving
   TIFF = 1,
@@ -661,21 +662,23 @@ enum class ImageType : int32_t {
   GIF = 5,
 };
 
+// How the data of an image are compressed.
 enum class ImageCompression : int32_t {
   Default = 0,  // the writer's choice; optimizer: keep the image's own
   NONE = 1,
   FLATE = 2,
   LZW = 3,
-  CCITTG3 = 4,
-  CCITTG4 = 5,
-  DCT = 6,
-  JPX = 7,  // optimizer only
+  CCITTG3 = 4,  // fax, Group 3: black and white only; so is CCITTG4
+  CCITTG4 = 5,  // fax, Group 4: the smallest for scanned text
+  DCT = 6,      // as in JPEG files, with some loss
+  JPX = 7,      // optimizer only
 };
 
+// Of the numbers in a TIFF file.
 enum class TIFFByteOrder : int32_t {
   BigEndian = 0,
   LittleEndian = 1,
-  Machine = 2,
+  Machine = 2,  // as the processor has it
 };
 
 // ---- OCR ------------------------------------------------------------------------------------------------------------

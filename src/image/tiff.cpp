@@ -580,9 +580,14 @@ void TiffWriter::AddPage(Picture page, CImageSaveParams const& options) {
     body.Set(TIFFTAG_PHOTOMETRIC, page.inks.size() > 1 ? PHOTOMETRIC_SEPARATED : PHOTOMETRIC_MINISWHITE);
     std::string const resources = DescribeInks(page.inks);
     body.Set(TIFFTAG_PHOTOSHOP, uint32_t(resources.size()), resources.data());
-    if (page.components > 4) {
+    bool const startsWithCmyk =
+        page.inks.size() >= 4 &&
+        std::all_of(page.inks.begin(), page.inks.begin() + 4, [](CInk const& ink) { return ink.IsProcessColor; });
+    if (page.inks.size() > 1 && !startsWithCmyk) {
+      body.Set(TIFFTAG_INKSET, INKSET_MULTIINK);
+    } else if (page.components > 4) {
       std::vector<uint16_t> const kinds(page.components - 4, EXTRASAMPLE_UNSPECIFIED);
-      body.Set(TIFFTAG_EXTRASAMPLES, kinds.size(), kinds.data());
+      body.Set(TIFFTAG_EXTRASAMPLES, int(kinds.size()), kinds.data());
     }
   } else if (!page.palette.empty()) {
     size_t const count = size_t{1} << page.bits;

@@ -9,7 +9,7 @@
 // clang-format off
 LATER(Annotation) LATER(CircleAnnotation) LATER(ColorConvertActions) LATER(ColorConvertParams) LATER(DrawParams)
 LATER(EncodingInfo) LATER(FlattenTransparencyParams) LATER(FreeTextAnnotation) LATER(HighlightAnnotation)
-LATER(Image) LATER(ImageCollection) LATER(ImageSaveParams) LATER(InkAnnotation) LATER(LanguageSetting)
+LATER(Image) LATER(ImageCollection) LATER(InkAnnotation) LATER(LanguageSetting)
 LATER(LineAnnotation) LATER(LinkAnnotation) LATER(OCREngine) LATER(OCRParams) LATER(PDFAConvertParams)
 LATER(PDFOptimizer) LATER(PDFXConvertParams) LATER(PageImageParams) LATER(PaperSource) LATER(PolyLineAnnotation)
 LATER(PolygonAnnotation) LATER(PrintParams) LATER(PrintUserParams) LATER(Redaction) LATER(SeparationParams)

@@ -18,4 +18,5 @@
 %include "content/content.i"
 %include "content/font.i"
 %include "content/text.i"
+%include "image/image.i"
 %include "navigation/navigation.i"

@@ -1,0 +1,360 @@
+#include "image/export.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "color/calibrated_spaces.h"
+#include "color/color_profiles.h"
+#include "color/special_spaces.h"
+#include "framework/library.h"
+#include "image/picture_files.h"
+#include "pdfobjects/stream.h"
+
+namespace {
+
+using Image = CoreReference<CoreElement>;
+
+// ---- Colours --------------------------------------------------------------------------------------------------------
+
+bool IsIn(WString const& name, std::initializer_list<char16_t const*> names) {
+  return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+// Whether the samples can go into the picture as they are.
+bool Takes(PictureNeeds const& needs, CColorSpace const& space) {
+  WString const family = space.GetName();
+  if (IsIn(family, {u"DeviceGray", u"DeviceRGB"})) return true;
+  if (family == u"DeviceCMYK") return needs.takesCmyk;
+  if (IsIn(family, {u"Separation", u"DeviceN"})) return needs.takesInks;
+  if (!needs.takesProfiles || !IsIn(family, {u"ICCBased", u"CalGray", u"CalRGB"})) return false;
+  return needs.takesCmyk || space.GetNumComponents() != 4;
+}
+
+std::unique_ptr<CColorSpace> SpaceOf(Image const& image) {  // null for a stencil
+  CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(image.Get());
+  return space ? MakeColorSpace(space) : nullptr;
+}
+
+Image ToRgb(Image const& image) {
+  CoreProfileHolder profile;
+  EngineError const error = BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(ColorProfile::sRGB));
+  if (error != EngineError::None) Core::Raise(error);
+  return Image(BrioColorHFT::ConvertElement(GetLibraryTempDocument(), image.Get(), profile.Get(),
+                                            RenderIntent::UseProfileIntent, false));
+}
+
+// The same image with colours that the picture takes.
+Image Convert(Image image, PictureNeeds const& needs) {
+  std::unique_ptr<CColorSpace> space = SpaceOf(image);
+  if (!space) return image;
+  if (auto const* const indexed = dynamic_cast<CIndexedColorSpace const*>(space.get())) {
+    std::unique_ptr<CColorSpace> base = indexed->GetBase();
+    PictureNeeds paletteNeeds;  // which are red, green and blue
+    paletteNeeds.takesProfiles = needs.takesProfiles;
+    if (Takes(paletteNeeds, *base)) return image;
+    if (needs.refusal && !Takes(needs, *base)) throw std::runtime_error(needs.refusal);
+    image = Image(KXExtras::ExpandIndexedImage(image.Get()));
+    space = std::move(base);
+  }
+  if (Takes(needs, *space)) return image;
+  if (needs.refusal) throw std::runtime_error(needs.refusal);
+  return ToRgb(image);
+}
+
+std::vector<uint8_t> PaletteOf(CoreColorSpace space) {
+  size_t const count = size_t(ZURIdidRead::GetHighestIndex(space)) + 1;
+  size_t const components = size_t(ZURIdidRead::GetBaseComponentCount(space));
+  std::vector<uint8_t> levels(count * components), palette;
+  ZURIdidRead::GetPalette(space, levels.data());
+  for (size_t i = 0; i < count; i++) {
+    for (size_t k = 0; k < 3; k++) palette.push_back(levels[i * components + std::min(k, components - 1)]);
+  }
+  return palette;
+}
+
+std::vector<uint8_t> ProfileOf(CColorSpace const& space) {
+  auto const* const profiled = dynamic_cast<CICCBasedColorSpace const*>(&space);
+  if (!profiled) return {};
+  std::string const bytes = ReadStreamData(profiled->GetStream().GetQorObj(), StreamMode::Decoded);
+  return {bytes.begin(), bytes.end()};
+}
+
+std::vector<CInk> InksOf(CColorSpace const& space) {
+  std::vector<CInk> inks;
+  if (auto const* const one = dynamic_cast<CSeparationColorSpace const*>(&space)) {
+    inks = {one->GetInk()};
+    inks[0].ColorantName = one->GetSeparationName();
+  } else if (auto const* const several = dynamic_cast<CDeviceNColorSpace const*>(&space)) {
+    for (WString const& name : several->GetNames()) {
+      inks.emplace_back().ColorantName = name;
+      inks.back().IsProcessColor = IsIn(name, {u"Cyan", u"Magenta", u"Yellow", u"Black"});
+    }
+  }
+  return inks;
+}
+
+// ---- Samples --------------------------------------------------------------------------------------------------------
+
+// Applies "Decode", which says what the lowest and the highest sample mean, and keeps indexes within the palette.
+void Decode(CoreElement image, Picture& picture) {
+  std::vector<Fixed> decode(ZURIdidRead::GetDecode(image, nullptr, 0));
+  ZURIdidRead::GetDecode(image, decode.data(), uint32_t(decode.size()));
+  uint32_t const components = picture.components, highest = (1u << picture.bits) - 1;
+  bool const isIndexed = !picture.palette.empty();
+  uint32_t const limit = isIndexed ? uint32_t(picture.palette.size() / 3 - 1) : highest;
+  if (decode.size() < 2 * size_t{components}) decode.clear();
+  if (decode.empty() && limit >= highest) return;
+
+  std::vector<std::vector<uint16_t>> tables(components);
+  for (uint32_t c = 0; c < components; c++) {
+    double const most = isIndexed ? highest : 1;
+    double const low = decode.empty() ? 0 : decode[2 * c].raw / 65536.;
+    double const high = decode.empty() ? most : decode[2 * c + 1].raw / 65536.;
+    for (uint32_t i = 0; i <= highest; i++) {
+      double const value = (low + i * (high - low) / highest) * (isIndexed ? 1 : highest);
+      tables[c].push_back(uint16_t(std::clamp(std::round(value), 0., double(limit))));
+    }
+  }
+  size_t const count = size_t{picture.width} * components;
+  std::vector<uint8_t> row(count);
+  for (size_t y = 0; y < picture.height; y++) {
+    uint8_t* const samples = picture.Row(y);
+    if (picture.bits == 16) {
+      for (size_t i = 0; i < count; i++) {
+        uint16_t const value = tables[i % components][size_t(samples[2 * i] << 8 | samples[2 * i + 1])];
+        samples[2 * i] = uint8_t(value >> 8);
+        samples[2 * i + 1] = uint8_t(value);
+      }
+      continue;
+    }
+    UnpackSamples(samples, count, picture.bits, row.data());
+    for (size_t i = 0; i < count; i += components) {
+      for (uint32_t c = 0; c < components; c++) row[i + c] = uint8_t(tables[c][row[i + c]]);
+    }
+    PackSamples(row.data(), count, picture.bits, samples);
+  }
+}
+
+// Without "Decode", alpha and colours.
+Picture ReadSamples(CoreElement image) {
+  CoreImageRecord info;
+  ZURIdidRead::GetImageInfo(image, &info, sizeof info);
+  CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(image);
+  Picture picture;
+  picture.width = uint32_t(info.width);
+  picture.height = uint32_t(info.height);
+  picture.components = space ? uint32_t(ZURIdidRead::GetComponentCount(space)) : 1;
+  picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
+  uint64_t const size = ZURIdidWrite::GetSampleByteCount(image);
+  Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
+  picture.samples.resize(size);
+  ZURIdidRead::ReadSamples(image, 0, picture.samples.data());
+  return picture;
+}
+
+// ---- Alpha ----------------------------------------------------------------------------------------------------------
+
+// Of a mask as large as the picture; others say nothing about its pixels.
+std::vector<uint8_t> GrayOf(CoreElement mask, Picture const& picture) {
+  Picture gray = ReadSamples(mask);
+  if (gray.width != picture.width || gray.height != picture.height || gray.components != 1) return {};
+  Decode(mask, gray);
+  ChangeBits(gray, 8);
+  return std::move(gray.samples);
+}
+
+// Pixels whose samples all lie within the ranges of the key are transparent.
+std::vector<uint8_t> AlphaOfKey(QorObj key, Picture const& picture) {
+  uint32_t const components = picture.components;
+  if (picture.bits > 8 || Qor::CountItems(key) < int32_t(2 * components)) return {};
+  std::vector<int32_t> limits;
+  for (uint32_t i = 0; i < 2 * components; i++) limits.push_back(Qor::GetInteger(Qor::GetItem(key, int32_t(i))));
+  std::vector<uint8_t> alpha, row(size_t{picture.width} * components);
+  alpha.reserve(size_t{picture.width} * picture.height);
+  for (size_t y = 0; y < picture.height; y++) {
+    UnpackSamples(picture.Row(y), row.size(), picture.bits, row.data());
+    for (size_t i = 0; i < row.size(); i += components) {
+      bool isKey = true;
+      for (uint32_t c = 0; c < components; c++) isKey &= row[i + c] >= limits[2 * c] && row[i + c] <= limits[2 * c + 1];
+      alpha.push_back(isKey ? 0 : 255);
+    }
+  }
+  return alpha;
+}
+
+// Takes out the colour that was mixed into all that is not opaque.
+void RemoveMatte(CoreElement mask, Picture& picture) {
+  std::vector<Fixed> matte(picture.components);
+  if (picture.bits != 8 || !picture.palette.empty() || !ZURIdidRead::GetMatte(mask, matte.data(), picture.components)) {
+    return;
+  }
+  uint8_t* sample = picture.samples.data();
+  for (uint8_t const alpha : picture.alpha) {
+    for (Fixed const color : matte) {
+      double const level = color.raw / 65536. * 255;
+      if (alpha) *sample = uint8_t(std::clamp(std::round(level + (*sample - level) * 255 / alpha), 0., 255.));
+      sample++;
+    }
+  }
+}
+
+// The masks of `image`, whose samples have not been decoded yet.
+void TakeAlpha(CoreElement image, Picture& picture) {
+  if (ZURIdidRead::HasSoftMask(image)) return;  // after decoding
+  QorObj stream;
+  ZURIdidRead::GetImageObject(image, &stream);
+  QorObj const mask =
+      Qor::TypeOf(stream) == ObjectType::Stream ? Qor::GetByKey(Qor::GetStreamDictionary(stream), "Mask") : QorObj();
+  if (Qor::TypeOf(mask) == ObjectType::Array) {
+    picture.alpha = AlphaOfKey(mask, picture);
+  } else if (Qor::TypeOf(mask) == ObjectType::Stream) {
+    DoubleMatrix const unit = DoubleMatrix::Identity();
+    Image const stencil(ZURIdidWrite::CreateImageFromObject(&mask, &unit, {}, nullptr));
+    picture.alpha = GrayOf(stencil.Get(), picture);
+    InvertSamples(picture.alpha);  // 0 is where it paints
+  }
+}
+
+void TakeSoftMask(CoreElement image, Picture& picture) {
+  if (!ZURIdidRead::HasSoftMask(image)) return;
+  Image const mask(ZURIdidRead::GetSoftMask(image));
+  picture.alpha = GrayOf(mask.Get(), picture);
+  picture.isAlphaMixedIn = true;
+  if (!picture.alpha.empty()) RemoveMatte(mask.Get(), picture);
+}
+
+}  // namespace
+
+Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
+  Image const image = Convert(AddCoreReference(element), needs);
+  Picture picture = ReadSamples(image.Get());
+  if (needs.takesAlpha) TakeAlpha(element, picture);
+  if (std::unique_ptr<CColorSpace> const space = SpaceOf(image)) {
+    if (space->GetName() == u"Indexed") {
+      picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
+    } else {
+      picture.profile = ProfileOf(*space);
+    }
+    picture.inks = InksOf(*space);
+  }
+  Decode(image.Get(), picture);
+  if (needs.takesAlpha) TakeSoftMask(element, picture);
+  return picture;
+}
+
+CNamedColorSpace GetDeviceFamily(CColorSpace const& space) {
+  WString const family = space.GetName();
+  if (IsIn(family, {u"DeviceGray", u"CalGray"})) return CNamedColorSpace::MakeDeviceGray();
+  if (IsIn(family, {u"DeviceRGB", u"CalRGB"})) return CNamedColorSpace::MakeDeviceRGB();
+  if (IsIn(family, {u"DeviceCMYK", u"CalCMYK"})) return CNamedColorSpace::MakeDeviceCMYK();
+  if (family == u"DeviceRGBA") return CNamedColorSpace::MakeDeviceRGBA();
+  if (auto const* const indexed = dynamic_cast<CIndexedColorSpace const*>(&space)) {
+    return GetDeviceFamily(*indexed->GetBase());
+  }
+  if (auto const* const tint = dynamic_cast<TintColorSpace const*>(&space))
+    return GetDeviceFamily(*tint->GetAlternate());
+  if (auto const* const profiled = dynamic_cast<CICCBasedColorSpace const*>(&space)) {
+    if (auto const alternate = profiled->GetAlternate()) return GetDeviceFamily(*alternate);
+    switch (space.GetNumComponents()) {
+      case 1:
+        return CNamedColorSpace::MakeDeviceGray();
+      case 3:
+        return CNamedColorSpace::MakeDeviceRGB();
+      case 4:
+        return CNamedColorSpace::MakeDeviceCMYK();
+    }
+  }
+  throw std::runtime_error("Unknown color space: " + WStringToString(family));
+}
+
+// ---- Files ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options, PictureNeeds needs,
+                      char const* refusal) {
+  if (options.RaiseExceptionIfNotUsableColor) needs.refusal = refusal;
+  Picture picture = PictureOf(image.image, needs);
+  picture.horizontalResolution = image.horizontalResolution;
+  picture.verticalResolution = image.verticalResolution;
+  if (options.ReverseGray) InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
+  return picture;
+}
+
+}  // namespace
+
+void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options) {
+  PictureNeeds needs;
+  std::function<void(PictureTarget&)> write;
+  Picture picture;
+  switch (type) {
+    case ImageType::TIFF:
+      write = [&](PictureTarget& target) {
+        TiffWriter writer(target, options.TIFFByteOrder);
+        AddTiffPage(image, options, writer);
+        writer.Close();
+      };
+      break;
+    case ImageType::JPEG:
+      needs.takesCmyk = true;
+      picture = PictureToSave(image, options, needs, "Cannot write a JPEG file with this ColorSpace");
+      write = [&](PictureTarget& target) { WriteJpeg(std::move(picture), options.GetJPEGQuality(), target); };
+      break;
+    case ImageType::BMP:
+      picture = PictureToSave(image, options, needs, "Cannot write a BMP file with this ColorSpace");
+      write = [&](PictureTarget& target) { WriteBmp(std::move(picture), target); };
+      break;
+    case ImageType::PNG:
+      needs.takesAlpha = !options.DisableAlphaChannelGeneration;
+      picture = PictureToSave(image, options, needs, "Cannot write a PNG file with this ColorSpace");
+      write = [&](PictureTarget& target) { WritePng(std::move(picture), target); };
+      break;
+    case ImageType::GIF:
+      picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
+      write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
+      break;
+    default:
+      throw std::runtime_error("This is not an acceptable image type for saving to a file.");
+  }
+  SavePicture(path, write);
+}
+
+void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, TiffWriter& writer) {
+  PictureNeeds needs;
+  needs.takesCmyk = true;
+  needs.takesInks = options.WriteSeparationColorsToTIFF || !image.separations.empty();
+  needs.takesAlpha = !options.DisableAlphaChannelGeneration || options.TIFFCMYKAlpha;
+  Picture picture = PictureToSave(image, options, needs, "Cannot write a TIFF file with this ColorSpace");
+  if (!image.separations.empty()) picture.inks = image.separations;
+  bool const isCmyk = picture.components == 4, isColored = picture.components == 3 || !picture.palette.empty();
+  if (isCmyk ? !options.TIFFCMYKAlpha : !isColored || options.DisableAlphaChannelGeneration) picture.alpha.clear();
+  if (!picture.alpha.empty()) ExpandPalette(picture);
+  picture.isAlphaMixedIn &= !isCmyk;
+  writer.AddPage(std::move(picture), options);
+}
+
+// ---- Bitmaps --------------------------------------------------------------------------------------------------------
+
+void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stride) {
+  if (!bitmap) throw InternalError("Buffer must not be null");
+  PictureNeeds needs;
+  needs.takesProfiles = false;
+  Picture picture = PictureOf(image, needs);
+  if (picture.components == 3) ChangeBits(picture, 8);
+  if (picture.bits != 1 && picture.bits != 4 && picture.bits != 8) {
+    throw std::runtime_error("Unsupported image (" + std::to_string(picture.bits) +
+                             " bits per component out of range)");
+  }
+  size_t const rowBytes = picture.RowBytes();
+  if (stride < rowBytes) {
+    throw std::runtime_error("Unsupported image (stride (" + std::to_string(stride) +
+                             ") cannot be less than row bytes (" + std::to_string(rowBytes) + "))");
+  }
+  if (size / stride < picture.height) throw InternalError("Attempt to write beyond reception buffer");
+  for (size_t y = 0; y < picture.height; y++, bitmap += stride) {
+    std::copy_n(picture.Row(y), rowBytes, bitmap);
+    std::fill(bitmap + rowBytes, bitmap + stride, uint8_t{0});
+    for (size_t i = 0; picture.components == 3 && i < rowBytes; i += 3) std::swap(bitmap[i], bitmap[i + 2]);
+  }
+}

@@ -1,0 +1,44 @@
+// Images of documents as pictures: for files, and for bitmaps of callers.
+//
+//   PictureNeeds needs;
+//   needs.takesCmyk = true;
+//   WriteJpeg(PictureOf(image, needs), 75, target);
+#pragma once
+
+#include <memory>
+
+#include "color/color_space.h"
+#include "image/picture.h"
+#include "image/save_params.h"
+
+// What the receiver takes besides gray and RGB. All other colours are converted.
+struct PictureNeeds {
+  bool takesCmyk = false;
+  bool takesInks = false;     // tints as they are
+  bool takesProfiles = true;  // else colours that have one are converted to sRGB
+  bool takesAlpha = false;
+  char const* refusal = nullptr;  // raised instead of converting
+};
+Picture PictureOf(CoreElement image, PictureNeeds const& needs);
+
+// The space of the device that colours of the space end up in: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK. Raises
+// for spaces that have none, such as Lab.
+CNamedColorSpace GetDeviceFamily(CColorSpace const& space);
+
+// An image as it is to be saved.
+struct ImageToSave {
+  CoreElement image;
+  double horizontalResolution = 0, verticalResolution = 0;  // per inch
+  std::vector<CInk> separations;                            // that its components are; else empty
+};
+
+// As a new file, which replaces another one when all is written. The parameters must fit the type.
+void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options);
+
+// As one more page.
+class TiffWriter;
+void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, TiffWriter& writer);
+
+// Fills a bitmap as callers have them: rows from the top, `stride` bytes apart, colours as blue, green, red. Gray and
+// indexes have the bits of the image, which are 1, 4 or 8.
+void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stride);

@@ -1,0 +1,35 @@
+%{
+#include "image/save_params.h"
+%}
+
+/// How images are written to files. What does not fit the type of the file or the colours of the image is refused when
+/// one is saved.
+EXPORT(ImageSaveParams)
+struct CImageSaveParams {
+  /// With the defaults of each format.
+  CImageSaveParams();
+  ~CImageSaveParams();
+  /// Exchanges black and white. For gray images only.
+  FIELD(bool, ReverseGray)
+  /// Says in a TIFF file that 0 is white, without changing the samples. For gray images only.
+  FIELD(bool, TIFFBlackIsOne)
+  /// Makes black and white dots of the shades of gray, in a TIFF file.
+  FIELD(bool, HalftoneGrayImages)
+  /// How the file is compressed: `NONE` for TIFF, BMP and PNG, `FLATE` for PNG, `LZW` for TIFF, `CCITTG3` and `CCITTG4`
+  /// for TIFF files of gray images, which become black and white, and `DCT` for JPEG.
+  FIELD(ImageCompression, Compression)
+  /// From 1, small, to 100, good; 0 is 75. For JPEG files only.
+  PROPERTY(uint32_t, JPEGQuality)
+  /// What is lighter becomes white where `CCITTG3` and `CCITTG4` leave only black and white.
+  FIELD(uint8_t, MonochromeThreshold)
+  /// Keeps the transparency of CMYK images in a TIFF file.
+  FIELD(bool, TIFFCMYKAlpha)
+  /// Throws when the file cannot have the colours of the image, instead of converting them.
+  FIELD(bool, RaiseExceptionIfNotUsableColor)
+  /// Keeps spot colours in a TIFF file as they are.
+  FIELD(bool, WriteSeparationColorsToTIFF)
+  /// Leaves the transparency out of PNG and TIFF files.
+  FIELD(bool, DisableAlphaChannelGeneration)
+  /// Of the numbers in a TIFF file.
+  FIELD(TIFFByteOrder, TIFFByteOrder)
+};

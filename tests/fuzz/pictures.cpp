@@ -1,0 +1,37 @@
+// Reads whatever it gets as a picture file, and writes the picture again.
+#include <cstdint>
+#include <string>
+
+#include "document/document.h"
+#include "framework/library.h"
+#include "image/picture_files.h"
+#include "image/save_params.h"
+#include "tests/model/support.h"
+
+namespace {
+
+void WriteAgain(ReadPicture const& picture) {
+  if (picture.isEncoded) return;
+  CoreFileHolder file;
+  BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
+                        FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
+  PictureTarget target(file.Get());
+  TiffWriter writer(target, TIFFByteOrder::BigEndian);
+  writer.AddPage(picture, {});
+  writer.Close();
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
+  static auto& library = *new CLibrary();
+  (void)library;
+  Bytes stream(std::string(reinterpret_cast<char const*>(data), size));
+  CoreFileHolder file;
+  BrioSupport::OpenFile(GetStreamFileSys(), PathOf(&stream), FileOpenMode::None, file.Receive());
+  try {
+    ReadPictures(PictureFile(file.Get()), PicturesWanted::All, WriteAgain);
+  } catch (std::runtime_error const&) {
+  }
+  return 0;
+}

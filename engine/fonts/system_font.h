@@ -2,11 +2,14 @@
 //
 //   if (Ref<SystemFont> const font = SystemFont::Find("DejaVu Sans Bold")) width = font->Program().AdvanceOf(glyph);
 //
-// The list is made once for each thread that asks for it; font files are read when they are needed.
+// The list is made when a name is first looked for that is none of the standard ones, once for all threads, and again
+// when fonts have come or gone. Font files are read when they are needed. Only system_font.cpp knows the library behind
+// it.
 #pragma once
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -20,6 +23,7 @@ class SystemFont : public Counted {
   // By PostScript, full or family name, ignoring case, blanks and punctuation; null when there is none. The standard 14
   // fonts and their usual aliases find a font of the same widths, which keeps the name asked for.
   static Ref<SystemFont> Find(std::string_view name, bool isVertical = false);
+  static bool IsStandard(std::string_view name);  // one of the 14, not an alias
   // In the order of their names, until the procedure answers false.
   static void ForEach(std::function<bool(Ref<SystemFont> const&)> const& procedure);
 
@@ -33,10 +37,31 @@ class SystemFont : public Counted {
   // One that has the character, in a style like that of `wanted`; null when none has.
   static Ref<SystemFont> WithCharacter(char32_t character, Wanted const& wanted);
 
-  virtual std::string const& Name() const = 0;  // PostScript name, or that of the standard font it was asked for by
-  virtual bool IsVertical() const = 0;
-  virtual FontProgram const& Program() const = 0;  // raises when the file has gone
+  std::string const& Name() const {
+    return name_;
+  }  // PostScript name, or that of the standard font it was asked for by
+  bool IsVertical() const { return isVertical_; }
+  FontProgram const& Program() const;  // stays open; raises when the file has gone
 
- protected:
-  SystemFont() : Counted(kKind) {}
+  // What is known of the font without keeping it open.
+  struct Info {
+    FontProgram::Facts facts;
+    FontProgram::Format format = FontProgram::Format::TrueType;
+    bool isCidKeyed = false;
+  };
+  Info const& GetInfo() const;
+
+ private:
+  SystemFont(std::string path, int index, std::string name, bool isVertical)
+      : Counted(kKind), path_(std::move(path)), index_(index), name_(std::move(name)), isVertical_(isVertical) {}
+  static Ref<SystemFont> Get(std::string const& path, int index, std::string name, bool isVertical);
+  static Ref<SystemFont> FromResources(char const* file, std::string_view name, bool isVertical);
+  std::shared_ptr<FontProgram const> Open() const;
+
+  std::string const path_;
+  int const index_;  // in a collection
+  std::string const name_;
+  bool const isVertical_;
+  mutable std::shared_ptr<FontProgram const> program_;
+  mutable std::optional<Info> info_;
 };

@@ -1,0 +1,363 @@
+#include "engine/fonts/system_font.h"
+
+#include <fontconfig/fontconfig.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
+#include <tuple>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/thread.h"
+
+namespace {
+
+// What counts of a name when it is looked for: small letters and digits, and all that is not ASCII.
+std::string KeyOf(std::string_view name) {
+  std::string key;
+  for (char const c : name) {
+    bool const isCapital = c >= 'A' && c <= 'Z';
+    if (isCapital || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || (c & 0x80)) key += isCapital ? c + 32 : c;
+  }
+  return key;
+}
+
+bool Contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+
+// ---- The standard fonts ---------------------------------------------------------------------------------------------
+
+struct StandardFont {
+  char const* name;
+  char const* file;  // in the resources
+};
+// The text fonts in groups of four: regular, bold, italic, both.
+constexpr StandardFont kStandardFonts[] = {
+    {"Helvetica", "LiberationSans-Regular.ttf"},
+    {"Helvetica-Bold", "LiberationSans-Bold.ttf"},
+    {"Helvetica-Oblique", "LiberationSans-Italic.ttf"},
+    {"Helvetica-BoldOblique", "LiberationSans-BoldItalic.ttf"},
+    {"Times-Roman", "LiberationSerif-Regular.ttf"},
+    {"Times-Bold", "LiberationSerif-Bold.ttf"},
+    {"Times-Italic", "LiberationSerif-Italic.ttf"},
+    {"Times-BoldItalic", "LiberationSerif-BoldItalic.ttf"},
+    {"Courier", "LiberationMono-Regular.ttf"},
+    {"Courier-Bold", "LiberationMono-Bold.ttf"},
+    {"Courier-Oblique", "LiberationMono-Italic.ttf"},
+    {"Courier-BoldOblique", "LiberationMono-BoldItalic.ttf"},
+    {"Symbol", "PlainSymbols.ttf"},
+    {"ZapfDingbats", "PlainDingbats.ttf"},
+};
+enum : int { kSans = 0, kSerif = 4, kMono = 8, kSymbol = 12, kDingbats = 13, kBold = 1, kItalic = 2 };
+
+struct StandardName {
+  int number = -1;
+  bool isAlias = false;  // a font of its own, which may be installed
+};
+
+// "Helvetica-Bold", "Arial,BoldItalic", "TimesNewRomanPS-BoldMT" and so on, but not "Arial Narrow".
+StandardName FindStandardName(std::string_view key) {
+  struct Family {
+    std::string_view key;
+    int number;
+    bool isAlias;
+  };
+  static constexpr Family kFamilies[] = {
+      {"helvetica", kSans, false},        {"arial", kSans, true},
+      {"timesnewroman", kSerif, true},    {"times", kSerif, false},
+      {"couriernew", kMono, true},        {"courier", kMono, false},
+      {"symbol", kSymbol, false},         {"itczapfdingbats", kDingbats, false},
+      {"zapfdingbats", kDingbats, false},
+  };
+  struct Word {
+    std::string_view key;
+    int style;
+  };
+  static constexpr Word kWords[] = {{"bold", kBold},
+                                    {"italic", kItalic},
+                                    {"oblique", kItalic},
+                                    {"roman", 0},
+                                    {"regular", 0},
+                                    {"normal", 0},
+                                    {"ps", 0},
+                                    {"mt", 0}};
+  auto const takes = [&](std::string_view start) {
+    bool const does = key.substr(0, start.size()) == start;
+    if (does) key.remove_prefix(start.size());
+    return does;
+  };
+  for (Family const& family : kFamilies) {
+    if (!takes(family.key)) continue;
+    int style = 0;
+    while (!key.empty()) {
+      auto const word = std::find_if(std::begin(kWords), std::end(kWords), [&](Word one) { return takes(one.key); });
+      if (word == std::end(kWords)) return {};
+      style |= word->style;
+    }
+    return {family.number < kSymbol ? family.number + style : family.number, family.isAlias};
+  }
+  return {};
+}
+
+// ---- The installed fonts --------------------------------------------------------------------------------------------
+
+struct FontFile {
+  std::string path, name;
+  int index;
+  size_t place;  // the directories given at start-up come first, in their order
+  int format;    // the better ones first
+  bool isFixedPitch, isSerif, isItalic, isBold;
+  int plainness;  // 0: neither bold nor slanted nor narrow
+  FcPattern* pattern;
+  FcCharSet* characters;
+};
+
+std::string Text(FcPattern* pattern, char const* what, int number = 0) {
+  FcChar8* text = nullptr;
+  if (FcPatternGetString(pattern, what, number, &text) != FcResultMatch) return {};
+  return reinterpret_cast<char const*>(text);
+}
+
+int Number(FcPattern* pattern, char const* what, int otherwise) {
+  int number;
+  return FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
+}
+
+// Never changes, so all threads may read it.
+class FontList {
+ public:
+  // The present one, for the directories of the calling thread.
+  static std::shared_ptr<FontList const> Get();
+
+  explicit FontList(std::vector<std::string> directories);
+  ~FontList() { FcConfigDestroy(config_); }
+  FontList(FontList const&) = delete;
+  FontList& operator=(FontList const&) = delete;
+
+  std::vector<FontFile> const& Files() const { return files_; }  // by name
+  FontFile const* Find(std::string const& key) const {
+    auto const found = byKey_.find(key);
+    return found == byKey_.end() ? nullptr : &files_[found->second];
+  }
+
+ private:
+  void Add(FcFontSet const* fonts);
+
+  std::vector<std::string> const directories_;
+  FcConfig* const config_;  // whose patterns the files refer to
+  std::vector<FontFile> files_;
+  std::unordered_map<std::string, size_t> byKey_;
+};
+
+std::shared_ptr<FontList const> FontList::Get() {
+  static std::mutex mutex;
+  static auto& present = *new std::shared_ptr<FontList const>;  // outlives all threads
+  std::lock_guard const lock(mutex);
+  std::vector<std::string> const& directories = ThreadOptions().fontDirectories;
+  if (!present || present->directories_ != directories || !FcConfigUptoDate(present->config_)) {
+    present = std::make_shared<FontList>(directories);
+  }
+  return present;
+}
+
+FontList::FontList(std::vector<std::string> directories)
+    : directories_(std::move(directories)), config_(FcInitLoadConfigAndFonts()) {
+  if (!config_) throw std::bad_alloc();
+  for (std::string const& directory : directories_) {
+    FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
+  }
+  Add(FcConfigGetFonts(config_, FcSetApplication));
+  Add(FcConfigGetFonts(config_, FcSetSystem));
+
+  // Of fonts with the same name, the first stays.
+  std::sort(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) {
+    return std::tie(a.name, a.place, a.format, a.path, a.index) < std::tie(b.name, b.place, b.format, b.path, b.index);
+  });
+  files_.erase(
+      std::unique(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) { return a.name == b.name; }),
+      files_.end());
+
+  // A PostScript name counts more than a full name, and that more than the name of a family, which means its plainest
+  // font.
+  for (size_t i = 0; i < files_.size(); i++) byKey_.emplace(KeyOf(files_[i].name), i);
+  for (char const* const what : {FC_FULLNAME, FC_FAMILY}) {
+    std::vector<size_t> order(files_.size());
+    for (size_t i = 0; i < order.size(); i++) order[i] = i;
+    std::stable_sort(order.begin(), order.end(), [this](size_t a, size_t b) {
+      return std::tie(files_[a].plainness, files_[a].place) < std::tie(files_[b].plainness, files_[b].place);
+    });
+    for (size_t const i : order) {
+      std::string name;
+      for (int n = 0; !(name = Text(files_[i].pattern, what, n)).empty(); n++) byKey_.emplace(KeyOf(name), i);
+    }
+  }
+}
+
+void FontList::Add(FcFontSet const* fonts) {
+  for (int i = 0; fonts && i < fonts->nfont; i++) {
+    FcPattern* const pattern = fonts->fonts[i];
+    FontFile file;
+    file.pattern = pattern;
+    file.path = Text(pattern, FC_FILE);
+    file.index = Number(pattern, FC_INDEX, 0);
+    file.name = Text(pattern, FC_POSTSCRIPT_NAME);
+    if (file.name.empty()) file.name = Text(pattern, FC_FULLNAME);
+    std::string const format = Text(pattern, FC_FONTFORMAT);
+    file.format = format == "TrueType" ? 0 : format == "CFF" ? 1 : format == "Type 1" ? 2 : 3;
+    FcBool hasOutlines = FcFalse;
+    FcPatternGetBool(pattern, FC_OUTLINE, 0, &hasOutlines);
+    bool const isInstance = file.index >> 16;  // of a variable font, which is here as its plainest one
+    if (!hasOutlines || file.format == 3 || isInstance || file.name.empty() || file.path.empty()) continue;
+    if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
+
+    auto const holds = [&](std::string const& directory) {
+      return file.path.compare(0, directory.size() + 1, directory + '/') == 0;
+    };
+    file.place = std::find_if(directories_.begin(), directories_.end(), holds) - directories_.begin();
+    int const weight = Number(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL), width = Number(pattern, FC_WIDTH, FC_WIDTH_NORMAL);
+    int const slant = Number(pattern, FC_SLANT, FC_SLANT_ROMAN);
+    file.isBold = weight >= FC_WEIGHT_DEMIBOLD;
+    file.isItalic = slant != FC_SLANT_ROMAN;
+    file.isFixedPitch = Number(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
+    std::string const family = KeyOf(Text(pattern, FC_FAMILY));
+    file.isSerif = Contains(family, "serif") && !Contains(family, "sans");
+    file.plainness = std::abs(weight - FC_WEIGHT_NORMAL) + std::abs(width - FC_WIDTH_NORMAL) + slant;
+    files_.push_back(std::move(file));
+  }
+}
+
+struct SystemFonts : ThreadPart {
+  std::shared_ptr<FontList const> list;
+  std::unordered_map<std::string, Ref<SystemFont>> known;
+  std::unordered_map<std::string, std::weak_ptr<FontProgram const>> programs;
+};
+
+std::shared_ptr<FontList const> InstalledFonts() {
+  std::shared_ptr<FontList const>& list = Part<SystemFonts>().list;
+  if (!list) list = FontList::Get();
+  return list;
+}
+
+std::string PlaceOf(std::string const& path, int index) { return path + '#' + std::to_string(index); }
+
+}  // namespace
+
+// One object for as long as the thread runs: callers borrow it.
+Ref<SystemFont> SystemFont::Get(std::string const& path, int index, std::string name, bool isVertical) {
+  Ref<SystemFont>& font = Part<SystemFonts>().known[PlaceOf(path, index) + (isVertical ? "|" : "-") + name];
+  if (!font) font = new SystemFont(path, index, std::move(name), isVertical);
+  return font;
+}
+
+// Null when there is no such file, be it there or among the installed ones.
+Ref<SystemFont> SystemFont::FromResources(char const* file, std::string_view name, bool isVertical) {
+  if (!ThreadOptions().fontDirectories.empty()) {
+    std::string const path = ThreadOptions().fontDirectories[0] + '/' + file;
+    if (!access(path.c_str(), R_OK)) return Get(path, 0, std::string(name), isVertical);
+  }
+  for (FontFile const& installed : InstalledFonts()->Files()) {
+    size_t const slash = installed.path.rfind('/') + 1;
+    if (installed.path.compare(slash, std::string::npos, file)) continue;
+    return Get(installed.path, installed.index, std::string(name), isVertical);
+  }
+  return nullptr;
+}
+
+Ref<SystemFont> SystemFont::Find(std::string_view name, bool isVertical) {
+  std::string const key = KeyOf(name);
+  if (key.empty()) return nullptr;
+  StandardName const standard = FindStandardName(key);
+  if (standard.number >= 0 && !standard.isAlias) {
+    if (Ref<SystemFont> font = FromResources(kStandardFonts[standard.number].file, name, isVertical)) return font;
+  }
+  if (FontFile const* const file = InstalledFonts()->Find(key)) {
+    return Get(file->path, file->index, file->name, isVertical);
+  }
+  return standard.isAlias ? FromResources(kStandardFonts[standard.number].file, name, isVertical) : nullptr;
+}
+
+bool SystemFont::IsStandard(std::string_view name) {
+  StandardName const standard = FindStandardName(KeyOf(name));
+  return standard.number >= 0 && !standard.isAlias;
+}
+
+void SystemFont::ForEach(std::function<bool(Ref<SystemFont> const&)> const& procedure) {
+  std::shared_ptr<FontList const> const list = InstalledFonts();
+  for (FontFile const& file : list->Files()) {
+    if (!procedure(Get(file.path, file.index, file.name, false))) return;
+  }
+}
+
+namespace {
+
+// Names tell more than flags, which many files leave out.
+SystemFont::Wanted ReadName(SystemFont::Wanted wanted) {
+  std::string const key = KeyOf(wanted.name);
+  auto const says = [&key](std::initializer_list<std::string_view> words) {
+    return std::any_of(words.begin(), words.end(), [&key](std::string_view word) { return Contains(key, word); });
+  };
+  wanted.isFixedPitch |= says({"courier", "mono", "typewriter", "consol"});
+  wanted.isSerif |= says({"times", "garamond", "georgia", "palatino", "bookman", "century", "cambria"});
+  wanted.isBold |= says({"bold", "black", "heavy"});
+  wanted.isItalic |= says({"italic", "oblique"});
+  return wanted;
+}
+
+}  // namespace
+
+Ref<SystemFont> SystemFont::Substitute(Wanted const& asked) {
+  Wanted const wanted = ReadName(asked);
+  if (!wanted.collection.empty()) {
+    if (Ref<SystemFont> font = FromResources("wqy-microhei.ttc", "WenQuanYiMicroHei", false)) return font;
+  }
+  std::string const key = KeyOf(wanted.name);
+  int number = wanted.isFixedPitch ? kMono : wanted.isSerif ? kSerif : kSans;
+  number += (wanted.isBold ? kBold : 0) + (wanted.isItalic ? kItalic : 0);
+  if (wanted.isSymbolic && Contains(key, "symbol")) number = kSymbol;
+  if (Contains(key, "dingbat") || Contains(key, "wingding")) number = kDingbats;
+  if (Ref<SystemFont> font = FromResources(kStandardFonts[number].file, kStandardFonts[number].name, false)) {
+    return font;
+  }
+  std::vector<FontFile> const& files = InstalledFonts()->Files();
+  if (files.empty()) Fail(EngineError::ResourcesMissing, "there is no font at all");
+  return Get(files[0].path, files[0].index, files[0].name, false);
+}
+
+Ref<SystemFont> SystemFont::WithCharacter(char32_t character, Wanted const& asked) {
+  Ref<SystemFont> const first = Substitute(asked);
+  if (first->Program().GlyphOfCharacter(character)) return first;
+  Wanted const wanted = ReadName(asked);
+  auto const rank = [&wanted](FontFile const& file) {
+    int const difference = 4 * (file.isFixedPitch != wanted.isFixedPitch) + 2 * (file.isBold != wanted.isBold) +
+                           2 * (file.isItalic != wanted.isItalic) + (file.isSerif != wanted.isSerif);
+    return std::make_tuple(file.place, difference, file.plainness);
+  };
+  std::shared_ptr<FontList const> const list = InstalledFonts();
+  FontFile const* best = nullptr;
+  for (FontFile const& file : list->Files()) {
+    if (FcCharSetHasChar(file.characters, character) && (!best || rank(file) < rank(*best))) best = &file;
+  }
+  return best ? Get(best->path, best->index, best->name, false) : nullptr;
+}
+
+std::shared_ptr<FontProgram const> SystemFont::Open() const {
+  if (program_) return program_;
+  std::weak_ptr<FontProgram const>& known = Part<SystemFonts>().programs[PlaceOf(path_, index_)];
+  std::shared_ptr<FontProgram const> program = known.lock();
+  if (!program) known = program = FontProgram::Open(path_, index_);
+  if (!program) Fail(EngineError::FileNotReadable, path_ + " is no font any more");
+  return program;
+}
+
+FontProgram const& SystemFont::Program() const { return *(program_ = Open()); }
+
+SystemFont::Info const& SystemFont::GetInfo() const {
+  if (!info_) {
+    std::shared_ptr<FontProgram const> const program = Open();
+    info_ = Info{program->GetFacts(), program->OutlineFormat(), program->IsCidKeyed()};
+  }
+  return *info_;
+}

@@ -1,0 +1,71 @@
+// The fonts of the machine. Those of the resources are always among them.
+#include "engine/fonts/system_font.h"
+
+#include "tests/engine/support.h"
+
+namespace {
+
+std::string FileOf(Ref<SystemFont> const& font) { return font ? font->GetInfo().facts.postScriptName : "none"; }
+
+TEST(SystemFonts, AreFoundByAnyOfTheirNames) {
+  struct {
+    char const *name, *font, *nameThen;
+  } const kCases[] = {
+      {"DejaVuSans-Bold", "DejaVuSans-Bold", "DejaVuSans-Bold"},
+      {"dejavu sans, bold", "DejaVuSans-Bold", "DejaVuSans-Bold"},
+      {"DejaVu Sans", "DejaVuSans", "DejaVuSans"},  // the plainest of its family
+      {"Liberation Serif", "LiberationSerif", "LiberationSerif"},
+      {"文泉驛微米黑", "WenQuanYiMicroHei", "WenQuanYiMicroHei"},
+      {"Helvetica", "LiberationSans", "Helvetica"},
+      {"Times-BoldItalic", "LiberationSerif-BoldItalic", "Times-BoldItalic"},
+      {"Courier New,Bold", "LiberationMono-Bold", "Courier New,Bold"},
+      {"TimesNewRomanPS-ItalicMT", "LiberationSerif-Italic", "TimesNewRomanPS-ItalicMT"},
+      {"ZapfDingbats", "PlainDingbats", "ZapfDingbats"},
+      {"Arial Unheard Of", "none", ""},  // nothing else is good enough
+      {"Timesheet", "none", ""},
+      {"", "none", ""},
+      {"-, -", "none", ""},
+  };
+  for (auto const& one : kCases) {
+    Ref<SystemFont> const font = SystemFont::Find(one.name);
+    EXPECT_EQ(one.font, FileOf(font)) << one.name;
+    EXPECT_EQ(one.nameThen, font ? font->Name() : "");
+    EXPECT_EQ(font, SystemFont::Find(one.name));
+  }
+  EXPECT_TRUE(SystemFont::Find("Helvetica", true)->IsVertical());
+  EXPECT_FALSE(SystemFont::Find("Helvetica")->IsVertical());
+}
+
+TEST(SystemFonts, AreListedOnceByName) {
+  std::vector<std::string> names;
+  SystemFont::ForEach([&](Ref<SystemFont> const& font) {
+    names.push_back(font->Name());
+    return true;
+  });
+  EXPECT_GE(names.size(), 15u);
+  EXPECT_TRUE(std::is_sorted(names.begin(), names.end()));
+  EXPECT_EQ(names.end(), std::adjacent_find(names.begin(), names.end()));
+}
+
+TEST(SystemFonts, StandInForOthers) {
+  SystemFont::Wanted mono, serif, symbolic, japanese;
+  mono.name = "Andale";
+  mono.isFixedPitch = mono.isItalic = true;
+  serif.name = "Georgia-Bold";
+  symbolic.name = "SymbolStd";
+  symbolic.isSymbolic = true;
+  japanese.name = "KozMinPro-Regular";
+  japanese.collection = "Adobe-Japan1";
+  EXPECT_EQ("LiberationMono-Italic", FileOf(SystemFont::Substitute(mono)));
+  EXPECT_EQ("LiberationSerif-Bold", FileOf(SystemFont::Substitute(serif)));
+  EXPECT_EQ("PlainSymbols", FileOf(SystemFont::Substitute(symbolic)));
+  EXPECT_EQ("WenQuanYiMicroHei", FileOf(SystemFont::Substitute(japanese)));
+  EXPECT_EQ("LiberationSans", FileOf(SystemFont::Substitute({})));
+
+  EXPECT_EQ("LiberationSerif-Bold", FileOf(SystemFont::WithCharacter(U'Ж', serif)));
+  EXPECT_EQ("DejaVuSans-Bold", FileOf(SystemFont::WithCharacter(U'😀', serif)));
+  EXPECT_TRUE(SystemFont::WithCharacter(U'漢', serif)->Program().GlyphOfCharacter(U'漢'));
+  EXPECT_EQ(nullptr, SystemFont::WithCharacter(0x10FFFF, serif).Get());
+}
+
+}  // namespace

@@ -83,6 +83,14 @@ Ref<Font> Font::Of(QorObj dictionary) {
   return font;
 }
 
+std::vector<QorObj> Font::KnownIn(Document& document) {
+  Fonts const& fonts = document.Part<Fonts>();
+  std::vector<QorObj> dictionaries;
+  for (auto const& [dictionary, font] : fonts.byDictionary) dictionaries.push_back({{dictionary}});
+  for (auto const& [dictionary, font] : fonts.made) dictionaries.push_back({{dictionary}});
+  return dictionaries;
+}
+
 void Font::StandFor(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = this; }
 
 void Font::ReadSimpleWidths() {
@@ -166,3 +174,11 @@ std::optional<std::string> Font::Encode(std::u16string_view, size_t*) const { Re
 uint32_t Font::GlyphOf(FontCode) const { Refuse("Reading the glyphs of a font's codes"); }
 Path const* Font::OutlineOf(uint32_t) const { Refuse("Reading the outlines of a font"); }
 double Font::StretchOf(FontCode) const { return 1; }
+std::string Font::GlyphNameOf(uint8_t) const { Refuse("Reading the names of a font's glyphs"); }
+bool Font::IsEmbedded() const {
+  bool const isComposite = kind_ == FontKind::Composite;
+  QorObj const descriptor =
+      GetEntry(isComposite ? GetItem(GetEntry(dictionary_, kDescendantFonts), 0) : dictionary_.Get(), kFontDescriptor);
+  return HasEntry(descriptor, Names::FontFile) || HasEntry(descriptor, Names::FontFile2) ||
+         HasEntry(descriptor, Names::FontFile3);
+}

@@ -15,11 +15,14 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/api/types.h"
 #include "engine/base/counted.h"
 #include "engine/base/geometry.h"
 #include "engine/objects/held_object.h"
+
+class Document;
 
 struct FontCode {
   uint32_t value = 0;  // as it stands in the string, the first byte highest
@@ -37,6 +40,8 @@ class Font : public Counted {
   // at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that was written for a
   // made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
+
+  static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far
 
   QorObj Dictionary() const { return dictionary_; }
   FontKind Type() const { return kind_; }
@@ -64,6 +69,9 @@ class Font : public Counted {
 
   // UTF-16; empty when nothing tells. Valid as long as the font.
   virtual std::u16string_view TextOf(FontCode code) const;
+
+  // Of a simple font: the name under which its encoding has a code; empty when there is none.
+  virtual std::string GlyphNameOf(uint8_t code) const;
 
   // The codes that show a text. None when the font cannot show all of it; then `firstMissing` (if not null) gets the
   // place of the first character that it lacks, in UTF-16 units.
@@ -95,7 +103,7 @@ class Font : public Counted {
   std::string const& Name() const;  // without the prefix of a subset; UTF-8
   bool IsBold() const;
   bool IsItalic() const;
-  bool IsEmbedded() const;
+  virtual bool IsEmbedded() const;
 
  protected:
   // For made fonts (made_font.h), which know more than their dictionaries say: those follow with the save. The virtual

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "engine/base/names.h"
+#include "engine/codecs/codec.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
@@ -55,11 +56,14 @@ class Composer {
   void WritePath(Path const& path, Matrix const& matrix);
   void WriteRun(TextRun const& run);
   void WriteContainer(ContainerElement const& container);
+  void WriteFramed(ContainerElement const& container);
 
   NewResources resources_;
   QorObj const home_;
   std::string out_;
-  bool needsFrame_ = false;  // a "q" and "Q" around everything
+  bool needsFrame_ = false;         // a "q" and "Q" around everything
+  ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
+  int frames_ = 0;                  // such containers around this place
 
   std::shared_ptr<ReadContent const> source_;  // null: at the start
   StateStep const* now_ = nullptr;
@@ -89,7 +93,8 @@ void Composer::GoToStart() {
   while (saves--) Put("Q");
   if (left->kind != StateStep::Kind::Start) {  // the outermost state was changed
     Put("Q\nq");
-    needsFrame_ = true;
+    if (!frames_) needsFrame_ = true;
+    if (clip_) WriteClip(*clip_);
   }
   source_ = {};
   now_ = nullptr;
@@ -247,14 +252,25 @@ void Composer::WriteElement(Element const& element) {
   }
 }
 
+// Between a "q" and "Q" of its own, within its clip.
+void Composer::WriteFramed(ContainerElement const& container) {
+  GoToStart();
+  Put("q");
+  ClipList const* const clipAround = std::exchange(clip_, container.clip.Get());
+  frames_++;
+  if (clip_) WriteClip(*clip_);
+  Write(*container.content);
+  GoToStart();
+  frames_--;
+  clip_ = clipAround;
+  Put("Q");
+}
+
 void Composer::WriteContainer(ContainerElement const& container) {
-  if (container.Type() == ElementType::Group) {
-    GoToStart();
-    Put("q");
-    Write(*container.content);
-    GoToStart();
-    return Put("Q");
+  for (auto const& [key, known] : container.content->defaults) {
+    if (known.isChanged) Refuse("Giving a container other default colour spaces than what is around it");
   }
+  if (container.Type() == ElementType::Group) return WriteFramed(container);
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
@@ -265,7 +281,11 @@ void Composer::WriteContainer(ContainerElement const& container) {
   } else {
     Put(opening + " BMC");
   }
-  Write(*container.content);
+  if (container.clip) {
+    WriteFramed(container);
+  } else {
+    Write(*container.content);
+  }
   Put("EMC");
   if (!IsNull(container.membership)) Put("EMC");
 }
@@ -443,6 +463,29 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   NewContent result;
   result.text = composer.Finish();
   composer.Resources().Forget(oldText, result.text);
+  for (auto const& [key, known] : content.defaults) {
+    if (known.isChanged) composer.Resources().SetDefaultSpace(key, known.space ? known.space->Object() : QorObj());
+  }
   result.resources = composer.Resources().Dictionary();
   return result;
+}
+
+namespace {
+
+QorObj FlateEntries() {
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
+  return entries;
+}
+
+}  // namespace
+
+QorObj NewContentStream(Document& document, std::string_view text) {
+  ViewReader reader(text);
+  return NewStream(document.Store().Handle(), reader, Encoding::ByFilter, FlateEntries());
+}
+
+void ReplaceContentStream(QorObj stream, std::string_view text) {
+  ViewReader reader(text);
+  ReplaceStreamData(stream, reader, Encoding::ByFilter, FlateEntries());
 }

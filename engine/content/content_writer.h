@@ -14,3 +14,7 @@ struct NewContent {
 // content had under other names goes on, but for what only `oldText` used. Objects of other documents are copied in.
 // Changes nothing that is there.
 NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText);
+
+// Content as a compressed stream.
+QorObj NewContentStream(Document& document, std::string_view text);
+void ReplaceContentStream(QorObj stream, std::string_view text);

@@ -208,6 +208,7 @@ Ref<ElementList> ElementList::Clone() const {
   auto copy = MakeRef<ElementList>();
   for (Ref<Element> const& element : elements) copy->elements.push_back(element->Clone());
   copy->resources = resources;
+  copy->defaults = defaults;
   return copy;
 }
 
@@ -218,6 +219,18 @@ Box ElementList::Bounds() const {
 }
 
 uint64_t ElementList::LastEdit() const { return LastOf(lastEdit, elements); }
+
+Ref<ColorSpace> ElementList::DefaultSpace(Atom key) {
+  auto const [place, isNew] = defaults.try_emplace(key);
+  QorObj const object = isNew ? GetEntry(GetEntry(resources, Names::ColorSpace), key) : QorObj();
+  if (!IsNull(object)) place->second.space = ColorSpace::From(object);
+  return place->second.space;
+}
+
+void ElementList::SetDefaultSpace(Atom key, Ref<ColorSpace> space) {
+  defaults[key] = {std::move(space), true};
+  lastEdit = NewEdit();
+}
 
 bool ElementList::Holds(ElementList const& other) const {
   if (this == &other) return true;

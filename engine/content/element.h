@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -201,16 +202,14 @@ class ShadingElement : public Element {
   HeldObject shading;
 };
 
-// Marked content, or a group, which is written between "q" and "Q".
+// Marked content, or a group, which is written between "q" and "Q". It has a clip only when a caller sets one, which
+// cuts what is in it besides the clips that this has.
 class ContainerElement : public Element {
  public:
   explicit ContainerElement(ElementType type);
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content
-  void SetClip(Ref<ClipList> newClip) override {
-    if (newClip) Refuse("Clipping a container or group, and not what is in it,");
-  }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
 
@@ -246,6 +245,16 @@ class ElementList : public Counted {
   uint64_t lastEdit = 0;  // of the list itself
 
   HeldObject resources;  // as the content was read; null for a new one
+
+  // One of "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the resources; null when they have none.
+  Ref<ColorSpace> DefaultSpace(Atom key);
+  void SetDefaultSpace(Atom key, Ref<ColorSpace> space);
+  // Those that were asked for or set.
+  struct KnownDefault {
+    Ref<ColorSpace> space;
+    bool isChanged = false;
+  };
+  std::map<Atom, KnownDefault> defaults;
 };
 
 // Around the outline of what is stroked, for a path in the state's space.

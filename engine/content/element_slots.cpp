@@ -5,6 +5,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/page_pde_content.h"
 #include "engine/api/raruziv_documents.h"
+#include "engine/api/raruziv_layers.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/names.h"
@@ -12,8 +13,10 @@
 #include "engine/base/tables.h"
 #include "engine/content/element_handles.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/layer_flattening.h"
 #include "engine/content/live_content.h"
 #include "engine/content/records.h"
+#include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
@@ -269,6 +272,12 @@ void FillPartSlots() {
     list.lastEdit = NewEdit();
   });
   Fill(ZURIdidWrite::CloneElement, &Clone);
+
+  Fill(ZURIdidRead::GetDefaultColorSpace,
+       [](CoreContent content, Atom name) { return Borrow<CoreColorSpace>(ListOf(content).DefaultSpace(name)); });
+  Fill(ZURIdidWrite::SetDefaultColorSpace, [](CoreContent content, Atom name, CoreColorSpace space) {
+    ListOf(content).SetDefaultSpace(name, space ? Ref<ColorSpace>(&CountedOf<ColorSpace>(space)) : Ref<ColorSpace>());
+  });
 }
 
 // ---- Containers, forms, paths, clips --------------------------------------------------------------------------------
@@ -496,6 +505,24 @@ void FillElementSlots() {
   Fill(PagePDEContent::WriteContent, [](CorePage handle, uint32_t) {
     Page const& page = Page::Of(handle);
     page.document.Part<LiveContent>().WritePage(page.object);
+  });
+  Fill(RARuziv::FlattenPageContent, [](CorePage handle, CoreOCContext context) {
+    Page const& page = Page::Of(handle);
+    FlattenLayers(page.document, {page.object}, context);
+    return Bool16{1};
+  });
+  Fill(RARuziv::FlattenDocumentContent, [](CoreDoc doc, CoreOCContext context) {
+    Document& document = Document::Of(doc);
+    Pages& pages = document.Part<Pages>();
+    std::vector<QorObj> all;
+    for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
+    FlattenLayers(document, all, context);
+    RemoveEntry(document.Store().Catalog(), Names::OCProperties);
+    return Bool16{1};
+  });
+  Fill(RARuziv::HasTransparency, [](CorePage handle, TransparencyScope scope) {
+    Page const& page = Page::Of(handle);
+    return Bool16(HasTransparency(page.document, page.object, scope == TransparencyScope::WithAnnotations));
   });
   Fill(RARuziv::GetPageBounds, [](CorePage handle, FixedRect* bounds) {
     Need(bounds);

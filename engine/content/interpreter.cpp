@@ -11,6 +11,7 @@
 #include "engine/content/graphic_state.h"
 #include "engine/content/resources.h"
 #include "engine/document/pages.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
 #include "engine/syntax/characters.h"
@@ -23,7 +24,7 @@ namespace {
 constexpr int kMostForms = 100;                // within each other
 constexpr size_t kMostStates = 5000;           // saved at once; more "q" than that do nothing
 constexpr size_t kMostOperands = 1 << 20;      // of one operator
-constexpr size_t kMostText = size_t{1} << 29;  // of one run, forms counted each time; then it ends
+constexpr size_t kMostText = size_t{1} << 29;  // of one interpreter, forms counted each time
 constexpr size_t kBetweenQuestions = 1 << 12;  // operators
 
 struct Run {
@@ -32,9 +33,9 @@ struct Run {
   unsigned const wishes;
   CoreOCContext layers;
   std::function<bool()> const& isCancelled;
+  size_t& text;  // interpreted so far
 
   std::vector<QorObj> forms = {};  // that are being drawn
-  size_t text = 0;                 // interpreted so far
   size_t operators = 0;
 
   bool Wants(unsigned what) const { return wishes & what; }
@@ -58,6 +59,7 @@ class Content {
   Content(Run& run, ContentSource const& source, GraphicState const& state, Resources const* around)
       : run_(run),
         resources_(run.document, source.resources, around),
+        owner_(source.owner),
         text_(source.text),
         lexer_(text_),
         state_(state),
@@ -106,7 +108,7 @@ class Content {
     state_.text.characterSpacing = character;
   }
   void SetFont(double size);
-  void Show();
+  void Show(bool hasAdjustments);
   void ShowPieces();
   void Settle();
   void EndText();
@@ -123,9 +125,11 @@ class Content {
   bool IsShown(QorObj mark) const { return IsNull(mark) || ::IsShown(mark, run_.layers); }
 
   std::string_view NameOperand() const;
+  void MeetDamage(std::string_view what);
 
   Run& run_;
   Resources resources_;
+  QorObj const owner_;
   std::string_view const text_;
   syntax::Lexer lexer_;
   size_t begin_ = 0;  // of the operator with its operands
@@ -146,6 +150,9 @@ class Content {
   std::optional<ShownText> unsettled_;  // it has not moved the text matrix yet
   std::vector<ClipGlyph> clipGlyphs_;
 
+  int newerParts_ = 0;  // in which unknown operators are no damage
+  bool isDamaged_ = false;
+
   std::vector<bool> marked_;  // whether the layer of each is shown
   size_t hidden_ = 0;         // of them
 };
@@ -153,9 +160,9 @@ class Content {
 // ---- Operators ------------------------------------------------------------------------------------------------------
 
 // `c` is the content, `n` the numbers.
-#define ON(name, numbers, ...)                                                       \
-  {                                                                                  \
-    name, numbers, [](Content& c, [[maybe_unused]] double const* n) { __VA_ARGS__; } \
+#define ON(name, numbers, ...)                                                                        \
+  {                                                                                                   \
+    name, numbers, []([[maybe_unused]] Content& c, [[maybe_unused]] double const* n) { __VA_ARGS__; } \
   }
 
 OperatorEntry const Content::kOperators[] = {
@@ -218,10 +225,10 @@ OperatorEntry const Content::kOperators[] = {
     ON("TD", 2, c.state_.text.leading = -n[1], c.MoveLine(n[0], n[1])),
     ON("Tm", 6, c.SetTextMatrix(MatrixOf(n))),
     ON("T*", 0, c.NextLine()),
-    ON("Tj", 0, c.Show()),
-    ON("TJ", 0, c.Show()),
-    ON("'", 0, c.NextLine(), c.Show()),
-    ON("\"", 2, c.NextLine(), c.SetSpacing(n[0], n[1]), c.Show()),
+    ON("Tj", 0, c.Show(false)),
+    ON("TJ", 0, c.Show(true)),
+    ON("'", 0, c.NextLine(), c.Show(false)),
+    ON("\"", 2, c.NextLine(), c.SetSpacing(n[0], n[1]), c.Show(false)),
     // Things
     ON("Do", 0, c.PlaceObject()),
     ON("sh", 0, c.PaintShading()),
@@ -230,7 +237,13 @@ OperatorEntry const Content::kOperators[] = {
     ON("BMC", 0, c.BeginMarked(false)),
     ON("BDC", 0, c.BeginMarked(true)),
     ON("EMC", 0, c.EndMarked()),
+    ON("MP", 0, ),
+    ON("DP", 0, ),
+    // What older readers may not know
+    ON("BX", 0, c.newerParts_++),
+    ON("EX", 0, c.newerParts_--),
     // Type 3 glyphs: one that is a mere shape has the colour of its text
+    ON("d0", 0, ),
     ON("d1", 0, c.ignoresColors_ = true),
 };
 
@@ -305,9 +318,22 @@ void Content::Do(Token const& keyword) {
     for (size_t i = operands_.size(); missing && i-- > 0;) {
       if (operands_[i].kind == TokenKind::Number) numbers[--missing] = operands_[i].Number();
     }
-    if (!missing) entry->action(*this, numbers);
+    if (missing) {
+      MeetDamage("has an operator in its content that lacks numbers");
+    } else {
+      entry->action(*this, numbers);
+    }
+  } else if (newerParts_ <= 0) {
+    MeetDamage("has an unknown operator in its content");
   }
-  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({keyword.text, operands_, state_, Here()});
+  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({keyword.text, operands_, state_, resources_, Here()});
+}
+
+// Only the first of each content: what reads as garbage may go on for long.
+void Content::MeetDamage(std::string_view what) {
+  if (isDamaged_) return;
+  isDamaged_ = true;
+  if (!IsNull(owner_)) ::MeetDamage(owner_, Damage::Repair, what);
 }
 
 std::string_view Content::NameOperand() const {
@@ -438,7 +464,7 @@ void Content::Settle() {
   unsettled_.reset();
 }
 
-void Content::Show() {
+void Content::Show(bool hasAdjustments) {
   if (!state_.text.font) return;
   Settle();
   pieces_.clear();
@@ -451,10 +477,9 @@ void Content::Show() {
       size_t const begin = strings_.size();
       strings_ += token.Bytes();
       pieces_.push_back({std::string_view(strings_).substr(begin), 0});
-    } else if (token.kind == TokenKind::Number && !pieces_.empty()) {
+    } else if (token.kind == TokenKind::Number && hasAdjustments) {
+      if (pieces_.empty()) pieces_.push_back({});
       pieces_.back().adjustment += token.Number();
-    } else if (token.kind == TokenKind::Number) {
-      pieces_.push_back({{}, token.Number()});
     }
   }
   ShowPieces();
@@ -552,12 +577,13 @@ void Content::EndMarked() {
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
 void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range) {
-  bool const isOpen = std::find(run.forms.begin(), run.forms.end(), stream) != run.forms.end();
-  if (isOpen || run.forms.size() >= kMostForms || run.text > kMostText) return;
+  if (run.text > kMostText) return;
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
   QorObj const group = GetEntry(stream, Names::Group);
   bool const isPostScript = GetName(GetEntry(stream, Names::Subtype)) == Names::PS;
   PlacedForm const form{state, stream, matrix, IsDictionary(group) ? group : QorObj(), isPostScript, range};
+  bool const isOpen = std::find(run.forms.begin(), run.forms.end(), stream) != run.forms.end();
+  if (isOpen || run.forms.size() >= kMostForms) return run.sink.SkipForm(form);
   if (!run.sink.BeginForm(form) || isPostScript) return;
 
   GraphicState inner = state;
@@ -598,6 +624,7 @@ void AppendStream(QorObj stream, std::string& text) {
 
 ContentSource ContentSource::OfPage(Document& document, QorObj page) {
   ContentSource source;
+  source.owner = page;
   source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
   QorObj const contents = GetEntry(page, Names::Contents);
   if (TypeOf(contents) == ObjectType::Stream) AppendStream(contents, source.text);
@@ -610,6 +637,7 @@ ContentSource ContentSource::OfPage(Document& document, QorObj page) {
 
 ContentSource ContentSource::OfStream(QorObj stream) {
   ContentSource source;
+  source.owner = stream;
   source.resources = GetEntry(stream, Names::Resources);
   AppendStream(stream, source.text);
   return source;
@@ -626,15 +654,17 @@ GraphicState Interpreter::InitialState(Matrix const& matrix) {
 void Interpreter::RunPage(QorObj page) { Run(ContentSource::OfPage(document_, page), InitialState()); }
 
 void Interpreter::Run(ContentSource const& source, GraphicState const& state) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled, text_};
   Content(run, source, state, nullptr).Execute();
 }
 
 void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled, text_};
   Resources const around(document_, resourcesAround, nullptr);
   ::RunForm(run, stream, state, &around, {});
 }
+
+bool Interpreter::IsComplete() const { return text_ <= kMostText; }
 
 // ---- Inline images --------------------------------------------------------------------------------------------------
 

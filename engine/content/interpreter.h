@@ -4,7 +4,8 @@
 //   Interpreter(document, images).RunPage(page);
 //
 // Content streams of pages, forms, tiling patterns, Type 3 glyphs and appearances are all the same to it. What is wrong
-// in them is taken as most readers take it. Nothing raises but Cancelled, MemoryLimit, and what a sink throws.
+// in them is taken as most readers take it, and recorded as damage. Nothing raises but Cancelled, MemoryLimit, what a
+// sink throws, and damage in a document that was opened to refuse any.
 #pragma once
 
 #include <functional>
@@ -18,6 +19,7 @@ struct ContentSource {
   std::string text;       // decoded
   QorObj resources;       // null: those of the content around it
   bool isColored = true;  // else its colours are those of the state that it starts with
+  QorObj owner;           // the page or stream; null: none
 
   static ContentSource OfPage(Document& document, QorObj page);  // all its streams, with a line end between them
   static ContentSource OfStream(QorObj stream);                  // of a form, pattern or glyph
@@ -39,9 +41,14 @@ class Interpreter {
   // As "Do" places it: with its matrix, clipped to its box.
   void RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround = {});
 
+  // All runs together, with forms counted each time, are held to a length that no sound file comes near. False when the
+  // rest was left out.
+  bool IsComplete() const;
+
  private:
   Document& document_;
   Sink& sink_;
+  size_t text_ = 0;  // interpreted so far
 };
 
 // An inline image as it stands in the content. The lexer is behind "BI", and then behind "EI".

@@ -28,21 +28,13 @@ QorObj NewMatrixArray(Matrix const& m) {
   return array;
 }
 
-QorObj FlateEntries() {
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
-  return entries;
-}
-
 QorObj NewFormStream(Document& document, std::string_view text, QorObj resources, Box const& box,
                      Matrix const& matrix) {
-  QorObj const entries = FlateEntries();
-  PutEntry(entries, Names::Type, NewName({}, Names::XObject));
-  PutEntry(entries, Names::Subtype, NewName({}, Names::Form));
-  PutEntry(entries, Names::BBox, NewBoxArray(box));
-  if (matrix != Matrix()) PutEntry(entries, Names::Matrix, NewMatrixArray(matrix));
-  ViewReader reader(text);
-  QorObj const stream = NewStream(document.Store().Handle(), reader, Encoding::ByFilter, entries);
+  QorObj const stream = NewContentStream(document, text);
+  PutEntry(stream, Names::Type, NewName({}, Names::XObject));
+  PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+  PutEntry(stream, Names::BBox, NewBoxArray(box));
+  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
   PutEntry(stream, Names::Resources, resources);
   return stream;
 }
@@ -91,8 +83,7 @@ void LiveContent::WritePage(QorObj page) {
   QorObj stream, resources;
   try {
     NewContent const content = ComposeContent(document_, *held.content, held.text);
-    ViewReader reader(content.text);
-    stream = NewStream(document_.Store().Handle(), reader, Encoding::ByFilter, FlateEntries());
+    stream = NewContentStream(document_, content.text);
     resources = content.resources;
   } catch (...) {
     document_.Store().TakeBack(before);
@@ -101,6 +92,21 @@ void LiveContent::WritePage(QorObj page) {
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, resources);
   held.written = edits;
+}
+
+void LiveContent::ReadPageAgain(QorObj page) {
+  auto const found = pages_.find(page.value);
+  if (found == pages_.end()) return;
+  Ref<ElementList> const content = found->second.content;
+  pages_.erase(found);
+  if (content->References() == 1) return;
+  ElementList& now = *OfPage(page);
+  content->elements = std::move(now.elements);
+  content->resources = now.resources;
+  content->defaults.clear();
+  Held& held = pages_[page.value];
+  held.content = content;
+  held.written = EditCount();
 }
 
 Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
@@ -148,8 +154,7 @@ void LiveContent::WritePendingChanges() {
   }
   uint64_t const edits = EditCount();
   for (New const& form : changed) {
-    ViewReader reader(form.content.text);
-    ReplaceStreamData(form.stream, reader, Encoding::ByFilter, FlateEntries());
+    ReplaceContentStream(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     form.held->written = edits;
   }

@@ -21,6 +21,8 @@ class LiveContent : public DocumentPart {
 
   Ref<ElementList> OfPage(QorObj page);
   void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
+  // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
+  void ReadPageAgain(QorObj page);
 
   // `resources` serve where the form has none.
   Ref<ElementList> OfForm(QorObj stream, QorObj resources);

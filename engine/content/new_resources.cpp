@@ -41,23 +41,32 @@ NewResources::NewResources(Document& target, QorObj old)
   });
 }
 
+// The object itself, or a copy that can lie here.
+QorObj NewResources::Bring(QorObj object) const {
+  QorDoc const store = target_.Store().Handle();
+  if (!IsIndirect(object)) return Copy(object, store, Indirect::No);
+  if (GetStore(object) == store) return object;
+  return Import(*ObjectStore::Find(GetStore(object)), target_.Store()).Bring(object);
+}
+
+QorObj NewResources::NeedCategory(ResourceKind kind) {
+  Atom const key = CategoryOf(kind);
+  if (!IsDictionary(GetEntry(dictionary_, key))) PutEntry(dictionary_, key, NewDictionary({}));
+  return GetEntry(dictionary_, key);
+}
+
+void NewResources::SetDefaultSpace(Atom key, QorObj space) {
+  if (IsNull(space)) return RemoveEntry(GetEntry(dictionary_, Names::ColorSpace), key);
+  PutEntry(NeedCategory(ResourceKind::ColorSpace), key, Bring(space));
+}
+
 std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   std::string& name = names_[{kind, object.value}];
   if (!name.empty()) return name;
   if ((kind == ResourceKind::XObject || kind == ResourceKind::Shading) && IsNull(object)) {
     Refuse("Writing an image, form or shading that has gone with its document");
   }
-  QorDoc const store = target_.Store().Handle();
-  QorObj own = object;
-  if (IsIndirect(object) && GetStore(object) != store) {
-    own = Import(*ObjectStore::Find(GetStore(object)), target_.Store()).Bring(object);
-  } else if (!IsIndirect(object)) {
-    own = Copy(object, store, Indirect::No);
-  }
-
-  Atom const key = CategoryOf(kind);
-  if (!IsDictionary(GetEntry(dictionary_, key))) PutEntry(dictionary_, key, NewDictionary({}));
-  QorObj const category = GetEntry(dictionary_, key);
+  QorObj const own = Bring(object), category = NeedCategory(kind);
   Atom found = Atom::None;
   EnumerateEntries(category, [&](QorObj entry, QorObj value) {
     if (AreEqual(value, own)) found = GetName(entry);
@@ -73,35 +82,69 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   return name;
 }
 
-bool NewResources::MayServeOthers() const {
-  // Forms and glyphs without resources of their own take those of the page.
-  bool may = false;
-  auto const check = [&](QorObj, QorObj value) {
-    Atom const subtype = GetName(GetEntry(value, Names::Subtype));
-    may = (subtype == Names::Form || subtype == Names::Type3) && IsNull(GetEntry(value, Names::Resources));
-    return !may;
+namespace {
+
+using ResourceNames = std::set<std::pair<ResourceKind, std::string>>;
+
+ResourceNames NamesIn(std::string_view text, QorObj resources) {
+  ResourceNames names;
+  std::vector<QorObj> guests;  // forms and glyphs that have no resources of their own
+  auto const collect = [&](std::string_view content) {
+    RenameResources(content, [&](ResourceKind kind, std::string_view spelled) {
+      std::string const name = syntax::Lexer(spelled).Next().Bytes();
+      if (!names.emplace(kind, name).second) return std::string(spelled);
+      QorObj const category = GetEntry(resources, CategoryOf(kind)), object = GetEntry(category, KeyIn(category, name));
+      if (HasEntry(object, Names::Resources)) return std::string(spelled);
+      if (GetName(GetEntry(object, Names::Subtype)) == Names::Form) guests.push_back(object);
+      EnumerateEntries(GetEntry(object, Names::CharProcs), [&](QorObj, QorObj glyph) {
+        guests.push_back(glyph);
+        return true;
+      });
+      return std::string(spelled);
+    });
   };
-  EnumerateEntries(GetEntry(dictionary_, Names::XObject), check);
-  if (!may) EnumerateEntries(GetEntry(dictionary_, Names::Font), check);
-  return may;
+  collect(text);
+  while (!guests.empty()) {
+    QorObj const guest = guests.back();
+    guests.pop_back();
+    collect(ContentSource::OfStream(guest).text);
+  }
+  return names;
 }
 
-void NewResources::Forget(std::string_view oldText, std::string_view newText) {
-  if (MayServeOthers()) return;
-  using Named = std::set<std::pair<ResourceKind, std::string>>;
-  auto const collect = [](std::string_view text) {
-    Named named;
-    RenameResources(text, [&](ResourceKind kind, std::string_view name) {
-      named.emplace(kind, syntax::Lexer(name).Next().Bytes());
-      return std::string(name);
+// Calls the procedure with the kind and key of each resource that is not named. False stops, and is the answer then.
+template <class Procedure>
+bool ForEachUnused(QorObj resources, ResourceNames const& names, Procedure procedure) {
+  for (ResourceKind const kind : kKinds) {
+    bool const goesOn = EnumerateEntries(GetEntry(resources, CategoryOf(kind)), [&](QorObj key, QorObj) {
+      Atom const name = GetName(key);
+      bool const isDefault = name == Names::DefaultGray || name == Names::DefaultRGB || name == Names::DefaultCMYK;
+      return isDefault || names.count({kind, std::string(AtomText(name))}) || procedure(kind, name);
     });
-    return named;
-  };
-  Named const old = collect(oldText), used = collect(newText);
-  for (auto const& [kind, name] : old) {
+    if (!goesOn) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void NewResources::Forget(std::string_view oldText, std::string_view newText) {
+  ResourceNames const used = NamesIn(newText, dictionary_);
+  for (auto const& [kind, name] : NamesIn(oldText, dictionary_)) {
     QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
     if (!used.count({kind, name})) RemoveEntry(category, KeyIn(category, name));
   }
+}
+
+void NewResources::ForgetUnused(std::string_view newText) {
+  ForEachUnused(dictionary_, NamesIn(newText, dictionary_), [this](ResourceKind kind, Atom key) {
+    RemoveEntry(GetEntry(dictionary_, CategoryOf(kind)), key);
+    return true;
+  });
+}
+
+bool HasUnusedResources(QorObj resources, std::string_view text) {
+  return !ForEachUnused(resources, NamesIn(text, resources), [](ResourceKind, Atom) { return false; });
 }
 
 std::string RenameResources(std::string_view text, Rename const& rename) {

@@ -17,18 +17,27 @@ class NewResources {
   // The name of an object, with its slash. An object of another document is copied in first.
   std::string NameOf(ResourceKind kind, QorObj object);
 
-  // Drops what the old content has named and the new one does not, unless others may use this dictionary, too.
+  // "DefaultGray", "DefaultRGB" or "DefaultCMYK"; a null object removes it.
+  void SetDefaultSpace(Atom key, QorObj space);
+
+  // Both drop what the new content does not name: the first if the old one did, the second in any case. What forms and
+  // glyphs name that have no resources of their own counts as the content's.
   void Forget(std::string_view oldText, std::string_view newText);
+  void ForgetUnused(std::string_view newText);
 
   QorObj Dictionary() const { return dictionary_; }
 
  private:
-  bool MayServeOthers() const;
+  QorObj Bring(QorObj object) const;
+  QorObj NeedCategory(ResourceKind kind);
 
   Document& target_;
   QorObj const dictionary_;
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
 };
+
+// Whether ForgetUnused would drop anything.
+bool HasUnusedResources(QorObj resources, std::string_view text);
 
 // Content in which every name of a resource is replaced with what the procedure answers; both with their slash.
 using Rename = std::function<std::string(ResourceKind kind, std::string_view name)>;

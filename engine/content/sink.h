@@ -15,6 +15,8 @@
 #include "engine/content/state.h"
 #include "engine/syntax/lexer.h"
 
+class Resources;
+
 // Where a thing stands in the text that is being interpreted (ContentSource), from its first operand to behind its last
 // operator.
 struct Range {
@@ -99,6 +101,7 @@ struct Operator {
   std::string_view name;
   std::vector<syntax::Token> const& operands;  // arrays and dictionaries with their brackets
   GraphicState const& state;
+  Resources& resources;  // what names in it mean
   Range range;
 };
 
@@ -127,6 +130,7 @@ class Sink {
   // True: its content follows, and then the end. False: it is skipped.
   virtual bool BeginForm(PlacedForm const&) { return true; }
   virtual void EndForm(PlacedForm const&) {}
+  virtual void SkipForm(PlacedForm const&) {}  // one within itself, or in too many others: it draws nothing
 
   virtual void BeginMarkedContent(MarkedContent const&) {}
   virtual void EndMarkedContent(Range) {}  // of "EMC"; empty where that is missing

@@ -211,6 +211,23 @@ bool HasSignature(Document& document) {
 
 void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
+  std::vector<QorObj> widgets;
+  for (QorObj const page : pages) {
+    if (!IsDictionary(page)) continue;
+    QorObj const annotations = GetEntry(page, Names::Annots);
+    for (int32_t i = 0; i < CountItems(annotations); i++) {
+      QorObj const annotation = GetItem(annotations, i);
+      if (IsDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
+        widgets.push_back(annotation);
+      }
+    }
+  }
+  RemoveWidgets(document, widgets);
+}
+
+void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
+  if (widgets.empty()) return;
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   FieldList& list = document.Part<FieldList>();
   bool const isListed = list.isRead && !list.watch.HasChanged();
   Objects gone;
@@ -218,17 +235,7 @@ void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   auto const add = [&](QorObj field) {
     if (gone.insert(field.value).second) last.push_back(field);
   };
-  for (QorObj const page : pages) {
-    if (!IsDictionary(page)) continue;
-    QorObj const annotations = GetEntry(page, Names::Annots);
-    for (int32_t i = 0; i < CountItems(annotations); i++) {
-      QorObj const annotation = GetItem(annotations, i);
-      if (IsDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) {
-        add(annotation);
-      }
-    }
-  }
-  if (gone.empty()) return;
+  for (QorObj const widget : widgets) add(widget);
   // A field goes with the last of its kids, so that none that are copied later can join it.
   std::vector<QorObj> emptied;
   while (!last.empty()) {

@@ -18,6 +18,7 @@ std::unordered_set<uint64_t> const& AllFields(Document& document);
 
 // Takes the fields that have their widgets on these pages out of the form.
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);
+void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);  // the same, for these alone
 
 // Copies of another form's fields, or of this one's, join the form. Names that are taken get a number.
 struct CopiedField {

@@ -287,7 +287,7 @@ class CContent {
                int32_t flags, CRect *box);
   /// Around all elements. Turned inside out when there is nothing to see.
   READ_ONLY(CRect, BoundingBox)
-  /// Drops what the context hides and makes the rest plain content. False when there was nothing to do.
+  /// Drops what the context hides and makes the rest plain content. True when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
   /// What device colours mean here, by the name DefaultGray, DefaultRGB or DefaultCMYK; null for what the device makes of
   /// them.

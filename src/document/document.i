@@ -258,7 +258,7 @@ class CDocument {
   READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
   /// All that the file says of its layers: the default one first, then others to choose from.
   READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
-  /// Deletes what is hidden, and makes the rest ordinary content. Answers whether anything has changed.
+  /// Deletes what is hidden, and makes the rest ordinary content, on all pages. True when that is done.
   bool FlattenOptionalContent();
   /// The same with other layers shown than now.
   bool FlattenOptionalContent(COptionalContentContext context);

@@ -5,6 +5,8 @@
 #include "content/content.h"
 #include "engine/api/core.h"
 #include "engine/api/page_pde_content.h"
+#include "engine/api/raruziv_layers.h"
+#include "optionalcontent/context.h"
 
 bool CPageImpl::Valid() const { return !page_ || Qor::TypeOf(RARuziv::GetPageObject(page_.Get())) != ObjectType::Null; }
 
@@ -46,6 +48,15 @@ void CPage::UpdateContent() { PagePDEContent::WriteContent(GetCorePage(), 0); }
 bool CPage::HasTransparency(bool withAnnotations) const {
   return RARuziv::HasTransparency(
       GetCorePage(), withAnnotations ? TransparencyScope::WithAnnotations : TransparencyScope::ContentOnly);
+}
+
+bool CPage::FlattenOptionalContent() {
+  CoreDoc const document = RARuziv::GetPageDocument(GetCorePage());
+  return RARuziv::FlattenPageContent(GetCorePage(), RARuziv::GetDocumentContext(document));
+}
+
+bool CPage::FlattenOptionalContent(COptionalContentContext const& context) {
+  return RARuziv::FlattenPageContent(GetCorePage(), context.GetCoreOCContext());
 }
 
 CPDFDict CPage::GetPDFDict() const { return {implementation_->Owner(), RARuziv::GetPageObject(GetCorePage())}; }

@@ -10,6 +10,7 @@
 #include "framework/geometry.h"
 
 class CContent;
+class COptionalContentContext;
 
 using CorePageHolder = CoreHolder<RARuziv::ReleasePage>;
 
@@ -50,6 +51,10 @@ class CPage : public HasImplementation<CPageImpl> {
   CContent GetContent() const;
   void UpdateContent();  // writes what was changed in the content
   bool HasTransparency(bool withAnnotations) const;
+
+  // Deletes what is hidden, now or by another context, and makes the rest ordinary content.
+  bool FlattenOptionalContent();
+  bool FlattenOptionalContent(COptionalContentContext const& context);
 
   CPDFDict GetPDFDict() const;  // belongs to the document
 };

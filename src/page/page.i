@@ -39,6 +39,10 @@ class CPage {
   void UpdateContent();
   /// Whether anything on it is transparent, annotations included or not.
   bool HasTransparency(bool withAnnotations);
+  /// Deletes what is hidden, annotations included, and makes the rest ordinary content. True when that is done.
+  bool FlattenOptionalContent();
+  /// The same with other layers shown than now.
+  bool FlattenOptionalContent(COptionalContentContext context);
   /// The page as an object of the file.
   READ_ONLY(CPDFDict, PDFDict)
   EQUAL_BY(CPage, PDFDict)

@@ -110,10 +110,45 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // A new clip takes the text out of the state that named its font.
       {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
+      // A container's clip cuts all that is in it, and keeps doing so where the outermost state begins anew.
+      {"/A BMC 0 0 1 1 re f 1 g 2 2 1 1 re f EMC 3 3 1 1 re f",
+       [](CoreContent c) {
+         CoreContent const inside = GetContainerContent(GetElement(c, 0));
+         Move(inside, 1, -1);
+         CoreElement const path = CreatePath();
+         AddSegment(path, PathOperator::Rect, {}, {}, Fixed::Whole(5), Fixed::Whole(5), {}, {});
+         CoreClip const clip = CreateClip();
+         InsertClipElement(clip, 0, path);
+         SetClip(GetElement(c, 0), clip);
+         Release(path);
+         Release(clip);
+       },
+       "/A BMC q 0 0 5 5 re W n 1 g 2 2 1 1 re f Q q 0 0 5 5 re W n 0 0 1 1 re f Q EMC 1 g 3 3 1 1 re f"},
       {"/P <</MCID 0>> BDC 0 0 1 1 re f EMC", [](CoreContent c) { SetTag(GetElement(c, 0), Name("Span")); },
        "/Span<</MCID 0>> BDC 0 0 1 1 re f EMC"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
+}
+
+TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
+  TestDocument const document(WithContent("/A BMC EMC"));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  Atom const key = Name("DefaultGray"), family = Name("DeviceGray");
+  CoreColorSpace const gray = CreateNamedColorSpace(family);
+  {
+    CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+    EXPECT_FALSE(GetDefaultColorSpace(content, key));
+    SetDefaultColorSpace(content, key, gray);
+    PagePDEContent::WriteContent(page, 0);
+    PagePDEContent::ReleaseContent(page, content);
+  }
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  EXPECT_EQ(GetDefaultColorSpace(content, key), gray);
+  SetDefaultColorSpace(GetContainerContent(GetElement(content, 0)), key, gray);
+  EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
 }
 
 TEST(Elements, HaveBoxesThatHoldTheirStrokes) {

@@ -1,51 +1,17 @@
 // Every PDF file of the corpus, saved in each way and looked at by other readers. Prints a table.
-#include <algorithm>
-#include <atomic>
 #include <cstdio>
 #include <filesystem>
-#include <fstream>
-#include <mutex>
-#include <sstream>
-#include <thread>
 
 #include "engine/api/brio_support.h"
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv.h"
 #include "engine/base/tables.h"
-#include "engine/base/thread.h"
+#include "tests/engine/corpus.h"
 #include "tests/engine/document_support.h"
 
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string OutputOf(std::string const& command) {
-  std::string output;
-  std::FILE* const pipe = popen(command.c_str(), "r");
-  char buffer[1 << 14];
-  while (size_t const read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
-  pclose(pipe);
-  return output;
-}
-
-struct Entry {
-  std::string path, pages, password;  // no pages: nobody can open it
-};
-
-std::vector<Entry> Files() {
-  std::vector<Entry> files;
-  std::ifstream table(CORPUS "/files.tsv");
-  for (std::string line, field; std::getline(table, line);) {
-    std::istringstream fields(line);
-    Entry file;
-    for (std::string* column : {&file.path, &field, &field, &file.pages, &file.password}) {
-      std::getline(fields, *column, '\t');
-    }
-    file.path = CORPUS "/" + file.path;
-    if (fs::path(file.path).extension() == ".pdf") files.push_back(file);
-  }
-  return files;
-}
 
 // What other programs make of a file. It takes its time, and says nothing new in a build with sanitizers.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
@@ -61,7 +27,8 @@ struct Look {
 
 Look LookAt(std::string const& path, std::string const& password) {
   auto const run = [&](std::string const& program, std::string const& option, std::string const& rest) {
-    return OutputOf(program + (password.empty() ? "" : " " + option + "'" + password + "'") + " '" + path + "'" + rest);
+    return OutputOfTool(program + (password.empty() ? "" : " " + option + "'" + password + "'") + " '" + path + "'" +
+                        rest);
   };
   Look look;
   if (!kLooks) return look;
@@ -75,12 +42,12 @@ Look LookAt(std::string const& path, std::string const& password) {
 
 // A damaged file may look better than before, but only where there was nothing.
 bool IsWorse(std::string const& before, std::string const& after) {
-  static std::string const nothing = OutputOf("md5sum </dev/null");
+  static std::string const nothing = OutputOfTool("md5sum </dev/null");
   return !before.empty() && before != nothing && before != after;
 }
 
 size_t CountValidSignatures(std::string const& path) {
-  std::string const report = OutputOf("pdfsig '" + path + "' 2>/dev/null");
+  std::string const report = OutputOfTool("pdfsig '" + path + "' 2>/dev/null");
   size_t count = 0;
   for (size_t at = 0; (at = report.find("Signature is Valid", at)) != std::string::npos; at++) count++;
   return count;
@@ -97,7 +64,7 @@ constexpr Way kWays[] = {
 };
 
 // How it goes, in capitals where it goes wrong.
-std::string Try(Entry const& file, Way const& way, Look const& before, std::string const& target) {
+std::string Try(CorpusFile const& file, Way const& way, Look const& before, std::string const& target) {
   fs::copy_file(file.path, target, fs::copy_options::overwrite_existing);
   EngineError const status = StatusOf([&] {
     TestDocument const document(OpenOnDisk(target, file.password.empty() ? nullptr : file.password.c_str()));
@@ -130,33 +97,20 @@ std::string Try(Entry const& file, Way const& way, Look const& before, std::stri
 }
 
 TEST(Corpus, SavedFilesLookAsBefore) {
-  std::vector<Entry> const files = Files();
+  std::vector<CorpusFile> const files = CorpusFiles();
   if (files.empty()) GTEST_SKIP() << "there is no corpus";
-  if (OutputOf("qpdf --version; pdftotext -v 2>&1; mutool -v 2>&1").find("mutool version") == std::string::npos) {
+  if (OutputOfTool("qpdf --version; pdftotext -v 2>&1; mutool -v 2>&1").find("mutool version") == std::string::npos) {
     GTEST_SKIP() << "there are no other readers";
   }
-  char folder[] = "/tmp/save-corpus-XXXXXX";
-  ASSERT_TRUE(mkdtemp(folder));
-  std::atomic<size_t> next{0};
   std::vector<std::vector<std::string>> results(files.size());
-  std::vector<std::thread> threads;
-  for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); i++) {
-    threads.emplace_back([&, i] {
-      StartEngine();
-      KXExtras::SetAcceptXFA(1);
-      for (size_t index; (index = next++) < files.size();) {
-        Look const before = LookAt(files[index].path, files[index].password);
-        std::string const target = folder + std::string("/") + std::to_string(i) + ".pdf";
-        for (Way const& way : kWays) results[index].push_back(Try(files[index], way, before, target));
-      }
-      EndThread();
-    });
-  }
-  for (std::thread& thread : threads) thread.join();
-  fs::remove_all(folder);
+  ForEachFile(files, [&](size_t index, std::string const& target) {
+    KXExtras::SetAcceptXFA(1);
+    Look const before = LookAt(files[index].path, files[index].password);
+    for (Way const& way : kWays) results[index].push_back(Try(files[index], way, before, target));
+  });
 
   for (size_t i = 0; i < files.size(); i++) {
-    std::string const name = fs::path(files[i].path).filename();
+    std::string const name = files[i].Name();
     std::printf("%-45s", name.c_str());
     for (size_t way = 0; way < std::size(kWays); way++) {
       std::printf(" %s: %s", kWays[way].name, results[i][way].c_str());

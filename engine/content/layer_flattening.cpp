@@ -1,0 +1,306 @@
+#include "engine/content/layer_flattening.h"
+
+#include <algorithm>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/content/operator_filter.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+// ---- What remains of hidden content: all that changes the state for what follows ------------------------------------
+
+class HiddenContent {
+ public:
+  HiddenContent(size_t begin, bool isInPath) : begin_(begin), isInPath_(isInPath) {}
+
+  size_t Begin() const { return begin_; }
+  void TakeText(ShownText const& text);  // before its operator
+  void Take(Operator const& op, std::string text);
+  std::string Rest() const;
+
+  static bool IsInPathAfter(std::string_view name) { return PartOf(name) == Part::Path || PartOf(name) == Part::Clip; }
+
+ private:
+  enum class Part : uint8_t {
+    Paint,
+    State,
+    Save,
+    Restore,
+    BeginText,
+    EndText,
+    Place,
+    Show,
+    Path,
+    Clip,
+    EndPath,
+    TextClip
+  };
+  struct Kept {
+    Part part;
+    std::string text;
+  };
+  static Part PartOf(std::string_view name);
+
+  void Keep(Part part, std::string text) { kept_.push_back({part, std::move(text)}); }
+  bool CutFrom(Part first, std::initializer_list<Part> butNot);
+  void EndPath();
+
+  size_t begin_;
+  bool isInPath_;  // that began before
+  std::vector<Kept> kept_;
+  std::string advance_;  // moves on as the last text does that is not shown any more
+};
+
+HiddenContent::Part HiddenContent::PartOf(std::string_view name) {
+  static std::unordered_map<std::string_view, Part> const parts = [] {
+    std::unordered_map<std::string_view, Part> all = {{"q", Part::Save},       {"Q", Part::Restore},
+                                                      {"BT", Part::BeginText}, {"ET", Part::EndText},
+                                                      {"W", Part::Clip},       {"W*", Part::Clip}};
+    auto const add = [&all](Part part, std::initializer_list<char const*> names) {
+      for (char const* const one : names) all[one] = part;
+    };
+    add(Part::State, {"cm", "w",  "J",  "j",  "M",   "d",   "ri", "i",  "gs", "g",  "G",  "rg", "RG", "k",  "K",
+                      "cs", "CS", "sc", "SC", "scn", "SCN", "Tc", "Tw", "Tz", "TL", "Tf", "Tr", "Ts", "d0", "d1"});
+    add(Part::Place, {"Td", "TD", "Tm", "T*"});
+    add(Part::Show, {"Tj", "TJ", "'", "\""});
+    add(Part::Path, {"m", "l", "c", "v", "y", "re", "h"});
+    add(Part::EndPath, {"S", "s", "f", "F", "f*", "B", "B*", "b", "b*", "n"});
+    return all;
+  }();
+  auto const found = parts.find(name);
+  return found == parts.end() ? Part::Paint : found->second;
+}
+
+void HiddenContent::TakeText(ShownText const& text) {
+  TextState const& state = text.state.text;
+  Point const advance = text.Advance();
+  double const distance = state.font->IsVertical() ? advance.y : state.scale == 0 ? 0 : advance.x / state.scale;
+  advance_.clear();
+  if (distance != 0 && state.size != 0) advance_ = "[" + SpellNumber(distance / state.size * -1000) + "] TJ";
+}
+
+void HiddenContent::Take(Operator const& op, std::string text) {
+  TextState const& state = op.state.text;
+  Part const part = PartOf(op.name);
+  switch (part) {
+    case Part::Paint:
+      return;
+    case Part::Restore:
+      if (!CutFrom(Part::Save, {})) Keep(part, std::move(text));
+      return;
+    case Part::EndText:
+      if (!CutFrom(Part::BeginText, {Part::State, Part::TextClip})) Keep(part, std::move(text));
+      return;
+    case Part::EndPath:
+      return EndPath();
+    case Part::Place:
+      if (op.name == "TD") Keep(Part::State, SpellNumber(state.leading) + " TL");
+      return Keep(part, std::move(text));
+    case Part::Show:
+      if (op.name == "\"") {
+        Keep(Part::State, SpellNumber(state.wordSpacing) + " Tw " + SpellNumber(state.characterSpacing) + " Tc");
+      }
+      if (op.name == "'" || op.name == "\"") Keep(Part::Place, "T*");
+      if (!advance_.empty()) Keep(Part::Place, std::move(advance_));
+      if (state.mode >= TextRenderMode::FillClip) Keep(Part::TextClip, {});
+      return advance_.clear();
+    default:
+      return Keep(part, std::move(text));
+  }
+}
+
+// Drops what was kept since the last `first`, and it too, but not what other states depend on. False when there is
+// none.
+bool HiddenContent::CutFrom(Part first, std::initializer_list<Part> butNot) {
+  size_t from = kept_.size();
+  while (from && kept_[from - 1].part != first) from--;
+  if (!from) return false;
+  auto const isCut = [&](Kept const& kept) {
+    return std::find(butNot.begin(), butNot.end(), kept.part) == butNot.end();
+  };
+  kept_.erase(std::remove_if(kept_.begin() + (from - 1), kept_.end(), isCut), kept_.end());
+  return true;
+}
+
+void HiddenContent::EndPath() {
+  size_t begin = kept_.size();
+  bool isNeeded = isInPath_;
+  while (begin && (kept_[begin - 1].part == Part::Path || kept_[begin - 1].part == Part::Clip)) {
+    begin--;
+    isNeeded = isNeeded || kept_[begin].part == Part::Clip;
+  }
+  if (isNeeded) {
+    Keep(Part::State, "n");
+  } else {
+    kept_.resize(begin);
+  }
+  isInPath_ = false;
+}
+
+std::string HiddenContent::Rest() const {
+  std::string rest;
+  for (Kept const& kept : kept_) {
+    if (kept.part == Part::TextClip) Refuse("Deleting hidden text that clips what follows");
+    rest += (rest.empty() ? "" : "\n") + kept.text;
+  }
+  return rest;
+}
+
+// ---- The filter -----------------------------------------------------------------------------------------------------
+
+class LayerFilter : public OperatorFilter {
+ public:
+  LayerFilter(Document& document, CoreOCContext context, bool dropsUnused)
+      : OperatorFilter(document, context), context_(context), dropsUnused_(dropsUnused) {}
+
+  bool HasHidden() const { return hasHidden_; }
+  std::vector<QorObj> const& HiddenAnnotations() const { return hiddenAnnotations_; }
+
+ private:
+  void BeginMarkedContent(MarkedContent const& marked) override {
+    bool const isLayer = marked.tag == Names::OC;
+    marks_.push_back(isLayer);
+    if (!isLayer || hidden_) return;
+    Drop(marked.range);
+    if (marked.isShown) return;
+    hasHidden_ = true;
+    hidden_.emplace(marked.range.begin, isInPath_);
+    hiddenMark_ = marks_.size();
+  }
+
+  void EndMarkedContent(Range range) override {
+    bool const isLayer = marks_.back(), endsHidden = hidden_ && marks_.size() == hiddenMark_;
+    marks_.pop_back();
+    if (endsHidden) {
+      Replace({hidden_->Begin(), range.end}, hidden_->Rest());
+      hidden_.reset();
+    } else if (isLayer && !hidden_) {
+      Drop(range);
+    }
+  }
+
+  void TakeText(ShownText const& text) override {
+    if (hidden_) hidden_->TakeText(text);
+  }
+
+  void TakeImage(ShownImage const& image) override {
+    QorObj const mark = GetEntry(image.stream, Names::OC);
+    if (hidden_ || IsNull(mark)) return;
+    if (!IsVisible(mark)) return Drop(image.range);
+    QorObj& unmarked = unmarkedImages_[image.stream.value];
+    if (!unmarked) {
+      unmarked = Copy(image.stream, document_.Store().Handle(), Indirect::Yes);
+      RemoveEntry(unmarked, Names::OC);
+    }
+    Replace(image.range, NameOf(ResourceKind::XObject, unmarked) + " Do");
+  }
+
+  bool BeginForm(PlacedForm const& form) override {
+    if (hidden_) return false;
+    if (!IsVisible(GetEntry(form.stream, Names::OC))) {
+      Drop(form.range);
+      return false;
+    }
+    bool const follows = OperatorFilter::BeginForm(form);
+    if (follows && HasEntry(form.stream, Names::OC)) DropEntry(Names::OC);
+    return follows;
+  }
+
+  bool BeginStream(QorObj stream) override {
+    if (HasEntry(stream, Names::OC)) DropEntry(Names::OC);
+    return IsVisible(GetEntry(stream, Names::OC));
+  }
+
+  void TakeOperator(Operator const& op) override {
+    // What the operator uses is rewritten here and now, and is no part of what is hidden around it.
+    std::optional<HiddenContent> hidden = std::exchange(hidden_, std::nullopt);
+    if (hidden) {
+      std::optional<std::string> const text = WithNewResource(op);
+      hidden->Take(op, text ? *text : Spell(op));
+    } else {
+      OperatorFilter::TakeOperator(op);
+    }
+    hidden_ = std::move(hidden);
+    isInPath_ = HiddenContent::IsInPathAfter(op.name);
+  }
+
+  void TakeAnnotation(QorObj annotation) override {
+    QorObj const mark = GetEntry(annotation, Names::OC);
+    if (!IsVisible(mark)) return hiddenAnnotations_.push_back(annotation);
+    if (!IsNull(mark)) PutLater(annotation, Names::OC, {});
+    OperatorFilter::TakeAnnotation(annotation);
+  }
+
+  bool DropsUnused() const override { return dropsUnused_; }
+
+  bool IsVisible(QorObj mark) {
+    bool const isVisible = IsNull(mark) || IsShown(mark, context_);
+    hasHidden_ = hasHidden_ || !isVisible;
+    return isVisible;
+  }
+
+  CoreOCContext const context_;
+  bool const dropsUnused_;
+  bool hasHidden_ = false;
+  std::vector<QorObj> hiddenAnnotations_;
+  std::unordered_map<uint64_t, QorObj> unmarkedImages_;
+
+  std::vector<bool> marks_;  // whether each is one of a layer
+  std::optional<HiddenContent> hidden_;
+  size_t hiddenMark_ = 0;  // how many marks there were with its own
+  bool isInPath_ = false;
+};
+
+void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std::vector<QorObj> const& annotations) {
+  if (annotations.empty()) return;
+  std::unordered_set<uint64_t> gone;
+  std::vector<QorObj> widgets;
+  for (QorObj const annotation : annotations) {
+    gone.insert(annotation.value);
+    if (QorObj const popup = GetEntry(annotation, Names::Popup); IsDictionary(popup)) gone.insert(popup.value);
+    if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) widgets.push_back(annotation);
+  }
+  RemoveWidgets(document, widgets);
+  for (QorObj const page : pages) {
+    QorObj const list = GetEntry(page, Names::Annots);
+    for (int32_t i = CountItems(list); i-- > 0;) {
+      if (gone.count(GetItem(list, i).value)) RemoveItem(list, i);
+    }
+  }
+  for (uint64_t const annotation : gone) Destroy({{annotation}});
+}
+
+// All pages have resources of their own now. What they inherited may still have what was hidden.
+void RemoveInheritedResources(std::vector<QorObj> const& pages) {
+  std::unordered_set<uint64_t> seen;
+  for (QorObj const page : pages) {
+    for (QorObj node = GetEntry(page, Names::Parent); IsDictionary(node) && seen.insert(node.value).second;
+         node = GetEntry(node, Names::Parent)) {
+      RemoveEntry(node, Names::Resources);
+    }
+  }
+}
+
+}  // namespace
+
+void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context) {
+  for (bool const dropsUnused : {false, true}) {
+    LayerFilter filter(document, context, dropsUnused);
+    filter.Rewrite(pages);
+    // Resources that no page names may be what is hidden on another one.
+    if (filter.HasHidden() && !dropsUnused) continue;
+    filter.Apply();
+    RemoveAnnotations(document, pages, filter.HiddenAnnotations());
+    bool const areAll = pages.size() == static_cast<size_t>(document.Part<Pages>().Count());
+    if (dropsUnused && areAll) RemoveInheritedResources(pages);
+    return;
+  }
+}

@@ -1,0 +1,9 @@
+// Makes pages final: what a context hides is deleted, and nothing is marked as optional any more.
+#pragma once
+
+#include <vector>
+
+#include "engine/document/document.h"
+
+// With forms, patterns, annotations and whatever else the pages use. All of them are done, or none when it raises.
+void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context);

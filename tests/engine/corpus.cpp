@@ -1,0 +1,43 @@
+#include "tests/engine/corpus.h"
+
+#include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "engine/base/thread.h"
+#include "tests/engine/save_support.h"
+
+std::string CorpusFile::Name() const { return std::filesystem::path(path).filename(); }
+
+std::vector<CorpusFile> CorpusFiles() {
+  std::vector<CorpusFile> files;
+  std::ifstream table(CORPUS "/files.tsv");
+  for (std::string line, field; std::getline(table, line);) {
+    std::istringstream fields(line);
+    CorpusFile file;
+    for (std::string* column : {&file.path, &field, &field, &file.pages, &file.password}) {
+      std::getline(fields, *column, '\t');
+    }
+    file.path = CORPUS "/" + file.path;
+    if (std::filesystem::path(file.path).extension() == ".pdf") files.push_back(file);
+  }
+  return files;
+}
+
+void ForEachFile(std::vector<CorpusFile> const& files,
+                 std::function<void(size_t index, std::string const& target)> const& procedure) {
+  Folder const folder;
+  std::atomic<size_t> next{0};
+  std::vector<std::thread> threads;
+  for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); i++) {
+    threads.emplace_back([&, i] {
+      StartEngine();
+      std::string const target = folder / (std::to_string(i) + ".pdf").c_str();
+      for (size_t index; (index = next++) < files.size();) procedure(index, target);
+      EndThread();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}

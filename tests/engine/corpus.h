@@ -1,0 +1,18 @@
+// The files of other programs that tests go through, where they are present.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+struct CorpusFile {
+  std::string path, pages, password;  // no pages: nobody can open it
+
+  std::string Name() const;
+};
+
+std::vector<CorpusFile> CorpusFiles();  // all PDF files
+
+// Calls the procedure for each, on several threads that have the engine, with a path of the thread's own to write to.
+void ForEachFile(std::vector<CorpusFile> const& files,
+                 std::function<void(size_t index, std::string const& target)> const& procedure);

@@ -1,0 +1,174 @@
+// Content that filters rewrite, and the flattening of layers, which is one of them.
+#include <functional>
+
+#include "engine/api/page_pde_content.h"
+#include "engine/api/raruziv_layers.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
+#include "engine/content/operator_filter.h"
+#include "engine/document/pages.h"
+#include "tests/engine/save_support.h"
+
+namespace {
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// Two pages: the first has the content, the second draws X. The layer of /On is object 5 and shown, that of /Off is 6.
+std::string WithLayers(std::string const& content, std::vector<std::string> const& more = {}) {
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 9 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[14 0 R 15 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 8 0 R>>",
+      "<</Type/OCG/Name(on)>>",
+      "<</Type/OCG/Name(off)>>",
+      Stream(content),
+      Stream("/X Do"),
+      "<</Font<</F 10 0 R>>/Properties<</On 5 0 R/Off 6 0 R>>/XObject<</X 11 0 R/Y 12 0 R/Z 13 0 R>>"
+      "/Pattern<</P 16 0 R>>/ColorSpace<</C/Pattern>>>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
+      Stream("1 1 1 1 re f /OC /Off BDC (SECRET X) Tj EMC", "/Subtype/Form/BBox[0 0 9 9]/Resources 9 0 R"),
+      Stream("(SECRET Y) Tj", "/Subtype/Form/BBox[0 0 9 9]/OC 6 0 R"),
+      Stream("2 2 2 2 re f", "/Subtype/Form/BBox[0 0 9 9]/OC 5 0 R"),
+      "<</Type/Annot/Subtype/Square/Rect[0 0 9 9]/OC 6 0 R/Contents(SECRET A)>>",
+      "<</Type/Annot/Subtype/Square/Rect[0 0 9 9]/AP<</N 11 0 R>>>>",
+      Stream("/OC /Off BDC 0 0 1 1 re f (SECRET P) Tj EMC 3 3 1 1 re f",
+             "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 9 0 R"),
+  };
+  objects.insert(objects.end(), more.begin(), more.end());
+  return MakePdf(objects);
+}
+
+std::string ContentOf(CoreDoc doc, int32_t index) {
+  Document& document = Document::Of(doc);
+  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(index)).text;
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  while (!text.empty() && text.back() == ' ') text.pop_back();
+  return text;
+}
+
+struct OpenPage {
+  OpenPage(CoreDoc doc, int32_t index) : page(RARuziv::AcquirePage(doc, index)) {}
+  ~OpenPage() { RARuziv::ReleasePage(page); }
+  operator CorePage() const { return page; }
+  CorePage page;
+};
+
+TEST(Flattening, LeavesWhatIsShownAndTheStateForIt) {
+  struct {
+    char const *before, *after;
+  } const kCases[] = {
+      {"0 0 1.0 1 re f", "0 0 1.0 1 re f"},
+      {"/OC /On BDC 01 g 0 0 1 1 re f EMC 2 2 1 1 re f", " 01 g 0 0 1 1 re f  2 2 1 1 re f"},
+      {"/OC /Off BDC .50 g 0 0 1 1 re f EMC 2 2 1 1 re f", ".50 g 2 2 1 1 re f"},
+      // What is undone leaves nothing; what goes on beyond the end does.
+      {"/OC /Off BDC q 2 w 0 0 m 1 1 l S Q BT /F 9 Tf 5 5 Td (A) Tj ET /Span BMC EMC q EMC 2 2 1 1 re f Q",
+       "/F 9 Tf q 2 2 1 1 re f Q"},
+      {"/OC /Off BDC 0 0 5 5 re W f 1 1 m 2 2 l S EMC 2 2 1 1 re f", "0 0 5 5 re W n 2 2 1 1 re f"},
+      {"3 3 1 1 re /OC /Off BDC 0 0 1 1 re f EMC 2 2 1 1 re f", "3 3 1 1 re 0 0 1 1 re n 2 2 1 1 re f"},
+      // Hidden text still moves what follows it.
+      {"BT /F 10 Tf (A) Tj /OC /Off BDC (AB) Tj EMC (C) Tj ET", "BT /F 10 Tf (A) Tj [-1000] TJ (C) Tj ET"},
+      {"BT /F 10 Tf /OC /Off BDC 3 4 TD 1 2 (A) \" EMC (C) Tj ET",
+       "BT /F 10 Tf -4 TL 3 4 TD 1 Tw 2 Tc T* [-700] TJ (C) Tj ET"},
+      {"/OC /Off BDC 0 0 1 1 re f", ""},
+      {"/OC /Off BDC /OC /On BDC 0 0 1 1 re f EMC 1 1 1 1 re f EMC 2 2 1 1 re f", " 2 2 1 1 re f"},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(WithLayers(test.before));
+    ThrowErrors const throws;
+    OpenPage const page(document, 0);
+    EXPECT_EQ(RARuziv::FlattenPageContent(page, {}), 1);
+    EXPECT_EQ(ContentOf(document, 0), test.after) << test.before;
+  }
+}
+
+TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
+  std::string const content = "/Y Do /Z Do /X Do /OC /Off BDC (SECRET) Tj EMC /C cs /P scn 0 0 9 9 re f";
+  TestDocument const document(WithLayers(content));
+  ThrowErrors const throws;
+  OpenPage const page(document, 0);
+  CoreContent const held = PagePDEContent::AcquireContent(page, 0);
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 5);
+  EXPECT_EQ(RARuziv::FlattenDocumentContent(document, RARuziv::GetDocumentContext(document)), 1);
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 3);  // who holds the content sees it as it is now
+  PagePDEContent::ReleaseContent(page, held);
+
+  Folder const folder;
+  std::string const path = folder / "flat.pdf";
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, path));
+  std::string const text = ReadFile(path);
+  EXPECT_EQ(text.find("SECRET"), std::string::npos);
+  EXPECT_EQ(text.find("/OC"), std::string::npos);
+  EXPECT_NE(ContentOf(document, 1), "/X Do");  // it has a copy without what was hidden
+}
+
+TEST(Flattening, ChangesNothingElse) {
+  TestDocument const document(WithLayers("/X Do"));
+  ThrowErrors const throws;
+  OpenPage const page(document, 0);
+  std::string const form = TextOf(document.Object(11));
+  RARuziv::FlattenPageContent(page, {});
+  EXPECT_EQ(ContentOf(document, 1), "/X Do");
+  EXPECT_EQ(TextOf(document.Object(11)), form);
+
+  // What cannot be done leaves the page alone.
+  std::string const clip = "BT /F 9 Tf 7 Tr /OC /Off BDC (A) Tj EMC ET";
+  TestDocument const refused(WithLayers(clip));
+  OpenPage const other(refused, 0);
+  EXPECT_FAILS(Unsupported, RARuziv::FlattenPageContent(other, {}));
+  EXPECT_EQ(ContentOf(refused, 0), clip);
+}
+
+// Whoever writes another filter begins like this.
+TEST(Filters, ReplaceDropAndAddOperators) {
+  class Redder : public OperatorFilter {
+   public:
+    using OperatorFilter::OperatorFilter;
+    void TakeOperator(Operator const& op) override {
+      OperatorFilter::TakeOperator(op);
+      if (op.name == "g") Replace(op.range, "1 0 0 rg");
+      if (op.name == "w") Drop(op.range);
+      if (op.name == "S") Replace({op.range.begin, op.range.begin}, "5 w");
+    }
+  };
+  TestDocument const opened(WithLayers(".50 g(x)Tj 1 w 0 0 m 9 9 l S%end\n/P1 foo"));
+  Document& document = Document::Of(opened.doc);
+  Redder filter(document);
+  filter.Rewrite({document.Part<Pages>().At(0)});
+  EXPECT_EQ(ContentOf(opened, 0), ".50 g(x)Tj 1 w 0 0 m 9 9 l S%end /P1 foo");  // not yet
+  filter.Apply();
+  EXPECT_EQ(ContentOf(opened, 0), "1 0 0 rg(x)Tj  0 0 m 9 9 l 5 w S%end /P1 foo");
+}
+
+TEST(Pages, TellWhetherTheyAreTransparent) {
+  struct {
+    char const* content;
+    bool isTransparent, isWithAnnotations;
+  } const kCases[] = {
+      {"/G gs 0 0 m 9 9 l S", false, true},  // half transparent when it fills
+      {"/G gs 0 0 1 1 re f", true, true},
+      {"/C cs /P scn 0 0 1 1 re f", true, true},
+      {"/X Do", false, true},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R/Annots[8 0 R]>>",
+        Stream(test.content),
+        "<</ExtGState<</G<</ca .5>>>>/ColorSpace<</C/Pattern>>/Pattern<</P 6 0 R>>/XObject<</X 7 0 R>>>>",
+        Stream("/G gs 0 0 1 1 re f", "/PatternType 1/PaintType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 5 0 R"),
+        Stream("0 0 1 1 re f", "/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency>>"),
+        "<</Type/Annot/Subtype/Square/Rect[0 0 9 9]/AP<</N 9 0 R>>>>",
+        Stream("/G gs 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 9 9]/Resources 5 0 R"),
+    }));
+    ThrowErrors const throws;
+    OpenPage const page(document, 0);
+    EXPECT_EQ(RARuziv::HasTransparency(page, TransparencyScope::ContentOnly), test.isTransparent) << test.content;
+    EXPECT_EQ(RARuziv::HasTransparency(page, TransparencyScope::WithAnnotations), test.isWithAnnotations);
+  }
+}
+
+}  // namespace

@@ -221,14 +221,14 @@ TEST_F(Content, LayersAreFlattened) {
               return CSharp_Document_FlattenOptionalContent__SWIG_1(document_, context);
             }));
   // What another context shows stays, and is no layer any more.
-  EXPECT_EQ("Path Path Path Form PostScript Shading Element", flatten([this](void*, void* page, void* context) {
-              Returned<CSharp_delete_OptionalContentGroupVector> const groups(
-                  CSharp_Document_OptionalContentGroups_get(document_));
-              Returned<CSharp_delete_OptionalContentGroup> const group(
-                  CSharp_OptionalContentGroupVector_getitem(groups, 0));
-              CSharp_OptionalContentContext_SetStateOfOCG(context, group, true);
-              return CSharp_Page_FlattenOptionalContent__SWIG_1(page, context);
-            }));
+  EXPECT_EQ(
+      "Path Path Path Form PostScript Shading Element", flatten([this](void*, void* page, void* context) {
+        Returned<CSharp_delete_OptionalContentGroupVector> const groups(
+            CSharp_Document_OptionalContentGroups_get(document_));
+        Returned<CSharp_delete_OptionalContentGroup> const group(CSharp_OptionalContentGroupVector_getitem(groups, 0));
+        CSharp_OptionalContentContext_SetStateOfOCG(context, group, true);
+        return CSharp_Page_FlattenOptionalContent__SWIG_1(page, context);
+      }));
 }
 
 TEST_F(Content, ClipsFormsAndPostScriptAreMade) {

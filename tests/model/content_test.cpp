@@ -197,12 +197,12 @@ TEST_F(Content, PagesAreAddedAsForms) {
     Object const matrix = CSharp_new_Matrix__SWIG_1(0.5, 0, 0, 0.5, 100, 0),
                  box = CSharp_new_Rect__SWIG_1(0, 0, 200, 100);
     CSharp_Content_AddPage(content, 0, document_, page, matrix, nullptr, 0, box);
-    EXPECT_EQ(Kinds(content), "Path Form Path Container Form PostScript Shading Element");
+    EXPECT_EQ(Kinds(content), "Path Form Path Container Form PostScript Shading Text");
   }
   SaveAndReopen();
   Object const content = Open(), form = CSharp_Content_GetElement(content, 1);
   EXPECT_EQ(BoxOf(form), "[ LLx=100, LLy=0, URx=200, URy=50 ]");
-  EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(form))), "Path Path Container Form PostScript Shading Element");
+  EXPECT_EQ(Kinds(Object(CSharp_Form_Content_get(form))), "Path Path Container Form PostScript Shading Text");
 }
 
 TEST_F(Content, LayersAreFlattened) {
@@ -212,7 +212,7 @@ TEST_F(Content, LayersAreFlattened) {
     EXPECT_EQ(what(content, page, Object(CSharp_Document_OptionalContentContext_get(document_))), 1u);
     return Kinds(content);
   };
-  std::string const flat = "Path Path Form PostScript Shading Element";
+  std::string const flat = "Path Path Form PostScript Shading Text";
   EXPECT_EQ(flat, flatten([](void* content, void*, void* context) {
               return CSharp_Content_FlattenOptionalContent(content, context);
             }));
@@ -222,7 +222,7 @@ TEST_F(Content, LayersAreFlattened) {
             }));
   // What another context shows stays, and is no layer any more.
   EXPECT_EQ(
-      "Path Path Path Form PostScript Shading Element", flatten([this](void*, void* page, void* context) {
+      "Path Path Path Form PostScript Shading Text", flatten([this](void*, void* page, void* context) {
         Returned<CSharp_delete_OptionalContentGroupVector> const groups(
             CSharp_Document_OptionalContentGroups_get(document_));
         Returned<CSharp_delete_OptionalContentGroup> const group(CSharp_OptionalContentGroupVector_getitem(groups, 0));

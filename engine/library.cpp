@@ -35,6 +35,7 @@ void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
 void FillImageSlots();
+void FillDrawingSlots();
 void FillTextElementSlots();
 
 namespace {
@@ -70,6 +71,7 @@ void FillTables() {
     FillMetadataSlots();
     FillElementSlots();
     FillImageSlots();
+    FillDrawingSlots();
     FillTextElementSlots();
   });
 }

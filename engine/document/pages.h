@@ -25,7 +25,8 @@ struct Page {
   Document& document;
   QorObj object;
   int32_t acquisitions = 0;
-  int32_t index = 0;  // when it was last asked for
+  int32_t index = 0;                                // when it was last asked for
+  std::shared_ptr<void const> drawingProfile = {};  // what its drawers keep for it; null: nothing
 
   static Page& Of(CorePage handle);    // raises BadArgument for a null or stale one
   static Page* Find(CorePage handle);  // null for such

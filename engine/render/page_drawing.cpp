@@ -28,14 +28,14 @@ QorObj AppearanceOf(QorObj annotation) {
   return TypeOf(state) == ObjectType::Stream ? state : QorObj();
 }
 
-bool IsVisible(QorObj annotation, PageDrawing const& drawing) {
+bool IsVisible(QorObj annotation, DrawFlags drawing, CoreOCContext layers) {
   auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
   if (Has(flags, AnnotationFlags::Hidden)) return false;
-  bool const isPrinting = Has(drawing.flags, DrawFlags::ForPrinting);
+  bool const isPrinting = Has(drawing, DrawFlags::ForPrinting);
   if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
   QorObj const layer = GetEntry(annotation, Names::OC);
-  return IsNull(layer) || IsShown(layer, drawing.layers);
+  return IsNull(layer) || IsShown(layer, layers);
 }
 
 // The appearance's box, as its matrix turns it, fills the annotation's rectangle.
@@ -47,22 +47,6 @@ std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
   auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
   double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
   return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
-}
-
-void RecordAnnotations(Recorder& recorder, Document& document, QorObj page, PageDrawing const& drawing) {
-  QorObj const annotations = GetEntry(page, Names::Annots);
-  for (int32_t i = 0; i < CountItems(annotations); i++) {
-    if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
-    Attempt([&] {
-      QorObj const annotation = GetItem(annotations, i);
-      if (!IsDictionary(annotation) || !IsVisible(annotation, drawing)) return;
-      QorObj const form = AppearanceOf(annotation);
-      if (std::optional<Matrix> const place = PlaceOf(annotation, form)) {
-        recorder.RunForm(form, Interpreter::InitialState(*place * drawing.matrix));
-      }
-    });
-  }
-  (void)document;
 }
 
 // ---- Recording ------------------------------------------------------------------------------------------------------
@@ -128,7 +112,10 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     Recorder recorder(document, list, colors, box, options);
     recorder.Run(source, Interpreter::InitialState(drawing.matrix));
     if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
-    if (!Has(drawing.flags, DrawFlags::HideAnnotations)) RecordAnnotations(recorder, document, page, drawing);
+    ForEachAppearance(page, drawing.flags, drawing.layers, [&](QorObj form, Matrix const& place) {
+      if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
+      recorder.RunForm(form, Interpreter::InitialState(place * drawing.matrix));
+    });
     recorder.Finish(Has(drawing.flags, DrawFlags::ClearToPaper));
     return list;
   };
@@ -305,6 +292,20 @@ int PageBitmap::Channels() const {
       break;
   }
   return static_cast<int>(inks.size());
+}
+
+void ForEachAppearance(QorObj page, DrawFlags flags, CoreOCContext layers,
+                       std::function<void(QorObj form, Matrix const& place)> const& procedure) {
+  if (Has(flags, DrawFlags::HideAnnotations)) return;
+  QorObj const annotations = GetEntry(page, Names::Annots);
+  for (int32_t i = 0; i < CountItems(annotations); i++) {
+    Attempt([&] {  // one that is damaged does not hide the others
+      QorObj const annotation = GetItem(annotations, i);
+      if (!IsDictionary(annotation) || !IsVisible(annotation, flags, layers)) return;
+      QorObj const form = AppearanceOf(annotation);
+      if (std::optional<Matrix> const place = PlaceOf(annotation, form)) procedure(form, *place);
+    });
+  }
 }
 
 void DrawPage(Document& document, QorObj page, PageDrawing const& drawing) {

@@ -35,5 +35,10 @@ struct PageDrawing {
   std::function<void(RenderStage stage, double progress)> report = {};
 };
 
+// The appearances of the annotations that the flags and layers show, each with the matrix that puts it in its place on
+// the page.
+void ForEachAppearance(QorObj page, DrawFlags flags, CoreOCContext layers,
+                       std::function<void(QorObj form, Matrix const& place)> const& procedure);
+
 // Raises Cancelled.
 void DrawPage(Document& document, QorObj page, PageDrawing const& drawing);

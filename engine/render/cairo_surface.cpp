@@ -1,0 +1,107 @@
+#include "engine/render/cairo_surface.h"
+
+#include <dlfcn.h>
+
+#include <cmath>
+
+#include "engine/base/error.h"
+#include "engine/render/pixels.h"
+
+namespace {
+
+// Whoever has a context has the library in the process, so that it need not be linked. These are its own names and
+// types.
+struct Cairo {
+  struct Context;
+  struct Surface;
+  struct Matrix {
+    double xx, yx, xy, yy, x0, y0;
+  };
+  int (*status)(Context*);
+  void (*save)(Context*);
+  void (*restore)(Context*);
+  void (*get_matrix)(Context*, Matrix*);
+  void (*identity_matrix)(Context*);
+  void (*clip_extents)(Context*, double* left, double* top, double* right, double* bottom);
+  Surface* (*image_surface_create_for_data)(unsigned char* pixels, int format, int width, int height, int rowBytes);
+  void (*surface_destroy)(Surface*);
+  void (*set_source_surface)(Context*, Surface*, double x, double y);
+  void (*paint)(Context*);
+
+  static Cairo const& Get() {
+    static Cairo const cairo = [] {
+      Cairo functions{};
+      void* const library = dlopen("libcairo.so.2", RTLD_NOW);
+      auto const find = [&](auto& function, char const* name) {
+        function = library ? reinterpret_cast<std::decay_t<decltype(function)>>(dlsym(library, name)) : nullptr;
+      };
+      find(functions.status, "cairo_status");
+      find(functions.save, "cairo_save");
+      find(functions.restore, "cairo_restore");
+      find(functions.get_matrix, "cairo_get_matrix");
+      find(functions.identity_matrix, "cairo_identity_matrix");
+      find(functions.clip_extents, "cairo_clip_extents");
+      find(functions.image_surface_create_for_data, "cairo_image_surface_create_for_data");
+      find(functions.surface_destroy, "cairo_surface_destroy");
+      find(functions.set_source_surface, "cairo_set_source_surface");
+      find(functions.paint, "cairo_paint");
+      return functions;
+    }();
+    if (!cairo.status) Refuse("Drawing onto surfaces without the Cairo library");
+    return cairo;
+  }
+};
+
+// The context as it was, at the end.
+class SavedContext {
+ public:
+  SavedContext(Cairo const& cairo, Cairo::Context* context) : cairo_(cairo), context_(context) { cairo.save(context); }
+  ~SavedContext() { cairo_.restore(context_); }
+
+ private:
+  Cairo const& cairo_;
+  Cairo::Context* const context_;
+};
+
+}  // namespace
+
+void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing drawing) {
+  constexpr double kLargest = 32767;
+  constexpr int kArgb32 = 0;
+  if (!surface) Fail(EngineError::BadArgument);
+  Cairo const& cairo = Cairo::Get();
+  auto* const context = static_cast<Cairo::Context*>(surface);
+  if (cairo.status(context)) Fail(EngineError::BadArgument);
+  SavedContext const saved(cairo, context);
+  Cairo::Matrix m;
+  cairo.get_matrix(context, &m);
+  cairo.identity_matrix(context);
+  double left, top, right, bottom;
+  cairo.clip_extents(context, &left, &top, &right, &bottom);
+  left = std::floor(left), top = std::floor(top);
+  double const width = std::ceil(right) - left, height = std::ceil(bottom) - top;
+  if (!(width > 0) || !(height > 0)) return;
+  if (width > kLargest || height > kLargest) Refuse("Drawing onto surfaces without limits");
+
+  PageBitmap& bitmap = drawing.bitmap;
+  bitmap.format = PageBitmap::Rgba;
+  bitmap.width = static_cast<int>(width);
+  bitmap.height = static_cast<int>(height);
+  bitmap.rowBytes = size_t(bitmap.width) * 4;
+  std::vector<uint8_t> pixels(bitmap.rowBytes * bitmap.height);
+  bitmap.pixels = pixels.data();
+  drawing.matrix = drawing.matrix * Matrix{m.xx, m.yx, m.xy, m.yy, m.x0, m.y0} * Matrix::Move(-left, -top);
+  DrawPage(document, page, drawing);
+
+  // The library wants blue first, and colours multiplied by alpha.
+  for (size_t i = 0; i < pixels.size(); i += 4) {
+    uint8_t* const pixel = &pixels[i];
+    std::swap(pixel[0], pixel[2]);
+    for (int k = 0; k < 3; k++) pixel[k] = Times(pixel[k], pixel[3]);
+  }
+  Cairo::Surface* const picture = cairo.image_surface_create_for_data(pixels.data(), kArgb32, bitmap.width,
+                                                                      bitmap.height, static_cast<int>(bitmap.rowBytes));
+  cairo.set_source_surface(context, picture, left, top);
+  cairo.paint(context);
+  cairo.surface_destroy(picture);
+}

@@ -1,0 +1,8 @@
+// Pages drawn onto the surfaces of callers, which are contexts of the Cairo library. Only cairo_surface.cpp knows it.
+#pragma once
+
+#include "engine/render/page_drawing.h"
+
+// `drawing` has no bitmap, and its matrix leads to the context's current space. Draws what the context's clip lets
+// through. Raises BadArgument for null, and when the context is in error.
+void DrawOntoSurface(Document& document, QorObj page, void* context, PageDrawing drawing);

@@ -1,0 +1,149 @@
+#include "engine/render/inks.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/colour/profiles.h"
+#include "engine/content/interpreter.h"
+#include "engine/images/image.h"
+#include "engine/objects/object.h"
+#include "engine/render/page_drawing.h"
+
+namespace {
+
+class InkLister : public Sink {
+ public:
+  explicit InkLister(Document& document) : document_(document) {}
+
+  std::vector<Ink> inks;  // but those of CMYK
+  bool hasProcess = false;
+
+  unsigned Wishes() const override { return kPainted; }
+
+  void TakePath(PaintedPath const& path) override {
+    Take(path.state, path.paint != PaintOp::Stroke, Has(path.paint, PaintOp::Stroke));
+  }
+  void TakeText(ShownText const& text) override {
+    switch (text.state.text.mode) {
+      case TextRenderMode::Invisible:
+      case TextRenderMode::Clip:
+        return;
+      case TextRenderMode::Stroke:
+      case TextRenderMode::StrokeClip:
+        return Take(text.state, false, true);
+      case TextRenderMode::FillStroke:
+      case TextRenderMode::FillStrokeClip:
+        return Take(text.state, true, true);
+      default:
+        return Take(text.state, true, false);
+    }
+  }
+  void TakeImage(ShownImage const& shown) override {
+    if (!shown.inlineImage && !seen_.insert(shown.stream.value).second) return;
+    StatusOf([&] {
+      Image const image = shown.inlineImage
+                              ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
+                              : Image::Of(shown.stream, shown.resources);
+      image.isStencil ? Take(shown.state, true, false) : Take(*image.space);
+    });
+  }
+  void TakeShading(PaintedShading const& shading) override { TakeShading(shading.shading); }
+
+ private:
+  void Take(GraphicState const& state, bool isFilled, bool isStroked) {
+    if (isFilled) Take(state.fill);
+    if (isStroked) Take(state.stroke);
+  }
+
+  void Take(Color const& color) {
+    Ref<Pattern> const& pattern = color.Pattern();
+    if (!pattern) {
+      if (!color.Space()->IsPattern()) Take(*color.Space());
+      return;
+    }
+    if (color.Space()->Base()) Take(*color.Space()->Base());
+    QorObj const object = pattern->Object();
+    if (!seen_.insert(object.value).second) return;
+    if (pattern->IsShading()) {
+      TakeShading(GetEntry(object, Names::Shading));
+    } else if (GetInteger(GetEntry(object, Names::PaintType)) != 2) {
+      Interpreter(document_, *this).Run(ContentSource::OfStream(object), Interpreter::InitialState());
+    }
+  }
+
+  void TakeShading(QorObj shading) {
+    StatusOf([&] { Take(*ColorSpace::From(GetEntry(shading, Names::ColorSpace))); });
+  }
+
+  void Take(ColorSpace const& space) {
+    if (&space == last_.Get()) return;
+    last_ = const_cast<ColorSpace*>(&space);
+    ColorSpace const& colors = space.IsIndexed() ? *space.Base() : space;
+    if (colors.Family() != Names::Separation && colors.Family() != Names::DeviceN) {
+      hasProcess = true;
+      return;
+    }
+    for (Atom const name : colors.Inks()) {
+      if (name == Names::None || name == Names::All) continue;
+      bool const isProcess =
+          name == Names::Cyan || name == Names::Magenta || name == Names::Yellow || name == Names::Black;
+      hasProcess = hasProcess || isProcess;
+      auto const isSame = [&](Ink const& ink) { return ink.name == name; };
+      if (!isProcess && std::none_of(inks.begin(), inks.end(), isSame)) inks.push_back(Describe(colors, name));
+    }
+  }
+
+  static Ink Describe(ColorSpace const& space, Atom name) {
+    Ink ink;
+    ink.name = name;
+    StatusOf([&] {
+      Ref<ColorSpace> const alone = const_cast<ColorSpace&>(space).SpaceOfInk(name);
+      // Without a space of its own it is what the space makes of it without the other inks.
+      std::vector<Atom> const all = space.Inks();
+      std::vector<double> full(space.Components());
+      for (size_t i = 0; i < full.size() && i < all.size(); i++) full[i] = all[i] == name;
+      ColorSpace const& from = alone ? *alone : space;
+      if (alone) full.assign(1, 1);
+      double rgb[3], cmyk[4];
+      from.To({WorkingProfile(WorkingSpace::Rgb)})->Convert(full.data(), rgb, 1);
+      from.To({WorkingProfile(WorkingSpace::Cmyk)})->Convert(full.data(), cmyk, 1);
+      for (int k = 0; k < 3; k++) ink.rgb[k] = static_cast<uint8_t>(rgb[k] * 255 + 0.5);
+      std::copy_n(cmyk, 4, ink.cmyk.begin());
+    });
+    return ink;
+  }
+
+  Document& document_;
+  std::unordered_set<uint64_t> seen_;
+  Ref<ColorSpace> last_;
+};
+
+std::vector<Ink> ProcessInks() {
+  Atom const names[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+  std::vector<Ink> inks;
+  Conversion const toRgb = ColorSpace::Device(4)->To({WorkingProfile(WorkingSpace::Rgb)});
+  for (int i = 0; i < 4; i++) {
+    Ink ink{names[i], true};
+    ink.cmyk[i] = 1;
+    uint8_t color[4] = {};
+    color[i] = 255;
+    toRgb->Convert(color, ink.rgb.data(), 1);
+    inks.push_back(ink);
+  }
+  return inks;
+}
+
+}  // namespace
+
+std::vector<Ink> InksOf(Document& document, QorObj page) {
+  InkLister lister(document);
+  Interpreter(document, lister).RunPage(page);
+  ForEachAppearance(page, DrawFlags::None, {}, [&](QorObj form, Matrix const& place) {
+    Interpreter(document, lister).RunForm(form, Interpreter::InitialState(place));
+  });
+  std::vector<Ink> inks;
+  if (lister.hasProcess) inks = ProcessInks();
+  inks.insert(inks.end(), lister.inks.begin(), lister.inks.end());
+  return inks;
+}

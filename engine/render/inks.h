@@ -1,0 +1,18 @@
+// The inks that a page is printed with.
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "engine/document/document.h"
+
+struct Ink {
+  Atom name;
+  bool isProcess = false;
+  std::array<uint8_t, 3> rgb{};  // of the full ink; so is cmyk
+  std::array<float, 4> cmyk{};
+};
+
+// All four process inks once any of their colours is used, then the others as they come, annotations included. "All"
+// and "None" are none.
+std::vector<Ink> InksOf(Document& document, QorObj page);

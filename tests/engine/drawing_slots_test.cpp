@@ -1,0 +1,127 @@
+// Drawing as callers ask for it.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include "engine/api/core.h"
+#include "engine/api/kx_extras.h"
+#include "engine/api/quillery.h"
+#include "engine/api/raruziv_drawing.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+// 90 by 60 points, green but for a red square at the lower left, in gold and cyan, and gray.
+std::string Pdf() {
+  std::string const content =
+      "0 1 0 rg 0 0 90 60 re f 1 0 0 rg 0 0 30 30 re f /G cs 1 scn 80 0 5 5 re f /C cs 1 scn 80 0 5 5 re f";
+  return MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 60]/Contents 4 0 R/Resources<</ColorSpace<<"
+                  "/G[/Separation/Gold/DeviceCMYK 5 0 R]/C[/Separation/Cyan/DeviceCMYK 5 0 R]>>>>>>",
+                  "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+                  "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .5 1 0]/N 1>>"});
+}
+
+struct OpenPage {
+  TestDocument document{Pdf()};
+  CorePage page = RARuziv::AcquirePage(document, 0);
+  ~OpenPage() { RARuziv::ReleasePage(page); }
+};
+
+TEST(Drawing, FillsTheCallersBuffer) {
+  ThrowErrors const errors;
+  OpenPage const open;
+  FloatRect const destination{0, 60, 90, 0};
+  FloatMatrix const matrix{1, 0, 0, -1, 0, 60};
+  CoreDrawRecord record;
+  record.colorSpace = Name("DeviceRGB");
+  record.flags = DrawFlags::ClearToPaper | DrawFlags::BlueGreenRed;
+  record.destination = &destination;
+  record.update = &destination;
+  record.matrix = &matrix;
+  std::vector<std::pair<float, int32_t>> reports;
+  record.progress = [](float progress, char const* name, int32_t stage, void* data) {
+    EXPECT_STREQ("VXKL", name);
+    static_cast<decltype(reports)*>(data)->push_back({progress, stage});
+    return Bool16();
+  };
+  record.progressData = &reports;
+  uint64_t const size = KXExtras::DrawPage(open.page, &record);
+  ASSERT_EQ(272u * 60, size);  // rows start on multiples of 4 bytes
+  std::vector<uint8_t> pixels(size);
+  record.buffer = pixels.data();
+  record.bufferSize = size - 1;
+  EXPECT_FAILS(BadArgument, KXExtras::DrawPage(open.page, &record));
+  record.bufferSize = size;
+  EXPECT_EQ(size, KXExtras::DrawPage(open.page, &record));
+  auto const at = [&](int x, int y) {
+    return std::vector<uint8_t>(&pixels[y * 272 + x * 3], &pixels[y * 272 + x * 3 + 3]);
+  };
+  EXPECT_EQ((std::vector<uint8_t>{0, 0, 255}), at(10, 50));
+  EXPECT_EQ((std::vector<uint8_t>{0, 255, 0}), at(10, 10));
+  ASSERT_FALSE(reports.empty());
+  EXPECT_EQ((std::pair<float, int32_t>(1, 9)), reports.back());
+
+  // The same from single arguments, of which only a part is drawn.
+  auto const fixed = [](int number) { return Fixed{number * 65536}; };
+  FixedRect const all{fixed(0), fixed(60), fixed(90), fixed(0)}, part{fixed(0), fixed(30), fixed(30), fixed(0)};
+  FixedMatrix const fixedMatrix{fixed(1), fixed(0), fixed(0), fixed(-1), fixed(0), fixed(60)};
+  std::fill(pixels.begin(), pixels.end(), 7);
+  Quillery::DrawPage(open.page, DrawFlags::None, &fixedMatrix, &part, SmoothFlags::None, Name("DeviceRGB"), 8, &all,
+                     pixels.data(), static_cast<uint32_t>(size), nullptr, nullptr);
+  EXPECT_EQ((std::vector<uint8_t>{255, 0, 0}), at(10, 50));
+  EXPECT_EQ((std::vector<uint8_t>{7, 7, 7}), at(10, 10));
+
+  FloatRect const nothing{};
+  record.destination = &nothing;
+  EXPECT_EQ(0u, KXExtras::DrawPage(open.page, &record));
+  record.destination = &destination;
+  record.cancel = [](void*) { return Bool16(1); };
+  EXPECT_FAILS(Cancelled, KXExtras::DrawPage(open.page, &record));
+}
+
+TEST(Drawing, ListsInks) {
+  ThrowErrors const errors;
+  OpenPage const open;
+  std::string names;
+  CoreInkProc const take = [](CoreInkRecord const* ink, void* data) {
+    *static_cast<std::string*>(data) += std::string(Core::GetAtomText(ink->name)) + (ink->isProcess ? "* " : " ");
+    EXPECT_EQ(ink->name == Name("Gold") ? 0.5f : ink->name == Name("Magenta"), ink->cmyk[1]);
+    return Bool16(1);
+  };
+  CoreCallback const callback = Core::MakeCallback(nullptr, reinterpret_cast<CoreProc>(take));
+  RARuziv::EnumInks(open.page, callback, &names, 0);
+  Core::FreeCallback(callback);
+  EXPECT_EQ("Cyan* Magenta* Yellow* Black* Gold ", names);
+}
+
+TEST(Drawing, GoesOntoSurfaces) {
+  ThrowErrors const errors;
+  OpenPage const open;
+  FixedMatrix const matrix{{65536}, {0}, {0}, {-65536}, {0}, {60 * 65536}};
+  EXPECT_FAILS(BadArgument,
+               RARuziv::DrawPage(open.page, nullptr, nullptr, DrawFlags::None, &matrix, nullptr, nullptr, nullptr));
+  void* const library = dlopen("libcairo.so.2", RTLD_NOW);
+  if (!library) GTEST_SKIP() << "no Cairo library";
+  auto const newSurface = reinterpret_cast<void* (*)(unsigned char*, int, int, int, int)>(
+      dlsym(library, "cairo_image_surface_create_for_data"));
+  auto const newContext = reinterpret_cast<void* (*)(void*)>(dlsym(library, "cairo_create"));
+  auto const scale = reinterpret_cast<void (*)(void*, double, double)>(dlsym(library, "cairo_scale"));
+  auto const destroyContext = reinterpret_cast<void (*)(void*)>(dlsym(library, "cairo_destroy"));
+  auto const destroySurface = reinterpret_cast<void (*)(void*)>(dlsym(library, "cairo_surface_destroy"));
+  std::vector<unsigned char> pixels(200 * 120 * 4);
+  void* const surface = newSurface(pixels.data(), 0, 200, 120, 800);
+  void* const context = newContext(surface);
+  scale(context, 2, 2);
+  RARuziv::DrawPage(open.page, nullptr, context, DrawFlags::None, &matrix, nullptr, nullptr, nullptr);
+  destroyContext(context);
+  destroySurface(surface);
+  auto const at = [&](int x, int y) {
+    return std::vector<unsigned char>(&pixels[y * 800 + x * 4], &pixels[y * 800 + x * 4 + 4]);
+  };
+  EXPECT_EQ((std::vector<unsigned char>{0, 0, 255, 255}), at(50, 100));
+  EXPECT_EQ((std::vector<unsigned char>{0, 255, 0, 255}), at(100, 50));
+  EXPECT_EQ((std::vector<unsigned char>{0, 0, 0, 0}), at(190, 50));  // beside the page
+}
+
+}  // namespace

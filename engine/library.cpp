@@ -37,6 +37,7 @@ void FillElementSlots();
 void FillImageSlots();
 void FillDrawingSlots();
 void FillTextElementSlots();
+void FillAnnotationSlots();
 
 namespace {
 
@@ -73,6 +74,7 @@ void FillTables() {
     FillImageSlots();
     FillDrawingSlots();
     FillTextElementSlots();
+    FillAnnotationSlots();
   });
 }
 

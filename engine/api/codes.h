@@ -54,7 +54,7 @@ enum class LogOutputFlags : uint32_t {
   EventLog = 0x8,  // syslog on Linux
 };
 
-enum class LogLevel : int32_t {
+enum class LogLevel : int32_t {  // How grave a message is.
   Debug = 100,
   Info = 200,  // default threshold
   Warning = 300,
@@ -77,7 +77,7 @@ enum class SaveFlags : uint32_t {
   Uncompressed = 0x00020000,  // no object streams, cross-reference table; wins over Compressed
 };
 
-enum class DocumentFlags : uint32_t {
+enum class DocumentFlags : uint32_t {  // What is known of a document.
   None = 0,
   NeedsSave = 0x0001,         // something changed since the last save
   RequiresFullSave = 0x0002,  // appending is impossible: repaired, security changed, or no file yet
@@ -101,9 +101,9 @@ enum class CompressionLevel : int32_t {
   Objects = 2,    // object streams
 };
 
-enum class OpenFlag : int32_t {
-  Strict = 0,  // refuse a damaged file
-  Repair = 1,  // mend it, as opening without a password does
+enum class OpenFlag : int32_t {  // What viewers do with the file as they open it.
+  Strict = 0,                    // refuse a damaged file
+  Repair = 1,                    // mend it, as opening without a password does
 };
 
 // Pages count from 0; a position is the page after which something goes.
@@ -138,7 +138,7 @@ enum class PageMode : int16_t {
   UseAttachments = 5,
 };
 
-enum class PdfAType : int32_t {
+enum class PdfAType : int32_t {  // A version of the standard for archives.
   A1b = 0,
   A2b = 1,
   A2u = 2,
@@ -146,13 +146,13 @@ enum class PdfAType : int32_t {
   A3u = 4,
 };
 
-enum class PdfXType : int32_t {
+enum class PdfXType : int32_t {  // A version of the standard for printing presses.
   X1a = 0,
   X3 = 1,
   X4 = 2,
 };
 
-enum class EmbedFlags : uint32_t {
+enum class EmbedFlags : uint32_t {  // How fonts are embedded.
   None = 0,
   WholeFonts = 0x00001,      // no subsets
   SkipStandard14 = 0x00002,  // leave the 14 standard fonts out
@@ -213,7 +213,7 @@ enum class PermOperation : int32_t {
   UsePageContent = 21,          // needs Copy or Modify
 };
 
-enum class PermStatus : int16_t {
+enum class PermStatus : int16_t {  // Whether something is permitted.
   Granted = 0,
   Denied = -1,
   UnknownObject = 1,
@@ -230,7 +230,7 @@ enum class EncryptionType : int32_t {
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
-enum class DrawFlags : uint32_t {
+enum class DrawFlags : uint32_t {  // What is drawn, and how.
   None = 0,
   ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
   HideAnnotations = 0x00000002,        // annotations are drawn unless this is set
@@ -241,7 +241,7 @@ enum class DrawFlags : uint32_t {
   BlueGreenRed = 0x01000000,           // byte order of RGB pixels
 };
 
-enum class SmoothFlags : uint32_t {
+enum class SmoothFlags : uint32_t {  // What is drawn with smooth edges.
   None = 0,
   Text = 0x1,
   LineArt = 0x2,
@@ -256,9 +256,9 @@ enum class SmoothSwitches : uint32_t {
   Images = 0x10,
 };
 
-enum class PixelFormat : uint32_t {
-  Rgb24 = 0x00021808,   // bytes blue, green, red
-  Argb32 = 0x0026200A,  // bytes blue, green, red, alpha
+enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
+  Rgb24 = 0x00021808,                // bytes blue, green, red
+  Argb32 = 0x0026200A,               // bytes blue, green, red, alpha
 };
 
 // How colours are converted that the target does not have.
@@ -270,12 +270,12 @@ enum class RenderIntent : int32_t {
   UseProfileIntent = 4,  // refused by graphic states and page images; elsewhere the profile decides
 };
 
-enum class TransparencyScope : uint16_t {
+enum class TransparencyScope : uint16_t {  // Where transparency is looked for.
   ContentOnly = 0,
   WithAnnotations = 1,
 };
 
-enum class RenderWarnings : uint32_t {
+enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
   None = 0,
   FormNeedsAppearances = 0x1,
   RichTextWithoutAppearance = 0x2,
@@ -318,21 +318,21 @@ enum class PrintNotification : int32_t {
 
 // ---- Printing -------------------------------------------------------------------------------------------------------
 
-enum class Duplex : int16_t {
+enum class Duplex : int16_t {  // Which sides of the paper are used.
   PrinterDefault = 0,
   ShortEdge = 1,
   LongEdge = 2,
   OneSided = 3,
 };
 
-enum class PrintWhat : int16_t {
+enum class PrintWhat : int16_t {  // What of a page is printed.
   Everything = 0,
   WithoutAnnotations = 1,
   FormFieldsOnly = 2,
 };
 
-enum class PrintAnnots : int16_t {
-  AsMarked = 0,  // those with the Print flag
+enum class PrintAnnots : int16_t {  // Which annotations are printed.
+  AsMarked = 0,                     // those with the Print flag
   All = 1,
   None = 2,
 };
@@ -343,14 +343,14 @@ inline constexpr uint16_t PaperSize = 0xFFFF;  // width or height
 inline constexpr int32_t PaperSource = -1;
 }  // namespace PrintNotSet
 
-enum class MirrorPrint : uint16_t {
-  Off = 0,  // 1 means the same
+enum class MirrorPrint : uint16_t {  // Whether pages are printed as in a mirror.
+  Off = 0,                           // 1 means the same
   Horizontal = 2,
   Vertical = 3,
   Both = 4,
 };
 
-enum class PageMarks : uint32_t {
+enum class PageMarks : uint32_t {  // What is printed beside a page.
   None = 0,
   Trim = 0x01,
   Bleed = 0x02,
@@ -359,12 +359,12 @@ enum class PageMarks : uint32_t {
   PageInformation = 0x10,
 };
 
-enum class OutputType : int16_t {
+enum class OutputType : int16_t {  // What printing makes.
   PostScript = 0,
   Eps = 1,
 };
 
-enum class EmitFontOption : uint16_t {
+enum class EmitFontOption : uint16_t {  // How fonts reach the printer.
   None = 0,
   EmbeddedOnly = 1,
   All = 2,  // default
@@ -417,13 +417,13 @@ enum class ColorProfile : int32_t {
   zqv9 = 26,  // CMYK: the profile shipped in "Color/Profiles"; for DeviceCMYK page images
 };
 
-enum class ColorFamily : int16_t {
+enum class ColorFamily : int16_t {  // A colour space of devices.
   DeviceGray = 0,
   DeviceRGB = 1,
   DeviceCMYK = 2,
 };
 
-enum class WorkingSpace : int32_t {
+enum class WorkingSpace : int32_t {  // What device colours are taken for.
   Rgb = 0,
   Cmyk = 1,
   Gray = 2,
@@ -461,7 +461,7 @@ enum class ObjectAttrs : uint32_t {
   Shading = 0x8,
 };
 
-enum class ColorSpaceAttrs : uint32_t {
+enum class ColorSpaceAttrs : uint32_t {  // Properties of colour spaces.
   None = 0,
   Gray = 0x001,
   Rgb = 0x002,
@@ -474,7 +474,7 @@ enum class ColorSpaceAttrs : uint32_t {
   Indexed = 0x100,
 };
 
-enum class ConvertAction : int32_t {
+enum class ConvertAction : int32_t {  // What happens to a colour.
   Keep = 0,
   Convert = 1,      // to the profile; ink rules: to process colours
   Decalibrate = 2,  // keep the numbers, drop the profile; ink rules: rename to the alias
@@ -582,8 +582,8 @@ constexpr BlendMode BlendModeOf(std::string_view name) {
   return BlendMode(mode);
 }
 
-enum class ElementType : int32_t {
-  None = 0,  // a null or stale handle
+enum class ElementType : int32_t {  // A kind of element.
+  None = 0,                         // a null or stale handle
   Text = 1,
   Path = 2,
   Image = 3,
@@ -617,7 +617,7 @@ enum class FontCreateFlags : uint32_t {
   DoNotEmbed = 0x04,
 };
 
-enum class WritingMode : uint16_t {
+enum class WritingMode : uint16_t {  // The direction of lines of text.
   Horizontal = 0,
   Vertical = 1,
 };
@@ -636,7 +636,7 @@ enum class FontFlags : uint32_t {
   ForceBold = 0x40000,
 };
 
-enum class WordAttributes : uint32_t {
+enum class WordAttributes : uint32_t {  // What is known of a word.
   None = 0,
   Letters = 0x0001,
   Capitals = 0x0002,
@@ -715,7 +715,7 @@ enum class PageSegmentation : int32_t {
   SparseTextWithOrientation = 12,
 };
 
-enum class OcrPerformance : int32_t {
+enum class OcrPerformance : int32_t {  // What counts when text is recognised.
   Default = 0,
   Accurate = 1,
   Balanced = 2,
@@ -724,7 +724,7 @@ enum class OcrPerformance : int32_t {
 
 // ---- Annotations ----------------------------------------------------------------------------------------------------
 
-enum class AnnotationFlags : int32_t {
+enum class AnnotationFlags : int32_t {  // How viewers treat an annotation.
   None = 0,
   Invisible = 0x001,
   Hidden = 0x002,
@@ -767,7 +767,7 @@ inline constexpr char Inset[] = "I";
 inline constexpr char Underlined[] = "U";
 }  // namespace BorderStyle
 
-enum class LineEndingStyle : int32_t {
+enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
   Square = 0,
   Circle = 1,
   Diamond = 2,
@@ -780,14 +780,14 @@ enum class LineEndingStyle : int32_t {
   None = 9,
 };
 
-enum class LinkHighlightMode : int32_t {
+enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicked.
   None = 0,
   Invert = 1,
   Outline = 2,
   Push = 3,
 };
 
-enum class TextAlign : int16_t {
+enum class TextAlign : int16_t {  // Where lines of text stand.
   Left = 0,
   Center = 1,
   Right = 2,
@@ -892,32 +892,32 @@ enum class DrawOptionalContent : uint8_t {
 
 // ---- Services -------------------------------------------------------------------------------------------------------
 
-enum class HorizAlign : int16_t {
+enum class HorizAlign : int16_t {  // Where something stands across the page.
   Left = 0,
   Center = 1,  // default
   Right = 2,
 };
 
-enum class VertAlign : int16_t {
+enum class VertAlign : int16_t {  // Where something stands up the page.
   Top = 0,
   Middle = 1,  // default
   Bottom = 2,
 };
 
-enum class ColorCompressionScheme : int32_t {
+enum class ColorCompressionScheme : int32_t {  // How coloured pictures are compressed.
   JPEGCompression = 0,
   ZIPCompression = 1,
   JPEG2000Compression = 2,
 };
 
-enum class MonoCompressionScheme : int32_t {
+enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
   MonoCCITTGroup3Compression = 0,
   MonoCCITTGroup4Compression = 1,  // default
   MonoRunLengthCompression = 2,
   MonoZIPCompression = 3,
 };
 
-enum class ImageQuality : int32_t {
+enum class ImageQuality : int32_t {  // How well pictures are kept.
   Minimum = 0,
   Low = 1,
   Medium = 2,
@@ -926,10 +926,10 @@ enum class ImageQuality : int32_t {
   JPEG2000Lossless = 5,
 };
 
-enum class OptimizerImageKind : int32_t {
-  Color = 0,  // default: above 225 dpi to 150, DCT, High
-  Gray = 1,   // default: above 225 dpi to 150, DCT, High
-  Mono = 2,   // default: above 450 dpi to 300, CCITTG4
+enum class OptimizerImageKind : int32_t {  // A kind of picture.
+  Color = 0,                               // default: above 225 dpi to 150, DCT, High
+  Gray = 1,                                // default: above 225 dpi to 150, DCT, High
+  Mono = 2,                                // default: above 450 dpi to 300, CCITTG4
 };
 
 // With what new settings have.
@@ -989,7 +989,7 @@ enum class FontEncoding : int32_t {
   PDFDoc = 4,
 };
 
-enum class ImageAttributes : uint32_t {
+enum class ImageAttributes : uint32_t {  // Properties of images.
   None = 0,
   XObject = 0x1,
   Mask = 0x2,

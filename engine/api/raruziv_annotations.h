@@ -131,9 +131,13 @@ inline constexpr Slot<Table::RARuziv, 538, void(CoreAnnotation annotation, CoreT
 inline constexpr Slot<Table::RARuziv, 539, void(CoreAnnotation annotation, CoreTextHandle contents)>
     SetAnnotationContents{};
 
+// Makes a form XObject the normal appearance. One that is used elsewhere is copied with its box and matrix; the others
+// are drawn in the page's space, so that their box becomes the annotation's rectangle.
+inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, QorObj form)> SetNormalAppearance{};
+
 // ---- Links ----------------------------------------------------------------------------------------------------------
 
-// Writes "A"; "Dest" stays. An action of another document is copied in.
+// Writes "A"; "Dest" goes. An action of another document is copied in.
 inline constexpr Slot<Table::RARuziv, 34, void(CoreAnnotation annotation, CoreAction action)> SetLinkAction{};
 
 // For a caller that writes "Dest" next, since a link may have only one of the two. 1 when there was an action.

@@ -20,3 +20,4 @@
 %include "content/text.i"
 %include "image/image.i"
 %include "navigation/navigation.i"
+%include "annotations/annotations.i"

@@ -9,6 +9,7 @@
 #include "document/document.h"
 #include "framework/geometry.h"
 
+class CAnnotation;
 class CContent;
 class COptionalContentContext;
 
@@ -55,6 +56,18 @@ class CPage : public HasImplementation<CPageImpl> {
   // Deletes what is hidden, now or by another context, and makes the rest ordinary content.
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
+
+  // ---- Annotations (annotations.cpp) --------------------------------------------------------------------------------
+
+  // Those that take an index put the annotation there (AnnotationPosition).
+  int32_t GetNumAnnotations() const;
+  std::unique_ptr<CAnnotation> GetAnnotation(int32_t index) const;  // null for what is none
+  void AddAnnotation(int32_t index, CAnnotation const& annotation);
+  std::unique_ptr<CAnnotation> AddNewAnnotation(int32_t index, WString const& subtype, CRect const& rect);
+  std::unique_ptr<CAnnotation> CreateAnnotation(WString const& subtype, CRect const& rect) const;  // for AddAnnotation
+  void RemoveAnnotation(int32_t index);  // with its pop-up; nothing when there is none
+
+  RenderWarnings GetRenderWarnings() const;  // why it may not look as its author saw it
 
   CPDFDict GetPDFDict() const;  // belongs to the document
 };

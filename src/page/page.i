@@ -8,6 +8,8 @@
   PROPERTY_OF(std::unique_ptr<CRect>, CRect const *, NAME)
 %enddef
 
+class CAnnotation;
+
 /// A page of a document. It follows its page when that moves, and fails once the page has been deleted.
 EXPORT(Page)
 class CPage {
@@ -43,6 +45,20 @@ class CPage {
   bool FlattenOptionalContent();
   /// The same with other layers shown than now.
   bool FlattenOptionalContent(COptionalContentContext context);
+  /// How many annotations it has.
+  READ_ONLY(int32_t, NumAnnotations)
+  /// The annotation with that number, counted from 0; null for a damaged entry.
+  std::unique_ptr<CAnnotation> GetAnnotation(int32_t index) const;
+  /// Puts one that `CreateAnnotation` has made at that number, or last for an `AnnotationPosition`.
+  void AddAnnotation(int32_t index, CAnnotation& annotation);
+  /// Makes one of any subtype, at that number or last.
+  std::unique_ptr<CAnnotation> AddNewAnnotation(int32_t index, WString subtype, CRect const& rect);
+  /// Makes one for this page that is not on it yet.
+  std::unique_ptr<CAnnotation> CreateAnnotation(WString subtype, CRect const& rect);
+  /// Removes the annotation with that number, its pop-up, and the form field that it shows. Nothing when there is none.
+  void RemoveAnnotation(int32_t index);
+  /// Why it may not look as its author saw it.
+  READ_ONLY(RenderWarnings, RenderWarnings)
   /// The page as an object of the file.
   READ_ONLY(CPDFDict, PDFDict)
   EQUAL_BY(CPage, PDFDict)

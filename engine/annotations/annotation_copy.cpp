@@ -1,0 +1,98 @@
+#include "engine/annotations/annotation_copy.h"
+
+#include "engine/annotations/annotations.h"
+#include "engine/api/codes.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/document/pages.h"
+#include "engine/objects/temporary_store.h"
+
+namespace {
+
+Atom const kL = MakeAtom("L"), kNM = MakeAtom("NM");
+
+// What ties an annotation to its page, to others, or to a place in the document's structure.
+Atom const kTies[] = {Names::P, Names::Popup, Names::Parent, Names::IRT, Names::StructParent, kNM};
+
+// Places on the page, as pairs of numbers. "InkList" has arrays of them.
+Atom const kPlaces[] = {Names::Rect, Names::QuadPoints, kL, Names::Vertices, Names::CL, Names::InkList};
+
+void Move(QorObj numbers, Point by) {
+  for (int32_t i = 0; i < CountItems(numbers); i++) {
+    QorObj const item = GetItem(numbers, i);
+    if (IsArray(item)) {
+      Move(item, by);
+    } else {
+      PutItem(numbers, i, NewNumber({}, FormatReal(GetDouble(item) + (i % 2 ? by.y : by.x))));
+    }
+  }
+}
+
+// Whoever changes the appearance of one changes no other.
+void TakeOwnAppearances(QorObj appearances, QorDoc store) {
+  std::vector<Atom> keys;
+  EnumerateEntries(appearances, [&](QorObj key, QorObj) { return keys.push_back(GetName(key)), true; });
+  for (Atom const key : keys) {
+    QorObj const entry = GetEntry(appearances, key);
+    if (TypeOf(entry) == ObjectType::Stream) {
+      PutEntry(appearances, key, Copy(entry, store, Indirect::Yes));
+    } else if (IsDictionary(entry)) {
+      QorObj const states = Copy(entry, store, Indirect::No);
+      EnumerateEntries(entry, [&](QorObj state, QorObj value) {
+        if (TypeOf(value) == ObjectType::Stream) {
+          PutEntry(states, GetName(state), Copy(value, store, Indirect::Yes));
+        }
+        return true;
+      });
+      PutEntry(appearances, key, states);
+    }
+  }
+}
+
+// A link to a page of another document, be it by name, leads nowhere.
+void RemoveLinksToPages(QorObj annotation) {
+  RemoveEntry(annotation, Names::Dest);
+  if (GetName(GetEntry(GetEntry(annotation, Names::A), Names::S)) == Names::GoTo) RemoveEntry(annotation, Names::A);
+}
+
+}  // namespace
+
+AnnotationCopy::AnnotationCopy(QorObj annotation) : near_(Copy(annotation, GetStore(annotation), Indirect::No)) {
+  for (Atom const key : kTies) RemoveEntry(near_, key);
+  far_ = Copy(near_, TemporaryStore().Handle(), Indirect::Yes);
+  RemoveLinksToPages(far_);
+}
+
+CoreAnnotationCopy AnnotationCopy::HandOut(QorObj annotation) {
+  CoreAnnotationCopy handle;
+  handle.value = reinterpret_cast<uintptr_t>(new AnnotationCopy(annotation));
+  return handle;
+}
+
+AnnotationCopy& AnnotationCopy::Of(CoreAnnotationCopy handle) {
+  if (!handle) Fail(EngineError::BadArgument);
+  return *reinterpret_cast<AnnotationCopy*>(handle.value);
+}
+
+void AnnotationCopy::Free(CoreAnnotationCopy handle) { delete reinterpret_cast<AnnotationCopy*>(handle.value); }
+
+QorObj AnnotationCopy::Paste(QorObj page, std::optional<Point> place) const {
+  QorDoc const store = GetStore(page);
+  bool const isNear = IsDictionary(near_) && GetStore(near_) == store;
+  QorObj const annotation = Copy(isNear ? near_ : far_, store, Indirect::Yes);
+  if (QorObj const appearances = GetEntry(annotation, Names::AP); IsDictionary(appearances)) {
+    PutEntry(annotation, Names::AP, Copy(appearances, store, Indirect::No));
+    TakeOwnAppearances(GetEntry(annotation, Names::AP), store);
+  }
+  if (std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect)); place && box) {
+    for (Atom const key : kPlaces) {
+      QorObj const numbers = GetEntry(annotation, key);
+      if (!IsArray(numbers)) continue;
+      PutEntry(annotation, key, Copy(numbers, store, Indirect::No));
+      Move(GetEntry(annotation, key), *place - Point{box->left, box->bottom});
+    }
+  }
+  ListAnnotation(page, AnnotationPosition::Last, annotation);
+  return annotation;
+}

@@ -1,0 +1,180 @@
+// Annotations as the object model reaches them; everything that all kinds have.
+#include "engine/annotations/annotation_copy.h"
+#include "engine/annotations/annotations.h"
+#include "engine/api/raruziv_annotations.h"
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/base/tables.h"
+#include "engine/document/containers.h"
+#include "engine/document/handles.h"
+#include "engine/document/pages.h"
+#include "engine/document/security.h"
+#include "engine/objects/users.h"
+#include "engine/structure/actions.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+constexpr int ComponentsOf(ColorFamily family) {
+  return family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;
+}
+
+Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
+  if (!color) Fail(EngineError::BadArgument);
+  *color = {};  // black, which callers take for granted
+  QorObj const components = GetEntry(annotation, Names::C);
+  for (ColorFamily const family : {ColorFamily::DeviceGray, ColorFamily::DeviceRGB, ColorFamily::DeviceCMYK}) {
+    int const count = ComponentsOf(family);
+    if (CountItems(components) != count) continue;
+    color->family = family;
+    for (int i = 0; i < count; i++) color->components[i] = ToFixed(GetDouble(GetItem(components, i)));
+    return 1;
+  }
+  return 0;
+}
+
+void SetColor(QorObj annotation, CoreColorValueRecord const* color) {
+  if (!color) Fail(EngineError::BadArgument);
+  QorObj const components = NewArray({});
+  for (int i = 0; i < ComponentsOf(color->family); i++) {
+    Append(components, NewNumber({}, FormatReal(color->components[i])));
+  }
+  PutEntry(annotation, Names::C, components);
+}
+
+void SetNormalAppearance(QorObj annotation, QorObj form) {
+  if (TypeOf(form) != ObjectType::Stream) Fail(EngineError::BadArgument);
+  QorDoc const store = GetStore(annotation);
+  QorObj const appearances = NeedDictionary(store, annotation, Names::AP);
+  if (GetEntry(appearances, Names::N) == form) return;
+  bool const isUsed = !UsersOf(form).empty(), isHere = GetStore(form) == store;
+  QorObj const own = isUsed || !isHere ? Copy(form, store, Indirect::Yes) : form;
+  if (QorObj const rect = GetEntry(annotation, Names::Rect); !isUsed && IsArray(rect)) {
+    PutEntry(own, Names::BBox, Copy(rect, store, Indirect::No));
+  }
+  PutEntry(appearances, Names::N, own);
+}
+
+Box BoxOf(FixedRect const* rect) {
+  if (!rect) Fail(EngineError::BadArgument);
+  Box const box = FromFixed(*rect);
+  return Box::Between({box.left, box.bottom}, {box.right, box.top});
+}
+
+bool MayDo(Document& document, PermOperation operation) {
+  return document.Part<Security>().Request(RARuziv::kDocumentObject, operation, nullptr) == PermStatus::Granted;
+}
+
+void FillListSlots() {
+  Fill(RARuziv::CountAnnotations,
+       [](CorePage page) { return CountItems(GetEntry(Page::Of(page).object, Names::Annots)); });
+  Fill(RARuziv::GetAnnotation, [](CorePage page, int32_t index) {
+    QorObj const list = GetEntry(Page::Of(page).object, Names::Annots);
+    if (index < 0 || index >= CountItems(list)) Fail(EngineError::BadIndex);
+    QorObj const annotation = GetItem(list, index);
+    return CoreAnnotation{IsGoodDictionary(annotation) ? annotation : QorObj()};
+  });
+  Fill(RARuziv::CreateAnnotation, [](CorePage page, Atom subtype, FixedRect const* rect) {
+    return CoreAnnotation{NewAnnotation(Page::Of(page).object, subtype, BoxOf(rect))};
+  });
+  Fill(RARuziv::AddNewAnnotation, [](CorePage handle, int32_t index, Atom subtype, FixedRect const* rect) {
+    QorObj const page = Page::Of(handle).object, annotation = NewAnnotation(page, subtype, BoxOf(rect));
+    ListAnnotation(page, index, annotation);
+    return CoreAnnotation{annotation};
+  });
+  Fill(RARuziv::AddAnnotation, [](CorePage page, int32_t index, CoreAnnotation annotation) {
+    ListAnnotation(Page::Of(page).object, index, DictionaryOf(annotation));
+  });
+  Fill(RARuziv::RemoveAnnotation, [](CorePage page, int32_t index) { RemoveAnnotation(Page::Of(page).object, index); });
+  Fill(RARuziv::GetAnnotationIndex, [](CorePage page, CoreAnnotation annotation) {
+    return FindItem(GetEntry(Page::Of(page).object, Names::Annots), annotation);
+  });
+}
+
+void FillCopySlots() {
+  Fill(RARuziv::CanCopyAnnotation, [](CorePage page, CoreAnnotation annotation) {
+    return Bool16(FindDictionary(annotation) && MayDo(Page::Of(page).document, PermOperation::Copy));
+  });
+  Fill(RARuziv::CopyAnnotation,
+       [](CorePage, CoreAnnotation annotation) { return AnnotationCopy::HandOut(DictionaryOf(annotation)); });
+  Fill(RARuziv::CanPasteAnnotation, [](CorePage page, FixedPoint const*, CoreAnnotationCopy) {
+    return Bool16(MayDo(Page::Of(page).document, PermOperation::Annotate));
+  });
+  Fill(RARuziv::PasteAnnotation, [](CorePage page, FixedPoint const* point, CoreAnnotationCopy copy) {
+    std::optional<Point> place;
+    if (point) place = FromFixed(*point);
+    return CoreAnnotation{AnnotationCopy::Of(copy).Paste(Page::Of(page).object, place)};
+  });
+  Fill(RARuziv::FreeAnnotationCopy, [](CoreAnnotationCopy copy) { AnnotationCopy::Free(copy); });
+}
+
+}  // namespace
+
+void FillAnnotationSlots() {
+  FillListSlots();
+  FillCopySlots();
+
+  Fill(RARuziv::IsAnnotationValid, [](CoreAnnotation annotation) { return Bool16(IsDictionary(annotation)); });
+  Fill(RARuziv::IsSameAnnotation, [](CoreAnnotation a, CoreAnnotation b) { return Bool16(a && AreEqual(a, b)); });
+  Fill(RARuziv::GetAnnotationObject, [](CoreAnnotation annotation) { return FindDictionary(annotation); });
+  Fill(RARuziv::GetAnnotationSubtype,
+       [](CoreAnnotation annotation) { return GetName(GetEntry(DictionaryOf(annotation), Names::Subtype)); });
+
+  Fill(RARuziv::GetAnnotationRect, [](CoreAnnotation annotation, FixedRect* rect) {
+    if (!rect) Fail(EngineError::BadArgument);
+    *rect = ToFixed(ReadBox(GetEntry(DictionaryOf(annotation), Names::Rect)).value_or(Box()));
+  });
+  Fill(RARuziv::SetAnnotationRect, [](CoreAnnotation annotation, FixedRect const* rect) {
+    PutEntry(DictionaryOf(annotation), Names::Rect, NewBox({}, BoxOf(rect)));
+  });
+  Fill(RARuziv::GetAnnotationFlags, [](CoreAnnotation annotation) {
+    return static_cast<AnnotationFlags>(GetInteger(GetEntry(DictionaryOf(annotation), Names::F)));
+  });
+  Fill(RARuziv::SetAnnotationFlags, [](CoreAnnotation annotation, AnnotationFlags flags) {
+    PutEntry(DictionaryOf(annotation), Names::F, NewInteger({}, static_cast<int32_t>(flags)));
+  });
+  Fill(RARuziv::GetAnnotationColor, [](CoreAnnotation annotation, CoreColorValueRecord* color) {
+    return GetColor(DictionaryOf(annotation), color);
+  });
+  Fill(RARuziv::SetAnnotationColor,
+       [](CoreAnnotation annotation, CoreColorValueRecord const* color) { SetColor(DictionaryOf(annotation), color); });
+
+  Fill(RARuziv::GetAnnotationTitle, [](CoreAnnotation annotation, CoreTextHandle title) {
+    TextOf(title) = GetText(DictionaryOf(annotation), Names::T);
+  });
+  Fill(RARuziv::SetAnnotationTitle, [](CoreAnnotation annotation, CoreTextHandle title) {
+    PutText(DictionaryOf(annotation), Names::T, TextOf(title));
+  });
+  Fill(RARuziv::GetAnnotationContents, [](CoreAnnotation annotation, CoreTextHandle contents) {
+    TextOf(contents) = GetText(DictionaryOf(annotation), Names::Contents);
+  });
+  Fill(RARuziv::SetAnnotationContents, [](CoreAnnotation annotation, CoreTextHandle contents) {
+    PutText(DictionaryOf(annotation), Names::Contents, TextOf(contents));
+  });
+
+  Fill(RARuziv::SetNormalAppearance,
+       [](CoreAnnotation annotation, QorObj form) { SetNormalAppearance(DictionaryOf(annotation), form); });
+
+  Fill(RARuziv::SetLinkAction, [](CoreAnnotation annotation, CoreAction action) {
+    PutAction(DictionaryOf(annotation), action);
+    RemoveEntry(annotation, Names::Dest);
+  });
+  Fill(RARuziv::RemoveLinkAction, [](CoreAnnotation annotation) {
+    bool const hadAction = HasEntry(DictionaryOf(annotation), Names::A);
+    RemoveEntry(annotation, Names::A);
+    return Bool16(hadAction);
+  });
+
+  Fill(RARuziv::GetAnnotationMembership,
+       [](CoreAnnotation annotation) { return HandleOf<CoreOCMD>(GetEntry(DictionaryOf(annotation), Names::OC)); });
+  Fill(RARuziv::SetAnnotationMembership, [](CoreAnnotation annotation, CoreOCMD membership) {
+    QorObj const mark = DictionaryOf(membership);
+    if (GetStore(mark) != GetStore(DictionaryOf(annotation))) Fail(EngineError::BadArgument);
+    PutEntry(annotation, Names::OC, mark);
+  });
+  Fill(RARuziv::RemoveAnnotationMembership,
+       [](CoreAnnotation annotation) { RemoveEntry(DictionaryOf(annotation), Names::OC); });
+  Fill(RARuziv::IsAnnotationVisible, [](CoreAnnotation annotation, CoreOCContext context) {
+    return Bool16(IsShown(GetEntry(DictionaryOf(annotation), Names::OC), context));
+  });
+}

@@ -1,0 +1,64 @@
+#include "engine/annotations/annotations.h"
+
+#include "engine/api/codes.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+// A list that no other page has, too.
+QorObj OwnList(QorObj page) {
+  QorObj const list = GetEntry(page, Names::Annots);
+  if (IsArray(list) && !IsIndirect(list)) return list;
+  QorObj const own = NewArray({}, Indirect::No, CountItems(list) + 1);
+  for (int32_t i = 0; i < CountItems(list); i++) Append(own, GetItem(list, i));
+  PutEntry(page, Names::Annots, own);
+  return GetEntry(page, Names::Annots);
+}
+
+void Unlist(QorObj list, QorObj annotation) {
+  int32_t const index = FindItem(list, annotation);
+  if (index >= 0) RemoveItem(list, index);
+}
+
+}  // namespace
+
+QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box) {
+  QorDoc const store = GetStore(page);
+  QorObj const annotation = NewDictionary(store, Indirect::Yes, 8);
+  PutEntry(annotation, Names::Type, NewName({}, Names::Annot));
+  PutEntry(annotation, Names::Subtype, NewName({}, subtype));
+  PutEntry(annotation, Names::Rect, NewBox({}, box));
+  PutEntry(annotation, Names::P, page);
+  PutEntry(annotation, Names::F, NewInteger({}, static_cast<int32_t>(AnnotationFlags::Print)));
+  return annotation;
+}
+
+void ListAnnotation(QorObj page, int32_t index, QorObj annotation) {
+  if (GetStore(annotation) != GetStore(page)) Fail(EngineError::BadArgument);
+  for (QorObj const other : {page, GetEntry(annotation, Names::P)}) {
+    if (Contains(GetEntry(other, Names::Annots), annotation)) Fail(EngineError::BadArgument);
+  }
+  QorObj const list = OwnList(page);
+  int32_t const count = CountItems(list);
+  InsertItem(list, index < 0 || index > count ? count : index, annotation);
+  PutEntry(annotation, Names::P, page);
+}
+
+void RemoveAnnotation(QorObj page, int32_t index) {
+  if (index < 0 || index >= CountItems(GetEntry(page, Names::Annots))) return;
+  QorObj const list = OwnList(page), annotation = GetItem(list, index);
+  RemoveItem(list, index);
+  if (!IsDictionary(annotation) || Contains(list, annotation)) return;
+  QorObj const popup = GetEntry(annotation, Names::Popup);
+  Document& document = Document::Of(page);
+  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
+  if (IsDictionary(popup) && IsIndirect(popup)) {
+    Unlist(list, popup);
+    Destroy(popup);
+  }
+  Destroy(annotation);
+}

@@ -1,0 +1,18 @@
+// The annotations of pages. One is known by its dictionary.
+//
+//   QorObj const note = NewAnnotation(page, MakeAtom("Text"), box);
+//   ListAnnotation(page, AnnotationPosition::Last, note);
+#pragma once
+
+#include "engine/base/geometry.h"
+#include "engine/objects/object.h"
+
+// For the page, but not in its list yet. It prints.
+QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box);
+
+// Puts it into the page's list, where `index` is its place then; a negative one, or one past the end, is the last.
+// Raises BadArgument when the page is of another document, or a list has it already.
+void ListAnnotation(QorObj page, int32_t index, QorObj annotation);
+
+// For good, with its pop-up and the form field that it shows. Nothing when the page has none there.
+void RemoveAnnotation(QorObj page, int32_t index);

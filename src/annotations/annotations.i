@@ -1,0 +1,208 @@
+%{
+#include "annotations/link.h"
+#include "annotations/shapes.h"
+#include "annotations/text_markup.h"
+#include "content/form.h"
+%}
+
+%define APPEARANCE
+  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null when its border cannot be
+  /// drawn.
+  std::unique_ptr<CForm> GenerateAppearance() const;
+%enddef
+%define BORDER
+  /// Of its line, in points.
+  PROPERTY(double, Width)
+  /// One of the texts in `BorderStyle`. Dashed lines are drawn so, all others solid.
+  PROPERTY(WString, Style)
+  /// Lengths of dashes and gaps in turn. They count for a dashed line only.
+  PROPERTY(std::vector<double>, DashPattern)
+%enddef
+
+/// A note, mark or link on a page. Everything is read from the document and written to it at once. How it looks is a
+/// form, `NormalAppearance`, which changes only when you set it.
+EXPORT(Annotation)
+class CAnnotation {
+ public:
+  /// A new one of any subtype on the page, on top of the others or at that number, counted from 0.
+  CAnnotation(CPage& page, WString subtype, CRect const& rect);
+  CAnnotation(CPage& page, WString subtype, CRect const& rect, int32_t position);
+  virtual ~CAnnotation();
+  /// What it is, such as "Highlight".
+  READ_ONLY(WString, Subtype)
+  /// Where it is, in the space of the page.
+  PROPERTY(CRect, Rect)
+  /// Its text, or what describes it.
+  PROPERTY(WString, Contents)
+  /// Who made it, as a rule.
+  PROPERTY(WString, Title)
+  /// Whether it is shown and printed, and whether users may change it.
+  PROPERTY(AnnotationFlags, Flags)
+  /// Of its line or mark; a device colour. Black when the document does not say.
+  PROPERTY(CColor, Color)
+  /// What it is filled with; null for nothing. RGB only.
+  PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, InteriorColor)
+  /// From 0 to 1. Links, widgets and the like are always opaque.
+  PROPERTY(double, Opacity)
+  /// The layers that show and hide it; null for none.
+  PROPERTY_OF(std::unique_ptr<COptionalContentMembershipDict>, COptionalContentMembershipDict const *,
+              OptionalContentMembershipDict)
+  /// Whether the layers that the context shows let it be seen.
+  bool IsCurrentlyVisible(COptionalContentContext const& context) const;
+  /// How it looks; null when the document does not say, or for several states. Null removes it.
+  PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
+  /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null for kinds without a class of
+  /// their own.
+  std::unique_ptr<CForm> GenerateAppearance() const;
+  /// Whether its text has styles of its own.
+  bool HasRichTextData() const;
+  /// The oldest version of PDF that knows all it has, such as 1.4. Setting it removes what that version does not know.
+  PROPERTY(double, AnnotationFeatureLevel)
+  /// It as an object of the file.
+  READ_ONLY(CPDFDict, PDFDict)
+  EQUALITY(CAnnotation, PDFDict.GetHashCode())
+  WString ToString() const;
+};
+
+/// A straight line.
+EXPORT(LineAnnotation)
+class CLineAnnotation : public CAnnotation {
+ public:
+  /// A new one on the page, on top of the others or at that number, counted from 0.
+  CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
+  CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
+  ~CLineAnnotation();
+  /// Where it starts.
+  PROPERTY(CPoint, StartPoint)
+  /// Where it ends.
+  PROPERTY(CPoint, EndPoint)
+  /// What is drawn at its start.
+  PROPERTY(LineEndingStyle, StartPointEndingStyle)
+  /// What is drawn at its end.
+  PROPERTY(LineEndingStyle, EndPointEndingStyle)
+  BORDER
+  APPEARANCE
+};
+
+/// An ellipse in its rectangle.
+EXPORT(CircleAnnotation)
+class CCircleAnnotation : public CAnnotation {
+ public:
+  /// A new one on the page, on top of the others or at that number, counted from 0.
+  CCircleAnnotation(CPage& page, CRect const& rect);
+  CCircleAnnotation(CPage& page, CRect const& rect, int32_t index);
+  ~CCircleAnnotation();
+  BORDER
+  APPEARANCE
+};
+
+/// A rectangle.
+EXPORT(SquareAnnotation)
+class CSquareAnnotation : public CAnnotation {
+ public:
+  /// A new one on the page, on top of the others or at that number, counted from 0.
+  CSquareAnnotation(CPage& page, CRect const& rect);
+  CSquareAnnotation(CPage& page, CRect const& rect, int32_t index);
+  ~CSquareAnnotation();
+  BORDER
+  APPEARANCE
+};
+
+/// Straight lines from point to point.
+EXPORT(PolyLineAnnotation)
+class CPolyLineAnnotation : public CAnnotation {
+ public:
+  /// A new one through two points at least, on top of the others or at that number, counted from 0.
+  CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
+  CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
+  ~CPolyLineAnnotation();
+  /// Its points. Throws when the document has none.
+  PROPERTY(std::vector<CPoint>, Vertices)
+  /// What is drawn at its start.
+  PROPERTY(LineEndingStyle, StartPointEndingStyle)
+  /// What is drawn at its end.
+  PROPERTY(LineEndingStyle, EndPointEndingStyle)
+  BORDER
+  APPEARANCE
+};
+
+/// An area with straight sides.
+EXPORT(PolygonAnnotation)
+class CPolygonAnnotation : public CAnnotation {
+ public:
+  /// A new one with two corners at least, on top of the others or at that number, counted from 0.
+  CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
+  CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
+  ~CPolygonAnnotation();
+  /// Its corners. Throws when the document has none.
+  PROPERTY(std::vector<CPoint>, Vertices)
+  BORDER
+  APPEARANCE
+};
+
+/// Lines drawn by hand.
+EXPORT(InkAnnotation)
+class CInkAnnotation : public CAnnotation {
+ public:
+  /// A new one without lines, on top of the others or at that number, counted from 0.
+  CInkAnnotation(CPage& page, CRect const& rect);
+  CInkAnnotation(CPage& page, CRect const& rect, int32_t position);
+  ~CInkAnnotation();
+  /// How many lines it has.
+  READ_ONLY(int32_t, NumScribbles)
+  /// The points of the line with that number, counted from 0; null when there is none.
+  std::unique_ptr<std::vector<CPoint>> GetScribble(int32_t index) const;
+  /// Adds a line through these points.
+  void AddScribble(std::vector<CPoint> const& points);
+  /// Removes the line with that number. Nothing when there is none.
+  void RemoveScribble(int32_t index);
+  BORDER
+  APPEARANCE
+};
+
+/// An area that does something when it is clicked.
+EXPORT(LinkAnnotation)
+class CLinkAnnotation : public CAnnotation {
+ public:
+  /// A new one on the page, on top of the others or at that number, counted from 0.
+  CLinkAnnotation(CPage& page, CRect const& rect);
+  CLinkAnnotation(CPage& page, CRect const& rect, int32_t index);
+  ~CLinkAnnotation();
+  /// What it does; null for nothing, and to remove it. Setting it removes the destination.
+  PROPERTY_OF(std::unique_ptr<CAction>, CAction *, Action)
+  /// Where it leads; null for nowhere, and to remove it. Setting it removes the action. Throws when the document names a
+  /// place that it does not have.
+  PROPERTY_OF(std::unique_ptr<CViewDestination>, CViewDestination *, Destination)
+  /// How it looks while the mouse is down.
+  PROPERTY(LinkHighlightMode, Highlight)
+  /// Puts a copy on a page, which may be of another document, in the same place or with its lower left corner at the
+  /// point. Throws when one of the documents does not allow that. A link to a page of the old document leads nowhere in
+  /// the new one.
+  std::unique_ptr<CLinkAnnotation> CopyTo(CPage& page);
+  std::unique_ptr<CLinkAnnotation> CopyTo(CPage& page, CPoint& point);
+  BORDER
+  APPEARANCE
+};
+
+/// A mark on text.
+EXPORT(TextMarkupAnnotation)
+class CTextMarkupAnnotation : public CAnnotation {
+ public:
+  ~CTextMarkupAnnotation();
+  /// Around each stretch of the text. There must be one at least.
+  PROPERTY(std::vector<CQuad>, Quads)
+
+ private:
+  CTextMarkupAnnotation();
+};
+
+/// Text marked as with a pen, so that it stays readable.
+EXPORT(HighlightAnnotation)
+class CHighlightAnnotation : public CTextMarkupAnnotation {
+ public:
+  /// A new one, yellow, on top of the others or at that number, counted from 0.
+  CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
+  CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
+  ~CHighlightAnnotation();
+  APPEARANCE
+};

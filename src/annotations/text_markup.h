@@ -1,0 +1,34 @@
+// Marks on the text of a page.
+//
+//   CHighlightAnnotation mark(page, word.GetQuads());
+//   WString const text = mark.GetAnnotatedText(false);
+#pragma once
+
+#include "annotations/annotation.h"
+
+class CTextMarkupAnnotation : public CAnnotation {
+ public:
+  using CAnnotation::CAnnotation;
+
+  // Around each stretch of text, with their sides as the text has them, whatever the order in the file.
+  std::vector<CQuad> GetQuads() const;
+  void SetQuads(std::vector<CQuad> const& quads);  // throws BadInput for none
+
+ protected:
+  CTextMarkupAnnotation(CPage const& page, char const* subtype, CColor const& color, std::vector<CQuad> const& quads,
+                        int32_t index);
+
+ private:
+  FeatureLevels const* OwnLevels() const override;
+};
+
+// Multiplies with the page beneath, so that the text stays readable.
+class CHighlightAnnotation : public CTextMarkupAnnotation {
+ public:
+  using CTextMarkupAnnotation::CTextMarkupAnnotation;
+  CHighlightAnnotation(CPage const& page, std::vector<CQuad> const& quads)  // yellow
+      : CHighlightAnnotation(page, AnnotationPosition::Last, quads) {}
+  CHighlightAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads);
+
+  std::unique_ptr<CForm> GenerateAppearance() const override;
+};

@@ -1,0 +1,147 @@
+// Annotations as callers list, read, make, copy and remove them.
+#include <gtest/gtest.h>
+
+#include "annotations/link.h"
+#include "annotations/shapes.h"
+#include "annotations/text_markup.h"
+#include "content/form.h"
+#include "framework/library.h"
+#include "navigation/action.h"
+#include "tests/model/support.h"
+
+namespace {
+
+class Annotations : public testing::Test {
+ protected:
+  // One page, with these annotations as the objects from 5 on, and what else the catalog has.
+  CPage Open(std::vector<std::string> const& annotations, std::string const& catalog = {}) {
+    std::string list, objects;
+    for (size_t i = 0; i < annotations.size(); i++) {
+      std::string const number = std::to_string(5 + i);
+      list += number + " 0 R ";
+      objects += number + " 0 obj " + annotations[i] + " endobj\n";
+    }
+    file_ =
+        std::make_unique<Bytes>("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R" + catalog +
+                                ">> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page"
+                                "/Parent 2 0 R/MediaBox[0 0 500 600]/Annots[" +
+                                list + "]/Resources<<>>>> endobj\n" + objects + "trailer <</Root 1 0 R>>");
+    document_.emplace(file_.get());
+    return CPage(*document_, 0);
+  }
+
+  CLibrary const library_;
+  std::unique_ptr<Bytes> file_;
+  std::optional<CDocument> document_;
+};
+
+CPDFDict DictionaryOf(CAnnotation const& annotation) { return annotation.GetPDFDict(); }
+
+TEST_F(Annotations, AreOfTheirKind) {
+  CPage page = Open({"<</Subtype/Circle/Rect[10 10 50 50]/IC[1 0]>>", "<</Subtype/circle/CA 0.5>>",
+                     "<</Subtype/Link/CA 0.5/Dest[3 0 R/Fit]>>", "[]"});
+  EXPECT_NE(dynamic_cast<CCircleAnnotation*>(page.GetAnnotation(0).get()), nullptr);
+  EXPECT_EQ(ErrorOf([&] { page.GetAnnotation(0)->GetInteriorColor(); }), "Invalid color");
+  EXPECT_NE(page.GetAnnotation(0)->GenerateAppearance(), nullptr);  // without a fill
+
+  EXPECT_EQ(page.GetAnnotation(1)->GenerateAppearance(), nullptr);
+  EXPECT_EQ(page.GetAnnotation(1)->GetOpacity(), 0.5);
+  EXPECT_EQ(page.GetAnnotation(2)->GetOpacity(), 1);
+  EXPECT_EQ(ErrorOf([&] { page.GetAnnotation(2)->SetOpacity(0.5); }), "Invalid annotation type.");
+  EXPECT_TRUE(page.GetAnnotation(2)->SameTypeEquals(*page.GetAnnotation(2)));
+  EXPECT_EQ(page.GetAnnotation(3), nullptr);
+  EXPECT_EQ(ErrorOf([&] { page.GetRenderWarnings(); }), "Annotation at Index 3 could not be retrieved\n");
+}
+
+TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
+  CPage page = Open({"<</Subtype/Text/Popup 6 0 R>>", "<</Subtype/Popup/Parent 5 0 R>>", "<</Subtype/Square>>",
+                     "<</Subtype/Widget/FT/Tx/T(a)>>"},
+                    "/AcroForm<</Fields[8 0 R]>>");
+  auto const note = page.GetAnnotation(0), square = page.GetAnnotation(2);
+  page.RemoveAnnotation(7);
+  page.RemoveAnnotation(0);
+  EXPECT_EQ(page.GetNumAnnotations(), 2);
+  EXPECT_NE(ErrorOf([&] { note->GetRect(); }), "none");
+  EXPECT_EQ(square->GetSubtype(), u"Square");
+  page.RemoveAnnotation(1);
+  QorObj const form = Qor::GetByKey(Qor::GetCatalog(Qor::GetStore(page.GetPDFDict().GetQorObj())), "AcroForm");
+  EXPECT_EQ(Qor::CountItems(Qor::GetByKey(form, "Fields")), 0);
+  page.RemoveAnnotation(0);
+  EXPECT_EQ(page.GetNumAnnotations(), 0);
+}
+
+TEST_F(Annotations, KeepWhatAVersionOfPdfKnows) {
+  CPage page = Open({"<</Subtype/Line/L[0 0 9 9]/Measure<<>>/IT/x/LE[/Circle/ROpenArrow]/NM(a)/F 4>>"});
+  auto const line = page.GetAnnotation(0);
+  struct {
+    double set, is;
+    bool hasEndings;
+  } const kCases[] = {{1.7, 1.7, true}, {1.6, 1.6, true}, {1.5, 1.4, true}, {1.3, 1.3, false}};
+  for (auto const& row : kCases) {
+    line->SetAnnotationFeatureLevel(row.set);
+    EXPECT_EQ(line->GetAnnotationFeatureLevel(), row.is);
+    EXPECT_EQ(DictionaryOf(*line).Contains(u"LE"), row.hasEndings);
+  }
+  EXPECT_NE(ErrorOf([&] { line->SetAnnotationFeatureLevel(1.2); }), "none");
+  EXPECT_TRUE(DictionaryOf(*line).Contains(u"F"));
+}
+
+// The order around the edge, as the standard asks for, and the one that most programs write.
+TEST_F(Annotations, QuadsAreReadInEitherOrder) {
+  CPage page = Open({"<</Subtype/Highlight/QuadPoints[10 20 30 20 10 5 30 5]>>",
+                     "<</Subtype/Highlight/QuadPoints[10 5 30 5 30 20 10 20]>>",
+                     "<</Subtype/Underline/QuadPoints[10 20 30 20 30 5 10 5]>>"});
+  for (int i = 0; i < page.GetNumAnnotations(); i++) {
+    auto const mark = page.GetAnnotation(i);
+    std::vector<CQuad> const quads = dynamic_cast<CTextMarkupAnnotation&>(*mark).GetQuads();
+    ASSERT_EQ(quads.size(), 1u);
+    EXPECT_TRUE(quads[0].SameTypeEquals({{10, 20}, {30, 20}, {10, 5}, {30, 5}})) << i;
+  }
+  EXPECT_EQ(ErrorOf([&] { CHighlightAnnotation(page, std::vector<CQuad>()); }),
+            "Cannot set the quad list to an empty list!");
+  EXPECT_EQ(page.GetNumAnnotations(), 3);
+}
+
+TEST_F(Annotations, LinksAreCopied) {
+  CPage page = Open({"<</Subtype/Link/Rect[10 10 20 20]/QuadPoints[10 10 20 10 20 20 10 20]/Dest[3 0 R/Fit]>>",
+                     "<</Subtype/Link/Rect[10 10 20 20]/A<</S/URI/URI(x)>>>>"});
+  CDocument other;
+  CPage const target(other, PagePosition::BeforeFirst, CRect(0, 0, 100, 100));
+  auto const inside = page.GetAnnotation(0), outside = page.GetAnnotation(1);
+  auto const& toPage = dynamic_cast<CLinkAnnotation&>(*inside);
+
+  auto const near = toPage.CopyTo(page, {40, 50});
+  EXPECT_TRUE(near->GetRect().SameTypeEquals({40, 50, 50, 60}));
+  EXPECT_EQ(Qor::GetDouble(Qor::GetItem(Qor::GetByKey(near->Dictionary(), "QuadPoints"), 4)), 50);
+  EXPECT_EQ(near->GetDestination()->GetPageNumber(), 0);
+  EXPECT_EQ(toPage.CopyTo(target)->GetDestination(), nullptr);
+  auto const far = dynamic_cast<CLinkAnnotation&>(*outside).CopyTo(target);
+  EXPECT_EQ(dynamic_cast<CURIAction&>(*far->GetAction()).GetURI(), "x");
+
+  far->SetDestination(toPage.GetDestination().get());
+  EXPECT_EQ(far->GetAction(), nullptr);
+  EXPECT_EQ(far->GetDestination()->GetPageNumber(), 0);
+  far->SetDestination(nullptr);
+  EXPECT_EQ(far->GetDestination(), nullptr);
+}
+
+// Those of other programs have boxes of their own, which must not become the annotation's rectangle.
+TEST_F(Annotations, AppearancesStayWhatTheyAre) {
+  CPage page = Open({"<</Subtype/Stamp/Rect[100 100 200 150]/AP<</N 6 0 R>>>>",
+                     "<</Type/XObject/Subtype/Form/BBox[0 0 10 5]/Length 14>> stream\n0 0 10 5 re f \nendstream",
+                     "<</Subtype/Square/Rect[300 300 400 400]/BS<</W 8>>>>"});
+  auto const stamp = page.GetAnnotation(0), square = page.GetAnnotation(2);
+  auto const boxOf = [](CAnnotation const& annotation) {
+    QorObj const box = Qor::GetByKey(Qor::GetByKey(Qor::GetByKey(annotation.Dictionary(), "AP"), "N"), "BBox");
+    return Qor::GetDouble(Qor::GetItem(box, 2));
+  };
+  stamp->SetNormalAppearance(stamp->GetNormalAppearance().get());
+  EXPECT_EQ(boxOf(*stamp), 10);
+  square->SetNormalAppearance(stamp->GetNormalAppearance().get());
+  EXPECT_EQ(boxOf(*square), 10);
+  square->SetNormalAppearance(square->GenerateAppearance().get());
+  EXPECT_EQ(boxOf(*square), 400);
+  EXPECT_EQ(boxOf(*stamp), 10);
+}
+
+}  // namespace

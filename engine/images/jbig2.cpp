@@ -11,7 +11,6 @@
 namespace jbig2 {
 namespace {
 
-constexpr uint64_t kMostPixels = uint64_t{1} << 32;  // of a page
 constexpr uint32_t kMostSymbols = 1 << 22;
 constexpr uint32_t kUnknown = 0xFFFFFFFF;  // size of data, height of a page
 
@@ -245,8 +244,9 @@ class PageDecoder {
   static uint64_t Pixels(PageFacts const& facts) { return uint64_t{facts.width} * facts.height; }
   static uint64_t MemoryFor(PageFacts const& facts) { return (uint64_t{1} << 26) + Pixels(facts) / 2; }
   static uint64_t WorkFor(PageFacts const& facts, size_t dataSize) {
-    constexpr uint64_t kAlways = 1 << 26, kPasses = 16, kOfSmallData = 1 << 29, kPixelsOfByte = 4096;
-    return std::min(kAlways + Pixels(facts) * kPasses, kOfSmallData + dataSize * kPixelsOfByte);
+    constexpr uint64_t kAlways = 1 << 24, kPasses = 16, kOfSmallPages = 1 << 25, kPixelsOfByte = 1024;
+    uint64_t const pixels = Pixels(facts);
+    return kAlways + pixels + std::min(pixels, kOfSmallPages) * kPasses + dataSize * kPixelsOfByte;
   }
 
   template <class Action>
@@ -448,6 +448,7 @@ void PageDecoder::DecodeRegion(Segment const& segment, Result& result) {
     }
   });
   if (segment.isDrawn) {
+    budget_.Work(uint64_t{region.width} * region.height / 64);
     page_.Draw(*target, region.x, region.y, region.combine);
   } else {
     result.region = std::move(target);
@@ -580,7 +581,9 @@ class Jbig2Rows : public RowReader {
 std::unique_ptr<RowReader> ReadJbig2(std::string data, std::string_view globals) {
   jbig2::PageFacts const page = jbig2::FindPage(jbig2::ReadSegments(data));
   if (page.width == 0 || page.height == 0) Fail(EngineError::Damaged, "no JBIG2 page");
-  if (uint64_t{page.width} * page.height > jbig2::kMostPixels) Fail(EngineError::MemoryLimit);
+  // Even a blank page takes some bytes when it is very large.
+  constexpr uint64_t kAlways = uint64_t{1} << 28, kPixelsOfByte = 1 << 16;
+  if (uint64_t{page.width} * page.height > kAlways + data.size() * kPixelsOfByte) Fail(EngineError::MemoryLimit);
   PictureShape const shape{page.width, page.height, 1, 1};
   return std::make_unique<jbig2::Jbig2Rows>(shape, std::move(data), std::string(globals));
 }

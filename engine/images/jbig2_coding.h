@@ -55,7 +55,7 @@ class Decisions {
     Context afterLikely, afterUnlikely;
   };
   static constexpr uint32_t kHalf = 0x80000000;
-  static constexpr uint32_t kMostGuesses = 64;  // bytes
+  static constexpr uint32_t kMostGuesses = 8;  // bytes
   static std::array<State, 94> const kStates;
 
   void Widen() {

@@ -34,6 +34,7 @@ void FillAttachmentSlots();
 void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
+void FillRecoloringSlots();
 void FillImageSlots();
 void FillDrawingSlots();
 void FillTextElementSlots();
@@ -71,6 +72,7 @@ void FillTables() {
     FillCollectionSlots();
     FillMetadataSlots();
     FillElementSlots();
+    FillRecoloringSlots();
     FillImageSlots();
     FillDrawingSlots();
     FillTextElementSlots();

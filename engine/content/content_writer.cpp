@@ -362,30 +362,7 @@ void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to
 }
 
 void Composer::WriteColor(Color const& color, bool isStroke) {
-  ColorSpace const& space = *color.Space();
-  if (space.Family() == Names::DeviceRGBA || space.Family() == Names::LabA) {
-    Refuse("Painting in a colour space with alpha, which only pictures have,");
-  }
-  std::string line;
-  int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();
-  for (int i = 0; i < count; i++) line += SpellNumber(color.Components()[i]) + ' ';
-  static constexpr struct {
-    Atom const* family;
-    char const *fill, *stroke;
-  } kDevices[] = {{&Names::DeviceGray, "g", "G"}, {&Names::DeviceRGB, "rg", "RG"}, {&Names::DeviceCMYK, "k", "K"}};
-  for (auto const& device : kDevices) {
-    if (space.Family() == *device.family) return Put(line + (isStroke ? device.stroke : device.fill));
-  }
-  std::string name;
-  QorObj const object = space.Object();
-  if (TypeOf(object) == ObjectType::Name) {
-    SpellName(GetName(object), name);
-  } else {
-    name = NameOf(ResourceKind::ColorSpace, object);
-  }
-  Put(name + (isStroke ? " CS" : " cs"));
-  if (color.Pattern()) line += NameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
-  Put(line + (isStroke ? "SCN" : "scn"));
+  Put(SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }));
 }
 
 // ---- Things ---------------------------------------------------------------------------------------------------------
@@ -468,6 +445,34 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   }
   result.resources = composer.Resources().Dictionary();
   return result;
+}
+
+std::string SpellColor(Color const& color, bool isStroke,
+                       std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf) {
+  ColorSpace const& space = *color.Space();
+  if (space.Family() == Names::DeviceRGBA || space.Family() == Names::LabA) {
+    Refuse("Painting in a colour space with alpha, which only pictures have,");
+  }
+  std::string line;
+  int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();
+  for (int i = 0; i < count; i++) line += SpellNumber(color.Components()[i]) + ' ';
+  static constexpr struct {
+    Atom const* family;
+    char const *fill, *stroke;
+  } kDevices[] = {{&Names::DeviceGray, "g", "G"}, {&Names::DeviceRGB, "rg", "RG"}, {&Names::DeviceCMYK, "k", "K"}};
+  for (auto const& device : kDevices) {
+    if (space.Family() == *device.family) return line + (isStroke ? device.stroke : device.fill);
+  }
+  std::string name;
+  QorObj const object = space.Object();
+  if (TypeOf(object) == ObjectType::Name) {
+    SpellName(GetName(object), name);
+  } else {
+    name = nameOf(ResourceKind::ColorSpace, object);
+  }
+  name += isStroke ? " CS " : " cs ";
+  if (color.Pattern()) line += nameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
+  return name + line + (isStroke ? "SCN" : "scn");
 }
 
 namespace {

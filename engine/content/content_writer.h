@@ -1,9 +1,11 @@
 // From a list of elements back to content.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "engine/content/element.h"
+#include "engine/content/resources.h"
 
 struct NewContent {
   std::string text;
@@ -14,6 +16,10 @@ struct NewContent {
 // content had under other names goes on, but for what only `oldText` used. Objects of other documents are copied in.
 // Changes nothing that is there.
 NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText);
+
+// The operators that set a colour. The procedure answers the names of resources, with their slash.
+std::string SpellColor(Color const& color, bool isStroke,
+                       std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf);
 
 // Content as a compressed stream.
 QorObj NewContentStream(Document& document, std::string_view text);

@@ -41,7 +41,7 @@ void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
 void OperatorFilter::RewritePage(QorObj page) {
   ContentSource const source = ContentSource::OfPage(document_, page);
   levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{source.resources, nullptr})});
-  Run(source);
+  Run(source, ContentKind::Page, Interpreter::InitialState());
   Level const level = std::move(levels_.back());
   levels_.pop_back();
   std::string const text = Edited(source.text, level.edits);
@@ -94,8 +94,10 @@ void OperatorFilter::Apply() {
 
 // ---- From start to end ----------------------------------------------------------------------------------------------
 
-void OperatorFilter::Run(ContentSource const& source) {
-  interpreter_.Run(source, Interpreter::InitialState());
+void OperatorFilter::Run(ContentSource const& source, ContentKind kind, GraphicState const& state) {
+  BeginContent(kind, state);
+  interpreter_.Run(source, state);
+  EndContent();
   if (!interpreter_.IsComplete()) Refuse("Rewriting so much content");
 }
 
@@ -148,8 +150,10 @@ QorObj OperatorFilter::Finish(QorObj stream, bool ownsResources) {
 
 void OperatorFilter::Replace(Range range, std::string text) {
   std::vector<Edit>& edits = levels_.back().edits;
-  while (!edits.empty() && edits.back().range.begin >= range.begin && range.end > range.begin) edits.pop_back();
-  edits.push_back({range, std::move(text)});
+  auto place = edits.end();
+  while (place != edits.begin() && (place - 1)->range.begin >= range.begin) --place;
+  if (range.end > range.begin) place = edits.erase(place, edits.end());
+  edits.insert(place, {range, std::move(text)});
 }
 
 std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
@@ -162,28 +166,31 @@ void OperatorFilter::DropEntry(Atom key) { levels_.back().droppedEntries.push_ba
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
-OperatorFilter::Use OperatorFilter::KeyOf(PlacedForm const& form) {
-  std::string use = UseOf(form);
+OperatorFilter::Use OperatorFilter::KeyOf(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
+  std::string use = UseOf(state);
   // One without resources means what is around it.
-  if (!HasEntry(form.stream, Names::Resources)) use += ' ' + std::to_string(levels_.back().names->old.value);
-  return {form.stream.value, use};
+  if (!HasEntry(stream, Names::Resources)) use += ' ' + std::to_string(resourcesAround.value);
+  return {stream.value, use};
 }
 
 bool OperatorFilter::BeginForm(PlacedForm const& form) {
   if (form.isPostScript) return false;
-  auto const found = done_.find(KeyOf(form));
+  QorObj const around = levels_.back().names->old;
+  auto const found = done_.find(KeyOf(form.stream, form.state, around));
   if (found == done_.end()) {
-    levels_.push_back(
-        {std::make_shared<ResourceNames>(ResourceNames{ResourcesIn(form.stream, levels_.back().names->old), nullptr})});
+    levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{ResourcesIn(form.stream, around), nullptr})});
+    BeginContent(ContentKind::Form, form.state);
     return true;
   }
+  if (!found->second) Refuse("Rewriting content that contains itself");
   if (found->second != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, found->second) + " Do");
   return false;
 }
 
 void OperatorFilter::EndForm(PlacedForm const& form) {
+  EndContent();
   QorObj const changed = Finish(form.stream, true);
-  done_[KeyOf(form)] = changed;
+  done_[KeyOf(form.stream, form.state, levels_.back().names->old)] = changed;
   if (changed != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, changed) + " Do");
 }
 
@@ -239,8 +246,9 @@ QorObj OperatorFilter::RewriteResource(ResourceKind kind, QorObj object, QorObj 
   return done_[{object.value, {}}] = changed;
 }
 
-QorObj OperatorFilter::RewriteStream(QorObj stream, QorObj resourcesAround) {
-  auto const [place, isNew] = done_.try_emplace({stream.value, "alone"});
+QorObj OperatorFilter::RewriteStream(QorObj stream, QorObj resourcesAround, GraphicState const& state) {
+  Use const use = KeyOf(stream, state, resourcesAround);
+  auto const [place, isNew] = done_.try_emplace(use);
   if (!isNew && !place->second) Refuse("Rewriting content that contains itself");
   if (!isNew) return place->second;
   if (levels_.size() >= kMostLevels) Refuse("Rewriting content that lies so deep in other content");
@@ -248,12 +256,13 @@ QorObj OperatorFilter::RewriteStream(QorObj stream, QorObj resourcesAround) {
   source.resources = ResourcesIn(stream, resourcesAround);
   levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{source.resources, nullptr})});
   if (BeginStream(stream)) {
-    Run(source);
+    bool const isPattern = HasEntry(stream, Names::PatternType);
+    Run(source, isPattern ? ContentKind::Pattern : ContentKind::Form, state);
   } else {
     Drop({0, source.text.size()});
   }
   QorObj const changed = Finish(stream, true);
-  return done_[{stream.value, "alone"}] = changed;
+  return done_[use] = changed;
 }
 
 // The glyphs of a Type 3 font share their resources.
@@ -269,7 +278,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, QorObj resourcesAround) {
     ContentSource source = ContentSource::OfStream(glyph);
     source.resources = names->old;
     levels_.push_back({names});
-    Run(source);
+    Run(source, ContentKind::Glyph, Interpreter::InitialState());
     if (DropsUnused()) texts += Edited(source.text, levels_.back().edits) + '\n';
     QorObj const newGlyph = Finish(glyph, false);
     if (newGlyph == glyph) return true;

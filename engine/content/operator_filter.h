@@ -37,7 +37,8 @@ class OperatorFilter : public Sink {
   void Apply();
 
   // A form, pattern or glyph alone: a new stream, or the same one when it stays as it is. Belongs to whoever calls.
-  QorObj RewriteStream(QorObj stream, QorObj resourcesAround);
+  // It begins in the given state.
+  QorObj RewriteStream(QorObj stream, QorObj resourcesAround, GraphicState const& state = Interpreter::InitialState());
 
   // Filters that override these call them, too.
   unsigned Wishes() const override { return kPainted | kHidden | kOperators; }
@@ -64,9 +65,13 @@ class OperatorFilter : public Sink {
 
   // ---- What filters may decide --------------------------------------------------------------------------------------
 
-  // What a rewritten form depends on besides its stream, such as the place of a redaction. Uses with the same answer
-  // share the result.
-  virtual std::string UseOf(PlacedForm const&) { return {}; }
+  // What a rewritten form depends on besides its stream, of the state in which it is drawn: its place for a redaction.
+  // Uses with the same answer share the result.
+  virtual std::string UseOf(GraphicState const&) { return {}; }
+
+  enum class ContentKind : uint8_t { Page, Form, Pattern, Glyph };  // masks and appearances are forms
+  virtual void BeginContent(ContentKind, GraphicState const&) {}
+  virtual void EndContent() {}
 
   // What a font, pattern or extended graphic state becomes; itself when it stays as it is.
   virtual QorObj RewriteResource(ResourceKind kind, QorObj object, QorObj resourcesAround);
@@ -107,13 +112,13 @@ class OperatorFilter : public Sink {
   };
   using Use = std::pair<uint64_t, std::string>;
 
-  void Run(ContentSource const& source);
+  void Run(ContentSource const& source, ContentKind kind, GraphicState const& state);
   static std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
   QorObj Finish(QorObj stream, bool ownsResources);
   QorObj RewriteFont(QorObj font, QorObj resourcesAround);
   QorObj RewriteState(QorObj state, QorObj resourcesAround);
-  Use KeyOf(PlacedForm const& form);
+  Use KeyOf(QorObj stream, GraphicState const& state, QorObj resourcesAround);
   void RewritePage(QorObj page);
 
   struct Work;

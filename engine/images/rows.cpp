@@ -69,3 +69,24 @@ std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows) {
 std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing) {
   return std::make_unique<PlainRows>(std::move(data), shape, missing);
 }
+
+Unpacker::Unpacker(PictureShape const& shape) : shape_(shape) {
+  int const count = shape.bits < 8 ? 8 / shape.bits : 0;
+  for (int byte = 0; byte < 256 && count; byte++) {
+    for (int i = 0; i < count; i++) {
+      samples_[byte][i] = static_cast<uint8_t>(byte >> (8 - shape.bits * (i + 1)) & ((1 << shape.bits) - 1));
+    }
+  }
+}
+
+void Unpacker::Unpack(uint8_t const* row, uint8_t* samples) const {
+  size_t const count = size_t{shape_.width} * shape_.components;
+  if (shape_.bits == 8) {
+    std::copy_n(row, count, samples);
+  } else if (shape_.bits == 16) {
+    for (size_t i = 0; i < count; i++) samples[i] = row[2 * i];
+  } else {
+    int const inByte = 8 / shape_.bits;
+    for (size_t i = 0; i < count; i += inByte) std::copy_n(samples_[*row++].data(), kMargin, samples + i);
+  }
+}

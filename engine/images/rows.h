@@ -7,6 +7,7 @@
 // the high byte first.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -18,6 +19,19 @@ struct PictureShape {
   uint8_t components = 1, bits = 8;  // 1, 2, 4, 8 or 16 bits
 
   uint64_t RowBytes() const { return (uint64_t{width} * components * bits + 7) / 8; }
+};
+
+// Packed samples as a byte each. Of 16 bits the upper ones are enough.
+class Unpacker {
+ public:
+  static constexpr size_t kMargin = 8;  // bytes behind the samples that may be written, too
+
+  explicit Unpacker(PictureShape const& shape);
+  void Unpack(uint8_t const* row, uint8_t* samples) const;
+
+ private:
+  PictureShape const shape_;
+  std::array<std::array<uint8_t, 8>, 256> samples_{};  // in each byte
 };
 
 class RowReader {

@@ -152,35 +152,6 @@ namespace {
 
 constexpr double kMostPixels = 1 << 25;  // larger pictures are cut to what is visible
 
-// Packed samples as a byte each. Of 16 bits the upper ones are enough.
-class Unpacker {
- public:
-  explicit Unpacker(PictureShape const& shape) : shape_(shape) {
-    int const count = shape.bits < 8 ? 8 / shape.bits : 0;
-    for (int byte = 0; byte < 256 && count; byte++) {
-      for (int i = 0; i < count; i++) {
-        samples_[byte][i] = static_cast<uint8_t>(byte >> (8 - shape.bits * (i + 1)) & ((1 << shape.bits) - 1));
-      }
-    }
-  }
-
-  void Unpack(uint8_t const* row, uint8_t* samples) const {
-    size_t const count = size_t(shape_.width) * shape_.components;
-    if (shape_.bits == 8) {
-      memcpy(samples, row, count);
-    } else if (shape_.bits == 16) {
-      for (size_t i = 0; i < count; i++) samples[i] = row[2 * i];
-    } else {
-      int const inByte = 8 / shape_.bits;
-      for (size_t i = 0; i < count; i += inByte) memcpy(samples + i, samples_[*row++].data(), 8);
-    }
-  }
-
- private:
-  PictureShape const shape_;
-  std::array<std::array<uint8_t, 8>, 256> samples_{};
-};
-
 // The stretch of rows or columns that is read.
 struct Stretch {
   int begin, end;

@@ -1,0 +1,198 @@
+// Content that is converted to other colours.
+#include <set>
+
+#include "engine/api/brio_color.h"
+#include "engine/api/page_pde_content.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
+#include "engine/base/names.h"
+#include "engine/content/interpreter.h"
+#include "engine/document/pages.h"
+#include "engine/images/image.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// All kinds of things that have colours, each in DeviceRGB.
+std::string Colorful(std::string const& content) {
+  std::string const gradient = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 1 1]>>";
+  return MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>",
+      Stream(content),
+      "<</Font<</F 6 0 R/T 7 0 R>>/XObject<</X 9 0 R/I 10 0 R/J 11 0 R>>/Pattern<</P 12 0 R/S<</PatternType 2"
+      "/Shading 13 0 R>>>>/Shading<</S 13 0 R/M 14 0 R>>/ColorSpace<</U[/Pattern/DeviceRGB]/Spot[/Separation/Gold"
+      "/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 1 0]>>]/All[/Separation/All/DeviceRGB"
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[0 0 0]>>]>>>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500]>>",
+      "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1 1]/FirstChar 65/Widths[500]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 8 0 R>>>>",
+      Stream("500 0 d0 1 1 1 rg 0 0 400 400 re f"),
+      Stream("1 1 1 rg 0 0 1 1 re f", "/Subtype/Form/BBox[0 0 9 9]"),
+      Stream("\xFF\xFF\xFF", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"),
+      Stream("\x40",
+             "/Subtype/Image/Width 1/Height 1/BitsPerComponent 2/ColorSpace[/Indexed/DeviceRGB 1<000000FFFFFF>]"),
+      Stream("1 1 1 rg 0 0 1 1 re f", "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9"),
+      "<</ShadingType 2/Coords[0 0 1 1]" + gradient + ">>",
+      Stream(std::string("\0\0\0\xFF\xFF\xFF", 6),
+             "/ShadingType 4/ColorSpace/DeviceRGB/BitsPerFlag 8/BitsPerCoordinate 8/BitsPerComponent 8"
+             "/Decode[0 1 0 1 0 1 0 1 0 1]"),
+  });
+}
+
+struct Rules {
+  CoreColorConvertRecord record;
+  CoreColorRuleRecord rule;
+  CoreProfile profile{};
+
+  explicit Rules(char const (&code)[5]) {
+    BrioColorHFT::ProfileFromCode(&profile, FourCharacters(code));
+    rule.action = ConvertAction::Convert;
+    rule.profile = profile;
+  }
+  ~Rules() { BrioColorHFT::ReleaseProfile(profile); }
+
+  void Apply(CoreDoc doc, bool isForInks = false) {
+    (isForInks ? record.inkRuleCount : record.colorRuleCount) = 1;
+    (isForInks ? record.inkRules : record.colorRules) = &rule;
+    BrioColorHFT::ConvertPage(doc, &record, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+  }
+};
+
+std::string ContentOf(CoreDoc doc) {
+  Document& document = Document::Of(doc);
+  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(0)).text;
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  while (!text.empty() && text.back() == ' ') text.pop_back();
+  return text;
+}
+
+TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
+  struct {
+    char const *before, *profile, *after;
+    void (*set)(CoreColorRuleRecord& rule);
+  } const kCases[] = {
+      {"1 1 1 rg 01 w 0 0 1 1 re f", "GG22", "1 g 01 w 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      {"0.50 g 0 0 1 1 re f", "GG22", "0.50 g 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      {"0 0 0 rg 0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
+      // What has no colour of its own is black, which has to be said where black is another one.
+      {"0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      // Text alone, or all but text.
+      {"1 1 1 rg BT /F 9 Tf (A) Tj ET 0 0 1 1 re f", "GG22", "1 1 1 rg BT /F 9 Tf 1 g(A) Tj ET 1 1 1 rg 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.allAttributes = ObjectAttrs::Text; }},
+      {"q 1 1 1 rg Q 1 1 1 RG BT /F 9 Tf (A) Tj ET 0 0 1 1 re S", "GG22",
+       "q 1 g Q 1 G BT /F 9 Tf (A) Tj ET 0 0 1 1 re S",
+       [](CoreColorRuleRecord& r) { r.anyAttributes = ObjectAttrs::LineArt | ObjectAttrs::Shading; }},
+      {"1 1 1 rg 0 0 1 1 re f", "GG22", "1 1 1 rg 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.allSpaceAttributes = ColorSpaceAttrs::Cmyk; }},
+      {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/All cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Colorful(test.before));
+    ThrowErrors const throws;
+    char code[5] = {};
+    std::copy_n(test.profile, 4, code);
+    Rules rules(code);
+    test.set(rules.rule);
+    rules.Apply(document);
+    EXPECT_EQ(ContentOf(document), test.after) << test.before;
+  }
+}
+
+// The families of all colours that are used, also deep inside.
+struct Families : Sink {
+  explicit Families(Document& document) : document(document) {}
+
+  void Take(Color const& color) {
+    if (!color.Space()->IsPattern()) return Take(*color.Space());
+    QorObj const pattern = color.Pattern() ? color.Pattern()->Object() : QorObj();
+    if (color.Space()->Base()) return Take(*color.Space()->Base());
+    if (color.Pattern()->IsShading())
+      return Take(*ColorSpace::From(GetEntry(GetEntry(pattern, Names::Shading), Names::ColorSpace)));
+    Interpreter(document, *this).Run(ContentSource::OfStream(pattern), Interpreter::InitialState());
+  }
+  void Take(ColorSpace const& space) {
+    names.insert(std::string(AtomText(space.IsIndexed() ? space.Base()->Family() : space.Family())));
+  }
+
+  void TakePath(PaintedPath const& path) override { Take(path.state.fill); }
+  void TakeText(ShownText const& text) override {
+    QorObj const glyphs = GetEntry(text.state.text.font->Dictionary(), Names::CharProcs);
+    if (IsNull(glyphs)) return Take(text.state.fill);
+    EnumerateEntries(glyphs, [&](QorObj, QorObj glyph) {
+      Interpreter(document, *this).Run(ContentSource::OfStream(glyph), Interpreter::InitialState());
+      return true;
+    });
+  }
+  void TakeImage(ShownImage const& image) override { Take(*Image::Of(image.stream, image.resources).space); }
+  void TakeShading(PaintedShading const& shading) override {
+    Take(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace)));
+  }
+
+  Document& document;
+  std::set<std::string> names;
+};
+
+constexpr char kAll[] =
+    "1 1 1 rg 0 0 1 1 re f BT /F 9 Tf (A) Tj /T 9 Tf (A) Tj ET /X Do /I Do /J Do /S sh /M sh "
+    "/Pattern cs /P scn 0 0 1 1 re f /S scn 0 0 1 1 re f /U cs 1 1 1 /P scn 0 0 1 1 re f "
+    "BI /W 1 /H 1 /BPC 8 /CS /RGB ID abc EI";
+
+TEST(Recoloring, ReachesAllThatAPageUses) {
+  TestDocument const opened(Colorful(kAll));
+  ThrowErrors const throws;
+  Rules("GG22").Apply(opened);
+  Document& document = Document::Of(opened.doc);
+  Families families(document);
+  Interpreter(document, families).RunPage(document.Part<Pages>().At(0));
+  EXPECT_EQ(families.names, std::set<std::string>{"DeviceGray"}) << ContentOf(opened);
+}
+
+TEST(Recoloring, MakesCopiesOfElements) {
+  TestDocument const opened(Colorful(kAll)), target(Colorful(""));
+  ThrowErrors const throws;
+  Rules const rules("GG22");
+  CorePage const from = RARuziv::AcquirePage(opened, 0), to = RARuziv::AcquirePage(target, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(from, 0), copies = PagePDEContent::AcquireContent(to, 0);
+  for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
+    CoreElement const element = ZURIdidRead::GetElement(content, i);
+    CoreElement const converted =
+        BrioColorHFT::ConvertElement(target, element, rules.profile, RenderIntent::Perceptual, 0);
+    EXPECT_EQ(ZURIdidRead::GetElementType(converted), ZURIdidRead::GetElementType(element));
+    ZURIdidWrite::InsertElement(copies, ContentPosition::Last, converted);
+    ZURIdidRead::Release(converted);
+  }
+  PagePDEContent::WriteContent(to, 0);
+  Document& document = Document::Of(target.doc);
+  Families families(document);
+  Interpreter(document, families).RunPage(document.Part<Pages>().At(0));
+  EXPECT_EQ(families.names, std::set<std::string>{"DeviceGray"}) << ContentOf(target);
+  EXPECT_EQ(ContentOf(opened), kAll);
+  for (CorePage const page : {from, to}) {
+    PagePDEContent::ReleaseContent(page, {});
+    RARuziv::ReleasePage(page);
+  }
+}
+
+TEST(Recoloring, RenamesInksAndMakesThemProcessColours) {
+  ThrowErrors const throws;
+  TestDocument const document(Colorful("/Spot cs .25 scn 0 0 1 1 re f"));
+  Rules rules("zqv9");
+  rules.rule.colorant = Name("Gold");
+  rules.rule.alias = Name("Silver");
+  rules.rule.action = ConvertAction::Decalibrate;
+  rules.Apply(document, true);
+  std::string const renamed = ContentOf(document);
+  EXPECT_EQ(renamed, "/CS1 cs 1 scn /CS1 cs 0.25 scn 0 0 1 1 re f");
+  rules.rule.colorant = Name("Silver");
+  rules.rule.action = ConvertAction::Convert;
+  rules.Apply(document, true);
+  EXPECT_EQ(ContentOf(document).find("scn"), std::string::npos);
+}
+
+}  // namespace

@@ -40,13 +40,14 @@ size_t ReadFully(Reader& reader, char* buffer, size_t count) {
   return done;
 }
 
-std::string ReadAll(Reader& reader) {
+std::string ReadAll(Reader& reader, size_t most) {
   std::string bytes;
   for (size_t room = 1 << 14;; room *= 2) {
     size_t const before = bytes.size();
+    room = std::min(room, most - before);
     bytes.resize(before + room);
     size_t const read = ReadFully(reader, &bytes[before], room);
-    if (read < room) {
+    if (read < room || before + read == most) {
       bytes.resize(before + read);
       return bytes;
     }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -23,7 +24,7 @@ class Writer {
 };
 
 size_t ReadFully(Reader& reader, char* buffer, size_t count);  // fewer than `count` only at the end
-std::string ReadAll(Reader& reader);                           // to the end
+std::string ReadAll(Reader& reader, size_t most = SIZE_MAX);   // to the end, or so many bytes
 std::unique_ptr<Reader> ReadCopy(std::string bytes);
 
 // Streams as callers hold them.

@@ -98,6 +98,15 @@ std::optional<std::string> EncodePdfDoc(std::u16string_view text) {
   return bytes;
 }
 
+void AppendUtf16(std::u16string& text, char32_t character) {
+  if (character > 0x10FFFF || (character >= 0xD800 && character <= 0xDFFF)) character = kReplacement;
+  if (character >= 0x10000) {
+    text += static_cast<char16_t>(0xD7C0 + (character >> 10));
+    character = 0xDC00 + (character & 0x3FF);
+  }
+  text += static_cast<char16_t>(character);
+}
+
 std::string Utf16ToBytes(std::u16string_view text) {
   std::string bytes;
   bytes.reserve(text.size() * 2);

@@ -21,6 +21,8 @@ std::string EncodeTextString(std::u16string_view text);  // the shortest form
 // PDFDocEncoding alone; nothing when it lacks a character.
 std::optional<std::string> EncodePdfDoc(std::u16string_view text);
 
+void AppendUtf16(std::u16string& text, char32_t character);  // U+FFFD for what is none
+
 // UTF-16 with the high byte first, without a mark.
 std::string Utf16ToBytes(std::u16string_view text);
 

@@ -1,57 +1,64 @@
-#include "engine/fonts/font.h"
-
 #include <algorithm>
+#include <cmath>
 #include <unordered_map>
-#include <vector>
 
+#include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/document/document.h"
+#include "engine/fonts/font_body.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-
-// What strings need. The rest of a font is read when it is asked for.
-struct Font::Widths {
-  std::vector<float> byCode;  // of a simple font
-  int32_t firstCode = 0;
-  double missing = 0;
-  std::unordered_map<uint32_t, float> byCid;
-  std::unordered_map<uint32_t, Vertical> verticalByCid;
-  double verticalOriginY = 0.88, verticalAdvance = -1;
-};
 
 namespace {
 
-Atom const kDW = MakeAtom("DW"), kDW2 = MakeAtom("DW2"), kDescendantFonts = MakeAtom("DescendantFonts"),
-           kEncoding = MakeAtom("Encoding"), kFirstChar = MakeAtom("FirstChar"), kFontBBox = MakeAtom("FontBBox"),
-           kFontDescriptor = MakeAtom("FontDescriptor"), kFontMatrix = MakeAtom("FontMatrix"),
-           kMissingWidth = MakeAtom("MissingWidth"), kTrueType = MakeAtom("TrueType"), kType0 = MakeAtom("Type0"),
-           kType3 = MakeAtom("Type3"), kW = MakeAtom("W"), kW2 = MakeAtom("W2"), kWidths = MakeAtom("Widths");
-
-constexpr int32_t kMostCids = 0x10000;
+constexpr uint32_t kCidCount = 0x10000;
 
 // "W" and "W2": "first [a b …]" gives each CID `count` numbers of its own, "first last a" the same to a range.
 template <class Take>
 void ReadCidList(QorObj list, int32_t count, Take take) {
   double numbers[3];
+  uint32_t left = 4 * kCidCount;  // CIDs, since ranges may come again and again
   auto const read = [&](QorObj array, int32_t from) {
     for (int32_t i = 0; i < count; i++) numbers[i] = GetDouble(GetItem(array, from + i)) / 1000;
   };
-  for (int32_t i = 0; i + 1 < CountItems(list);) {
-    int32_t const first = std::clamp(GetInteger(GetItem(list, i)), 0, kMostCids);
+  for (int32_t i = 0, size = CountItems(list); i + 1 < size && left;) {
+    uint32_t cid = static_cast<uint32_t>(std::max(GetInteger(GetItem(list, i)), 0));
     QorObj const next = GetItem(list, i + 1);
     if (IsArray(next)) {
-      for (int32_t j = 0; (j + 1) * count <= CountItems(next) && first + j < kMostCids; j++) {
+      for (int32_t j = 0; (j + 1) * count <= CountItems(next) && cid < kCidCount && left; j++, cid++, left--) {
         read(next, j * count);
-        take(first + j, numbers);
+        take(cid, numbers);
       }
       i += 2;
     } else {
       read(list, i + 2);
-      int32_t const last = std::min(GetInteger(next), kMostCids - 1);
-      for (int32_t cid = first; cid <= last; cid++) take(cid, numbers);
+      uint32_t const end = static_cast<uint32_t>(std::clamp<int32_t>(GetInteger(next), -1, kCidCount - 1) + 1);
+      for (; cid < end && left; cid++, left--) take(cid, numbers);
       i += 2 + count;
     }
   }
+}
+
+FontKind KindOf(QorObj dictionary) {
+  Atom const subtype = GetName(GetEntry(dictionary, Names::Subtype));
+  if (subtype == Names::Type0 || HasEntry(dictionary, Names::DescendantFonts)) return FontKind::Composite;
+  if (subtype == Names::Type3) return FontKind::Type3;
+  return subtype == Names::TrueType ? FontKind::TrueType : FontKind::Type1;
+}
+
+Box ReadBox(QorObj array) {
+  if (CountItems(array) != 4) return Box::Empty();
+  double n[4];
+  for (int32_t i = 0; i < 4; i++) n[i] = GetDouble(GetItem(array, i));
+  return Box::Between({n[0], n[1]}, {n[2], n[3]});
+}
+
+bool HasWord(std::string const& name, std::initializer_list<std::string_view> words) {
+  std::string lower = name;
+  for (char& c : lower) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+  return std::any_of(words.begin(), words.end(), [&](std::string_view word) { return lower.find(word) != lower.npos; });
 }
 
 struct Fonts : DocumentPart {
@@ -61,14 +68,10 @@ struct Fonts : DocumentPart {
 
 }  // namespace
 
-Font::Font(QorObj dictionary) : Counted(kKind), dictionary_(dictionary), widths_(new Widths) {
-  Atom const subtype = GetName(GetEntry(dictionary, Names::Subtype));
-  kind_ = subtype == kType0      ? FontKind::Composite
-          : subtype == kType3    ? FontKind::Type3
-          : subtype == kTrueType ? FontKind::TrueType
-                                 : FontKind::Type1;
-  // What cannot be read is as if it were missing.
-  StatusOf([&] { kind_ == FontKind::Composite ? ReadCompositeWidths() : ReadSimpleWidths(); });
+Font::Font(QorObj dictionary)
+    : Counted(kKind), dictionary_(dictionary), kind_(KindOf(dictionary)), body_(new Body(*this)) {
+  Tolerance const tolerance(dictionary, Damage::Accept);
+  kind_ == FontKind::Composite ? body_->ReadCompositeWidths() : body_->ReadSimpleWidths();
 }
 
 Font::~Font() = default;
@@ -93,92 +96,167 @@ std::vector<QorObj> Font::KnownIn(Document& document) {
 
 void Font::StandFor(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = this; }
 
-void Font::ReadSimpleWidths() {
-  QorObj const descriptor = GetEntry(dictionary_, kFontDescriptor);
-  if (QorObj const matrix = GetEntry(dictionary_, kFontMatrix); kind_ == FontKind::Type3 && CountItems(matrix) == 6) {
+QorObj Font::Body::Descendant() {
+  QorObj const fonts = GetEntry(font.dictionary_, Names::DescendantFonts);
+  return IsArray(fonts) ? GetItem(fonts, 0) : fonts;
+}
+
+QorObj Font::Body::Descriptor() {
+  return GetEntry(font.kind_ == FontKind::Composite ? Descendant() : font.dictionary_.Get(), Names::FontDescriptor);
+}
+
+// ---- Codes and widths -----------------------------------------------------------------------------------------------
+
+void Font::Body::ReadSimpleWidths() {
+  if (QorObj const matrix = GetEntry(font.dictionary_, Names::FontMatrix);
+      font.kind_ == FontKind::Type3 && CountItems(matrix) == 6) {
     double n[6];
     for (int i = 0; i < 6; i++) n[i] = GetDouble(GetItem(matrix, i));
-    glyphMatrix_ = {n[0], n[1], n[2], n[3], n[4], n[5]};
+    font.glyphMatrix_ = {n[0], n[1], n[2], n[3], n[4], n[5]};
   }
-  double const unit = kind_ == FontKind::Type3 ? glyphMatrix_.a : 0.001;
-  widths_->missing = GetDouble(GetEntry(descriptor, kMissingWidth)) * unit;
-  widths_->firstCode = GetInteger(GetEntry(dictionary_, kFirstChar));
-  QorObj const widths = GetEntry(dictionary_, kWidths);
-  widths_->byCode.resize(std::min(CountItems(widths), 256));
-  for (size_t i = 0; i < widths_->byCode.size(); i++) {
-    widths_->byCode[i] = static_cast<float>(GetDouble(GetItem(widths, static_cast<int32_t>(i))) * unit);
+  double const unit = font.kind_ == FontKind::Type3 ? font.glyphMatrix_.a : 0.001;
+  QorObj const given = GetEntry(font.dictionary_, Names::Widths);
+  int32_t const count = std::min(CountItems(given), 256);
+  if (!count && font.kind_ != FontKind::Type3) return widths.fill(kUnknown);
+
+  double const missing = GetDouble(GetEntry(Descriptor(), Names::MissingWidth));
+  widths.fill(static_cast<float>(missing * unit));
+  int32_t const first = GetInteger(GetEntry(font.dictionary_, Names::FirstChar));
+  for (int32_t i = 0; i < count; i++) {
+    if (uint32_t const code = static_cast<uint32_t>(first) + static_cast<uint32_t>(i); code < 256) {
+      widths[code] = static_cast<float>(GetDouble(GetItem(given, i)) * unit);
+    }
   }
 }
 
-void Font::ReadCompositeWidths() {
-  std::string_view const encoding = AtomText(GetName(GetEntry(dictionary_, kEncoding)));
-  isVertical_ = encoding.size() > 2 && encoding.substr(encoding.size() - 2) == "-V";
-  QorObj const descendant = GetItem(GetEntry(dictionary_, kDescendantFonts), 0);
-  QorObj const width = GetEntry(descendant, kDW);
-  widths_->missing = IsNull(width) ? 1 : GetDouble(width) / 1000;
-  ReadCidList(GetEntry(descendant, kW), 1,
-              [&](uint32_t cid, double const* n) { widths_->byCid[cid] = static_cast<float>(n[0]); });
-  if (QorObj const vertical = GetEntry(descendant, kDW2); CountItems(vertical) == 2) {
-    widths_->verticalOriginY = GetDouble(GetItem(vertical, 0)) / 1000;
-    widths_->verticalAdvance = GetDouble(GetItem(vertical, 1)) / 1000;
+void Font::Body::ReadCompositeWidths() {
+  map = CMap::From(GetEntry(font.dictionary_, Names::Encoding));
+  font.isVertical_ = map->IsVertical();
+  QorObj const descendant = Descendant();
+  QorObj const width = GetEntry(descendant, Names::DW);
+  if (!IsNull(width)) defaultWidth = GetDouble(width) / 1000;
+  ReadCidList(GetEntry(descendant, Names::W), 1,
+              [&](uint32_t cid, double const* n) { widthsByCid[cid].value = static_cast<float>(n[0]); });
+  if (QorObj const vertical = GetEntry(descendant, Names::DW2); CountItems(vertical) == 2) {
+    verticalOriginY = GetDouble(GetItem(vertical, 0)) / 1000;
+    verticalAdvance = GetDouble(GetItem(vertical, 1)) / 1000;
   }
-  ReadCidList(GetEntry(descendant, kW2), 3, [&](uint32_t cid, double const* n) {
-    widths_->verticalByCid[cid] = {n[0], {n[1], n[2]}};
+  if (!font.isVertical_) return;
+  ReadCidList(GetEntry(descendant, Names::W2), 3, [&](uint32_t cid, double const* n) {
+    verticalByCid[cid] = {n[0], {n[1], n[2]}};
   });
 }
 
 FontCode Font::Next(std::string_view& string) const {
+  if (kind_ == FontKind::Composite) return body_->map->Next(string);
   FontCode code;
-  code.size = static_cast<uint8_t>(std::min<size_t>(string.size(), kind_ == FontKind::Composite ? 2 : 1));
-  for (int i = 0; i < code.size; i++) code.value = code.value << 8 | static_cast<uint8_t>(string[i]);
-  code.cid = code.value;
-  string.remove_prefix(code.size);
+  if (string.empty()) return code;
+  code.value = code.cid = static_cast<uint8_t>(string[0]);
+  string.remove_prefix(1);
   return code;
 }
 
 double Font::WidthOf(FontCode code) const {
   if (kind_ == FontKind::Composite) {
-    auto const found = widths_->byCid.find(code.cid);
-    return found == widths_->byCid.end() ? widths_->missing : found->second;
+    Body::Width const* const width = body_->widthsByCid.Find(code.cid);
+    return width && !std::isnan(width->value) ? width->value : body_->defaultWidth;
   }
-  size_t const index = code.value - widths_->firstCode;
-  return index < widths_->byCode.size() ? widths_->byCode[index] : widths_->missing;
+  float& width = body_->widths[code.value & 0xFF];
+  if (std::isnan(width)) width = static_cast<float>(body_->MeasuredWidthOf(code));
+  return width;
 }
 
 Font::Vertical Font::VerticalOf(FontCode code) const {
-  auto const found = widths_->verticalByCid.find(code.cid);
-  if (found != widths_->verticalByCid.end()) return found->second;
-  return {widths_->verticalAdvance, {WidthOf(code) / 2, widths_->verticalOriginY}};
+  auto const found = body_->verticalByCid.find(code.cid);
+  if (found != body_->verticalByCid.end()) return found->second;
+  return {body_->verticalAdvance, {WidthOf(code) / 2, body_->verticalOriginY}};
 }
+
+// ---- Measures -------------------------------------------------------------------------------------------------------
 
 Font::Measures const& Font::GetMeasures() const {
-  if (!measures_) {
-    measures_ = std::make_unique<Measures>();
-    QorObj const holder =
-        kind_ == FontKind::Composite ? GetItem(GetEntry(dictionary_, kDescendantFonts), 0) : dictionary_.Get();
-    QorObj box = GetEntry(GetEntry(holder, kFontDescriptor), kFontBBox);
-    if (kind_ == FontKind::Type3) box = GetEntry(dictionary_, kFontBBox);
-    measures_->box = {-0.2, -0.3, 1.2, 1};
-    if (CountItems(box) == 4) {
-      Matrix const& m = glyphMatrix_;
-      measures_->box = Box::Between({GetDouble(GetItem(box, 0)), GetDouble(GetItem(box, 1))},
-                                    {GetDouble(GetItem(box, 2)), GetDouble(GetItem(box, 3))})
-                           .Transformed(m);
-    }
+  if (!body_->measures) {
+    Tolerance const tolerance(dictionary_, Damage::Accept);
+    body_->measures =
+        std::make_unique<Measures>(kind_ == FontKind::Type3 ? body_->ReadType3Measures() : body_->ReadMeasures());
   }
-  return *measures_;
+  return *body_->measures;
 }
 
-std::u16string_view Font::TextOf(FontCode) const { Refuse("Reading the text of a font's codes"); }
-std::optional<std::string> Font::Encode(std::u16string_view, size_t*) const { Refuse("Writing text in a file's font"); }
-uint32_t Font::GlyphOf(FontCode) const { Refuse("Reading the glyphs of a font's codes"); }
-Path const* Font::OutlineOf(uint32_t) const { Refuse("Reading the outlines of a font"); }
-double Font::StretchOf(FontCode) const { return 1; }
-std::string Font::GlyphNameOf(uint8_t) const { Refuse("Reading the names of a font's glyphs"); }
+Font::Measures Font::Body::ReadType3Measures() {
+  Measures measures;
+  measures.box = {-0.2, -0.3, 1.2, 1};
+  Box const box = ReadBox(GetEntry(font.dictionary_, Names::FontBBox)).Transformed(font.glyphMatrix_);
+  if (box.Width() <= 0 || box.Height() <= 0) return measures;
+  measures.box = box;
+  measures.ascent = std::max(box.top, 0.0);
+  measures.descent = std::min(box.bottom, 0.0);
+  return measures;
+}
+
+Font::Measures Font::Body::ReadMeasures() {
+  Measures measures;
+  QorObj const descriptor = Descriptor();
+  auto const number = [&](Atom key) { return GetDouble(GetEntry(descriptor, key)) / 1000; };
+  auto const isHeight = [](double height) { return height > 0.1 && height < 3; };
+  measures.ascent = number(Names::Ascent);
+  measures.descent = -std::abs(number(Names::Descent));  // many leave the sign out
+  measures.capHeight = number(Names::CapHeight);
+  measures.xHeight = number(Names::XHeight);
+  measures.italicAngle = GetDouble(GetEntry(descriptor, Names::ItalicAngle));
+  measures.box = ReadBox(GetEntry(descriptor, Names::FontBBox)).Transformed(Matrix::Scale(0.001, 0.001));
+
+  bool const hasHeights = isHeight(measures.ascent) && measures.descent > -3;
+  bool const hasBox = measures.box.Width() > 0 && measures.box.Height() > 0;
+  FontProgram::Facts facts;
+  facts.box = {-0.2, -0.3, 1.2, 1};
+  if (!hasHeights || !hasBox) {
+    if (FontProgram const* const program = font.Program()) facts = program->GetFacts();
+  }
+  if (!hasHeights) {
+    Measures const usual;
+    measures.ascent = isHeight(facts.ascent) ? facts.ascent : usual.ascent;
+    measures.descent = facts.descent < 0 && facts.descent > -3 ? facts.descent : usual.descent;
+  }
+  if (!hasBox) measures.box = facts.box;
+  if (!isHeight(measures.capHeight)) measures.capHeight = isHeight(facts.capHeight) ? facts.capHeight : 0.7;
+  if (!isHeight(measures.xHeight)) measures.xHeight = isHeight(facts.xHeight) ? facts.xHeight : 0.5;
+  if (std::abs(measures.italicAngle) > 60) measures.italicAngle = 0;
+  return measures;
+}
+
+std::string const& Font::Name() const {
+  if (!body_->name) {
+    std::string_view name = AtomText(GetName(GetEntry(body_->Descendant(), Names::BaseFont)));
+    if (name.empty()) name = AtomText(GetName(GetEntry(dictionary_, Names::BaseFont)));
+    if (name.empty()) name = AtomText(GetName(GetEntry(body_->Descriptor(), Names::FontName)));
+    if (name.empty()) name = AtomText(GetName(GetEntry(dictionary_, Names::Name)));
+    constexpr size_t kPrefix = 6;  // "ABCDEF+"
+    bool const isSubset =
+        name.size() > kPrefix && name[kPrefix] == '+' &&
+        std::all_of(name.begin(), name.begin() + kPrefix, [](char c) { return c >= 'A' && c <= 'Z'; });
+    if (isSubset) name.remove_prefix(kPrefix + 1);
+    body_->name = Utf16ToUtf8(Utf8ToUtf16(name));
+  }
+  return *body_->name;
+}
+
+bool Font::Body::HasFlag(FontFlags flag) {
+  return GetInteger(GetEntry(Descriptor(), Names::Flags)) & static_cast<int32_t>(flag);
+}
+
+bool Font::IsBold() const {
+  return body_->HasFlag(FontFlags::ForceBold) || GetInteger(GetEntry(body_->Descriptor(), Names::FontWeight)) >= 600 ||
+         HasWord(Name(), {"bold", "black", "heavy"});
+}
+
+bool Font::IsItalic() const {
+  return body_->HasFlag(FontFlags::Italic) || GetDouble(GetEntry(body_->Descriptor(), Names::ItalicAngle)) != 0 ||
+         HasWord(Name(), {"italic", "oblique"});
+}
+
 bool Font::IsEmbedded() const {
-  bool const isComposite = kind_ == FontKind::Composite;
-  QorObj const descriptor =
-      GetEntry(isComposite ? GetItem(GetEntry(dictionary_, kDescendantFonts), 0) : dictionary_.Get(), kFontDescriptor);
-  return HasEntry(descriptor, Names::FontFile) || HasEntry(descriptor, Names::FontFile2) ||
+  QorObj const descriptor = body_->Descriptor();
+  return kind_ == FontKind::Type3 || HasEntry(descriptor, Names::FontFile) || HasEntry(descriptor, Names::FontFile2) ||
          HasEntry(descriptor, Names::FontFile3);
 }

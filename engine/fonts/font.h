@@ -23,6 +23,7 @@
 #include "engine/objects/held_object.h"
 
 class Document;
+class FontProgram;
 
 struct FontCode {
   uint32_t value = 0;  // as it stands in the string, the first byte highest
@@ -79,7 +80,8 @@ class Font : public Counted {
 
   // ---- Shapes -------------------------------------------------------------------------------------------------------
 
-  // The number of the glyph in the font program that draws the code; 0 is the sign for a missing one.
+  // The number of the glyph in the font program that draws the code; 0 is the sign for a missing one. Those above 65535
+  // are glyphs of other fonts, which help a substitute out.
   virtual uint32_t GlyphOf(FontCode code) const;
   // Null for a glyph that draws nothing. Valid as long as the font. Not for Type 3.
   virtual Path const* OutlineOf(uint32_t glyph) const;
@@ -90,6 +92,10 @@ class Font : public Counted {
   QorObj ProcedureOf(FontCode code) const;
   Matrix const& GlyphMatrix() const { return glyphMatrix_; }
   QorObj GlyphResources() const;  // null: those of the page
+
+  // What the font embeds, else its substitute; null for Type 3. Of a font that helps out for glyphs above 65535.
+  FontProgram const* Program() const;
+  FontProgram const* ProgramOf(uint32_t glyph) const;
 
   // ---- Measures -----------------------------------------------------------------------------------------------------
 
@@ -114,14 +120,11 @@ class Font : public Counted {
 
  private:
   friend Ref<Font> MakeRef<Font>(QorObj&);
-  struct Widths;
-  void ReadSimpleWidths();
-  void ReadCompositeWidths();
+  struct Body;
 
   HeldObject const dictionary_;
-  FontKind kind_;
+  FontKind const kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};
-  std::unique_ptr<Widths> const widths_;
-  mutable std::unique_ptr<Measures> measures_;
+  std::unique_ptr<Body> const body_;
 };

@@ -22,6 +22,10 @@ void MeetDamage(QorObj object, Damage needed, std::string_view what) {
   body->MeetDamage(needed, body->NameOf(around).append(" ").append(what).append("."));
 }
 
+void RecordError(QorObj inside, EngineError error) {
+  if (auto* const body = objects::Locate(inside).body) body->Record(error, ErrorText(error));
+}
+
 Tolerance::Tolerance(QorObj inside, Damage damage) : Tolerance(objects::Locate(inside).body, damage) {}
 
 Tolerance::Tolerance(StoreBody* body, Damage damage) : body_(body), before_(body ? body->tolerated : Damage::Refuse) {

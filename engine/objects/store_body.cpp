@@ -279,9 +279,13 @@ Damage StoreBody::Leniency() const {
   return std::max({damage, tolerated, IsThreadStarted() ? Part<Switches>().damage : Damage::Repair});
 }
 
-void StoreBody::MeetDamage(Damage needed, std::string text) {
+void StoreBody::Record(EngineError error, std::string text) {
   constexpr size_t kMostErrors = 1000;
-  if (errors.size() < kMostErrors && recorded_.insert(text).second) errors.push_back({EngineError::Damaged, text});
+  if (errors.size() < kMostErrors) errors.push_back({error, std::move(text)});
+}
+
+void StoreBody::MeetDamage(Damage needed, std::string text) {
+  if (recorded_.insert(text).second) Record(EngineError::Damaged, text);
   if (Leniency() >= needed) return;
   if (Leniency() == Damage::Repair) text += " Relaxed syntax may read it.";
   Fail(EngineError::Damaged, std::move(text));

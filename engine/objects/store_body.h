@@ -85,7 +85,8 @@ class ObjectStore::Body {
 
   std::string NameOf(EntryId id) const;  // "Object 12"
   Damage Leniency() const;               // with which it is read now
-  // Records it, and raises when reading is less lenient than `needed`.
+  void Record(EngineError error, std::string text);
+  // Records it once, and raises when reading is less lenient than `needed`.
   void MeetDamage(Damage needed, std::string text);
   void MendReferences();  // if what was read of the cross-reference data proved to be damaged
   // Whether a reference to the entry leads to an object. Makes sure that the file has none before it says no; then what

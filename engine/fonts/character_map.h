@@ -1,0 +1,73 @@
+// What the text of a CMap says: which bytes make a code, and what codes mean, be it CIDs or characters.
+//
+//   std::shared_ptr<CharacterMap const> const map = CharacterMap::Named("Adobe-Japan1-UCS2");
+//   std::u16string const text = map->TextOf(cid);
+//
+// It never changes, and all threads share those beside the library.
+#pragma once
+
+#include <array>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/fonts/font.h"
+
+class CharacterMap {
+ public:
+  using Shared = std::shared_ptr<CharacterMap const>;
+
+  // One of the files beside the library, which is read once; null for other names.
+  static Shared Named(std::string_view name);
+  // `base` is what it adds to, and may be null. The text can name another one.
+  static Shared Read(std::string_view text, Shared base = nullptr);
+
+  std::string const& Name() const { return name_; }
+  std::string const& Ordering() const { return ordering_; }  // of the CIDs, such as "Japan1"
+  bool IsVertical() const { return isVertical_; }
+  bool IsIdentity() const { return isIdentity_; }  // codes of two bytes, which are the CIDs
+
+  FontCode Next(std::string_view& string) const;  // as Font::Next
+  uint32_t CidOf(uint32_t code) const;
+  std::optional<std::string> CodeOfCid(uint32_t cid) const;  // the first one's bytes
+
+  // Each with its bytes, the map's own before those of its base; no more than a font can use.
+  void ForEachCode(std::function<void(FontCode)> const& procedure) const;
+
+  // Whether it says anything about text. Some fonts have maps that lead to CIDs where those to text belong: then the
+  // CIDs are the characters.
+  bool HasText() const;
+  std::u16string TextOf(uint32_t code) const;
+
+ private:
+  struct Space {
+    int size;  // bytes
+    uint32_t first, last;
+    bool Contains(uint32_t code) const;  // byte by byte
+  };
+  struct Range {
+    uint32_t first, last;
+    uint32_t value;  // of the first; a character, or kString + its index
+  };
+  static constexpr uint32_t kString = 0x80000000;
+  class Reader;
+
+  CharacterMap() = default;
+  void Finish();
+  static void Settle(std::vector<Range>& ranges);
+  static void Join(std::vector<Range>& ranges);
+  int SizeOf(uint32_t code) const;  // 0: no string has it
+  static Range const* Find(std::vector<Range> const& ranges, uint32_t code);
+
+  std::string name_, ordering_;
+  bool isVertical_ = false, isIdentity_ = false;
+  Shared base_;
+  std::vector<Space> spaces_;
+  std::array<uint8_t, 256> sizes_{};  // that codes with this first byte may have: 1 << size
+  int shortest_ = 2;
+  std::vector<Range> cids_, undefined_, texts_;
+  std::vector<std::u16string> strings_;
+};

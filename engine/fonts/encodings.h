@@ -1,0 +1,36 @@
+// What the codes of simple fonts mean in the encodings that PDF knows, and what the names of glyphs mean.
+//
+//   std::string_view const name = EncodingOf(GlyphEncoding::WinAnsi)[0x80];    // "Euro"
+//   std::u16string const text = TextOfGlyphName("f_i");                   // "fi"
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine/api/types.h"
+
+enum class GlyphEncoding : uint8_t {
+  MacRoman,
+  MacExpert,
+  WinAnsi,
+  Standard,
+  PdfDoc,
+  Symbol,
+  ZapfDingbats
+};  // as FontEncoding
+
+// Names of glyphs by their codes; empty for none.
+using GlyphNames = std::array<std::string_view, 256>;
+GlyphNames const& EncodingOf(GlyphEncoding encoding);
+
+std::optional<GlyphEncoding> FindEncoding(Atom name);  // of those that a file may name
+
+// By the lists of glyph names, and by the names that spell what they mean: "uni0416", "u1F600", "f_i", "A.alt". Empty
+// when the name tells nothing, as "g123" does. ZapfDingbats has names of its own.
+enum class NamesOf : uint8_t { AllFonts, ZapfDingbats };
+std::u16string TextOfGlyphName(std::string_view name, NamesOf names = NamesOf::AllFonts);
+
+// Another character that fonts show with the same glyph, such as the Greek letter for the sign of Ohm; 0 for none.
+char32_t TwinOf(char32_t character);

@@ -1,0 +1,124 @@
+// What a font has read of its file so far. For the font_*.cpp files alone.
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <deque>
+#include <limits>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/fonts/cmap.h"
+#include "engine/fonts/code_table.h"
+#include "engine/fonts/encodings.h"
+#include "engine/fonts/font.h"
+#include "engine/fonts/font_program.h"
+#include "engine/fonts/system_font.h"
+
+struct Font::Body {
+  explicit Body(Font& font) : font(font) {}
+
+  Font& font;
+
+  static constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
+
+  // ---- Codes and widths (font.cpp) ----------------------------------------------------------------------------------
+
+  Ref<CMap> map;  // of a composite font
+
+  std::array<float, 256> widths;  // of a simple font; those that it leaves out are measured when they are needed
+  struct Width {
+    float value = kUnknown;
+  };
+  CodeTable<Width> widthsByCid;
+  double defaultWidth = 1;
+  std::unordered_map<uint32_t, Vertical> verticalByCid;
+  double verticalOriginY = 0.88, verticalAdvance = -1;
+
+  std::unique_ptr<Measures> measures;
+  std::optional<std::string> name;
+
+  QorObj Descendant();  // of a composite font
+  QorObj Descriptor();
+  bool HasFlag(FontFlags flag);
+  void ReadSimpleWidths();
+  void ReadCompositeWidths();
+  Measures ReadMeasures();
+  Measures ReadType3Measures();
+
+  // ---- The encoding of a simple font (font_text.cpp) ----------------------------------------------------------------
+
+  struct CodeNames {
+    GlyphNames byCode;            // of glyphs; empty where neither the file nor the kind of font says one
+    bool isGiven = false;         // the file says which encoding it is, at least for some codes
+    bool isKnown = false;         // or the kind of font does
+    std::deque<std::string> own;  // those that the file spells itself
+  };
+  std::unique_ptr<CodeNames> names;
+
+  CodeNames const& GlyphNamesByCode();
+  void ReadEncoding();
+
+  // ---- Text (font_text.cpp) -----------------------------------------------------------------------------------------
+
+  struct Text {
+    CharacterMap::Shared toUnicode;     // null when it is of no use
+    bool isToUnicodeIdentity = false;   // it is a name that says no more than that codes are characters
+    CharacterMap::Shared ofCollection;  // from CIDs
+    bool codesAreUtf16 = false;
+    CodeTable<std::u16string_view> byCode;  // without data: nobody has asked
+    std::deque<std::u16string> texts;       // that they refer to
+  };
+  std::unique_ptr<Text> text;
+
+  void ReadText();
+  std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
+  std::u16string FindText(FontCode code);
+  std::u16string FindSimpleText(FontCode code);
+  std::u16string FindCompositeText(FontCode code);
+  std::u16string FindTextOfGlyph(FontCode code, NamesOf list);
+
+  struct Codes {
+    std::unordered_map<std::u16string, FontCode> byText;
+    size_t longest = 1;  // of the texts
+  };
+  std::unique_ptr<Codes> codes;  // for new text
+
+  void ReadCodes();
+  bool CanShow(FontCode code);
+
+  // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------
+
+  bool hasProgram = false;  // it was looked for
+  std::shared_ptr<FontProgram const> embedded;
+  Ref<SystemFont> substitute;            // when there is no embedded one
+  std::vector<Ref<SystemFont>> helpers;  // for characters that the substitute lacks
+
+  std::string glyphsByCid;  // two bytes each: "CIDToGIDMap"
+  struct Glyph {
+    static constexpr uint32_t kNotAsked = 0xFFFFFFFF;
+    uint32_t number = kNotAsked;
+    float stretch = 0;  // 0: not asked
+  };
+  CodeTable<Glyph> glyphs;  // by code
+  struct Outline {
+    bool isRead = false;
+    std::unique_ptr<Path const> path;
+  };
+  CodeTable<Outline> outlines;  // by glyph
+
+  void ReadEmbedded();
+  FontProgram const* EmbeddedProgram();  // null when there is none, or none that can be read
+  SystemFont::Wanted WantedFont();
+  void FindSubstitute();
+  uint32_t FindGlyph(FontCode code);
+  uint32_t FindCompositeGlyph(FontCode code);
+  uint32_t FindNamedGlyph(uint32_t code);
+  uint32_t FindTrueTypeGlyph(uint32_t code);
+  uint32_t FindSubstituteGlyph(FontCode code);
+  double MeasuredWidthOf(FontCode code);
+};

@@ -1,0 +1,295 @@
+// From codes to glyphs, and what these look like.
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/base/atom.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/document/document.h"
+#include "engine/fonts/font_body.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr size_t kMostProgramBytes = 1 << 28;
+
+// Fonts with different encodings often share a program.
+struct FontPrograms : DocumentPart {
+  explicit FontPrograms(Document&) {}
+  std::unordered_map<uint64_t, std::weak_ptr<FontProgram const>> byStream;
+};
+
+std::shared_ptr<FontProgram const> ReadProgram(QorObj stream) {
+  auto const read = [&] {
+    return FontProgram::Read(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostProgramBytes));
+  };
+  Document* const document = Document::Find(stream);
+  if (!document) return read();
+  std::weak_ptr<FontProgram const>& known = document->Part<FontPrograms>().byStream[stream.value];
+  std::shared_ptr<FontProgram const> program = known.lock();
+  if (!program) known = program = read();
+  return program;
+}
+
+char32_t FirstCharacter(std::u16string_view text) {
+  if (text.empty()) return 0;
+  bool const isPair = text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]);
+  return isPair ? 0x10000 + ((text[0] & 0x3FF) << 10) + (text[1] & 0x3FF) : text[0];
+}
+
+uint32_t GlyphOfCharacter(FontProgram const& program, char32_t character) {
+  if (!character) return 0;
+  uint32_t const glyph = program.GlyphOfCharacter(character);
+  if (glyph) return glyph;
+  char32_t const twin = TwinOf(character);
+  return twin ? program.GlyphOfCharacter(twin) : 0;
+}
+
+constexpr int kMac = 1, kMicrosoft = 3;
+constexpr int kRoman = 0, kSymbol = 0, kUnicode = 1;
+
+// A symbolic font has its codes at the start of a block, most often U+F000.
+uint32_t GlyphOfSymbol(FontProgram const& program, uint32_t code) {
+  for (uint32_t const block : {0xF000, 0x0000, 0xF100, 0xF200}) {
+    if (uint32_t const glyph = program.GlyphOfTableCode(kMicrosoft, kSymbol, block + code)) return glyph;
+  }
+  return 0;
+}
+
+// The same widths as those of the standard fonts have all glyphs of the delivered ones but these.
+double StandardWidth(std::string_view font, std::string_view glyph) {
+  constexpr struct {
+    std::string_view glyph;
+    int helvetica, helveticaBold, timesRoman, timesBold, timesItalic, timesBoldItalic;
+  } kWidths[] = {
+      {"periodcentered", 278, 278, 250, 250, 250, 250},
+      {"macron", 333, 333, 333, 333, 333, 333},
+      {"mu", 556, 611, 500, 556, 500, 576},
+      {"plusminus", 584, 584, 564, 570, 675, 570},
+      {"divide", 584, 584, 564, 570, 675, 570},
+  };
+  bool const isBold = font.find("Bold") != font.npos, isItalic = font.find("Italic") != font.npos;
+  bool const isTimes = font.substr(0, 6) == "Times-", isHelvetica = font.substr(0, 9) == "Helvetica";
+  for (auto const& row : kWidths) {
+    if (row.glyph != glyph) continue;
+    if (isHelvetica) return isBold ? row.helveticaBold : row.helvetica;
+    if (isTimes && isItalic) return isBold ? row.timesBoldItalic : row.timesItalic;
+    if (isTimes) return isBold ? row.timesBold : row.timesRoman;
+  }
+  return 0;
+}
+
+}  // namespace
+
+// ---- Programs -------------------------------------------------------------------------------------------------------
+
+FontProgram const* Font::Program() const {
+  if (!body_->hasProgram) {
+    Tolerance const tolerance(dictionary_, Damage::Accept);
+    body_->hasProgram = true;
+    if (kind_ != FontKind::Type3) {
+      body_->ReadEmbedded();
+      if (!body_->embedded) body_->FindSubstitute();
+    }
+  }
+  if (body_->embedded) return body_->embedded.get();
+  return body_->substitute ? &body_->substitute->Program() : nullptr;
+}
+
+FontProgram const* Font::Body::EmbeddedProgram() {
+  if (font.IsEmbedded()) font.Program();
+  return embedded.get();
+}
+
+void Font::Body::ReadEmbedded() {
+  QorObj const descriptor = Descriptor();
+  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
+    QorObj const stream = GetEntry(descriptor, key);
+    if (TypeOf(stream) != ObjectType::Stream) continue;
+    StatusOf([&] { embedded = ReadProgram(stream); });
+    if (embedded) break;
+    MeetDamage(stream, Damage::Repair, "is no font program");
+  }
+  if (!embedded || font.kind_ != FontKind::Composite) return;
+  QorObj const glyphs = GetEntry(Descendant(), Names::CIDToGIDMap);
+  if (TypeOf(glyphs) != ObjectType::Stream) return;
+  constexpr size_t kMostBytes = 0x20000;
+  StatusOf([&] { glyphsByCid = ReadAll(*OpenStream(glyphs, StreamMode::Decoded), kMostBytes); });
+}
+
+SystemFont::Wanted Font::Body::WantedFont() {
+  SystemFont::Wanted wanted;
+  wanted.name = font.Name();
+  wanted.isFixedPitch = HasFlag(FontFlags::FixedPitch);
+  wanted.isSerif = HasFlag(FontFlags::Serif);
+  wanted.isSymbolic = HasFlag(FontFlags::Symbolic);
+  wanted.isItalic = font.IsItalic();
+  wanted.isBold = font.IsBold();
+  return wanted;
+}
+
+void Font::Body::FindSubstitute() {
+  substitute = SystemFont::Find(font.Name());
+  if (substitute) return;
+  std::string const collection = font.kind_ == FontKind::Composite ? Collection() : std::string();
+  SystemFont::Wanted wanted = WantedFont();
+  wanted.collection = collection;
+  substitute = SystemFont::Substitute(wanted);
+  RecordError(font.dictionary_, EngineError::FontSubstituted);
+}
+
+// ---- Glyphs ---------------------------------------------------------------------------------------------------------
+
+uint32_t Font::GlyphOf(FontCode code) const {
+  uint32_t& glyph = body_->glyphs[code.value].number;
+  if (glyph == Body::Glyph::kNotAsked) {
+    Tolerance const tolerance(dictionary_, Damage::Accept);
+    glyph = body_->FindGlyph(code);
+  }
+  return glyph;
+}
+
+uint32_t Font::Body::FindGlyph(FontCode code) {
+  if (!font.Program()) return 0;
+  if (!embedded) return FindSubstituteGlyph(code);
+  if (font.kind_ == FontKind::Composite) return FindCompositeGlyph(code);
+  bool const isTrueType = embedded->OutlineFormat() == FontProgram::Format::TrueType;
+  return isTrueType ? FindTrueTypeGlyph(code.value) : FindNamedGlyph(code.value);
+}
+
+uint32_t Font::Body::FindCompositeGlyph(FontCode code) {
+  std::string const& map = glyphsByCid;
+  if (map.empty()) return embedded->GlyphOfCid(code.cid);
+  size_t const place = 2 * size_t{code.cid};
+  if (place + 1 >= map.size()) return 0;
+  return static_cast<uint8_t>(map[place]) << 8 | static_cast<uint8_t>(map[place + 1]);
+}
+
+uint32_t Font::Body::FindNamedGlyph(uint32_t code) {
+  FontProgram const& program = *embedded;
+  if (program.IsCidKeyed()) return program.GlyphOfCid(code);
+  std::string_view const name = GlyphNamesByCode().byCode[code & 0xFF];
+  if (name.empty()) return program.GlyphOfBuiltInCode(static_cast<uint8_t>(code));
+  if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
+  return GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(name)));
+}
+
+// Other readers take the Unicode table where the file says which characters the codes mean, and otherwise look for the
+// codes themselves.
+uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
+  FontProgram const& program = *embedded;
+  CodeNames const& names = GlyphNamesByCode();
+  std::string_view const name = names.byCode[code & 0xFF];
+  bool const hasSymbols = program.HasTable(kMicrosoft, kSymbol);
+  bool const isSymbolic = HasFlag(FontFlags::Symbolic);
+  auto const byCode = [&] {
+    uint32_t const glyph = GlyphOfSymbol(program, code);
+    return glyph ? glyph : program.GlyphOfTableCode(kMac, kRoman, code);
+  };
+  auto const byName = [&]() -> uint32_t {
+    if (name.empty()) return 0;
+    if (uint32_t const glyph = GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(name)))) return glyph;
+    GlyphNames const& mac = EncodingOf(GlyphEncoding::MacRoman);
+    if (auto const found = std::find(mac.begin(), mac.end(), name); found != mac.end()) {
+      uint32_t const glyph = program.GlyphOfTableCode(kMac, kRoman, static_cast<uint32_t>(found - mac.begin()));
+      if (glyph) return glyph;
+    }
+    return program.GlyphOfName(name);
+  };
+  bool const namesFirst = names.isGiven && (!isSymbolic || (!hasSymbols && program.HasTable(kMicrosoft, kUnicode)));
+  uint32_t glyph = namesFirst ? byName() : byCode();
+  if (!glyph) glyph = namesFirst ? byCode() : byName();
+  if (!glyph && name.empty()) {
+    glyph = GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));
+  }
+  return glyph;
+}
+
+// What the program is asked for is a text, since its numbers are not those of the original. Glyphs of fonts that help
+// out have the number of that font above their own.
+uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
+  FontProgram const& program = substitute->Program();
+  std::string_view const name =
+      font.kind_ == FontKind::Composite ? std::string_view() : GlyphNamesByCode().byCode[code.value & 0xFF];
+  bool const isSymbolFont = program.GetFacts().isSymbolic;
+  if (isSymbolFont) {
+    uint32_t glyph = name.empty() ? 0 : program.GlyphOfName(name);
+    if (!glyph && font.kind_ != FontKind::Composite) glyph = GlyphOfSymbol(program, code.value);
+    if (glyph) return glyph;
+  }
+  char32_t const character = FirstCharacter(font.TextOf(code));
+  if (uint32_t const glyph = GlyphOfCharacter(program, character)) return glyph;
+  if (!name.empty() && !isSymbolFont) {
+    if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
+  }
+  if (character <= 0x20 || character == 0xFFFD) return 0;
+  Ref<SystemFont> const helper = SystemFont::WithCharacter(character, WantedFont());
+  if (!helper) return 0;
+  auto const known = std::find(helpers.begin(), helpers.end(), helper);
+  auto const number = static_cast<uint32_t>(known - helpers.begin());
+  if (known == helpers.end()) helpers.push_back(helper);
+  return (number + 1) << 16 | (helper->Program().GlyphOfCharacter(character) & 0xFFFF);
+}
+
+FontProgram const* Font::ProgramOf(uint32_t glyph) const {
+  FontProgram const* const program = Program();
+  size_t const helper = glyph >> 16;
+  return helper && helper <= body_->helpers.size() ? &body_->helpers[helper - 1]->Program() : program;
+}
+
+Path const* Font::OutlineOf(uint32_t glyph) const {
+  Body::Outline& outline = body_->outlines[glyph];
+  if (!outline.isRead) {
+    outline.isRead = true;
+    FontProgram const* const program = ProgramOf(glyph);
+    // A substitute's sign for a missing glyph would say something about the substitute.
+    if (program && (glyph || body_->embedded)) {
+      Path path = program->OutlineOf(glyph & 0xFFFF);
+      if (!path.IsEmpty()) outline.path = std::make_unique<Path const>(std::move(path));
+    }
+  }
+  return outline.path.get();
+}
+
+double Font::StretchOf(FontCode code) const {
+  if (kind_ == FontKind::Type3) return 1;
+  uint32_t const glyph = GlyphOf(code);
+  if (body_->embedded || !glyph) return 1;
+  float& stretch = body_->glyphs[code.value].stretch;
+  if (!stretch) {
+    double const width = WidthOf(code), own = ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF);
+    double const ratio = width > 0 && own > 0 ? width / own : 1;
+    constexpr double kRounding = 0.005;  // of widths in thousandths
+    stretch = std::abs(ratio - 1) < kRounding ? 1 : static_cast<float>(std::clamp(ratio, 0.2, 5.0));
+  }
+  return stretch;
+}
+
+// For a simple font without "Widths".
+double Font::Body::MeasuredWidthOf(FontCode code) {
+  FontProgram const* const program = font.Program();
+  if (!program) return 0;
+  if (!embedded) {
+    double const width = StandardWidth(font.Name(), GlyphNamesByCode().byCode[code.value & 0xFF]);
+    if (width) return width / 1000;
+  }
+  uint32_t const glyph = font.GlyphOf(code);
+  if (!glyph && !embedded) return 0;
+  return std::round(font.ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF) * 1000) / 1000;
+}
+
+// ---- Type 3 ---------------------------------------------------------------------------------------------------------
+
+QorObj Font::ProcedureOf(FontCode code) const {
+  if (kind_ != FontKind::Type3) return {};
+  std::string_view const name = body_->GlyphNamesByCode().byCode[code.value & 0xFF];
+  QorObj const procedures = GetEntry(dictionary_, Names::CharProcs);
+  QorObj const procedure = name.empty() ? QorObj{} : GetEntry(procedures, KeyIn(procedures, name));
+  return TypeOf(procedure) == ObjectType::Stream ? procedure : QorObj{};
+}
+
+QorObj Font::GlyphResources() const { return GetEntry(dictionary_, Names::Resources); }

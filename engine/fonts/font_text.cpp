@@ -1,0 +1,215 @@
+// From codes to text and back.
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/atom.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/fonts/font_body.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
+
+// Whether it is something to read. Many a map leads to nothing, to a control character, or to a place for private use.
+bool IsTelling(std::u16string_view text) {
+  auto const isEmpty = [](char16_t unit) {
+    return unit < 0x20 || (unit >= 0x7F && unit < 0xA0) || IsPrivate(unit) || unit >= 0xFFFD;
+  };
+  return !std::all_of(text.begin(), text.end(), isEmpty);
+}
+
+bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+
+size_t LengthOfCharacter(std::u16string_view text) {
+  return text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]) ? 2 : 1;
+}
+
+}  // namespace
+
+// ---- The encoding of a simple font ----------------------------------------------------------------------------------
+
+Font::Body::CodeNames const& Font::Body::GlyphNamesByCode() {
+  if (!names) {
+    Tolerance const tolerance(font.dictionary_, Damage::Accept);
+    names = std::make_unique<CodeNames>();
+    ReadEncoding();
+  }
+  return *names;
+}
+
+void Font::Body::ReadEncoding() {
+  QorObj const encoding = GetEntry(font.dictionary_, Names::Encoding);
+  QorObj const base = IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding;
+  std::optional<GlyphEncoding> known = FindEncoding(GetName(base));
+  names->isGiven = bool(known);
+  if (!font.IsEmbedded()) {
+    std::string lower = font.Name();
+    for (char& c : lower) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    // These keep their own signs, whatever encoding files give them.
+    if (lower.find("dingbats") != lower.npos || lower.find("wingdings") != lower.npos)
+      known = GlyphEncoding::ZapfDingbats;
+    if (StartsWith(lower, "symbol")) known = GlyphEncoding::Symbol;
+    if (!known) known = font.kind_ == FontKind::TrueType ? GlyphEncoding::WinAnsi : GlyphEncoding::Standard;
+  } else if (!known && font.kind_ == FontKind::TrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
+    known = GlyphEncoding::Standard;
+  }
+  if (known && font.kind_ != FontKind::Type3) names->byCode = EncodingOf(*known);
+  names->isKnown = bool(known);
+
+  QorObj const differences = GetEntry(encoding, Names::Differences);
+  uint32_t code = 0;
+  for (int32_t i = 0, count = std::min(CountItems(differences), 0x10000); i < count; i++) {
+    QorObj const item = GetItem(differences, i);
+    if (TypeOf(item) != ObjectType::Name) {
+      code = static_cast<uint32_t>(GetInteger(item));
+    } else if (code < 256) {
+      names->isGiven = true;
+      names->byCode[code++] = names->own.emplace_back(AtomText(GetName(item)));
+    }
+  }
+}
+
+std::string Font::GlyphNameOf(uint8_t code) const {
+  if (kind_ == FontKind::Composite) return {};
+  std::string_view const name = body_->GlyphNamesByCode().byCode[code];
+  FontProgram const* const program = name.empty() ? body_->EmbeddedProgram() : nullptr;
+  return program ? program->NameOfGlyph(program->GlyphOfBuiltInCode(code)) : std::string(name);
+}
+
+// ---- Text -----------------------------------------------------------------------------------------------------------
+
+std::u16string_view Font::TextOf(FontCode code) const {
+  if (!body_->text) body_->ReadText();
+  std::u16string_view& text = body_->text->byCode[code.value];
+  if (!text.data()) {
+    Tolerance const tolerance(dictionary_, Damage::Accept);
+    text = body_->text->texts.emplace_back(body_->FindText(code));
+  }
+  return text;
+}
+
+void Font::Body::ReadText() {
+  Tolerance const tolerance(font.dictionary_, Damage::Accept);
+  text = std::make_unique<Text>();
+  QorObj const source = GetEntry(font.dictionary_, Names::ToUnicode);
+  text->isToUnicodeIdentity = StartsWith(AtomText(GetName(source)), "Identity");
+  if (!text->isToUnicodeIdentity) text->toUnicode = ReadCharacterMap(source);
+  if (text->toUnicode && !text->toUnicode->HasText()) text->toUnicode = nullptr;
+  if (font.kind_ != FontKind::Composite) return;
+
+  std::string_view const encoding = AtomText(GetName(GetEntry(font.dictionary_, Names::Encoding)));
+  text->codesAreUtf16 =
+      StartsWith(encoding, "Uni") && encoding.find("UTF8") == encoding.npos && encoding.find("UTF32") == encoding.npos;
+  std::string const collection = Collection();
+  if (!collection.empty()) text->ofCollection = CharacterMap::Named(collection + "-UCS2");
+}
+
+std::string Font::Body::Collection() {
+  std::string_view ordering = GetString(GetEntry(GetEntry(Descendant(), Names::CIDSystemInfo), Names::Ordering));
+  if (ordering.empty() || ordering == "Identity") ordering = map->Ordering();
+  for (std::string_view const known : {"Japan1", "GB1", "CNS1", "Korea1", "KR"}) {
+    if (ordering == known) return "Adobe-" + std::string(known);
+  }
+  return {};
+}
+
+std::u16string Font::Body::FindText(FontCode code) {
+  std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
+  if (IsTelling(said)) return said;
+  std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
+  if (!found.empty()) return found;
+  if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
+  if (!said.empty() && said[0] && said[0] < 0xFFFD) return said;
+  if (font.kind_ == FontKind::Composite) return {};
+  CodeNames const& given = GlyphNamesByCode();
+  if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return {};
+  // Whoever says nothing mostly means what everybody does.
+  return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+}
+
+std::u16string Font::Body::FindSimpleText(FontCode code) {
+  bool const isDingbats = font.kind_ != FontKind::Type3 && font.Name().find("Dingbats") != std::string::npos;
+  NamesOf const list = isDingbats ? NamesOf::ZapfDingbats : NamesOf::AllFonts;
+  std::u16string found = TextOfGlyphName(GlyphNamesByCode().byCode[code.value & 0xFF], list);
+  return found.empty() ? FindTextOfGlyph(code, list) : found;
+}
+
+std::u16string Font::Body::FindCompositeText(FontCode code) {
+  std::u16string found;
+  if (text->codesAreUtf16) {
+    if (code.size == 4) found += static_cast<char16_t>(code.value >> 16);
+    return found += static_cast<char16_t>(code.value);
+  }
+  if (text->ofCollection) found = text->ofCollection->TextOf(code.cid);
+  return IsTelling(found) ? found : FindTextOfGlyph(code, NamesOf::AllFonts);
+}
+
+// What the program in the file says.
+std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
+  FontProgram const* const program = EmbeddedProgram();
+  uint32_t const glyph = program ? font.GlyphOf(code) : 0;
+  if (!glyph) return {};
+  std::u16string found = TextOfGlyphName(program->NameOfGlyph(glyph), list);
+  if (!found.empty()) return found;
+  if (char32_t const character = program->CharacterOfGlyph(glyph)) AppendUtf16(found, character);
+  return IsTelling(found) ? found : std::u16string();
+}
+
+// ---- New text -------------------------------------------------------------------------------------------------------
+
+void Font::Body::ReadCodes() {
+  codes = std::make_unique<Codes>();
+  auto const add = [&](FontCode code) {
+    std::u16string meaning = FindText(code);
+    if (meaning.empty() || (font.IsEmbedded() && !CanShow(code))) return;
+    codes->longest = std::max(codes->longest, meaning.size());
+    codes->byText.emplace(std::move(meaning), code);  // the first code stays
+  };
+  if (font.kind_ != FontKind::Composite) {
+    for (uint32_t i = 0; i < 256; i++) add({i, i, 1});
+    return;
+  }
+  FontProgram const* const program = EmbeddedProgram();
+  bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
+  map->ForEachCode([&](FontCode code) {
+    if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);
+  });
+}
+
+// Whether the code draws something, or means a blank.
+bool Font::Body::CanShow(FontCode code) {
+  if (font.kind_ == FontKind::Type3) return bool(font.ProcedureOf(code));
+  if (font.GlyphOf(code)) return true;
+  std::u16string_view const meaning = font.TextOf(code);
+  return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0;
+}
+
+std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {
+  if (!body_->text) body_->ReadText();
+  if (!body_->codes) body_->ReadCodes();
+  Body::Codes const& codes = *body_->codes;
+  auto const find = [&](std::u16string_view part) {
+    auto const found = codes.byText.find(std::u16string(part));
+    return found != codes.byText.end() && body_->CanShow(found->second) ? &found->second : nullptr;
+  };
+  std::string result;
+  for (size_t at = 0; at < text.size();) {
+    std::u16string_view const rest = text.substr(at);
+    size_t size = LengthOfCharacter(rest);
+    FontCode const* code = find(rest.substr(0, size));
+    if (char16_t const twin = code ? 0 : static_cast<char16_t>(TwinOf(rest[0]))) code = find({&twin, 1});
+    // Ligatures only where the font has nothing else.
+    while (!code && size < std::min(codes.longest, rest.size())) code = find(rest.substr(0, ++size));
+    if (!code) {
+      if (firstMissing) *firstMissing = at;
+      return std::nullopt;
+    }
+    for (int shift = 8 * (code->size - 1); shift >= 0; shift -= 8) result += static_cast<char>(code->value >> shift);
+    at += size;
+  }
+  return result;
+}

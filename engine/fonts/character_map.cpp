@@ -58,6 +58,12 @@ std::u16string ReadText(Token const& token) {
   return text;
 }
 
+std::string BytesOf(uint32_t code, int size) {
+  std::string bytes;
+  for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) bytes += static_cast<char>(code >> shift);
+  return bytes;
+}
+
 }  // namespace
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
@@ -332,9 +338,7 @@ std::optional<std::string> CharacterMap::CodeOfCid(uint32_t cid) const {
       uint32_t const code = range.first + (cid - range.value);
       int const size = SizeOf(code);
       if (!size || CidOf(code) != cid) continue;  // the map says something else than its base
-      std::string bytes;
-      for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) bytes += static_cast<char>(code >> shift);
-      return bytes;
+      return BytesOf(code, size);
     }
   }
   return std::nullopt;
@@ -346,7 +350,10 @@ void CharacterMap::ForEachCode(std::function<void(FontCode)> const& procedure) c
     for (Range const& range : map->cids_) {
       for (uint64_t value = range.first; value <= range.last && left; value++, left--) {
         auto const code = static_cast<uint32_t>(value);
-        if (int const size = SizeOf(code)) procedure({code, CidOf(code), static_cast<uint8_t>(size)});
+        std::string const bytes = BytesOf(code, SizeOf(code));
+        std::string_view rest = bytes;
+        // Where codes of several lengths overlap, strings are read as the shortest.
+        if (FontCode const read = Next(rest); !bytes.empty() && read.size == bytes.size()) procedure(read);
       }
     }
   }

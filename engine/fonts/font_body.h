@@ -97,6 +97,7 @@ struct Font::Body {
   std::shared_ptr<FontProgram const> embedded;
   Ref<SystemFont> substitute;            // when there is no embedded one
   std::vector<Ref<SystemFont>> helpers;  // for characters that the substitute lacks
+  int searches = 0;                      // for these
 
   std::string glyphsByCid;  // two bytes each: "CIDToGIDMap"
   struct Glyph {

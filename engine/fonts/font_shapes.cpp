@@ -227,12 +227,17 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
     if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
   }
   if (character <= 0x20 || character == 0xFFFD) return 0;
-  Ref<SystemFont> const helper = SystemFont::WithCharacter(character, WantedFont());
-  if (!helper) return 0;
-  auto const known = std::find(helpers.begin(), helpers.end(), helper);
-  auto const number = static_cast<uint32_t>(known - helpers.begin());
-  if (known == helpers.end()) helpers.push_back(helper);
-  return (number + 1) << 16 | (helper->Program().GlyphOfCharacter(character) & 0xFFFF);
+  auto const has = [&](Ref<SystemFont> const& font) { return font->Program().GlyphOfCharacter(character) != 0; };
+  auto helper = std::find_if(helpers.begin(), helpers.end(), has);
+  if (helper == helpers.end()) {
+    constexpr int kMostSearches = 200;  // they take time
+    Ref<SystemFont> const found =
+        searches++ < kMostSearches ? SystemFont::WithCharacter(character, WantedFont()) : Ref<SystemFont>();
+    if (!found) return 0;
+    helper = helpers.insert(helpers.end(), found);
+  }
+  auto const number = static_cast<uint32_t>(helper - helpers.begin()) + 1;
+  return number << 16 | ((*helper)->Program().GlyphOfCharacter(character) & 0xFFFF);
 }
 
 FontProgram const* Font::ProgramOf(uint32_t glyph) const {

@@ -133,11 +133,11 @@ void DecodePixels(Decisions& decisions, std::vector<Context>& contexts, Surround
   for (uint32_t y = 0; y < target.Height() && !decisions.HasEnded(); y++) {
     if (hasRepeats) isRepeated ^= decisions.Next(contexts[shape.repeats]) != 0;
     if (isRepeated) {
-      budget.Work(target.Width() / 64);
+      budget.Work(1 + target.Width() / 64);
       if (y > 0) std::memcpy(target.Row(y), target.Row(y - 1), target.RowBytes());
       continue;
     }
-    budget.Work(target.Width());
+    budget.Work(16 + target.Width());
     if (moved.empty() && !skipped) {
       kDecodeRow[surroundings.shape](decisions, contexts.data(), y > 1 ? target.Row(y - 2) : nullptr,
                                      y > 0 ? target.Row(y - 1) : nullptr, target.Row(y), target.Width());
@@ -156,7 +156,7 @@ void Refine(Decisions& decisions, std::vector<Context>& contexts, Refinement con
   bool const isMoved = !isSmall && !(refinement.moved == Refinement().moved);
   bool isRepeated = false;
   for (uint32_t row = 0; row < target.Height() && !decisions.HasEnded(); row++) {
-    budget.Work(target.Width());
+    budget.Work(16 + target.Width());
     if (refinement.hasRepeats) isRepeated ^= decisions.Next(contexts[kRepeats[refinement.shape]]) != 0;
     int64_t const oldRow = row - y;
     Three own(target, 0, int64_t{row} - 1), above(old, -x, oldRow - 1), beside(old, -x, oldRow),

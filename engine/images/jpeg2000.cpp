@@ -81,11 +81,17 @@ CodeStream ReadCodeStream(std::string_view data) {
   // The library keeps something for each tile before it reads the first.
   uint64_t const tiles = (code.right / tileWidth + 1) * (code.bottom / tileHeight + 1);
   if (tiles > kFewTiles + 2 * data.size() / kSmallestTile) Fail(EngineError::MemoryLimit);
+  // And for each block of a tile, of which empty ones take next to nothing in the data.
+  constexpr double kAlways = 1 << 27, kSamplesOfByte = 1024;
+  double const samples = double(code.right - code.left) * (code.bottom - code.top) * count;
   for (uint32_t i = 0; i < count; i++) {
     uint32_t const depth = bytes.Next(1);
     Component const component{int(depth & 0x7F) + 1, depth >> 7 != 0, bytes.Next(1), bytes.Next(1)};
     if (!component.stepX || !component.stepY || component.bits > 31) Fail(EngineError::Damaged);
     code.components.push_back(component);
+  }
+  if (samples / code.StepX() / code.StepY() > kAlways + double(data.size()) * kSamplesOfByte) {
+    Fail(EngineError::MemoryLimit);
   }
 
   while (!bytes.HasEnded()) {

@@ -84,8 +84,13 @@ TEST(Jpeg2000, ReadsDamagedPictures) {
   EXPECT_EQ(samples.size(), ReadSamples(ReadJpeg2000(data.substr(0, data.size() * 2 / 3)).rows).size());
   EXPECT_FAILS(Damaged, ReadJpeg2000("no picture"));
   EXPECT_FAILS(Damaged, ReadJpeg2000(data.substr(0, data.find("\xFF\x4F") + 20)));
+}
 
-  std::string tiles = data;  // of one sample each
-  tiles.replace(tiles.find("\xFF\x4F") + 24, 8, std::string("\0\0\0\1\0\0\0\1", 8));
-  EXPECT_FAILS(MemoryLimit, ReadJpeg2000(tiles));
+TEST(Jpeg2000, FewBytesCannotClaimMuchMemory) {
+  size_t const start = Packed(3).find("\xFF\x4F");
+  for (size_t const place : {8, 24}) {  // a huge picture, and tiles of one sample each
+    std::string data = Packed(3);
+    data.replace(start + place, 8, std::string(place == 8 ? "\0\1\0\0\0\1\0\0" : "\0\0\0\1\0\0\0\1", 8));
+    EXPECT_FAILS(MemoryLimit, ReadJpeg2000(data));
+  }
 }

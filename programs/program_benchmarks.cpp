@@ -39,6 +39,18 @@ Sample const kManual{"manual",
                      "tar -xO ./usr/share/R/doc/manual/fullrefman.pdf >file.pdf"};
 Sample const kForm{"form", "cp '" CORPUS "/form-fields-pdf-lib.pdf' file.pdf", false};
 
+// 100 pages of text, scanned black and white at 300 dpi.
+Sample const kScan{"scan",
+                   "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
+                   "tar -xO ./usr/share/R/doc/manual/fullrefman.pdf >manual.pdf && "
+                   "pdftoppm -r 300 -mono -l 100 -tiff manual.pdf page && "
+                   "tiffcp -c g4 page-*.tif pages.tif && pictures put pages.tif file.pdf"};
+// A photograph of 54 million pixels.
+Sample const kPhoto{"photo", "pictures put '" CORPUS
+                             "/jpeg-photo-orientation-3.jpg' small.pdf && "
+                             "pdftoppm -scale-to-x 9000 -scale-to-y 6000 -jpeg -jpegopt quality=98 small.pdf photo && "
+                             "mv photo-*.jpg file.pdf"};
+
 struct Comparison {
   char const* name;
   char const* ours;
@@ -83,6 +95,22 @@ Comparison const kComparisons[] = {
      {"qpdf --split-pages file.pdf copy-%d.pdf"},
      {k2000Pages, kManual},
      "ls copy-* | wc -l; for page in $(ls copy-* | sort -V | tail); do pdftotext $page -; done"},
+    {"TakeImages",
+     "pictures split file.pdf copy",
+     {"pdfimages -tiff file.pdf copy"},
+     {kScan},
+     "ls copy-* | wc -l; tiff2rgba -c none copy-042.tif plain && head -c 30000000 plain | cksum"},
+    {"MakeTiff",
+     "pictures join file.pdf copy.tif",
+     {"sh -c 'pdfimages -tiff file.pdf copy && tiffcp -c lzw copy-*.tif copy.tif'"},
+     {kScan},
+     "tiffinfo copy.tif | grep -c Width; tiffcp -c none copy.tif,42 plain && tiff2rgba -c none plain rgba && "
+     "head -c 30000000 rgba | cksum"},
+    {"TakeJpeg",
+     "pictures put file.pdf copy",
+     {"cp file.pdf copy"},
+     {kPhoto},
+     "pdfimages -j copy image && cksum <image-000.jpg || cksum <copy"},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------

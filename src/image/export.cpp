@@ -27,8 +27,9 @@ bool Takes(PictureNeeds const& needs, CColorSpace const& space) {
   if (IsIn(family, {u"DeviceGray", u"DeviceRGB"})) return true;
   if (family == u"DeviceCMYK") return needs.takesCmyk;
   if (IsIn(family, {u"Separation", u"DeviceN"})) return needs.takesInks;
-  if (!needs.takesProfiles || !IsIn(family, {u"ICCBased", u"CalGray", u"CalRGB"})) return false;
-  return needs.takesCmyk || space.GetNumComponents() != 4;
+  if (!IsIn(family, {u"ICCBased", u"CalGray", u"CalRGB"})) return false;
+  int32_t const components = space.GetNumComponents();
+  return components == 1 || (needs.takesProfiles && (components == 3 || needs.takesCmyk));
 }
 
 std::unique_ptr<CColorSpace> SpaceOf(Image const& image) {  // null for a stencil
@@ -50,9 +51,7 @@ Image Convert(Image image, PictureNeeds const& needs) {
   if (!space) return image;
   if (auto const* const indexed = dynamic_cast<CIndexedColorSpace const*>(space.get())) {
     std::unique_ptr<CColorSpace> base = indexed->GetBase();
-    PictureNeeds paletteNeeds;  // which are red, green and blue
-    paletteNeeds.takesProfiles = needs.takesProfiles;
-    if (Takes(paletteNeeds, *base)) return image;
+    if (Takes(PictureNeeds(), *base)) return image;  // palettes are red, green and blue
     if (needs.refusal && !Takes(needs, *base)) throw std::runtime_error(needs.refusal);
     image = Image(KXExtras::ExpandIndexedImage(image.Get()));
     space = std::move(base);
@@ -341,11 +340,7 @@ void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stri
   PictureNeeds needs;
   needs.takesProfiles = false;
   Picture picture = PictureOf(image, needs);
-  if (picture.components == 3) ChangeBits(picture, 8);
-  if (picture.bits != 1 && picture.bits != 4 && picture.bits != 8) {
-    throw std::runtime_error("Unsupported image (" + std::to_string(picture.bits) +
-                             " bits per component out of range)");
-  }
+  if (picture.components == 3 || picture.bits == 2 || picture.bits == 16) ChangeBits(picture, 8);
   size_t const rowBytes = picture.RowBytes();
   if (stride < rowBytes) {
     throw std::runtime_error("Unsupported image (stride (" + std::to_string(stride) +

@@ -7,6 +7,7 @@
 #include "color/special_spaces.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
+#include "image/export.h"
 #include "image/import.h"
 #include "image/remade.h"
 #include "image/save_params.h"
@@ -247,4 +248,14 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   Remaking remaking;
   remaking.step = {horizontal / resolution, vertical / resolution};
   return CImage(RemakeImage(GetPDEElement(), remaking, {}));
+}
+
+ImageToSave CImage::ForSaving() const {
+  ImageOrigin const& origin = Own().origin;
+  ImageToSave image;
+  image.image = GetPDEElement();
+  image.horizontalResolution = origin.horizontalResolution ? origin.horizontalResolution : GetHorizontalResolution();
+  image.verticalResolution = origin.verticalResolution ? origin.verticalResolution : GetVerticalResolution();
+  image.separations = origin.separations;
+  return image;
 }

@@ -19,6 +19,7 @@
 class CDotNetStreamFile;
 class CSeparationColorSpace;
 struct CImageSaveParams;
+struct ImageToSave;
 struct ImportedImage;
 
 // What is known of a picture besides the element itself. All is 0 or empty where nothing is.
@@ -110,6 +111,7 @@ class CImage : public ElementKind<CImage> {
 
   void Save(WString const& path, ImageType type) const;
   void Save(WString const& path, ImageType type, CImageSaveParams const& params) const;
+  ImageToSave ForSaving() const;
 
  private:
   CImageImpl& Own() const { return static_cast<CImageImpl&>(*implementation_.operator->()); }

@@ -86,56 +86,99 @@ bool IsComplete(std::vector<uint8_t> const& data) {
 
 // ---- Segments -------------------------------------------------------------------------------------------------------
 
-struct Segments {
-  uint8_t frameKind = 0;  // the marker of the frame's header; 0: none
-  Data frame, jfif, adobe, exif;
-  std::vector<Data> resources;  // those of APP13, without their heading
-  std::vector<Data> profile;    // parts, with their numbers before them
-  size_t end = 0;               // of the picture; 0: its end is not marked
+// The file from its start on, in blocks.
+class Blocks {
+ public:
+  explicit Blocks(PictureFile const& file) : file_(file) {}
+
+  uint64_t Position() const { return start_ + at_; }
+  int Next() { return at_ < size_ || Fill() ? block_[at_++] : -1; }  // -1: the file has ended
+
+  bool GoBehind(uint8_t byte) {  // the next one
+    while (at_ < size_ || Fill()) {
+      if (void const* const found = std::memchr(&block_[at_], byte, size_ - at_)) {
+        at_ = size_t(static_cast<uint8_t const*>(found) - block_.data()) + 1;
+        return true;
+      }
+      at_ = size_;
+    }
+    return false;
+  }
+
+  std::basic_string<uint8_t> Take(size_t count) {  // fewer at the end
+    std::basic_string<uint8_t> taken;
+    while (taken.size() < count && (at_ < size_ || Fill())) {
+      size_t const part = std::min(count - taken.size(), size_ - at_);
+      taken.append(&block_[at_], part);
+      at_ += part;
+    }
+    return taken;
+  }
+
+ private:
+  bool Fill() {
+    start_ += size_;
+    at_ = 0;
+    size_ = file_.Read(start_, block_.data(), block_.size());
+    return size_ > 0;
+  }
+
+  PictureFile const& file_;
+  std::vector<uint8_t> block_ = std::vector<uint8_t>(1 << 18);
+  uint64_t start_ = 0;
+  size_t at_ = 0, size_ = 0;
 };
 
-Segments FindSegments(Data data) {
+struct Segments {
+  using Content = std::basic_string<uint8_t>;
+
+  uint8_t frameKind = 0;  // the marker of the frame's header; 0: none
+  Content frame, jfif, adobe, exif;
+  std::vector<Content> resources;  // those of APP13, without their heading
+  std::vector<Content> profile;    // parts, with their numbers before them
+  uint64_t end = 0;                // of the picture; 0: its end is not marked
+};
+
+Segments FindSegments(PictureFile const& file) {
   Segments found;
-  size_t at = 2;
-  for (;;) {
-    // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them.
-    auto const* const next = static_cast<uint8_t const*>(std::memchr(data.data() + at, 0xFF, data.size() - at));
-    if (!next) return found;
-    at = size_t(next - data.data());
-    while (at < data.size() && data[at] == 0xFF) at++;
-    if (at == data.size()) return found;
-    uint8_t const marker = data[at++];
+  Blocks blocks(file);
+  // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them.
+  while (blocks.GoBehind(0xFF)) {
+    int marker = blocks.Next();
+    while (marker == 0xFF) marker = blocks.Next();
     if (marker == 0xD9) {
-      found.end = at;
-      return found;
+      found.end = blocks.Position();
+      break;
     }
     if (marker <= 0x01 || (marker >= 0xD0 && marker <= 0xD8)) continue;
-    if (data.size() - at < 2) return found;
-    size_t const length = BigEndian(data, at, 2);
-    if (length < 2 || length > data.size() - at) return found;
-    Data segment = data.substr(at + 2, length - 2);
-    at += length;
+    Segments::Content const size = blocks.Take(2);
+    size_t const length = size.size() == 2 ? BigEndian(size, 0, 2) : 0;
+    if (length < 2) break;
+    Segments::Content const content = blocks.Take(length - 2);
+    if (content.size() < length - 2) break;
 
+    Data segment = content;
     bool const isFrame = marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
     if (isFrame && !found.frameKind) {
-      found.frameKind = marker;
+      found.frameKind = uint8_t(marker);
       found.frame = segment;
     } else if (marker == 0xE0 && TakePrefix(segment, {"JFIF\0", 5})) {
       found.jfif = segment;
     } else if (marker == 0xE1 && found.exif.empty() && TakePrefix(segment, {"Exif\0\0", 6})) {
       found.exif = segment;
     } else if (marker == 0xE2 && TakePrefix(segment, {"ICC_PROFILE\0", 12})) {
-      found.profile.push_back(segment);
+      found.profile.emplace_back(segment);
     } else if (marker == 0xED && TakePrefix(segment, {"Photoshop 3.0\0", 14})) {
-      found.resources.push_back(segment);
+      found.resources.emplace_back(segment);
     } else if (marker == 0xEE && TakePrefix(segment, "Adobe")) {
       found.adobe = segment;
     }
   }
+  return found;
 }
 
 // In the order of their numbers; empty when one is missing or there twice.
-std::vector<uint8_t> JoinProfile(std::vector<Data> const& parts) {
+std::vector<uint8_t> JoinProfile(std::vector<Segments::Content> const& parts) {
   std::array<Data, 256> ordered;
   for (Data const part : parts) {
     if (part.size() < 2 || part[0] == 0 || part[0] > parts.size() || part[1] != parts.size()) return {};
@@ -196,9 +239,9 @@ Resolution ResolutionOfJfif(Data jfif) {
   return {h ? h : v, v ? v : h};
 }
 
-Resolution ResolutionOfResources(std::vector<Data> const& segments) {
-  std::basic_string<uint8_t> joined;
-  for (Data const segment : segments) joined += segment;
+Resolution ResolutionOfResources(std::vector<Segments::Content> const& segments) {
+  Segments::Content joined;
+  for (Segments::Content const& segment : segments) joined += segment;
   Data data = joined;
   while (TakePrefix(data, "8BIM") && data.size() >= 3) {
     constexpr uint32_t kResolution = 0x03ED;
@@ -226,9 +269,7 @@ ReadPicture ReadJpeg(PictureFile const& file) {
   ReadPicture picture;
   picture.filter = "DCTDecode";
   picture.isEncoded = true;
-  std::vector<uint8_t>& data = picture.samples;
-  data = file.Bytes(0, file.Size());
-  Segments const segments = FindSegments({data.data(), data.size()});
+  Segments const segments = FindSegments(file);
 
   Data const frame = segments.frame;
   Require(frame.size() >= 6, "The image file is truncated.");
@@ -259,13 +300,15 @@ ReadPicture ReadJpeg(PictureFile const& file) {
   picture.profile = JoinProfile(segments.profile);
 
   if (segments.end) {
-    data.resize(segments.end);  // cameras append films and more pictures
-  } else {
-    CheckPictureSize(picture, data.size());
-    data.insert(data.end(), {0xFF, 0xD9});
-    picture.hadWarnings = true;
-    Require(IsComplete(data), "The image file is truncated.");
+    picture.source = &file;
+    picture.sourceSize = segments.end;  // cameras append films and more pictures
+    return picture;
   }
+  CheckPictureSize(picture, file.Size());
+  picture.samples = file.Bytes(0, file.Size());
+  picture.samples.insert(picture.samples.end(), {0xFF, 0xD9});
+  picture.hadWarnings = true;
+  Require(IsComplete(picture.samples), "The image file is truncated.");
   return picture;
 }
 

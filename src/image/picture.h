@@ -10,6 +10,8 @@
 
 #include "color/ink.h"
 
+class PictureFile;
+
 struct Picture {
   uint32_t width = 0, height = 0;
   uint32_t components = 1;  // 1 gray, 3 RGB, 4 CMYK; with `inks` one for each
@@ -29,12 +31,14 @@ struct Picture {
 
 // As it comes from a file.
 struct ReadPicture : Picture {
-  char const* filter = "FlateDecode";  // that the document shall store it with
-  bool isEncoded = false;              // `samples` are the file's own data, encoded with that filter
-  bool isPlainRgb = false;             // encoded with "DCTDecode", but not as YCbCr
-  bool isInverted = false;             // the highest sample is 0
-  int orientation = 1;                 // as in Exif: how it must be turned to stand upright
-  bool hadWarnings = false;            // something was wrong with the data
+  char const* filter = "FlateDecode";   // that the document shall store it with
+  bool isEncoded = false;               // `samples` are the file's own data, encoded with that filter
+  PictureFile const* source = nullptr;  // has these data instead, as its first bytes
+  uint64_t sourceSize = 0;              // so many
+  bool isPlainRgb = false;              // encoded with "DCTDecode", but not as YCbCr
+  bool isInverted = false;              // the highest sample is 0
+  int orientation = 1;                  // as in Exif: how it must be turned to stand upright
+  bool hadWarnings = false;             // something was wrong with the data
 };
 
 // Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before

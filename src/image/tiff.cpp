@@ -106,7 +106,10 @@ class Page {
     if (TakeStoredStrip()) return std::move(picture_);
     if (!TakeSamples()) TakeConverted();
     TurnUpright(picture_, orientation_);
-    picture_.filter = picture_.bits == 1 && picture_.components == 1 ? "CCITTFaxDecode" : "LZWDecode";
+    // Some readers undo the predictor of LZW wrongly for 16 bits.
+    picture_.filter = picture_.bits == 1 && picture_.components == 1 ? "CCITTFaxDecode"
+                      : picture_.bits == 16                          ? "FlateDecode"
+                                                                     : "LZWDecode";
     return std::move(picture_);
   }
 
@@ -611,6 +614,8 @@ void TiffWriter::AddPage(Picture page, CImageSaveParams const& options) {
     }
   }
   if (page.bits == 16) SwapBytes(page.samples);
+  constexpr tmsize_t kWrittenAtOnce = 1 << 16;  // else the library takes memory for a whole page
+  body.Check(TIFFWriteBufferSetup(body.tiff.get(), nullptr, kWrittenAtOnce));
   body.Check(TIFFWriteEncodedStrip(body.tiff.get(), 0, page.samples.data(), tmsize_t(page.samples.size())) >= 0);
   body.Check(TIFFWriteDirectory(body.tiff.get()));
 }

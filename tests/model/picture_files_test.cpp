@@ -2,11 +2,15 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 
 #include "document/document.h"
 #include "framework/library.h"
+#include "image/collection.h"
+#include "image/export.h"
+#include "image/import.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
 #include "support.h"
@@ -194,6 +198,81 @@ TEST_F(PictureFiles, KeepPictures) {
       EXPECT_EQ(read.alpha, expected.alpha);
     }
   }
+}
+
+// ---- As images ------------------------------------------------------------------------------------------------------
+
+TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  PictureNeeds needs;
+  needs.takesCmyk = needs.takesAlpha = true;
+  for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
+    std::string const name = entry.path().filename();
+    bool const isPicture = name.rfind("bmp-", 0) == 0 || name.rfind("gif-", 0) == 0 || name.rfind("png-", 0) == 0 ||
+                           name.rfind("tiff-", 0) == 0;
+    if (!isPicture || entry.file_size() > 1 << 20) continue;
+    SCOPED_TRACE(name);
+    std::vector<ReadPicture> pictures;
+    if (ErrorOf([&] { pictures = ReadAll(BytesOf(name)); }) != "none") continue;
+    for (ReadPicture const& picture : pictures) {
+      Picture const shown = PictureOf(ImportPicture(picture, {}).image.Get(), needs);
+      EXPECT_EQ(shown.bits, picture.bits);
+      EXPECT_EQ(shown.samples, picture.samples);
+      EXPECT_EQ(shown.palette, picture.palette);
+      EXPECT_EQ(shown.alpha, picture.alpha);
+      EXPECT_EQ(shown.profile, picture.profile);
+    }
+  }
+}
+
+TEST_F(PictureFiles, StandUprightInTheirSize) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  struct {
+    char const* file;
+    CMatrix matrix;
+  } const cases[] = {
+      {"jpeg-photo-orientation-3.jpg", {-1800, 0, 0, -1200, 1800, 1200}},
+      {"jpeg-exif-orientation-6.jpg", {0, -128, 128, 0, 0, 128}},
+      {"jpeg-icc-profile.jpg", {24, 0, 0, 24, 0, 0}},
+      {"tiff-orientation.tif", {72, 0, 0, 96, 0, 0}},
+      {"bmp-24-bit.bmp", {127, 0, 0, 64, 0, 0}},
+  };
+  for (auto const& test : cases) {
+    CImage const image(StringToWString(CORPUS "/" + std::string(test.file)));
+    EXPECT_EQ(image.GetMatrix().ToString(), test.matrix.ToString()) << test.file;
+  }
+}
+
+TEST_F(PictureFiles, HoldCollections) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  char folder[] = "/tmp/picture_files_test.XXXXXX";
+  WString const target = StringToWString(mkdtemp(folder) + std::string("/é.tif"));
+  CImageCollection images(u"" CORPUS "/tiff-5-pages.tif");
+  images.Append(CImage(u"" CORPUS "/png-rgba-16-bit.png"));
+  EXPECT_EQ(images.GetCount(), 6);
+  EXPECT_EQ(images.GetImage(3).GetWidth(), 227);
+  EXPECT_EQ(ErrorOf([&] { images.GetImage(6); }), "Index out of range");
+  EXPECT_EQ(ErrorOf([&] { images.Save(target, ImageType::PNG); }),
+            "A multiple set of images can only be saved to an image type of TIFF.");
+  images.Save(target, ImageType::TIFF);
+  CImageCollection const read(target);
+  ASSERT_EQ(read.GetCount(), 6);
+  EXPECT_EQ(read.GetImage(3).GetData(), images.GetImage(3).GetData());
+  EXPECT_TRUE(read.GetImage(5).HasSoftMask());
+
+  // What cannot be written leaves what was there.
+  CImageCollection const palette(CImage(u"" CORPUS "/gif-interlaced.gif"));
+  CImageSaveParams halftone;
+  halftone.HalftoneGrayImages = true;
+  CImageCollection mixed = read;
+  EXPECT_EQ(ErrorOf([&] { mixed.Save(target, ImageType::TIFF, halftone); }), "Image is not gray.");
+  EXPECT_EQ(CImageCollection(target).GetCount(), 6);
+  EXPECT_EQ(ErrorOf([&] { palette.Save(u"/nowhere/a.tif", ImageType::TIFF); }),
+            "/nowhere/a.tif: writing to the file failed, Error number: 1073807363");
+  EXPECT_EQ(ErrorOf([] { CImageCollection().Save(u"a.tif", ImageType::TIFF); }),
+            "No images are in this collection, therefore no saving can be performed.");
+  EXPECT_EQ(ErrorOf([] { CImageCollection(u"" CORPUS "/files.tsv"); }), "Invalid Image file");
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -1,0 +1,90 @@
+// Does with pictures what callers do, for measuring. FILE is a document, whose images are taken, or a picture file:
+//   pictures split FILE PREFIX    writes them as PREFIX-000.tif and so on, uncompressed
+//   pictures join FILE COPY       writes them as the pages of one TIFF file
+//   pictures put FILE COPY        makes a document of them, a page for each
+#include <cstdio>
+#include <fstream>
+#include <string>
+
+#include "content/container.h"
+#include "content/content.h"
+#include "content/form.h"
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/library.h"
+#include "image/collection.h"
+#include "page/page.h"
+
+namespace {
+
+void TakeImages(CContent const& content, CImageCollection& images) {
+  for (int32_t i = 0; i < content.GetNumElements(); i++) {
+    std::unique_ptr<CElement> const element = content.GetElement(i);
+    if (auto const* const image = dynamic_cast<CImage const*>(element.get())) {
+      images.Append(*image);
+    } else if (auto const* const container = dynamic_cast<CContainer const*>(element.get())) {
+      TakeImages(*container->GetContent(), images);
+    } else if (auto const* const form = dynamic_cast<CForm const*>(element.get())) {
+      TakeImages(*form->GetContent(), images);
+    }
+  }
+}
+
+void Split(CImageCollection const& images, std::string const& prefix) {
+  CImageSaveParams params;
+  params.Compression = ImageCompression::NONE;
+  for (int32_t i = 0; i < images.GetCount(); i++) {
+    char name[16];
+    std::snprintf(name, sizeof name, "-%03d.tif", i);
+    CImageCollection(images.GetImage(i)).Save(StringToWString(prefix + name), ImageType::TIFF, params);
+  }
+}
+
+void Join(CImageCollection const& images, std::string const& copy) {
+  images.Save(StringToWString(copy), ImageType::TIFF);
+}
+
+void Put(CImageCollection const& images, std::string const& copy) {
+  CDocument document;
+  for (int32_t i = 0; i < images.GetCount(); i++) {
+    CImage const image = images.GetImage(i);
+    CPage page = document.CreatePage(i - 1, image.GetBoundingBox());
+    page.GetContent().AddElement(image);
+    page.UpdateContent();
+  }
+  document.Save(SaveFlags::Full | SaveFlags::CloseAfterSave, StringToWString(copy));
+}
+
+bool IsPicture(std::string const& path) {
+  std::ifstream file(path);
+  return file.get() != '%';
+}
+
+void Run(void (*command)(CImageCollection const&, std::string const&), std::string const& path,
+         std::string const& copy) {
+  if (IsPicture(path)) return command(CImageCollection(StringToWString(path)), copy);
+  CDocument const document(StringToWString(path));
+  CImageCollection images;
+  for (int32_t page = 0; page < document.GetNumPages(); page++) TakeImages(document.GetPage(page).GetContent(), images);
+  command(images, copy);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::string const command = count == 4 ? arguments[1] : "";
+  auto const run = command == "split" ? Split : command == "join" ? Join : command == "put" ? Put : nullptr;
+  if (!run) {
+    std::fprintf(stderr, "pictures split|join|put FILE COPY\n");
+    return 2;
+  }
+  try {
+    CLibrary const library;
+    CoreErrorHandlerScope const errors;
+    Run(run, arguments[2], arguments[3]);
+    return 0;
+  } catch (std::exception const& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}

@@ -1,0 +1,38 @@
+#include "image/collection.h"
+
+#include <stdexcept>
+
+#include "document/document.h"
+#include "framework/core_text.h"
+#include "image/export.h"
+#include "image/import.h"
+
+CImageCollection::CImageCollection(WString const& path, CDocument const* document) {
+  CoreFileHolder core;
+  EngineError const error =
+      BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), FileOpenMode::Read, core.Receive());
+  if (error != EngineError::None) throw QuilleryError(error, path);
+  PictureFile const file(core.Get());
+  Require(DetectImageType(file) != ImageType::Unknown, "Invalid Image file");
+  QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
+  ReadPictures(file, PicturesWanted::All,
+               [&](ReadPicture const& picture) { images_.emplace_back(ImportPicture(picture, store)); });
+}
+
+CImage CImageCollection::GetImage(int32_t index) const {
+  Require(index >= 0 && index < GetCount(), "Index out of range");
+  return images_[size_t(index)];
+}
+
+void CImageCollection::Save(WString const& path, ImageType type, CImageSaveParams const& params) const {
+  Require(!images_.empty(), "No images are in this collection, therefore no saving can be performed.");
+  if (type != ImageType::TIFF) {
+    Require(images_.size() == 1, "A multiple set of images can only be saved to an image type of TIFF.");
+    return images_[0].Save(path, type, params);
+  }
+  SavePicture(path, [&](PictureTarget& target) {
+    TiffWriter writer(target, params.TIFFByteOrder);
+    for (CImage const& image : images_) AddTiffPage(image.ForSaving(), params, writer);
+    writer.Close();
+  });
+}

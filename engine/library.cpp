@@ -39,6 +39,7 @@ void FillImageSlots();
 void FillDrawingSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
+void FillFontSlots();
 
 namespace {
 
@@ -77,6 +78,7 @@ void FillTables() {
     FillDrawingSlots();
     FillTextElementSlots();
     FillAnnotationSlots();
+    FillFontSlots();
   });
 }
 

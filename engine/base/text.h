@@ -28,6 +28,7 @@ std::string Utf16ToBytes(std::u16string_view text);
 
 // Text objects as callers hold them.
 CoreTextHandle HandOut(std::u16string text);
+void Destroy(CoreTextHandle text);
 std::u16string& TextOf(CoreTextHandle handle);  // throws BadArgument for null
 
 // The text that a caller has put into a map; null when there is none.

@@ -15,6 +15,7 @@ struct CoreMapBody {
 };
 
 CoreTextHandle HandOut(std::u16string text) { return new CoreTextBody{std::move(text)}; }
+void Destroy(CoreTextHandle text) { delete text; }
 
 std::u16string& TextOf(CoreTextHandle handle) {
   if (!handle) Fail(EngineError::BadArgument);
@@ -62,7 +63,7 @@ void FillTextSlots() {
   Fill(HXExtra::TextFromPDFString, [](char const* bytes, int32_t count) {
     return HandOut(bytes && count > 0 ? DecodeTextString({bytes, static_cast<size_t>(count)}) : std::u16string());
   });
-  Fill(HXExtra::DestroyText, [](CoreTextHandle text) { delete text; });
+  Fill(HXExtra::DestroyText, &Destroy);
 
   Fill(HXExtra::ReadText, [](CoreTextHandle text) { return text ? text->text.c_str() : u""; });
   Fill(HXExtra::CopyText,

@@ -8,6 +8,7 @@
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
 
@@ -24,7 +25,8 @@ std::string_view NameOfOperator(std::string_view text) {
 
 class Composer {
  public:
-  Composer(Document& target, QorObj resources) : resources_(target, resources), home_(resources) {}
+  Composer(Document& target, QorObj resources)
+      : store_(target.Store().Handle()), resources_(target, resources), home_(resources) {}
 
   void Write(ElementList const& list);
   std::string Finish();
@@ -36,6 +38,11 @@ class Composer {
     out_ += '\n';
   }
   std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object); }
+  // The operator that chooses the run's font.
+  std::string SpellFont(TextRun const& run) {
+    TextState const& text = run.state->text;
+    return NameOf(ResourceKind::Font, UseFont(store_, *text.font, run.Codes())) + ' ' + SpellNumber(text.size) + " Tf";
+  }
 
   // From one place of a source to another, with the operators that lie between.
   void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
@@ -58,6 +65,7 @@ class Composer {
   void WriteContainer(ContainerElement const& container);
   void WriteFramed(ContainerElement const& container);
 
+  QorDoc const store_;
   NewResources resources_;
   QorObj const home_;
   std::string out_;
@@ -325,8 +333,7 @@ void Composer::WriteClip(ClipList const& clip) {
     } else if (part->Type() == ElementType::Text) {
       Put("BT 7 Tr");
       for (Ref<TextRun> const& run : static_cast<TextElement const&>(*part).runs) {
-        TextState const& text = run->state->text;
-        Put(NameOf(ResourceKind::Font, text.font->Dictionary()) + ' ' + SpellNumber(text.size) + " Tf");
+        Put(SpellFont(*run));
         Put(SpellMatrix(run->matrix) + " Tm");
         std::string codes;
         SpellString(run->Codes(), true, codes);
@@ -402,9 +409,9 @@ void Composer::WriteRun(TextRun const& run) {
   Put("BT");
   static TextState const initial;
   TextState const& before = isNew ? initial : run.setupState->text;
-  if (isNew || text.font != before.font || text.size != before.size) {
-    Put(NameOf(ResourceKind::Font, text.font->Dictionary()) + ' ' + SpellNumber(text.size) + " Tf");
-  }
+  std::string const font = SpellFont(run);  // also tells the font which codes are shown
+  bool const isElsewhere = run.source && run.source->store != store_;
+  if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
   auto const put = [&](double value, double old, char const* name) {
     if (isNew ? value != (name == std::string_view("Tz") ? 100 : 0) : value != old)
       Put(SpellNumber(value) + ' ' + name);

@@ -143,6 +143,7 @@ Document& Document::Open(DocumentFile source, Damage damage) {
 Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
   store_->BeforeReading([this] { WritePendingChanges(); });
+  store_->BeforeCopying([this] { AskParts([](DocumentPart& part) { part.PrepareCopies(); }); });
 }
 
 // Only the temporary store knows of owners: to it, whoever keeps the document keeps its catalog.
@@ -159,6 +160,7 @@ void Document::Release() {
 
 Document::~Document() {
   store_->BeforeReading({});  // the temporary store lives on
+  store_->BeforeCopying({});
   while (!parts_.empty()) {
     parts_.back().reset();
     parts_.pop_back();

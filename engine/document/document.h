@@ -68,7 +68,9 @@ class DocumentPart {
   virtual bool HasPendingChanges() { return false; }
   // Before others read streams or copy objects, and before a save.
   virtual void WritePendingChanges() {}
-  // Before a save, when all parts have written their changes: for what is done once and last.
+  // Before objects are copied to other documents, and before a save, when all parts have written their changes: for
+  // what is done once and last.
+  virtual void PrepareCopies() {}
   virtual void PrepareSave(SaveFlags) {}
 };
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <unordered_map>
 
 #include "engine/base/atom.h"
@@ -63,7 +64,8 @@ bool HasWord(std::string const& name, std::initializer_list<std::string_view> wo
 
 struct Fonts : DocumentPart {
   explicit Fonts(Document&) {}
-  std::unordered_map<uint64_t, Ref<Font>> byDictionary, made;
+  std::map<uint64_t, Ref<Font>> byDictionary;
+  std::map<uint64_t, CoreFont> made;  // not held: those of the temporary document would live for ever
 };
 
 }  // namespace
@@ -80,7 +82,9 @@ Ref<Font> Font::Of(QorObj dictionary) {
   Document* const document = Document::Find(dictionary);
   if (!document) return MakeRef<Font>(dictionary);
   Fonts& fonts = document->Part<Fonts>();
-  if (auto const made = fonts.made.find(dictionary.value); made != fonts.made.end()) return made->second;
+  if (auto const found = fonts.made.find(dictionary.value); found != fonts.made.end()) {
+    if (Font* const made = FindCounted<Font>(found->second)) return made;
+  }
   Ref<Font>& font = fonts.byDictionary[dictionary.value];
   if (!font) font = MakeRef<Font>(dictionary);
   return font;
@@ -94,7 +98,11 @@ std::vector<QorObj> Font::KnownIn(Document& document) {
   return dictionaries;
 }
 
-void Font::StandFor(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = this; }
+void Font::Forget(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().byDictionary.erase(dictionary.value); }
+
+void Font::StandFor(QorObj dictionary) {
+  Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = Borrow<CoreFont>(Ref<Font>(this));
+}
 
 QorObj Font::Body::Descendant() {
   QorObj const fonts = GetEntry(font.dictionary_, Names::DescendantFonts);

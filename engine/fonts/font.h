@@ -42,6 +42,8 @@ class Font : public Counted {
   // made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
 
+  static void Forget(QorObj dictionary);  // which has become that of another font
+
   static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far
 
   QorObj Dictionary() const { return dictionary_; }
@@ -94,8 +96,8 @@ class Font : public Counted {
   QorObj GlyphResources() const;  // null: those of the page
 
   // What the font embeds, else its substitute; null for Type 3. Of a font that helps out for glyphs above 65535.
-  FontProgram const* Program() const;
-  FontProgram const* ProgramOf(uint32_t glyph) const;
+  virtual FontProgram const* Program() const;
+  virtual FontProgram const* ProgramOf(uint32_t glyph) const;
 
   // ---- Measures -----------------------------------------------------------------------------------------------------
 

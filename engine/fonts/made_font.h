@@ -1,12 +1,14 @@
-// Fonts for new text, and the fonts of documents embedded.
+// Fonts for new text.
 //
-//   Ref<Font> const font = MakeFont(*SystemFont::Find("Arial"), FontCreateFlags::EmbedOnSave);
+//   Ref<Font> const font = MakeFont(SystemFont::Find("Arial"), FontCreateFlags::EmbedOnSave);
 //   std::optional<std::string> const codes = font->Encode(text);
+//   if (codes) resources.Name(UseFont(store, *font, *codes));
 //
-// A made font lives in the thread's temporary document until content that uses it is written to another one, which then
-// gets a copy. What is used of it there is known (UseFont), and embedded as a subset with the save at the latest.
+// A made font has a dictionary in the thread's temporary document, and another one in each document whose content shows
+// it. What is shown there is known (UseFont), so that a save embeds no more than that. Later text makes it grow.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "engine/api/codes.h"
@@ -14,16 +16,23 @@
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"
 
-// Simple, with "WinAnsiEncoding" or its own encoding when it is symbolic; composite for a CID-keyed font.
-Ref<Font> MakeFont(SystemFont& font, FontCreateFlags flags);
-// Composite; with an Identity map its two-byte codes are glyph numbers. `name` may be None.
-Ref<Font> MakeCompositeFont(SystemFont& font, CMap const& map, Atom name, FontCreateFlags flags);
+// Simple, with "WinAnsiEncoding" or its own encoding when it is symbolic; composite for a CID-keyed or vertical font.
+Ref<Font> MakeFont(Ref<SystemFont> const& font, FontCreateFlags flags);
+// Composite. With an Identity map its two-byte codes are glyph numbers, or CIDs where the font has its own. `name` may
+// be None.
+Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, Atom name, FontCreateFlags flags);
+
+// The code that shows a glyph, and stands for this text from now on. Raises for fonts that were not made here with an
+// Identity map, and for glyphs that they lack.
+std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::u16string_view text);
 
 // The dictionary of the font in this store, where these codes are shown from now on. For fonts of files that is their
-// own dictionary, copied in when it comes from elsewhere.
+// own dictionary, copied in when it comes from elsewhere. Raises CannotEmbed when that has to be and may not be.
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes);
 
-// What the slots of the same names do.
-void EmbedFont(Font const& font, QorDoc store);
-void EmbedPendingFont(Font const& font, QorDoc store);
-void CompleteFont(Font const& font, QorDoc store);
+SystemFont* SystemFontOf(Font const& font);  // that it was made from; null for fonts of files
+
+// From now on the store has the font embedded. Answers whether it shows it. Raises CannotEmbed.
+bool EmbedMadeFont(Font const& font, QorDoc store);
+// Brings its dictionary up to date, which a save does by itself. Nothing for other fonts.
+void WritePendingFont(Font const& font, QorDoc store);

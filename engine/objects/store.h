@@ -112,6 +112,8 @@ class ObjectStore {
   // `step` runs before anybody opens a stream or copies an object, so that changes can be kept in another form until
   // then.
   void BeforeReading(std::function<void()> step);
+  // The same before objects are copied into other stores.
+  void BeforeCopying(std::function<void()> step);
 
   // Damage met while reading (damage.h), each once.
   struct RecordedError {

@@ -166,6 +166,7 @@ class ObjectStore::Body {
   bool hasHeldData = false;  // some streams have a StreamData
 
   std::function<void()> beforeReading;  // streams, and objects to copy
+  std::function<void()> beforeCopying;  // into other stores
   // What HeldObjects keep (held_object.cpp).
   bool isTemporary = false;                      // the thread's temporary store
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any

@@ -19,6 +19,7 @@ class CCancelProc;
 class CCollection;
 class CDotNetStreamFile;
 class CFileAttachment;
+class CFont;
 class CNameTree;
 class COptionalContentConfig;
 class COptionalContentContext;
@@ -27,6 +28,7 @@ class CPage;
 class CPDFArray;
 class CPDFObjectEnumProc;
 class CProgressMonitor;
+class CReportProc;
 struct CPageLabel;
 struct CRect;
 struct CXPSConvertParams;
@@ -227,6 +229,20 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // Deletes what is hidden and makes the rest ordinary content.
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
+
+  // ---- Its fonts (fonts.cpp) ----------------------------------------------------------------------------------------
+
+  std::vector<CFont> GetFonts(int32_t first, int32_t last) const;  // on these pages, with forms and annotations
+  std::vector<CFont> GetLoadedFonts() const;                       // that were read since it was opened
+
+  // As much as is shown of each font that the file only names, without changing the text. What cannot be embedded is
+  // reported. All three procedures may be null.
+  void EmbedFonts(EmbedFlags flags = EmbedFlags::None, CProgressMonitor* monitor = nullptr,
+                  CCancelProc* cancel = nullptr, CReportProc* report = nullptr);
+  // The same for some of the document's fonts. Throws std::runtime_error when one is another document's.
+  void EmbedFonts(std::vector<CFont> const& fonts, EmbedFlags flags = EmbedFlags::None,
+                  CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr, CReportProc* report = nullptr);
+  void EmbedOCRFonts();  // those of recognised text
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

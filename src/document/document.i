@@ -1,4 +1,5 @@
 %{
+#include "content/font.h"
 #include "document/document.h"
 #include "navigation/attachment.h"
 #include "navigation/bookmark.h"
@@ -262,6 +263,29 @@ class CDocument {
   bool FlattenOptionalContent();
   /// The same with other layers shown than now.
   bool FlattenOptionalContent(COptionalContentContext context);
+
+  /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
+  /// annotations.
+  std::vector<CFont> GetFonts(int32_t first, int32_t last) const;
+  /// The fonts that were read since it was opened.
+  READ_ONLY(std::vector<CFont>, LoadedFonts)
+  /// Embeds the fonts that the file only names, as far as its text needs them, so that it looks the same everywhere.
+  /// What is not installed, or may not be embedded, stays as it is.
+  void EmbedFonts();
+  /// The same in another way.
+  void EmbedFonts(EmbedFlags flags);
+  /// The same. The monitor hears how far it is, the cancel procedure can stop it, the report procedure hears of each
+  /// font that cannot be embedded; all three may be null.
+  void EmbedFonts(EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel, CReportProc *report);
+  /// Embeds some of the document's fonts. Throws when one of them is another document's.
+  void EmbedFonts(std::vector<CFont>& fonts);
+  /// The same in another way.
+  void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags);
+  /// The same, with the three procedures, each of which may be null.
+  void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel,
+                  CReportProc *report);
+  /// Embeds the fonts of recognised text. Saving does that, too.
+  void EmbedOCRFonts();
 
   /// The catalog: the dictionary that all else in the file hangs on.
   READ_ONLY(CPDFDict, Root)

@@ -9,7 +9,6 @@
 LATER(ColorConvertActions)
 LATER(ColorConvertParams)
 LATER(DrawParams)
-LATER(EncodingInfo)
 LATER(FlattenTransparencyParams)
 LATER(FreeTextAnnotation)
 LATER(Image)

@@ -1,0 +1,387 @@
+#include "engine/fonts/embedded_program.h"
+
+#include <hb-ot.h>
+#include <hb-subset.h>
+#include <hb.h>
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/fonts/encodings.h"
+
+namespace {
+
+void PutNumber(std::string& bytes, uint32_t value, int size) {
+  while (size--) bytes += static_cast<char>(value >> 8 * size);
+}
+
+// ---- With the library -----------------------------------------------------------------------------------------------
+
+struct Deleter {
+  void operator()(hb_blob_t* blob) const { hb_blob_destroy(blob); }
+  void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
+  void operator()(hb_face_t* face) const { hb_face_destroy(face); }
+  void operator()(hb_font_t* font) const { hb_font_destroy(font); }
+  void operator()(hb_subset_input_t* input) const { hb_subset_input_destroy(input); }
+  void operator()(hb_subset_plan_t* plan) const { hb_subset_plan_destroy(plan); }
+};
+template <class T>
+using Held = std::unique_ptr<T, Deleter>;
+
+Held<hb_blob_t> Lend(std::string_view bytes) {
+  return Held<hb_blob_t>(
+      hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
+}
+
+Held<hb_face_t> FaceOf(FontProgram const& program) {
+  return Held<hb_face_t>(hb_face_create(Lend(program.Bytes()).get(), static_cast<unsigned>(program.Index())));
+}
+
+std::string BytesOf(Held<hb_blob_t> const& blob) {
+  unsigned size;
+  char const* const data = hb_blob_get_data(blob.get(), &size);
+  return std::string(data, data ? size : 0);
+}
+
+std::string TableOf(hb_face_t* face, hb_tag_t tag) {
+  return BytesOf(Held<hb_blob_t>(hb_face_reference_table(face, tag)));
+}
+
+constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p');
+
+struct Subset {
+  Held<hb_subset_plan_t> plan;
+  Held<hb_face_t> face;
+
+  uint32_t NewNumberOf(uint32_t glyph) const {
+    uint32_t const number = hb_map_get(hb_subset_plan_old_to_new_glyph_mapping(plan.get()), glyph);
+    return number == HB_MAP_VALUE_INVALID ? 0 : number;
+  }
+};
+
+enum class Numbers : bool { New, Kept };
+
+Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers) {
+  Held<hb_subset_input_t> const input(hb_subset_input_create_or_fail());
+  if (!input) throw std::bad_alloc();
+  hb_set_t* const wanted = hb_subset_input_glyph_set(input.get());
+  for (uint32_t const glyph : glyphs) hb_set_add(wanted, glyph);
+  // Readers of PDF do not lay text out, and see variable fonts in their plainest form.
+  hb_set_t* const dropped = hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
+  for (char const* const table :
+       {"GSUB", "GPOS", "GDEF", "kern", "cmap", "name", "OS/2", "post", "gasp", "hdmx", "VDMX",
+        "LTSH", "DSIG", "gvar", "fvar", "avar", "cvar", "HVAR", "VVAR", "MVAR", "STAT", "vhea",
+        "vmtx", "VORG", "COLR", "CPAL", "SVG ", "CBDT", "CBLC", "sbix", "EBDT", "EBLC"}) {
+    hb_set_add(dropped, hb_tag_from_string(table, 4));
+  }
+  unsigned flags = HB_SUBSET_FLAGS_GLYPH_NAMES;
+  if (numbers == Numbers::Kept) flags |= HB_SUBSET_FLAGS_RETAIN_GIDS;
+  hb_subset_input_set_flags(input.get(), flags);
+
+  Held<hb_face_t> const face = FaceOf(program);
+  Subset subset;
+  subset.plan.reset(hb_subset_plan_create_or_fail(face.get(), input.get()));
+  if (subset.plan) subset.face.reset(hb_subset_plan_execute_or_fail(subset.plan.get()));
+  if (!subset.face) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
+  return subset;
+}
+
+// With an empty `cmap` there is none.
+std::string WriteTrueType(hb_face_t* subset, std::string const& cmap) {
+  Held<hb_face_t> const builder(hb_face_builder_create());
+  for (char const* const name : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
+    hb_tag_t const tag = hb_tag_from_string(name, 4);
+    Held<hb_blob_t> const table(hb_face_reference_table(subset, tag));
+    if (hb_blob_get_length(table.get())) hb_face_builder_add_table(builder.get(), tag, table.get());
+  }
+  if (!cmap.empty()) hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
+  return BytesOf(Held<hb_blob_t>(hb_face_reference_blob(builder.get())));
+}
+
+// ---- Character maps -------------------------------------------------------------------------------------------------
+
+// Format 4, with a segment for each run of codes whose glyphs follow each other, too.
+std::string WriteSubtable(std::map<uint32_t, uint32_t> const& glyphs) {
+  struct Segment {
+    uint32_t first, last, glyph;
+  };
+  std::vector<Segment> segments;
+  for (auto const& [code, glyph] : glyphs) {
+    bool const follows = !segments.empty() && segments.back().last + 1 == code &&
+                         segments.back().glyph + code - segments.back().first == glyph;
+    if (follows) {
+      segments.back().last = code;
+    } else {
+      segments.push_back({code, code, glyph});
+    }
+  }
+  segments.push_back({0xFFFF, 0xFFFF, 0});
+  uint32_t const count = static_cast<uint32_t>(segments.size());
+  uint32_t power = 1, exponent = 0;
+  for (; power * 2 <= count; power *= 2) exponent++;
+  std::string table;
+  for (uint32_t const value : {4u, 16 + count * 8, 0u, count * 2, power * 2, exponent, (count - power) * 2}) {
+    PutNumber(table, value, 2);
+  }
+  for (Segment const& segment : segments) PutNumber(table, segment.last, 2);
+  PutNumber(table, 0, 2);
+  for (Segment const& segment : segments) PutNumber(table, segment.first, 2);
+  for (Segment const& segment : segments) PutNumber(table, segment.glyph - segment.first, 2);
+  for (uint32_t i = 0; i < count; i++) PutNumber(table, 0, 2);
+  return table;
+}
+
+// A symbolic font has its codes twice, for readers that know only one kind of table.
+std::string WriteCmap(Subset const& subset, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic) {
+  std::map<uint32_t, uint32_t> byCharacter, byCode;
+  for (GlyphOfByte const& one : glyphs) {
+    uint32_t const glyph = subset.NewNumberOf(one.glyph);
+    byCode[one.code] = glyph;
+    byCharacter[symbolic == IsSymbolic::Yes ? 0xF000 + one.code : one.character] = glyph;
+  }
+  std::string const unicode = WriteSubtable(byCharacter);
+  std::string cmap;
+  if (symbolic == IsSymbolic::No) {
+    for (uint32_t const value : {0, 1, 3, 1, 0, 12}) PutNumber(cmap, value, 2);
+    return cmap + unicode;
+  }
+  std::string bytes(262, 0);  // format 0
+  bytes[2] = 1;
+  bytes[3] = 6;
+  for (auto const& [code, glyph] : byCode) bytes[6 + code] = static_cast<char>(glyph);
+  for (uint32_t const value : {0, 2, 1, 0, 0, 20, 3, 0, 0, 20 + 262}) PutNumber(cmap, value, 2);
+  return cmap + bytes + unicode;
+}
+
+// ---- CFF programs by hand -------------------------------------------------------------------------------------------
+
+class Charstring {
+ public:
+  explicit Charstring(double width) { Put(width); }
+
+  std::string Draw(Path const& path) {
+    ForEachSegment(path, Matrix::Scale(1000, 1000), *this);
+    Begin(kNone, 0);
+    return bytes_ + static_cast<char>(kEnd);
+  }
+
+  void Move(Point to) {
+    Begin(kMove, 2);
+    PutStep(to);
+  }
+  void Line(Point to) {
+    Begin(kLine, 2);
+    PutStep(to);
+  }
+  void Curve(Point first, Point second, Point end) {
+    Begin(kCurve, 6);
+    PutStep(first);
+    PutStep(second);
+    PutStep(end);
+  }
+  void Close() {}  // goes without saying
+
+ private:
+  enum Operator { kNone = 0, kLine = 5, kCurve = 8, kEnd = 14, kMove = 21 };
+
+  // One operator serves all the numbers before it.
+  void Begin(Operator next, int numbers) {
+    constexpr int kMostNumbers = 48;
+    if (now_ != kNone && (next != now_ || next == kMove || count_ + numbers > kMostNumbers)) {
+      bytes_ += static_cast<char>(now_);
+      count_ = 0;
+    }
+    now_ = next;
+    count_ += numbers;
+  }
+
+  void PutStep(Point to) {
+    to = {Round(to.x), Round(to.y)};
+    Put(to.x - at_.x);
+    Put(to.y - at_.y);
+    at_ = to;
+  }
+
+  // Most outlines have whole numbers, which they got here with a little noise.
+  static double Round(double value) {
+    double const whole = std::round(value);
+    return std::abs(value - whole) < 1 / 32.0 ? whole : std::round(value * 65536) / 65536;
+  }
+
+  void Put(double value) {
+    value = std::clamp(Round(value), -32000.0, 32000.0);
+    if (value != std::floor(value)) {
+      bytes_ += '\xFF';
+      return PutNumber(bytes_, static_cast<uint32_t>(static_cast<int32_t>(std::round(value * 65536))), 4);
+    }
+    int const whole = static_cast<int>(value), size = std::abs(whole);
+    if (size <= 107) {
+      bytes_ += static_cast<char>(whole + 139);
+    } else if (size <= 1131) {
+      PutNumber(bytes_, ((whole > 0 ? 247 : 251) << 8) + size - 108, 2);
+    } else {
+      bytes_ += '\x1C';
+      PutNumber(bytes_, static_cast<uint16_t>(whole), 2);
+    }
+  }
+
+  std::string bytes_;
+  Point at_;
+  Operator now_ = kNone;
+  int count_ = 0;
+};
+
+std::string WriteIndex(std::vector<std::string> const& items) {
+  std::string index;
+  PutNumber(index, static_cast<uint32_t>(items.size()), 2);
+  if (items.empty()) return index;
+  index += 4;
+  uint32_t place = 1;
+  PutNumber(index, place, 4);
+  for (std::string const& item : items) PutNumber(index, place += static_cast<uint32_t>(item.size()), 4);
+  for (std::string const& item : items) index += item;
+  return index;
+}
+
+struct HandMade {
+  uint32_t glyph;
+  uint32_t cid;      // of a program with CIDs
+  std::string name;  // of others
+  int code;          // the same
+};
+
+// The first glyph is the sign for missing ones.
+std::string WriteCff(FontProgram const& program, std::vector<HandMade> const& glyphs, bool hasCids) {
+  constexpr uint32_t kOwnStrings = 391;  // behind those that all programs know
+  std::vector<std::string> strings, charstrings;
+  std::string charset(1, 0), encoding;
+  encoding += '\0';
+  encoding += static_cast<char>(std::min<size_t>(glyphs.size() - 1, 255));
+  if (hasCids) strings = {"Adobe", "Identity"};
+  for (size_t i = 0; i < glyphs.size(); i++) {
+    HandMade const& one = glyphs[i];
+    charstrings.push_back(Charstring(program.AdvanceOf(one.glyph) * 1000).Draw(program.OutlineOf(one.glyph)));
+    if (!i) continue;
+    PutNumber(charset, hasCids ? one.cid : kOwnStrings + static_cast<uint32_t>(strings.size()), 2);
+    if (hasCids) continue;
+    strings.push_back(one.name);
+    encoding += static_cast<char>(one.code);
+  }
+  if (hasCids) encoding.clear();
+  std::string const privateEntries("\x8B\x14", 2);  // glyphs without a width are 0 wide
+  std::string const select("\x03\0\x01\0\0\0", 6);
+
+  // Numbers of a fixed size, so that places do not depend on themselves.
+  std::string top;
+  auto const put = [&](std::initializer_list<size_t> numbers, std::initializer_list<int> operation) {
+    for (size_t const number : numbers) {
+      top += '\x1D';
+      PutNumber(top, static_cast<uint32_t>(number), 4);
+    }
+    for (int const byte : operation) top += static_cast<char>(byte);
+  };
+  std::string const start = std::string("\x01\0\x04\x04", 4) + WriteIndex({"Embedded"}), texts = WriteIndex(strings);
+  std::string const outlines = WriteIndex(charstrings), noSubroutines(2, 0);
+  auto const describe = [&](size_t topSize) {
+    top.clear();
+    constexpr size_t kIndexOfOne = 2 + 1 + 2 * 4;
+    size_t const charsetAt = start.size() + kIndexOfOne + topSize + texts.size() + noSubroutines.size();
+    size_t const encodingAt = charsetAt + charset.size(), outlinesAt = encodingAt + encoding.size();
+    size_t const privateAt = outlinesAt + outlines.size(), selectAt = privateAt + privateEntries.size();
+    if (hasCids) put({kOwnStrings, kOwnStrings + 1, 0}, {12, 30});  // "ROS" stands first
+    put({charsetAt}, {15});
+    if (!hasCids) put({encodingAt}, {16});
+    put({outlinesAt}, {17});
+    if (!hasCids) return put({privateEntries.size(), privateAt}, {18});
+    put({0x10000}, {12, 34});
+    put({selectAt}, {12, 37});
+    put({selectAt + select.size() + 2}, {12, 36});
+  };
+  describe(0);
+  describe(top.size());
+  std::string program_ = start + WriteIndex({top}) + texts + noSubroutines + charset + encoding + outlines;
+  size_t const privateAt = program_.size();
+  program_ += privateEntries;
+  if (!hasCids) return program_;
+  program_ += select;
+  PutNumber(program_, static_cast<uint32_t>(glyphs.size()), 2);
+  top.clear();
+  put({privateEntries.size(), privateAt}, {18});
+  return program_ + WriteIndex({top});
+}
+
+// Whether the library can make a CFF program of it.
+bool HasCffTable(FontProgram const& program) {
+  return program.OutlineFormat() == FontProgram::Format::Cff &&
+         hb_blob_get_length(Held<hb_blob_t>(hb_face_reference_table(FaceOf(program).get(), kCff)).get());
+}
+
+}  // namespace
+
+EmbeddedProgram EmbedForCids(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs) {
+  std::vector<uint32_t> numbers;
+  for (GlyphOfCid const& one : glyphs) numbers.push_back(one.glyph);
+  if (program.OutlineFormat() == FontProgram::Format::TrueType) {
+    return {EmbeddedProgram::Kind::TrueType, WriteTrueType(MakeSubset(program, numbers, Numbers::Kept).face.get(), {})};
+  }
+  bool const isAsItIs = std::all_of(glyphs.begin(), glyphs.end(),
+                                    [&](GlyphOfCid const& one) { return program.GlyphOfCid(one.cid) == one.glyph; });
+  if (isAsItIs && HasCffTable(program)) {
+    // Glyphs with CIDs of their own may get new numbers, which saves a hundred kilobytes.
+    Subset const subset = MakeSubset(program, numbers, program.IsCidKeyed() ? Numbers::New : Numbers::Kept);
+    return {EmbeddedProgram::Kind::CidCff, TableOf(subset.face.get(), kCff)};
+  }
+  std::vector<HandMade> made{{0, 0, {}, 0}};
+  for (GlyphOfCid const& one : glyphs) {
+    if (one.cid) made.push_back({one.glyph, one.cid, {}, 0});
+  }
+  return {EmbeddedProgram::Kind::CidCff, WriteCff(program, made, true)};
+}
+
+EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic) {
+  std::vector<uint32_t> numbers;
+  for (GlyphOfByte const& one : glyphs) numbers.push_back(one.glyph);
+  if (program.OutlineFormat() == FontProgram::Format::TrueType) {
+    Subset const subset = MakeSubset(program, numbers, Numbers::New);
+    return {EmbeddedProgram::Kind::TrueType, WriteTrueType(subset.face.get(), WriteCmap(subset, glyphs, symbolic))};
+  }
+  bool const hasNames = symbolic == IsSymbolic::No && std::all_of(glyphs.begin(), glyphs.end(), [&](auto const& one) {
+                          return program.GlyphOfName(one.name) == one.glyph;
+                        });
+  if (hasNames && !program.IsCidKeyed() && HasCffTable(program)) {
+    return {EmbeddedProgram::Kind::Cff, TableOf(MakeSubset(program, numbers, Numbers::New).face.get(), kCff)};
+  }
+  std::vector<HandMade> made{{0, 0, {}, 0}};
+  for (GlyphOfByte const& one : glyphs) {
+    made.push_back({one.glyph, 0, one.name.empty() ? "c" + std::to_string(one.code) : one.name, one.code});
+  }
+  return {EmbeddedProgram::Kind::Cff, WriteCff(program, made, false)};
+}
+
+uint32_t FindGlyph(FontProgram const& program, char32_t character) {
+  if (uint32_t const glyph = program.GlyphOfCharacter(character)) return glyph;
+  static constexpr std::pair<char32_t, char32_t> kOthers[] = {
+      {0xA0, ' '}, {0xAD, '-'}, {0x2010, '-'}, {0x2011, '-'}, {0x3000, ' '}};
+  for (auto const& [one, other] : kOthers) {
+    if (one == character) return program.GlyphOfCharacter(other);
+  }
+  char32_t const twin = TwinOf(character);
+  return twin ? program.GlyphOfCharacter(twin) : 0;
+}
+
+uint32_t VerticalForm(FontProgram const& program, char32_t character, uint32_t glyph) {
+  Held<hb_font_t> const font(hb_font_create(FaceOf(program).get()));
+  Held<hb_buffer_t> const buffer(hb_buffer_create());
+  hb_codepoint_t const text = character;
+  hb_buffer_add_codepoints(buffer.get(), &text, 1, 0, 1);
+  hb_buffer_set_direction(buffer.get(), HB_DIRECTION_TTB);
+  hb_buffer_guess_segment_properties(buffer.get());
+  hb_shape(font.get(), buffer.get(), nullptr, 0);
+  unsigned count;
+  hb_glyph_info_t const* const shaped = hb_buffer_get_glyph_infos(buffer.get(), &count);
+  return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
+}

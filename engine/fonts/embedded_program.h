@@ -1,0 +1,40 @@
+// Font programs as documents carry them: no more of a font than its text needs.
+//
+//   EmbeddedProgram const program = EmbedForCids(font.Program(), {{cid, glyph}, …});
+//
+// Only embedded_program.cpp knows the library that takes fonts apart. What it cannot do is written by hand: Type 1
+// fonts and variable ones with cubic outlines become CFF programs, without hints.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/fonts/font_program.h"
+
+struct EmbeddedProgram {
+  enum class Kind : uint8_t { TrueType, Cff, CidCff };  // FontFile2; FontFile3 with Type1C or CIDFontType0C
+  Kind kind;
+  std::string bytes;
+};
+
+struct GlyphOfCid {
+  uint32_t cid, glyph;
+};
+// For a composite font. A TrueType program keeps the numbers of its glyphs, so whoever uses other CIDs writes a
+// CIDToGIDMap; the others know the CIDs.
+EmbeddedProgram EmbedForCids(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs);
+
+struct GlyphOfByte {
+  uint8_t code;
+  uint32_t glyph;
+  std::string name;    // as the font's encoding has it; may be empty in symbolic fonts
+  char32_t character;  // of that name; not for symbolic fonts
+};
+// For a simple font. Readers of a symbolic one find its glyphs by their codes, those of others by names or characters.
+enum class IsSymbolic : bool { No, Yes };
+EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic);
+
+// The glyph of a character, or of one that looks the same; 0 when there is none.
+uint32_t FindGlyph(FontProgram const& program, char32_t character);
+// The glyph that stands for the character in vertical writing; `glyph` where there is no special one.
+uint32_t VerticalForm(FontProgram const& program, char32_t character, uint32_t glyph);

@@ -1,0 +1,134 @@
+#include "engine/fonts/font_dictionary.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/codecs/codec.h"
+#include "engine/writing/spelling.h"
+
+namespace {
+
+std::string Thousandths(double ems) { return std::to_string(std::lround(ems * 1000)); }
+
+std::string Hex(std::string_view bytes) {
+  std::string text;
+  SpellString(bytes, true, text);
+  return text;
+}
+
+std::string Bytes(uint32_t value, int size) {
+  std::string bytes;
+  while (size-- > 0) bytes += static_cast<char>(value >> 8 * size);
+  return bytes;
+}
+
+QorObj NewPackedStream(QorDoc store, std::string_view data, std::string_view entries = {}) {
+  QorObj const dictionary = NewFromText("<</Filter/FlateDecode" + std::string(entries) + ">>");
+  ViewReader reader(data);
+  QorObj const stream = NewStream(store, reader, Encoding::ByFilter, dictionary);
+  Destroy(dictionary);
+  return stream;
+}
+
+}  // namespace
+
+QorObj NewObject(QorDoc store, std::string_view text) {
+  QorObj const loose = NewFromText(text);
+  QorObj const object = Copy(loose, store, Indirect::Yes);
+  Destroy(loose);
+  return object;
+}
+
+QorObj NewDescriptor(QorDoc store, std::string_view name, FontProgram::Facts const& facts, FontFlags kind) {
+  if (facts.isFixedPitch) kind |= FontFlags::FixedPitch;
+  if (facts.isSerif) kind |= FontFlags::Serif;
+  if (facts.isItalic) kind |= FontFlags::Italic;
+  std::string text = "<</Type/FontDescriptor/FontName";
+  SpellName(name, text);
+  text += "/Flags " + std::to_string(static_cast<uint32_t>(kind)) + "/FontBBox[";
+  for (double const side : {facts.box.left, facts.box.bottom, facts.box.right, facts.box.top}) {
+    text += Thousandths(side) + ' ';
+  }
+  // TrueType fonts do not tell; this fits most of them.
+  double const stem = facts.stemV > 0 ? facts.stemV : (50 + std::pow(facts.weight / 65.0, 2)) / 1000;
+  struct {
+    char const* key;
+    double value;
+  } const kMeasures[] = {
+      {"Ascent", facts.ascent},
+      {"Descent", facts.descent},
+      {"CapHeight", facts.capHeight},
+      {"XHeight", facts.xHeight},
+      {"StemV", stem},
+      {"StemH", facts.stemH},
+      {"Leading", facts.leading},
+      {"MaxWidth", facts.maxWidth},
+      {"AvgWidth", facts.averageWidth},
+  };
+  text += "]/ItalicAngle " + std::to_string(std::lround(facts.italicAngle));
+  for (auto const& measure : kMeasures) {
+    if (measure.value) text += std::string("/") + measure.key + ' ' + Thousandths(measure.value);
+  }
+  return NewObject(store, text + ">>");
+}
+
+NewProgram NewProgramStream(QorDoc store, EmbeddedProgram const& program) {
+  static constexpr char const* kSubtypes[] = {"", "/Subtype/Type1C", "/Subtype/CIDFontType0C"};
+  bool const isTrueType = program.kind == EmbeddedProgram::Kind::TrueType;
+  std::string entries = kSubtypes[static_cast<int>(program.kind)];
+  if (isTrueType) entries = "/Length1 " + std::to_string(program.bytes.size());
+  return {isTrueType ? Names::FontFile2 : Names::FontFile3, NewPackedStream(store, program.bytes, entries)};
+}
+
+std::string SpellCidWidths(std::vector<CodeWidth> const& widths) {
+  std::string text = "[";
+  for (size_t i = 0; i < widths.size(); i++) {
+    bool const follows = i && widths[i - 1].cid + 1 == widths[i].cid;
+    if (!follows) text += (i ? "]" : "") + std::to_string(widths[i].cid) + '[';
+    text += std::to_string(widths[i].width) + ' ';
+  }
+  return text + (widths.empty() ? "]" : "]]");
+}
+
+QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
+  std::string map =
+      "/CIDInit/ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+      "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
+      "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n";
+  bool hasSize[5] = {};
+  for (CodeText const& one : texts) hasSize[one.code.size] = true;
+  map += std::to_string(std::count(std::begin(hasSize), std::end(hasSize), true)) + " begincodespacerange\n";
+  for (int size = 1; size <= 4; size++) {
+    if (hasSize[size]) map += Hex(std::string(size, 0)) + Hex(std::string(size, '\xFF')) + '\n';
+  }
+  map += "endcodespacerange\n";
+  constexpr size_t kMostLines = 100;
+  for (size_t i = 0; i < texts.size(); i++) {
+    if (i % kMostLines == 0) map += std::to_string(std::min(kMostLines, texts.size() - i)) + " beginbfchar\n";
+    map += Hex(Bytes(texts[i].code.value, texts[i].code.size)) + Hex(Utf16ToBytes(texts[i].text)) + '\n';
+    if (i % kMostLines == kMostLines - 1 || i + 1 == texts.size()) map += "endbfchar\n";
+  }
+  map += "endcmap\nCMapName currentdict/CMap defineresource pop\nend\nend\n";
+  return NewPackedStream(store, map);
+}
+
+QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs) {
+  std::string map;
+  for (GlyphOfCid const& one : glyphs) {
+    size_t const place = size_t{one.cid} * 2;
+    if (map.size() < place + 2) map.resize(place + 2);
+    map[place] = static_cast<char>(one.glyph >> 8);
+    map[place + 1] = static_cast<char>(one.glyph);
+  }
+  return NewPackedStream(store, map);
+}
+
+std::string SubsetTag(std::string_view content) {
+  uint64_t hash = 0xCBF29CE484222325;  // FNV-1a, which is the same everywhere
+  for (char const c : content) hash = (hash ^ static_cast<uint8_t>(c)) * 0x100000001B3;
+  std::string tag;
+  for (int i = 0; i < 6; i++, hash /= 26) tag += static_cast<char>('A' + hash % 26);
+  return tag + '+';
+}

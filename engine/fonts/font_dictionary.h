@@ -1,0 +1,43 @@
+// The parts of font dictionaries, as new objects of a document.
+//
+//   QorObj const descriptor = NewDescriptor(store, "Arial", program.GetFacts(), FontFlags::Nonsymbolic);
+//   AttachProgram(descriptor, EmbedForBytes(program, glyphs, IsSymbolic::No));
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/api/codes.h"
+#include "engine/fonts/embedded_program.h"
+#include "engine/fonts/font.h"
+#include "engine/objects/object.h"
+
+// An indirect object, as PDF spells it.
+QorObj NewObject(QorDoc store, std::string_view text);
+
+QorObj NewDescriptor(QorDoc store, std::string_view name, FontProgram::Facts const& facts, FontFlags kind);
+
+struct NewProgram {
+  Atom key;  // of the descriptor's entry
+  QorObj stream;
+};
+NewProgram NewProgramStream(QorDoc store, EmbeddedProgram const& program);
+
+struct CodeWidth {
+  uint32_t cid;
+  int width;  // in thousandths
+};
+std::string SpellCidWidths(std::vector<CodeWidth> const& widths);  // "W", for widths by CID
+
+struct CodeText {
+  FontCode code;
+  std::u16string_view text;
+};
+QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts);
+
+// Which glyph shows each CID.
+QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs);
+
+// "ABCDEF+", the same for the same content.
+std::string SubsetTag(std::string_view content);

@@ -1,0 +1,468 @@
+#include "engine/fonts/made_font.h"
+
+#include <algorithm>
+#include <cmath>
+#include <deque>
+#include <memory>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "engine/api/utf.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/document/document.h"
+#include "engine/fonts/embedded_program.h"
+#include "engine/fonts/encodings.h"
+#include "engine/fonts/font_dictionary.h"
+#include "engine/objects/import.h"
+#include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
+#include "engine/writing/spelling.h"
+
+namespace {
+
+std::u16string ToText(char32_t character) {
+  std::u16string text;
+  if (character) AppendUtf16(text, character);
+  return text;
+}
+
+// ---- Simple fonts ---------------------------------------------------------------------------------------------------
+
+std::vector<GlyphOfByte> ReadOwnEncoding(FontProgram const& program) {
+  std::vector<GlyphOfByte> bytes;
+  for (int code = 0; code < 256; code++) {
+    uint32_t glyph = program.GlyphOfBuiltInCode(static_cast<uint8_t>(code));
+    if (!glyph) glyph = program.GlyphOfTableCode(3, 0, 0xF000 + code);
+    if (!glyph) glyph = program.GlyphOfTableCode(3, 0, code);
+    if (!glyph) glyph = program.GlyphOfTableCode(1, 0, code);
+    // Those without a character of their own are written with their codes.
+    char32_t character = program.CharacterOfGlyph(glyph);
+    if (!character || (character & ~0xFF) == 0xF000) character = code;
+    bytes.push_back({static_cast<uint8_t>(code), glyph, program.NameOfGlyph(glyph), glyph ? character : 0});
+  }
+  return bytes;
+}
+
+std::vector<GlyphOfByte> ReadWinAnsi(FontProgram const& program) {
+  std::vector<GlyphOfByte> bytes;
+  for (int code = 0; code < 256; code++) {
+    std::string const name(EncodingOf(GlyphEncoding::WinAnsi)[code]);
+    std::u16string const text = TextOfGlyphName(name);
+    // The blank and the hyphen are there twice.
+    char32_t const character = code == 0xA0 || code == 0xAD ? code : text.empty() ? 0 : text[0];
+    uint32_t const glyph = character ? FindGlyph(program, character) : 0;
+    bytes.push_back({static_cast<uint8_t>(code), glyph, name, glyph ? character : 0});
+  }
+  return bytes;
+}
+
+// ---- The font -------------------------------------------------------------------------------------------------------
+
+// What a document shows of a font.
+struct Use {
+  HeldObject dictionary;  // null: nothing yet
+  std::vector<FontCode> codes;
+  std::vector<bool> isShown;  // by CID
+  size_t written = 0;         // codes that the dictionary knows of
+  bool isWanted = false;      // embedded, since a caller has asked for it
+  bool isEmbedded = false;
+};
+
+struct Plan {
+  Ref<SystemFont> font;
+  Ref<CMap> map;  // null for a simple font
+  std::string name;
+  FontCreateFlags flags;
+  std::vector<GlyphOfByte> bytes;  // of a simple font, all 256
+
+  bool IsSymbolic() const { return font->Program().GetFacts().isSymbolic; }
+  bool IsTrueType() const { return font->Program().OutlineFormat() == FontProgram::Format::TrueType; }
+  QorObj MakeDictionary(QorDoc store) const;
+};
+
+int WidthOf(FontProgram const& program, uint32_t glyph) {
+  return static_cast<int>(std::lround(program.AdvanceOf(glyph) * 1000));
+}
+
+QorObj Plan::MakeDictionary(QorDoc store) const {
+  FontProgram const& program = font->Program();
+  std::string baseFont = "/BaseFont";
+  SpellName(name, baseFont);
+  FontFlags const kind = map || IsSymbolic() ? FontFlags::Symbolic : FontFlags::Nonsymbolic;
+  QorObj const descriptor = NewDescriptor(store, name, program.GetFacts(), kind);
+  if (map) {
+    std::string text =
+        IsTrueType() ? "<</Type/Font/Subtype/CIDFontType2/CIDToGIDMap/Identity" : "<</Type/Font/Subtype/CIDFontType0";
+    std::string const ordering = map->IsIdentity() ? "Identity" : map->Ordering();
+    QorObj const descendant = NewObject(
+        store, text + baseFont + "/CIDSystemInfo<</Registry(Adobe)/Ordering(" + ordering + ")/Supplement 0>>>>");
+    PutEntry(descendant, Names::FontDescriptor, descriptor);
+    text = "<</Type/Font/Subtype/Type0" + baseFont + "/Encoding";
+    SpellName(map->Name(), text);
+    QorObj const dictionary = NewObject(store, text + "/DescendantFonts[null]>>");
+    PutItem(GetEntry(dictionary, Names::DescendantFonts), 0, descendant);
+    return dictionary;
+  }
+  std::string text = "<</Type/Font/Subtype/" + std::string(IsTrueType() ? "TrueType" : "Type1") + baseFont;
+  if (!IsSymbolic()) text += "/Encoding/WinAnsiEncoding";
+  text += "/FirstChar 0/LastChar 255/Widths[";
+  for (GlyphOfByte const& one : bytes) text += std::to_string(one.glyph ? WidthOf(program, one.glyph) : 0) + ' ';
+  QorObj const dictionary = NewObject(store, text + "]>>");
+  PutEntry(dictionary, Names::FontDescriptor, descriptor);
+  return dictionary;
+}
+
+class MadeFont final : public Font {
+ public:
+  static Ref<MadeFont> Make(Plan plan);
+
+  // ---- As a font ----------------------------------------------------------------------------------------------------
+
+  double WidthOf(FontCode code) const override { return ::WidthOf(program_, GlyphOf(code)) / 1000.0; }
+  Vertical VerticalOf(FontCode code) const override { return {-1, {WidthOf(code) / 2, 0.88}}; }  // PDF's own
+  std::u16string_view TextOf(FontCode code) const override;
+  std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing) const override;
+  uint32_t GlyphOf(FontCode code) const override;
+  FontProgram const* Program() const override { return &program_; }
+  FontProgram const* ProgramOf(uint32_t) const override { return &program_; }
+  Path const* OutlineOf(uint32_t glyph) const override;
+  double StretchOf(FontCode) const override { return 1; }
+  std::string GlyphNameOf(uint8_t code) const override { return plan_.map ? std::string() : plan_.bytes[code].name; }
+  bool IsEmbedded() const override {
+    return std::any_of(uses_.begin(), uses_.end(), [](auto const& use) { return use.second.isEmbedded; });
+  }
+
+  // ---- In documents -------------------------------------------------------------------------------------------------
+
+  Use& UseIn(QorDoc store) { return uses_[store.value]; }
+  void Leave(QorDoc store) { uses_.erase(store.value); }
+  QorObj DictionaryIn(QorDoc store);  // a new one where there is none
+  void Show(QorDoc store, std::string_view codes);
+
+  bool IsIdentity() const { return plan_.map && plan_.map->IsIdentity(); }
+  // Nobody else can read the codes of an Identity map.
+  bool IsToBeEmbedded(Use const& use) const {
+    return IsIdentity() || use.isWanted || Has(plan_.flags, FontCreateFlags::EmbedOnSave);
+  }
+  bool IsPending(Use const& use) const {
+    return use.written < use.codes.size() || (IsToBeEmbedded(use) && !use.isEmbedded && !use.codes.empty());
+  }
+  void CheckRights() const {
+    if (!program_.GetFacts().mayBeEmbedded) Fail(EngineError::CannotEmbed, plan_.name);
+  }
+  void Write(QorDoc store);
+
+  Plan const& GetPlan() const { return plan_; }
+  std::string CodeOfGlyph(uint32_t glyph, std::u16string_view text) const;
+
+ private:
+  MadeFont(Plan plan, QorObj dictionary) : Font(dictionary), plan_(std::move(plan)), program_(plan_.font->Program()) {}
+  std::optional<FontCode> CodeOf(char32_t character) const;
+  uint32_t GlyphOfCharacter(char32_t character) const;
+  uint32_t CidOf(uint32_t glyph) const;
+  void Note(uint32_t cid, std::u16string text) const;
+  NewProgram WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const;
+
+  Plan const plan_;
+  FontProgram const& program_;
+  std::unordered_map<uint64_t, Use> uses_;  // by store
+
+  mutable std::deque<std::u16string> texts_;
+  mutable std::unordered_map<uint32_t, std::u16string const*> textOf_;  // by CID
+  mutable std::unordered_map<uint32_t, uint32_t> cids_;                 // by glyph, of a font that has its own
+  mutable std::unordered_map<uint32_t, std::unique_ptr<Path>> outlines_;
+};
+
+Ref<MadeFont> MadeFont::Make(Plan plan) {
+  QorDoc const store = Document::Temporary().Store().Handle();
+  QorObj const dictionary = plan.MakeDictionary(store);
+  Ref<MadeFont> font = new MadeFont(std::move(plan), dictionary);
+  font->UseIn(store).dictionary = dictionary;
+  font->StandFor(dictionary);
+  return font;
+}
+
+uint32_t MadeFont::GlyphOf(FontCode code) const {
+  if (!plan_.map) return plan_.bytes[code.value & 0xFF].glyph;
+  if (IsIdentity()) return program_.GlyphOfCid(code.cid);
+  std::u16string_view const text = Font::TextOf(code);
+  return text.empty() ? 0 : GlyphOfCharacter(CharacterAt(text, 0));
+}
+
+uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
+  uint32_t const glyph = FindGlyph(program_, character);
+  return glyph && IsVertical() ? VerticalForm(program_, character, glyph) : glyph;
+}
+
+uint32_t MadeFont::CidOf(uint32_t glyph) const {
+  if (!program_.IsCidKeyed()) return glyph;
+  if (cids_.empty()) {
+    for (uint32_t cid = 0xFFFF; cid > 0; cid--) cids_[program_.GlyphOfCid(cid)] = cid;
+  }
+  auto const found = cids_.find(glyph);
+  return found == cids_.end() ? 0 : found->second;
+}
+
+// What a code stands for where the font itself does not tell. Of characters that share a glyph, the font's own counts.
+void MadeFont::Note(uint32_t cid, std::u16string text) const {
+  std::u16string const*& known = textOf_[cid];
+  if (known && *known == text) return;
+  if (known) text = ToText(program_.CharacterOfGlyph(program_.GlyphOfCid(cid)));
+  texts_.push_back(std::move(text));
+  known = &texts_.back();
+}
+
+std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
+  if (!plan_.map) {
+    auto const found = std::find_if(plan_.bytes.begin(), plan_.bytes.end(), [character](GlyphOfByte const& one) {
+      return one.glyph && one.character == character;
+    });
+    if (found == plan_.bytes.end()) return std::nullopt;
+    return FontCode{found->code, found->code, 1};
+  }
+  if (!IsIdentity()) {
+    std::optional<std::string> const bytes = Font::Encode(ToText(character), nullptr);
+    if (!bytes) return std::nullopt;
+    std::string_view rest = *bytes;
+    FontCode const code = Next(rest);
+    if (!GlyphOf(code)) return std::nullopt;
+    return code;
+  }
+  if (!program_.GetFacts().mayBeEmbedded) return std::nullopt;
+  uint32_t const glyph = GlyphOfCharacter(character), cid = glyph ? CidOf(glyph) : 0;
+  if (!cid) return std::nullopt;
+  Note(cid, ToText(character));
+  return FontCode{cid, cid, 2};
+}
+
+std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* firstMissing) const {
+  std::string codes;
+  for (size_t place = 0; place < text.size();) {
+    char32_t const character = CharacterAt(text, place);
+    std::optional<FontCode> const code = CodeOf(character);
+    if (!code) {
+      if (firstMissing) *firstMissing = place;
+      return std::nullopt;
+    }
+    for (int i = code->size; i-- > 0;) codes += static_cast<char>(code->value >> 8 * i);
+    place += character < 0x10000 ? 1 : 2;
+  }
+  return codes;
+}
+
+std::string MadeFont::CodeOfGlyph(uint32_t glyph, std::u16string_view text) const {
+  if (!IsIdentity()) Refuse("Writing glyphs by their numbers in a font without an Identity map");
+  uint32_t const cid = glyph < program_.GlyphCount() ? CidOf(glyph) : 0;
+  if (!cid) Fail(EngineError::CharacterMissing, "glyph " + std::to_string(glyph));
+  CheckRights();
+  if (!text.empty()) Note(cid, std::u16string(text));
+  return {static_cast<char>(cid >> 8), static_cast<char>(cid)};
+}
+
+std::u16string_view MadeFont::TextOf(FontCode code) const {
+  if (plan_.map && !IsIdentity()) return Font::TextOf(code);
+  if (auto const found = textOf_.find(code.cid); found != textOf_.end()) return *found->second;
+  char32_t const character =
+      plan_.map ? program_.CharacterOfGlyph(GlyphOf(code)) : plan_.bytes[code.value & 0xFF].character;
+  Note(code.cid, ToText(character));
+  return *textOf_[code.cid];
+}
+
+Path const* MadeFont::OutlineOf(uint32_t glyph) const {
+  std::unique_ptr<Path>& outline = outlines_[glyph];
+  if (!outline) outline = std::make_unique<Path>(program_.OutlineOf(glyph));
+  return outline->IsEmpty() ? nullptr : outline.get();
+}
+
+// ---- In documents ---------------------------------------------------------------------------------------------------
+
+QorObj MadeFont::DictionaryIn(QorDoc store) {
+  Use& use = UseIn(store);
+  if (IsNull(use.dictionary)) {  // also when new content was taken back, and the font with it
+    use.dictionary = plan_.MakeDictionary(store);
+    use.written = 0;
+    use.isEmbedded = false;
+    StandFor(use.dictionary);
+  }
+  return use.dictionary;
+}
+
+void MadeFont::Show(QorDoc store, std::string_view codes) {
+  Use& use = UseIn(store);
+  while (!codes.empty()) {
+    FontCode const code = Next(codes);
+    if (use.isShown.size() <= code.cid) use.isShown.resize(std::max<size_t>(256, size_t{code.cid} * 2));
+    if (use.isShown[code.cid]) continue;
+    use.isShown[code.cid] = true;
+    use.codes.push_back(code);
+  }
+}
+
+NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const {
+  bool const isWhole = !program_.GetFacts().mayBeSubset;
+  if (!plan_.map) {
+    std::vector<GlyphOfByte> glyphs;
+    for (GlyphOfByte const& one : plan_.bytes) {
+      if (one.glyph && (isWhole || (one.code < use.isShown.size() && use.isShown[one.code]))) glyphs.push_back(one);
+    }
+    return NewProgramStream(store, EmbedForBytes(program_, glyphs, IsSymbolic(plan_.IsSymbolic())));
+  }
+  std::vector<GlyphOfCid> glyphs;
+  for (uint32_t glyph = 1; isWhole && IsIdentity() && glyph < program_.GlyphCount(); glyph++) {
+    glyphs.push_back({CidOf(glyph), glyph});
+  }
+  for (FontCode const code : use.codes) {
+    if (!isWhole || !IsIdentity()) glyphs.push_back({code.cid, GlyphOf(code)});
+  }
+  if (plan_.IsTrueType() && !IsIdentity()) glyphMap = NewGlyphMap(store, glyphs);
+  return NewProgramStream(store, EmbedForCids(program_, glyphs));
+}
+
+// First all that is new, then the changes.
+void MadeFont::Write(QorDoc store) {
+  Use& use = UseIn(store);
+  if (IsNull(use.dictionary) || !IsPending(use)) return;
+  bool const embeds = IsToBeEmbedded(use);
+  if (embeds) CheckRights();
+  std::sort(use.codes.begin(), use.codes.end(), [](FontCode a, FontCode b) { return a.cid < b.cid; });
+  std::vector<CodeText> texts;
+  std::vector<CodeWidth> widths;
+  std::string tag = AtomText(GetName(GetEntry(use.dictionary, Names::Encoding))).data() + plan_.name;
+  for (FontCode const code : use.codes) {
+    if (std::u16string_view const text = TextOf(code); !text.empty()) texts.push_back({code, text});
+    widths.push_back({code.cid, ::WidthOf(program_, GlyphOf(code))});
+    tag += ' ' + std::to_string(code.cid);
+  }
+  QorObj glyphMap;
+  NewProgram const program = embeds ? WriteProgram(store, use, glyphMap) : NewProgram();
+  QorObj const toUnicode = NewToUnicode(store, texts);
+
+  QorObj const dictionary = use.dictionary;
+  QorObj const holder = plan_.map ? GetItem(GetEntry(dictionary, Names::DescendantFonts), 0) : dictionary;
+  QorObj const descriptor = GetEntry(holder, Names::FontDescriptor);
+  auto const replace = [](QorObj object, Atom key, QorObj value) {
+    QorObj const old = GetEntry(object, key);
+    PutEntry(object, key, value);
+    Destroy(old);
+  };
+  replace(dictionary, Names::ToUnicode, toUnicode);
+  if (plan_.map) PutEntry(holder, Names::W, NewFromText(SpellCidWidths(widths)));
+  if (!IsNull(glyphMap)) replace(holder, Names::CIDToGIDMap, glyphMap);
+  if (embeds) {
+    replace(descriptor, program.key, program.stream);
+    QorObj const name = NewName({}, (program_.GetFacts().mayBeSubset ? SubsetTag(tag) : "") + plan_.name);
+    PutEntry(descriptor, Names::FontName, name);
+    PutEntry(holder, Names::BaseFont, name);
+    PutEntry(dictionary, Names::BaseFont, name);
+  }
+  use.isEmbedded = embeds;
+  use.written = use.codes.size();
+}
+
+// The made fonts that a document shows.
+class ShownFonts : public DocumentPart {
+ public:
+  explicit ShownFonts(Document& document)
+      : store_(document.Store().Handle()), isTemporary_(store_.value == TemporaryStore().Handle().value) {}
+  ~ShownFonts() override {
+    for (auto const& [font, reference] : fonts_) font->Leave(store_);
+  }
+
+  void Add(MadeFont& font) {
+    fonts_[&font] = &font;
+    isPending_ = true;
+    // The temporary document lives on and on, and would keep them all.
+    constexpr size_t kMost = 64;
+    if (isTemporary_ && fonts_.size() > kMost) PrepareCopies();
+  }
+
+  bool HasPendingChanges() override { return isPending_; }
+  void PrepareCopies() override { Write(SaveFlags::None); }
+  void PrepareSave(SaveFlags flags) override { Write(flags); }
+
+ private:
+  void Write(SaveFlags flags) {
+    if (!isPending_) return;
+    for (auto const& [font, reference] : fonts_) {
+      bool const canWait = !font->IsIdentity() && !font->UseIn(store_).isWanted;
+      if (!canWait || !Has(flags, SaveFlags::SkipFontPreparation)) font->Write(store_);
+    }
+    isPending_ = false;
+    if (isTemporary_) fonts_.clear();
+  }
+
+  QorDoc const store_;
+  bool const isTemporary_;
+  bool isPending_ = false;
+  std::unordered_map<MadeFont*, Ref<MadeFont>> fonts_;
+};
+
+MadeFont* AsMade(Font const& font) { return dynamic_cast<MadeFont*>(const_cast<Font*>(&font)); }
+
+// Readers know fonts by names without blanks.
+std::string PdfNameOf(std::string_view name) {
+  std::string result(name);
+  result.erase(std::remove(result.begin(), result.end(), ' '), result.end());
+  return result;
+}
+
+}  // namespace
+
+Ref<Font> MakeFont(Ref<SystemFont> const& font, FontCreateFlags flags) {
+  FontProgram const& program = font->Program();
+  if (font->IsVertical() || program.IsCidKeyed()) {
+    return MakeCompositeFont(font, CMap::Named(font->IsVertical() ? "Identity-V" : "Identity-H"), Atom::None, flags);
+  }
+  return MadeFont::Make({font, nullptr, PdfNameOf(font->Name()), flags,
+                         program.GetFacts().isSymbolic ? ReadOwnEncoding(program) : ReadWinAnsi(program)});
+}
+
+Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, Atom name, FontCreateFlags flags) {
+  bool const isNamed = name != Atom::None && name != Atom::Empty;
+  return MadeFont::Make({font, map, PdfNameOf(isNamed ? AtomText(name) : font->Name()), flags, {}});
+}
+
+std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::u16string_view text) {
+  MadeFont const* const made = AsMade(font);
+  if (!made) Refuse("Writing glyphs by their numbers in a file's font");
+  return made->CodeOfGlyph(glyph, text);
+}
+
+QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
+  if (MadeFont* const made = AsMade(font)) {
+    if (made->IsToBeEmbedded(made->UseIn(store))) made->CheckRights();
+    QorObj const dictionary = made->DictionaryIn(store);
+    made->Show(store, codes);
+    if (made->IsPending(made->UseIn(store))) Document::Of(store).Part<ShownFonts>().Add(*made);
+    return dictionary;
+  }
+  QorObj const dictionary = font.Dictionary();
+  if (IsNull(dictionary)) Refuse("Writing text in a font that has gone with its document");
+  if (!IsIndirect(dictionary) || GetStore(dictionary) == store) return dictionary;
+  return Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
+}
+
+SystemFont* SystemFontOf(Font const& font) {
+  MadeFont const* const made = AsMade(font);
+  return made ? made->GetPlan().font.Get() : nullptr;
+}
+
+bool EmbedMadeFont(Font const& font, QorDoc store) {
+  MadeFont* const made = AsMade(font);
+  if (!made) Refuse("Embedding a file's font");
+  made->CheckRights();
+  if (!made->IsIdentity() && Has(made->GetPlan().flags, FontCreateFlags::DoNotEmbed)) {
+    Fail(EngineError::CannotEmbed, made->GetPlan().name + " was made not to be embedded");
+  }
+  Use& use = made->UseIn(store);
+  use.isWanted = true;
+  made->Write(store);
+  return !use.codes.empty();
+}
+
+void WritePendingFont(Font const& font, QorDoc store) {
+  if (MadeFont* const made = AsMade(font)) made->Write(store);
+}

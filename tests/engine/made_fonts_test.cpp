@@ -1,0 +1,164 @@
+// Fonts made for new text, as other readers find them in saved files.
+#include "engine/fonts/made_font.h"
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/codecs/codec.h"
+#include "engine/document/document.h"
+#include "engine/fonts/embedded_program.h"
+#include "engine/objects/object.h"
+#include "engine/writing/spelling.h"
+#include "tests/engine/save_support.h"
+
+namespace {
+
+struct Line {
+  char const* font;
+  bool isWide;
+  char const* text;
+  char const* inFile = nullptr;  // as others read it, from right to left; null: the same
+};
+
+// Puts a page with these lines before all others.
+void AddPage(CoreDoc doc, std::vector<Line> const& lines, std::vector<Ref<Font>> const& fonts) {
+  QorDoc const store = RARuziv::GetObjectStore(doc);
+  QorObj const named = NewDictionary({});
+  std::string content;
+  for (size_t i = 0; i < lines.size(); i++) {
+    size_t missing = 0;
+    std::optional<std::string> const codes = fonts[i]->Encode(Utf8ToUtf16(lines[i].text), &missing);
+    ASSERT_TRUE(codes) << lines[i].font << " lacks character " << missing << " of " << lines[i].text;
+    std::string const name = "F" + std::to_string(i);
+    PutEntry(named, MakeAtom(name), UseFont(store, *fonts[i], *codes));
+    content += "BT /" + name + " 16 Tf 40 " + std::to_string(750 - 30 * i) + " Td ";
+    SpellString(*codes, true, content);
+    content += " Tj ET\n";
+  }
+  ViewReader reader(content);
+  FixedRect const box{Fixed::Whole(0), Fixed::Whole(800), Fixed::Whole(600), Fixed::Whole(0)};
+  CorePage const page = RARuziv::CreatePage(doc, -1, &box);
+  QorObj const dictionary = RARuziv::GetPageObject(page), resources = NewDictionary({});
+  PutEntry(dictionary, Names::Contents, NewStream(store, reader, Encoding::AsGiven));
+  PutEntry(dictionary, Names::Resources, resources);
+  PutEntry(resources, Names::Font, named);
+  RARuziv::ReleasePage(page);
+}
+
+std::vector<Ref<Font>> FontsOf(std::vector<Line> const& lines) {
+  std::vector<Ref<Font>> fonts;
+  for (Line const& line : lines) {
+    Ref<SystemFont> const font = SystemFont::Find(line.font);
+    fonts.push_back(line.isWide ? MakeCompositeFont(font, CMap::Named("Identity-H"), Atom::None, FontCreateFlags::None)
+                                : MakeFont(font, FontCreateFlags::EmbedOnSave));
+  }
+  return fonts;
+}
+
+std::string TextOf(std::string const& path) { return OutputOfTool("pdftotext -raw '" + path + "' -"); }
+
+TEST(MadeFonts, ShowTheirTextToOtherReaders) {
+  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
+  std::vector<Line> const lines = {
+      {"Helvetica", false, "Añb€ “quoted” – text"},
+      {"Symbol", false, "αβγ∑"},
+      {"ZapfDingbats", false, "✂✈✔"},
+      {"Liberation Serif", true, "Latin, Ελληνικά, Кириллица"},
+      {"WenQuanYi Micro Hei", true, "日本語のテキスト、漢字。"},
+      {"DejaVu Sans", true, "\u05D0\u05D1 😀", "\u05D1\u05D0"},
+  };
+  Folder const folder;
+  ThrowErrors const throws;
+  TestDocument const document(RARuziv::CreateDocument());
+  AddPage(document, lines, FontsOf(lines));
+  std::string const path = folder / "new.pdf";
+  Save(document, Target(SaveFlags::Full, path));
+
+  EXPECT_EQ("", OutputOfTool("(qpdf --check '" + path + "' 2>&1 >/dev/null)"));
+  std::string const text = TextOf(path);
+  for (Line const& line : lines) EXPECT_NE(text.npos, text.find(line.inFile ? line.inFile : line.text)) << text;
+  // "name type encoding emb sub uni object": all are subsets with their text.
+  EXPECT_EQ(std::to_string(lines.size()) + '\n', OutputOfTool("pdffonts '" + path + "' | grep -c 'yes yes yes'"));
+}
+
+TEST(MadeFonts, GrowWithTheTextAfterASave) {
+  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
+  std::vector<Line> const first = {{"Helvetica", false, "first"}, {"Liberation Serif", true, "πρώτα"}};
+  std::vector<Line> const second = {{"", false, "QUICK"}, {"", true, "Ещё"}};
+  Folder const folder;
+  ThrowErrors const throws;
+  TestDocument const document(RARuziv::CreateDocument());
+  std::vector<Ref<Font>> const fonts = FontsOf(first);
+  std::string const path = folder / "grown.pdf";
+  AddPage(document, first, fonts);
+  Save(document, Target(SaveFlags::Full, path));
+  EXPECT_FALSE(NeedsSave(document));
+  AddPage(document, second, fonts);
+  EXPECT_TRUE(NeedsSave(document));
+  Save(document, Target(SaveFlags::None));  // behind what is there
+  EXPECT_EQ("", OutputOfTool("(qpdf --check '" + path + "' 2>&1 >/dev/null)"));
+  EXPECT_EQ("QUICK\nЕщё\n\ffirst\nπρώτα\n\f", TextOf(path));
+  EXPECT_EQ("2\n", OutputOfTool("pdffonts '" + path + "' | grep -c 'yes yes yes'"));
+}
+
+TEST(MadeFonts, TellWhatTheyLack) {
+  ThrowErrors const throws;
+  struct {
+    Ref<Font> font;
+    char const* text;
+    int missing;  // -1: nothing
+  } const kCases[] = {
+      {MakeFont(SystemFont::Find("Helvetica"), FontCreateFlags::None), "a\u00A0b", -1},
+      {MakeFont(SystemFont::Find("Helvetica"), FontCreateFlags::None), "aбb", 1},
+      {FontsOf({{"Helvetica", true, ""}})[0], "aб😀", 2},
+      {FontsOf({{"DejaVu Sans", true, ""}})[0], "😀\n", 2},
+  };
+  for (auto const& one : kCases) {
+    size_t missing = 99;
+    bool const isWhole = one.font->Encode(Utf8ToUtf16(one.text), &missing).has_value();
+    EXPECT_EQ(one.missing, isWhole ? -1 : static_cast<int>(missing)) << one.text;
+  }
+}
+
+// All kinds of programs that a file can bring, taken apart and put together again.
+TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
+  TestDocument const document(OpenOnDisk(TEST_DATA "/fonts/formats.pdf"));
+  int count = 0;
+  for (QorObj const object : ObjectStore::Find(RARuziv::GetObjectStore(document))->IndirectObjects()) {
+    if (GetName(GetEntry(object, Names::Type)) != Names::Font) continue;
+    Ref<Font> const font = Font::Of(object);
+    if (!font->IsEmbedded() || !font->Program()) continue;
+    FontProgram const& program = *font->Program();
+    std::vector<GlyphOfCid> byCid;
+    std::vector<GlyphOfByte> byCode;
+    for (uint32_t cid = 1; cid < 0x10000; cid++) {
+      uint32_t const glyph = program.GlyphOfCid(cid);
+      if (glyph && byCid.size() < 50) byCid.push_back({cid, glyph});
+    }
+    for (size_t i = 0; i < byCid.size(); i++) {
+      byCode.push_back({static_cast<uint8_t>(i + 32), byCid[i].glyph, "own" + std::to_string(i), 0});
+    }
+    auto const wide = FontProgram::Read(EmbedForCids(program, byCid).bytes);
+    auto const simple = FontProgram::Read(EmbedForBytes(program, byCode, IsSymbolic::Yes).bytes);
+    ASSERT_TRUE(wide && simple) << font->Name();
+    for (size_t i = 0; i < byCid.size(); i++) {
+      Path const path = program.OutlineOf(byCid[i].glyph);
+      uint32_t const code = byCode[i].code;
+      uint32_t const byTable = simple->GlyphOfTableCode(1, 0, code);
+      uint32_t const glyphs[] = {wide->GlyphOfCid(byCid[i].cid),
+                                 byTable ? byTable : simple->GlyphOfBuiltInCode(static_cast<uint8_t>(code))};
+      FontProgram const* const programs[] = {wide.get(), simple.get()};
+      for (int side = 0; side < 2; side++) {
+        EXPECT_NEAR(program.AdvanceOf(byCid[i].glyph), programs[side]->AdvanceOf(glyphs[side]), 0.0005) << font->Name();
+        Box const a = Bounds(path), b = Bounds(programs[side]->OutlineOf(glyphs[side]));
+        EXPECT_EQ(a.IsEmpty(), b.IsEmpty()) << font->Name() << ' ' << side << ' ' << i;
+        if (a.IsEmpty()) continue;
+        EXPECT_NEAR(a.left, b.left, 0.001) << font->Name() << ' ' << side << ' ' << i;
+        EXPECT_NEAR(a.top, b.top, 0.001) << font->Name() << ' ' << side << ' ' << i;
+      }
+    }
+    count++;
+  }
+  EXPECT_GE(count, 4);
+}
+
+}  // namespace

@@ -123,6 +123,18 @@ constexpr char kZapfDingbats[] =
     "a168 a169 a170 a171 a172 a173 a162 a174 a175 a176 a177 a178 a179 a193 a180 a199 a181 a200 a182 241 a201 a183 "
     "a184 a197 a185 a194 a198 a186 a195 a187 a188 a189 a190 a191";
 
+// What has a character. Files seldom embed the font, and its codes say nothing to others.
+constexpr char kWingdings[] =
+    "32 space uni270F uni2702 uni2701 40 uni260E uni2706 uni2709 54 uni231B uni2328 62 uni2707 uni270D 65 uni270C "
+    "69 uni261C uni261E uni261D uni261F 74 uni263A 76 uni2639 78 uni2620 81 uni2708 uni263C 84 uni2744 86 uni271E "
+    "88 uni2720 uni2721 uni262A uni262F uni0950 uni2638 uni2648 uni2649 uni264A uni264B uni264C uni264D uni264E "
+    "uni264F uni2650 uni2651 uni2652 uni2653 108 uni25CF uni274D uni25A0 uni25A1 113 uni2751 uni2752 116 uni29EB "
+    "uni25C6 uni2756 120 uni2327 122 uni2318 125 uni275D uni275E 128 uni24EA uni2460 uni2461 uni2462 uni2463 "
+    "uni2464 uni2465 uni2466 uni2467 uni2468 uni2469 uni24FF uni2776 uni2777 uni2778 uni2779 uni277A uni277B "
+    "uni277C uni277D uni277E uni277F 158 uni00B7 uni2022 161 uni25CB 167 uni25AA uni25FB 170 uni2726 uni2605 "
+    "uni2736 uni2734 uni2739 uni2735 213 uni232B uni2326 216 uni27A2 220 uni27B2 223 uni2190 uni2192 uni2191 "
+    "uni2193 232 uni2794 239 uni21E6 uni21E8 uni21E7 uni21E9 251 uni2717 uni2713 uni2612 uni2611";
+
 void Read(std::string_view text, GlyphNames& names) {
   for (size_t code = 0; !text.empty();) {
     size_t const end = std::min(text.find(' '), text.size());
@@ -217,7 +229,7 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
 GlyphNames const& EncodingOf(GlyphEncoding encoding) {
   static GlyphNames const all[] = {
       Read({kAscii, kMacRoman}), Read({kMacExpert}), Read({kAscii, kWinAnsi}), Read({kAscii, kStandard}),
-      Read({kAscii, kPdfDoc}),   Read({kSymbol}),    Read({kZapfDingbats}),
+      Read({kAscii, kPdfDoc}),   Read({kSymbol}),    Read({kZapfDingbats}),    Read({kWingdings}),
   };
   return all[static_cast<size_t>(encoding)];
 }

@@ -11,15 +11,7 @@
 
 #include "engine/api/types.h"
 
-enum class GlyphEncoding : uint8_t {
-  MacRoman,
-  MacExpert,
-  WinAnsi,
-  Standard,
-  PdfDoc,
-  Symbol,
-  ZapfDingbats
-};  // as FontEncoding
+enum class GlyphEncoding : uint8_t { MacRoman, MacExpert, WinAnsi, Standard, PdfDoc, Symbol, ZapfDingbats, Wingdings };
 
 // Names of glyphs by their codes; empty for none.
 using GlyphNames = std::array<std::string_view, 256>;

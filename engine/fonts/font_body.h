@@ -96,6 +96,7 @@ struct Font::Body {
   bool hasProgram = false;  // it was looked for
   std::shared_ptr<FontProgram const> embedded;
   Ref<SystemFont> substitute;            // when there is no embedded one
+  bool isInstalled = false;              // it is the very font, as far as names tell
   std::vector<Ref<SystemFont>> helpers;  // for characters that the substitute lacks
   int searches = 0;                      // for these
 

@@ -134,6 +134,7 @@ SystemFont::Wanted Font::Body::WantedFont() {
 
 void Font::Body::FindSubstitute() {
   substitute = SystemFont::Find(font.Name());
+  isInstalled = bool(substitute);
   if (substitute) return;
   std::string const collection = font.kind_ == FontKind::Composite ? Collection() : std::string();
   SystemFont::Wanted wanted = WantedFont();
@@ -188,13 +189,15 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   bool const isSymbolic = HasFlag(FontFlags::Symbolic);
   auto const byCode = [&] {
     uint32_t const glyph = GlyphOfSymbol(program, code);
-    return glyph ? glyph : program.GlyphOfTableCode(kMac, kRoman, code);
+    return glyph || (names.isGiven && !isSymbolic) ? glyph : program.GlyphOfTableCode(kMac, kRoman, code);
   };
   auto const byName = [&]() -> uint32_t {
     if (name.empty()) return 0;
     if (uint32_t const glyph = GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(name)))) return glyph;
     GlyphNames const& mac = EncodingOf(GlyphEncoding::MacRoman);
-    if (auto const found = std::find(mac.begin(), mac.end(), name); found != mac.end()) {
+    constexpr std::string_view kLatest = "Euro", kFormer = "currency";  // the same code
+    auto const found = std::find(mac.begin(), mac.end(), name == kLatest ? kFormer : name);
+    if (found != mac.end()) {
       uint32_t const glyph = program.GlyphOfTableCode(kMac, kRoman, static_cast<uint32_t>(found - mac.begin()));
       if (glyph) return glyph;
     }
@@ -215,16 +218,13 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   FontProgram const& program = substitute->Program();
   std::string_view const name =
       font.kind_ == FontKind::Composite ? std::string_view() : GlyphNamesByCode().byCode[code.value & 0xFF];
-  bool const isSymbolFont = program.GetFacts().isSymbolic;
-  if (isSymbolFont) {
-    uint32_t glyph = name.empty() ? 0 : program.GlyphOfName(name);
-    if (!glyph && font.kind_ != FontKind::Composite) glyph = GlyphOfSymbol(program, code.value);
-    if (glyph) return glyph;
+  if (!name.empty()) {
+    if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
   }
   char32_t const character = FirstCharacter(font.TextOf(code));
   if (uint32_t const glyph = GlyphOfCharacter(program, character)) return glyph;
-  if (!name.empty() && !isSymbolFont) {
-    if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
+  if (isInstalled && font.kind_ != FontKind::Composite) {
+    if (uint32_t const glyph = GlyphOfSymbol(program, code.value)) return glyph;
   }
   if (character <= 0x20 || character == 0xFFFD) return 0;
   auto const has = [&](Ref<SystemFont> const& font) { return font->Program().GlyphOfCharacter(character) != 0; };

@@ -24,6 +24,15 @@ bool IsTelling(std::u16string_view text) {
 
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
+// Of the fonts that everybody knows by their signs.
+std::optional<GlyphEncoding> SignsOf(std::string name) {
+  for (char& c : name) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
+  if (StartsWith(name, "wingdings") && name.find_first_of("23") == name.npos) return GlyphEncoding::Wingdings;
+  if (name.find("dingbats") != name.npos) return GlyphEncoding::ZapfDingbats;
+  if (StartsWith(name, "symbol")) return GlyphEncoding::Symbol;
+  return std::nullopt;
+}
+
 size_t LengthOfCharacter(std::u16string_view text) {
   return text.size() > 1 && IsHighSurrogate(text[0]) && IsLowSurrogate(text[1]) ? 2 : 1;
 }
@@ -46,15 +55,13 @@ void Font::Body::ReadEncoding() {
   QorObj const base = IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding;
   std::optional<GlyphEncoding> known = FindEncoding(GetName(base));
   names->isGiven = bool(known);
-  if (!font.IsEmbedded()) {
-    std::string lower = font.Name();
-    for (char& c : lower) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
-    // These keep their own signs, whatever encoding files give them.
-    if (lower.find("dingbats") != lower.npos || lower.find("wingdings") != lower.npos)
-      known = GlyphEncoding::ZapfDingbats;
-    if (StartsWith(lower, "symbol")) known = GlyphEncoding::Symbol;
-    if (!known) known = font.kind_ == FontKind::TrueType ? GlyphEncoding::WinAnsi : GlyphEncoding::Standard;
-  } else if (!known && font.kind_ == FontKind::TrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
+  std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
+  bool const isTrueType = font.kind_ == FontKind::TrueType;
+  if (signs && (!font.IsEmbedded() || (isTrueType && !known))) {
+    known = signs;  // whatever encoding files give them
+  } else if (!font.IsEmbedded()) {
+    if (!known) known = isTrueType ? GlyphEncoding::WinAnsi : GlyphEncoding::Standard;
+  } else if (!known && isTrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
     known = GlyphEncoding::Standard;
   }
   if (known && font.kind_ != FontKind::Type3) names->byCode = EncodingOf(*known);
@@ -145,6 +152,7 @@ std::u16string Font::Body::FindCompositeText(FontCode code) {
     return found += static_cast<char16_t>(code.value);
   }
   if (text->ofCollection) found = text->ofCollection->TextOf(code.cid);
+  if (found == u"\u2002") found = u" ";  // a blank of half the width is what others call a blank
   return IsTelling(found) ? found : FindTextOfGlyph(code, NamesOf::AllFonts);
 }
 

@@ -1,8 +1,10 @@
 #include "engine/fonts/font.h"
 
+#include "engine/base/file.h"
 #include "engine/base/text.h"
 #include "engine/fonts/character_map.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/font_program.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -104,6 +106,100 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/Type0/Encoding/Identity-H/ToUnicode/Identity-H", "", "\x04\x16", "Ж"},
   };
   for (Row const& row : rows) EXPECT_EQ(TextIn(row.font, row.toUnicode, row.string), row.text) << row.font;
+}
+
+// ---- Shapes ---------------------------------------------------------------------------------------------------------
+
+std::string const kData = TEST_DATA "/fonts/";
+
+Box BoxOf(Font const& font, std::string_view code) {
+  Path const* const outline = font.OutlineOf(font.GlyphOf(font.Next(code)));
+  return outline ? Bounds(*outline) : Box::Empty();
+}
+
+TEST(Fonts, CodesFindTheGlyphsThatOtherReadersShow) {
+  struct Row {
+    char const* name;
+    int32_t object;
+    std::vector<std::string> codes;
+    std::u16string_view glyphs;
+  } const rows[] = {
+      {"symbol table", 6, {"T", "y"}, u"Ty"},
+      {"codes of its own", 9, {"\1", "\2"}, u"Ty"},
+      {"table of the Macintosh, another encoding", 12, {"T", "\xC4", "\x80"}, u"TÄ€"},
+      {"Differences", 15, {"T", "A", "B"}, u"TЖÄ"},
+      {"symbolic: its own codes", 17, {"T"}, u"Ж"},
+      {"symbolic, but with an encoding", 19, {"T"}, u"T"},
+      {"names alone", 22, {"T", "y", "\x80"}, u"Ty€"},
+      {"CIDToGIDMap", 27, {{0, 'T'}, {0, '\xC4'}, {4, 0x16}}, u"TÄЖ"},
+  };
+  TestDocument const document(BytesOnDisk(kData + "tables.pdf"));
+  auto const original = FontProgram::Open(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf");
+  for (Row const& row : rows) {
+    Ref<Font> const font = Font::Of(document.Object(row.object));
+    for (size_t i = 0; i < row.codes.size(); i++) {
+      Box const expected = Bounds(original->OutlineOf(original->GlyphOfCharacter(row.glyphs[i])));
+      EXPECT_EQ(BoxOf(*font, row.codes[i]), expected) << row.name << ", glyph " << i;
+    }
+  }
+}
+
+TEST(Fonts, AllFormatsAreRead) {
+  TestDocument const document(BytesOnDisk(kData + "formats.pdf"));
+  Ref<Font> const trueType = Font::Of(document.Object(9));
+  ASSERT_EQ(trueType->Type(), FontKind::TrueType);
+  struct Row {
+    int32_t object;
+    std::string code;
+  } const rows[] = {{5, {0, 0x37}}, {6, {0, 0x36}}, {7, "T"}, {8, "T"}};  // two composite ones, CFF, Type 1
+  for (auto const& [object, code] : rows) {
+    Ref<Font> const font = Font::Of(document.Object(object));
+    Box const box = BoxOf(*font, code), same = BoxOf(*trueType, "T");
+    EXPECT_NEAR(box.left, same.left, 0.002) << object;
+    EXPECT_NEAR(box.bottom, same.bottom, 0.002) << object;
+    EXPECT_NEAR(box.right, same.right, 0.002) << object;
+    EXPECT_NEAR(box.top, same.top, 0.002) << object;
+    EXPECT_TRUE(font->IsEmbedded());
+  }
+}
+
+TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",
+               "<</Subtype/Type1/BaseFont/Helvetica>>"}));
+  Ref<Font> const font = Font::Of(document.Object(2)), standard = Font::Of(document.Object(3));
+  for (auto const& [code, width] : {std::pair(65, 0.3), std::pair(66, 0.9)}) {
+    FontCode const letter{static_cast<uint32_t>(code), 0, 1};
+    uint32_t const glyph = font->GlyphOf(letter);
+    EXPECT_NEAR(font->ProgramOf(glyph)->AdvanceOf(glyph) * font->StretchOf(letter), width, 0.001);
+    EXPECT_EQ(standard->StretchOf(letter), 1);
+  }
+  EXPECT_NEAR(standard->WidthOf({0xB4, 0xB4, 1}), 0.278, 0.0001) << "periodcentered, whose delivered glyph is wider";
+  ASSERT_EQ(RARuziv::CountErrors(document), 1) << "the standard fonts are no substitutes";
+  EngineError error{};
+  RARuziv::GetError(document, 0, &error, nullptr, 0);
+  EXPECT_EQ(error, EngineError::FontSubstituted);
+}
+
+// ---- New text -------------------------------------------------------------------------------------------------------
+
+TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
+  TestDocument const document(BytesOnDisk(kData + "tables.pdf"));
+  struct Row {
+    int32_t object;
+    std::u16string_view text;
+    std::optional<std::string> codes;
+    size_t missing;
+  } const rows[] = {
+      {12, u"TÄ€", "T\xC4\x80", 0}, {12, u"TÄy", std::nullopt, 2},
+      {15, u"ÄЖT", "BAT", 0},       {27, u"ЖT", std::string("\x04\x16\0T", 4), 0},
+      {27, u"ЖZ", std::nullopt, 1},
+  };
+  for (Row const& row : rows) {
+    size_t missing = 0;
+    EXPECT_EQ(Font::Of(document.Object(row.object))->Encode(row.text, &missing), row.codes) << row.object;
+    EXPECT_EQ(missing, row.missing);
+  }
 }
 
 }  // namespace

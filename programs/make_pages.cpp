@@ -1,5 +1,6 @@
 // Writes a PDF file of many pages, each with a content stream and a resource dictionary of its own:
 //   make_pages PAGES FILE [OBJECTS IN A STREAM]
+//   make_pages paths|text FILE   a single page of 100,000 path segments, or of 2 MB
 #include <zlib.h>
 
 #include <cstdio>
@@ -87,14 +88,35 @@ struct Document {
   }
 };
 
+// Empty for a number of pages.
+std::string LargeContent(std::string const& kind) {
+  std::string text;
+  auto const number = [](int value) { return std::to_string(value % 590) + "." + std::to_string(value % 97) + " "; };
+  for (int i = 0; kind == "paths" && i < 100000; i += 10) {
+    text += number(i) + number(i * 3) + "m ";
+    for (int j = 1; j < 9; j++) {
+      text += number(i * j) + number(i + j) +
+              (j % 3 ? "l\n" : number(i) + number(j) + number(i * 7) + number(j * 31) + "c\n");
+    }
+    text += i % 20 ? "h S\n" : "h f\n";
+  }
+  if (kind == "text") text = "BT /F1 9 Tf 10 TL 20 830 Td\n";
+  for (int i = 0; kind == "text" && text.size() < 2000000; i++) {
+    if (i % 80 == 0) text += "1 0 0 1 20 830 Tm\n";
+    text += "(Line " + std::to_string(i) + " of a text that goes on for long, as such pages do) Tj T*\n";
+  }
+  return kind == "text" ? text + "ET" : text;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
   if (count < 3) {
-    std::fprintf(stderr, "make_pages PAGES FILE [OBJECTS IN A STREAM]\n");
+    std::fprintf(stderr, "make_pages PAGES|paths|text FILE [OBJECTS IN A STREAM]\n");
     return 2;
   }
-  int const pages = std::atoi(arguments[1]);
+  std::string const large = LargeContent(arguments[1]);
+  int const pages = large.empty() ? std::atoi(arguments[1]) : 1;
   constexpr int kKids = 100;
   Document document;
   document.packSize = count > 3 ? std::atoi(arguments[3]) : 0;
@@ -113,7 +135,7 @@ int main(int count, char** arguments) {
         text += "BT /F1 10 Tf 72 " + std::to_string(690 - line * 14) + " Td (Line " + std::to_string(line * page) +
                 " of the text) Tj ET\n";
       }
-      document.WriteStream(content, "", text);
+      document.WriteStream(content, "", large.empty() ? text : large);
       document.Add(resources, "<</ProcSet[/PDF/Text]/Font<</F1 " + std::to_string(font) + " 0 R>>>>");
       document.Add(number, "<</Type/Page/Parent " + std::to_string(node) +
                                " 0 R/MediaBox[0 0 595.276 841.89]/Contents " + std::to_string(content) +

@@ -50,6 +50,8 @@ Sample const kPhoto{"photo", "pictures put '" CORPUS
                              "/jpeg-photo-orientation-3.jpg' small.pdf && "
                              "pdftoppm -scale-to-x 9000 -scale-to-y 6000 -jpeg -jpegopt quality=98 small.pdf photo && "
                              "mv photo-*.jpg file.pdf"};
+Sample const kPaths{"100000 path segments", "make_pages paths file.pdf"};
+Sample const kLongText{"2 MB text", "make_pages text file.pdf"};
 
 struct Comparison {
   char const* name;
@@ -111,6 +113,11 @@ Comparison const kComparisons[] = {
      {"cp file.pdf copy"},
      {kPhoto},
      "pdfimages -j copy image && cksum <image-000.jpg || cksum <copy"},
+    {"ReadContent",
+     "content characters file.pdf",
+     {"mutool draw -q -F txt file.pdf"},
+     {kPaths, kLongText},
+     "grep -x '[0-9][0-9]*' output || tr -d '[:space:]' <output | wc -m"},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------

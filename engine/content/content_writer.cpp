@@ -153,7 +153,7 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
       if (isFill) name = "cs";
       if (isStroke) name = "CS";
       if (isValue) name = name[0] == 's' ? "scn" : "SCN";
-      bool const isAdded = name == "cm" || name == "Tr" || step->text.substr(0, 3) == " BT";
+      bool const isAdded = name == "cm" || name == "Tr" || step->text[0] == ' ';
       if (!isAdded && overridden.count(name)) continue;
       if (isValue && overridden.count(name[0] == 's' ? "cs" : "CS")) continue;
       if (!isAdded) overridden.insert(name);

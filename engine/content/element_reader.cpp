@@ -167,7 +167,8 @@ bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> name
   return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-// The text object once more, but only to clip: what it has shown already is not shown again.
+// The text object once more, but only to clip: what it has shown already is not shown again. Its first mode stands
+// before it, since there is a reader that clips wrongly when an object that begins in mode 7 changes it.
 std::string AsClipOnly(std::string_view text, TextRenderMode modeBefore) {
   auto const clipping = [](TextRenderMode mode) { return mode >= TextRenderMode::FillClip ? " 7 Tr" : " 3 Tr"; };
   std::string result;
@@ -175,9 +176,9 @@ std::string AsClipOnly(std::string_view text, TextRenderMode modeBefore) {
   syntax::Token operand;
   TextRenderMode mode = modeBefore;
   while (syntax::Token const token = lexer.Next()) {
+    if (token.text == "BT") result += clipping(mode);
     result += ' ';
     result += token.text;
-    if (token.text == "BT") result += clipping(mode);
     if (token.text == "Tr") {
       mode = static_cast<TextRenderMode>(std::clamp(operand.Integer(), 0, 7));
       result += clipping(mode);

@@ -608,14 +608,16 @@ namespace {
 
 // What can be read of a stream; other readers show that much, too.
 void AppendStream(QorObj stream, std::string& text) {
-  constexpr size_t kPiece = 65536;
   StatusOf([&] {
     std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
-    for (size_t size = text.size(); size < kMostText;) {
-      text.resize(size + kPiece);
-      size_t const count = reader->Read(&text[size], kPiece);
-      text.resize(size += count);
+    // Room that is not used costs nothing, while growing costs more than the decoding.
+    constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
+    text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
+    char piece[1 << 15];
+    while (text.size() < kMostText) {
+      size_t const count = reader->Read(piece, sizeof piece);
       if (!count) break;
+      text.append(piece, count);
     }
   });
 }

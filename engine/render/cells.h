@@ -110,10 +110,10 @@ void Cells::Sweep(Painter&& painter) {
           Four v;
           memcpy(&v, row + i, sizeof v);
           memset(row + i, 0, sizeof v);
-          v += __builtin_shuffle(v, Four{}, Four{4, 0, 1, 2});
-          v += __builtin_shuffle(v, Four{}, Four{4, 4, 0, 1});
+          v += __builtin_shufflevector(v, Four{}, 4, 0, 1, 2);
+          v += __builtin_shufflevector(v, Four{}, 4, 4, 0, 1);
           v += carry;
-          carry = __builtin_shuffle(v, Four{3, 3, 3, 3});
+          carry = __builtin_shufflevector(v, v, 3, 3, 3, 3);
           Four area = v >> 9;  // 256 is a full pixel
           if (rule == FillRule::EvenOdd) {
             area &= 511;

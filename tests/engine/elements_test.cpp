@@ -8,7 +8,7 @@
 #include "engine/api/zuridid_write.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
-#include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -149,6 +149,37 @@ TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
   EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
   PagePDEContent::ReleaseContent(page, content);
   RARuziv::ReleasePage(page);
+}
+
+// A colour space that was made for one document comes along into others.
+TEST(Elements, BringTheirSpotColours) {
+  ThrowErrors const throws;
+  TestDocument const origin(WithContent(""));
+  QorObj const object =
+      NewFromText("[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .2 .8 .1]>>]");
+  QorObj const own = Copy(object, RARuziv::GetObjectStore(origin), Indirect::Yes);
+  CoreColorSpace const space = CreateColorSpaceFromObject(&own);
+  Folder const folder;
+  for (char const* const name : {"a.pdf", "b.pdf"}) {
+    TestDocument const document(WithContent("1 1 2 2 re f"));
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+    CoreElement const path = GetElement(content, 0);
+    CoreGraphicStateRecord state;
+    GetGraphicState(path, &state, sizeof state);
+    state.fill.space = space;
+    state.fill.components[0] = Fixed::Whole(1);
+    SetGraphicState(path, &state, sizeof state);
+    PagePDEContent::WriteContent(page, 0);
+    PagePDEContent::ReleaseContent(page, content);
+    RARuziv::ReleasePage(page);
+    std::string const file = folder / name;
+    Save(document, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, file));
+    EXPECT_NE(ReadFile(file).find("/Separation/Gold"), std::string::npos);
+    EXPECT_EQ(OutputOfTool("qpdf --check '" + file + "' >/dev/null 2>&1; echo $?"), "0\n");
+    EXPECT_NE(OutputOfTool("mutool draw -F trace '" + file + "'").find("Gold"), std::string::npos);
+  }
+  Destroy(object);
 }
 
 TEST(Elements, HaveBoxesThatHoldTheirStrokes) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "annotations/free_text.h"
 #include "annotations/link.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
@@ -27,7 +28,7 @@ struct {
   std::unique_ptr<CAnnotation> (*make)(CPage const&, CoreAnnotation);
 } constexpr kKinds[] = {
     {AnnotationSubtype::Line, Make<CLineAnnotation>},
-    {AnnotationSubtype::FreeText, Make<CAnnotation>},
+    {AnnotationSubtype::FreeText, Make<CFreeTextAnnotation>},
     {AnnotationSubtype::Square, Make<CSquareAnnotation>},
     {AnnotationSubtype::Circle, Make<CCircleAnnotation>},
     {AnnotationSubtype::Link, Make<CLinkAnnotation>},
@@ -64,11 +65,6 @@ void RemoveAbove(FeatureLevels const& levels, double level, QorObj dictionary) {
     if (row.level <= level) continue;
     for (char const* const key : row.keys) Qor::RemoveByKey(dictionary, key);
   }
-}
-
-CoreAnnotation AddNew(CPage const& page, WString const& subtype, CRect const& rect, int32_t index) {
-  FixedRect const box = rect.ToCoreRect();
-  return RARuziv::AddNewAnnotation(page.GetCorePage(), index, MakeAtom(subtype), &box);
 }
 
 CoreColorValueRecord ColorOf(CoreAnnotation annotation) {
@@ -108,6 +104,11 @@ void GenerateMissingAppearances(CPage const& page) {
 
 CAnnotation::CAnnotation(CPage const& page, WString const& subtype, CRect const& rect, int32_t index)
     : CAnnotation(page, AddNew(page, subtype, rect, index)) {}
+
+CoreAnnotation CAnnotation::AddNew(CPage const& page, WString const& subtype, CRect const& rect, int32_t index) {
+  FixedRect const box = rect.ToCoreRect();
+  return RARuziv::AddNewAnnotation(page.GetCorePage(), index, MakeAtom(subtype), &box);
+}
 
 WString CAnnotation::GetSubtype() const {
   return StringToWString(Core::GetAtomText(RARuziv::GetAnnotationSubtype(GetCoreAnnotation())));

@@ -108,6 +108,9 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
   QorObj Dictionary() const { return GetCoreAnnotation(); }
 
  protected:
+  explicit CAnnotation(boost::intrusive_ptr<CAnnotationImpl> implementation)
+      : HasImplementation(std::move(implementation)) {}
+  static CoreAnnotation AddNew(CPage const& page, WString const& subtype, CRect const& rect, int32_t index);
   void WriteInteriorColor(CColor const* color);
 
  private:

@@ -1,4 +1,5 @@
 %{
+#include "annotations/free_text.h"
 #include "annotations/link.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
@@ -204,5 +205,30 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
+  APPEARANCE
+};
+
+/// Text on the page, in a box.
+EXPORT(FreeTextAnnotation)
+class CFreeTextAnnotation : public CAnnotation {
+ public:
+  /// A new one, yellow, on top of the others or at that number, counted from 0. How its text is set is told as in page
+  /// content, such as "0 g /Helv 12 Tf".
+  CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
+  CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
+  ~CFreeTextAnnotation();
+  /// Of the background.
+  PROPERTY(CColor, Color)
+  /// What other programs go by when they write the text anew. Does not change the font, size and colour here.
+  PROPERTY(WString, DefaultAppearance)
+  /// The font of the next generated appearance; at first that of the present one. So for size and colour.
+  PROPERTY(WString, FontFace)
+  /// In points.
+  PROPERTY(double, FontSize)
+  /// Of the text.
+  PROPERTY(CColor, TextColor)
+  /// Where its lines stand.
+  PROPERTY(TextAlign, Quadding)
+  BORDER
   APPEARANCE
 };

@@ -1,10 +1,12 @@
 // Annotations as callers list, read, make, copy and remove them.
 #include <gtest/gtest.h>
 
+#include "annotations/free_text.h"
 #include "annotations/link.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
 #include "content/form.h"
+#include "content/text.h"
 #include "framework/library.h"
 #include "navigation/action.h"
 #include "tests/model/support.h"
@@ -142,6 +144,39 @@ TEST_F(Annotations, AppearancesStayWhatTheyAre) {
   square->SetNormalAppearance(square->GenerateAppearance().get());
   EXPECT_EQ(boxOf(*square), 400);
   EXPECT_EQ(boxOf(*stamp), 10);
+}
+
+TEST_F(Annotations, FreeTextIsSetAsItSays) {
+  CPage page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(1 0 0 rg /TiRo 10.5 Tf)/Q 9/Contents(a\r\n\r\nb)>>"});
+  auto const found = page.GetAnnotation(0);
+  auto& text = dynamic_cast<CFreeTextAnnotation&>(*found);
+  EXPECT_EQ(text.GetFontFace(), u"TiRo");
+  EXPECT_EQ(text.GetFontSize(), 10.5);
+  EXPECT_TRUE(text.GetTextColor().SameTypeEquals(CColor(1, 0, 0)));
+  EXPECT_FALSE(text.GetPDFDict().Contains(u"C"));  // looking writes nothing
+
+  // Each line is a run: blank ones count, long words are broken, and every line has a letter.
+  struct {
+    char16_t const* contents;
+    double width;
+    std::vector<WString> lines;
+  } const kCases[] = {{u"a\r\n\r\nb", 100, {u"a", u"b"}},
+                      {u"one two  three", 40, {u"one two", u"three"}},
+                      {u"mmmm", 20, {u"mm", u"mm"}},
+                      {u"m\U0001F600m", 1, {u"m", u"\U0001F600", u"m"}}};
+  for (auto const& row : kCases) {
+    SCOPED_TRACE(WStringToString(row.contents));
+    text.SetContents(row.contents);
+    text.SetRect({0, 0, row.width, 50});
+    text.SetFontFace(u"Helvetica");
+    std::unique_ptr<CContent> const content = text.GenerateAppearance()->GetContent();
+    std::vector<WString> lines;
+    for (int32_t i = 0; i < content->GetNumElements(); i++) {
+      auto const drawn = As<CText>(content->GetElement(i));
+      for (int32_t j = 0; drawn && j < drawn->GetNumberOfRuns(); j++) lines.push_back(drawn->GetRun(j).GetText());
+    }
+    EXPECT_EQ(lines, row.lines);
+  }
 }
 
 }  // namespace

@@ -101,6 +101,7 @@ class Recorder : public Sink {
                     bool isPattern);
   void PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint);
   void PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint);
+  void ShowProcedures(ShownText const& text);
   void PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   ReadImage PixelsIn(Image const& image, ImagePlace const& place, PixelBox const& visible, PixelColors const* colors,
@@ -162,6 +163,7 @@ class Recorder : public Sink {
   };
   std::map<PlacedKey, Tiling> tilings_;
   std::map<PlacedKey, ReadImage> images_;
+  std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
 };
 
 // All pixels that the box touches, but for a hair's breadth.

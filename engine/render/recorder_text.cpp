@@ -34,7 +34,7 @@ void Recorder::TakeText(ShownText const& text) {
   if (mode == TextRenderMode::Invisible || mode == TextRenderMode::Clip) return;
   Item const around = ShapeIn(state);
   if (around.box.IsEmpty()) return;
-  if (state.text.font->Type() == FontKind::Type3) return;  // until its glyphs can be found
+  if (state.text.font->Type() == FontKind::Type3) return ShowProcedures(text);
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
@@ -110,6 +110,26 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
     all.numbers.insert(all.numbers.end(), moved.numbers.begin(), moved.numbers.end());
   });
   return AddLine(all, matrix, text.state, item);
+}
+
+// Type 3: each glyph is content of its own.
+void Recorder::ShowProcedures(ShownText const& text) {
+  Font const& font = *text.state.text.font;
+  GraphicState state = text.state;
+  state.stroke = state.fill;
+  state.line = {};
+  state.text = {};
+  QorObj const resources = font.GlyphResources();
+  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+    QorObj const procedure = font.ProcedureOf(code);
+    if (TypeOf(procedure) != ObjectType::Stream || !IsPlaced(glyph)) return;
+    auto const [place, isNew] = procedures_.try_emplace(procedure.value);
+    if (isNew) place->second = ContentSource::OfStream(procedure);
+    ContentSource& source = place->second;
+    source.resources = IsNull(resources) ? resources_ : resources;
+    state.matrix = font.GlyphMatrix() * glyph;
+    Run(source, state);
+  });
 }
 
 Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before) {

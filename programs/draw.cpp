@@ -56,11 +56,12 @@ int Run(char const* path, char const* picture, int number, double dpi, int times
   bitmap.height = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Width() : box.Height()) * scale - 0.01)));
   bitmap.rowBytes = (size_t(bitmap.width) * 3 + 3) / 4 * 4;
   double shortest = 1e9;
-  std::vector<uint8_t> pixels;
+  std::unique_ptr<uint8_t[]> pixels;
   for (int i = 0; i < times; i++) {
     auto const start = std::chrono::steady_clock::now();
-    pixels = std::vector<uint8_t>(bitmap.rowBytes * bitmap.height);
-    bitmap.pixels = pixels.data();
+    pixels.reset();
+    pixels.reset(new uint8_t[bitmap.rowBytes * bitmap.height]);  // not touched yet
+    bitmap.pixels = pixels.get();
     DrawPage(document, page, drawing);
     shortest = std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
   }
@@ -73,7 +74,7 @@ int Run(char const* path, char const* picture, int number, double dpi, int times
   image.format = PNG_FORMAT_RGB;
   image.flags = PNG_IMAGE_FLAG_FAST;
   int const isWritten =
-      png_image_write_to_file(&image, picture, 0, pixels.data(), static_cast<int>(bitmap.rowBytes), nullptr);
+      png_image_write_to_file(&image, picture, 0, pixels.get(), static_cast<int>(bitmap.rowBytes), nullptr);
   if (!isWritten) std::fprintf(stderr, "%s\n", image.message);
   return !isWritten;
 }

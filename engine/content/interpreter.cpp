@@ -136,7 +136,11 @@ class Content {
   std::vector<Token> operands_;
 
   GraphicState state_;
-  std::vector<GraphicState> saved_;
+  struct SavedState {
+    GraphicState state;
+    Matrix textMatrix, lineMatrix;  // for "q" and "Q" between strings, where they should not be
+  };
+  std::vector<SavedState> saved_;
   size_t savedInVain_ = 0;
   bool ignoresColors_;
 
@@ -347,7 +351,8 @@ std::string_view Content::NameOperand() const {
 
 void Content::Save() {
   if (saved_.size() < kMostStates) {
-    saved_.push_back(state_);
+    Settle();
+    saved_.push_back({state_, textMatrix_, lineMatrix_});
   } else {
     savedInVain_++;
   }
@@ -358,7 +363,9 @@ void Content::Restore() {
     savedInVain_--;
   } else if (!saved_.empty()) {
     Settle();
-    state_ = std::move(saved_.back());
+    state_ = std::move(saved_.back().state);
+    textMatrix_ = saved_.back().textMatrix;
+    lineMatrix_ = saved_.back().lineMatrix;
     saved_.pop_back();
   }
 }

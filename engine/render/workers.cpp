@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <exception>
 #include <mutex>
@@ -45,22 +46,19 @@ class Crew {
 
   bool Do(Job& job, std::function<bool(int)> const& goesOn) {
     if (goesOn && !goesOn(0)) return false;
-    int const wanted = std::min(job.count, Most()) - 1;
-    if (wanted > 0) {
-      std::lock_guard<std::mutex> const lock(mutex_);
-      while (threads_ < wanted && Add()) {
-      }
-      jobs_.push_back(&job);
-    }
-    if (wanted > 0) wake_.notify_all();
+    auto const start = std::chrono::steady_clock::now();
+    bool isShared = false;
     try {
       while (TakeOne(job)) {
         if (goesOn && !goesOn(job.done)) job.isStopped = true;
+        if (isShared) continue;
+        std::chrono::duration<double> const spent = std::chrono::steady_clock::now() - start;
+        isShared = Share(job, spent.count() / job.done * (job.count - job.done));
       }
     } catch (...) {
       Stop(job);
     }
-    if (wanted > 0) {
+    if (isShared) {
       std::unique_lock<std::mutex> lock(mutex_);
       jobs_.erase(std::find(jobs_.begin(), jobs_.end(), &job));
       finished_.wait(lock, [&] { return !job.helpers; });
@@ -73,6 +71,24 @@ class Crew {
   static int Most() {
     int const most = mostWorkers;
     return most ? most : std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 16);
+  }
+
+  // Calls for help where it saves more than it costs: waking threads takes little, new ones some tenths of a
+  // millisecond.
+  bool Share(Job& job, double secondsLeft) {
+    constexpr double kWorthWaking = 1e-4, kWorthStarting = 5e-4;
+    if (secondsLeft < kWorthWaking) return false;
+    int const most = std::min(job.count - job.done, Most() - 1);
+    int const wanted = std::min(most, static_cast<int>(std::min(secondsLeft / kWorthStarting, 1e3)));
+    {
+      std::lock_guard<std::mutex> const lock(mutex_);
+      while (threads_ < wanted && Add()) {
+      }
+      if (!threads_ || most < 1) return false;
+      jobs_.push_back(&job);
+    }
+    wake_.notify_all();
+    return true;
   }
 
   static bool TakeOne(Job& job) {

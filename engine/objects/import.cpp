@@ -129,7 +129,6 @@ struct Import::State {
     if (node->kind == Node::Kind::Array) {
       auto const& array = static_cast<ArrayNode const&>(*node);
       ArrayNode* const copy = target.nodes.NewArray(array.size);
-      copy->height = 1;
       for (uint32_t i = 0; i < array.size; i++) {
         Value const item = CopyValue(array.items[i]);
         target.nodes.Insert(*copy, i, item);
@@ -140,7 +139,6 @@ struct Import::State {
     if (node->kind == Node::Kind::Dictionary) {
       auto const& dictionary = static_cast<DictionaryNode const&>(*node);
       DictionaryNode* const copy = target.nodes.NewDictionary(dictionary.size - dictionary.removed);
-      copy->height = 1;
       for (uint32_t i = 0; i < dictionary.size; i++) {
         if (dictionary.Keys()[i] == Atom::None) continue;
         Value const item = CopyValue(dictionary.values[i]);

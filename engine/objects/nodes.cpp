@@ -131,6 +131,7 @@ StringNode* Nodes::NewString(std::string_view bytes, bool isHex, std::string_vie
 ArrayNode* Nodes::NewArray(size_t capacity) {
   if (capacity > kMostPlaces) Fail(EngineError::MemoryLimit);
   auto* const node = New<ArrayNode>(Node::Kind::Array);
+  node->height = 1;
   node->capacity = static_cast<uint32_t>(capacity);
   node->items = capacity ? static_cast<Value*>(memory_.Take(capacity * sizeof(Value))) : nullptr;
   return node;
@@ -138,6 +139,7 @@ ArrayNode* Nodes::NewArray(size_t capacity) {
 
 DictionaryNode* Nodes::NewDictionary(size_t capacity) {
   auto* const node = New<DictionaryNode>(Node::Kind::Dictionary);
+  node->height = 1;
   if (capacity) Resize(*node, capacity);
   return node;
 }

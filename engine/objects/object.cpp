@@ -366,14 +366,12 @@ QorObj NewString(QorDoc store, std::string_view bytes, Indirect indirect) {
 QorObj NewArray(QorDoc store, Indirect indirect, int32_t capacity) {
   StoreBody& body = StoreFor(store);
   ArrayNode* const array = body.nodes.NewArray(std::clamp(capacity, 0, 1000));
-  array->height = 1;
   return HandOutNew(body, Value(array), indirect);
 }
 
 QorObj NewDictionary(QorDoc store, Indirect indirect, int32_t capacity) {
   StoreBody& body = StoreFor(store);
   DictionaryNode* const dictionary = body.nodes.NewDictionary(std::clamp(capacity, 0, 1000));
-  dictionary->height = 1;
   return HandOutNew(body, Value(dictionary), indirect);
 }
 
@@ -462,7 +460,6 @@ void Destroy(QorObj object) {
       objects::Nodes::Remove(entries, entries.Keys()[index]);
     } else {  // a stream is never without a dictionary
       DictionaryNode* const empty = body.nodes.NewDictionary(0);
-      empty->height = 1;
       empty->parent = parent;
       static_cast<StreamNode*>(parent)->dictionary = empty;
     }

@@ -160,7 +160,6 @@ struct Parser::Run {
 
   Node* MakeArray(Value* first, size_t count) {
     ArrayNode* const array = nodes.NewArray(count);
-    array->height = 1;
     array->size = static_cast<uint32_t>(count);
     if (count) std::memcpy(static_cast<void*>(array->items), first, count * sizeof(Value));
     for (Value item : *array) Adopt(*array, item);
@@ -175,7 +174,6 @@ struct Parser::Run {
       count = PairUp(first, count);
     }
     DictionaryNode* const dictionary = nodes.NewDictionary(count / 2);
-    dictionary->height = 1;
     for (size_t i = 0; i < count; i += 2) {
       Atom const key = first[i].AsName();
       Value const value = first[i + 1];

@@ -115,7 +115,6 @@ QorObj ObjectStore::InfoDictionary() {
   // Nothing has changed yet: looking at a document must not write to it.
   EntryId const id = body_->entries.AddNew();
   DictionaryNode* const dictionary = body_->nodes.NewDictionary(0);
-  dictionary->height = 1;
   body_->SetValue(id, Value(dictionary));
   body_->entries[id].state = Entry::State::Changed;
   body_->emptyInfo = id;

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "content/content.h"
 #include "document/document.h"
 #include "framework/library.h"
 #include "image/collection.h"
@@ -13,6 +14,7 @@
 #include "image/import.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
+#include "page/page.h"
 #include "support.h"
 
 namespace {
@@ -240,6 +242,23 @@ TEST_F(PictureFiles, StandUprightInTheirSize) {
   for (auto const& test : cases) {
     CImage const image(StringToWString(CORPUS "/" + std::string(test.file)));
     EXPECT_EQ(image.GetMatrix().ToString(), test.matrix.ToString()) << test.file;
+  }
+}
+
+TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {
+  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
+  for (char const* const name : {"gif-interlaced.gif", "png-rgba-16-bit.png"}) {
+    CImage const image(StringToWString(CORPUS "/" + std::string(name)));  // in no document yet
+    CDocument document;
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, image.GetBoundingBox());
+    page.GetContent().AddElement(image);
+    page.UpdateContent();
+    QorObj const drawn =
+        Qor::GetByKey(Qor::GetByKey(Qor::GetByKey(page.GetPDFDict().GetQorObj(), "Resources"), "XObject"), "X1");
+    DoubleMatrix const unit = DoubleMatrix::Identity();
+    CImage const copy(CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&drawn, &unit, {}, nullptr)));
+    EXPECT_EQ(copy.GetColorSpace()->ToString(), image.GetColorSpace()->ToString()) << name;
+    EXPECT_EQ(copy.HasSoftMask(), image.HasSoftMask()) << name;
   }
 }
 

@@ -160,6 +160,14 @@ QorObj ImageElement::Dictionary() {
   return inlineDictionary;
 }
 
+void ImageElement::SetStream(QorObj newStream) {
+  stream = newStream;
+  entries.clear();
+  inlineData.clear();
+  inlineDictionary = {};
+  NoteEdit();
+}
+
 Box FormElement::Bounds() const {
   if (Type() == ElementType::PostScript) return Box::Empty();
   std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox));

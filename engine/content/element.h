@@ -171,6 +171,7 @@ class ImageElement : public Element {
 
   Image Read();         // what its dictionary says; the data stay this element's
   QorObj Dictionary();  // or stream
+  void SetStream(QorObj newStream);
 
   HeldObject stream;                // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded

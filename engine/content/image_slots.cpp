@@ -9,7 +9,9 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/codecs/codec.h"
+#include "engine/colour/profiles.h"
 #include "engine/content/element_handles.h"
+#include "engine/images/converted_image.h"
 #include "engine/images/new_image.h"
 #include "engine/objects/import.h"
 #include "engine/objects/temporary_store.h"
@@ -26,13 +28,7 @@ QorObj EntryOf(ImageElement& image, Atom key, Atom shortKey) {
 
 // An inline image cannot hold all that callers may ask for, so it becomes an object first.
 QorObj StreamToChange(ImageElement& image) {
-  if (!image.stream) {
-    image.stream = NewImage(TemporaryStore().Handle(), image.Read());
-    image.entries.clear();
-    image.inlineData.clear();
-    image.inlineDictionary = {};
-    image.NoteEdit();
-  }
+  if (!image.stream) image.SetStream(NewImage(TemporaryStore().Handle(), image.Read()));
   return image.stream;
 }
 
@@ -281,6 +277,25 @@ CoreElement ExpandIndexed(ImageElement& element) {
   return NewElement(expanded, element.GetMatrix());
 }
 
+// Readers take no image whose soft mask is anything but DeviceGray.
+QorObj ToSoftMask(QorDoc store, ImageElement& element) {
+  Image const image = element.Read();
+  if (element.stream && image.space && image.space->Family() == Names::DeviceGray) {
+    return BringInto(store, element.stream);
+  }
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
+  std::unique_ptr<RowReader> rows;
+  if (image.space) {
+    rows = ConvertRows(image, {WorkingProfile(WorkingSpace::Gray)});
+  } else {  // a stencil lets pass what it would paint
+    Fixed const limits[] = {ToFixed(image.decode[0].high), ToFixed(image.decode[0].low)};
+    PutEntry(entries, Names::Decode, NewNumbers(limits, 2));
+    rows = image.Rows();
+  }
+  return NewImage(store, entries, std::move(rows), {Names::FlateDecode});
+}
+
 void FillWriteSlots() {
   Fill(ZURIdidWrite::CreateImage,
        [](CoreImageRecord const* info, uint32_t size, FixedMatrix const* matrix, uint32_t flags, CoreColorSpace space,
@@ -322,10 +337,9 @@ void FillWriteSlots() {
     PutEntry(stream, Names::ColorSpace, BringInto(GetStore(stream), object));
   });
   Fill(ZURIdidWrite::SetSoftMask, [](CoreElement image, CoreElement mask) {
-    QorObj const maskStream = mask ? StreamToChange(ImageOf(mask)) : QorObj();
     QorObj const stream = StreamToChange(ImageOf(image));
-    if (maskStream == stream) Fail(EngineError::BadArgument);
-    PutEntry(stream, Names::SMask, mask ? BringInto(GetStore(stream), maskStream) : QorObj());
+    if (mask && ImageOf(mask).stream == stream) Fail(EngineError::BadArgument);
+    PutEntry(stream, Names::SMask, mask ? ToSoftMask(GetStore(stream), ImageOf(mask)) : QorObj());
   });
   Fill(ZURIdidWrite::SetMatte, [](CoreElement mask, Fixed const* matte, uint32_t count) {
     if (count) Need(matte);

@@ -4,6 +4,8 @@
 
 #include "engine/api/core.h"
 #include "framework/core_errors.h"
+#include "framework/library.h"
+#include "image/export.h"
 #include "image/image.h"
 #include "image/remade.h"
 
@@ -25,6 +27,10 @@ std::vector<uint8_t> CImage::internalGetColorSpaceTable() const {
   return table;
 }
 
+void CImage::InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const {
+  FillBitmap(GetPDEElement(), buffer, size, stride);
+}
+
 // ---- Compression ----------------------------------------------------------------------------------------------------
 
 ImageCompression CImage::GetCompression() const {
@@ -43,8 +49,129 @@ ImageCompression CImage::GetCompression() const {
   throw std::runtime_error("Compression type not supported");
 }
 
-// Until pictures can leave documents.
-void CImage::InternalGetData(uint8_t*, uint64_t, uint32_t) const { Core::Raise(EngineError::Unsupported); }
-void CImage::SetCompression(ImageCompression) { Core::Raise(EngineError::Unsupported); }
-void CImage::Save(WString const&, ImageType) const { Core::Raise(EngineError::Unsupported); }
-void CImage::Save(WString const&, ImageType, CImageSaveParams const&) const { Core::Raise(EngineError::Unsupported); }
+namespace {
+
+// The filter with its parameters, which are made in the store.
+class NewFilter {
+ public:
+  NewFilter(char const* name, QorDoc store) : store_(store) {
+    record_.count = 1;
+    record_.filter = Core::MakeAtom(name);
+  }
+
+  void Set(char const* key, QorObj value) {
+    if (Qor::TypeOf(parameters_) == ObjectType::Null) parameters_ = Qor::NewDictionary(store_, false, 4);
+    Qor::PutByKey(parameters_, key, value);
+    record_.decodeParameters = record_.encodeParameters = parameters_;
+  }
+  void Set(char const* key, int32_t value) { Set(key, Qor::NewInteger(store_, false, value)); }
+
+  CoreFilterListRecord const& Record() const { return record_; }
+
+ private:
+  QorDoc const store_;
+  QorObj parameters_;
+  CoreFilterListRecord record_;
+};
+
+}  // namespace
+
+void CImage::SetCompression(ImageCompression compression) {
+  WString const family = GetDeviceFamily(*GetColorSpace()).ToString();
+  bool const isGray = family == u"DeviceGray";
+  Require(isGray || family == u"DeviceRGB" || family == u"DeviceCMYK", "Re-Compression of this image not supported.");
+  bool const isFax = compression == ImageCompression::CCITTG3 || compression == ImageCompression::CCITTG4;
+  Require(!isFax || (isGray && GetBitsPerComponent() == 1),
+          "Image colorspace must be DeviceGray and 1 Bit Per Component to apply G3/G4 Compression.");
+
+  QorObj stream;
+  ZURIdidRead::GetImageObject(GetPDEElement(), &stream);
+  QorDoc const store = Qor::TypeOf(stream) == ObjectType::Stream ? Qor::GetStore(stream) : GetLibraryTempStore();
+  Remaking remaking;
+  CoreFilterListRecord filters;
+  switch (compression) {
+    case ImageCompression::NONE:
+      break;
+    case ImageCompression::FLATE:
+      filters = NewFilter("FlateDecode", store).Record();
+      break;
+    case ImageCompression::LZW:
+      filters = NewFilter("LZWDecode", store).Record();
+      break;
+    case ImageCompression::CCITTG3:
+    case ImageCompression::CCITTG4: {
+      CoreFilterListRecord old;
+      ZURIdidRead::GetImageFilter(GetPDEElement(), &old);
+      NewFilter fax("CCITTFaxDecode", store);
+      fax.Set("K", compression == ImageCompression::CCITTG4 ? -1 : 0);
+      if (Qor::GetBoolean(Qor::GetByKey(old.decodeParameters, "BlackIs1"))) {
+        fax.Set("BlackIs1", Qor::NewBoolean(store, false, true));
+      }
+      filters = fax.Record();
+      break;
+    }
+    case ImageCompression::DCT: {
+      // What lies between two indexes is another colour, and between black and white no stencil.
+      Require(!internalGetNumColorSpaceComps() && !GetIsImageMask(), "Re-Compression of this image not supported.");
+      int32_t const components = GetNumberComponents();
+      Require(components == 1 || components == 3 || components == 4, "Re-Compression of this image not supported.");
+      remaking.hasBytes = remaking.isLossy = true;
+      NewFilter jpeg("DCTDecode", store);
+      jpeg.Set("Rows", GetHeight());
+      jpeg.Set("Colors", components);
+      jpeg.Set("Columns", GetWidth());
+      jpeg.Set("QFactor", Qor::NewDouble(store, false, 0.5));
+      filters = jpeg.Record();
+      break;
+    }
+    default:
+      return;  // stays as it is
+  }
+  Own().Replace(RemakeImage(GetPDEElement(), remaking, filters));
+}
+
+// ---- Files ----------------------------------------------------------------------------------------------------------
+
+void CImage::Save(WString const& path, ImageType type) const { Save(path, type, CImageSaveParams()); }
+
+void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& params) const {
+  Require(type != ImageType::Unknown, "This is not an acceptable image type for saving to a file.");
+  ImageOrigin const& origin = Own().origin;
+  bool const isSeparated = origin.separations.size() >= 4;
+  bool const isGray = !isSeparated && GetDeviceFamily(*GetColorSpace()).ToString() == u"DeviceGray";
+  bool const isTiff = type == ImageType::TIFF, isPng = type == ImageType::PNG, isJpeg = type == ImageType::JPEG;
+  auto const packs = [&](ImageCompression compression) { return params.Compression == compression; };
+  bool const isFax = packs(ImageCompression::CCITTG3) || packs(ImageCompression::CCITTG4);
+  struct {
+    bool isBroken;
+    char const* message;
+  } const rules[] = {
+      {params.HalftoneGrayImages && !(isTiff && isGray),
+       "HalftoneGrayImages can only be set to true for saving an image as a TIFF file with a DeviceGray Colorspace."},
+      {params.TIFFBlackIsOne && !(isTiff && isGray),
+       "TIFFBlackIsOne can only be set to true for saving a TIFF image with a DeviceGray Colorspace."},
+      {isFax && !(isTiff && isGray),
+       "This Compression type can only be set with saving a TIFF image with a DeviceGray Colorspace."},
+      {packs(ImageCompression::LZW) && !isTiff,
+       "Compression type can only be set to this value when saving a TIFF image."},
+      {packs(ImageCompression::DCT) && !isJpeg, "Compression can only be set to DCT when saving a JPEG image."},
+      {packs(ImageCompression::FLATE) && !isPng, "Compression can only be set to FLATE when saving a PNG image."},
+      {packs(ImageCompression::NONE) && !isTiff && !isPng && type != ImageType::BMP,
+       "Compression can only be set to NONE when saving a PNG, BMP or TIFF image."},
+      {isSeparated && !isTiff, "Only TIFF image can be saved with DeviceN ColorSpace"},
+      {params.GetJPEGQuality() && !isJpeg, "JPEGQuality can only be set to a non-zero value when saving a JPEG image."},
+      {params.ReverseGray && !isGray,
+       "ReverseGray can only be set to true for an image with a ColorSpace of DeviceGray."},
+  };
+  for (auto const& rule : rules) Require(!rule.isBroken, rule.message);
+
+  constexpr uint32_t kUsualQuality = 75;
+  CImageSaveParams options = params;
+  if (isJpeg && !options.GetJPEGQuality()) options.SetJPEGQuality(kUsualQuality);
+  ImageToSave image;
+  image.image = GetPDEElement();
+  image.horizontalResolution = origin.horizontalResolution ? origin.horizontalResolution : GetHorizontalResolution();
+  image.verticalResolution = origin.verticalResolution ? origin.verticalResolution : GetVerticalResolution();
+  image.separations = origin.separations;
+  WriteImageFile(image, path, type, options);
+}

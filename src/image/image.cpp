@@ -125,7 +125,7 @@ CoreImageRecord CImage::Info() const {
   return info;
 }
 
-bool CImage::IsImageMask() const { return (uint32_t(Info().attributes) & uint32_t(ImageAttributes::Mask)) != 0; }
+bool CImage::GetIsImageMask() const { return (uint32_t(Info().attributes) & uint32_t(ImageAttributes::Mask)) != 0; }
 
 int32_t CImage::GetNumberComponents() const {
   CoreColorSpace const space = Space();
@@ -244,6 +244,10 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   if (std::abs(horizontal - resolution) < kSame || std::abs(vertical - resolution) < kSame) {
     return CImage(AddCoreReference(GetPDEElement()));
   }
+  WString const family = GetDeviceFamily(*GetColorSpace()).ToString();
+  int32_t const bits = GetBitsPerComponent();
+  Require((bits == 8 && family != u"DeviceRGBA") || (bits == 4 && family == u"DeviceRGB"),
+          "Resampling of this image not supported.");
   Require(resolution > 0, "Conversion of this image to this new resolution will fail.");
   Remaking remaking;
   remaking.step = {horizontal / resolution, vertical / resolution};

@@ -22,6 +22,15 @@ struct CImageSaveParams;
 struct ImageToSave;
 struct ImportedImage;
 
+// A bitmap of a .NET caller, locked for writing.
+struct LockedBitmap {
+  RESERVED(0, 4);
+  FIELD(4, uint32_t, rows);
+  FIELD(8, uint32_t, stride);  // bytes from one row to the next
+  RESERVED(12, 16);
+  FIELD(16, uint8_t*, pixels);
+};
+
 // What is known of a picture besides the element itself. All is 0 or empty where nothing is.
 struct ImageOrigin {
   double width = 0, height = 0;                             // points, as it stands upright
@@ -59,7 +68,7 @@ class CImage : public ElementKind<CImage> {
   int32_t GetBitsPerComponent() const { return Info().bitsPerComponent; }
   int32_t GetNumberComponents() const;
   std::unique_ptr<CColorSpace> GetColorSpace() const;  // DeviceGray for a stencil
-  bool IsImageMask() const;
+  bool GetIsImageMask() const;
 
   // Both throw for an inline image.
   WString GetIntent() const;
@@ -99,6 +108,9 @@ class CImage : public ElementKind<CImage> {
 
   // Into rows from the top, `stride` bytes apart: gray, indexes, or blue, green and red.
   void InternalGetData(uint8_t* buffer, uint64_t size, uint32_t stride) const;
+  void InternalGetData(LockedBitmap const& bitmap) const {
+    InternalGetData(bitmap.pixels, uint64_t{bitmap.rows} * bitmap.stride, bitmap.stride);
+  }
 
   // The palette of an indexed image.
   int32_t internalGetColorSpaceHival() const { return ZURIdidRead::GetHighestIndex(Space()); }

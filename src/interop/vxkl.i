@@ -19,5 +19,6 @@
 %include "content/content.i"
 %include "content/text.i"
 %include "image/image.i"
+%include "image/image_element.i"
 %include "navigation/navigation.i"
 %include "annotations/annotations.i"

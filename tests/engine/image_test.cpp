@@ -150,6 +150,15 @@ TEST(ImageSlots, KeepMasksOfOtherSizes) {
   EXPECT_TRUE(GetMatte(found, read, 2));
   EXPECT_EQ(matte, read[0]);
   Release(found);
+
+  // Others than gray ones would be refused by readers.
+  CoreElement const colored = NewImage("DeviceRGB", 1, 1, 8, std::string(3, '\xFF'));
+  SetSoftMask(image, colored);
+  Release(colored);
+  QorObj object;
+  GetImageObject(image, &object);
+  EXPECT_EQ("1x1x1x8 DeviceGray ff", Told(Image::Of(GetEntry(object, MakeAtom("SMask")))));
+
   SetSoftMask(image, {});
   EXPECT_FALSE(HasSoftMask(image));
   EXPECT_EQ(CoreElement(), GetSoftMask(image));

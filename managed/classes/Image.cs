@@ -1,0 +1,32 @@
+using System;
+using System.Runtime.InteropServices;
+
+namespace Kestrion.Vxkl {
+
+public partial class Image {
+  // A locked bitmap as System.Drawing has it, which exists on Windows only.
+  [StructLayout(LayoutKind.Sequential)]
+  struct LockedBitmap {
+    internal int Width, Height, Stride, Format;
+    internal IntPtr Pixels;
+  }
+
+  /// <summary>Copies the picture into a bitmap of as many rows, which lie <paramref name="stride"/> bytes apart, the top one
+  /// first. Gray images and those with a <see cref="Palette"/> keep their 1, 4 or 8 bits for each pixel; all others have
+  /// three bytes for it: blue, green and red.</summary>
+  public void CopyPixels(IntPtr pixels, int stride) {
+    var bitmap = new LockedBitmap { Height = Height, Stride = stride, Pixels = pixels };
+    var pinned = GCHandle.Alloc(bitmap, GCHandleType.Pinned);
+    try {
+      InternalGetData(pinned.AddrOfPinnedObject());
+    } finally {
+      pinned.Free();
+    }
+  }
+
+  /// <summary>The colours that the samples of an image number, with a byte for each of their components; null for an image
+  /// without a palette.</summary>
+  public byte[] Palette { get { return internalGetNumColorSpaceComps() > 0 ? internalGetColorSpaceTable() : null; } }
+}
+
+}

@@ -1,0 +1,78 @@
+%{
+#include "image/image.h"
+%}
+
+// Callers hold its data only through this.
+%typemap(csbody_derived) CImage %{
+  internal Image(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {
+    Weigh(1 << 18);  // more or less
+  }
+%}
+
+/// A picture in page content, or a new one from a file. It stands for the very element, so that changes in it change the
+/// content.
+EXPORT(Image)
+class CImage : public CElement {
+ public:
+  /// Reads a BMP, GIF, JPEG, PNG or TIFF file, of several pictures the first. The image is stored in the document, if one
+  /// is given, and can be used in any.
+  CImage(WString const& path);
+  CImage(WString const& path, CDocument *document);
+  CImage(CDotNetStreamFile *stream);
+  CImage(CDotNetStreamFile *stream, CDocument *document);
+  ~CImage();
+
+  /// Of each sample: 1, 2, 4, 8 or 16.
+  READ_ONLY(int32_t, BitsPerComponent)
+  /// In pixels.
+  READ_ONLY(int32_t, Width)
+  /// In pixels.
+  READ_ONLY(int32_t, Height)
+  /// Samples of each pixel.
+  READ_ONLY(int32_t, NumberComponents)
+  /// What the samples mean.
+  READ_ONLY(std::unique_ptr<CColorSpace>, ColorSpace)
+  /// Whether it is a stencil, through which the fill colour is painted.
+  READ_ONLY(bool, IsImageMask)
+  /// The samples as they are stored, without what compresses them: rows from the top, each filled up to whole bytes.
+  READ_ONLY(std::vector<uint8_t>, Data)
+  /// How the samples are compressed. Setting it stores the picture anew, which content shows when the image is added to it
+  /// again. `DCT` loses details and is refused for images with a palette, `CCITTG3` and `CCITTG4` are for black and white
+  /// ones.
+  PROPERTY(ImageCompression, Compression)
+  /// How colours are converted that the device does not have, such as "Perceptual". Throws for an image that stands in the
+  /// content itself.
+  PROPERTY(WString, Intent)
+  /// An image whose gray is the opacity of this one; null for none. It may have another size.
+  PROPERTY_OF(std::unique_ptr<CImage>, CImage const *, SoftMask)
+  /// What it is painted with.
+  LIVE_PROPERTY(CGraphicState, GraphicState)
+  /// The image as an object of the file; null for one that stands in the content itself.
+  READ_ONLY(std::unique_ptr<CPDFStream>, Stream)
+  /// Whether something was wrong with the file that it was read from.
+  READ_ONLY(bool, DidWarningsOccurDuringImport)
+
+  /// Moves it in the directions of the page, by points as far as it has its natural size.
+  void Translate(double horizontal, double vertical);
+  /// Turns it counterclockwise around its lower left corner.
+  void Rotate(double degrees);
+  /// The same picture in the same place with that many pixels per inch. For images that are upright or turned by a quarter.
+  CImage ChangeResolution(int32_t resolution);
+  CLONES(CImage)
+  COLOR_CONVERT(CImage)
+
+  /// Writes it to a file, which replaces another one. Throws for parameters that do not fit the type and the colours.
+  void Save(WString const& path, ImageType type, CImageSaveParams params) const;
+  void Save(WString const& path, ImageType type) const;
+
+  %csmethodmodifiers InternalGetData "private";
+  %csmethodmodifiers internalGetColorSpaceHival "internal";
+  %csmethodmodifiers internalGetNumColorSpaceComps "internal";
+  %csmethodmodifiers internalGetColorSpaceTable "internal";
+  %feature("action") InternalGetData
+    "LockedBitmap const none; arg1->InternalGetData(arg2 ? *static_cast<LockedBitmap const *>(arg2) : none);"
+  void InternalGetData(void *bitmap) const;
+  int32_t internalGetColorSpaceHival();
+  int32_t internalGetNumColorSpaceComps();
+  std::vector<uint8_t> internalGetColorSpaceTable();
+};

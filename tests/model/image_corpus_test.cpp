@@ -1,0 +1,114 @@
+// Every image of the corpus, compared with what another reader takes out.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <set>
+#include <sstream>
+
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/library.h"
+#include "image/export.h"
+#include "image/image.h"
+#include "image/picture_files.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string OutputOf(std::string const& command) {
+  std::string output;
+  FILE* const pipe = popen((command + " 2>/dev/null").c_str(), "r");
+  char buffer[4096];
+  while (size_t const read = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
+  pclose(pipe);
+  return output;
+}
+
+// As 8-bit RGB.
+Picture Plain(Picture picture) {
+  if (!picture.palette.empty()) ExpandPalette(picture);
+  ChangeBits(picture, 8);
+  if (picture.components != 1) return picture;
+  std::vector<uint8_t> colors;
+  for (uint8_t const gray : picture.samples) colors.insert(colors.end(), 3, gray);
+  picture.samples = std::move(colors);
+  picture.components = 3;
+  return picture;
+}
+
+Picture ReadOther(std::string const& path) {
+  CoreFileHolder file;
+  BrioSupport::OpenFile(nullptr, CorePathName(StringToWString(path)).Get(), FileOpenMode::Read, file.Receive());
+  return Plain(::ReadPng(PictureFile(file.Get())));
+}
+
+// How far the samples are apart, on average; infinite for another size.
+double Distance(Picture const& a, Picture const& b) {
+  if (a.width != b.width || a.height != b.height || a.samples.size() != b.samples.size()) return INFINITY;
+  double sum = 0;
+  for (size_t i = 0; i < a.samples.size(); i++) sum += std::abs(a.samples[i] - b.samples[i]);
+  return sum / double(std::max<size_t>(a.samples.size(), 1));
+}
+
+TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
+  if (!fs::exists(CORPUS)) GTEST_SKIP() << "no corpus";
+  CLibrary const library;
+  CoreErrorHandlerScope const errors;
+  char name[] = "/tmp/image_corpus.XXXXXX";
+  fs::path const folder = mkdtemp(name);
+  int compared = 0;
+  for (auto const& entry : fs::directory_iterator(CORPUS)) {
+    if (entry.path().extension() != ".pdf") continue;
+    std::string const path = entry.path();
+    std::istringstream list(OutputOf("timeout 20 pdfimages -list '" + path + "'"));
+    std::string line;
+    std::getline(list, line);
+    std::getline(list, line);
+    std::unique_ptr<CDocument> document;
+    std::set<int> seen;
+    while (std::getline(list, line)) {
+      std::istringstream row(line);
+      std::string page, number, type, width, height, color, components, bits, encoding, interpolated, object;
+      row >> page >> number >> type >> width >> height >> color >> components >> bits >> encoding >> interpolated >>
+          object;
+      // The other one converts inks otherwise, and mistakes words and stencils of JBIG2.
+      bool const isOdd = components == "4" || bits == "16" || (type == "stencil" && encoding == "jbig2");
+      if (isOdd || object.empty() || !std::isdigit(object[0]) || !seen.insert(std::stoi(object)).second) continue;
+      if (!document) {
+        try {
+          document = std::make_unique<CDocument>(StringToWString(path));
+        } catch (std::runtime_error const&) {
+          break;
+        }
+        OutputOf("timeout 60 pdfimages -png '" + path + "' " + (folder / "i").string());
+      }
+      char file[32];
+      snprintf(file, sizeof file, "i-%03d.png", std::stoi(number));
+      std::string const text = entry.path().filename().string() + " " + object + ": " + type + " " + width + "x" +
+                               height + " " + color + " " + components + "x" + bits + " " + encoding;
+      try {
+        QorObj const stream =
+            Qor::FindByNumber(RARuziv::GetObjectStore(document->GetCoreDocument()), std::stoi(object));
+        DoubleMatrix const unit = DoubleMatrix::Identity();
+        CImage const image(
+            CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&stream, &unit, {}, nullptr)));
+        Picture const ours = Plain(PictureOf(image.GetPDEElement(), {}));
+        if (!fs::exists(folder / file)) continue;
+        double const distance = Distance(ours, ReadOther(folder / file));
+        compared++;
+        EXPECT_LE(distance, 1) << text;
+      } catch (std::runtime_error const& error) {
+        if (!std::strstr(error.what(), "is not supported")) ADD_FAILURE() << text << ": " << error.what();
+      }
+    }
+    for (auto const& file : fs::directory_iterator(folder)) fs::remove(file);
+  }
+  fs::remove_all(folder);
+  EXPECT_GT(compared, 0);
+}
+
+}  // namespace

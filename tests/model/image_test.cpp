@@ -1,0 +1,223 @@
+// What callers do with one image.
+#include "image/image.h"
+
+#include <gtest/gtest.h>
+
+#include <boost/make_shared.hpp>
+#include <cmath>
+#include <sstream>
+
+#include "color/special_spaces.h"
+#include "content/content.h"
+#include "document/document.h"
+#include "framework/core_errors.h"
+#include "framework/library.h"
+#include "image/save_params.h"
+#include "page/page.h"
+#include "pdfobjects/dictionary.h"
+#include "support.h"
+
+namespace {
+
+// The images X1, X2 and so on of a page, in objects from 5 on, and an inline one.
+std::string PageWith(std::vector<std::string> const& images) {
+  std::string content = "q 60 0 0 30 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /G ID ab EI Q", resources;
+  std::string objects;
+  for (size_t i = 0; i < images.size(); i++) {
+    std::string const number = std::to_string(i + 1), id = std::to_string(i + 5);
+    content += " q 60 0 0 30 0 0 cm /X" + number + " Do Q";
+    resources += "/X" + number + " " + id + " 0 R ";
+    size_t const data = images[i].find('|');
+    objects += id + " 0 obj <</Type/XObject/Subtype/Image/BitsPerComponent 8 " + images[i].substr(0, data) +
+               "/Length " + std::to_string(images[i].size() - data - 1) + ">> stream\n" + images[i].substr(data + 1) +
+               "\nendstream endobj\n";
+  }
+  return "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n"
+         "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>> endobj\n"
+         "3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<<" +
+         resources + ">>>>>> endobj\n4 0 obj <</Length " + std::to_string(content.size()) + ">> stream\n" + content +
+         "\nendstream endobj\n" + objects + "trailer <</Root 1 0 R>>";
+}
+
+struct Images : testing::Test {
+  CLibrary const library;
+  CoreErrorHandlerScope const errors;
+  std::unique_ptr<Bytes> file;
+  std::unique_ptr<CDocument> document;
+  std::unique_ptr<CPage> page;
+
+  // The one that the content draws at that place; 0 is the inline one.
+  std::unique_ptr<CImage> Open(std::vector<std::string> const& images, int32_t index = 1) {
+    page.reset();
+    document.reset();
+    file = std::make_unique<Bytes>(PageWith(images));
+    document = std::make_unique<CDocument>(file.get());
+    page = std::make_unique<CPage>(document->GetPage(0));
+    return As<CImage>(page->GetContent().GetElement(index));
+  }
+};
+
+std::string TextOf(CImage const& image) {
+  std::vector<uint8_t> const data = image.GetData();
+  std::ostringstream text;
+  text << image.GetWidth() << 'x' << image.GetHeight() << 'x' << image.GetNumberComponents() << 'x'
+       << image.GetBitsPerComponent() << ' ' << std::string(data.begin(), data.end());
+  return text.str();
+}
+
+std::string PlaceOf(CImage const& image) {
+  CMatrix const matrix = image.GetMatrix();
+  std::ostringstream text;
+  for (double const number : {matrix.A, matrix.B, matrix.C, matrix.D, matrix.H, matrix.V}) {
+    text << std::round(number * 100) / 100 + 0. << ' ';
+  }
+  return text.str();
+}
+
+TEST_F(Images, MoveAndTurnWithoutChangingTheirSize) {
+  std::string const gray = "/Width 60/Height 30/ColorSpace/DeviceGray|" + std::string(1800, 'x');
+  struct {
+    CMatrix before;
+    double turn, right, up;
+    char const* after;
+  } const cases[] = {
+      {{60, 0, 0, 30, 5, 5}, 0, 10, 1, "60 0 0 30 15 6 "},
+      {{120, 0, 0, 60, 5, 5}, 0, 10, 1, "120 0 0 60 25 7 "},  // twice its natural size
+      {{-60, 0, 0, 30, 65, 5}, 0, 10, 1, "-60 0 0 30 75 6 "},
+      {{60, 0, 0, 30, 5, 5}, 90, 10, 1, "0 60 -30 0 15 6 "},
+      {{60, 0, 0, 30, 5, 5}, 180, 10, 1, "-60 0 0 -30 15 6 "},
+  };
+  for (auto const& test : cases) {
+    auto const image = Open({gray});
+    image->SetMatrix(test.before);
+    if (test.turn) static_cast<CElement&>(*image).Rotate(test.turn);
+    image->Translate(test.right, test.up);
+    EXPECT_EQ(test.after, PlaceOf(*image));
+  }
+  auto const image = Open({gray});
+  image->SetMatrix({1, 1, 1, 2, 0, 0});
+  EXPECT_EQ("Can't determine original image rotation", ErrorOf([&] { image->Translate(1, 1); }));
+}
+
+TEST_F(Images, ChangeTheirResolutionByTakingTheNearestPixels) {
+  struct {
+    std::string image;
+    int32_t resolution;  // from 72
+    char const* result;
+  } const cases[] = {
+      {"/Width 5/Height 3/ColorSpace/DeviceGray|abcdefghijklmno", 36, "2x1x1x8 ac"},
+      {"/Width 2/Height 1/ColorSpace/DeviceRGB|abcdef", 144, "4x2x3x8 abcabcdefdefabcabcdefdef"},
+      {"/Width 4/Height 2/ColorSpace[/Indexed/DeviceRGB 1<000000ffffff>]/BitsPerComponent 4|1234", 36, "2x1x1x8 \3\3"},
+      {"/Width 2/Height 2/ColorSpace/DeviceRGB/BitsPerComponent 4|123456", 36,
+       "1x1x3x8 3\x11"
+       "3"},
+      {"/Width 4/Height 2/ColorSpace/DeviceGray/BitsPerComponent 4|1234", 36,
+       "Resampling of this image not supported."},
+      {"/Width 4/Height 2/ColorSpace[/Lab<</WhitePoint[1 1 1]>>]|012345678901234567890123", 36,
+       "Unknown color space: Lab"},
+      {"/Width 4/Height 2/ColorSpace/DeviceGray|12345678", 10,
+       "Conversion of this image to this new resolution will fail."},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.image);
+    auto const image = Open({test.image});
+    image->SetMatrix({double(image->GetWidth()), 0, 0, double(image->GetHeight()), 0, 0});
+    std::string result;
+    std::string const error = ErrorOf([&] { result = TextOf(image->ChangeResolution(test.resolution)); });
+    EXPECT_EQ(test.result, error == "none" ? result : error);
+  }
+}
+
+TEST_F(Images, KeepTheirMasksInAnotherResolution) {
+  auto const image = Open({"/Width 4/Height 2/ColorSpace/DeviceGray/Mask[49 50]/SMask 6 0 R|12345678",
+                           "/Width 8/Height 4/ColorSpace/DeviceGray/Matte[1]/Decode[1 0]|"
+                           "abcdefghijklmnopqrstuvwxyzABCDEF"});
+  image->SetMatrix({4, 0, 0, 2, 0, 0});
+  CImage const small = image->ChangeResolution(36);
+  EXPECT_EQ("2x1x1x8 13", TextOf(small));
+  EXPECT_EQ("4x2x1x8 acegqsuw", TextOf(*small.GetSoftMask()));
+  auto const mask = small.GetSoftMask()->GetStream()->GetDict();
+  EXPECT_TRUE(Qor::HasKey(mask.GetQorObj(), "Matte"));
+  EXPECT_TRUE(Qor::HasKey(mask.GetQorObj(), "Decode"));
+  EXPECT_EQ(2, Qor::CountItems(Qor::GetByKey(small.GetStream()->GetDict().GetQorObj(), "Mask")));
+}
+
+TEST_F(Images, AreStoredWithAnyCompression) {
+  std::string const gray = "/Width 4/Height 2/ColorSpace/DeviceGray|12345678";
+  std::string const bits = "/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1|xy";
+  std::string const indexed = "/Width 4/Height 2/ColorSpace[/Indexed/DeviceRGB 1<000000ffffff>]|12345678";
+  constexpr char kNoFax[] = "Image colorspace must be DeviceGray and 1 Bit Per Component to apply G3/G4 Compression.";
+  constexpr char kRefused[] = "Re-Compression of this image not supported.";
+  struct {
+    std::string image;
+    ImageCompression compression;
+    char const* error;
+  } const cases[] = {
+      {gray, ImageCompression::FLATE, "none"},    {gray, ImageCompression::LZW, "none"},
+      {gray, ImageCompression::NONE, "none"},     {gray, ImageCompression::DCT, "none"},
+      {gray, ImageCompression::CCITTG4, kNoFax},  {bits, ImageCompression::CCITTG3, "none"},
+      {bits, ImageCompression::CCITTG4, "none"},  {bits, ImageCompression::LZW, "none"},
+      {indexed, ImageCompression::FLATE, "none"}, {indexed, ImageCompression::DCT, kRefused},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.image + " " + std::to_string(int(test.compression)));
+    auto const image = Open({test.image});
+    std::string const before = TextOf(*image);
+    EXPECT_EQ(test.error, ErrorOf([&] { image->SetCompression(test.compression); }));
+    bool const isDone = test.error == std::string("none");
+    EXPECT_EQ(isDone ? test.compression : ImageCompression::NONE, image->GetCompression());
+    if (test.compression == ImageCompression::DCT) continue;
+    EXPECT_EQ(before, TextOf(*image));
+  }
+}
+
+TEST_F(Images, ShowNothingMoreWhenTheyLoseDetails) {
+  auto const image = Open({"/Width 4/Height 2/ColorSpace/DeviceGray/Mask[49 50]|12345678"});
+  image->SetCompression(ImageCompression::DCT);
+  std::unique_ptr<CImage> const mask = image->GetExplicitMask();
+  ASSERT_TRUE(mask);
+  EXPECT_EQ("4x2x1x1 \xC0", std::string(TextOf(*mask).c_str()));
+}
+
+TEST_F(Images, InTheContentBecomeObjectsWhenTheyAreStoredAnew) {
+  auto const image = Open({}, 0);
+  EXPECT_EQ(nullptr, image->GetStream());
+  EXPECT_EQ("The image is not XObject.", ErrorOf([&] { image->GetIntent(); }));
+  EXPECT_EQ("2x1x1x8 ab", TextOf(*image));
+  image->SetCompression(ImageCompression::LZW);
+  EXPECT_EQ("2x1x1x8 ab", TextOf(*image));
+  EXPECT_NE(nullptr, image->GetStream());
+  EXPECT_EQ("60 0 0 30 0 0 ", PlaceOf(*image));
+  EXPECT_EQ(nullptr, As<CImage>(page->GetContent().GetElement(0))->GetStream());  // until it is added
+}
+
+TEST_F(Images, AreOnlySavedWithFittingParameters) {
+  auto const gray = Open({"/Width 4/Height 2/ColorSpace/DeviceGray|12345678"});
+  auto const save = [&](ImageType type, auto change) {
+    CImageSaveParams params;
+    change(params);
+    return ErrorOf([&] { gray->Save(u"/tmp/no such folder/file", type, params); });
+  };
+  EXPECT_EQ("This is not an acceptable image type for saving to a file.", save(ImageType::Unknown, [](auto&) {}));
+  EXPECT_EQ("JPEGQuality can only be set to a non-zero value when saving a JPEG image.",
+            save(ImageType::PNG, [](auto& params) { params.SetJPEGQuality(80); }));
+  EXPECT_EQ("This Compression type can only be set with saving a TIFF image with a DeviceGray Colorspace.",
+            save(ImageType::PNG, [](auto& params) { params.Compression = ImageCompression::CCITTG4; }));
+  EXPECT_EQ("Compression type can only be set to this value when saving a TIFF image.",
+            save(ImageType::JPEG, [](auto& params) { params.Compression = ImageCompression::LZW; }));
+}
+
+TEST_F(Images, OfInksMixThemWhereTheyAreMissing) {
+  CExponentialFunction const gold({0, 1}, 4, {0, 0, 0, 0}, {0, 0.25, 1, 0}, 1), red({0, 1}, 3, {1, 1, 1}, {1, 0, 0}, 1);
+  std::vector<boost::shared_ptr<CSeparationColorSpace>> const inks = {
+      boost::make_shared<CSeparationColorSpace>(u"Gold", CNamedColorSpace::MakeDeviceCMYK(), gold),
+      boost::make_shared<CSeparationColorSpace>(u"Red", CNamedColorSpace::MakeDeviceRGB(), red)};
+  CImage const image({255, 0, 0, 255}, 2, 1, inks);
+  EXPECT_EQ(2, image.GetNumberComponents());
+  auto const space = image.GetColorSpace();
+  auto const& mixed = dynamic_cast<CDeviceNColorSpace const&>(*space);
+  EXPECT_EQ((std::vector<double>{0, 0.25, 1, 0}), mixed.GetFunction()->Apply({1, 0}));
+  EXPECT_EQ((std::vector<double>{0, 0.625, 1, 0}), mixed.GetFunction()->Apply({0.5, 0.5}));
+}
+
+}  // namespace

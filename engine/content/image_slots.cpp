@@ -11,7 +11,7 @@
 #include "engine/codecs/codec.h"
 #include "engine/colour/profiles.h"
 #include "engine/content/element_handles.h"
-#include "engine/images/converted_image.h"
+#include "engine/images/converted_rows.h"
 #include "engine/images/new_image.h"
 #include "engine/objects/import.h"
 #include "engine/objects/temporary_store.h"
@@ -287,7 +287,7 @@ QorObj ToSoftMask(QorDoc store, ImageElement& element) {
   PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
   std::unique_ptr<RowReader> rows;
   if (image.space) {
-    rows = ConvertRows(image, {WorkingProfile(WorkingSpace::Gray)});
+    rows = ConvertRows(image, image.space->To({WorkingProfile(WorkingSpace::Gray)}));
   } else {  // a stencil lets pass what it would paint
     Fixed const limits[] = {ToFixed(image.decode[0].high), ToFixed(image.decode[0].low)};
     PutEntry(entries, Names::Decode, NewNumbers(limits, 2));

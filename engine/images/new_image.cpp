@@ -6,6 +6,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
+#include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/import.h"
 
@@ -121,54 +122,21 @@ class KeyRows : public RowReader {
   std::vector<uint8_t> row_;
 };
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
-
-class ConvertedRows : public RowReader {
- public:
-  ConvertedRows(Image const& image, Conversion conversion)
-      : RowReader({image.shape.width, image.shape.height, static_cast<uint8_t>(conversion->Outputs()), 8}),
-        rows_(image.Rows()),
-        conversion_(std::move(conversion)),
-        unpacker_(rows_->Shape()),
-        row_(rows_->Shape().RowBytes()),
-        samples_(size_t{shape_.width} * rows_->Shape().components + Unpacker::kMargin) {
-    PictureShape const& from = rows_->Shape();
-    if (from.width != shape_.width || from.components != conversion_->Inputs()) Fail(EngineError::BadObject);
-    for (int i = 0; i < from.components; i++) {
-      Limits const decode = static_cast<size_t>(i) < image.decode.size() ? image.decode[i] : Limits();
-      bytes_.push_back(image.space->SampleBytes(i, std::min<int>(from.bits, 8), decode));
-    }
-  }
-
-  bool Next(uint8_t* row) override {
-    if (!rows_->Next(row_.data())) return false;
-    unpacker_.Unpack(row_.data(), samples_.data());
-    size_t const components = bytes_.size();
-    for (size_t i = 0; i < shape_.width * components; i++) samples_[i] = bytes_[i % components][samples_[i]];
-    conversion_->Convert(samples_.data(), row, shape_.width);
-    return true;
-  }
-
- private:
-  std::unique_ptr<RowReader> const rows_;
-  Conversion const conversion_;
-  Unpacker const unpacker_;
-  std::vector<std::array<uint8_t, 256>> bytes_;  // what the samples of each component are
-  std::vector<uint8_t> row_, samples_;
-};
-
 }  // namespace
 
 QorObj NewImage(QorDoc store, Image const& image, ColorSpace const& space, Conversion const& conversion) {
-  if (HasEntry(image.softMask, Names::Matte)) Refuse("Converting images whose colours are mixed with a matte");
   QorObj const entries = NewDictionary({});
   for (Atom const key : {Names::Interpolate, Names::Intent, Names::OC, Names::StructParent}) {
     if (HasEntry(image.dictionary, key)) PutEntry(entries, key, BringInto(store, GetEntry(image.dictionary, key)));
   }
   PutEntry(entries, Names::ColorSpace, space.Object());
-  QorObj const converted =
-      NewImage(store, entries, std::make_unique<ConvertedRows>(image, conversion), {Names::FlateDecode});
+  QorObj const converted = NewImage(store, entries, ConvertRows(image, conversion), {Names::FlateDecode});
   CopyMasks(image, converted);
+  if (HasMatte(image)) {  // which is in no sample any more
+    QorObj const mask = Copy(GetEntry(converted, Names::SMask), store, Indirect::Yes);
+    RemoveEntry(mask, Names::Matte);
+    PutEntry(converted, Names::SMask, mask);
+  }
   return converted;
 }
 

@@ -1,4 +1,4 @@
-#include "engine/images/converted_image.h"
+#include "engine/images/converted_rows.h"
 
 #include <algorithm>
 #include <array>
@@ -6,9 +6,13 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/images/new_image.h"
-#include "engine/objects/import.h"
 #include "engine/objects/object.h"
+
+bool HasMatte(Image const& image) {
+  if (!image.softMask || !image.space || image.space->IsIndexed()) return false;
+  QorObj const matte = GetEntry(image.softMask, Names::Matte);
+  return IsArray(matte) && CountItems(matte) >= image.shape.components;
+}
 
 namespace {
 
@@ -18,25 +22,20 @@ bool IsPlain(Image const& image) {
                     [](Limits a, Limits b) { return a.low == b.low && a.high == b.high; });
 }
 
-// A matte that can be taken out: the mask tells for each pixel how much of it is in there.
-bool HasMatte(Image const& image) {
-  if (!image.softMask || image.space->IsIndexed()) return false;
-  QorObj const matte = GetEntry(image.softMask, Names::Matte);
-  return IsArray(matte) && CountItems(matte) >= image.shape.components;
-}
-
 class Bytes : public RowReader {
  public:
   explicit Bytes(Image const& image)
       : RowReader({image.shape.width, image.shape.height, image.shape.components, 8}),
         rows_(image.Rows()),
+        unpacker_(rows_->Shape()),
         row_(rows_->Shape().RowBytes()),
-        bits_(rows_->Shape().bits) {
+        samples_(shape_.RowBytes() + Unpacker::kMargin) {
+    uint32_t const bits = rows_->Shape().bits;
     for (int i = 0; i < shape_.components; i++) {
-      levels_.push_back(image.space->SampleBytes(i, std::min<int>(bits_, 8), image.decode[i]));
+      levels_.push_back(image.space->SampleBytes(i, std::min<int>(bits, 8), image.decode[i]));
       for (int byte = 0; byte < 256; byte++) isSame_ = isSame_ && levels_[i][byte] == byte;
     }
-    isSame_ = isSame_ && bits_ == 8;
+    isSame_ = isSame_ && bits == 8;
     if (!HasMatte(image)) return;
     StatusOf([&] {
       Image const mask = Image::Of(image.softMask);
@@ -54,20 +53,10 @@ class Bytes : public RowReader {
   bool Next(uint8_t* row) override {
     if (isSame_ && !alpha_) return rows_->Next(row);
     if (!rows_->Next(row_.data())) return false;
+    unpacker_.Unpack(row_.data(), samples_.data());
     size_t const count = shape_.RowBytes(), components = shape_.components;
-    if (isSame_) {
-      std::copy(row_.begin(), row_.end(), row);
-    } else if (bits_ >= 8) {
-      size_t const step = bits_ / 8;  // of words, the higher byte
-      for (size_t i = 0; i < count; i += components) {
-        for (size_t j = 0; j < components; j++) row[i + j] = levels_[j][row_[(i + j) * step]];
-      }
-    } else {
-      uint32_t const mask = (1u << bits_) - 1;
-      for (size_t i = 0, bit = 0, j = 0; i < count; i++, bit += bits_) {
-        row[i] = levels_[j][row_[bit / 8] >> (8 - bits_ - bit % 8) & mask];
-        if (++j == components) j = 0;
-      }
+    for (size_t i = 0; i < count; i += components) {
+      for (size_t j = 0; j < components; j++) row[i + j] = levels_[j][samples_[i + j]];
     }
     if (alpha_ && alpha_->Next(alphaRow_.data())) TakeOutMatte(row);
     return true;
@@ -84,8 +73,8 @@ class Bytes : public RowReader {
   }
 
   std::unique_ptr<RowReader> const rows_;
-  std::vector<uint8_t> row_;
-  uint32_t const bits_;
+  Unpacker const unpacker_;
+  std::vector<uint8_t> row_, samples_;
   std::vector<std::array<uint8_t, 256>> levels_;  // by component and sample
   bool isSame_ = true;                            // the samples are what they mean
   std::unique_ptr<RowReader> alpha_;              // of a matte
@@ -141,27 +130,6 @@ class ConvertedWords : public RowReader {
   std::vector<uint16_t> words_, results_;
 };
 
-Ref<ColorSpace> SpaceOf(ColorOutput const& output) { return ColorSpace::Device(output.profile->Components()); }
-
-// Only the palette is converted; the data are shared.
-QorObj ConvertPalette(QorDoc store, Image const& image, ColorOutput const& output) {
-  std::vector<uint8_t> const& palette = image.space->Palette();
-  Conversion const conversion = image.space->Base()->To(output);
-  size_t const count = palette.size() / conversion->Inputs();
-  std::string colors(count * conversion->Outputs(), '\0');
-  conversion->Convert(palette.data(), reinterpret_cast<uint8_t*>(colors.data()), count);
-
-  bool const isInline = TypeOf(image.dictionary) != ObjectType::Stream;
-  QorObj const converted = isInline ? NewImage(store, image) : Copy(image.dictionary, store, Indirect::Yes);
-  QorObj const space = NewArray({});
-  PutItem(space, 0, NewName({}, Names::Indexed));
-  PutItem(space, 1, SpaceOf(output)->Object());
-  PutItem(space, 2, NewInteger({}, static_cast<int32_t>(count) - 1));
-  PutItem(space, 3, NewString({}, colors));
-  PutEntry(converted, Names::ColorSpace, space);
-  return converted;
-}
-
 }  // namespace
 
 std::unique_ptr<RowReader> ByteRows(Image const& image) {
@@ -169,28 +137,10 @@ std::unique_ptr<RowReader> ByteRows(Image const& image) {
   return std::make_unique<Bytes>(image);
 }
 
-std::unique_ptr<RowReader> ConvertRows(Image const& image, ColorOutput const& output) {
-  if (!image.space) Fail(EngineError::BadArgument);
-  Conversion conversion = image.space->To(output);
+std::unique_ptr<RowReader> ConvertRows(Image const& image, Conversion const& conversion) {
+  if (!image.space || conversion->Inputs() != image.shape.components) Fail(EngineError::BadArgument);
   if (image.shape.bits == 16 && IsPlain(image) && !HasMatte(image)) {
-    return std::make_unique<ConvertedWords>(image.Rows(), std::move(conversion));
+    return std::make_unique<ConvertedWords>(image.Rows(), conversion);
   }
-  return std::make_unique<ConvertedBytes>(ByteRows(image), std::move(conversion));
-}
-
-QorObj ConvertImage(QorDoc store, Image const& image, ColorOutput const& output) {
-  if (!image.space) Fail(EngineError::BadArgument);
-  if (image.space->IsIndexed()) return ConvertPalette(store, image, output);
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::ColorSpace, SpaceOf(output)->Object());
-  if (image.isInterpolated) PutEntry(entries, Names::Interpolate, NewBoolean({}, true));
-  if (image.intent != Atom::None) PutEntry(entries, Names::Intent, NewName({}, image.intent));
-  QorObj const converted = NewImage(store, entries, ConvertRows(image, output), {Names::FlateDecode});
-  CopyMasks(image, converted);
-  if (HasMatte(image)) {  // which is in no sample any more
-    QorObj const mask = Copy(GetEntry(converted, Names::SMask), store, Indirect::Yes);
-    RemoveEntry(mask, Names::Matte);
-    PutEntry(converted, Names::SMask, mask);
-  }
-  return converted;
+  return std::make_unique<ConvertedBytes>(ByteRows(image), conversion);
 }

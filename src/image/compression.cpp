@@ -136,8 +136,7 @@ void CImage::Save(WString const& path, ImageType type) const { Save(path, type, 
 
 void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& params) const {
   Require(type != ImageType::Unknown, "This is not an acceptable image type for saving to a file.");
-  ImageOrigin const& origin = Own().origin;
-  bool const isSeparated = origin.separations.size() >= 4;
+  bool const isSeparated = Own().origin.separations.size() >= 4;
   bool const isGray = !isSeparated && GetDeviceFamily(*GetColorSpace()).ToString() == u"DeviceGray";
   bool const isTiff = type == ImageType::TIFF, isPng = type == ImageType::PNG, isJpeg = type == ImageType::JPEG;
   auto const packs = [&](ImageCompression compression) { return params.Compression == compression; };
@@ -168,10 +167,5 @@ void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& p
   constexpr uint32_t kUsualQuality = 75;
   CImageSaveParams options = params;
   if (isJpeg && !options.GetJPEGQuality()) options.SetJPEGQuality(kUsualQuality);
-  ImageToSave image;
-  image.image = GetPDEElement();
-  image.horizontalResolution = origin.horizontalResolution ? origin.horizontalResolution : GetHorizontalResolution();
-  image.verticalResolution = origin.verticalResolution ? origin.verticalResolution : GetVerticalResolution();
-  image.separations = origin.separations;
-  WriteImageFile(image, path, type, options);
+  WriteImageFile(ForSaving(), path, type, options);
 }

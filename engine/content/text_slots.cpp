@@ -11,6 +11,7 @@
 #include "engine/base/text.h"
 #include "engine/content/element_handles.h"
 #include "engine/content/records.h"
+#include "engine/fonts/made_font.h"
 
 namespace {
 
@@ -149,16 +150,27 @@ std::string Encode(Font const& font, std::u16string_view text) {
   Fail(EngineError::CharacterMissing, std::string(number) + " (" + spelled + ")");
 }
 
-// Glyph numbers, which are the codes of fonts with an Identity map.
-std::string Encode(CoreGlyphRunRecord const* glyphs) {
-  Need(glyphs);
-  if (glyphs->glyphCount) Need(glyphs->glyphs);
+std::u16string TextOf(CoreGlyphRunRecord const& run, CoreGlyphRecord const& glyph) {
+  if (glyph.unicodeCount) Need(glyph.unicodeIndexes);
+  std::u16string text;
+  for (uint32_t i = 0; i < glyph.unicodeCount; i++) {
+    if (glyph.unicodeIndexes[i] >= run.unicodeCount) Fail(EngineError::BadArgument);
+    AppendUtf16(text, run.unicodes[glyph.unicodeIndexes[i]]);
+  }
+  return text;
+}
+
+std::string Encode(Font const& font, CoreGlyphRunRecord const* run) {
+  Need(run);
+  if (run->glyphCount) Need(run->glyphs);
+  if (run->unicodeCount) Need(run->unicodes);
   std::string codes;
-  for (uint32_t i = 0; i < glyphs->glyphCount; i++) {
-    uint32_t const glyph = glyphs->glyphs[i].glyph;
+  for (uint32_t i = 0; i < run->glyphCount; i++) {
+    uint32_t const glyph = run->glyphs[i].glyph;
     if (glyph > 0xFFFF) Fail(EngineError::BadArgument);
-    codes += static_cast<char>(glyph >> 8);
-    codes += static_cast<char>(glyph);
+    // The codes of a file's font are the numbers, if it has an Identity map.
+    codes += SystemFontOf(font) ? CodeOfGlyph(font, glyph, TextOf(*run, run->glyphs[i]))
+                                : std::string{static_cast<char>(glyph >> 8), static_cast<char>(glyph)};
   }
   return codes;
 }
@@ -242,7 +254,7 @@ void FillNewTextSlots() {
     Insert(As<TextElement>(element), after,
            NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, [&](Font const& shown) {
              if (shown.Type() != FontKind::Composite) Fail(EngineError::BadArgument);
-             return Encode(glyphs);
+             return Encode(shown, glyphs);
            }));
   });
   Fill(ZURIdidWrite::SetRunFont,

@@ -1,6 +1,7 @@
 // Fonts made for new text, as other readers find them in saved files.
 #include "engine/fonts/made_font.h"
 
+#include "engine/api/kx_extras.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/codecs/codec.h"
@@ -159,6 +160,56 @@ TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
     count++;
   }
   EXPECT_GE(count, 4);
+}
+
+// Text of a document that names installed fonts stays as and where it is when they are embedded.
+TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
+  std::vector<std::string> names;
+  SystemFont::ForEach([&](Ref<SystemFont> const& font) {
+    if (!font->GetInfo().facts.isSymbolic && font->GetInfo().facts.mayBeEmbedded) names.push_back(font->Name());
+    return names.size() < 30;
+  });
+  names.insert(names.end(), {"Helvetica", "Symbol", "ZapfDingbats"});
+  std::string fonts, content;
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>",
+                                      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 600 900]>>",
+                                      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>", "", ""};
+  for (size_t i = 0; i < names.size(); i++) {
+    fonts += "/F" + std::to_string(i) + ' ' + std::to_string(objects.size() + 1) + " 0 R";
+    content += "BT/F" + std::to_string(i) + " 12 Tf 40 " + std::to_string(870 - 25 * i) + " Td(Text \\344 1.)Tj ET\n";
+    bool const isSymbolic = names[i] == "Symbol" || names[i] == "ZapfDingbats";
+    std::string font = "<</Type/Font/Subtype/TrueType/BaseFont";
+    SpellName(names[i], font);
+    objects.push_back(font + (isSymbolic ? ">>"
+                              : i % 2    ? "/Encoding/WinAnsiEncoding>>"
+                                         : "/Encoding<</Differences[228/adieresis]>>>>"));
+  }
+  objects[3] = "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "endstream";
+  objects[4] = "<</Font<<" + fonts + ">>>>";
+
+  Folder const folder;
+  std::string const before = folder / "before.pdf", after = folder / "after.pdf";
+  WriteFile(before, MakePdf(objects));
+  ThrowErrors const throws;
+  TestDocument const document(OpenOnDisk(before));
+  auto const widths = [&] {
+    std::vector<double> result;
+    for (size_t i = 0; i < names.size(); i++) {
+      Ref<Font> const font = Font::Of(document.Object(static_cast<int32_t>(i + 6)));
+      for (char const c : std::string("Text \xE4 1.")) {
+        result.push_back(font->WidthOf({static_cast<uint8_t>(c), static_cast<uint8_t>(c), 1}));
+      }
+    }
+    return result;
+  };
+  std::vector<double> const old = widths();
+  KXExtras::EmbedAllFonts(document, EmbedFlags::None, nullptr);
+  EXPECT_EQ(old, widths());
+  Save(document, Target(SaveFlags::Full, after));
+  if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
+  EXPECT_EQ("", OutputOfTool("(qpdf --check '" + after + "' 2>&1 >/dev/null)"));
+  EXPECT_EQ(std::to_string(names.size()) + '\n', OutputOfTool("pdffonts '" + after + "' | grep -c 'yes yes yes'"));
+  EXPECT_EQ(TextOf(before), TextOf(after));
 }
 
 }  // namespace

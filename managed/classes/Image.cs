@@ -1,4 +1,5 @@
 using System;
+using System.Collections.Generic;
 using System.Runtime.InteropServices;
 
 namespace Kestrion.Vxkl {
@@ -27,6 +28,11 @@ public partial class Image {
   /// <summary>The colours that the samples of an image number, with a byte for each of their components; null for an image
   /// without a palette.</summary>
   public byte[] Palette { get { return internalGetNumColorSpaceComps() > 0 ? internalGetColorSpaceTable() : null; } }
+}
+
+public partial class ImageCollection {
+  /// <summary>Its images, counted from 0.</summary>
+  public IReadOnlyList<Image> Images { get { return new ItemList<Image>(() => Count, GetImage); } }
 }
 
 }

@@ -122,6 +122,7 @@ static class Tests {
       Layers.Test(arguments[0]);
       Colours.Test();
       Contents.Test();
+      Images.Test();
     }
     return Failures == 0 ? 0 : 1;
   }

@@ -15,7 +15,7 @@ struct CImageSaveParams {
   FIELD(bool, TIFFBlackIsOne)
   /// Makes black and white dots of the shades of gray, in a TIFF file.
   FIELD(bool, HalftoneGrayImages)
-  /// How the file is compressed: `NONE` for TIFF, BMP and PNG, `FLATE` for PNG, `LZW` for TIFF, `CCITTG3` and `CCITTG4`
+  /// How the file is compressed: `None` for TIFF, BMP and PNG, `Flate` for PNG, `LZW` for TIFF, `CCITTG3` and `CCITTG4`
   /// for TIFF files of gray images, which become black and white, and `DCT` for JPEG.
   FIELD(ImageCompression, Compression)
   /// From 1, small, to 100, good; 0 is 75. For JPEG files only.

@@ -1,6 +1,6 @@
 // Writes a PDF file of many pages, each with a content stream and a resource dictionary of its own:
 //   make_pages PAGES FILE [OBJECTS IN A STREAM]
-//   make_pages paths|text FILE   a single page of 100,000 path segments, or of 2 MB
+//   make_pages paths|text FILE   a single page of 1,000,000 path segments, or of 2 MB
 #include <zlib.h>
 
 #include <cstdio>
@@ -92,7 +92,7 @@ struct Document {
 std::string LargeContent(std::string const& kind) {
   std::string text;
   auto const number = [](int value) { return std::to_string(value % 590) + "." + std::to_string(value % 97) + " "; };
-  for (int i = 0; kind == "paths" && i < 100000; i += 10) {
+  for (int i = 0; kind == "paths" && i < 1000000; i += 10) {
     text += number(i) + number(i * 3) + "m ";
     for (int j = 1; j < 9; j++) {
       text += number(i * j) + number(i + j) +

@@ -50,7 +50,7 @@ Sample const kPhoto{"photo", "pictures put '" CORPUS
                              "/jpeg-photo-orientation-3.jpg' small.pdf && "
                              "pdftoppm -scale-to-x 9000 -scale-to-y 6000 -jpeg -jpegopt quality=98 small.pdf photo && "
                              "mv photo-*.jpg file.pdf"};
-Sample const kPaths{"100000 path segments", "make_pages paths file.pdf"};
+Sample const kPaths{"1000000 path segments", "make_pages paths file.pdf"};
 Sample const kLongText{"2 MB text", "make_pages text file.pdf"};
 
 struct Comparison {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <cstring>
 
-// The same plain loops for processors with and without wider registers.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// The same plain loops for processors with and without wider registers. Clang gives them names that no linker finds.
+#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 #define ROWS __attribute__((target_clones("avx2", "default")))
 #else
 #define ROWS

@@ -9,8 +9,17 @@
 #include "document/document.h"
 #include "framework/geometry.h"
 
+struct BitmapDescription;
 class CAnnotation;
 class CContent;
+class CImage;
+class CImageCollection;
+class CPageImageParams;
+class CRenderProgressProc;
+class CSeparationColorSpace;
+struct CDrawParams;
+struct CInk;
+struct CSeparationParams;
 class COptionalContentContext;
 
 using CorePageHolder = CoreHolder<RARuziv::ReleasePage>;
@@ -68,6 +77,38 @@ class CPage : public HasImplementation<CPageImpl> {
   void RemoveAnnotation(int32_t index);  // with its pop-up; nothing when there is none
 
   RenderWarnings GetRenderWarnings() const;  // why it may not look as its author saw it
+
+  // ---- Drawing (drawing.cpp) ----------------------------------------------------------------------------------------
+  // Nothing of this changes the document, but for DrawFlags::RegenerateAppearances.
+
+  using Separations = std::vector<boost::shared_ptr<CSeparationColorSpace>>;
+
+  // Rows of whole words, from the top.
+  std::vector<uint8_t> DrawContents(CDrawParams const& params) const;
+
+  // Into bitmaps of the caller. The third is for a part of the page as large as CalculateBufferDimension says.
+  void DrawContentsInternal(BitmapDescription const* bitmap, CMatrix const& matrix, CRect const& part) const;
+  void DrawContentsInternal(BitmapDescription const* bitmap, CDrawParams const& params) const;
+  void DrawContentsToCSharpBitmap(BitmapDescription const* bitmap, CRect const& rect, CPageImageParams& params,
+                                  CRenderProgressProc* progress = nullptr) const;
+  void CalculateBufferDimension(int32_t& width, int32_t& height, CRect const& rect,
+                                CPageImageParams const& params) const;
+
+  // Onto a cairo_t.
+  void DrawContentsInternal(void* surface, CMatrix const& matrix, CRect const& part) const;
+  void DrawContentsInternal(void* surface, CDrawParams const& params) const;
+
+  CImage GetImage(CRect const& rect) const;  // RGB at 300 pixels per inch
+  CImage GetImage(CRect const& rect, CPageImageParams const& params) const;
+  CImage GetImage(CRect const& rect, CPageImageParams const& params, Separations const& inks) const;
+
+  std::vector<CInk> ListInks() const;
+  // A gray image for each ink, or a byte for each pixel in a buffer of the caller: 255 is none of it.
+  CImageCollection GetImageSeparations(CRect const& rect, CPageImageParams const& params, Separations const& inks,
+                                       CRenderProgressProc* progress = nullptr) const;
+  void DrawContentsSeparated(CDrawParams const& params, Separations const& inks, bool alignRows,
+                             uint8_t* const* plates) const;
+  void MakeSeparations(CSeparationParams const& params) const;  // a PostScript file for each ink
 
   CPDFDict GetPDFDict() const;  // belongs to the document
 };

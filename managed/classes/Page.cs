@@ -1,0 +1,67 @@
+using System;
+using System.IO;
+using System.Runtime.InteropServices;
+
+namespace Kestrion.Vxkl {
+
+/// <summary>A bitmap in the caller's memory.</summary>
+[StructLayout(LayoutKind.Sequential)]
+public struct BitmapDescription {
+  /// <summary>In pixels.</summary>
+  public int Width;
+  /// <summary>In pixels.</summary>
+  public int Height;
+  /// <summary>Bytes from one row to the next.</summary>
+  public int Stride;
+  /// <summary>What the bytes of a pixel are.</summary>
+  public PixelFormat PixelFormat;
+  /// <summary>The uppermost row.</summary>
+  public IntPtr Pixels;
+}
+
+public partial class Page {
+  /// <summary>Draws the page into a bitmap of the caller, which it fills: <see cref="DrawParams.DestRect"/> does not
+  /// count.</summary>
+  public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
+
+  /// <summary>Draws a part of the page into a bitmap of the caller, through a matrix from the page to the pixels. An empty
+  /// part is all of it.</summary>
+  public void DrawContents(BitmapDescription bitmap, Matrix matrix, Rect part) {
+    DrawContentsInternal(bitmap, matrix, part);
+  }
+
+  /// <summary>Draws the page onto a surface of the Cairo library, a <c>cairo_t</c>.</summary>
+  public void DrawContents(IntPtr surface, DrawParams parameters) { DrawContentsInternal(surface, parameters); }
+
+  /// <summary>Draws a part of the page onto a surface of the Cairo library, a <c>cairo_t</c>, through a matrix. An empty part
+  /// is all of it.</summary>
+  public void DrawContents(IntPtr surface, Matrix matrix, Rect part) { DrawContentsInternal(surface, matrix, part); }
+
+  /// <summary>Draws a part of the page into a bitmap that is as large as <see cref="CalculateBufferDimension"/> says, in RGB
+  /// or gray.</summary>
+  public void DrawContents(BitmapDescription bitmap, Rect rect, PageImageParams parameters,
+                           RenderProgressProc progress = null) {
+    DrawContentsToCSharpBitmap(bitmap, rect, parameters, progress);
+  }
+}
+
+public partial class SeparationPlate {
+  sealed class StreamTarget : BaseOutputNozzle {
+    readonly Stream stream;
+    public StreamTarget(Stream stream) { this.stream = Native.Required(stream, "target"); }
+    public override void write(ByteVector bytes) {
+      var block = bytes.ToArray();
+      stream.Write(block, 0, block.Length);
+    }
+  }
+  readonly BaseOutputNozzle target;  // which must live as long as any copy of the plate
+
+  /// <summary>For an ink that a page lists, whose PostScript file is written to a stream.</summary>
+  public SeparationPlate(Ink ink, Stream target) : this(ink) {
+    this.target = new StreamTarget(target);
+    this.target.LeaveToCollector();
+    AssignNozzleInternal(this.target);
+  }
+}
+
+}

@@ -1,0 +1,472 @@
+// What pages have to do with drawing: into memory, onto surfaces, as images and as plates of ink.
+#include <cmath>
+#include <cstring>
+
+#include "annotations/annotation.h"
+#include "color/color_profiles.h"
+#include "color/special_spaces.h"
+#include "engine/api/kx_extras.h"
+#include "engine/api/raruziv_drawing.h"
+#include "image/collection.h"
+#include "optionalcontent/context.h"
+#include "page/draw_params.h"
+#include "page/page.h"
+#include "page/separation_params.h"
+
+using Separations = std::vector<boost::shared_ptr<CSeparationColorSpace>>;
+
+namespace {
+
+constexpr int32_t kLargest = 32767;  // pixels of a side
+constexpr size_t kMostInks = 32;
+
+void CheckSize(int64_t width, int64_t height) {
+  Require(width >= 0 && width <= kLargest, "Bitmap is too wide");
+  Require(height >= 0 && height <= kLargest, "Bitmap is too tall");
+}
+
+// The thread's settings, for as long as it lives.
+class DrawingSwitches {
+ public:
+  DrawingSwitches(bool blackPointCompensation, bool thinLines) {
+    RARuziv::SetBlackPointCompensation(blackPointCompensation);
+    Quillery::SetThinLineHeuristics(thinLines);
+  }
+
+ private:
+  template <auto const& set>
+  struct Restore {
+    Bool16 const before;
+    ~Restore() {
+      RunAndLog([this] { set(before); });
+    }
+  };
+  Restore<RARuziv::SetBlackPointCompensation> const blackPoint_{RARuziv::GetBlackPointCompensation()};
+  Restore<Quillery::SetThinLineHeuristics> const thinLines_{Quillery::GetThinLineHeuristics()};
+};
+
+// The engine's record, and what it points to.
+struct Drawing : CoreDrawRecord {
+  Drawing(CMatrix const& pageToPixels, CRect const& pixels, CRect const& part)
+      : pageToPixels_(pageToPixels.ToCoreRealMatrix()), pixels_(pixels.ToCoreRealRect()), part_(part.ToCoreRealRect()) {
+    matrix = &pageToPixels_;
+    destination = &pixels_;
+    update = &part_;
+  }
+  Drawing(CDrawParams const& params, CRect const& pixels)
+      : Drawing(params.Matrix, pixels, params.UpdateRect.SameTypeEquals(CRect()) ? pixels : params.UpdateRect) {
+    colorSpace = params.GetColorSpace()->GetNameAtom();
+    smoothing = params.SmoothFlags;
+    flags = params.Flags;
+    ignoreCopyPermission = params.BypassCopyPerm;
+    intent = params.RenderIntent;
+    if ((context_ = params.GetOptionalContentContext())) context = context_->GetCoreOCContext();
+    if (params.CancelProc) cancel = CancelTrampoline, cancelData = params.CancelProc;
+    ReportTo(params.ProgressProc);
+  }
+  Drawing(Drawing const&) = delete;
+
+  void ReportTo(CRenderProgressProc* procedure) {
+    progress = procedure ? RenderProgressTrampoline : nullptr;
+    progressData = procedure;
+  }
+
+  // One byte for each of them, in this order.
+  void DrawInks(Separations const& separations) {
+    if (separations.size() > kMostInks) {
+      throw std::runtime_error("The number of specified inks (" + std::to_string(separations.size()) +
+                               ") is higher than the implementation limit of (" + std::to_string(kMostInks) + ").");
+    }
+    for (auto const& separation : separations) {
+      CInk ink = separation->GetInk();
+      ink.ColorantName = separation->GetSeparationName();
+      inks_.push_back(ink.GetCoreInk());
+    }
+    count_ = static_cast<uint8_t>(inks_.size());
+    colorSpace = Core::MakeAtom("DeviceN");
+    inkCount = count_;
+    inkCountToo = &count_;
+    inks = inks_.data();
+  }
+
+  // The bytes that it takes.
+  uint64_t Measure(CPage const& page) const { return KXExtras::DrawPage(page.GetCorePage(), this); }
+
+  void DrawInto(CPage const& page, uint8_t* pixels, uint64_t size) {
+    if (Has(flags, DrawFlags::RegenerateAppearances)) GenerateMissingAppearances(page);
+    buffer = pixels;
+    bufferSize = size;
+    KXExtras::DrawPage(page.GetCorePage(), this);
+  }
+
+  // Onto paper, where the pixels have one.
+  std::vector<uint8_t> Draw(CPage const& page) {
+    bool const isInk = colorSpace == Core::MakeAtom("DeviceCMYK") || colorSpace == Core::MakeAtom("DeviceN");
+    std::vector<uint8_t> pixels(Measure(page), isInk ? 0 : 0xFF);
+    if (colorSpace == Core::MakeAtom("DeviceRGBA")) {
+      for (size_t i = 3; i < pixels.size(); i += 4) pixels[i] = 0;
+    }
+    if (!pixels.empty()) DrawInto(page, pixels.data(), pixels.size());
+    return pixels;
+  }
+
+ private:
+  FloatMatrix pageToPixels_;
+  FloatRect pixels_, part_;
+  std::unique_ptr<COptionalContentContext> context_;
+  std::vector<CoreInkRecord> inks_;
+  uint8_t count_ = 0;
+};
+
+// ---- Sizes ----------------------------------------------------------------------------------------------------------
+
+// A part of a page as an image of whole pixels, as it is displayed.
+struct ImagePlace {
+  int32_t width, height;
+  CMatrix matrix;  // from the page
+};
+
+ImagePlace PlaceImage(CPage const& page, CRect const& rect, CPageImageParams const& params, double defaultResolution) {
+  int32_t const rotation = page.GetRotation();
+  bool const isLying = rotation == 90 || rotation == 270;
+  double const across = isLying ? rect.GetHeight() : rect.GetWidth(), up = isLying ? rect.GetWidth() : rect.GetHeight();
+  auto const resolution = [&](double given) { return given > 0 ? given : defaultResolution; };
+  double const rows = params.PixelHeight, columns = params.PixelWidth;
+  double const horizontal = resolution(params.GetHorizontalResolution());
+  double const vertical = resolution(params.GetVerticalResolution());
+  double sx = horizontal / 72, sy = vertical / 72;
+  // Callers compute the size themselves, in these steps.
+  double width = std::floor(horizontal * static_cast<float>(across / 72));
+  double height = std::floor(vertical * static_cast<float>(up / 72));
+  if (columns && rows) {
+    sx = columns / across, sy = rows / up;
+    width = columns, height = rows;
+  } else if (columns) {
+    sx = sy = columns / across;
+    width = columns, height = std::floor(static_cast<float>(sx) * static_cast<float>(up) + 0.5F);
+  } else if (rows) {
+    sx = sy = rows / up;
+    width = std::floor(static_cast<float>(sy) * static_cast<float>(across) + 0.5F), height = rows;
+  }
+  Require(width <= kLargest, "Bitmap is too wide");
+  Require(height <= kLargest, "Bitmap is too tall");
+  double const l = rect.LLx, b = rect.LLy;
+  CMatrix const matrix = rotation == 90    ? CMatrix(0, sy, sx, 0, -sx * b, -sy * l)
+                         : rotation == 180 ? CMatrix(-sx, 0, 0, sy, width + sx * l, -sy * b)
+                         : rotation == 270 ? CMatrix(0, -sy, -sx, 0, width + sx * b, height + sy * l)
+                                           : CMatrix(sx, 0, 0, -sy, -sx * l, height + sy * b);
+  return {width > 0 ? int32_t(width) : 0, height > 0 ? int32_t(height) : 0, matrix};
+}
+
+// ---- Callers' bitmaps -----------------------------------------------------------------------------------------------
+
+BitmapDescription const& Checked(BitmapDescription const* bitmap) {
+  Require(bitmap && bitmap->pixels, "Data buffer can't be NULL");
+  CheckSize(bitmap->width, bitmap->height);
+  return *bitmap;
+}
+
+void DrawIntoBitmap(CPage const& page, Drawing& drawing, BitmapDescription const& bitmap, char const* disagreement) {
+  uint64_t const size = drawing.Measure(page);
+  if (bitmap.stride <= 0 || size != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) {
+    throw InternalError(disagreement);
+  }
+  drawing.DrawInto(page, bitmap.pixels, size);
+}
+
+// The pixels that a bitmap stands for.
+CRect PixelsOf(BitmapDescription const& bitmap) { return {0, 0, double(bitmap.width), double(bitmap.height)}; }
+
+// ---- Images ---------------------------------------------------------------------------------------------------------
+
+// What callers see as the colours of a device, unless a space has a profile of its own.
+CoreProfileHolder ProfileFor(CColorSpace const& space) {
+  CoreProfileHolder profile;
+  WString const family = space.GetName();
+  if (family == u"ICCBased") {
+    CoreHolder<BrioSupport::CloseStream> const stream(
+        Qor::OpenStream(Qor::GetItem(space.GetQorObj(), 1), StreamMode::Decoded));
+    std::vector<uint8_t> bytes;
+    for (size_t count = 1; count;) {
+      size_t const before = bytes.size();
+      bytes.resize(before + 0x10000);
+      count = BrioSupport::ReadStream(bytes.data() + before, 1, 0x10000, stream.Get());
+      bytes.resize(before + count);
+    }
+    if (BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())) != EngineError::None) {
+      throw InternalError("Can't create or use ICC based color profile.");
+    }
+    return profile;
+  }
+  ColorProfile const code = family == u"DeviceGray"   ? ColorProfile::GG22
+                            : family == u"DeviceCMYK" ? ColorProfile::zqv9
+                                                      : ColorProfile::sRGB;
+  if (BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(code)) != EngineError::None) {
+    throw std::runtime_error("Unable to create the device profile from device profile code\n");
+  }
+  return profile;
+}
+
+// Rows that end with their last pixel, in the place of rows of whole words.
+void CloseRows(std::vector<uint8_t>& pixels, size_t rowBytes, size_t rows) {
+  size_t const stride = (rowBytes + 3) / 4 * 4;
+  for (size_t row = 1; row < rows && stride != rowBytes; row++) {
+    std::memmove(&pixels[row * rowBytes], &pixels[row * stride], rowBytes);
+  }
+  pixels.resize(rowBytes * rows);
+}
+
+struct DrawnImage {
+  ImagePlace place;
+  std::vector<uint8_t> pixels;
+};
+
+// The samples of a part of the page; of inks, when there are any.
+DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams const& params, Separations const& inks,
+                     CRenderProgressProc* progress) {
+  Require(params.RenderIntent != RenderIntent::UseProfileIntent, "UseProfileIntent not permitted for graphic state.");
+  Require(uint32_t(params.RenderIntent) < uint32_t(RenderIntent::UseProfileIntent), "Unknown rendering intent.");
+  std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
+  bool const hasAlpha = space->GetName() == u"DeviceRGBA";
+  ImagePlace const place = PlaceImage(page, rect, params, 72);
+  Drawing drawing(place.matrix, {0, 0, double(place.width), double(place.height)}, rect);
+  drawing.colorSpace = space->GetNameAtom();
+  drawing.smoothing = params.Smoothing;
+  drawing.flags = params.PageDrawFlags;
+  if (!hasAlpha) drawing.flags |= DrawFlags::ClearToPaper;
+  drawing.ignoreCopyPermission = params.BypassCopyPerm;
+  drawing.intent = params.RenderIntent;
+  drawing.ReportTo(progress);
+
+  CoreProfileHolder profile, cmyk;
+  if (!inks.empty()) {
+    drawing.DrawInks(inks);
+  } else {
+    profile = ProfileFor(*space);
+    drawing.profile = profile.Get();
+  }
+  DrawingSwitches const switches(params.BlackPointCompensation, params.ThinLineHeuristics);
+  ScopeGuard const after([&] {
+    KXExtras::SetPrintCalibration(false);
+    KXExtras::SetPageProfile(page.GetCorePage(), {});
+  });
+  if (Has(drawing.flags, DrawFlags::ApplyCalibration)) {
+    KXExtras::SetPrintCalibration(params.CalibrateDeviceSpacesWhenPrinting);
+  }
+  if (Has(drawing.flags, DrawFlags::CmykOutputProfile) && space->GetName() == u"DeviceCMYK") {
+    cmyk = ProfileFor(*space);
+    KXExtras::SetPageProfile(page.GetCorePage(), cmyk.Get());
+  }
+  DrawnImage image{place, drawing.Draw(page)};
+  size_t const components = !inks.empty() ? inks.size() : hasAlpha ? 4 : size_t(space->GetNumComponents());
+  CloseRows(image.pixels, size_t(place.width) * components, size_t(place.height));
+  return image;
+}
+
+// An image that lies in no content yet, as large as its resolution says.
+CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams const& params,
+                                       CColorSpace const& space, uint8_t const* samples, size_t size) {
+  constexpr char const* kIntents[] = {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"};
+  CoreImageRecord info;
+  info.attributes = ImageAttributes::XObject;
+  info.width = place.width;
+  info.height = place.height;
+  info.bitsPerComponent = 8;
+  info.intent = Core::MakeAtom(kIntents[uint32_t(params.RenderIntent)]);
+  CoreFilterListRecord filters;
+  filters.count = 1;
+  filters.filter = Core::MakeAtom("FlateDecode");
+  auto const points = [](int32_t pixels, double resolution) {
+    return pixels * 72 / (resolution > 0 ? resolution : 72);
+  };
+  DoubleMatrix const matrix{points(place.width, params.GetHorizontalResolution()), 0, 0,
+                            points(place.height, params.GetVerticalResolution()),  0, 0};
+  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(
+      &info, sizeof info, &matrix, 0, space.GetPDEColorSpace().Get(), nullptr, &filters, nullptr, samples, size));
+}
+
+// Takes one of the interleaved components out, where 255 is none of the ink.
+void TakePlate(std::vector<uint8_t> const& pixels, size_t component, size_t components, uint8_t* plate) {
+  for (size_t i = component; i < pixels.size(); i += components) *plate++ = 255 - pixels[i];
+}
+
+}  // namespace
+
+// ---- Into memory ----------------------------------------------------------------------------------------------------
+
+void CPage::CalculateBufferDimension(int32_t& width, int32_t& height, CRect const& rect,
+                                     CPageImageParams const& params) const {
+  ImagePlace const place = PlaceImage(*this, rect, params, 0);
+  width = place.width;
+  height = place.height;
+}
+
+std::vector<uint8_t> CPage::DrawContents(CDrawParams const& params) const {
+  Drawing drawing(params, params.DestRect);
+  DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
+  return drawing.Draw(*this);
+}
+
+void CPage::DrawContentsInternal(BitmapDescription const* description, CMatrix const& matrix, CRect const& part) const {
+  BitmapDescription const& bitmap = Checked(description);
+  Require(bitmap.format == PixelFormat::Rgb24, "Unsupported bitmap pixel format");
+  CDrawParams params;
+  params.Matrix = matrix;
+  params.UpdateRect = part;
+  params.SmoothFlags = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
+  DrawContentsInternal(description, params);
+}
+
+void CPage::DrawContentsInternal(BitmapDescription const* description, CDrawParams const& params) const {
+  BitmapDescription const& bitmap = Checked(description);
+  bool const hasAlpha = bitmap.format == PixelFormat::Argb32;
+  Require(hasAlpha || bitmap.format == PixelFormat::Rgb24, "Unsupported bitmap pixel format");
+  Drawing drawing(params, PixelsOf(bitmap));
+  drawing.colorSpace = Core::MakeAtom(hasAlpha ? "DeviceRGBA" : "DeviceRGB");
+  if (!hasAlpha) drawing.flags |= DrawFlags::BlueGreenRed;
+  DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
+  constexpr char kDisagreement[] = "bitmap buffer size disagreement";
+  if (!hasAlpha) return DrawIntoBitmap(*this, drawing, bitmap, kDisagreement);
+
+  std::vector<uint8_t> const pixels = drawing.Draw(*this);
+  if (pixels.size() != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) throw InternalError(kDisagreement);
+  for (size_t i = 0; i < pixels.size(); i += 4) {
+    uint8_t const bytes[] = {pixels[i + 2], pixels[i + 1], pixels[i], pixels[i + 3]};
+    std::memcpy(bitmap.pixels + i, bytes, sizeof bytes);
+  }
+}
+
+void CPage::DrawContentsToCSharpBitmap(BitmapDescription const* description, CRect const& rect,
+                                       CPageImageParams& params, CRenderProgressProc* progress) const {
+  BitmapDescription const& bitmap = Checked(description);
+  if (!(params.GetHorizontalResolution() > 0)) params.SetHorizontalResolution(72);
+  if (!(params.GetVerticalResolution() > 0)) params.SetVerticalResolution(72);
+  WString const family = params.GetImageColorSpace()->GetName();
+  Require(family == u"DeviceRGB" || family == u"DeviceGray", "Unsupported bitmap pixel format");
+  ImagePlace const place = PlaceImage(*this, rect, params, 72);
+  if (place.width != bitmap.width) throw InternalError("Bitmap width disagreement");
+  if (place.height != bitmap.height) throw InternalError("Bitmap height disagreement");
+  Drawing drawing(place.matrix, PixelsOf(bitmap), rect);
+  drawing.colorSpace = MakeAtom(family);
+  drawing.smoothing = params.Smoothing;
+  drawing.flags = params.PageDrawFlags | DrawFlags::ClearToPaper | DrawFlags::BlueGreenRed;
+  drawing.ignoreCopyPermission = params.BypassCopyPerm;
+  drawing.ReportTo(progress);
+  DrawIntoBitmap(
+      *this, drawing, bitmap,
+      "Bitmap buffer size disagreement! Check the calculation for the bitmap height in the PageImageParams.");
+}
+
+// ---- Onto surfaces --------------------------------------------------------------------------------------------------
+
+void CPage::DrawContentsInternal(void* surface, CMatrix const& matrix, CRect const& part) const {
+  FixedMatrix const toSurface = matrix.ToCoreMatrix();
+  FixedRect const update = part.ToCoreRect();
+  RARuziv::DrawPage(GetCorePage(), nullptr, surface, DrawFlags::None, &toSurface, &update, nullptr, nullptr);
+}
+
+void CPage::DrawContentsInternal(void* surface, CDrawParams const& params) const {
+  CoreWindowDrawRecord record;
+  record.surface = surface;
+  record.matrix = params.Matrix.ToCoreMatrix();
+  record.flags = params.Flags;
+  record.update = params.UpdateRect.ToCoreRect();
+  auto const context = params.GetOptionalContentContext();
+  if (context) record.context = context->GetCoreOCContext();
+  if (params.CancelProc) record.cancel = CancelTrampoline, record.cancelData = params.CancelProc;
+  if (params.ProgressProc) record.progress = RenderProgressTrampoline, record.progressData = params.ProgressProc;
+  if (Has(params.Flags, DrawFlags::RegenerateAppearances)) GenerateMissingAppearances(*this);
+
+  SmoothSwitches smoothing = SmoothSwitches::None;
+  if (Has(params.SmoothFlags, SmoothFlags::Text)) smoothing |= SmoothSwitches::Text;
+  if (Has(params.SmoothFlags, SmoothFlags::LineArt)) smoothing |= SmoothSwitches::LineArt;
+  if (Has(params.SmoothFlags, SmoothFlags::Images)) smoothing |= SmoothSwitches::Images;
+  SmoothSwitches const before = Quillery::GetSmoothing();
+  ScopeGuard const after([&] { Quillery::SetSmoothing(before); });
+  Quillery::SetSmoothing(smoothing);
+  DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
+  RARuziv::DrawPageWithRecord(GetCorePage(), &record);
+}
+
+// ---- Images ---------------------------------------------------------------------------------------------------------
+
+CImage CPage::GetImage(CRect const& rect) const { return GetImage(rect, CPageImageParams()); }
+
+CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params) const {
+  DrawnImage image = DrawImage(*this, rect, params, {}, nullptr);
+  ImageOrigin origin;
+  origin.horizontalResolution = params.GetHorizontalResolution();
+  origin.verticalResolution = params.GetVerticalResolution();
+  std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
+  if (space->GetName() != u"DeviceRGBA") {
+    return CImage(MakeElement(image.place, params, *space, image.pixels.data(), image.pixels.size()), origin);
+  }
+  size_t const count = image.pixels.size() / 4;
+  std::vector<uint8_t> alpha(count);
+  for (size_t i = 0; i < count; i++) {
+    alpha[i] = image.pixels[4 * i + 3];
+    std::memmove(&image.pixels[3 * i], &image.pixels[4 * i], 3);
+  }
+  auto picture = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceRGB(), image.pixels.data(), 3 * count);
+  auto const mask = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), alpha.data(), count);
+  ZURIdidWrite::SetSoftMask(picture.Get(), mask.Get());
+  return CImage(std::move(picture), origin);
+}
+
+CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params, Separations const& inks) const {
+  if (inks.empty()) return GetImage(rect, params);
+  DrawnImage const image = DrawImage(*this, rect, params, inks, nullptr);
+  return CImage(image.pixels, uint32_t(image.place.width), uint32_t(image.place.height), inks);
+}
+
+// ---- Inks -----------------------------------------------------------------------------------------------------------
+
+std::vector<CInk> CPage::ListInks() const {
+  std::vector<CInk> inks;
+  CoreInkProc const add = [](CoreInkRecord const* ink, void* data) {
+    static_cast<std::vector<CInk>*>(data)->emplace_back(*ink);
+    return Bool16(1);
+  };
+  CoreCallback const callback = Core::MakeCallback(nullptr, reinterpret_cast<CoreProc>(add));
+  ScopeGuard const after([&] { Core::FreeCallback(callback); });
+  RARuziv::EnumInks(GetCorePage(), callback, &inks, 0);
+  return inks;
+}
+
+CImageCollection CPage::GetImageSeparations(CRect const& rect, CPageImageParams const& params, Separations const& inks,
+                                            CRenderProgressProc* progress) const {
+  CImageCollection plates;
+  if (inks.empty()) return plates;
+  DrawnImage const image = DrawImage(*this, rect, params, inks, progress);
+  std::vector<uint8_t> plate(image.pixels.size() / inks.size());
+  for (size_t i = 0; i < inks.size(); i++) {
+    TakePlate(image.pixels, i, inks.size(), plate.data());
+    CImage one(MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), plate.data(), plate.size()));
+    one.SetResolution(params.GetHorizontalResolution(), params.GetVerticalResolution());
+    plates.Append(one);
+  }
+  return plates;
+}
+
+void CPage::DrawContentsSeparated(CDrawParams const& params, Separations const& inks, bool alignRows,
+                                  uint8_t* const* plates) const {
+  int64_t const width = int64_t(std::floor(params.DestRect.GetWidth() + 0.5));
+  int64_t const height = int64_t(std::ceil(params.DestRect.GetHeight()));
+  CheckSize(width, height);
+  for (size_t i = 0; i < inks.size(); i++) Require(plates && plates[i], "Data buffer can't be NULL");
+  if (inks.empty()) return;
+
+  double const left = std::floor(params.DestRect.LLx + 0.5), bottom = std::floor(params.DestRect.LLy);
+  Drawing drawing(params, {left, bottom, left + double(width), bottom + double(height)});
+  drawing.DrawInks(inks);
+  DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
+  std::vector<uint8_t> pixels = drawing.Draw(*this);
+  CloseRows(pixels, size_t(width) * inks.size(), size_t(height));
+  size_t const stride = alignRows ? size_t(width + 3) / 4 * 4 : size_t(width);
+  for (size_t i = 0; i < inks.size(); i++) {
+    TakePlate(pixels, i, inks.size(), plates[i]);
+    for (size_t row = size_t(height); stride != size_t(width) && row-- > 1;) {
+      std::memmove(plates[i] + row * stride, plates[i] + row * size_t(width), size_t(width));
+    }
+  }
+}

@@ -1,0 +1,154 @@
+%{
+#include "color/special_spaces.h"
+#include "image/collection.h"
+#include "optionalcontent/context.h"
+#include "page/draw_params.h"
+#include "page/separation_params.h"
+%}
+
+/// How a page is drawn: where to, in which colours, and what of it.
+EXPORT(DrawParams)
+struct CDrawParams {
+  /// RGB, with the page's own measures.
+  CDrawParams();
+  /// The same as another one.
+  CDrawParams(CDrawParams const& other);
+  virtual ~CDrawParams();
+  /// From the space of the page, before its rotation, to the pixels. Their rows run downwards.
+  FIELD(CMatrix, Matrix)
+  /// The pixels, which begin at its lower left corner as numbers go.
+  FIELD(CRect, DestRect)
+  /// The part of the page that is drawn; empty for all of it.
+  FIELD(CRect, UpdateRect)
+  /// What is drawn, and how.
+  FIELD(DrawFlags, Flags)
+  /// What is drawn with smooth edges.
+  FIELD(SmoothFlags, SmoothFlags)
+  /// How colours are converted that the pixels cannot have.
+  FIELD(RenderIntent, RenderIntent)
+  /// Draws the page although its document forbids copying.
+  FIELD(bool, BypassCopyPerm)
+  /// Makes the darkest colour of the page the darkest that the pixels can have.
+  FIELD(bool, EnableBlackPointCompensation)
+  /// Keeps thin lines visible and of even width.
+  FIELD(bool, EnableThinLineHeuristics)
+  /// Asked again and again whether to stop; null for nobody.
+  PROCEDURE_FIELD(CCancelProc, CancelProc)
+  /// Told how far the drawing is; null for nobody.
+  PROCEDURE_FIELD(CRenderProgressProc, ProgressProc)
+  /// The colours of the pixels: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK.
+  PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const *, ColorSpace)
+  /// The layers to show; null for those that the document shows now.
+  PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
+};
+
+/// How a part of a page becomes an image.
+EXPORT(PageImageParams)
+class CPageImageParams {
+ public:
+  /// RGB at 300 pixels per inch.
+  CPageImageParams();
+  /// With either the size in pixels or the pixels per inch; the other two are 0.
+  CPageImageParams(CColorSpace *colorSpace, SmoothFlags smoothing, int32_t pixelWidth, int32_t pixelHeight,
+                   double horizontalResolution, double verticalResolution, DrawFlags pageDrawFlags);
+  ~CPageImageParams();
+  /// The colours of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile.
+  PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
+  /// Pixels per inch from left to right.
+  PROPERTY(double, HorizontalResolution)
+  /// Pixels per inch from top to bottom.
+  PROPERTY(double, VerticalResolution)
+  /// The width in pixels; 0 to go by the resolution, or by the height.
+  FIELD(int32_t, PixelWidth)
+  /// The height in pixels; 0 to go by the resolution, or by the width.
+  FIELD(int32_t, PixelHeight)
+  /// What is drawn, and how.
+  FIELD(DrawFlags, PageDrawFlags)
+  /// How colours are converted that the image cannot have.
+  FIELD(RenderIntent, RenderIntent)
+  /// What is drawn with smooth edges.
+  FIELD(SmoothFlags, Smoothing)
+  /// Makes the darkest colour of the page the darkest that the image can have.
+  FIELD(bool, BlackPointCompensation)
+  /// Keeps thin lines visible and of even width.
+  FIELD(bool, ThinLineHeuristics)
+  /// Draws the page although its document forbids copying.
+  FIELD(bool, BypassCopyPerm)
+  /// Counts with `DrawFlags.ApplyCalibration`.
+  FIELD(bool, CalibrateDeviceSpacesWhenPrinting)
+};
+
+/// One ink of a separation: how its dots are placed, and where its PostScript file goes.
+EXPORT(SeparationPlate)
+struct CSeparationPlate {
+  /// For an ink that a page lists.
+  CSeparationPlate(CInk ink);
+  ~CSeparationPlate();
+  /// The name of the ink.
+  FIELD(WString, ColorantName)
+  /// Another name that the ink goes by.
+  FIELD(WString, Alias)
+  /// Lines of dots per inch.
+  FIELD(double, Frequency)
+  /// Of the lines of dots, in degrees.
+  FIELD(double, Angle)
+  /// Of the ink.
+  FIELD(double, Density)
+  /// How the ink covers others.
+  FIELD(InkType, InkType)
+  /// How previews show the ink.
+  FIELD(PreviewOption, PreviewOption)
+  %csmethodmodifiers AssignNozzleInternal "internal";
+  void AssignNozzleInternal(BaseOutputNozzle *nozzle);
+};
+VECTOR(SeparationPlate, CSeparationPlate)
+
+/// How a page is separated into one PostScript file for each ink.
+EXPORT(SeparationParams)
+struct CSeparationParams {
+  /// With these plates.
+  CSeparationParams(std::vector<CSeparationPlate> plates);
+  ~CSeparationParams();
+  /// The version of PostScript that is written.
+  FIELD(int32_t, PostScriptLevel)
+  /// Whether the files may hold any byte.
+  FIELD(bool, BinaryChannelAvailable)
+  /// Whether annotations are printed.
+  FIELD(bool, EmitAnnotations)
+  /// Whether the page's own halftones are written.
+  FIELD(bool, EmitHalftones)
+  /// Whether the page's own transfer functions are written.
+  FIELD(bool, EmitTransferFunctions)
+  /// Leaves out images that cannot be separated.
+  FIELD(bool, EmitSeparableImagesOnly)
+  /// Takes no other font for one of East Asia that is missing.
+  FIELD(bool, SuppressCJKSubstitution)
+  /// Which fonts are written.
+  FIELD(EmitFontOption, EmitFontOption)
+  /// Writes TrueType fonts so that newer printers draw them themselves.
+  FIELD(bool, ConvertTrueTypeToType42)
+  /// Whether the printer has fonts of East Asia.
+  FIELD(bool, PrinterHasFarEastFonts)
+  /// From 0, which makes pictures of what is transparent, to 100, which keeps as much text and lines as can be.
+  FIELD(int32_t, TransparencyLevel)
+  /// Takes the working space for the colours of the press, and not the profile.
+  FIELD(bool, UseCMYKWorkingColorSpace)
+  /// The name of the press's profile.
+  FIELD(WString, DestinationProfileString)
+  /// Prints spot colours with the four process inks.
+  FIELD(bool, ConvertToProcessUsingOPP)
+  /// The inks.
+  FIELD(std::vector<CSeparationPlate>, Plates)
+  /// The layers to print; null for those that the document shows now.
+  PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OCContext)
+  /// Lets layers say whether they are printed.
+  FIELD(bool, ApplyOCGPrintOverrides)
+  /// Exchanges what is printed and what is not.
+  FIELD(bool, InvertPlates)
+  /// Whether the plates are printed as in a mirror.
+  FIELD(MirrorPrint, MirrorPrint)
+  /// What is printed beside the page.
+  FIELD(PageMarks, PageMarksToEmit)
+  /// Draws these marks as printers in the West do.
+  FIELD(bool, UseWesternStylePageMarks)
+};

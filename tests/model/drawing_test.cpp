@@ -1,0 +1,145 @@
+// Pages as pixels, images and plates of ink, as callers ask for them.
+#include <gtest/gtest.h>
+
+#include "color/special_spaces.h"
+#include "engine/api/quillery.h"
+#include "framework/library.h"
+#include "image/collection.h"
+#include "page/draw_params.h"
+#include "page/page.h"
+#include "page/separation_params.h"
+#include "tests/model/support.h"
+
+namespace {
+
+using Pixels = std::vector<uint8_t>;
+
+class Drawings : public testing::Test {
+ protected:
+  // 20 points wide and 10 high before its rotation, with a red square of 10 points in its lower left corner.
+  CPage Open(std::string const& entries = {}, std::string const& content = "1 0 0 rg 0 0 10 10 re f") {
+    file_ = std::make_unique<Bytes>(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1"
+        "/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 10]"
+        "/Contents 4 0 R" +
+        entries + ">> endobj\n4 0 obj <</Length " + std::to_string(content.size()) + ">> stream\n" + content +
+        "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+    document_.emplace(file_.get());
+    return CPage(*document_, 0);
+  }
+
+  CLibrary const library_;
+  std::unique_ptr<Bytes> file_;
+  std::optional<CDocument> document_;
+  CRect const all_{0, 0, 20, 10};
+};
+
+// The corner that is red tells whether the page lies as it is displayed, also with other scales across and up.
+TEST_F(Drawings, ImagesShowPagesAsTheyAreDisplayed) {
+  struct {
+    int rotation, width, height;
+    int redColumn, redRow;  // in quarters
+  } const kCases[] = {{0, 40, 10, 0, 1}, {90, 20, 20, 0, 0}, {180, 40, 10, 3, 0}, {270, 20, 20, 1, 3}};
+  for (auto const& row : kCases) {
+    SCOPED_TRACE(row.rotation);
+    CPage const page = Open("/Rotate " + std::to_string(row.rotation));
+    CPageImageParams params;
+    params.SetHorizontalResolution(144);
+    params.SetVerticalResolution(72);
+    CImage const image = page.GetImage(all_, params);
+    ASSERT_EQ(image.GetWidth(), row.width);
+    ASSERT_EQ(image.GetHeight(), row.height);
+    Pixels const pixels = image.GetData();
+    int red = 0;
+    for (size_t i = 1; i < pixels.size(); i += 3) red += pixels[i] == 0;
+    EXPECT_EQ(red, row.width * row.height / 2);
+    size_t const x = (row.redColumn * 2 + 1) * row.width / 8, y = (row.redRow * 2 + 1) * row.height / 8;
+    EXPECT_EQ(pixels[3 * (y * row.width + x) + 1], 0);
+    EXPECT_GT(pixels[3 * (y * row.width + x)], 200);
+  }
+}
+
+TEST_F(Drawings, SizesFollowResolutionOrPixels) {
+  CPage const page = Open();
+  struct {
+    CRect rect;
+    double resolution;
+    int pixelWidth, pixelHeight, width, height;
+  } const kCases[] = {{{0, 0, 595, 842}, 150, 0, 0, 1239, 1754},
+                      {{0, 0, 612, 792}, 300, 1000, 0, 1000, 1294},
+                      {{0, 0, 612, 792}, 300, 0, 792, 612, 792},
+                      {{0, 0, 612, 792}, 300, 10, 20, 10, 20}};
+  for (auto const& row : kCases) {
+    CPageImageParams params;
+    params.SetHorizontalResolution(row.resolution);
+    params.SetVerticalResolution(row.resolution);
+    params.PixelWidth = row.pixelWidth;
+    params.PixelHeight = row.pixelHeight;
+    int32_t width, height;
+    page.CalculateBufferDimension(width, height, row.rect, params);
+    EXPECT_EQ(width, row.width);
+    EXPECT_EQ(height, row.height);
+  }
+  CPageImageParams huge;
+  huge.PixelWidth = 40000;
+  EXPECT_EQ(ErrorOf([&] { page.GetImage(all_, huge); }), "Bitmap is too wide");
+  EXPECT_EQ(ErrorOf([] {
+              auto const space = CNamedColorSpace::MakeDeviceRGB();
+              CPageImageParams(&space, SmoothFlags::None, 800, 0, 0, 0, DrawFlags::None);
+            }),
+            "Image Pixel Width and Height have to be either both zero or both non-zero.");
+}
+
+TEST_F(Drawings, BitmapsAreFilledInTheirOrder) {
+  CPage const page = Open();
+  CDrawParams params;
+  params.Matrix = {1, 0, 0, -1, 0, 10};
+  Pixels pixels(4 * 20 * 10, 7);
+  BitmapDescription const bitmap{20, 10, 80, PixelFormat::Argb32, pixels.data()};
+  Quillery::SetThinLineHeuristics(true);
+  page.DrawContentsInternal(&bitmap, params);
+  EXPECT_TRUE(Quillery::GetThinLineHeuristics());
+  EXPECT_EQ(pixels[3], 255);
+  EXPECT_GT(pixels[2], 200);         // red
+  EXPECT_EQ(pixels[0], 0);           // blue
+  EXPECT_EQ(pixels[4 * 15 + 3], 0);  // nothing there
+
+  BitmapDescription wrong = bitmap;
+  wrong.stride = 84;
+  EXPECT_EQ(ErrorOf([&] { page.DrawContentsInternal(&wrong, params); }), "bitmap buffer size disagreement");
+  wrong.pixels = nullptr;
+  EXPECT_EQ(ErrorOf([&] { page.DrawContentsInternal(&wrong, params); }), "Data buffer can't be NULL");
+}
+
+TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
+  CPage const page = Open(
+      "/Resources<</ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]"
+      "/C1[0 .2 1 0]/N 1>>]>>>>",
+      "/G cs 1 scn 0 0 10 10 re f 0 0 0 1 k 10 0 10 10 re f");
+  std::vector<CInk> const inks = page.ListInks();
+  ASSERT_EQ(inks.size(), 5u);
+  CPage::Separations wanted;
+  for (size_t const i : {size_t(4), size_t(3)}) {  // Gold, Black
+    wanted.push_back(boost::shared_ptr<CSeparationColorSpace>(new CSeparationColorSpace(page, inks[i])));
+  }
+  CDrawParams params;
+  params.DestRect = {0, 0, 19, 10};  // rows of 19 bytes, filled up to 20
+  params.Matrix = {1, 0, 0, -1, 0, 10};
+  Pixels gold(200), black(200);
+  uint8_t* const plates[] = {gold.data(), black.data()};
+  page.DrawContentsSeparated(params, wanted, true, plates);
+  for (size_t const row : {0, 9}) {
+    EXPECT_EQ(gold[row * 20], 0);
+    EXPECT_EQ(gold[row * 20 + 15], 255);
+    EXPECT_EQ(black[row * 20], 255);
+    EXPECT_EQ(black[row * 20 + 15], 0);
+  }
+  CPageImageParams small;
+  small.PixelWidth = 2, small.PixelHeight = 1;
+  CImageCollection const images = page.GetImageSeparations(all_, small, wanted);
+  ASSERT_EQ(images.GetCount(), 2);
+  EXPECT_EQ(images.GetImage(0).GetData(), (Pixels{0, 255}));
+  EXPECT_EQ(images.GetImage(1).GetData(), (Pixels{255, 0}));
+}
+
+}  // namespace

@@ -78,9 +78,8 @@ Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyph
         "vmtx", "VORG", "COLR", "CPAL", "SVG ", "CBDT", "CBLC", "sbix", "EBDT", "EBLC"}) {
     hb_set_add(dropped, hb_tag_from_string(table, 4));
   }
-  unsigned flags = HB_SUBSET_FLAGS_GLYPH_NAMES;
-  if (numbers == Numbers::Kept) flags |= HB_SUBSET_FLAGS_RETAIN_GIDS;
-  hb_subset_input_set_flags(input.get(), flags);
+  hb_subset_input_set_flags(input.get(),
+                            numbers == Numbers::Kept ? HB_SUBSET_FLAGS_RETAIN_GIDS : HB_SUBSET_FLAGS_GLYPH_NAMES);
 
   Held<hb_face_t> const face = FaceOf(program);
   Subset subset;
@@ -373,15 +372,24 @@ uint32_t FindGlyph(FontProgram const& program, char32_t character) {
   return twin ? program.GlyphOfCharacter(twin) : 0;
 }
 
-uint32_t VerticalForm(FontProgram const& program, char32_t character, uint32_t glyph) {
-  Held<hb_font_t> const font(hb_font_create(FaceOf(program).get()));
-  Held<hb_buffer_t> const buffer(hb_buffer_create());
+struct VerticalForms::Body {
+  Held<hb_font_t> font;
+  Held<hb_buffer_t> buffer{hb_buffer_create()};
+};
+
+VerticalForms::VerticalForms(FontProgram const& program)
+    : body_(new Body{Held<hb_font_t>(hb_font_create(FaceOf(program).get()))}) {}
+VerticalForms::~VerticalForms() = default;
+
+uint32_t VerticalForms::Of(char32_t character, uint32_t glyph) {
+  hb_buffer_t* const buffer = body_->buffer.get();
   hb_codepoint_t const text = character;
-  hb_buffer_add_codepoints(buffer.get(), &text, 1, 0, 1);
-  hb_buffer_set_direction(buffer.get(), HB_DIRECTION_TTB);
-  hb_buffer_guess_segment_properties(buffer.get());
-  hb_shape(font.get(), buffer.get(), nullptr, 0);
+  hb_buffer_clear_contents(buffer);
+  hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
+  hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
+  hb_buffer_guess_segment_properties(buffer);
+  hb_shape(body_->font.get(), buffer, nullptr, 0);
   unsigned count;
-  hb_glyph_info_t const* const shaped = hb_buffer_get_glyph_infos(buffer.get(), &count);
+  hb_glyph_info_t const* const shaped = hb_buffer_get_glyph_infos(buffer, &count);
   return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
 }

@@ -6,6 +6,7 @@
 // fonts and variable ones with cubic outlines become CFF programs, without hints.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -36,5 +37,16 @@ EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByt
 
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);
-// The glyph that stands for the character in vertical writing; `glyph` where there is no special one.
-uint32_t VerticalForm(FontProgram const& program, char32_t character, uint32_t glyph);
+
+// The glyphs that stand for characters in vertical writing. The program must live as long.
+class VerticalForms {
+ public:
+  explicit VerticalForms(FontProgram const& program);
+  ~VerticalForms();
+
+  uint32_t Of(char32_t character, uint32_t glyph);  // `glyph` where there is no special one
+
+ private:
+  struct Body;
+  std::unique_ptr<Body> const body_;
+};

@@ -131,7 +131,10 @@ class FreeTypeProgram : public FontProgram {
   bool IsReadable() const { return face_ != nullptr; }
 
   Format OutlineFormat() const override { return format_; }
-  bool IsCidKeyed() const override { return FT_IS_CID_KEYED(face_.get()); }
+  bool IsCidKeyed() const override {
+    FT_Bool isCidKeyed = false;  // also within an OpenType file, which the face's flags do not tell
+    return !FT_Get_CID_Is_Internally_CID_Keyed(face_.get(), &isCidKeyed) && isCidKeyed;
+  }
   uint32_t GlyphCount() const override { return glyphCount_; }
 
   uint32_t GlyphOfName(std::string_view name) const override {

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 #include <deque>
+#include <map>
 #include <memory>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -12,6 +14,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/base/thread.h"
 #include "engine/document/document.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
@@ -159,7 +162,11 @@ class MadeFont final : public Font {
   std::string CodeOfGlyph(uint32_t glyph, std::u16string_view text) const;
 
  private:
-  MadeFont(Plan plan, QorObj dictionary) : Font(dictionary), plan_(std::move(plan)), program_(plan_.font->Program()) {}
+  MadeFont(Plan plan, QorObj dictionary)
+      : Font(dictionary),
+        plan_(std::move(plan)),
+        program_(plan_.font->Program()),
+        vertical_(IsVertical() ? new VerticalForms(program_) : nullptr) {}
   std::optional<FontCode> CodeOf(char32_t character) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   uint32_t CidOf(uint32_t glyph) const;
@@ -168,7 +175,8 @@ class MadeFont final : public Font {
 
   Plan const plan_;
   FontProgram const& program_;
-  std::unordered_map<uint64_t, Use> uses_;  // by store
+  std::unique_ptr<VerticalForms> const vertical_;  // of a font for vertical writing
+  std::unordered_map<uint64_t, Use> uses_;         // by store
 
   mutable std::deque<std::u16string> texts_;
   mutable std::unordered_map<uint32_t, std::u16string const*> textOf_;  // by CID
@@ -176,12 +184,22 @@ class MadeFont final : public Font {
   mutable std::unordered_map<uint32_t, std::unique_ptr<Path>> outlines_;
 };
 
+// Callers may make the same font for each piece of text. One serves them all, so that a document gets it once.
+struct KnownPlans : ThreadPart {
+  using Key = std::tuple<SystemFont const*, std::string, std::string, FontCreateFlags>;
+  std::map<Key, CoreFont> fonts;  // not held
+};
+
 Ref<MadeFont> MadeFont::Make(Plan plan) {
+  KnownPlans::Key const key{plan.font.Get(), plan.map ? plan.map->Name() : "", plan.name, plan.flags};
+  CoreFont& known = Part<KnownPlans>().fonts[key];
+  if (Font* const font = FindCounted<Font>(known)) return static_cast<MadeFont*>(font);
   QorDoc const store = Document::Temporary().Store().Handle();
   QorObj const dictionary = plan.MakeDictionary(store);
   Ref<MadeFont> font = new MadeFont(std::move(plan), dictionary);
   font->UseIn(store).dictionary = dictionary;
   font->StandFor(dictionary);
+  known = Borrow<CoreFont>(font);
   return font;
 }
 
@@ -194,7 +212,7 @@ uint32_t MadeFont::GlyphOf(FontCode code) const {
 
 uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
   uint32_t const glyph = FindGlyph(program_, character);
-  return glyph && IsVertical() ? VerticalForm(program_, character, glyph) : glyph;
+  return glyph && vertical_ ? vertical_->Of(character, glyph) : glyph;
 }
 
 uint32_t MadeFont::CidOf(uint32_t glyph) const {

@@ -233,6 +233,7 @@ struct SystemFonts : ThreadPart {
   std::shared_ptr<FontList const> list;
   std::unordered_map<std::string, Ref<SystemFont>> known;
   std::unordered_map<std::string, std::weak_ptr<FontProgram const>> programs;
+  std::shared_ptr<FontProgram const> latest;  // whoever asks what a font is may soon use it
 };
 
 std::shared_ptr<FontList const> InstalledFonts() {
@@ -345,11 +346,12 @@ Ref<SystemFont> SystemFont::WithCharacter(char32_t character, Wanted const& aske
 
 std::shared_ptr<FontProgram const> SystemFont::Open() const {
   if (program_) return program_;
-  std::weak_ptr<FontProgram const>& known = Part<SystemFonts>().programs[PlaceOf(path_, index_)];
+  auto& fonts = Part<SystemFonts>();
+  std::weak_ptr<FontProgram const>& known = fonts.programs[PlaceOf(path_, index_)];
   std::shared_ptr<FontProgram const> program = known.lock();
   if (!program) known = program = FontProgram::Open(path_, index_);
   if (!program) Fail(EngineError::FileNotReadable, path_ + " is no font any more");
-  return program;
+  return fonts.latest = program;
 }
 
 FontProgram const& SystemFont::Program() const { return *(program_ = Open()); }

@@ -105,7 +105,9 @@ CFont CTextRun::GetFont() const { return CFont(AddCoreReference(ZURIdidRead::Get
 
 void CTextRun::SetFont(CFont const& font) {
   CoreFont const newFont = font.GetPDEFont();
-  Require(!ZURIdidRead::IsFontEmbedded(newFont), "Cannot use a font which is already embedded.");
+  // One of the machine grows with its text, others may have no more than they show.
+  bool const canGrow = !font.IsFromDoc();
+  Require(canGrow || !ZURIdidRead::IsFontEmbedded(newFont), "Cannot use a font which is already embedded.");
   CoreFontRecord info;
   ZURIdidRead::GetFontInfo(newFont, &info, sizeof(info));
   bool const isKnown = info.encoding == Atom::None || info.encoding == Core::MakeAtom("WinAnsiEncoding") ||

@@ -95,6 +95,13 @@ TEST(MadeFonts, GrowWithTheTextAfterASave) {
   EXPECT_FALSE(NeedsSave(document));
   AddPage(document, second, fonts);
   EXPECT_TRUE(NeedsSave(document));
+  // Copies have all that is shown, too.
+  TestDocument const copy(RARuziv::CreateDocument());
+  RARuziv::InsertPages(copy, -1, document, 0, 2, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+  std::string const copyPath = folder / "copy.pdf";
+  Save(copy, Target(SaveFlags::Full, copyPath));
+  EXPECT_EQ("QUICK\nЕщё\n\ffirst\nπρώτα\n\f", TextOf(copyPath));
+
   Save(document, Target(SaveFlags::None));  // behind what is there
   EXPECT_EQ("", OutputOfTool("(qpdf --check '" + path + "' 2>&1 >/dev/null)"));
   EXPECT_EQ("QUICK\nЕщё\n\ffirst\nπρώτα\n\f", TextOf(path));

@@ -14,6 +14,7 @@
 
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/code_table.h"
+#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/font_program.h"
@@ -93,12 +94,13 @@ struct Font::Body {
 
   // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------
 
-  bool hasProgram = false;  // it was looked for
+  bool hasReadProgram = false;
   std::shared_ptr<FontProgram const> embedded;
-  Ref<SystemFont> substitute;            // when there is no embedded one
-  bool isInstalled = false;              // it is the very font, as far as names tell
-  std::vector<Ref<SystemFont>> helpers;  // for characters that the substitute lacks
-  int searches = 0;                      // for these
+  Ref<SystemFont> substitute;                    // when there is no embedded one
+  bool isInstalled = false;                      // it is the very font, as far as names tell
+  std::vector<Ref<SystemFont>> helpers;          // for characters that the substitute lacks
+  std::unique_ptr<VerticalForms> verticalForms;  // of the substitute
+  int searches = 0;                              // for these
 
   std::string glyphsByCid;  // two bytes each: "CIDToGIDMap"
   struct Glyph {

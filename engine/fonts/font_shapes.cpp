@@ -41,14 +41,6 @@ char32_t FirstCharacter(std::u16string_view text) {
   return isPair ? 0x10000 + ((text[0] & 0x3FF) << 10) + (text[1] & 0x3FF) : text[0];
 }
 
-uint32_t GlyphOfCharacter(FontProgram const& program, char32_t character) {
-  if (!character) return 0;
-  uint32_t const glyph = program.GlyphOfCharacter(character);
-  if (glyph) return glyph;
-  char32_t const twin = TwinOf(character);
-  return twin ? program.GlyphOfCharacter(twin) : 0;
-}
-
 constexpr int kMac = 1, kMicrosoft = 3;
 constexpr int kRoman = 0, kSymbol = 0, kUnicode = 1;
 
@@ -88,20 +80,18 @@ double StandardWidth(std::string_view font, std::string_view glyph) {
 // ---- Programs -------------------------------------------------------------------------------------------------------
 
 FontProgram const* Font::Program() const {
-  if (!body_->hasProgram) {
-    Tolerance const tolerance(dictionary_, Damage::Accept);
-    body_->hasProgram = true;
-    if (kind_ != FontKind::Type3) {
-      body_->ReadEmbedded();
-      if (!body_->embedded) body_->FindSubstitute();
-    }
-  }
-  if (body_->embedded) return body_->embedded.get();
-  return body_->substitute ? &body_->substitute->Program() : nullptr;
+  if (kind_ == FontKind::Type3) return nullptr;
+  if (FontProgram const* const embedded = body_->EmbeddedProgram()) return embedded;
+  if (!body_->substitute) body_->FindSubstitute();
+  return &body_->substitute->Program();
 }
 
 FontProgram const* Font::Body::EmbeddedProgram() {
-  if (font.IsEmbedded()) font.Program();
+  if (!hasReadProgram) {
+    Tolerance const tolerance(font.dictionary_, Damage::Accept);
+    hasReadProgram = true;
+    ReadEmbedded();
+  }
   return embedded.get();
 }
 
@@ -133,6 +123,7 @@ SystemFont::Wanted Font::Body::WantedFont() {
 }
 
 void Font::Body::FindSubstitute() {
+  Tolerance const tolerance(font.dictionary_, Damage::Accept);
   substitute = SystemFont::Find(font.Name());
   isInstalled = bool(substitute);
   if (substitute) return;
@@ -176,7 +167,7 @@ uint32_t Font::Body::FindNamedGlyph(uint32_t code) {
   std::string_view const name = GlyphNamesByCode().byCode[code & 0xFF];
   if (name.empty()) return program.GlyphOfBuiltInCode(static_cast<uint8_t>(code));
   if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
-  return GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(name)));
+  return ::FindGlyph(program, FirstCharacter(TextOfGlyphName(name)));
 }
 
 // Other readers take the Unicode table where the file says which characters the codes mean, and otherwise look for the
@@ -193,7 +184,7 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   };
   auto const byName = [&]() -> uint32_t {
     if (name.empty()) return 0;
-    if (uint32_t const glyph = GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(name)))) return glyph;
+    if (uint32_t const glyph = ::FindGlyph(program, FirstCharacter(TextOfGlyphName(name)))) return glyph;
     GlyphNames const& mac = EncodingOf(GlyphEncoding::MacRoman);
     constexpr std::string_view kLatest = "Euro", kFormer = "currency";  // the same code
     auto const found = std::find(mac.begin(), mac.end(), name == kLatest ? kFormer : name);
@@ -207,7 +198,7 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   uint32_t glyph = namesFirst ? byName() : byCode();
   if (!glyph) glyph = namesFirst ? byCode() : byName();
   if (!glyph && name.empty()) {
-    glyph = GlyphOfCharacter(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));
+    glyph = ::FindGlyph(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));
   }
   return glyph;
 }
@@ -222,7 +213,11 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
     if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
   }
   char32_t const character = FirstCharacter(font.TextOf(code));
-  if (uint32_t const glyph = GlyphOfCharacter(program, character)) return glyph;
+  if (uint32_t const glyph = ::FindGlyph(program, character)) {
+    if (!font.IsVertical()) return glyph;
+    if (!verticalForms) verticalForms = std::make_unique<VerticalForms>(program);
+    return verticalForms->Of(character, glyph);
+  }
   if (isInstalled && font.kind_ != FontKind::Composite) {
     if (uint32_t const glyph = GlyphOfSymbol(program, code.value)) return glyph;
   }

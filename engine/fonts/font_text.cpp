@@ -171,9 +171,10 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
 
 void Font::Body::ReadCodes() {
   codes = std::make_unique<Codes>();
+  FontProgram const* const program = EmbeddedProgram();
   auto const add = [&](FontCode code) {
     std::u16string meaning = FindText(code);
-    if (meaning.empty() || (font.IsEmbedded() && !CanShow(code))) return;
+    if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !CanShow(code))) return;
     codes->longest = std::max(codes->longest, meaning.size());
     codes->byText.emplace(std::move(meaning), code);  // the first code stays
   };
@@ -181,7 +182,6 @@ void Font::Body::ReadCodes() {
     for (uint32_t i = 0; i < 256; i++) add({i, i, 1});
     return;
   }
-  FontProgram const* const program = EmbeddedProgram();
   bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
   map->ForEachCode([&](FontCode code) {
     if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);

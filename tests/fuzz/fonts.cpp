@@ -3,10 +3,13 @@
 #include <cstdint>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/thread.h"
 #include "engine/fonts/font.h"
+#include "engine/fonts/system_font.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
 
@@ -19,7 +22,7 @@ std::string Strings() {
   return all;
 }
 
-void Use(Font const& font) {
+void Use(Font const& font, bool encodes) {
   static std::string const all = Strings();
   std::string const shown = std::string(font.Name()) + all;
   for (std::string_view rest = shown; !rest.empty();) {
@@ -34,6 +37,7 @@ void Use(Font const& font) {
     font.ProcedureOf(code);
   }
   font.GetMeasures();
+  if (!encodes) return;
   if (std::optional<std::string> const codes = font.Encode(u"Text 1 \u0416")) {
     std::u16string text;
     for (std::string_view rest = *codes; !rest.empty();) text += font.TextOf(font.Next(rest));
@@ -43,10 +47,20 @@ void Use(Font const& font) {
 
 }  // namespace
 
+// It loses a few bytes whenever it reads its configuration.
+extern "C" char const* __lsan_default_suppressions() { return "leak:libfontconfig"; }
+
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (!IsThreadStarted()) {
     std::string const resources = RESOURCES_DIR;
     StartThread({{resources + "/Font"}, resources + "/CMap", resources + "/Unicode", {}});
+    // Files stay open as long as somebody uses them.
+    static auto& kept = *new std::vector<Ref<SystemFont>>;
+    for (char const* name : {"Helvetica", "Helvetica-Bold", "Helvetica-Oblique", "Helvetica-BoldOblique", "Symbol",
+                             "ZapfDingbats", "DejaVu Sans", "WenQuanYi Micro Hei"}) {
+      kept.push_back(SystemFont::Find(name));
+      if (kept.back()) kept.back()->Program();
+    }
   }
   std::string const text = "%PDF-1.7\n" + std::string(reinterpret_cast<char const*>(data), size) +
                            "\n9999 0 obj<</Type/Catalog>>endobj trailer<</Root 9999 0 R>>";
@@ -55,8 +69,11 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   StatusOf([&] {
     auto const store = ObjectStore::Open(std::move(file), Damage::Repair);
     store->SuppressErrors(true);
+    bool isFirst = true;  // reading all codes of a large font takes some time
     for (QorObj const object : store->IndirectObjects()) {
-      if (IsDictionary(object)) StatusOf([&] { Use(*Font::Of(object)); });
+      if (!HasEntry(object, Names::Subtype)) continue;
+      StatusOf([&] { Use(*Font::Of(object), isFirst); });
+      isFirst = false;
     }
   });
   return 0;

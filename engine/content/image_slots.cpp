@@ -146,10 +146,13 @@ void FillReadSlots() {
   Fill(ZURIdidRead::GetDecode, [](CoreElement image, Fixed* values, uint32_t count) {
     return ReadNumbers(EntryOf(ImageOf(image), Names::Decode, Names::D), values, count);
   });
-  Fill(ZURIdidRead::HasSoftMask,
-       [](CoreElement image) { return Bool16(HasEntry(ImageOf(image).Dictionary(), Names::SMask)); });
+  Fill(ZURIdidRead::HasSoftMask, [](CoreElement image) {
+    bool const hasOne = HasEntry(ImageOf(image).Dictionary(), Names::SMask);
+    return Bool16(hasOne || ImageOf(image).Read().AlphaRows());
+  });
   Fill(ZURIdidRead::GetSoftMask, [](CoreElement image) {
-    QorObj const mask = GetEntry(ImageOf(image).Dictionary(), Names::SMask);
+    HeldObject mask = GetEntry(ImageOf(image).Dictionary(), Names::SMask);
+    if (!mask) mask = NewSoftMask(TemporaryStore().Handle(), ImageOf(image).Read());
     return TypeOf(mask) == ObjectType::Stream ? NewElement(mask, Matrix()) : CoreElement();
   });
   Fill(ZURIdidRead::GetMatte, [](CoreElement mask, Fixed* matte, uint32_t count) {

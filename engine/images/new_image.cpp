@@ -180,20 +180,24 @@ QorObj NewImage(QorDoc store, Image const& image) {
   return Store(store, entries, data, Encoding::AsGiven);
 }
 
+QorObj NewSoftMask(QorDoc store, Image const& image) {
+  std::unique_ptr<RowReader> alpha = image.AlphaRows();
+  if (!alpha) return {};
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
+  if (image.softMaskInData == 2) {  // mixed with black already
+    QorObj const matte = NewArray({});
+    for (int i = 0; i < image.shape.components; i++) PutItem(matte, i, NewInteger({}, 0));
+    PutEntry(entries, Names::Matte, matte);
+  }
+  return NewImage(store, entries, std::move(alpha), {Names::FlateDecode});
+}
+
 void CopyMasks(Image const& source, QorObj image) {
   QorDoc const store = GetStore(image);
   if (source.softMask) PutEntry(image, Names::SMask, BringInto(store, source.softMask));
   if (source.mask) PutEntry(image, Names::Mask, BringInto(store, source.mask));
-  if (std::unique_ptr<RowReader> alpha = source.AlphaRows()) {
-    QorObj const entries = NewDictionary({});
-    PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
-    if (source.softMaskInData == 2) {  // mixed with black already
-      QorObj const matte = NewArray({});
-      for (int i = 0; i < source.space->Components(); i++) PutItem(matte, i, NewInteger({}, 0));
-      PutEntry(entries, Names::Matte, matte);
-    }
-    PutEntry(image, Names::SMask, NewImage(store, entries, std::move(alpha), {Names::FlateDecode}));
-  }
+  if (QorObj const alpha = NewSoftMask(store, source)) PutEntry(image, Names::SMask, alpha);
   if (!source.key.empty()) {
     QorObj const entries = NewDictionary({});
     PutEntry(entries, Names::ImageMask, NewBoolean({}, true));

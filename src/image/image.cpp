@@ -179,7 +179,9 @@ void CImage::SetSoftMask(CImage const* mask) {
 }
 
 std::unique_ptr<CImage> CImage::GetExplicitMask() const {
-  QorObj const mask = Qor::GetByKey(Dictionary(), "Mask");
+  QorObj stream;
+  ZURIdidRead::GetImageObject(GetPDEElement(), &stream);
+  QorObj const mask = Qor::GetByKey(stream, "Mask");
   if (Qor::TypeOf(mask) != ObjectType::Stream || !Qor::GetBoolean(Qor::GetByKey(mask, "ImageMask"))) return nullptr;
   DoubleMatrix const unit = DoubleMatrix::Identity();
   return std::make_unique<CImage>(

@@ -75,8 +75,8 @@ TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
       std::string page, number, type, width, height, color, components, bits, encoding, interpolated, object;
       row >> page >> number >> type >> width >> height >> color >> components >> bits >> encoding >> interpolated >>
           object;
-      // The other one converts inks otherwise, and mistakes words and stencils of JBIG2.
-      bool const isOdd = components == "4" || bits == "16" || (type == "stencil" && encoding == "jbig2");
+      // The other one converts inks otherwise, mistakes words, and makes black and white of palettes with two colours.
+      bool const isOdd = components == "4" || bits == "16" || (color == "index" && bits == "1");
       if (isOdd || object.empty() || !std::isdigit(object[0]) || !seen.insert(std::stoi(object)).second) continue;
       if (!document) {
         try {
@@ -96,9 +96,12 @@ TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
         DoubleMatrix const unit = DoubleMatrix::Identity();
         CImage const image(
             CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&stream, &unit, {}, nullptr)));
+        // Whose colours the other one mixes with their opacity.
+        if (Qor::HasKey(stream, "SMaskInData") || !fs::exists(folder / file)) continue;
         Picture const ours = Plain(PictureOf(image.GetPDEElement(), {}));
-        if (!fs::exists(folder / file)) continue;
-        double const distance = Distance(ours, ReadOther(folder / file));
+        Picture other = ReadOther(folder / file);
+        if (type == "stencil") InvertSamples(other.samples);  // 0 paints
+        double const distance = Distance(ours, other);
         compared++;
         EXPECT_LE(distance, 1) << text;
       } catch (std::runtime_error const& error) {
@@ -109,6 +112,7 @@ TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
   }
   fs::remove_all(folder);
   EXPECT_GT(compared, 0);
+  RecordProperty("images", compared);
 }
 
 }  // namespace

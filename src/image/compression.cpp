@@ -19,11 +19,10 @@ std::vector<uint8_t> CImage::GetData() const {
 }
 
 std::vector<uint8_t> CImage::internalGetColorSpaceTable() const {
-  CoreColorSpace const space = Space();
-  int32_t const components = ZURIdidRead::GetBaseComponentCount(space);
+  int32_t const components = internalGetNumColorSpaceComps();
   if (!components) return {};
-  std::vector<uint8_t> table(size_t(ZURIdidRead::GetHighestIndex(space) + 1) * size_t(components));
-  ZURIdidRead::GetPalette(space, table.data());
+  std::vector<uint8_t> table(size_t(internalGetColorSpaceHival() + 1) * size_t(components));
+  ZURIdidRead::GetPalette(Space(), table.data());
   return table;
 }
 

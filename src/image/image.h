@@ -112,9 +112,9 @@ class CImage : public ElementKind<CImage> {
     InternalGetData(bitmap.pixels, uint64_t{bitmap.rows} * bitmap.stride, bitmap.stride);
   }
 
-  // The palette of an indexed image.
-  int32_t internalGetColorSpaceHival() const { return ZURIdidRead::GetHighestIndex(Space()); }
-  int32_t internalGetNumColorSpaceComps() const { return ZURIdidRead::GetBaseComponentCount(Space()); }
+  // The palette of an indexed image; 0 and empty for others.
+  int32_t internalGetColorSpaceHival() const { return Space() ? ZURIdidRead::GetHighestIndex(Space()) : 0; }
+  int32_t internalGetNumColorSpaceComps() const { return Space() ? ZURIdidRead::GetBaseComponentCount(Space()) : 0; }
   std::vector<uint8_t> internalGetColorSpaceTable() const;
 
   ImageCompression GetCompression() const;

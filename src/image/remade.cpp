@@ -196,6 +196,17 @@ void CopyMask(CoreElement source, CoreElement target, QorObj from, QorObj to, Re
   }
 }
 
+// Where and how it is painted.
+void CopyPlace(CoreElement source, CoreElement target) {
+  CoreGraphicStateRecord state;
+  ZURIdidRead::GetImageGraphicState(source, &state, sizeof state);
+  ZURIdidWrite::SetGraphicState(target, &state, sizeof state);
+  ZURIdidWrite::SetClip(target, ZURIdidRead::GetClip(source));
+  DoubleMatrix matrix;
+  ZURIdidRead::GetMatrixDouble(source, &matrix);
+  ZURIdidWrite::SetMatrixDouble(target, &matrix);
+}
+
 void CopyDecode(CoreElement source, CoreElement target) {
   std::vector<Fixed> decode(ZURIdidRead::GetDecode(source, nullptr, 0));
   if (decode.empty()) return;
@@ -250,10 +261,9 @@ Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRe
   ZURIdidRead::GetImageInfo(source, &info, sizeof info);
   std::fill(std::begin(info.decode), std::end(info.decode), Fixed());
   CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(source);
-  FixedMatrix matrix;
-  ZURIdidRead::GetMatrix(source, &matrix);
+  FixedMatrix const unit = FixedMatrix::Identity();
   auto const create = [&](CoreStream samples) {
-    return Image(ZURIdidWrite::CreateImageInStore(&info, sizeof info, &matrix, 0, space, nullptr, &filters, samples,
+    return Image(ZURIdidWrite::CreateImageInStore(&info, sizeof info, &unit, 0, space, nullptr, &filters, samples,
                                                   nullptr, 0, store));
   };
 
@@ -280,6 +290,7 @@ Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRe
     made = create(samples.Get());
   }
 
+  CopyPlace(source, made.Get());
   CopyDecode(source, made.Get());
   if (ZURIdidRead::HasSoftMask(source)) {
     Image const mask(ZURIdidRead::GetSoftMask(source));

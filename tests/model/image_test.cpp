@@ -7,7 +7,9 @@
 #include <cmath>
 #include <sstream>
 
+#include "color/color.h"
 #include "color/special_spaces.h"
+#include "content/clip.h"
 #include "content/content.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
@@ -25,7 +27,7 @@ std::string PageWith(std::vector<std::string> const& images) {
   std::string objects;
   for (size_t i = 0; i < images.size(); i++) {
     std::string const number = std::to_string(i + 1), id = std::to_string(i + 5);
-    content += " q 60 0 0 30 0 0 cm /X" + number + " Do Q";
+    content += " q 0 0 50 50 re W n 1 0 0 rg 60 0 0 30 0 0 cm /X" + number + " Do Q";
     resources += "/X" + number + " " + id + " 0 R ";
     size_t const data = images[i].find('|');
     objects += id + " 0 obj <</Type/XObject/Subtype/Image/BitsPerComponent 8 " + images[i].substr(0, data) +
@@ -145,6 +147,7 @@ TEST_F(Images, KeepTheirMasksInAnotherResolution) {
 TEST_F(Images, AreStoredWithAnyCompression) {
   std::string const gray = "/Width 4/Height 2/ColorSpace/DeviceGray|12345678";
   std::string const bits = "/Width 8/Height 2/ColorSpace/DeviceGray/BitsPerComponent 1|xy";
+  std::string const stencil = "/Width 8/Height 2/ImageMask true/BitsPerComponent 1|xy";
   std::string const indexed = "/Width 4/Height 2/ColorSpace[/Indexed/DeviceRGB 1<000000ffffff>]|12345678";
   constexpr char kNoFax[] = "Image colorspace must be DeviceGray and 1 Bit Per Component to apply G3/G4 Compression.";
   constexpr char kRefused[] = "Re-Compression of this image not supported.";
@@ -158,6 +161,7 @@ TEST_F(Images, AreStoredWithAnyCompression) {
       {gray, ImageCompression::CCITTG4, kNoFax},  {bits, ImageCompression::CCITTG3, "none"},
       {bits, ImageCompression::CCITTG4, "none"},  {bits, ImageCompression::LZW, "none"},
       {indexed, ImageCompression::FLATE, "none"}, {indexed, ImageCompression::DCT, kRefused},
+      {stencil, ImageCompression::DCT, kRefused}, {stencil, ImageCompression::CCITTG4, "none"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.image + " " + std::to_string(int(test.compression)));
@@ -168,6 +172,8 @@ TEST_F(Images, AreStoredWithAnyCompression) {
     EXPECT_EQ(isDone ? test.compression : ImageCompression::NONE, image->GetCompression());
     if (test.compression == ImageCompression::DCT) continue;
     EXPECT_EQ(before, TextOf(*image));
+    EXPECT_NE(nullptr, image->GetClip());
+    EXPECT_EQ(u"DeviceRGB", image->GetGraphicState().GetFillColor().GetSpace()->GetName());
   }
 }
 

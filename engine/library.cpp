@@ -40,6 +40,7 @@ void FillDrawingSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
 void FillFontSlots();
+void FillWordFinderSlots();
 
 namespace {
 
@@ -79,6 +80,7 @@ void FillTables() {
     FillTextElementSlots();
     FillAnnotationSlots();
     FillFontSlots();
+    FillWordFinderSlots();
   });
 }
 

@@ -1,4 +1,4 @@
-// Shows what the library can do: demo [FILE [COPY]]
+// Shows what the library can do: demo [FILE [COPY | TEXT.txt]]
 using System;
 using System.Collections.Generic;
 using System.IO;
@@ -15,7 +15,7 @@ static class Demo {
     Show("Installed in", Library.InstallLocation);
     Show("Resources", Library.ResourceDirectory);
     Show("Temporary files", library.DefaultTempStore);
-    Console.WriteLine("\nGive it a PDF file, and a name for a changed copy.");
+    Console.WriteLine("\nGive it a PDF file, and a name for a changed copy, or one that ends with .txt for its text.");
   }
 
   // ---- A document ------------------------------------------------------------------------------------------------
@@ -145,6 +145,24 @@ static class Demo {
     Show("Copy", path + ", " + changes);
   }
 
+  // ---- Text ------------------------------------------------------------------------------------------------------
+
+  // Line by line, with a form feed behind each page.
+  static void SaveText(Document document, string path) {
+    using (var finder = new WordFinder(document, 0, null))
+    using (var text = new StreamWriter(path)) {
+      for (int page = 0; page < document.NumPages; page++) {
+        foreach (var word in finder.GetWordList(page)) {
+          text.Write(word.Text);
+          if (word.Attributes.HasFlag(WordAttributes.LastOnLine)) text.Write('\n');
+          else if (word.Attributes.HasFlag(WordAttributes.SpaceAfter)) text.Write(' ');
+        }
+        text.Write('\f');
+      }
+    }
+    Show("Text", path);
+  }
+
   static int Main(string[] arguments) {
     using (var library = new Library()) {
       library.AllowOpeningXFA = true;
@@ -155,7 +173,8 @@ static class Demo {
         }
         using (var document = new Document(arguments[0])) {
           ShowDocument(document);
-          if (arguments.Length > 1) SaveCopy(document, arguments[1]);
+          if (arguments.Length > 1 && arguments[1].EndsWith(".txt")) SaveText(document, arguments[1]);
+          else if (arguments.Length > 1) SaveCopy(document, arguments[1]);
         }
         return 0;
       } catch (LibraryException error) {

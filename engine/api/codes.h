@@ -636,7 +636,7 @@ enum class FontFlags : uint32_t {
   ForceBold = 0x40000,
 };
 
-enum class WordAttributes : uint32_t {  // What is known of a word.
+enum class WordAttributes : uint32_t {  // What a word consists of, and what follows it.
   None = 0,
   Letters = 0x0001,
   Capitals = 0x0002,

@@ -22,5 +22,6 @@
 %include "image/collection.i"
 %include "page/page.i"
 %include "page/drawing.i"
+%include "content/words.i"
 %include "navigation/navigation.i"
 %include "annotations/annotations.i"

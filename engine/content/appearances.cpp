@@ -1,0 +1,53 @@
+#include "engine/content/appearances.h"
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
+  auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+  if (Has(flags, AnnotationFlags::Hidden)) return false;
+  if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
+  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
+  QorObj const layer = GetEntry(annotation, Names::OC);
+  return IsNull(layer) || IsShown(layer, layers);
+}
+
+// In its present state; null for none.
+QorObj FormOf(QorObj annotation) {
+  QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  if (IsDictionary(form)) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
+  return TypeOf(form) == ObjectType::Stream ? form : QorObj();
+}
+
+// The form's box, as its matrix turns it, fills the annotation's rectangle.
+std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
+  if (!rectangle || !own) return {};
+  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
+  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
+  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
+  return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
+}
+
+}  // namespace
+
+std::vector<Appearance> AppearancesOf(QorObj page, bool isPrinting, CoreOCContext layers) {
+  std::vector<Appearance> appearances;
+  QorObj const annotations = GetEntry(page, Names::Annots);
+  for (int32_t i = 0; i < CountItems(annotations); i++) {
+    MeetsDamage([&] {
+      QorObj const annotation = GetItem(annotations, i);
+      if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
+      QorObj const form = FormOf(annotation);
+      std::optional<Matrix> const place = PlaceOf(annotation, form);
+      if (place) appearances.push_back({annotation, form, *place});
+    });
+  }
+  return appearances;
+}

@@ -1,0 +1,245 @@
+#include "engine/words/glyphs.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/content/appearances.h"
+#include "engine/content/interpreter.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr size_t kMostGlyphs = size_t{1} << 25;
+
+Point Unit(Point p) {
+  double const length = std::hypot(p.x, p.y);
+  return {p.x / length, p.y / length};
+}
+
+class GlyphCollector : public Sink {
+ public:
+  GlyphCollector(Document& document, WordOptions const& options, Box const& pageBox, PageGlyphs& page)
+      : fonts_(document.Part<WordFonts>()), options_(options), pageBox_(pageBox), page_(page) {}
+
+  unsigned Wishes() const override { return kText; }
+  void TakeText(ShownText const& shown) override;
+  void BeginMarkedContent(MarkedContent const& marked) override;
+  void EndMarkedContent(Range) override;
+
+ private:
+  // False for text that cannot be seen, such as flat one.
+  bool Prepare(ShownText const& shown);
+  uint16_t DirectionFor(Point along, Point up);
+  void Replace(size_t first, std::u16string const& actualText);
+
+  WordFonts& fonts_;
+  WordOptions const& options_;
+  Box const pageBox_;
+  PageGlyphs& page_;
+  std::vector<Box> visible_;  // for each direction, measured along and up: what lies outside is off the page
+
+  // What was shown last, which the next text mostly shares.
+  Matrix lastMatrix_;
+  WordFont* font_ = nullptr;
+
+  struct Mark {
+    size_t firstGlyph;
+    std::optional<std::u16string> actualText;
+  };
+  std::vector<Mark> marks_;
+  int replacing_ = 0;  // marks with an "ActualText"
+};
+
+uint16_t GlyphCollector::DirectionFor(Point along, Point up) {
+  constexpr double kSame = 0.003;  // radians: a line as wide as a page rises by less than a letter
+  for (size_t i = 0; i < page_.directions.size(); i++) {
+    Direction const& known = page_.directions[i];
+    Point const turn = known.along - along;
+    if (std::abs(turn.x) < kSame && std::abs(turn.y) < kSame && known.Up(up) > 0) return static_cast<uint16_t>(i);
+  }
+  constexpr size_t kMostDirections = 4096;
+  if (page_.directions.size() == kMostDirections) return 0;
+  Direction const direction{along, up};
+  page_.directions.push_back(direction);
+  Box visible = Box::Empty();
+  for (Point const corner : {Point{pageBox_.left, pageBox_.bottom}, Point{pageBox_.left, pageBox_.top},
+                             Point{pageBox_.right, pageBox_.bottom}, Point{pageBox_.right, pageBox_.top}}) {
+    visible.Add(Point{direction.Along(corner), direction.Up(corner)});
+  }
+  visible_.push_back(visible);
+  return static_cast<uint16_t>(page_.directions.size() - 1);
+}
+
+bool GlyphCollector::Prepare(ShownText const& shown) {
+  GraphicState const& state = shown.state;
+  TextState const& text = state.text;
+  Matrix matrix = Matrix{text.size * text.scale, 0, 0, text.size, 0, 0} * shown.matrix;
+  matrix.e = matrix.f = 0;
+  bool const isInvisible = text.mode == TextRenderMode::Invisible;
+  if (!page_.looks.empty() && matrix == lastMatrix_) {
+    Look const& last = page_.looks.back();
+    if (last.font == text.font && last.isInvisible == isInvisible && last.fill == state.fill) return true;
+  }
+
+  bool const isVertical = text.font->IsVertical();
+  Point const right{matrix.a, matrix.b}, up{matrix.c, matrix.d};
+  Point const along = isVertical ? up * -1 : right, across = isVertical ? right : up;
+  double const determinant = std::abs(matrix.Determinant());
+  if (!(determinant > 1e-12) || !std::isfinite(determinant)) return false;
+  Point const unit = Unit(along);
+  Point side{-unit.y, unit.x};
+  double size = side.x * across.x + side.y * across.y;
+  if (size < 0) side = side * -1, size = -size;  // mirrored
+
+  font_ = &fonts_.Of(text.font, options_);
+  Look look;
+  look.font = text.font;
+  look.fill = state.fill;
+  look.size = static_cast<float>(size * font_->em);
+  look.ascent = static_cast<float>(size * font_->ascent);
+  look.descent = static_cast<float>(size * font_->descent);
+  look.direction = DirectionFor(unit, side);
+  look.isInvisible = isInvisible;
+  page_.looks.push_back(std::move(look));
+  lastMatrix_ = matrix;
+  return true;
+}
+
+void GlyphCollector::TakeText(ShownText const& shown) {
+  TextState const& text = shown.state.text;
+  if (options_.noTextRenderMode3 && text.mode == TextRenderMode::Invisible) return;
+  if (page_.glyphs.size() > kMostGlyphs || !Prepare(shown)) return;
+  Look const& look = page_.looks.back();
+  Direction const direction = page_.directions[look.direction];
+  Box const visible = visible_[look.direction];
+  bool const isVertical = text.font->IsVertical();
+  auto const spacing = [&](double space) {
+    return direction.Along(shown.matrix.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}));
+  };
+  double const characterSpacing = spacing(text.characterSpacing), wordSpacing = spacing(text.wordSpacing);
+  auto const number = static_cast<uint32_t>(page_.looks.size() - 1);
+
+  shown.ForEachCharacter([&](FontCode code, Matrix const& matrix, Point advance) {
+    WordFont::Character const& character = font_->CharacterOf(code);
+    Point const origin = isVertical ? matrix(text.font->VerticalOf(code).origin) : Point{matrix.e, matrix.f};
+    double const start = direction.Along(origin), next = start + direction.Along(advance);
+    double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
+    Glyph glyph;
+    glyph.start = static_cast<float>(std::min(start, end));
+    glyph.end = static_cast<float>(std::max(start, end));
+    glyph.next = static_cast<float>(next);
+    glyph.base = static_cast<float>(direction.Up(origin));
+    glyph.text = character.text;
+    glyph.length = character.length;
+    glyph.kind = character.kind;
+    glyph.look = number;
+    bool const isOutside = !(glyph.end >= visible.left && glyph.start <= visible.right &&
+                             glyph.base + look.ascent >= visible.bottom && glyph.base + look.descent <= visible.top);
+    if (!isOutside) page_.glyphs.push_back(glyph);
+  });
+}
+
+// ---- Text in the place of glyphs ------------------------------------------------------------------------------------
+
+std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
+  if (!marked.inlineEntries.empty()) {
+    if (marked.inlineEntries.find("ActualText") == std::string_view::npos) return {};
+    syntax::Lexer lexer(marked.inlineEntries);
+    bool isNext = false;
+    while (syntax::Token const token = lexer.Next()) {
+      bool const isString =
+          token.kind == syntax::TokenKind::LiteralString || token.kind == syntax::TokenKind::HexString;
+      if (isNext && isString) return DecodeTextString(token.Bytes());
+      isNext = token.kind == syntax::TokenKind::Name && token.Bytes() == "ActualText";
+    }
+    return {};
+  }
+  QorObj const text = IsNull(marked.properties) ? QorObj() : GetEntry(marked.properties, Names::ActualText);
+  if (TypeOf(text) != ObjectType::String) return {};
+  return DecodeTextString(GetString(text));
+}
+
+void GlyphCollector::BeginMarkedContent(MarkedContent const& marked) {
+  marks_.push_back({page_.glyphs.size(), marked.isShown ? ActualTextOf(marked) : std::nullopt});
+  replacing_ += marks_.back().actualText.has_value();
+}
+
+void GlyphCollector::EndMarkedContent(Range) {
+  Mark const mark = std::move(marks_.back());
+  marks_.pop_back();
+  if (!mark.actualText) return;
+  replacing_--;
+  if (!replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
+}
+
+// The glyphs give their places to the text, line by line.
+void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
+  std::u16string const text = CleanText(actualText, options_.noLigatureExp);
+  std::vector<Glyph> lines;
+  float width = 0;
+  for (size_t i = first; i < page_.glyphs.size(); i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    float const size = page_.looks[glyph.look].size;
+    bool const follows = !lines.empty() &&
+                         page_.looks[lines.back().look].direction == page_.looks[glyph.look].direction &&
+                         std::abs(lines.back().base - glyph.base) < size / 2 && glyph.end >= lines.back().start;
+    if (!follows) {
+      lines.push_back(glyph);
+    } else {
+      lines.back().start = std::min(lines.back().start, glyph.start);
+      lines.back().end = std::max(lines.back().end, glyph.end);
+      lines.back().next = std::max(lines.back().next, glyph.next);
+    }
+  }
+  page_.glyphs.resize(first);
+  if (text.empty() || lines.empty()) return;
+  for (Glyph const& line : lines) width += line.end - line.start;
+
+  // Each line takes words until its share of the text is used up.
+  size_t place = 0;
+  float used = 0;
+  for (size_t i = 0; i < lines.size() && place < text.size(); i++) {
+    Glyph& line = lines[i];
+    used += line.end - line.start;
+    size_t end = text.size();
+    if (i + 1 < lines.size()) {
+      auto const share = static_cast<size_t>(width > 0 ? used / width * static_cast<float>(text.size()) : 0);
+      end = std::min(text.find(u' ', std::min(std::max(share, place + 1) - 1, text.size())), text.size() - 1) + 1;
+    }
+    std::u16string const& part =
+        page_.texts.emplace_back(text.substr(place, std::min<size_t>(end - place, UINT16_MAX)));
+    place = end;
+    line.text = part.data();
+    line.length = static_cast<uint16_t>(part.size());
+    line.kind = KindOf(CharacterAt(part, 0));
+    page_.glyphs.push_back(line);
+  }
+}
+
+Box VisibleBox(Document& document, QorObj page) {
+  Pages& pages = document.Part<Pages>();
+  std::optional<Box> const media = ReadBox(pages.Attribute(page, Names::MediaBox));
+  std::optional<Box> const crop = ReadBox(pages.Attribute(page, Names::CropBox));
+  Box const whole = media.value_or(Box{0, 0, 612, 792});
+  Box const box = crop ? crop->Intersection(whole) : whole;
+  return box.IsEmpty() ? whole : box;
+}
+
+}  // namespace
+
+PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options) {
+  PageGlyphs glyphs;
+  GlyphCollector collector(document, options, VisibleBox(document, page), glyphs);
+  Interpreter interpreter(document, collector);
+  interpreter.RunPage(page);
+  if (!options.noAnnots) {
+    for (Appearance const& shown : AppearancesOf(page, false, {})) {
+      glyphs.annotations.push_back(static_cast<uint32_t>(glyphs.glyphs.size()));
+      interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
+    }
+  }
+  return glyphs;
+}

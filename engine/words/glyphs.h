@@ -1,0 +1,69 @@
+// What a page shows as text, glyph by glyph in the order of drawing: the first step of finding words.
+//
+//   PageGlyphs const page = CollectGlyphs(document, pageObject, options);
+//   for (Glyph const& glyph : page.glyphs) Take(glyph.Text(), page.looks[glyph.look]);
+//
+// Places are measured along the text and up from it, so that all steps after this one read from left to right and from
+// top to bottom, however the text is turned.
+#pragma once
+
+#include <algorithm>
+#include <deque>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/base/geometry.h"
+#include "engine/colour/color.h"
+#include "engine/document/document.h"
+#include "engine/fonts/font.h"
+#include "engine/words/options.h"
+#include "engine/words/word_font.h"
+
+// Two directions on the page, each 1 long and at right angles.
+struct Direction {
+  Point along{1, 0};  // as the text runs; down in vertical writing
+  Point up{0, 1};     // towards the lines before; to the right in vertical writing
+
+  double Along(Point p) const { return p.x * along.x + p.y * along.y; }
+  double Up(Point p) const { return p.x * up.x + p.y * up.y; }
+  Point At(double placeAlong, double placeUp) const { return along * placeAlong + up * placeUp; }
+};
+
+// How text looks, from one glyph on to the next with another look. All lengths are those seen on the page.
+struct Look {
+  Ref<Font> font;
+  Color fill;
+  float size = 0;                 // of an em
+  float ascent = 0, descent = 0;  // how far its letters reach, such as "d" and "p"; the second one is negative
+  uint16_t direction = 0;         // in PageGlyphs::directions
+  bool isInvisible = false;
+};
+
+struct Glyph {
+  float start, end;  // along the text, without added spacing
+  float next;        // where the text's own spacing lets the next one begin
+  float base;        // up from it; in vertical writing the middle
+  char16_t const* text;
+  uint32_t look;
+  uint16_t length;
+  CharacterKind kind;
+
+  std::u16string_view Text() const { return {text, length}; }
+};
+
+struct PageGlyphs {
+  std::vector<Glyph> glyphs;
+  std::vector<Look> looks;
+  std::vector<Direction> directions;
+  std::deque<std::u16string> texts;   // that no font has: "ActualText"
+  std::vector<uint32_t> annotations;  // the first glyph of each that shows any, behind those of the page itself
+
+  // 0: the page itself; else the number of the annotation.
+  uint32_t OwnerOf(uint32_t glyph) const {
+    return static_cast<uint32_t>(std::upper_bound(annotations.begin(), annotations.end(), glyph) - annotations.begin());
+  }
+  std::vector<uint32_t> marks;  // with tags only: the number in the structure, for each glyph; 0: none
+};
+
+PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options);

@@ -1,0 +1,218 @@
+#include "engine/words/lines.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace {
+
+// All of them in ems.
+constexpr float kLargestGap = 0.9F;    // within a line that is drawn at one go
+constexpr float kLargestJoint = 0.6F;  // between parts that are not drawn one after the other
+constexpr float kSameBase = 0.15F;     // lines are as level as that
+constexpr float kSamePlace = 0.2F;     // of letters that are drawn twice to look bold or to have a shadow
+
+// Glyphs that were drawn one after the other on one line.
+struct Piece {
+  uint32_t begin, end;
+  float left, right;
+  float base, size, ascent, descent;  // of its largest glyphs
+  uint16_t direction;
+  uint32_t owner;
+  bool isSorted = true;        // from left to right
+  bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
+};
+
+class LineFinder {
+ public:
+  LineFinder(PageGlyphs& page, WordOptions const& options) : page_(page), options_(options) {}
+
+  Lines Find() {
+    CutIntoPieces();
+    NoteParagraphs();
+    JoinPieces();
+    return std::move(result_);
+  }
+
+ private:
+  Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
+
+  void CutIntoPieces();
+  bool Continues(Piece const& piece, Glyph const& glyph) const;
+  bool IsSameLetter(Glyph const& a, Glyph const& b) const;
+  void NoteParagraphs();
+  void JoinPieces();
+  bool Belong(Piece const& left, Piece const& right);
+  bool DropDoubles(Piece const& piece, Piece const& over);
+  void AddLine(std::vector<uint32_t> const& pieces);
+
+  PageGlyphs& page_;
+  WordOptions const& options_;
+  std::vector<Piece> pieces_;
+  Lines result_;
+};
+
+// ---- Pieces ---------------------------------------------------------------------------------------------------------
+
+bool LineFinder::Continues(Piece const& piece, Glyph const& glyph) const {
+  Look const& look = LookOf(glyph);
+  if (look.direction != piece.direction) return false;
+  float const size = std::max(look.size, piece.size);
+  if (std::abs(glyph.base - piece.base) > kSameBase * std::min(look.size, piece.size)) {
+    // Raised and lowered letters stand beside most of the others.
+    float const overlap = std::min(glyph.base + look.ascent, piece.base + piece.ascent) -
+                          std::max(glyph.base + look.descent, piece.base + piece.descent);
+    if (overlap * 2 < std::min(look.ascent - look.descent, piece.ascent - piece.descent)) return false;
+  }
+  Glyph const& last = page_.glyphs[piece.end - 1];
+  return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size;
+}
+
+bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b) const {
+  float const near = std::min(kSamePlace * LookOf(a).size, (a.end - a.start) / 2);
+  return a.length && std::abs(a.start - b.start) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
+}
+
+void LineFinder::CutIntoPieces() {
+  uint32_t owner = 0;
+  for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
+    Glyph& glyph = page_.glyphs[i];
+    while (owner < page_.annotations.size() && page_.annotations[owner] <= i) owner++;
+    bool const isInPiece = !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner &&
+                           Continues(pieces_.back(), glyph);
+    if (glyph.kind == CharacterKind::Blank) {
+      if (isInPiece) pieces_.back().end++;
+      continue;
+    }
+    Look const& look = LookOf(glyph);
+    if (!isInPiece) {
+      pieces_.push_back(
+          {i, i + 1, glyph.start, glyph.end, glyph.base, look.size, look.ascent, look.descent, look.direction, owner});
+      continue;
+    }
+    Piece& piece = pieces_.back();
+    Glyph const& last = page_.glyphs[piece.end - 1];
+    piece.end++;
+    if (glyph.start < last.start) piece.isSorted = false;
+    if (!options_.preserveRedundantChars && IsSameLetter(last, glyph)) glyph.length = 0;
+    piece.left = std::min(piece.left, glyph.start);
+    piece.right = std::max(piece.right, glyph.end);
+    if (look.size > piece.size * 1.1F) {
+      piece.base = glyph.base;
+      piece.size = look.size;
+      piece.ascent = look.ascent;
+      piece.descent = look.descent;
+    }
+  }
+}
+
+void LineFinder::NoteParagraphs() {
+  for (size_t i = 0; i + 1 < pieces_.size(); i++) {
+    Piece &line = pieces_[i], &next = pieces_[i + 1];
+    float const size = line.size, step = line.base - next.base;
+    if (line.direction == next.direction && step > 0.7F * size && step < 2.2F * size &&
+        std::abs(line.left - next.left) < 1.5F * size) {
+      line.isInParagraph = next.isInParagraph = true;
+    }
+  }
+}
+
+// ---- Pieces that were drawn at other times --------------------------------------------------------------------------
+
+// Whether the one behind continues the line.
+bool LineFinder::Belong(Piece const& left, Piece const& right) {
+  float const size = std::max(left.size, right.size), gap = right.left - left.right;
+  if (gap > kLargestJoint * size) return false;
+  bool const isNext = left.end == right.begin;
+  if (gap > -0.25F * size) return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
+  if (!options_.preserveRedundantChars && (DropDoubles(right, left) || DropDoubles(left, right))) return true;
+  // One text over another is none of it, but letters may be drawn one by one, and accents after them.
+  return left.end - left.begin < 3 || right.end - right.begin < 3;
+}
+
+// Whether one piece repeats letters of another in the same places, which it loses then.
+bool LineFinder::DropDoubles(Piece const& piece, Piece const& over) {
+  if (!piece.isSorted || !over.isSorted) return false;
+  uint32_t letters = 0, doubles = 0;
+  for (int pass = 0; pass < 2; pass++) {
+    uint32_t other = over.begin;
+    for (uint32_t i = piece.begin; i < piece.end; i++) {
+      Glyph& glyph = page_.glyphs[i];
+      if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
+      float const from = glyph.start - kSamePlace * LookOf(glyph).size;
+      while (other < over.end && page_.glyphs[other].start < from) other++;
+      bool isDouble = false;
+      for (uint32_t j = other; j < std::min(other + 3, over.end) && !isDouble; j++) {
+        isDouble = IsSameLetter(page_.glyphs[j], glyph);
+      }
+      if (pass && isDouble) glyph.length = 0;
+      letters++;
+      doubles += isDouble;
+    }
+    if (doubles * 10 < letters * 7 || !letters) return false;
+  }
+  return true;
+}
+
+void LineFinder::JoinPieces() {
+  std::vector<uint32_t> order(pieces_.size());
+  std::iota(order.begin(), order.end(), 0);
+  auto const at = [&](uint32_t i) -> Piece const& { return pieces_[i]; };
+  std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) {
+    if (at(a).direction != at(b).direction) return at(a).direction < at(b).direction;
+    return at(a).base != at(b).base ? at(a).base > at(b).base : a < b;
+  });
+  std::vector<uint32_t> line;
+  for (size_t begin = 0, end; begin < order.size(); begin = end) {
+    // All that stand on one line, however far apart.
+    Piece const& first = at(order[begin]);
+    for (end = begin + 1; end < order.size(); end++) {
+      Piece const& piece = at(order[end]);
+      float const most = kSameBase * std::min(piece.size, first.size);
+      if (piece.direction != first.direction || first.base - piece.base > most) break;
+    }
+    std::sort(order.begin() + begin, order.begin() + end,
+              [&](uint32_t a, uint32_t b) { return at(a).left != at(b).left ? at(a).left < at(b).left : a < b; });
+    line.assign(1, order[begin]);
+    uint32_t last = order[begin];  // that reaches farthest
+    for (size_t i = begin + 1; i < end; i++) {
+      uint32_t const next = order[i];
+      if (at(next).owner != at(last).owner || !Belong(at(last), at(next))) {
+        AddLine(line);
+        line.clear();
+        last = next;
+      }
+      line.push_back(next);
+      if (at(next).right > at(last).right) last = next;
+    }
+    AddLine(line);
+  }
+  std::sort(result_.lines.begin(), result_.lines.end(), [](Line const& a, Line const& b) { return a.drawn < b.drawn; });
+}
+
+void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
+  Piece const& first = pieces_[pieces[0]];
+  auto const begin = static_cast<uint32_t>(result_.glyphs.size());
+  Line line{begin, begin, first.left, first.right, first.base, first.size, first.begin, first.direction, first.owner};
+  bool isSorted = true;
+  for (uint32_t const number : pieces) {
+    Piece const& piece = pieces_[number];
+    isSorted =
+        isSorted && piece.isSorted && piece.left >= line.left && (number == pieces[0] || piece.left >= line.right);
+    line.left = std::min(line.left, piece.left);
+    line.right = std::max(line.right, piece.right);
+    line.drawn = std::min(line.drawn, piece.begin);
+    if (piece.size > line.size) line.size = piece.size, line.base = piece.base;
+    for (uint32_t i = piece.begin; i < piece.end; i++) result_.glyphs.push_back(i);
+  }
+  line.end = static_cast<uint32_t>(result_.glyphs.size());
+  if (!isSorted && !options_.disableCharReordering) {
+    std::stable_sort(result_.glyphs.begin() + line.begin, result_.glyphs.end(),
+                     [&](uint32_t a, uint32_t b) { return page_.glyphs[a].start < page_.glyphs[b].start; });
+  }
+  result_.lines.push_back(line);
+}
+
+}  // namespace
+
+Lines FindLines(PageGlyphs& page, WordOptions const& options) { return LineFinder(page, options).Find(); }

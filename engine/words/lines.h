@@ -1,0 +1,23 @@
+// From glyphs to lines: glyphs that stand behind each other without a large gap, in whatever order they were drawn.
+#pragma once
+
+#include <vector>
+
+#include "engine/words/glyphs.h"
+
+struct Line {
+  uint32_t begin, end;  // in Lines::glyphs, from left to right
+  float left, right;    // along the text, without blanks at the ends
+  float base, size;     // of most of it
+  uint32_t drawn;       // its first glyph in the order of drawing
+  uint16_t direction;
+  uint32_t owner;  // PageGlyphs::OwnerOf
+};
+
+struct Lines {
+  std::vector<uint32_t> glyphs;  // their numbers
+  std::vector<Line> lines;       // in the order of drawing
+};
+
+// Marks glyphs that are drawn twice by taking their text.
+Lines FindLines(PageGlyphs& page, WordOptions const& options);

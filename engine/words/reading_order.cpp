@@ -1,0 +1,362 @@
+#include "engine/words/reading_order.h"
+
+#include <utf8proc.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "engine/api/utf.h"
+
+namespace {
+
+constexpr int kMostDepth = 64;
+
+// Lines that were drawn one below the other: a paragraph, the cell of a table, a heading.
+struct Block {
+  uint32_t begin, end;  // in ReadingOrder::inBlocks_
+  float left, right, bottom, top, size;
+  uint32_t owner;
+};
+
+// How blank strips cut blocks apart, in one direction.
+struct Parts {
+  std::vector<int> of;         // for each block
+  std::vector<int> crossings;  // for each strip: how often the order of drawing leads over it
+  int Count() const { return static_cast<int>(crossings.size()) + 1; }
+  int Least() const { return *std::min_element(crossings.begin(), crossings.end()); }
+};
+
+class ReadingOrder {
+ public:
+  ReadingOrder(PageGlyphs const& page, Lines const& lines, WordOptions const& options)
+      : page_(page), lines_(lines), options_(options) {}
+
+  std::vector<ReadLine> Find();
+
+ private:
+  using Blocks = std::vector<Block>;
+  using Place = Blocks::iterator;
+
+  Line const& At(uint32_t number) const { return lines_.lines[number]; }
+  Blocks FindBlocks(std::vector<uint32_t> const& lines);
+  bool Follows(Block const& block, Line const& last, Line const& next) const;
+  void Dissolve(Blocks& blocks);
+
+  void Arrange(Place begin, Place end, int depth);
+  void Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth);
+  void Take(Place begin, Place end);
+  std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
+  bool IsRunningText(std::vector<uint32_t>& lines) const;
+  void NoteEnds();
+
+  PageGlyphs const& page_;
+  Lines const& lines_;
+  WordOptions const& options_;
+  std::vector<uint32_t> inBlocks_;  // the numbers of lines, block by block
+  bool isRightToLeft_ = false;
+  std::vector<ReadLine> result_;
+};
+
+// ---- Blocks ---------------------------------------------------------------------------------------------------------
+
+bool ReadingOrder::Follows(Block const& block, Line const& last, Line const& next) const {
+  float const size = std::max(last.size, next.size), step = last.base - next.base;
+  if (size > 1.3F * std::min(last.size, next.size) || last.owner != next.owner) return false;
+  if (step > 0.6F * size && step < 2.1F * size) return next.left < block.right && next.right > block.left;
+  // The rest of a line, behind a large gap that the lines above cover.
+  return std::abs(step) < 0.3F * size && next.left >= last.right && next.left - last.right < 3 * size &&
+         block.top - last.base > size && next.right <= block.right + size;
+}
+
+ReadingOrder::Blocks ReadingOrder::FindBlocks(std::vector<uint32_t> const& lines) {
+  Blocks blocks;
+  inBlocks_ = lines;
+  Line const* last = nullptr;
+  for (uint32_t end = 1; end <= lines.size(); end++) {
+    Line const& line = At(lines[end - 1]);
+    if (last && Follows(blocks.back(), *last, line)) {
+      Block& block = blocks.back();
+      block.end = end;
+      block.left = std::min(block.left, line.left);
+      block.right = std::max(block.right, line.right);
+      block.bottom = std::min(block.bottom, line.base);
+    } else {
+      // Only what small letters cover counts: the others may reach into lines above and below.
+      blocks.push_back(
+          {end - 1, end, line.left, line.right, line.base, line.base + 0.5F * line.size, line.size, line.owner});
+    }
+    last = &line;
+  }
+  return blocks;
+}
+
+// Lines beside which annotations stand are read with those: labels with the values of their fields.
+void ReadingOrder::Dissolve(Blocks& blocks) {
+  std::vector<Block> annotations;
+  for (Block const& block : blocks) {
+    if (block.owner) annotations.push_back(block);
+  }
+  if (annotations.empty()) return;
+  std::sort(annotations.begin(), annotations.end(), [](Block const& a, Block const& b) { return a.bottom < b.bottom; });
+  Blocks dissolved;
+  for (Block const& block : blocks) {
+    auto const beside = std::find_if(
+        std::lower_bound(annotations.begin(), annotations.end(), block.bottom - block.size,
+                         [](Block const& annotation, float bottom) { return annotation.bottom < bottom; }),
+        annotations.end(), [&](Block const& annotation) {
+          return annotation.bottom > block.top || annotation.left >= block.right || annotation.right <= block.left;
+        });
+    bool const isBeside = beside != annotations.end() && beside->bottom <= block.top;
+    if (block.end - block.begin == 1 || block.owner || !isBeside) {
+      dissolved.push_back(block);
+      continue;
+    }
+    for (uint32_t i = block.begin; i < block.end; i++) {
+      Line const& line = At(inBlocks_[i]);
+      dissolved.push_back({i, i + 1, line.left, line.right, line.base, line.base + 0.5F * line.size, line.size, 0});
+    }
+  }
+  blocks = std::move(dissolved);
+}
+
+// ---- Cutting --------------------------------------------------------------------------------------------------------
+
+// `begins` and `ends` answer where a block does, in the direction that is cut; a strip is wider than `gap`.
+template <class Begins, class Ends>
+Parts Cut(std::vector<Block>::const_iterator first, size_t count, float gap, Begins begins, Ends ends) {
+  std::vector<uint32_t> order(count);
+  std::iota(order.begin(), order.end(), 0);
+  std::sort(order.begin(), order.end(), [&](uint32_t a, uint32_t b) { return begins(first[a]) < begins(first[b]); });
+  Parts parts;
+  parts.of.resize(count);
+  float reached = ends(first[order[0]]);
+  for (uint32_t const i : order) {
+    if (begins(first[i]) > reached + gap) parts.crossings.push_back(0);
+    reached = std::max(reached, ends(first[i]));
+    parts.of[i] = static_cast<int>(parts.crossings.size());
+  }
+  // Annotations are drawn at the end, wherever they belong.
+  std::vector<int> changes(parts.crossings.size() + 1);
+  for (size_t i = 1; i < count; i++) {
+    if (first[i].owner != first[i - 1].owner) continue;
+    auto const [from, to] = std::minmax(parts.of[i - 1], parts.of[i]);
+    changes[from]++;
+    changes[to]--;
+  }
+  int crossings = 0;
+  for (size_t i = 0; i < parts.crossings.size(); i++) parts.crossings[i] = crossings += changes[i];
+  return parts;
+}
+
+// Blocks keep the order of drawing within their part.
+void ReadingOrder::Split(Place begin, Place end, std::vector<int> const& partOf, int parts, int depth) {
+  std::vector<size_t> ends(parts + 1);
+  for (int const part : partOf) ends[part + 1]++;
+  std::partial_sum(ends.begin(), ends.end(), ends.begin());
+  std::vector<size_t> places(ends.begin(), ends.end() - 1);
+  Blocks sorted(end - begin);
+  for (size_t i = 0; i < partOf.size(); i++) sorted[places[partOf[i]]++] = begin[i];
+  std::copy(sorted.begin(), sorted.end(), begin);
+  for (int i = 0; i < parts; i++) Arrange(begin + ends[i], begin + ends[i + 1], depth + 1);
+}
+
+void ReadingOrder::Arrange(Place begin, Place end, int depth) {
+  size_t const count = end - begin;
+  if (count < 2 || options_.noXYSort) return Take(begin, end);
+  Parts rows = Cut(
+      begin, count, 0, [](Block const& b) { return -b.top; }, [](Block const& b) { return -b.bottom; });
+  if (depth > kMostDepth) {
+    std::stable_sort(begin, end, [](Block const& a, Block const& b) { return a.top > b.top; });
+    return Take(begin, end);
+  }
+  Parts columns = Cut(
+      begin, count, 0.2F * begin->size, [](Block const& b) { return b.left; }, [](Block const& b) { return b.right; });
+  if (isRightToLeft_) {
+    for (int& part : columns.of) part = columns.Count() - 1 - part;
+    std::reverse(columns.crossings.begin(), columns.crossings.end());
+  }
+  if (rows.Count() == 1 && columns.Count() == 1) return Take(begin, end);
+
+  // Strips that the drawing has passed once, or least, are those that the author had in mind.
+  auto const splitAt = [&](Parts& parts, std::vector<bool> const* joined) {
+    int const least = parts.Least();
+    std::vector<int> merged(parts.Count());
+    int count = 1;
+    for (int i = 0; i < parts.Count() - 1; i++) {
+      if (parts.crossings[i] <= least && !(joined && (*joined)[i])) count++;
+      merged[i + 1] = count - 1;
+    }
+    if (count == 1) return false;
+    for (int& part : parts.of) part = merged[part];
+    Split(begin, end, parts.of, count, depth);
+    return true;
+  };
+  if (rows.Count() == 1) {
+    splitAt(columns, nullptr);
+    return;
+  }
+  if (columns.Count() > 1) {
+    int const least = columns.Least();
+    if (least > 0 && least < rows.Least()) {
+      splitAt(columns, nullptr);
+      return;
+    }
+  }
+  std::vector<bool> const joined = FindColumnsOfText(begin, end, rows);
+  if (splitAt(rows, &joined)) return;
+  if (columns.Count() > 1) {
+    splitAt(columns, nullptr);
+  } else {
+    Take(begin, end);
+  }
+}
+
+// ---- Columns that were drawn line by line ---------------------------------------------------------------------------
+
+// For each strip between rows: whether it crosses columns of running text, and must not separate them.
+std::vector<bool> ReadingOrder::FindColumnsOfText(Place begin, Place end, Parts const& rows) const {
+  std::vector<bool> joined(rows.Count());
+  std::vector<std::vector<Block const*>> blocksOf(rows.Count());
+  for (Place block = begin; block != end; ++block) blocksOf[rows.of[block - begin]].push_back(&*block);
+
+  for (int first = 0; first < rows.Count(); first++) {
+    if (blocksOf[first].size() < 2) continue;
+    // The widest gap of the first row, as far down as it goes.
+    std::vector<Block const*>& blocks = blocksOf[first];
+    std::sort(blocks.begin(), blocks.end(), [](Block const* a, Block const* b) { return a->left < b->left; });
+    float from = 0, to = 0, reached = blocks[0]->right;
+    for (Block const* const block : blocks) {
+      if (block->left - reached > to - from) from = reached, to = block->left;
+      reached = std::max(reached, block->right);
+    }
+    float const least = 0.5F * blocks[0]->size;
+    if (to - from < least) continue;
+    std::vector<uint32_t> left, right;
+    int last = first;
+    for (; last < rows.Count(); last++) {
+      float const middle = (from + to) / 2;
+      float newFrom = from, newTo = to;
+      for (Block const* const block : blocksOf[last]) {
+        if (block->left + block->right < 2 * middle) {
+          newFrom = std::max(newFrom, block->right);
+        } else {
+          newTo = std::min(newTo, block->left);
+        }
+      }
+      if (newTo - newFrom < least) break;
+      from = newFrom;
+      to = newTo;
+      for (Block const* const block : blocksOf[last]) {
+        std::vector<uint32_t>& side = block->left < from ? left : right;
+        side.insert(side.end(), inBlocks_.begin() + block->begin, inBlocks_.begin() + block->end);
+      }
+    }
+    if (IsRunningText(left) && IsRunningText(right)) {
+      std::fill(joined.begin() + first, joined.begin() + last - 1, true);
+    }
+    first = last - 1;
+  }
+  return joined;
+}
+
+// Whether lines go on from one to the next: the next one begins in the middle of a sentence, or all are full.
+bool ReadingOrder::IsRunningText(std::vector<uint32_t>& lines) const {
+  if (lines.size() < 2) return false;
+  std::stable_sort(lines.begin(), lines.end(), [&](uint32_t a, uint32_t b) { return At(a).base > At(b).base; });
+  size_t goesOn = 0, full = 0;
+  float left = At(lines[0]).left, right = At(lines[0]).right;
+  for (uint32_t const line : lines) {
+    left = std::min(left, At(line).left);
+    right = std::max(right, At(line).right);
+  }
+  for (size_t i = 0; i < lines.size(); i++) {
+    Line const& line = At(lines[i]);
+    if (line.right > right - 1.5F * line.size) full++;
+    std::u16string_view const start = page_.glyphs[lines_.glyphs[line.begin]].Text();
+    bool const isSmall = !start.empty() && utf8proc_category(static_cast<utf8proc_int32_t>(CharacterAt(start, 0))) ==
+                                               UTF8PROC_CATEGORY_LL;
+    if (i && isSmall) goesOn++;
+  }
+  bool const isWide = right - left > 10 * At(lines[0]).size;
+  return goesOn * 2 >= lines.size() - 1 || (isWide && lines.size() > 2 && full * 10 >= lines.size() * 6);
+}
+
+// ---- The result -----------------------------------------------------------------------------------------------------
+
+// What cannot be cut is read as it was drawn, and annotations behind what they stand beside or below.
+void ReadingOrder::Take(Place begin, Place end) {
+  size_t const first = result_.size();
+  for (Place block = begin; block != end; ++block) {
+    size_t place = result_.size();
+    constexpr size_t kFar = 1000;  // lines
+    if (block->owner && !options_.noXYSort && place - first < kFar) {
+      Line const& line = At(inBlocks_[block->begin]);
+      while (place > first) {
+        Line const& before = At(result_[place - 1].line);
+        bool const isLevel = std::abs(before.base - line.base) < 0.5F * line.size;
+        if (before.owner == line.owner || (isLevel ? before.left <= line.left : before.base > line.base)) break;
+        place--;
+      }
+    }
+    for (uint32_t i = block->begin; i < block->end; i++, place++) {
+      result_.insert(result_.begin() + static_cast<ptrdiff_t>(place), ReadLine{inBlocks_[i]});
+    }
+  }
+}
+
+void ReadingOrder::NoteEnds() {
+  for (size_t i = 0; i + 1 < result_.size(); i++) {
+    Line const &line = At(result_[i].line), &next = At(result_[i + 1].line);
+    if (line.direction != next.direction) {
+      result_[i].endsRegion = true;
+      continue;
+    }
+    float const size = std::max(line.size, next.size), step = line.base - next.base;
+    bool const isLevel = std::abs(step) < 0.3F * size;
+    result_[i].endsRow = !isLevel;
+    bool const isBelow = step > 0 && (step < 2.2F * size || options_.ignoreLineGaps) && next.left < line.right + size &&
+                         next.right > line.left - size;
+    result_[i].endsRegion = !isLevel && !isBelow;
+  }
+  if (!result_.empty()) result_.back().endsRegion = true;
+}
+
+std::vector<ReadLine> ReadingOrder::Find() {
+  size_t rightToLeft = 0;
+  for (Glyph const& glyph : page_.glyphs) rightToLeft += glyph.kind == CharacterKind::RightToLeft;
+  isRightToLeft_ = rightToLeft * 2 > page_.glyphs.size();
+
+  // Text that runs in other directions than most comes last.
+  struct Group {
+    std::vector<uint32_t> lines;
+    size_t glyphs = 0;
+  };
+  std::vector<Group> groups;
+  std::vector<size_t> groupOf(page_.directions.size(), SIZE_MAX);
+  for (uint32_t i = 0; i < lines_.lines.size(); i++) {
+    size_t& group = groupOf[At(i).direction];
+    if (group == SIZE_MAX) {
+      group = groups.size();
+      groups.emplace_back();
+    }
+    groups[group].lines.push_back(i);
+    groups[group].glyphs += At(i).end - At(i).begin;
+  }
+  auto const main = std::max_element(groups.begin(), groups.end(),
+                                     [](Group const& a, Group const& b) { return a.glyphs < b.glyphs; });
+  if (main != groups.end()) std::rotate(groups.begin(), main, main + 1);
+  for (Group const& group : groups) {
+    Blocks blocks = FindBlocks(group.lines);
+    Dissolve(blocks);
+    Arrange(blocks.begin(), blocks.end(), 0);
+  }
+  NoteEnds();
+  return std::move(result_);
+}
+
+}  // namespace
+
+std::vector<ReadLine> FindReadingOrder(PageGlyphs const& page, Lines const& lines, WordOptions const& options) {
+  return ReadingOrder(page, lines, options).Find();
+}

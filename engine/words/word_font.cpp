@@ -1,0 +1,141 @@
+#include "engine/words/word_font.h"
+
+#include <utf8proc.h>
+
+#include <algorithm>
+
+#include "engine/api/utf.h"
+#include "engine/base/error.h"
+
+CharacterKind KindOf(char32_t character) {
+  if (character < 0x300) return character == ' ' || character == 0xA0 ? CharacterKind::Blank : CharacterKind::Other;
+  utf8proc_property_t const& property = *utf8proc_get_property(static_cast<utf8proc_int32_t>(character));
+  if (property.category == UTF8PROC_CATEGORY_ZS) return CharacterKind::Blank;
+  if (property.category == UTF8PROC_CATEGORY_MN) return CharacterKind::Combining;
+  bool const isRightToLeft =
+      property.bidi_class == UTF8PROC_BIDI_CLASS_R || property.bidi_class == UTF8PROC_BIDI_CLASS_AL;
+  return isRightToLeft ? CharacterKind::RightToLeft : CharacterKind::Other;
+}
+
+namespace {
+
+// Control characters, marks of direction and the like. Tabs and line ends are blanks.
+bool IsSilent(char32_t character) {
+  return character < 0x20 || (character >= 0x7F && character < 0xA0) || (character >= 0x200B && character <= 0x200F) ||
+         (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x206F) ||
+         character == 0xFEFF || (character & 0xFFFE) == 0xFFFE;
+}
+
+// Forms that only fonts need: ligatures and the shapes that Arabic letters take.
+bool IsPresentationForm(char32_t character, bool keepsLigatures) {
+  bool const isLigature = character >= 0xFB00 && character <= 0xFB06;
+  return (isLigature && !keepsLigatures) || (character >= 0xFB13 && character <= 0xFDFB) ||
+         (character >= 0xFE70 && character <= 0xFEFC);
+}
+
+void AppendCharacter(std::u16string& text, char32_t character) {
+  if (character >= 0x10000) {
+    text += static_cast<char16_t>(0xD7C0 + (character >> 10));
+    character = 0xDC00 + (character & 0x3FF);
+  }
+  text += static_cast<char16_t>(character);
+}
+
+struct Ligature {
+  char16_t character;
+  std::u16string_view letters;
+};
+constexpr Ligature kLigatures[] = {{0xFB00, u"ff"},  {0xFB01, u"fi"},  {0xFB02, u"fl"},
+                                   {0xFB03, u"ffi"}, {0xFB04, u"ffl"}, {0xFB06, u"st"}};
+
+}  // namespace
+
+std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
+  std::u16string cleaned;
+  for (Ligature const& ligature : kLigatures) {
+    if (keepsLigatures && text == ligature.letters) return {ligature.character};
+  }
+  for (size_t i = 0; i < text.size(); i++) {
+    char32_t const character = CharacterAt(text, i);
+    if (character >= 0x10000) i++;
+    if (character == '\t' || character == '\n' || character == '\r') {
+      cleaned += u' ';
+    } else if (IsPresentationForm(character, keepsLigatures)) {
+      utf8proc_int32_t letters[18];
+      utf8proc_ssize_t const count =
+          utf8proc_decompose_char(static_cast<utf8proc_int32_t>(character), letters, 18, UTF8PROC_COMPAT, nullptr);
+      for (utf8proc_ssize_t j = 0; j < count; j++) AppendCharacter(cleaned, letters[j]);
+    } else if (!IsSilent(character)) {
+      AppendCharacter(cleaned, character);
+    }
+  }
+  return cleaned;
+}
+
+WordFont::WordFont(Ref<Font> font, WordOptions const& options)
+    : font_(std::move(font)), keepsLigatures_(options.noLigatureExp) {
+  StatusOf([&] { Measure(); });  // what cannot be read is taken as usual
+}
+
+WordFont::Character const& WordFont::Find(FontCode code) {
+  Character* found;
+  if (code.size > 2) {
+    found = &longCodes_[code.value];
+  } else {
+    Row& row = rows_[code.size < 2 ? 0 : code.value >> 8 & 0xFF];
+    if (!row) row = std::make_unique<Row::element_type>();
+    found = &(*row)[code.value & 0xFF];
+  }
+  if (found->isKnown) return *found;
+  found->isKnown = true;
+  std::u16string_view text;
+  StatusOf([&] { text = font_->TextOf(code); });
+  bool const isPlain = text.size() == 1 && text[0] > 0x20 && text[0] < 0x7F;
+  if (!isPlain) {
+    std::u16string cleaned = CleanText(text, keepsLigatures_);
+    if (cleaned != text) text = texts_.emplace_back(std::move(cleaned));
+  }
+  found->text = text.data();
+  found->length = static_cast<uint16_t>(std::min<size_t>(text.size(), UINT16_MAX));
+  if (!text.empty()) found->kind = KindOf(CharacterAt(text, 0));
+  return *found;
+}
+
+void WordFont::Measure() {
+  Font::Measures const& measures = font_->GetMeasures();
+  if (font_->IsVertical()) {
+    ascent = 0.5;
+    descent = -0.5;
+    return;
+  }
+  if (font_->Type() == FontKind::Type3 && measures.box.Height() > 0) {
+    // Its own space may be of any size.
+    em = measures.box.Height();
+    ascent = measures.box.top;
+    descent = measures.box.bottom;
+    return;
+  }
+  ascent = std::clamp(measures.ascent, 0.6, 0.8);
+  descent = std::clamp(measures.descent, -0.25, -0.15);
+  auto const reach = [&](std::u16string_view letters) {
+    Box box = Box::Empty();
+    for (char16_t const letter : letters) {
+      std::optional<std::string> const code = font_->Encode({&letter, 1});
+      if (!code || code->empty()) continue;
+      std::string_view rest = *code;
+      Path const* const outline = font_->OutlineOf(font_->GlyphOf(font_->Next(rest)));
+      if (!outline) continue;
+      box = Bounds(*outline);
+      break;
+    }
+    return box;
+  };
+  if (Box const box = reach(u"dbhlkf"); !box.IsEmpty()) ascent = std::clamp(box.top, 0.3, 1.5);
+  if (Box const box = reach(u"pqgy"); !box.IsEmpty()) descent = std::clamp(box.bottom, -1.0, -0.05);
+}
+
+WordFont& WordFonts::Of(Ref<Font> const& font, WordOptions const& options) {
+  std::unique_ptr<WordFont>& found = fonts_[{font.Get(), options.noLigatureExp ? 1 : 0}];
+  if (!found) found = std::make_unique<WordFont>(font, options);
+  return *found;
+}

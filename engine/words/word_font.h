@@ -1,0 +1,69 @@
+// What finding words asks of a font, again and again: kept for the next page.
+//
+//   WordFont& font = document.Part<WordFonts>().Of(state.text.font, options);
+//   WordFont::Character const& character = font.CharacterOf(code);
+#pragma once
+
+#include <array>
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "engine/document/document.h"
+#include "engine/fonts/font.h"
+#include "engine/words/options.h"
+
+// What a character is, as far as finding words depends on it.
+enum class CharacterKind : uint8_t {
+  Other,
+  Blank,
+  RightToLeft,
+  Combining,  // stands over or under the one before
+};
+CharacterKind KindOf(char32_t character);
+
+// Without control characters, and with the letters that ligatures and other forms of fonts stand for.
+std::u16string CleanText(std::u16string_view text, bool keepsLigatures);
+
+class WordFont {
+ public:
+  WordFont(Ref<Font> font, WordOptions const& options);
+
+  struct Character {
+    char16_t const* text = nullptr;  // as long as the font; without control characters
+    uint16_t length = 0;             // 0: nothing tells what it is
+    CharacterKind kind = CharacterKind::Other;
+    bool isKnown = false;
+  };
+  Character const& CharacterOf(FontCode code) {
+    Row& row = rows_[code.size < 2 ? 0 : code.value >> 8 & 0xFF];
+    if (!row || code.size > 2) return Find(code);
+    Character const& character = (*row)[code.value & 0xFF];
+    return character.isKnown ? character : Find(code);
+  }
+
+  // For a font of size 1: what text of this font takes for an em, and how far its letters reach, such as "d" and "p".
+  double em = 1, ascent = 0.7, descent = -0.2;
+
+ private:
+  using Row = std::unique_ptr<std::array<Character, 256>>;
+
+  Character const& Find(FontCode code);
+  void Measure();
+
+  Ref<Font> const font_;
+  bool const keepsLigatures_;
+  std::array<Row, 256> rows_;                // of codes of two bytes, by the first one
+  std::map<uint32_t, Character> longCodes_;  // of more bytes
+  std::deque<std::u16string> texts_;         // that the font spells otherwise
+};
+
+class WordFonts : public DocumentPart {
+ public:
+  explicit WordFonts(Document&) {}
+  WordFont& Of(Ref<Font> const& font, WordOptions const& options);
+
+ private:
+  std::map<std::pair<Font*, int>, std::unique_ptr<WordFont>> fonts_;  // and the options that matter
+};

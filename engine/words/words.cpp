@@ -1,0 +1,368 @@
+#include "engine/words/words.h"
+
+#include <utf8proc.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/api/utf.h"
+#include "engine/words/reading_order.h"
+
+namespace {
+
+constexpr size_t kLongestWord = 16000;  // UTF-16 units; what is longer is cut
+constexpr float kWordGap = 0.13F;       // ems
+
+utf8proc_category_t CategoryOf(char32_t character) {
+  return utf8proc_category(static_cast<utf8proc_int32_t>(character));
+}
+bool IsLetter(char32_t character) {
+  if (character < 0x80) return (character | 0x20) >= 'a' && (character | 0x20) <= 'z';
+  utf8proc_category_t const category = CategoryOf(character);
+  return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO;
+}
+bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_LL; }
+bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
+
+constexpr char16_t kSoftHyphen = 0xAD;
+bool IsHyphen(char16_t unit) { return unit == '-' || unit == kSoftHyphen || unit == 0x2010; }
+
+class WordFinder {
+ public:
+  WordFinder(PageWords& found, Lines lines)
+      : found_(found), page_(found.page), options_(found.options), lines_(std::move(lines)) {}
+
+  void Find();
+
+ private:
+  static constexpr uint32_t kGap = UINT32_MAX;  // in the place of a glyph
+
+  Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
+  Glyph const& At(uint32_t number) const { return page_.glyphs[number]; }
+
+  // Fills row_ with the glyphs of a line and the gaps between its words.
+  void FindGaps(Line const& line);
+  float GapOf(Line const& line) const;
+  void PutInLogicalOrder();
+  void AddRow();
+  void AddBlank(char16_t unit);
+  void EndWord();
+  bool GoesOn(ReadLine const& read, Line const* next);
+
+  PageWords& found_;
+  PageGlyphs& page_;
+  WordOptions const& options_;
+  Lines const lines_;
+  std::vector<uint32_t> row_;
+  bool isInWord_ = false;
+};
+
+// ---- Gaps -----------------------------------------------------------------------------------------------------------
+
+float Distance(Glyph const& left, Glyph const& right, float size) {
+  return right.start - (left.next - left.end > size ? left.end : left.next);
+}
+
+// The smallest gap between words, in ems. In text with spaced letters it is larger.
+float WordFinder::GapOf(Line const& line) const {
+  std::vector<float> gaps;
+  size_t letters = 0;
+  Glyph const* last = nullptr;
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph const& glyph = At(lines_.glyphs[i]);
+    bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
+    if (last && isLetter) {
+      letters++;
+      float const gap = Distance(*last, glyph, line.size) / LookOf(glyph).size;
+      if (gap > kWordGap) gaps.push_back(gap);
+    }
+    last = isLetter ? &glyph : nullptr;
+  }
+  if (gaps.size() < 4 || gaps.size() * 10 < letters * 7) return kWordGap;
+  std::nth_element(gaps.begin(), gaps.begin() + gaps.size() / 2, gaps.end());
+  float const middle = gaps[gaps.size() / 2];
+  size_t const alike = std::count_if(gaps.begin(), gaps.end(),
+                                     [&](float gap) { return std::abs(gap - middle) < 0.04F + middle * 0.1F; });
+  return alike * 10 > gaps.size() * 6 ? middle * 1.2F + 0.1F : kWordGap;
+}
+
+void WordFinder::FindGaps(Line const& line) {
+  row_.clear();
+  size_t gaps = 0;
+  for (int pass = 0; pass < 2; pass++) {
+    float const least = pass ? GapOf(line) : kWordGap;
+    row_.clear();
+    gaps = 0;
+    Glyph const* last = nullptr;
+    for (uint32_t i = line.begin; i < line.end; i++) {
+      Glyph const& glyph = At(lines_.glyphs[i]);
+      bool const isBlank = glyph.kind == CharacterKind::Blank;
+      if (last && !isBlank && !options_.ignoreCharGaps && glyph.kind != CharacterKind::Combining &&
+          Distance(*last, glyph, line.size) > least * std::min(LookOf(glyph).size, LookOf(*last).size)) {
+        row_.push_back(kGap);
+        gaps++;
+      }
+      if (glyph.length) row_.push_back(lines_.glyphs[i]);
+      last = isBlank ? nullptr : &glyph;
+    }
+    if (gaps < 4 || gaps * 10 < row_.size() * 3) return;  // else the letters may be spaced
+  }
+}
+
+// ---- Text from right to left ----------------------------------------------------------------------------------------
+
+// The row is as it is seen. Parts in the other direction are turned around, and all of it when most of it is so.
+void WordFinder::PutInLogicalOrder() {
+  size_t rightToLeft = 0, leftToRight = 0;
+  enum Kind : uint8_t { Left, Right, Number, Neutral };
+  std::vector<Kind> kinds(row_.size(), Neutral);
+  for (size_t i = 0; i < row_.size(); i++) {
+    if (row_[i] == kGap) continue;
+    Glyph const& glyph = At(row_[i]);
+    char32_t const character = CharacterAt(glyph.Text(), 0);
+    if (glyph.kind == CharacterKind::RightToLeft) {
+      kinds[i] = Right;
+      rightToLeft++;
+    } else if (glyph.kind == CharacterKind::Combining) {
+      kinds[i] = i ? kinds[i - 1] : Neutral;
+    } else if (IsDigit(character)) {
+      kinds[i] = Number;
+    } else if (IsLetter(character)) {
+      kinds[i] = Left;
+      leftToRight++;
+    }
+  }
+  if (!rightToLeft) return;
+  bool const isRight = rightToLeft >= leftToRight;
+  // The signs between two digits or letters go with them, and those between others with the line.
+  std::vector<uint8_t> levels(row_.size());
+  for (size_t i = 0; i < row_.size();) {
+    if (kinds[i] != Neutral) {
+      levels[i] = kinds[i] == Right ? 1 : isRight || kinds[i] == Number ? 2 : 0;
+      if (kinds[i] == Number && !isRight) {
+        // A number between letters from right to left is read among them.
+        levels[i] = i && levels[i - 1] ? 2 : 0;
+      }
+      i++;
+      continue;
+    }
+    size_t end = i;
+    while (end < row_.size() && kinds[end] == Neutral) end++;
+    uint8_t const before = i ? levels[i - 1] : isRight;
+    uint8_t after = isRight;
+    if (end < row_.size()) after = kinds[end] == Right ? 1 : isRight ? 2 : 0;
+    bool const isWithinNumber =
+        end - i == 1 && row_[i] != kGap && i && end < row_.size() && kinds[i - 1] == Number && kinds[end] == Number;
+    uint8_t const level = isWithinNumber || before == after ? before : isRight;
+    std::fill(levels.begin() + i, levels.begin() + end, level);
+    i = end;
+  }
+  for (uint8_t level = 2; level > 0; level--) {
+    for (size_t i = 0; i < row_.size();) {
+      if (levels[i] < level) {
+        i++;
+        continue;
+      }
+      size_t end = i;
+      while (end < row_.size() && levels[end] >= level) end++;
+      std::reverse(row_.begin() + i, row_.begin() + end);
+      std::reverse(levels.begin() + i, levels.begin() + end);
+      i = end;
+    }
+  }
+  // Marks follow their letters again.
+  for (size_t i = 0; i + 1 < row_.size(); i++) {
+    bool const isMark = row_[i] != kGap && At(row_[i]).kind == CharacterKind::Combining;
+    if (!isMark || row_[i + 1] == kGap || At(row_[i + 1]).kind != CharacterKind::RightToLeft) continue;
+    if (i && row_[i - 1] != kGap && At(row_[i - 1]).start <= At(row_[i]).start &&
+        At(row_[i - 1]).end >= At(row_[i]).end) {
+      continue;
+    }
+    std::swap(row_[i], row_[i + 1]);
+    i++;
+  }
+}
+
+// ---- Words ----------------------------------------------------------------------------------------------------------
+
+void WordFinder::AddBlank(char16_t unit) {
+  if (unit == 0xA0 && options_.trustNBSpace) return;
+  if (!isInWord_) return;
+  found_.words.back().hasSpaceAfter = true;
+  EndWord();
+}
+
+void WordFinder::EndWord() {
+  if (!isInWord_) return;
+  Word& word = found_.words.back();
+  word.end = static_cast<uint32_t>(found_.text.size());
+  if (word.secondLine == UINT32_MAX) word.secondLine = word.end;
+  isInWord_ = false;
+}
+
+void WordFinder::AddRow() {
+  for (uint32_t const number : row_) {
+    if (number == kGap) {
+      AddBlank(' ');
+      continue;
+    }
+    Glyph const& glyph = At(number);
+    for (uint16_t i = 0; i < glyph.length; i++) {
+      char16_t const unit = glyph.text[i];
+      bool const isBlank = unit <= 0xA0 ? unit == ' ' || (unit == 0xA0 && !options_.trustNBSpace)
+                                        : (unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A));
+      if (isBlank) {
+        bool const isKept = options_.preserveSpaces && !found_.words.empty() &&
+                            (isInWord_ || found_.words.back().end == found_.text.size());
+        AddBlank(unit);
+        if (isKept && !found_.words.back().isLastOnLine) {
+          found_.text += unit;
+          found_.places.push_back({number, i, glyph.length});
+          found_.words.back().end++;
+          if (found_.words.back().secondLine == found_.words.back().end - 1) found_.words.back().secondLine++;
+        }
+        continue;
+      }
+      if (isInWord_ && found_.text.size() - found_.words.back().begin >= kLongestWord) EndWord();
+      if (!isInWord_) {
+        found_.words.push_back({static_cast<uint32_t>(found_.text.size()), 0, UINT32_MAX});
+        isInWord_ = true;
+      }
+      found_.text += unit;
+      found_.places.push_back({number, i, glyph.length});
+    }
+  }
+}
+
+// Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
+bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
+  if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
+  Word& word = found_.words.back();
+  std::u16string_view const text = std::u16string_view(found_.text).substr(word.begin);
+  if (text.size() < 2 || !IsHyphen(text.back()) || next->begin == next->end) return false;
+  Line const& line = lines_.lines[read.line];
+  if (next->direction != line.direction || std::abs(next->size - line.size) > 0.1F * line.size) return false;
+  char16_t const before = text[text.size() - 2];
+  std::u16string_view const start = At(lines_.glyphs[next->begin]).Text();
+  if (start.empty() || !(IsLetter(before) || IsDigit(before))) return false;
+  char32_t const after = CharacterAt(start, 0);
+  if (!IsLetter(after) && !IsDigit(after)) return false;
+  bool const isOther = text.substr(0, text.size() - 1).find(u'-') != text.npos;
+  if (text.back() == kSoftHyphen || (IsLetter(before) && IsSmallLetter(after) && !isOther)) {
+    found_.text.pop_back();
+    found_.places.pop_back();
+  }
+  word.secondLine = static_cast<uint32_t>(found_.text.size());
+  return true;
+}
+
+void WordFinder::Find() {
+  std::vector<ReadLine> const order = FindReadingOrder(page_, lines_, options_);
+  found_.text.reserve(page_.glyphs.size());
+  found_.places.reserve(page_.glyphs.size());
+  for (size_t i = 0; i < order.size(); i++) {
+    Line const& line = lines_.lines[order[i].line];
+    size_t const before = found_.words.size();
+    FindGaps(line);
+    bool const hasRightToLeft = std::any_of(row_.begin(), row_.end(), [&](uint32_t number) {
+      return number != kGap && At(number).kind == CharacterKind::RightToLeft;
+    });
+    if (hasRightToLeft && !options_.disableCharReordering) PutInLogicalOrder();
+    AddRow();
+    Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
+    if (GoesOn(order[i], next)) continue;
+    EndWord();
+    if (found_.words.size() == before) continue;
+    Word& last = found_.words.back();
+    (order[i].endsRow ? last.isLastOnLine : last.hasSpaceAfter) = true;
+    if (order[i].endsRow) last.hasSpaceAfter = false;
+    last.isLastInRegion = order[i].endsRegion;
+  }
+}
+
+}  // namespace
+
+PageWords FindWords(Document& document, QorObj page, WordOptions const& options) {
+  PageWords found;
+  found.options = options;
+  found.page = CollectGlyphs(document, page, options);
+  Lines lines = FindLines(found.page, options);
+  WordFinder(found, std::move(lines)).Find();
+  return found;
+}
+
+// ---- What is asked of words -----------------------------------------------------------------------------------------
+
+WordAttributes PageWords::AttributesOf(Word const& word) const {
+  WordAttributes attributes = WordAttributes::None;
+  std::u16string_view const units = TextOf(word);
+  for (size_t i = 0; i < units.size(); i++) {
+    char32_t const character = CharacterAt(units, i);
+    if (character >= 0x10000) i++;
+    utf8proc_category_t const category = CategoryOf(character);
+    if (IsLetter(character)) attributes |= WordAttributes::Letters;
+    if (category == UTF8PROC_CATEGORY_LU || category == UTF8PROC_CATEGORY_LT) attributes |= WordAttributes::Capitals;
+    if (category == UTF8PROC_CATEGORY_ND) attributes |= WordAttributes::Digits;
+    if (category >= UTF8PROC_CATEGORY_PC && category <= UTF8PROC_CATEGORY_PO) attributes |= WordAttributes::Punctuation;
+    if (KindOf(character) == CharacterKind::RightToLeft) attributes |= WordAttributes::RightToLeft;
+  }
+  if (word.secondLine < word.end) attributes |= WordAttributes::Hyphenated;
+  if (word.begin < word.end) {
+    Look const& look = LookAt(word.begin);
+    Direction const& direction = page.directions[look.direction];
+    if (std::abs(direction.along.y) > 0.01 || direction.along.x < 0) attributes |= WordAttributes::Rotated;
+    if (look.isInvisible) attributes |= WordAttributes::Invisible;
+  }
+  if (word.hasSpaceAfter) attributes |= WordAttributes::SpaceAfter;
+  if (word.isLastOnLine) attributes |= WordAttributes::LastOnLine;
+  return attributes;
+}
+
+// Around units of one line.
+Quad PageWords::Around(uint32_t begin, uint32_t end) const {
+  float left = HUGE_VALF, right = -HUGE_VALF, top = -HUGE_VALF, bottom = HUGE_VALF;
+  for (uint32_t i = begin; i < end; i++) {
+    Share const& share = places[i];
+    Glyph const& glyph = page.glyphs[share.glyph];
+    Look const& look = page.looks[glyph.look];
+    float const width = (glyph.end - glyph.start) / static_cast<float>(share.parts);
+    float part = share.part;
+    if (glyph.kind == CharacterKind::RightToLeft) part = static_cast<float>(share.parts - 1) - part;
+    left = std::min(left, glyph.start + width * part);
+    right = std::max(right, glyph.start + width * (part + 1));
+    top = std::max(top, glyph.base + look.ascent);
+    bottom = std::min(bottom, glyph.base + look.descent);
+  }
+  Direction const& direction = page.directions[LookAt(begin).direction];
+  Quad quad{direction.At(left, top), direction.At(right, top), direction.At(left, bottom), direction.At(right, bottom)};
+  if (!options.noSkewedQuads) return quad;
+  Box box = Box::Between(quad.topLeft, quad.bottomRight);
+  box.Add(quad.topRight);
+  box.Add(quad.bottomLeft);
+  return {{box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}};
+}
+
+Quad PageWords::QuadOf(Word const& word, uint32_t unit) const {
+  return Around(word.begin + unit, word.begin + unit + 1);
+}
+
+std::vector<Quad> PageWords::QuadsOf(Word const& word) const {
+  std::vector<Quad> quads;
+  if (word.begin < word.secondLine) quads.push_back(Around(word.begin, word.secondLine));
+  if (word.secondLine < word.end) quads.push_back(Around(word.secondLine, word.end));
+  return quads;
+}
+
+std::vector<PageWords::Style> PageWords::StylesOf(Word const& word) const {
+  std::vector<Style> styles;
+  if (options.noStyleInfo) return styles;
+  for (uint32_t i = word.begin; i < word.end; i++) {
+    Look const& look = LookAt(i);
+    bool const isSame = !styles.empty() && (styles.back().look == &look ||
+                                            (styles.back().look->font == look.font &&
+                                             std::abs(styles.back().look->size - look.size) < 0.01F * look.size &&
+                                             styles.back().look->fill == look.fill));
+    if (!isSame) styles.push_back({i - word.begin, &look});
+  }
+  return styles;
+}

@@ -1,0 +1,64 @@
+// The words of a page in reading order, each with its text, the place of every character, its styles and what follows.
+//
+//   PageWords const page = FindWords(document, pageObject, options);
+//   for (Word const& word : page.words) out += Utf16ToUtf8(page.TextOf(word)) + ' ';
+//
+// The steps stand in files of their own: glyphs, lines, reading_order, and then words in them.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/words/glyphs.h"
+
+// Its corners, on the page before that is turned.
+struct Quad {
+  Point topLeft, topRight, bottomLeft, bottomRight;
+};
+
+struct Word {
+  uint32_t begin, end;  // in PageWords::text
+  uint32_t secondLine;  // where the rest of a word begins that goes on in the next line; else `end`
+  bool hasSpaceAfter = false, isLastOnLine = false, isLastInRegion = false;
+};
+
+class PageWords {
+ public:
+  std::vector<Word> words;
+
+  std::u16string_view TextOf(Word const& word) const {
+    return std::u16string_view(text).substr(word.begin, word.end - word.begin);
+  }
+  WordAttributes AttributesOf(Word const& word) const;
+
+  // Of each UTF-16 unit of its text.
+  Quad QuadOf(Word const& word, uint32_t unit) const;
+  // One for each line on which it stands.
+  std::vector<Quad> QuadsOf(Word const& word) const;
+
+  // Where its text begins to look otherwise, the first at 0.
+  struct Style {
+    uint32_t unit;
+    Look const* look;
+  };
+  std::vector<Style> StylesOf(Word const& word) const;
+
+  // ---- What it is made of
+  // ---------------------------------------------------------------------------------------------
+
+  PageGlyphs page;
+  std::u16string text;
+  struct Share {
+    uint32_t glyph;
+    uint16_t part, parts;  // of its width, from the left
+  };
+  std::vector<Share> places;  // of each unit of the text
+  WordOptions options;
+
+ private:
+  Look const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
+  Quad Around(uint32_t begin, uint32_t end) const;
+};
+
+PageWords FindWords(Document& document, QorObj page, WordOptions const& options);

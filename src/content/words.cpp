@@ -1,0 +1,149 @@
+#include "content/words.h"
+
+#include "engine/api/brio_support.h"
+#include "framework/core_text.h"
+
+// ---- Styles ---------------------------------------------------------------------------------------------------------
+
+CColor CStyle::GetColor() const {
+  CoreColorValueRecord color;
+  RARuziv::GetStyleColor(implementation_->Get(), &color);
+  return CColor(color);
+}
+
+WString CStyle::GetFontName() const {
+  CoreText const name;
+  RARuziv::GetFontName(RARuziv::GetStyleFont(implementation_->Get()), 1, name.Get());
+  return name.ToWString();
+}
+
+double CStyle::GetFontSize() const {
+  return BrioSupport::FixedToFloat(RARuziv::GetStyleFontSize(implementation_->Get()));
+}
+
+WString CStyle::ToString() const {
+  return u"[color=" + GetColor().ToString() + u", fontsize=" + NumberToWString(GetFontSize()) + u", fontname=" +
+         GetFontName() + u"]";
+}
+
+WString CStyleTransition::ToString() const {
+  return u"[charIndex=" + NumberToWString(CharIndex) + u", style=" + Style.ToString() + u"]";
+}
+
+// ---- Words ----------------------------------------------------------------------------------------------------------
+
+WString CWord::GetText() const {
+  std::vector<uint8_t> bytes(RARuziv::GetWordLength(Get()));
+  RARuziv::GetWordText(Get(), bytes.data(), int32_t(bytes.size()));
+  WString text;
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) text += char16_t(bytes[i] << 8 | bytes[i + 1]);
+  return text;
+}
+
+std::vector<CQuad> CWord::GetQuads() const {
+  std::vector<CQuad> quads;
+  FixedQuad quad;
+  for (uint16_t i = 0; RARuziv::GetWordQuad(Get(), i, &quad); i++) quads.emplace_back(quad);
+  return quads;
+}
+
+std::vector<CQuad> CWord::GetCharQuads() const {
+  std::vector<CQuad> quads;
+  FixedQuad quad;
+  for (int32_t i = 0; RARuziv::GetCharQuad(Get(), i, &quad); i++) quads.emplace_back(quad);
+  return quads;
+}
+
+WordAttributes CWord::GetAttributes() const {
+  constexpr uint32_t kAll = 0x1FFFFF;
+  uint32_t const high = RARuziv::GetWordAttributes(Get(), 1), low = RARuziv::GetWordAttributes(Get(), 0);
+  return WordAttributes((high << 16 | low) & kAll);
+}
+
+std::vector<CStyleTransition> CWord::GetStyleTransitions() const {
+  std::vector<int16_t> offsets(128);
+  int16_t count;
+  while (count = RARuziv::GetStyleTransitions(Get(), offsets.data(), uint16_t(offsets.size())),
+         size_t(count) == offsets.size()) {
+    offsets.resize(offsets.size() * 2);
+  }
+  std::vector<CStyleTransition> transitions;
+  auto const word = implementation_.operator->();
+  for (int16_t i = 0; i < count; i++) {
+    CoreStyle const style = RARuziv::GetStyle(word->Finder()->Get(), word->Get(), i);
+    transitions.push_back({CStyle(word->Owner(), word->Finder(), style), offsets[i] / 2});
+  }
+  return transitions;
+}
+
+// ---- The finder -----------------------------------------------------------------------------------------------------
+
+namespace {
+
+// All words that end together.
+class CWordsImpl : public Disposable {
+ public:
+  explicit CWordsImpl(Container const& finder) : Disposable(finder) {}
+
+ private:
+  void Release() override {}
+};
+
+struct WordEnumContext {
+  CWordFinder const& finder;
+  CWordFinderImpl& implementation;
+  CoreWordFinderHolder const& coreFinder;
+  CWordProc& procedure;
+  bool isFirst = true;
+};
+
+Bool16 EnumWordsCallback(CoreWordFinder, CoreWord word, int32_t page, void* data) {
+  auto& context = *static_cast<WordEnumContext*>(data);
+  if (context.isFirst) context.implementation.DisposeOfWords();
+  context.isFirst = false;
+  return context.procedure.Call(context.finder, CWord(context.implementation.Words(), context.coreFinder, word), page);
+}
+
+}  // namespace
+
+CWordFinderImpl::CWordFinderImpl(Container const& document, CoreDoc coreDocument, int32_t version,
+                                 WordFinderConfig const* config)
+    : Disposable(document),
+      document_(coreDocument),
+      version_(uint16_t(version)),
+      config_(config ? std::optional(*config) : std::nullopt) {}
+
+CoreWordFinderHolder CWordFinderImpl::NewFinder() const {
+  return std::make_shared<CoreHolder<RARuziv::DestroyWordFinder>>(
+      RARuziv::CreateWordFinder(document_, version_, 1, config_ ? &*config_ : nullptr));
+}
+
+Container CWordFinderImpl::Words() {
+  if (!words_) words_ = Disposable::New<CWordsImpl>(*this);
+  return *words_;
+}
+
+void CWordFinderImpl::DisposeOfWords() {
+  if (auto const words = std::exchange(words_, nullptr)) words->Dispose();
+}
+
+std::vector<CWord> CWordFinder::GetWordList(int32_t page) const {
+  auto const implementation = implementation_.operator->();
+  CoreWordFinderHolder const finder = implementation->NewFinder();
+  CoreWord const* words = nullptr;
+  int32_t count = 0;
+  RARuziv::AcquireWords(finder->Get(), page, nullptr, &words, nullptr, &count);
+  Container const owner = implementation->Words();
+  std::vector<CWord> list;
+  list.reserve(size_t(count));
+  for (int32_t i = 0; i < count; i++) list.emplace_back(owner, finder, words[i]);
+  return list;
+}
+
+bool CWordFinder::EnumWords(int32_t page, CWordProc& procedure) const {
+  auto const implementation = implementation_.operator->();
+  CoreWordFinderHolder const finder = implementation->NewFinder();
+  ScopeGuard const disposeOfWords([&] { implementation->DisposeOfWords(); });
+  WordEnumContext context{*this, *implementation, finder, procedure};
+  return RARuziv::EnumWords(finder->Get(), page, EnumWordsCallback, &context);
+}

@@ -1,0 +1,123 @@
+// The words on pages, in reading order.
+//
+//   CWordFinder const finder(document, 0, nullptr);
+//   for (CWord const& word : finder.GetWordList(page)) Take(word.GetText(), word.GetQuads());
+//
+// Words live as long as the document, until EnumWords of the same finder delivers others or returns.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "color/color.h"
+#include "document/document.h"
+#include "engine/api/kx_extras.h"
+#include "engine/api/raruziv_text.h"
+#include "framework/geometry.h"
+#include "interop/callbacks.h"
+
+// The engine's finder of one request, which keeps its words.
+using CoreWordFinderHolder = std::shared_ptr<CoreHolder<RARuziv::DestroyWordFinder>>;
+
+// What callers may switch on; all is off at first.
+struct WordFinderConfig : CoreWordFinderRecord {};
+
+// ---- Styles ---------------------------------------------------------------------------------------------------------
+
+class CStyleImpl : public Disposable {
+ public:
+  CStyleImpl(Container const& words, CoreWordFinderHolder finder, CoreStyle style)
+      : Disposable(words), finder_(std::move(finder)), style_(style) {}
+
+  CoreStyle Get() const { return style_; }
+
+ private:
+  void Release() override { finder_.reset(); }
+
+  CoreWordFinderHolder finder_;
+  CoreStyle const style_;
+};
+
+// How letters look.
+class CStyle : public HasImplementation<CStyleImpl> {
+ public:
+  CStyle(Container const& words, CoreWordFinderHolder finder, CoreStyle style)
+      : HasImplementation(words, std::move(finder), style) {}
+
+  CColor GetColor() const;  // of a device
+  WString GetFontName() const;
+  double GetFontSize() const;  // as seen on the page
+  WString ToString() const;
+};
+
+// From a character of the word on.
+struct CStyleTransition {
+  CStyle Style;
+  int32_t CharIndex;
+
+  WString ToString() const;
+};
+
+// ---- Words ----------------------------------------------------------------------------------------------------------
+
+class CWordImpl : public Disposable {
+ public:
+  CWordImpl(Container const& words, CoreWordFinderHolder finder, CoreWord word)
+      : Disposable(words), finder_(std::move(finder)), word_(word) {}
+
+  CoreWord Get() const { return word_; }
+  CoreWordFinderHolder const& Finder() const { return finder_; }
+
+ private:
+  void Release() override { finder_.reset(); }
+
+  CoreWordFinderHolder finder_;
+  CoreWord const word_;
+};
+
+class CWord : public HasImplementation<CWordImpl> {
+ public:
+  CWord(Container const& words, CoreWordFinderHolder finder, CoreWord word)
+      : HasImplementation(words, std::move(finder), word) {}
+
+  WString GetText() const;
+  std::vector<CQuad> GetQuads() const;      // one for each line on which it stands
+  std::vector<CQuad> GetCharQuads() const;  // one for each UTF-16 unit of the text
+  WordAttributes GetAttributes() const;
+  bool GetIsLastWordInRegion() const { return KXExtras::IsLastWordInRegion(Get()); }
+  std::vector<CStyleTransition> GetStyleTransitions() const;
+
+ private:
+  CoreWord Get() const { return implementation_->Get(); }
+};
+
+// ---- The finder -----------------------------------------------------------------------------------------------------
+
+class CWordFinderImpl : public Disposable {
+ public:
+  CWordFinderImpl(Container const& document, CoreDoc coreDocument, int32_t version, WordFinderConfig const* config);
+
+  CoreWordFinderHolder NewFinder() const;
+  Container Words();      // what the words that are found next belong to
+  void DisposeOfWords();  // and of their styles
+
+ private:
+  void Release() override { words_.reset(); }
+
+  CoreDoc const document_;
+  uint16_t const version_;
+  std::optional<WordFinderConfig> const config_;
+  boost::intrusive_ptr<Disposable> words_;
+};
+
+class CWordFinder : public HasImplementation<CWordFinderImpl> {
+ public:
+  // `version` changes nothing. Null: all switches are off.
+  CWordFinder(CDocument const& document, int32_t version, WordFinderConfig const* config)
+      : HasImplementation(document, document.GetCoreDocument(), version, config) {}
+
+  std::vector<CWord> GetWordList(int32_t page) const;
+  // Until the procedure answers false; then the answer is false, too.
+  bool EnumWords(int32_t page, CWordProc& procedure) const;
+};

@@ -1,0 +1,146 @@
+%
+    {
+#include "content/words.h"
+        % }
+
+    // One of the engine's fields, which callers know by another spelling.
+    % define SWITCH(FIELD, NAME) % csmethodmodifiers NAME##_get "private";
+% csmethodmodifiers NAME##_set "private";
+% feature("except") NAME##_get "$action";
+% feature("except") NAME##_set "$action";
+% feature("action") NAME##_get "result = arg1->" #FIELD " != 0;";
+% feature("action") NAME##_set "arg1->" #FIELD " = arg2;";
+bool NAME##_get();
+void NAME##_set(bool value);
+% proxycode{public bool NAME{get{return NAME##_get();
+}
+set { NAME##_set(value); }
+}
+}
+% enddef
+
+    /// How words are found. A finder takes a copy, so that later changes do not reach it.
+    EXPORT_AS(WordFinderConfig, WordFinderConfig)
+struct WordFinderConfig {
+  /// With all switches off.
+  WordFinderConfig();
+  ~WordFinderConfig();
+  /// Ignores the order that tagged documents give their text.
+  SWITCH(disableTaggedPdf, DisableTaggedPDF)
+  /// Words come as the page draws them, not as they are read.
+  SWITCH(noXYSort, NoXYSort)
+  /// Words keep the blanks behind them.
+  SWITCH(preserveSpaces, PreserveSpaces)
+  /// Ligatures stay one character, such as U+FB01.
+  SWITCH(noLigatureExp, NoLigatureExp)
+  /// Leaves text out whose font does not tell its characters, instead of guessing them.
+  SWITCH(noEncodingGuess, NoEncodingGuess)
+  /// Reads such text in the standard encoding.
+  SWITCH(unknownToStdEnc, UnknownToStdEnc)
+  /// Only blanks that are drawn end words, not gaps.
+  SWITCH(ignoreCharGaps, IgnoreCharGaps)
+  /// Gaps between lines do not end a region.
+  SWITCH(ignoreLineGaps, IgnoreLineGaps)
+  /// Leaves out the text of annotations and form fields.
+  SWITCH(noAnnots, NoAnnots)
+  /// Words that go on in the next line stay in two parts.
+  SWITCH(noHyphenDetection, NoHyphenDetection)
+  /// A no-break space does not end a word.
+  SWITCH(trustNBSpace, TrustNBSpace)
+  /// Has no effect.
+  SWITCH(noExtCharOffset, NoExtCharOffset)
+  /// Words come without styles.
+  SWITCH(noStyleInfo, NoStyleInfo)
+  /// Keeps letters that are drawn twice to look bold.
+  SWITCH(preserveRedundantChars, PreserveRedundantChars)
+  /// Text from right to left comes as it is drawn.
+  SWITCH(disableCharReordering, DisableCharReordering)
+  /// Quads are upright rectangles, also around turned text.
+  SWITCH(noSkewedQuads, NoSkewedQuads)
+  /// Leaves out invisible text, such as that of scanned pages.
+  SWITCH(noTextRenderMode3, NoTextRenderMode3)
+  /// Quads are as high and wide as the letters themselves.
+  SWITCH(preciseQuad, PreciseQuad)
+};
+
+/// How letters look.
+EXPORT(Style)
+class CStyle {
+ public:
+  ~CStyle();
+  /// What they are filled with, as a device colour.
+  READ_ONLY(CColor, Color)
+  /// The name of their font.
+  READ_ONLY(WString, FontName)
+  /// Their size as seen on the page.
+  READ_ONLY(double, FontSize)
+  WString ToString() const;
+
+ private:
+  CStyle();
+};
+
+/// A place in a word where its style changes.
+EXPORT(StyleTransition)
+struct CStyleTransition {
+  ~CStyleTransition();
+  /// The style from there on.
+  PART(CStyle, Style)
+  /// The index of the first character in that style, counted from 0.
+  READ_ONLY_FIELD(int32_t, CharIndex)
+  WString ToString() const;
+
+ private:
+  CStyleTransition();
+};
+VECTOR(StyleTransition, CStyleTransition)
+
+/// A word on a page. It can be used until `EnumWords` of its finder delivers another one or returns.
+EXPORT(Word)
+class CWord {
+ public:
+  ~CWord();
+  /// Its characters in the order of reading.
+  READ_ONLY(WString, Text)
+  /// Around it, in the page's own space before its rotation: one for each line on which it stands.
+  READ_ONLY(std::vector<CQuad>, Quads)
+  /// Around each character of the text.
+  READ_ONLY(std::vector<CQuad>, CharQuads)
+  /// What it consists of and what follows it.
+  READ_ONLY(WordAttributes, Attributes)
+  /// Whether it is the last one of a column or block of text.
+  READ_ONLY(bool, IsLastWordInRegion)
+  /// Where its style changes; the first begins with the word.
+  READ_ONLY(std::vector<CStyleTransition>, StyleTransitions)
+
+ private:
+  CWord();
+};
+VECTOR(Word, CWord)
+
+class CWordFinder;
+
+/// Gets words one by one: derive from it and override Call.
+CALLBACK(WordProc)
+class CWordProc {
+ public:
+  /// One that stops at once.
+  CWordProc();
+  virtual ~CWordProc();
+  /// Gets a word and the number of its page. Answers whether to go on.
+  virtual bool Call(CWordFinder const& finder, CWord const& word, int32_t page);
+};
+
+/// Finds the words on the pages of a document, in the order in which they are read.
+EXPORT(WordFinder)
+class CWordFinder {
+ public:
+  /// `algorithmVersion` changes nothing; null stands for a configuration with all switches off.
+  CWordFinder(CDocument const& document, int32_t algorithmVersion, WordFinderConfig* config);
+  virtual ~CWordFinder();
+  /// All words of a page, which is counted from 0.
+  std::vector<CWord> GetWordList(int32_t page);
+  /// Gives a procedure the words of a page until it answers false, which is the answer then. It ends the words that the
+  /// finder has found before, and those that the procedure gets end when this returns.
+  bool EnumWords(int32_t page, CWordProc& procedure);
+};

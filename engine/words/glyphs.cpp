@@ -34,6 +34,7 @@ class GlyphCollector : public Sink {
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
   void Replace(size_t first, std::u16string const& actualText);
+  std::vector<Glyph> Share(std::vector<Glyph> const& glyphs, std::u16string_view text);
 
   WordFonts& fonts_;
   WordOptions const& options_;
@@ -175,17 +176,43 @@ void GlyphCollector::EndMarkedContent(Range) {
   if (!replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
 }
 
-// The glyphs give their places to the text, line by line.
+// Glyphs that the text repeats at its start and end stay as they are. The rest give their places to the rest of it.
 void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
-  std::u16string const text = CleanText(actualText, options_.noLigatureExp);
-  std::vector<Glyph> lines;
-  float width = 0;
-  for (size_t i = first; i < page_.glyphs.size(); i++) {
-    Glyph const& glyph = page_.glyphs[i];
-    float const size = page_.looks[glyph.look].size;
-    bool const follows = !lines.empty() &&
-                         page_.looks[lines.back().look].direction == page_.looks[glyph.look].direction &&
-                         std::abs(lines.back().base - glyph.base) < size / 2 && glyph.end >= lines.back().start;
+  std::vector<Glyph>& glyphs = page_.glyphs;
+  std::u16string const clean = CleanText(actualText, options_.noLigatureExp);
+  std::u16string_view text = clean;
+  auto const isHidden = [](std::u16string_view rest) { return rest.find_first_not_of(u' ') == rest.npos; };
+  if (isHidden(text)) {
+    glyphs.resize(first);
+    return;
+  }
+  size_t last = glyphs.size();
+  while (first < last && glyphs[first].length && text.substr(0, glyphs[first].length) == glyphs[first].Text()) {
+    text.remove_prefix(glyphs[first++].length);
+  }
+  while (first < last && glyphs[last - 1].length && glyphs[last - 1].length <= text.size() &&
+         text.substr(text.size() - glyphs[last - 1].length) == glyphs[last - 1].Text()) {
+    text.remove_suffix(glyphs[--last].length);
+  }
+  if (first == last) return;
+  static constexpr char16_t kSoftHyphen = 0xAD;
+  Glyph& end = glyphs.back();
+  if (text.empty() && last == glyphs.size() && end.Text() == u"-") {
+    end.text = &kSoftHyphen;  // which the text leaves out, since the word goes on
+    last--;
+  }
+  std::vector<Glyph> const replaced = Share({glyphs.begin() + first, glyphs.begin() + last}, text);
+  glyphs.insert(glyphs.erase(glyphs.begin() + first, glyphs.begin() + last), replaced.begin(), replaced.end());
+}
+
+// One glyph for each line, with the words that find room there.
+std::vector<Glyph> GlyphCollector::Share(std::vector<Glyph> const& glyphs, std::u16string_view text) {
+  std::vector<Glyph> lines, result;
+  float width = 0, used = 0;
+  for (Glyph const& glyph : glyphs) {
+    Look const& look = page_.looks[glyph.look];
+    bool const follows = !lines.empty() && page_.looks[lines.back().look].direction == look.direction &&
+                         std::abs(lines.back().base - glyph.base) < look.size / 2 && glyph.end >= lines.back().start;
     if (!follows) {
       lines.push_back(glyph);
     } else {
@@ -194,29 +221,24 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
       lines.back().next = std::max(lines.back().next, glyph.next);
     }
   }
-  page_.glyphs.resize(first);
-  if (text.empty() || lines.empty()) return;
   for (Glyph const& line : lines) width += line.end - line.start;
-
-  // Each line takes words until its share of the text is used up.
-  size_t place = 0;
-  float used = 0;
-  for (size_t i = 0; i < lines.size() && place < text.size(); i++) {
+  for (size_t i = 0; i < lines.size() && !text.empty(); i++) {
     Glyph& line = lines[i];
     used += line.end - line.start;
-    size_t end = text.size();
-    if (i + 1 < lines.size()) {
-      auto const share = static_cast<size_t>(width > 0 ? used / width * static_cast<float>(text.size()) : 0);
-      end = std::min(text.find(u' ', std::min(std::max(share, place + 1) - 1, text.size())), text.size() - 1) + 1;
+    size_t size = text.size();
+    if (i + 1 < lines.size() && width > 0) {
+      size = text.find(u' ', static_cast<size_t>((line.end - line.start) / (width - used + line.end - line.start) *
+                                                 static_cast<float>(text.size())));
     }
-    std::u16string const& part =
-        page_.texts.emplace_back(text.substr(place, std::min<size_t>(end - place, UINT16_MAX)));
-    place = end;
+    size = std::min<size_t>({size, text.size() - 1, UINT16_MAX - 1}) + 1;
+    std::u16string const& part = page_.texts.emplace_back(text.substr(0, size));
+    text.remove_prefix(size);
     line.text = part.data();
     line.length = static_cast<uint16_t>(part.size());
-    line.kind = KindOf(CharacterAt(part, 0));
-    page_.glyphs.push_back(line);
+    line.kind = KindOf(part);
+    result.push_back(line);
   }
+  return result;
 }
 
 Box VisibleBox(Document& document, QorObj page) {

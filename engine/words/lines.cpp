@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "engine/api/utf.h"
+
 namespace {
 
 // All of them in ems.
@@ -45,6 +47,7 @@ class LineFinder {
   bool Belong(Piece const& left, Piece const& right);
   bool DropDoubles(Piece const& piece, Piece const& over);
   void AddLine(std::vector<uint32_t> const& pieces);
+  void JoinAccents(Line const& line);
 
   PageGlyphs& page_;
   WordOptions const& options_;
@@ -210,7 +213,35 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
     std::stable_sort(result_.glyphs.begin() + line.begin, result_.glyphs.end(),
                      [&](uint32_t a, uint32_t b) { return page_.glyphs[a].start < page_.glyphs[b].start; });
   }
+  JoinAccents(line);
   result_.lines.push_back(line);
+}
+
+// Letters take the marks that were drawn over them.
+void LineFinder::JoinAccents(Line const& line) {
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    Glyph& mark = page_.glyphs[result_.glyphs[i]];
+    if (mark.kind < CharacterKind::Combining || !mark.length) continue;
+    float const middle = (mark.start + mark.end) / 2;
+    for (uint32_t const beside : {i - 1, i + 1}) {
+      if (beside < line.begin || beside >= line.end) continue;
+      Glyph& letter = page_.glyphs[result_.glyphs[beside]];
+      bool const isUnder = letter.length && letter.kind == CharacterKind::Other && letter.start <= middle &&
+                           middle <= letter.end;
+      if (!isUnder) continue;
+      std::u16string_view const text = letter.Text();
+      char32_t const whole = Accented(text.back(), CharacterAt(mark.Text(), 0));
+      if (whole && whole < 0x10000) {
+        std::u16string& accented = page_.texts.emplace_back(text);
+        accented.back() = static_cast<char16_t>(whole);
+        letter.text = accented.data();
+        mark.length = 0;
+      } else if (mark.kind == CharacterKind::Combining && beside > i) {
+        std::swap(result_.glyphs[i], result_.glyphs[beside]);  // it follows its letter
+      }
+      break;
+    }
+  }
 }
 
 }  // namespace

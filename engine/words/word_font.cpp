@@ -7,14 +7,58 @@
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
 
+namespace {
+
+// Accents that stand alone, and the marks that they are over a letter.
+struct Accent {
+  char16_t alone, mark;
+};
+constexpr Accent kAccents[] = {{'^', 0x302},   {'`', 0x300},   {'~', 0x303},   {0xA8, 0x308},  {0xAF, 0x304},
+                               {0xB4, 0x301},  {0xB8, 0x327},  {0x2C6, 0x302}, {0x2C7, 0x30C}, {0x2D8, 0x306},
+                               {0x2D9, 0x307}, {0x2DA, 0x30A}, {0x2DB, 0x328}, {0x2DC, 0x303}, {0x2DD, 0x30B}};
+
+Accent const* FindAccent(char32_t character) {
+  auto const found = std::find_if(std::begin(kAccents), std::end(kAccents),
+                                  [&](Accent const& accent) { return accent.alone == character; });
+  return found == std::end(kAccents) ? nullptr : found;
+}
+
+}  // namespace
+
+char32_t Accented(char32_t letter, char32_t mark) {
+  constexpr char32_t kDotlessI = 0x131, kDotlessJ = 0x237;
+  if (letter == kDotlessI) letter = 'i';
+  if (letter == kDotlessJ) letter = 'j';
+  Accent const* const accent = FindAccent(mark);
+  utf8proc_int32_t characters[3] = {static_cast<utf8proc_int32_t>(letter),
+                                    static_cast<utf8proc_int32_t>(accent ? accent->mark : mark)};
+  utf8proc_ssize_t const count =
+      utf8proc_normalize_utf32(characters, 2, static_cast<utf8proc_option_t>(UTF8PROC_STABLE | UTF8PROC_COMPOSE));
+  return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
+}
+
 CharacterKind KindOf(char32_t character) {
-  if (character < 0x300) return character == ' ' || character == 0xA0 ? CharacterKind::Blank : CharacterKind::Other;
+  if (character < 0x300) {
+    if (character == ' ' || character == 0xA0) return CharacterKind::Blank;
+    return FindAccent(character) ? CharacterKind::Accent : CharacterKind::Other;
+  }
   utf8proc_property_t const& property = *utf8proc_get_property(static_cast<utf8proc_int32_t>(character));
   if (property.category == UTF8PROC_CATEGORY_ZS) return CharacterKind::Blank;
   if (property.category == UTF8PROC_CATEGORY_MN) return CharacterKind::Combining;
   bool const isRightToLeft =
       property.bidi_class == UTF8PROC_BIDI_CLASS_R || property.bidi_class == UTF8PROC_BIDI_CLASS_AL;
   return isRightToLeft ? CharacterKind::RightToLeft : CharacterKind::Other;
+}
+
+CharacterKind KindOf(std::u16string_view text) {
+  CharacterKind const first = text.empty() ? CharacterKind::Other : KindOf(CharacterAt(text, 0));
+  for (size_t i = 1; i < text.size() && first == CharacterKind::RightToLeft; i++) {
+    // Of several directions: as most of them are.
+    if (utf8proc_category(text[i]) <= UTF8PROC_CATEGORY_LO && KindOf(char32_t{text[i]}) == CharacterKind::Other) {
+      return CharacterKind::Other;
+    }
+  }
+  return first;
 }
 
 namespace {
@@ -97,7 +141,12 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   }
   found->text = text.data();
   found->length = static_cast<uint16_t>(std::min<size_t>(text.size(), UINT16_MAX));
-  if (!text.empty()) found->kind = KindOf(CharacterAt(text, 0));
+  found->kind = KindOf(text);
+  if (text.empty()) {
+    bool drawsNothing = false;
+    StatusOf([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
+    if (drawsNothing) found->kind = CharacterKind::Blank;
+  }
   return *found;
 }
 

@@ -20,8 +20,13 @@ enum class CharacterKind : uint8_t {
   Blank,
   RightToLeft,
   Combining,  // stands over or under the one before
+  Accent,     // looks like such a mark when it stands over a letter
 };
 CharacterKind KindOf(char32_t character);
+CharacterKind KindOf(std::u16string_view text);  // of what one glyph shows
+
+// The letter with a mark or accent over or under it; 0 when there is none.
+char32_t Accented(char32_t letter, char32_t mark);
 
 // Without control characters, and with the letters that ligatures and other forms of fonts stand for.
 std::u16string CleanText(std::u16string_view text, bool keepsLigatures);

@@ -25,7 +25,7 @@ bool IsSmallLetter(char32_t character) { return CategoryOf(character) == UTF8PRO
 bool IsDigit(char32_t character) { return CategoryOf(character) == UTF8PROC_CATEGORY_ND; }
 
 constexpr char16_t kSoftHyphen = 0xAD;
-bool IsHyphen(char16_t unit) { return unit == '-' || unit == kSoftHyphen || unit == 0x2010; }
+bool IsHyphen(char16_t unit) { return unit == '-' || unit == 0x2010; }
 
 class WordFinder {
  public:
@@ -42,7 +42,8 @@ class WordFinder {
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
-  float GapOf(Line const& line) const;
+  float LeastGap(Line const& line) const;
+  float GapBefore(Line const& line, uint32_t place) const;
   void PutInLogicalOrder();
   void AddRow();
   void AddBlank(char16_t unit);
@@ -55,16 +56,29 @@ class WordFinder {
   Lines const lines_;
   std::vector<uint32_t> row_;
   bool isInWord_ = false;
+  bool endsSoftly_ = false;  // with a hyphen that only the end of a line shows
 };
 
 // ---- Gaps -----------------------------------------------------------------------------------------------------------
 
-float Distance(Glyph const& left, Glyph const& right, float size) {
-  return right.start - (left.next - left.end > size ? left.end : left.next);
+// From one glyph of a line to the next, beyond what the text adds behind every letter.
+float WordFinder::GapBefore(Line const& line, uint32_t place) const {
+  auto const spacing = [&](uint32_t i) {
+    Glyph const& glyph = At(lines_.glyphs[i]);
+    return glyph.next - glyph.end;
+  };
+  float const visible = At(lines_.glyphs[place]).start - At(lines_.glyphs[place - 1]).end, added = spacing(place - 1);
+  if (std::abs(added) < 0.01F * line.size) return visible;
+  // Some programs make blanks of it: then only two glyphs share it.
+  auto const isShared = [&](uint32_t i) {
+    return i >= line.begin && i < line.end && std::abs(spacing(i) - added) < 0.01F * line.size;
+  };
+  bool const isOfLetters = isShared(place) && (isShared(place - 2) || isShared(place + 1));
+  return isOfLetters && added < line.size ? visible - added : visible;
 }
 
 // The smallest gap between words, in ems. In text with spaced letters it is larger.
-float WordFinder::GapOf(Line const& line) const {
+float WordFinder::LeastGap(Line const& line) const {
   std::vector<float> gaps;
   size_t letters = 0;
   Glyph const* last = nullptr;
@@ -73,7 +87,7 @@ float WordFinder::GapOf(Line const& line) const {
     bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
     if (last && isLetter) {
       letters++;
-      float const gap = Distance(*last, glyph, line.size) / LookOf(glyph).size;
+      float const gap = GapBefore(line, i) / LookOf(glyph).size;
       if (gap > kWordGap) gaps.push_back(gap);
     }
     last = isLetter ? &glyph : nullptr;
@@ -90,7 +104,7 @@ void WordFinder::FindGaps(Line const& line) {
   row_.clear();
   size_t gaps = 0;
   for (int pass = 0; pass < 2; pass++) {
-    float const least = pass ? GapOf(line) : kWordGap;
+    float const least = pass ? LeastGap(line) : kWordGap;
     row_.clear();
     gaps = 0;
     Glyph const* last = nullptr;
@@ -98,11 +112,15 @@ void WordFinder::FindGaps(Line const& line) {
       Glyph const& glyph = At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank;
       if (last && !isBlank && !options_.ignoreCharGaps && glyph.kind != CharacterKind::Combining &&
-          Distance(*last, glyph, line.size) > least * std::min(LookOf(glyph).size, LookOf(*last).size)) {
+          GapBefore(line, i) > least * std::min(LookOf(glyph).size, LookOf(*last).size)) {
         row_.push_back(kGap);
         gaps++;
       }
-      if (glyph.length) row_.push_back(lines_.glyphs[i]);
+      if (glyph.length) {
+        row_.push_back(lines_.glyphs[i]);
+      } else if (isBlank) {
+        row_.push_back(kGap);  // one that has no text
+      }
       last = isBlank ? nullptr : &glyph;
     }
     if (gaps < 4 || gaps * 10 < row_.size() * 3) return;  // else the letters may be spaced
@@ -228,7 +246,8 @@ void WordFinder::AddRow() {
         found_.words.push_back({static_cast<uint32_t>(found_.text.size()), 0, UINT32_MAX});
         isInWord_ = true;
       }
-      found_.text += unit;
+      endsSoftly_ = unit == kSoftHyphen;
+      found_.text += endsSoftly_ ? u'-' : unit;
       found_.places.push_back({number, i, glyph.length});
     }
   }
@@ -248,7 +267,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   char32_t const after = CharacterAt(start, 0);
   if (!IsLetter(after) && !IsDigit(after)) return false;
   bool const isOther = text.substr(0, text.size() - 1).find(u'-') != text.npos;
-  if (text.back() == kSoftHyphen || (IsLetter(before) && IsSmallLetter(after) && !isOther)) {
+  if (endsSoftly_ || (IsLetter(before) && IsSmallLetter(after) && !isOther)) {
     found_.text.pop_back();
     found_.places.pop_back();
   }
@@ -262,7 +281,7 @@ void WordFinder::Find() {
   found_.places.reserve(page_.glyphs.size());
   for (size_t i = 0; i < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];
-    size_t const before = found_.words.size();
+    size_t const before = found_.words.size() - isInWord_;
     FindGaps(line);
     bool const hasRightToLeft = std::any_of(row_.begin(), row_.end(), [&](uint32_t number) {
       return number != kGap && At(number).kind == CharacterKind::RightToLeft;

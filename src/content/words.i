@@ -1,26 +1,24 @@
-%
-    {
+%{
 #include "content/words.h"
-        % }
+%}
 
-    // One of the engine's fields, which callers know by another spelling.
-    % define SWITCH(FIELD, NAME) % csmethodmodifiers NAME##_get "private";
-% csmethodmodifiers NAME##_set "private";
-% feature("except") NAME##_get "$action";
-% feature("except") NAME##_set "$action";
-% feature("action") NAME##_get "result = arg1->" #FIELD " != 0;";
-% feature("action") NAME##_set "arg1->" #FIELD " = arg2;";
-bool NAME##_get();
-void NAME##_set(bool value);
-% proxycode{public bool NAME{get{return NAME##_get();
-}
-set { NAME##_set(value); }
-}
-}
-% enddef
+// One of the engine's fields, which callers know by another spelling.
+%define SWITCH(FIELD, NAME)
+  %csmethodmodifiers NAME##_get "private";
+  %csmethodmodifiers NAME##_set "private";
+  %feature("except") NAME##_get "$action";
+  %feature("except") NAME##_set "$action";
+  %feature("action") NAME##_get "result = arg1->" #FIELD " != 0;";
+  %feature("action") NAME##_set "arg1->" #FIELD " = arg2;";
+  bool NAME##_get();
+  void NAME##_set(bool value);
+  %proxycode {
+  public bool NAME { get { return NAME##_get(); } set { NAME##_set(value); } }
+  }
+%enddef
 
-    /// How words are found. A finder takes a copy, so that later changes do not reach it.
-    EXPORT_AS(WordFinderConfig, WordFinderConfig)
+/// How words are found. A finder takes a copy, so that later changes do not reach it.
+EXPORT_AS(WordFinderConfig, WordFinderConfig)
 struct WordFinderConfig {
   /// With all switches off.
   WordFinderConfig();
@@ -136,7 +134,7 @@ EXPORT(WordFinder)
 class CWordFinder {
  public:
   /// `algorithmVersion` changes nothing; null stands for a configuration with all switches off.
-  CWordFinder(CDocument const& document, int32_t algorithmVersion, WordFinderConfig* config);
+  CWordFinder(CDocument const& document, int32_t algorithmVersion, WordFinderConfig *config);
   virtual ~CWordFinder();
   /// All words of a page, which is counted from 0.
   std::vector<CWord> GetWordList(int32_t page);

@@ -165,6 +165,8 @@ class CharacterMap::Reader {
             kString + static_cast<uint32_t>(map_.strings_.size()));
         map_.strings_.push_back(text);
       }
+    } else {
+      Add(map_.silent_, first, last, 0);
     }
   }
 
@@ -197,7 +199,7 @@ void CharacterMap::Finish() {
   shortest_ = 4;
   for (Space const& space : spaces_) shortest_ = std::min(shortest_, space.size);
   if (spaces_.empty()) shortest_ = 2;
-  for (std::vector<Range>* ranges : {&cids_, &undefined_, &texts_}) Settle(*ranges);
+  for (std::vector<Range>* ranges : {&cids_, &undefined_, &texts_, &silent_}) Settle(*ranges);
   Join(cids_);
   Join(texts_);
   bool const hasPairs = spaces_.size() == 1 && spaces_[0].size == 2 && !spaces_[0].first && spaces_[0].last == 0xFFFF;

@@ -41,6 +41,9 @@ class CharacterMap {
   // CIDs are the characters.
   bool HasText() const;
   std::u16string TextOf(uint32_t code) const;
+  // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
+  // join.
+  bool IsSilent(uint32_t code) const { return !strings_.empty() && Find(silent_, code); }
 
  private:
   struct Space {
@@ -68,6 +71,6 @@ class CharacterMap {
   std::vector<Space> spaces_;
   std::array<uint8_t, 256> sizes_{};  // that codes with this first byte may have: 1 << size
   int shortest_ = 2;
-  std::vector<Range> cids_, undefined_, texts_;
+  std::vector<Range> cids_, undefined_, texts_, silent_;
   std::vector<std::u16string> strings_;
 };

@@ -126,7 +126,7 @@ std::string Font::Body::Collection() {
 
 std::u16string Font::Body::FindText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
-  if (IsTelling(said)) return said;
+  if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
   if (!found.empty()) return found;
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);

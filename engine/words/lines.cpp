@@ -226,8 +226,8 @@ void LineFinder::JoinAccents(Line const& line) {
     for (uint32_t const beside : {i - 1, i + 1}) {
       if (beside < line.begin || beside >= line.end) continue;
       Glyph& letter = page_.glyphs[result_.glyphs[beside]];
-      bool const isUnder = letter.length && letter.kind == CharacterKind::Other && letter.start <= middle &&
-                           middle <= letter.end;
+      bool const isUnder =
+          letter.length && letter.kind == CharacterKind::Other && letter.start <= middle && middle <= letter.end;
       if (!isUnder) continue;
       std::u16string_view const text = letter.Text();
       char32_t const whole = Accented(text.back(), CharacterAt(mark.Text(), 0));

@@ -1,0 +1,129 @@
+// Words of pages: what is found in content, where it is, and how callers get it.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "engine/api/kx_extras.h"
+#include "engine/api/utf.h"
+#include "engine/document/pages.h"
+#include "engine/words/words.h"
+#include "tests/engine/document_support.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// A page with fonts of known widths: every letter of F is 600 wide. In H, "a" to "c" are alef to gimel, "X" is "ffi"
+// and
+// "~" a no-break space.
+std::string PageOf(std::string const& content, std::string const& entries = "") {
+  std::string const widths = "/FirstChar 32/Widths[" + [] {
+    std::string list;
+    for (int i = 32; i < 256; i++) list += "600 ";
+    return list;
+  }() + "]";
+  std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding" + widths;
+  return MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R>>>>" +
+           entries + ">>",
+       Stream(content), font + ">>", font + "/ToUnicode 7 0 R>>",
+       Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
+              "2 beginbfchar <58> <006600660069> <7E> <00A0> endbfchar"),
+       Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
+       "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>"});
+}
+
+// The words with a "|" where no blank follows, and an end of line where one ends.
+std::string WordsOf(std::string const& file, WordOptions const& options = {}) {
+  TestDocument const document(file);
+  Document& opened = Document::Of(document);
+  PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), options);
+  std::string text;
+  for (Word const& word : page.words) {
+    text += Utf16ToUtf8(page.TextOf(word)) + (word.isLastOnLine ? "\n" : word.hasSpaceAfter ? " " : "|");
+  }
+  return text.substr(0, text.empty() ? 0 : text.size() - 1);
+}
+
+std::string Show(std::string const& text) { return "BT /F 10 Tf 20 200 Td " + text + " ET"; }
+
+TEST(Words, AreFoundInWhatPagesDraw) {
+  struct {
+    char const* what;
+    std::string content, words;
+  } const cases[] = {
+      {"blanks drawn and made by position", Show("[(one two) -300 (three)] TJ 120 0 Td (four) Tj"),
+       "one two three four"},
+      {"kerned letters", Show("[(A) 90 (V) -60 (A)] TJ"), "AVA"},
+      {"spaced letters", Show("3 Tc (wide text) Tj"), "wide text"},
+      {"spaced by position", Show("[(w) -200 (i) -200 (d) -200 (e) -200 (n) -900 (t) -200 (e) -200 (x) -200 (t)] TJ"),
+       "widen text"},
+      {"a blank made of letter spacing", Show("(in) Tj 15 0 Td 3 Tc (ab) Tj 0 Tc 15 0 Td (ox) Tj"), "in a box"},
+      {"bold by drawing twice", Show("(Total 44) Tj 0.3 0 Td (Total 44) Tj"), "Total 44"},
+      {"one text over another", Show("(under it) Tj 2 0 Td (another) Tj"), "under it another"},
+      {"words in the order of their places", Show("60 0 Td (three) Tj -60 0 Td (one) Tj 24 0 Td (two) Tj"),
+       "one two three"},
+      {"a raised sign", Show("(m) Tj /F 6 Tf 4 Ts (2) Tj"), "m2"},
+      {"an accent drawn by itself", Show("(caf) Tj (\\264) Tj 18 0 Td (e) Tj"), "caf\xC3\xA9"},
+      {"a hyphen at the end of a line", Show("(a remark-) Tj 0 -12 Td (able word) Tj"), "a remarkable word"},
+      {"a hyphen that belongs to the word", Show("(Jean-) Tj 0 -12 Td (Paul) Tj"), "Jean-Paul"},
+      {"a dash", Show("(12 -) Tj 0 -12 Td (14) Tj"), "12 -\n14"},
+      {"columns drawn line by line",
+       Show("(the first goes) Tj 150 0 Td (and the next) Tj -150 -12 Td (on down here) Tj 150 0 Td (is read then) Tj"),
+       "the first goes\non down here\nand the next\nis read then"},
+      {"a table", Show("(Name) Tj 150 0 Td (Age) Tj -150 -12 Td (Ann) Tj 150 0 Td (31) Tj"), "Name Age\nAnn 31"},
+      {"cells of several lines, drawn one by one",
+       Show("(the cell) Tj 0 -12 Td (on the left) Tj 75 12 Td (the cell) Tj 0 -12 Td (beside it) Tj"),
+       "the cell\non the left\nthe cell\nbeside it"},
+      {"a footer drawn first", Show("0 -150 Td (7) Tj 0 150 Td (text) Tj"), "text\n7"},
+      {"text in other directions", Show("(right) Tj 0 1 -1 0 100 60 Tm (up) Tj -1 0 0 -1 190 100 Tm (down) Tj"),
+       "right\nup\ndown"},
+      {"mirrored twice", "1 0 0 -1 0 400 cm BT /F 1 Tf 10 0 0 -10 20 200 Tm (two words) Tj ET", "two words"},
+      {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
+      {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
+       "\xD7\x90\xD7\x91\xD7\x92"},
+      {"a ligature", Show("/H 10 Tf (puXn) Tj"), "puffin"},
+      {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),
+       "Drucker"},
+      {"a hyphen that such text leaves out", Show("/Span <</ActualText (a re)>> BDC (a re-) Tj EMC 0 -12 Td (mark) Tj"),
+       "a remark"},
+      {"nothing in the place of glyphs", Show("/Span <</ActualText ()>> BDC (x) Tj EMC 60 0 Td (seen) Tj"), "seen"},
+      {"nothing off the page", Show("(on) Tj 500 0 Td (off) Tj"), "on"},
+      {"no text", "0 0 5 5 re f", ""},
+  };
+  for (auto const& one : cases) EXPECT_EQ(WordsOf(PageOf(one.content)), one.words) << one.what;
+}
+
+TEST(Words, FollowTheOptions) {
+  struct {
+    Bool16 WordOptions::*option;
+    std::string content, words;
+  } const cases[] = {
+      {&WordOptions::noXYSort, Show("0 -50 Td (last) Tj 0 50 Td (first) Tj"), "last\nfirst"},
+      {&WordOptions::preserveSpaces, Show("(a b) Tj"), "a  b"},
+      {&WordOptions::noLigatureExp, Show("/H 10 Tf (puXn) Tj"), "pu\xEF\xAC\x83n"},
+      {&WordOptions::ignoreCharGaps, Show("[(a) -500 (b)] TJ"), "ab"},
+      {&WordOptions::noHyphenDetection, Show("(re-) Tj 0 -12 Td (mark) Tj"), "re-\nmark"},
+      {&WordOptions::trustNBSpace, Show("/H 10 Tf (10~km off) Tj"), "10\xC2\xA0km off"},
+      {&WordOptions::preserveRedundantChars, Show("(ab) Tj 0.3 0 Td (ab) Tj"), "aabb"},
+      {&WordOptions::disableCharReordering, Show("/H 10 Tf (cba) Tj"), "\xD7\x92\xD7\x91\xD7\x90"},
+      {&WordOptions::noTextRenderMode3, Show("(seen ) Tj 3 Tr (hidden) Tj"), "seen"},
+  };
+  for (auto const& one : cases) {
+    WordOptions options;
+    options.*one.option = 1;
+    EXPECT_EQ(WordsOf(PageOf(one.content), options), one.words);
+    EXPECT_NE(WordsOf(PageOf(one.content)), one.words);
+  }
+  std::string const field = PageOf("BT /F 10 Tf 20 302 Td (Name:) Tj 0 -12 Td (Address:) Tj ET", "/Annots[9 0 R]");
+  EXPECT_EQ(WordsOf(field), "Name: value\nAddress:");
+  WordOptions options;
+  options.noAnnots = 1;
+  EXPECT_EQ(WordsOf(field, options), "Name:\nAddress:");
+}
+
+}  // namespace

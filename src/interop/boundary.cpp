@@ -49,14 +49,13 @@ void Call(Proc proc, Arguments... arguments) {
 
 // Types in messages are written as callers know them.
 std::string TypeText(std::string type) {
-  static constexpr std::pair<char const*, char const*> kSpellings[] = {
-      {"< ", "<"},
-      {"WString", "std::wstring"},
-      {"std::u16string", "std::wstring"},
-      {"int32_t", "long"},
-      {"uint8_t", "unsigned char"},
-      {"PDPageRange >", "_t_PDPageRange >"},
-      {"WordFinderConfig", "_t_PDWordFinderConfig"}};
+  static constexpr std::pair<char const*, char const*> kSpellings[] = {{"< ", "<"},
+                                                                       {"WString", "std::wstring"},
+                                                                       {"std::u16string", "std::wstring"},
+                                                                       {"int32_t", "long"},
+                                                                       {"uint8_t", "unsigned char"},
+                                                                       {"PDPageRange >", "_t_PDPageRange >"},
+                                                                       {"WordFinderConfig", "_t_PDWordFinderConfig"}};
   for (auto const& [from, to] : kSpellings) {
     std::string const found = from;
     for (size_t at = 0; (at = type.find(found, at)) != std::string::npos; at += std::string(to).size()) {

@@ -497,7 +497,8 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 
 // Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
-  int const channels = layers_[depth_ - 1]->kind.channels;
+  Layer& layer = *layers_[depth_ - 1];
+  int const channels = layer.kind.channels;
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
@@ -535,11 +536,12 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
       double const second = (x * (p[2].y - p[0].y) - down * (p[2].x - p[0].x)) / area;
       double const third = (down * (p[1].x - p[0].x) - x * (p[1].y - p[0].y)) / area;
       double const secondStep = (p[2].y - p[0].y) / area, thirdStep = -(p[1].y - p[0].y) / area;
+      uint8_t* const pixels = isPlain_ ? layer.At(begin, y) : colors_.data();
       for (int k = 0; k < numbers; k++) {
         double const first = p[0].color[k], toSecond = p[1].color[k] - first, toThird = p[2].color[k] - first;
         double const value = first + second * toSecond + third * toThird + 0.5;
         double const step = secondStep * toSecond + thirdStep * toThird;
-        uint8_t* out = colors_.data() + k;
+        uint8_t* out = pixels + k;
         if (mesh.table.empty()) {
           for (int n = 0; n < count; n++, out += channels) {
             *out = static_cast<uint8_t>(std::clamp(value + step * n, 0.0, 255.0));
@@ -548,11 +550,16 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
           double const last = double(mesh.table.size() / channels) - 1;
           for (int n = 0; n < count; n++, out += channels) {
             auto const place = static_cast<size_t>(std::clamp(value + step * n, 0.0, last));
-            memcpy(out, mesh.table.data() + place * channels, channels);
+            CopyPixel(channels, out, mesh.table.data() + place * channels);
           }
         }
       }
-      Put(begin, y, count, colors_.data(), full_.data(), full_.data());
+      if (!isPlain_) {
+        Put(begin, y, count, pixels, full_.data(), full_.data());
+        continue;
+      }
+      layer.Touch(begin, y, count);
+      if (layer.alpha) memset(layer.AlphaAt(begin, y), 255, count);
     }
   }
 }

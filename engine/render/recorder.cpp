@@ -256,6 +256,8 @@ void Recorder::PaintTogether(GraphicState const& state, Item const& around, std:
 // ---- Paints ---------------------------------------------------------------------------------------------------------
 
 void Recorder::Add(Item const& item) {
+  constexpr size_t kMostItems = 1 << 23, kMostPoints = 1 << 27;
+  if (list_.items.size() > kMostItems || list_.points.size() > kMostPoints) Fail(EngineError::MemoryLimit);
   OpenLayer& layer = layers_.back();
   layer.blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
   layer.used.Add(item.box);

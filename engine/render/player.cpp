@@ -71,11 +71,16 @@ void Player::Play(DisplayList const& list, Surface const& surface, PixelBox cons
   band_ = band.Intersection(surface.box);
   if (band_.IsEmpty()) return;
   masks_.clear();
-  size_t const width = band_.Width(), bytes = width * PixelKind::kMostChannels + kRowMargin;
+  int channels = surface.kind.channels;
+  for (DisplayList::Layer const& layer : list.layers) channels = std::max<int>(channels, layer.kind.channels);
+  for (DisplayList::Mask const& mask : list.masks) channels = std::max<int>(channels, mask.pixels.channels);
+  size_t const width = band_.Width() + kRowMargin, bytes = width * channels;
   if (colorRow_.size() < bytes) {
     for (auto* row : {&colorRow_, &colors_, &backdrop_, &spread_, &spreadShape_}) row->resize(bytes);
-    for (auto* row : {&backdropAlpha_, &shape_, &alpha_}) row->resize(width + kRowMargin);
-    full_.assign(width + kRowMargin, 255);
+  }
+  if (full_.size() < width) {
+    for (auto* row : {&backdropAlpha_, &shape_, &alpha_}) row->resize(width);
+    full_.assign(width, 255);
   }
 
   if (layers_.empty()) layers_.push_back(std::make_unique<Layer>());

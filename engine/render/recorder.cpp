@@ -321,7 +321,8 @@ void Recorder::BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint co
   item.paint = AddPaint(paint);
   item.first = static_cast<uint32_t>(list_.layers.size());
   list_.layers.push_back(layer);
-  layers_.push_back({list_.items.size(), isNeeded});
+  layers_.push_back(
+      {list_.items.size(), isNeeded || (!layers_.empty() && layers_.back().isKnockout), layer.isKnockout});
   list_.items.push_back(item);
 }
 

@@ -227,8 +227,10 @@ Font::Measures Font::Body::ReadMeasures() {
     measures.descent = facts.descent < 0 && facts.descent > -3 ? facts.descent : usual.descent;
   }
   if (!hasBox) measures.box = facts.box;
-  if (!isHeight(measures.capHeight)) measures.capHeight = isHeight(facts.capHeight) ? facts.capHeight : 0.7;
+  bool const hasCapHeight = isHeight(measures.capHeight) && measures.capHeight <= measures.ascent;  // not of accents
+  if (!hasCapHeight) measures.capHeight = isHeight(facts.capHeight) ? facts.capHeight : 0.7;
   if (!isHeight(measures.xHeight)) measures.xHeight = isHeight(facts.xHeight) ? facts.xHeight : 0.5;
+  if (IsNull(descriptor)) measures.italicAngle = facts.italicAngle;
   if (std::abs(measures.italicAngle) > 60) measures.italicAngle = 0;
   return measures;
 }

@@ -29,7 +29,8 @@ std::optional<GlyphEncoding> SignsOf(std::string name) {
   for (char& c : name) c = static_cast<char>(c >= 'A' && c <= 'Z' ? c + 32 : c);
   if (StartsWith(name, "wingdings") && name.find_first_of("23") == name.npos) return GlyphEncoding::Wingdings;
   if (name.find("dingbats") != name.npos) return GlyphEncoding::ZapfDingbats;
-  if (StartsWith(name, "symbol")) return GlyphEncoding::Symbol;
+  std::string const family = name.substr(0, name.find_first_of(",-"));
+  if (family == "symbol" || family == "symbolmt" || family == "symbolstd") return GlyphEncoding::Symbol;
   return std::nullopt;
 }
 
@@ -188,12 +189,13 @@ void Font::Body::ReadCodes() {
   });
 }
 
-// Whether the code draws something, or means a blank.
+// Whether the code draws what it means. Many subsets have no glyph for blanks; most draw nothing then, some a box.
 bool Font::Body::CanShow(FontCode code) {
   if (font.kind_ == FontKind::Type3) return bool(font.ProcedureOf(code));
   if (font.GlyphOf(code)) return true;
   std::u16string_view const meaning = font.TextOf(code);
-  return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0;
+  return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0 &&
+         !font.OutlineOf(0);
 }
 
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {

@@ -139,9 +139,8 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   Interpreter(document, lister).RunPage(page);
-  ForEachVisibleAnnotation(page, DrawFlags::None, {}, [&](QorObj annotation) {
-    Appearance const appearance = AppearanceOf(annotation);
-    if (!IsNull(appearance.form)) Interpreter(document, lister).RunForm(appearance.form, Interpreter::InitialState());
+  ForEachAppearance(page, DrawFlags::None, {}, [&](QorObj form, Matrix const& place) {
+    Interpreter(document, lister).RunForm(form, Interpreter::InitialState(place));
   });
   std::vector<Ink> inks;
   if (lister.hasProcess) inks = ProcessInks();

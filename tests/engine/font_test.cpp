@@ -191,8 +191,11 @@ TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
     std::optional<std::string> codes;
     size_t missing;
   } const rows[] = {
-      {12, u"TÄ€", "T\xC4\x80", 0}, {12, u"TÄy", std::nullopt, 2},
-      {15, u"ÄЖT", "BAT", 0},       {27, u"ЖT", std::string("\x04\x16\0T", 4), 0},
+      {6, u"yT", "yT", 0},
+      {12, u"TÄ€", "T\xC4\x80", 0},
+      {12, u"TÄy", std::nullopt, 2},
+      {15, u"ÄЖT", "BAT", 0},
+      {27, u"ЖT", std::string("\x04\x16\0T", 4), 0},
       {27, u"ЖZ", std::nullopt, 1},
   };
   for (Row const& row : rows) {

@@ -1,4 +1,4 @@
-// Shows what the library can do: demo [FILE [COPY | TEXT.txt]]
+// Shows what the library can do: demo [FILE [COPY | TEXT.txt | PICTURE.png [PAGE]]]
 using System;
 using System.Collections.Generic;
 using System.IO;
@@ -15,7 +15,8 @@ static class Demo {
     Show("Installed in", Library.InstallLocation);
     Show("Resources", Library.ResourceDirectory);
     Show("Temporary files", library.DefaultTempStore);
-    Console.WriteLine("\nGive it a PDF file, and a name for a changed copy, or one that ends with .txt for its text.");
+    Console.WriteLine("\nGive it a PDF file, and a name for a changed copy, or one that ends with .txt for its text, " +
+                      "or with .png for a picture of a page.");
   }
 
   // ---- A document ------------------------------------------------------------------------------------------------
@@ -163,6 +164,18 @@ static class Demo {
     Show("Text", path);
   }
 
+  // ---- A picture -------------------------------------------------------------------------------------------------
+
+  static void SavePicture(Document document, string path, int number) {
+    if (number < 1 || number > document.NumPages) throw new ApplicationException("There is no page " + number);
+    var page = document.Pages[number - 1];
+    var parameters = new PageImageParams {
+      HorizontalResolution = 150, VerticalResolution = 150, PageDrawFlags = DrawFlags.RegenerateAppearances,
+      Smoothing = SmoothFlags.Text | SmoothFlags.LineArt | SmoothFlags.Images, ThinLineHeuristics = true };
+    using (var image = page.GetImage(page.CropBox ?? page.MediaBox, parameters)) image.Save(path, ImageType.PNG);
+    Show("Picture", path + ", page " + number);
+  }
+
   static int Main(string[] arguments) {
     using (var library = new Library()) {
       library.AllowOpeningXFA = true;
@@ -174,6 +187,9 @@ static class Demo {
         using (var document = new Document(arguments[0])) {
           ShowDocument(document);
           if (arguments.Length > 1 && arguments[1].EndsWith(".txt")) SaveText(document, arguments[1]);
+          else if (arguments.Length > 1 && arguments[1].EndsWith(".png")) {
+            SavePicture(document, arguments[1], arguments.Length > 2 ? int.Parse(arguments[2]) : 1);
+          }
           else if (arguments.Length > 1) SaveCopy(document, arguments[1]);
         }
         return 0;

@@ -36,7 +36,7 @@ struct {
     {AnnotationSubtype::PolyLine, Make<CPolyLineAnnotation>},
     {AnnotationSubtype::Ink, Make<CInkAnnotation>},
     {AnnotationSubtype::Highlight, Make<CHighlightAnnotation>},
-    {AnnotationSubtype::Underline, Make<CTextMarkupAnnotation>},
+    {AnnotationSubtype::Underline, Make<CUnderlineAnnotation>},
     {AnnotationSubtype::Redact, Make<CAnnotation>},
 };
 

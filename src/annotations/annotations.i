@@ -192,6 +192,9 @@ class CTextMarkupAnnotation : public CAnnotation {
   ~CTextMarkupAnnotation();
   /// Around each stretch of the text. There must be one at least.
   PROPERTY(std::vector<CQuad>, Quads)
+  /// The text that is marked. What stands on different lines, or in different quads, is parted by line ends, or else by
+  /// blanks.
+  WString GetAnnotatedText(bool separateLines);
 
  private:
   CTextMarkupAnnotation();
@@ -205,6 +208,17 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
+  APPEARANCE
+};
+
+/// Underlined text.
+EXPORT(UnderlineAnnotation)
+class CUnderlineAnnotation : public CTextMarkupAnnotation {
+ public:
+  /// A new one, green, on top of the others or at that number, counted from 0.
+  CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
+  CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
+  ~CUnderlineAnnotation();
   APPEARANCE
 };
 

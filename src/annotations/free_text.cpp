@@ -233,7 +233,8 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   colors.SetFillColor(look.color);
   if (auto const effects = MakeEffects(*this)) colors.SetExtendedGraphicState(effects.get());
 
-  double const inset = std::max(line - 1, 0.0), width = box.GetWidth() - 2 * inset;
+  // A line of 1 point leaves room enough by itself.
+  double const inset = line > 1 ? line + 0.5 : 0, width = box.GetWidth() - 2 * inset;
   double baseline = box.URy - inset - 0.85 * look.size;
   CText text;
   for (LineBreaker::Line const& part : LineBreaker(font, state).Break(contents, width)) {

@@ -1,8 +1,10 @@
 #include "annotations/text_markup.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "annotations/appearance.h"
+#include "content/words.h"
 #include "framework/exceptions.h"
 
 namespace {
@@ -34,6 +36,53 @@ CRect Around(std::vector<CQuad> const& quads) {
   return {low.H, low.V, high.H, high.V};
 }
 
+// A quad as the unit square of a space of its own.
+class MarkedArea {
+ public:
+  explicit MarkedArea(CQuad const& quad)
+      : origin_(quad.BottomLeft),
+        right_(quad.BottomRight.H - origin_.H, quad.BottomRight.V - origin_.V),
+        up_(quad.TopLeft.H - origin_.H, quad.TopLeft.V - origin_.V),
+        size_(right_.H * up_.V - right_.V * up_.H) {}
+
+  // How much of another quad lies in it, from 0 to 1.
+  double CoverageOf(CQuad const& quad) const {
+    if (!size_) return 0;
+    double low[2] = {kFar, kFar}, high[2] = {-kFar, -kFar};
+    for (CPoint const& corner : {quad.TopLeft, quad.TopRight, quad.BottomLeft, quad.BottomRight}) {
+      double const h = corner.H - origin_.H, v = corner.V - origin_.V;
+      double const place[2] = {(h * up_.V - v * up_.H) / size_, (v * right_.H - h * right_.V) / size_};
+      for (int i = 0; i < 2; i++) low[i] = std::min(low[i], place[i]), high[i] = std::max(high[i], place[i]);
+    }
+    double coverage = 1;
+    for (int i = 0; i < 2; i++) {
+      double const inside = std::min(high[i], 1.0) - std::max(low[i], 0.0), whole = high[i] - low[i];
+      coverage *= inside < 0 ? 0 : whole > 0 ? inside / whole : 1;
+    }
+    return coverage;
+  }
+
+ private:
+  static constexpr double kFar = 1e9;
+
+  CPoint const origin_, right_, up_;
+  double const size_;
+};
+
+constexpr double kMarked = 0.9;  // of a letter: programs draw their marks in boxes of different heights
+
+std::vector<CWord> WordsOf(CPage const& page) {
+  WordFinderConfig config;
+  config.noXYSort = config.preserveSpaces = 1;
+  auto const document = FindDocument(RARuziv::GetPageDocument(page.GetCorePage()));
+  return CWordFinder(*document, 0, &config).GetWordList(page.GetPageNumber());
+}
+
+bool Marks(MarkedArea const& area, CWord const& word) {
+  std::vector<CQuad> const quads = word.GetQuads();
+  return std::any_of(quads.begin(), quads.end(), [&](CQuad const& quad) { return area.CoverageOf(quad) > 0; });
+}
+
 }  // namespace
 
 CTextMarkupAnnotation::CTextMarkupAnnotation(CPage const& page, char const* subtype, CColor const& color,
@@ -60,6 +109,31 @@ void CTextMarkupAnnotation::SetQuads(std::vector<CQuad> const& quads) {
   SetRect(Around(quads));
 }
 
+WString CTextMarkupAnnotation::GetAnnotatedText(bool separateLines) const {
+  WString const lineEnd = separateLines ? u"\r\n" : u" ";
+  std::vector<CWord> const words = WordsOf(GetPage());
+  WString text, gap;  // the gap before what comes next
+  for (CQuad const& quad : GetQuads()) {
+    MarkedArea const area(quad);
+    if (!text.empty()) gap = lineEnd;
+    for (CWord const& word : words) {
+      if (!Marks(area, word)) continue;
+      WString const letters = word.GetText();
+      std::vector<CQuad> const places = word.GetCharQuads();
+      WString marked;
+      for (size_t i = 0; i < std::min(letters.size(), places.size()); i++) {
+        if (area.CoverageOf(places[i]) >= kMarked) marked += letters[i];
+      }
+      if (marked.empty()) continue;
+      text += gap + marked;
+      gap = Has(word.GetAttributes(), WordAttributes::LastOnLine)                            ? lineEnd
+            : Has(word.GetAttributes(), WordAttributes::SpaceAfter) && marked.back() != u' ' ? u" "
+                                                                                             : u"";
+    }
+  }
+  return text;
+}
+
 FeatureLevels const* CTextMarkupAnnotation::OwnLevels() const { return &kTextMarkup; }
 
 CHighlightAnnotation::CHighlightAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads)
@@ -77,4 +151,35 @@ std::unique_ptr<CForm> CHighlightAnnotation::GenerateAppearance() const {
     path.ClosePath();
   }
   return std::make_unique<CForm>(CContent(path));
+}
+
+CUnderlineAnnotation::CUnderlineAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads)
+    : CTextMarkupAnnotation(page, AnnotationSubtype::Underline, CColor(0, 1, 0), quads, index) {}
+
+std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
+  std::vector<CWord> const words = WordsOf(GetPage());
+  auto const effects = MakeEffects(*this);
+  CContent content;
+  for (CQuad const& quad : GetQuads()) {
+    CGraphicState state;
+    state.SetStrokeColor(GetColor());
+    if (effects) state.SetExtendedGraphicState(effects.get());
+    MarkedArea const area(quad);
+    auto const word = std::find_if(words.begin(), words.end(), [&](CWord const& one) { return Marks(area, one); });
+    if (word != words.end()) {
+      std::vector<CStyleTransition> const styles = word->GetStyleTransitions();
+      if (!styles.empty()) state.SetWidth(std::max(styles[0].Style.GetFontSize() / 10, 0.5));
+    }
+    // It rises by its own width, at right angles to the lower edge.
+    CPoint const from = quad.BottomLeft, to = quad.BottomRight;
+    double const length = std::hypot(to.H - from.H, to.V - from.V);
+    double const rise = length > 0 ? state.GetWidth() / length : 0;
+    double const h = (from.V - to.V) * rise, v = (to.H - from.H) * rise;
+    CPath line(state);
+    line.SetPaintOp(PaintOp::Stroke);
+    line.MoveTo({from.H + h, from.V + v});
+    line.AddLine({to.H + h, to.V + v});
+    content.AddElement(line);
+  }
+  return std::make_unique<CForm>(content);
 }

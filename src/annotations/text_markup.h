@@ -14,6 +14,10 @@ class CTextMarkupAnnotation : public CAnnotation {
   std::vector<CQuad> GetQuads() const;
   void SetQuads(std::vector<CQuad> const& quads);  // throws BadInput for none
 
+  // The text of the page that is marked: letters of which nine tenths are. What two quads mark is parted by a line end
+  // or a blank; so are words at the end of a line.
+  WString GetAnnotatedText(bool separateLines) const;
+
  protected:
   CTextMarkupAnnotation(CPage const& page, char const* subtype, CColor const& color, std::vector<CQuad> const& quads,
                         int32_t index);
@@ -30,5 +34,16 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
       : CHighlightAnnotation(page, AnnotationPosition::Last, quads) {}
   CHighlightAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads);
 
+  std::unique_ptr<CForm> GenerateAppearance() const override;
+};
+
+class CUnderlineAnnotation : public CTextMarkupAnnotation {
+ public:
+  using CTextMarkupAnnotation::CTextMarkupAnnotation;
+  CUnderlineAnnotation(CPage const& page, std::vector<CQuad> const& quads)  // green
+      : CUnderlineAnnotation(page, AnnotationPosition::Last, quads) {}
+  CUnderlineAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads);
+
+  // As thick as suits the size of the text.
   std::unique_ptr<CForm> GenerateAppearance() const override;
 };

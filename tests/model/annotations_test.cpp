@@ -7,6 +7,7 @@
 #include "annotations/text_markup.h"
 #include "content/form.h"
 #include "content/text.h"
+#include "content/words.h"
 #include "framework/library.h"
 #include "navigation/action.h"
 #include "tests/model/support.h"
@@ -177,6 +178,32 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
     }
     EXPECT_EQ(lines, row.lines);
   }
+}
+
+// By nine tenths of a letter: programs draw their marks in boxes of different heights, and at the angle of the text.
+TEST_F(Annotations, MarksKnowTheirText) {
+  CPage page = Open({"<</Subtype/Underline/QuadPoints[0 0 9 0 0 9 9 9]>>"});
+  CContent content = page.GetContent();
+  CTextState state;
+  state.SetFontSize(10);
+  CText text;
+  text.AddRun(CTextRun(u"Some words here", CFont(u"Helvetica"), CGraphicState(), state, {0, 1, -1, 0, 100, 100}));
+  text.AddRun(CTextRun(u"and there", CFont(u"Helvetica"), CGraphicState(), state, {0, 1, -1, 0, 120, 100}));
+  content.AddElement(text);
+  page.UpdateContent();
+
+  CWordFinder const finder(*document_, 0, nullptr);
+  std::vector<CQuad> const words = finder.GetWordList(0)[1].GetQuads(), more = finder.GetWordList(0)[3].GetQuads();
+  CHighlightAnnotation mark(page, {words[0], more[0]});
+  EXPECT_EQ(mark.GetAnnotatedText(false), u"words and");
+  EXPECT_EQ(mark.GetAnnotatedText(true), u"words\r\nand");
+
+  CUnderlineAnnotation const line(page, words);
+  auto const drawn = line.GenerateAppearance()->GetContent()->GetElement(0);
+  CRect const box = drawn->GetBoundingBox();
+  EXPECT_NEAR(box.GetWidth(), 1, 0.1);  // a tenth of the size, upright as the text stands
+  EXPECT_LT(box.GetRight(), words[0].BottomLeft.H + 0.1);
+  EXPECT_EQ(dynamic_cast<CTextMarkupAnnotation&>(*page.GetAnnotation(0)).GetAnnotatedText(false), u"");
 }
 
 }  // namespace

@@ -129,14 +129,25 @@ static class Demo {
 
   // ---- A changed copy --------------------------------------------------------------------------------------------
 
+  static void Write(Page page, string font, string line, double height) {
+    var text = new Text();
+    text.AddRun(new TextRun(line, new Font(font, FontCreateFlags.EmbedOnSave), new GraphicState(),
+                            new TextState { FontSize = 20 }, new Matrix(1, 0, 0, 1, 72, height)));
+    page.Content.AddElement(text);
+  }
+
   static void SaveCopy(Document document, string path) {
     if (path != "" && Path.GetFullPath(path) == Path.GetFullPath(document.FileName)) {
       throw new ApplicationException(path + ": the copy would take the place of the original");
     }
-    document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842));
     document.GetPage(0).Rotation += 90;
-    document.BookmarkRoot.CreateNewChild(document.GetPage(document.NumPages - 1), "The blank page");
-    var changes = "with its first page turned, a blank one at the end, and a bookmark to that";
+    using (var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 595, 842))) {
+      Write(page, "Times-Roman", "A new page · Новая страница · Νέα σελίδα", 700);
+      Write(page, "WenQuanYi Micro Hei", "新しいページ", 660);
+      page.UpdateContent();
+      document.BookmarkRoot.CreateNewChild(page, "The new page");
+    }
+    var changes = "with its first page turned, a new one at the end, and a bookmark to that";
     if (document.PermRequest(PermOperation.Modify)) {
       new FileAttachment(document, document.FileName);
       changes += "; the original is attached";

@@ -32,6 +32,7 @@ class ShownCodes : public Sink {
     for (ShownText::Piece const& piece : text.pieces) {
       for (std::string_view rest = piece.string; !rest.empty();) {
         FontCode const code = text.state.text.font->Next(rest);
+        if (code.cid > 0xFFFF) continue;  // there is no such one
         if (found->second.isShown.size() <= code.cid) found->second.isShown.resize(code.cid + 256);
         if (found->second.isShown[code.cid]) continue;
         found->second.isShown[code.cid] = true;

@@ -25,6 +25,7 @@ constexpr int kMostForms = 100;                // within each other
 constexpr size_t kMostStates = 5000;           // saved at once; more "q" than that do nothing
 constexpr size_t kMostOperands = 1 << 20;      // of one operator
 constexpr size_t kMostText = size_t{1} << 29;  // of one interpreter, forms counted each time
+constexpr size_t kCostOfContent = 512;         // as text: forms may be placed again and again
 constexpr size_t kBetweenQuestions = 1 << 12;  // operators
 
 struct Run {
@@ -293,7 +294,7 @@ class OperatorTable {
 // ---- From start to end ----------------------------------------------------------------------------------------------
 
 void Content::Execute() {
-  run_.text += text_.size();
+  run_.text += text_.size() + kCostOfContent;
   if (run_.text > kMostText) return;
   bool isNew = true;
   while (Token const token = lexer_.Next()) {

@@ -139,8 +139,9 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   Interpreter(document, lister).RunPage(page);
-  ForEachAppearance(page, DrawFlags::None, {}, [&](QorObj form, Matrix const& place) {
-    Interpreter(document, lister).RunForm(form, Interpreter::InitialState(place));
+  ForEachVisibleAnnotation(page, DrawFlags::None, {}, [&](QorObj annotation) {
+    Appearance const appearance = AppearanceOf(annotation);
+    if (!IsNull(appearance.form)) Interpreter(document, lister).RunForm(appearance.form, Interpreter::InitialState());
   });
   std::vector<Ink> inks;
   if (lister.hasProcess) inks = ProcessInks();

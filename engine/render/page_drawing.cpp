@@ -20,14 +20,6 @@ namespace {
 
 // ---- Annotations ----------------------------------------------------------------------------------------------------
 
-// The form that shows an annotation as it is now; null: none.
-QorObj AppearanceOf(QorObj annotation) {
-  QorObj const normal = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-  if (TypeOf(normal) == ObjectType::Stream) return normal;
-  QorObj const state = GetEntry(normal, GetName(GetEntry(annotation, Names::AS)));
-  return TypeOf(state) == ObjectType::Stream ? state : QorObj();
-}
-
 bool IsVisible(QorObj annotation, DrawFlags drawing, CoreOCContext layers) {
   auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
   if (Has(flags, AnnotationFlags::Hidden)) return false;
@@ -38,15 +30,32 @@ bool IsVisible(QorObj annotation, DrawFlags drawing, CoreOCContext layers) {
   return IsNull(layer) || IsShown(layer, layers);
 }
 
-// The appearance's box, as its matrix turns it, fills the annotation's rectangle.
-std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
-  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
-  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
-  if (!rectangle || !own) return {};
-  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
-  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
-  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
-  return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
+// Links have a border at most, which no appearance has to draw.
+void DrawLinkBorder(Recorder& recorder, QorObj annotation, Matrix const& toPixels) {
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Link) return;
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  QorObj const border = GetEntry(annotation, Names::Border), style = GetEntry(annotation, Names::BS);
+  GraphicState state = Interpreter::InitialState(toPixels);
+  QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
+  state.line.width = IsDictionary(style) && IsNull(width) ? 1 : GetDouble(width);
+  if (!box || (!IsArray(border) && !IsDictionary(style)) || !(state.line.width > 0)) return;
+  std::vector<double> dashes;
+  if (IsArray(GetItem(border, 3))) dashes = NumbersOf(GetItem(border, 3));
+  if (GetName(GetEntry(style, Names::S)) == Names::D) {
+    dashes = NumbersOf(GetEntry(style, Names::D));
+    if (dashes.empty()) dashes = {3};
+  }
+  state.line.dashes = MakeDashes(std::move(dashes));
+  std::vector<double> const color = NumbersOf(GetEntry(annotation, Names::C));
+  if (color.size() == 1 || color.size() == 3 || color.size() == 4) {
+    state.stroke = Color(ColorSpace::Device(static_cast<int>(color.size())), color.data(), color.size());
+  } else if (IsArray(GetEntry(annotation, Names::C))) {
+    return;  // none
+  }
+  double const half = state.line.width / 2;
+  Path path;
+  path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
+  recorder.TakePath({state, path, PaintOp::Stroke, {}});
 }
 
 // ---- Recording ------------------------------------------------------------------------------------------------------
@@ -112,9 +121,11 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     Recorder recorder(document, list, colors, box, options);
     recorder.Run(source, Interpreter::InitialState(drawing.matrix));
     if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
-    ForEachAppearance(page, drawing.flags, drawing.layers, [&](QorObj form, Matrix const& place) {
+    ForEachVisibleAnnotation(page, drawing.flags, drawing.layers, [&](QorObj annotation) {
       if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
-      recorder.RunForm(form, Interpreter::InitialState(place * drawing.matrix));
+      Appearance const appearance = AppearanceOf(annotation);
+      if (IsNull(appearance.form)) return DrawLinkBorder(recorder, annotation, drawing.matrix);
+      recorder.RunForm(appearance.form, Interpreter::InitialState(appearance.place * drawing.matrix));
     });
     recorder.Finish(Has(drawing.flags, DrawFlags::ClearToPaper));
     return list;
@@ -294,18 +305,29 @@ int PageBitmap::Channels() const {
   return static_cast<int>(inks.size());
 }
 
-void ForEachAppearance(QorObj page, DrawFlags flags, CoreOCContext layers,
-                       std::function<void(QorObj form, Matrix const& place)> const& procedure) {
+void ForEachVisibleAnnotation(QorObj page, DrawFlags flags, CoreOCContext layers,
+                              std::function<void(QorObj annotation)> const& procedure) {
   if (Has(flags, DrawFlags::HideAnnotations)) return;
   QorObj const annotations = GetEntry(page, Names::Annots);
   for (int32_t i = 0; i < CountItems(annotations); i++) {
     Attempt([&] {  // one that is damaged does not hide the others
       QorObj const annotation = GetItem(annotations, i);
-      if (!IsDictionary(annotation) || !IsVisible(annotation, flags, layers)) return;
-      QorObj const form = AppearanceOf(annotation);
-      if (std::optional<Matrix> const place = PlaceOf(annotation, form)) procedure(form, *place);
+      if (IsDictionary(annotation) && IsVisible(annotation, flags, layers)) procedure(annotation);
     });
   }
+}
+
+Appearance AppearanceOf(QorObj annotation) {
+  QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  if (TypeOf(form) != ObjectType::Stream) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
+  if (TypeOf(form) != ObjectType::Stream || !rectangle || !own) return {};
+  // Its box, as its matrix turns it, fills the annotation's rectangle.
+  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
+  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
+  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
+  return {form, {x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y}};
 }
 
 void DrawPage(Document& document, QorObj page, PageDrawing const& drawing) {

@@ -129,7 +129,7 @@ void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
     double const v = std::clamp(start.y + step.y * i, 0.0, double(bitmap.height));
     if (way_ == Way::Nearest) {
       uint8_t const* const row = bitmap.Row(std::min(static_cast<int>(v), bottom));
-      memcpy(bytes, row + size_t(std::min(static_cast<int>(u), right)) * channels, channels);
+      CopyPixel(channels, bytes, row + size_t(std::min(static_cast<int>(u), right)) * channels);
       continue;
     }
     // Between the middles of four pixels, in 1/256.

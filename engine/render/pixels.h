@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "engine/api/codes.h"
 
@@ -52,6 +53,16 @@ inline uint8_t Times(int a, int b) {
 
 // Rows of `Spread` must have room for so many bytes more than they hold.
 constexpr size_t kRowMargin = 64;
+
+inline void CopyPixel(int channels, uint8_t* to, uint8_t const* from) {
+  if (channels == 3) {
+    to[0] = from[0], to[1] = from[1], to[2] = from[2];
+  } else if (channels == 1) {
+    to[0] = from[0];
+  } else {
+    memcpy(to, from, channels);
+  }
+}
 
 // One byte for each pixel becomes one for each channel.
 void Spread(int channels, uint8_t* bytes, uint8_t const* values, size_t pixels);

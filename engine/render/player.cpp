@@ -71,11 +71,16 @@ void Player::Play(DisplayList const& list, Surface const& surface, PixelBox cons
   band_ = band.Intersection(surface.box);
   if (band_.IsEmpty()) return;
   masks_.clear();
-  size_t const width = band_.Width(), bytes = width * PixelKind::kMostChannels + kRowMargin;
+  int channels = surface.kind.channels;
+  for (DisplayList::Layer const& layer : list.layers) channels = std::max<int>(channels, layer.kind.channels);
+  for (DisplayList::Mask const& mask : list.masks) channels = std::max<int>(channels, mask.pixels.channels);
+  size_t const width = band_.Width() + kRowMargin, bytes = width * channels;
   if (colorRow_.size() < bytes) {
     for (auto* row : {&colorRow_, &colors_, &backdrop_, &spread_, &spreadShape_}) row->resize(bytes);
-    for (auto* row : {&backdropAlpha_, &shape_, &alpha_}) row->resize(width + kRowMargin);
-    full_.assign(width + kRowMargin, 255);
+  }
+  if (full_.size() < width) {
+    for (auto* row : {&backdropAlpha_, &shape_, &alpha_}) row->resize(width);
+    full_.assign(width, 255);
   }
 
   if (layers_.empty()) layers_.push_back(std::make_unique<Layer>());
@@ -497,7 +502,8 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 
 // Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
-  int const channels = layers_[depth_ - 1]->kind.channels;
+  Layer& layer = *layers_[depth_ - 1];
+  int const channels = layer.kind.channels;
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
@@ -535,11 +541,12 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
       double const second = (x * (p[2].y - p[0].y) - down * (p[2].x - p[0].x)) / area;
       double const third = (down * (p[1].x - p[0].x) - x * (p[1].y - p[0].y)) / area;
       double const secondStep = (p[2].y - p[0].y) / area, thirdStep = -(p[1].y - p[0].y) / area;
+      uint8_t* const pixels = isPlain_ ? layer.At(begin, y) : colors_.data();
       for (int k = 0; k < numbers; k++) {
         double const first = p[0].color[k], toSecond = p[1].color[k] - first, toThird = p[2].color[k] - first;
         double const value = first + second * toSecond + third * toThird + 0.5;
         double const step = secondStep * toSecond + thirdStep * toThird;
-        uint8_t* out = colors_.data() + k;
+        uint8_t* out = pixels + k;
         if (mesh.table.empty()) {
           for (int n = 0; n < count; n++, out += channels) {
             *out = static_cast<uint8_t>(std::clamp(value + step * n, 0.0, 255.0));
@@ -548,11 +555,16 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
           double const last = double(mesh.table.size() / channels) - 1;
           for (int n = 0; n < count; n++, out += channels) {
             auto const place = static_cast<size_t>(std::clamp(value + step * n, 0.0, last));
-            memcpy(out, mesh.table.data() + place * channels, channels);
+            CopyPixel(channels, out, mesh.table.data() + place * channels);
           }
         }
       }
-      Put(begin, y, count, colors_.data(), full_.data(), full_.data());
+      if (!isPlain_) {
+        Put(begin, y, count, pixels, full_.data(), full_.data());
+        continue;
+      }
+      layer.Touch(begin, y, count);
+      if (layer.alpha) memset(layer.AlphaAt(begin, y), 255, count);
     }
   }
 }

@@ -256,6 +256,8 @@ void Recorder::PaintTogether(GraphicState const& state, Item const& around, std:
 // ---- Paints ---------------------------------------------------------------------------------------------------------
 
 void Recorder::Add(Item const& item) {
+  constexpr size_t kMostItems = 1 << 23, kMostPoints = 1 << 27;
+  if (list_.items.size() > kMostItems || list_.points.size() > kMostPoints) Fail(EngineError::MemoryLimit);
   OpenLayer& layer = layers_.back();
   layer.blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
   layer.used.Add(item.box);
@@ -319,7 +321,8 @@ void Recorder::BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint co
   item.paint = AddPaint(paint);
   item.first = static_cast<uint32_t>(list_.layers.size());
   list_.layers.push_back(layer);
-  layers_.push_back({list_.items.size(), isNeeded});
+  layers_.push_back(
+      {list_.items.size(), isNeeded || (!layers_.empty() && layers_.back().isKnockout), layer.isKnockout});
   list_.items.push_back(item);
 }
 

@@ -68,6 +68,7 @@ class Recorder : public Sink {
   struct OpenLayer {
     size_t item;
     bool isNeeded;
+    bool isKnockout = false;  // what is one thing in it must stay one
     uint32_t blendModes = 0;  // of what is in it, a bit for each
     PixelBox used = {};       // by what is in it
   };

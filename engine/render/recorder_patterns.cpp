@@ -240,15 +240,15 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     bool const isCheap = count <= 1 || (count <= kMostRuns && count * source.text.size() <= kMostText);
     if (pixelsOfTile > kMostPixels || (isCheap && tiling.uses++ < kMostUses)) {
       if (count > kMostRuns) return;  // large ones cannot be so many, unless they lie upon each other
-      if (!paint.IsPlain())
-        BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
+      bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout;
+      if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
       Clip const clip = ClipTo(CutBy(item));
       for (double row = rows.first; row <= rows.last; row++) {
         for (double column = columns.first; column <= columns.last; column++) {
           run(*this, Matrix::Move(column * stepX, row * stepY) * matrix, clip);
         }
       }
-      if (!paint.IsPlain()) EndLayer();
+      if (isOneThing) EndLayer();
       return;
     }
 

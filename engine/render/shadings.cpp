@@ -77,7 +77,7 @@ class ByParameter : public Source {
       uint8_t const* color = isPainted     ? table_.data() + size_t(t * (kTableSize - 1) + 0.5) * channels_
                              : background_ ? background_->data()
                                            : table_.data();
-      memcpy(colors, color, channels_);
+      CopyPixel(channels_, colors, color);
       alpha[i] = isPainted || background_ ? 255 : 0;
     }
   }
@@ -390,7 +390,7 @@ class MeshReader {
     if (patches.empty()) return;
     // The same for all, so that neighbours have the same edges.
     double const most = std::sqrt(kMostTriangles / 2.0 / patches.size());
-    int const steps = static_cast<int>(std::clamp(longest / 5, 2.0, std::min(most, 64.0)));
+    int const steps = static_cast<int>(std::clamp(longest / 8, 2.0, std::min(most, 64.0)));
     for (Patch const& patch : patches) AddPatch(patch, steps);
   }
 

@@ -15,7 +15,7 @@ namespace {
 
 struct Line {
   char const* font;
-  bool isWide;
+  char const* map;  // null: a simple font
   char const* text;
   char const* inFile = nullptr;  // as others read it, from right to left; null: the same
 };
@@ -49,8 +49,8 @@ std::vector<Ref<Font>> FontsOf(std::vector<Line> const& lines) {
   std::vector<Ref<Font>> fonts;
   for (Line const& line : lines) {
     Ref<SystemFont> const font = SystemFont::Find(line.font);
-    fonts.push_back(line.isWide ? MakeCompositeFont(font, CMap::Named("Identity-H"), Atom::None, FontCreateFlags::None)
-                                : MakeFont(font, FontCreateFlags::EmbedOnSave));
+    fonts.push_back(line.map ? MakeCompositeFont(font, CMap::Named(line.map), Atom::None, FontCreateFlags::EmbedOnSave)
+                             : MakeFont(font, FontCreateFlags::EmbedOnSave));
   }
   return fonts;
 }
@@ -60,12 +60,14 @@ std::string TextOf(std::string const& path) { return OutputOfTool("pdftotext -ra
 TEST(MadeFonts, ShowTheirTextToOtherReaders) {
   if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
   std::vector<Line> const lines = {
-      {"Helvetica", false, "Añb€ “quoted” – text"},
-      {"Symbol", false, "αβγ∑"},
-      {"ZapfDingbats", false, "✂✈✔"},
-      {"Liberation Serif", true, "Latin, Ελληνικά, Кириллица"},
-      {"WenQuanYi Micro Hei", true, "日本語のテキスト、漢字。"},
-      {"DejaVu Sans", true, "\u05D0\u05D1 😀", "\u05D1\u05D0"},
+      {"Helvetica", nullptr, "Añb€ “quoted” – text"},
+      {"Symbol", nullptr, "αβγ∑"},
+      {"ZapfDingbats", nullptr, "✂✈✔"},
+      {"Liberation Serif", "Identity-H", "Latin, Ελληνικά, Кириллица"},
+      {"WenQuanYi Micro Hei", "Identity-H", "日本語のテキスト、漢字。"},
+      {"WenQuanYi Micro Hei", "90ms-RKSJ-H", "Aテキスト"},
+      {"WenQuanYi Micro Hei", "UniGB-UTF16-H", "汉字"},
+      {"DejaVu Sans", "Identity-H", "\u05D0\u05D1 😀", "\u05D1\u05D0"},
   };
   Folder const folder;
   ThrowErrors const throws;
@@ -83,8 +85,8 @@ TEST(MadeFonts, ShowTheirTextToOtherReaders) {
 
 TEST(MadeFonts, GrowWithTheTextAfterASave) {
   if (OutputOfTool("command -v pdftotext").empty()) GTEST_SKIP() << "there is no other reader";
-  std::vector<Line> const first = {{"Helvetica", false, "first"}, {"Liberation Serif", true, "πρώτα"}};
-  std::vector<Line> const second = {{"", false, "QUICK"}, {"", true, "Ещё"}};
+  std::vector<Line> const first = {{"Helvetica", nullptr, "first"}, {"Liberation Serif", "Identity-H", "πρώτα"}};
+  std::vector<Line> const second = {{"", nullptr, "QUICK"}, {"", "Identity-H", "Ещё"}};
   Folder const folder;
   ThrowErrors const throws;
   TestDocument const document(RARuziv::CreateDocument());
@@ -117,8 +119,8 @@ TEST(MadeFonts, TellWhatTheyLack) {
   } const kCases[] = {
       {MakeFont(SystemFont::Find("Helvetica"), FontCreateFlags::None), "a\u00A0b", -1},
       {MakeFont(SystemFont::Find("Helvetica"), FontCreateFlags::None), "aбb", 1},
-      {FontsOf({{"Helvetica", true, ""}})[0], "aб😀", 2},
-      {FontsOf({{"DejaVu Sans", true, ""}})[0], "😀\n", 2},
+      {FontsOf({{"Helvetica", "Identity-H", ""}})[0], "aб😀", 2},
+      {FontsOf({{"DejaVu Sans", "Identity-H", ""}})[0], "😀\n", 2},
   };
   for (auto const& one : kCases) {
     size_t missing = 99;

@@ -1,12 +1,12 @@
 #include "image/import.h"
 
 #include <algorithm>
-#include <optional>
 #include <string_view>
 
 #include "color/calibrated_spaces.h"
 #include "color/color_profiles.h"
 #include "framework/library.h"
+#include "image/delivered_stream.h"
 
 namespace {
 
@@ -80,30 +80,16 @@ QorObj FilterParameters(ReadPicture const& picture, QorDoc store) {
   return parameters;
 }
 
-// The first bytes of a file, which must stay open.
-class FirstBytes {
- public:
-  FirstBytes(PictureFile const& file, uint64_t size) : file_(file), left_(size) {
-    CoreReaderRecord procedures;
-    procedures.read = [](void* buffer, uint32_t count, void* data) {
-      auto& self = *static_cast<FirstBytes*>(data);
-      size_t const read = self.file_.Read(self.at_, buffer, std::min<uint64_t>(count, self.left_));
-      self.at_ += read;
-      self.left_ -= read;
-      return uint32_t(read);
-    };
-    procedures.release = [](void*) {};
-    stream_ = CoreHolder<BrioSupport::CloseStream>(BrioSupport::OpenReaderStream(&procedures, this));
+struct FirstBytes {
+  PictureFile const& file;
+  uint64_t left, at = 0;
+
+  uint32_t Read(uint8_t* buffer, uint32_t count) {
+    size_t const read = file.Read(at, buffer, std::min<uint64_t>(count, left));
+    at += read;
+    left -= read;
+    return uint32_t(read);
   }
-  FirstBytes(FirstBytes const&) = delete;
-  FirstBytes& operator=(FirstBytes const&) = delete;
-
-  CoreStream Get() const { return stream_.Get(); }
-
- private:
-  PictureFile const& file_;
-  uint64_t at_ = 0, left_;
-  CoreHolder<BrioSupport::CloseStream> stream_;
 };
 
 CoreReference<CoreElement> CreateImage(ReadPicture const& picture, CoreColorSpace space, QorDoc store) {
@@ -120,11 +106,14 @@ CoreReference<CoreElement> CreateImage(ReadPicture const& picture, CoreColorSpac
   filters.decodeParameters = filters.encodeParameters =
       FilterParameters(picture, store ? store : GetLibraryTempStore());
   FixedMatrix const unit = FixedMatrix::Identity();
-  std::optional<FirstBytes> source;
-  if (picture.source) source.emplace(*picture.source, picture.sourceSize);
-  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageInStore(
-      &record, sizeof record, &unit, picture.isEncoded, space, nullptr, &filters, source ? source->Get() : nullptr,
-      picture.samples.data(), picture.samples.size(), store));
+  auto const create = [&](CoreStream stream) {
+    return CoreReference<CoreElement>(
+        ZURIdidWrite::CreateImageInStore(&record, sizeof record, &unit, picture.isEncoded, space, nullptr, &filters,
+                                         stream, picture.samples.data(), picture.samples.size(), store));
+  };
+  if (!picture.source) return create(nullptr);
+  FirstBytes data{*picture.source, picture.sourceSize};
+  return create(OpenDeliveredStream(data).Get());
 }
 
 // From the unit square, which the image fills, to the page.

@@ -1,7 +1,7 @@
 // Pictures become images of documents here, whatever file they come from.
 //
-//   ReadPictures(file, PicturesWanted::First, [&](ReadPicture const& picture) { imported = ImportPicture(picture,
-//   store); });
+//   ReadPictures(file, PicturesWanted::All,
+//                [&](ReadPicture const& picture) { images.push_back(ImportPicture(picture, store)); });
 #pragma once
 
 #include "framework/core_reference.h"

@@ -33,12 +33,12 @@ struct Picture {
 struct ReadPicture : Picture {
   char const* filter = "FlateDecode";   // that the document shall store it with
   bool isEncoded = false;               // `samples` are the file's own data, encoded with that filter
-  PictureFile const* source = nullptr;  // has these data instead, as its first bytes
-  uint64_t sourceSize = 0;              // so many
-  bool isPlainRgb = false;              // encoded with "DCTDecode", but not as YCbCr
-  bool isInverted = false;              // the highest sample is 0
-  int orientation = 1;                  // as in Exif: how it must be turned to stand upright
-  bool hadWarnings = false;             // something was wrong with the data
+  PictureFile const* source = nullptr;  // if not null, these data are its first `sourceSize` bytes instead
+  uint64_t sourceSize = 0;
+  bool isPlainRgb = false;   // encoded with "DCTDecode", but not as YCbCr
+  bool isInverted = false;   // the highest sample is 0
+  int orientation = 1;       // as in Exif: how it must be turned to stand upright
+  bool hadWarnings = false;  // something was wrong with the data
 };
 
 // Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before

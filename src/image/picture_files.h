@@ -45,7 +45,6 @@ class PictureTarget {
   void Write(void const* bytes, size_t count);
   size_t Read(void* buffer, size_t count);
   void Seek(uint64_t position) { position_ = position; }
-  uint64_t Position() const { return position_; }
   uint64_t Size() const { return size_; }
 
  private:

@@ -9,6 +9,7 @@
 #include "engine/api/qor.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
+#include "image/delivered_stream.h"
 #include "image/picture.h"
 
 namespace {
@@ -37,18 +38,10 @@ class MadeRows {
  public:
   using Make = std::function<void(uint8_t*)>;
   MadeRows(size_t rowBytes, uint32_t height, Make make)
-      : row_(rowBytes), left_(height), used_(rowBytes), make_(std::move(make)) {
-    CoreReaderRecord procedures;
-    procedures.read = [](void* buffer, uint32_t count, void* data) {
-      return static_cast<MadeRows*>(data)->Read(static_cast<uint8_t*>(buffer), count);
-    };
-    procedures.release = [](void*) {};
-    stream_ = CoreHolder<BrioSupport::CloseStream>(BrioSupport::OpenReaderStream(&procedures, this));
-  }
+      : row_(rowBytes), left_(height), used_(rowBytes), make_(std::move(make)) {}
   MadeRows(MadeRows const&) = delete;
   CoreStream Get() const { return stream_.Get(); }
 
- private:
   uint32_t Read(uint8_t* buffer, uint32_t count) {
     uint32_t done = 0;
     while (done < count) {
@@ -66,11 +59,12 @@ class MadeRows {
     return done;
   }
 
+ private:
   std::vector<uint8_t> row_;
   uint32_t left_;
   size_t used_;
   Make const make_;
-  CoreHolder<BrioSupport::CloseStream> stream_;
+  DeliveredStream const stream_ = OpenDeliveredStream(*this);
 };
 
 // Reads rows whose samples are whole bytes, or two of them.

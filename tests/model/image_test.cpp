@@ -14,6 +14,7 @@
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
+#include "image/export.h"
 #include "image/save_params.h"
 #include "page/page.h"
 #include "pdfobjects/dictionary.h"
@@ -195,6 +196,46 @@ TEST_F(Images, InTheContentBecomeObjectsWhenTheyAreStoredAnew) {
   EXPECT_NE(nullptr, image->GetStream());
   EXPECT_EQ("60 0 0 30 0 0 ", PlaceOf(*image));
   EXPECT_EQ(nullptr, As<CImage>(page->GetContent().GetElement(0))->GetStream());  // until it is added
+}
+
+std::string Hex(std::vector<uint8_t> const& bytes) {
+  std::string text;
+  for (uint8_t const byte : bytes) {
+    for (int const digit : {byte >> 4, byte & 15}) text += "0123456789abcdef"[digit];
+  }
+  return text;
+}
+
+TEST_F(Images, LeaveDocumentsAsTheyAreSeen) {
+  std::string const gray = "/Filter/ASCIIHexDecode/Width 2/Height 1/ColorSpace/DeviceGray";
+  struct {
+    std::vector<std::string> images;
+    char const* samples;
+    char const* palette = "";
+    char const* alpha = "";
+  } const cases[] = {
+      {{gray + "/Decode[1 0]|00f0"}, "ff0f"},
+      {{gray + "/BitsPerComponent 1/Decode[1 0]|40"}, "80"},
+      {{gray + "/BitsPerComponent 16/Decode[1 0]|0001fff0"}, "fffe000f"},
+      {{gray + "/ColorSpace[/Indexed/DeviceRGB 1<102030ffffff>]/BitsPerComponent 4|f0"}, "10", "102030ffffff"},
+      {{gray + "/ColorSpace[/Indexed/DeviceGray 1<10ff>]/Decode[1 0]/BitsPerComponent 1|40"}, "80", "101010ffffff"},
+      {{gray + "/ColorSpace[/Separation/Red/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]|ff00"},
+       "ff0000ffffff"},
+      {{gray + "/Mask[16 32]|1050"}, "1050", "", "00ff"},
+      {{gray + "/Mask 6 0 R|1050", gray + "/ImageMask true/BitsPerComponent 1|40"}, "1050", "", "ff00"},
+      {{gray + "/SMask 6 0 R|1050", gray + "/BitsPerComponent 4|f3"}, "1050", "", "ff33"},
+      {{gray + "/SMask 6 0 R|4050", gray + "/Matte[0]|80ff"}, "8050", "", "80ff"},
+      {{gray + "/SMask 6 0 R|1050", gray + "/Width 1|80"}, "1050"},  // of another size
+  };
+  PictureNeeds needs;
+  needs.takesAlpha = true;
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.images[0]);
+    Picture const picture = PictureOf(Open(test.images)->GetPDEElement(), needs);
+    EXPECT_EQ(Hex(picture.samples), test.samples);
+    EXPECT_EQ(Hex(picture.palette), test.palette);
+    EXPECT_EQ(Hex(picture.alpha), test.alpha);
+  }
 }
 
 TEST_F(Images, AreOnlySavedWithFittingParameters) {

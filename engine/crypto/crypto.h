@@ -1,7 +1,6 @@
 // Digests, ciphers and random numbers. From libcrypto, but for RC4: version 3 no longer has it ready everywhere.
 #pragma once
 
-#include <openssl/crypto.h>
 #include <openssl/types.h>
 
 #include <cstdint>
@@ -19,7 +18,7 @@ class Secret {
   explicit Secret(std::string_view bytes) : size_(bytes.copy(bytes_, kLongest)) {}
   Secret(Secret const& other) : Secret(std::string_view(other)) {}
   Secret& operator=(Secret const&) = default;
-  ~Secret() { OPENSSL_cleanse(bytes_, sizeof bytes_); }
+  ~Secret() { explicit_bzero(bytes_, sizeof bytes_); }
 
   operator std::string_view() const { return {bytes_, size_}; }
   char* Bytes() { return bytes_; }
@@ -33,7 +32,10 @@ class Secret {
 
 // Compares in a time that does not tell where they differ.
 inline bool AreSame(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+  if (a.size() != b.size()) return false;
+  unsigned char volatile difference = 0;
+  for (size_t i = 0; i < a.size(); i++) difference = difference | (a[i] ^ b[i]);
+  return difference == 0;
 }
 
 void FillRandomly(char* bytes, size_t count);
@@ -81,7 +83,7 @@ class Aes {
 class Rc4 {
  public:
   explicit Rc4(std::string_view key);
-  ~Rc4() { OPENSSL_cleanse(state_, sizeof state_); }
+  ~Rc4() { explicit_bzero(state_, sizeof state_); }
   void Run(std::string_view bytes, char* out);  // `out` may be where they are
 
  private:

@@ -106,7 +106,7 @@ Secret HashPassword(int revision, Hasher& hasher, std::string_view password, std
     hash = hasher.Hash(digests[remainder % 3], {text});
     last = uint8_t(text.back());
   }
-  OPENSSL_cleanse(buffer, sizeof buffer);
+  explicit_bzero(buffer, sizeof buffer);
   return hash.First(kHash);
 }
 

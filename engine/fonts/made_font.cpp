@@ -50,14 +50,21 @@ std::vector<GlyphOfByte> ReadOwnEncoding(FontProgram const& program) {
 }
 
 std::vector<GlyphOfByte> ReadWinAnsi(FontProgram const& program) {
-  std::vector<GlyphOfByte> bytes;
-  for (int code = 0; code < 256; code++) {
-    std::string const name(EncodingOf(GlyphEncoding::WinAnsi)[code]);
-    std::u16string const text = TextOfGlyphName(name);
-    // The blank and the hyphen are there twice.
-    char32_t const character = code == 0xA0 || code == 0xAD ? code : text.empty() ? 0 : text[0];
-    uint32_t const glyph = character ? FindGlyph(program, character) : 0;
-    bytes.push_back({static_cast<uint8_t>(code), glyph, name, glyph ? character : 0});
+  static std::vector<GlyphOfByte> const plain = [] {
+    std::vector<GlyphOfByte> bytes;
+    for (int code = 0; code < 256; code++) {
+      std::string const name(EncodingOf(GlyphEncoding::WinAnsi)[code]);
+      std::u16string const text = TextOfGlyphName(name);
+      // The blank and the hyphen are there twice.
+      char32_t const character = code == 0xA0 || code == 0xAD ? code : text.empty() ? 0 : text[0];
+      bytes.push_back({static_cast<uint8_t>(code), 0, name, character});
+    }
+    return bytes;
+  }();
+  std::vector<GlyphOfByte> bytes = plain;
+  for (GlyphOfByte& one : bytes) {
+    one.glyph = one.character ? FindGlyph(program, one.character) : 0;
+    if (!one.glyph) one.character = 0;
   }
   return bytes;
 }
@@ -194,6 +201,10 @@ Ref<MadeFont> MadeFont::Make(Plan plan) {
   KnownPlans::Key const key{plan.font.Get(), plan.map ? plan.map->Name() : "", plan.name, plan.flags};
   CoreFont& known = Part<KnownPlans>().fonts[key];
   if (Font* const font = FindCounted<Font>(known)) return static_cast<MadeFont*>(font);
+  if (!plan.map) {
+    FontProgram const& program = plan.font->Program();
+    plan.bytes = plan.IsSymbolic() ? ReadOwnEncoding(program) : ReadWinAnsi(program);
+  }
   QorDoc const store = Document::Temporary().Store().Handle();
   QorObj const dictionary = plan.MakeDictionary(store);
   Ref<MadeFont> font = new MadeFont(std::move(plan), dictionary);
@@ -434,8 +445,7 @@ Ref<Font> MakeFont(Ref<SystemFont> const& font, FontCreateFlags flags) {
   if (font->IsVertical() || program.IsCidKeyed()) {
     return MakeCompositeFont(font, CMap::Named(font->IsVertical() ? "Identity-V" : "Identity-H"), Atom::None, flags);
   }
-  return MadeFont::Make({font, nullptr, PdfNameOf(font->Name()), flags,
-                         program.GetFacts().isSymbolic ? ReadOwnEncoding(program) : ReadWinAnsi(program)});
+  return MadeFont::Make({font, nullptr, PdfNameOf(font->Name()), flags, {}});
 }
 
 Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, Atom name, FontCreateFlags flags) {

@@ -181,6 +181,7 @@ WString CFont::GetCidFontType() const { return AtomToWString(Info().cidType); }
 WString CFont::GetEncoding() const { return AtomToWString(Info().encoding); }
 
 std::vector<WString> CFont::GetCharNames() const {
+  GetPDEFont();  // without which a font of the machine has no encoding yet
   char const** const names = RARuziv::GetGlyphNames(GetPDFont());
   ScopeGuard const free([names] { BrioSupport::Free(names); });
   std::vector<WString> result;

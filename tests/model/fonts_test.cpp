@@ -73,6 +73,7 @@ TEST_F(Fonts, AreFoundByName) {
   Named(u"Unheard Of");
   EXPECT_EQ(TakeFailure(), "ApplicationException: The specified font could not be found.");
 
+  EXPECT_EQ(Object(CSharp_Font_EncodingInfo_get(Named(u"Helvetica"))).Kind(), "EncodingInfo");
   Object const font = Named(u"liberation sans bold");
   EXPECT_EQ(Summary(font), "LiberationSans-Bold TrueType WinAnsiEncoding 0 0");
   EXPECT_FALSE(CSharp_Font_IsFromDoc(font));

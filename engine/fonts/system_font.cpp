@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 #include <mutex>
 #include <tuple>
@@ -126,6 +127,32 @@ int Number(FcPattern* pattern, char const* what, int otherwise) {
   return FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
 }
 
+bool CanKeepCaches(FcConfig* config) {
+  FcStrList* const list = FcConfigGetCacheDirs(config);
+  bool can = false;
+  while (FcChar8 const* const folder = can ? nullptr : FcStrListNext(list)) {
+    std::filesystem::path path(reinterpret_cast<char const*>(folder));
+    std::error_code error;
+    while (path.has_relative_path() && !std::filesystem::exists(path, error)) path = path.parent_path();
+    can = !access(path.c_str(), W_OK);
+  }
+  FcStrListDone(list);
+  return can;
+}
+
+void LookInto(std::string const& folder, FcFontSet* fonts) {
+  constexpr int kMostFiles = 10000;
+  std::error_code error;
+  std::filesystem::recursive_directory_iterator file(folder, error);
+  for (int i = 0; !error && i < kMostFiles && file != std::filesystem::end(file); i++, file.increment(error)) {
+    int count;
+    std::string const path = file->path().string();
+    if (file->is_regular_file(error)) {
+      FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, fonts);
+    }
+  }
+}
+
 // Never changes, so all threads may read it.
 class FontList {
  public:
@@ -133,7 +160,10 @@ class FontList {
   static std::shared_ptr<FontList const> Get();
 
   explicit FontList(std::vector<std::string> directories);
-  ~FontList() { FcConfigDestroy(config_); }
+  ~FontList() {
+    FcFontSetDestroy(scanned_);
+    FcConfigDestroy(config_);
+  }
   FontList(FontList const&) = delete;
   FontList& operator=(FontList const&) = delete;
 
@@ -147,7 +177,8 @@ class FontList {
   void Add(FcFontSet const* fonts);
 
   std::vector<std::string> const directories_;
-  FcConfig* const config_;  // whose patterns the files refer to
+  FcConfig* const config_;  // this and the next have the patterns that the files refer to
+  FcFontSet* const scanned_ = FcFontSetCreate();
   std::vector<FontFile> files_;
   std::unordered_map<std::string, size_t> byKey_;
 };
@@ -166,10 +197,16 @@ std::shared_ptr<FontList const> FontList::Get() {
 FontList::FontList(std::vector<std::string> directories)
     : directories_(std::move(directories)), config_(FcInitLoadConfigAndFonts()) {
   if (!config_) throw std::bad_alloc();
+  // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
+  bool const keepsCaches = CanKeepCaches(config_);
   for (std::string const& directory : directories_) {
-    FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
+    if (keepsCaches) {
+      FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
+    } else {
+      LookInto(directory, scanned_);
+    }
   }
-  Add(FcConfigGetFonts(config_, FcSetApplication));
+  Add(keepsCaches ? FcConfigGetFonts(config_, FcSetApplication) : scanned_);
   Add(FcConfigGetFonts(config_, FcSetSystem));
 
   // Of fonts with the same name, the first stays.

@@ -4,6 +4,7 @@
 #include <typeindex>
 #include <unordered_map>
 
+#include "engine/api/utf.h"
 #include "framework/thread_state.h"
 
 namespace {
@@ -42,9 +43,39 @@ FailureKind KindOf(std::exception const& error) {
   return FailureKind::Other;
 }
 
+// Text for the managed side, whose process ends at once when it is no UTF-8. Messages name what stands in files.
+class ReadableText {
+ public:
+  explicit ReadableText(char const* text) : text_(text) {
+    char32_t character;
+    int bad;
+    for (std::string_view rest = text ? text : ""; !rest.empty();) {
+      int const length = DecodeUtf8(rest, character, bad);
+      if (!length) {
+        mended_ = Utf16ToUtf8(Utf8ToUtf16(text));
+        text_ = mended_.c_str();
+        break;
+      }
+      rest.remove_prefix(size_t(length));
+    }
+  }
+  ReadableText(ReadableText const&) = delete;
+  operator char const*() const { return text_; }
+
+ private:
+  char const* text_;
+  std::string mended_;
+};
+
+template <class Argument>
+Argument Readable(Argument argument) {
+  return argument;
+}
+ReadableText Readable(char const* text) { return ReadableText(text); }
+
 template <class Proc, class... Arguments>
 void Call(Proc proc, Arguments... arguments) {
-  if (proc) proc(arguments...);
+  if (proc) proc(Readable(arguments)...);
 }
 
 // Types in messages are written as callers know them.
@@ -123,7 +154,7 @@ void EndCallback() {
   throw CallbackFailure();
 }
 
-char* HandOver(std::string const& text) { return textProc ? textProc(text.c_str()) : nullptr; }
+char* HandOver(std::string const& text) { return textProc ? textProc(ReadableText(text.c_str())) : nullptr; }
 
 bool AddClass(std::type_info const& type, ExportedClass& exported) {
   return ExportedClasses().emplace(type, &exported).second;

@@ -146,6 +146,10 @@ TEST(Exports, LibraryLivesFromItsConstructorToItsEnd) {
   CSharp_Library_ChangeWorkingSpaceRGB__SWIG_0(library, missing);
   EXPECT_EQ(TakeFailure(), "ApplicationException: The profile could not be loaded from the specified path.\n");
 
+  // Text that is no UTF-8 would end the process there.
+  CSharp_new_Image__SWIG_0(GivenText(StringToWString("/no \xFF")));
+  EXPECT_NE(TakeFailure().find("/no \xEF\xBF\xBD"), std::string::npos);
+
   std::thread([&] {
     EXPECT_EQ(CSharp_Library_Initialized(), 0u);
     CSharp_Library_Terminate(library);

@@ -84,6 +84,35 @@ bool IsComplete(std::vector<uint8_t> const& data) {
   return !errors.isCutShort;
 }
 
+// The very same picture with Huffman codes, where the file has arithmetic ones, which PDF does not know.
+std::vector<uint8_t> CodeAnew(std::vector<uint8_t> const& data) {
+  Errors errors;
+  jpeg_decompress_struct source{};
+  jpeg_compress_struct target{};
+  source.err = target.err = &errors;
+  unsigned char* coded = nullptr;
+  unsigned long size = 0;
+  ScopeGuard const end([&] {
+    jpeg_destroy_compress(&target);
+    jpeg_destroy_decompress(&source);
+    std::free(coded);
+  });
+  errors.Run([&] {
+    jpeg_create_decompress(&source);
+    jpeg_mem_src(&source, data.data(), data.size());
+    jpeg_read_header(&source, TRUE);
+    jvirt_barray_ptr* const coefficients = jpeg_read_coefficients(&source);
+    jpeg_create_compress(&target);
+    jpeg_mem_dest(&target, &coded, &size);
+    jpeg_copy_critical_parameters(&source, &target);
+    target.arith_code = FALSE;
+    target.optimize_coding = TRUE;
+    jpeg_write_coefficients(&target, coefficients);
+    jpeg_finish_compress(&target);
+  });
+  return {coded, coded + size};
+}
+
 // ---- Segments -------------------------------------------------------------------------------------------------------
 
 // The file from its start on, in blocks.
@@ -278,7 +307,9 @@ ReadPicture ReadJpeg(PictureFile const& file) {
   picture.height = BigEndian(frame, 1, 2);
   picture.width = BigEndian(frame, 3, 2);
   Require(frame[0] == 8, "JPEG files with other than 8 bits per component are not supported.");
-  Require(segments.frameKind <= 0xC2, "JPEG files that are lossless or have arithmetic coding are not supported.");
+  bool const isArithmetic = segments.frameKind == 0xC9 || segments.frameKind == 0xCA;
+  Require(segments.frameKind <= 0xC2 || isArithmetic,
+          "JPEG files that are lossless or hierarchical are not supported.");
   Require(components == 1 || components == 3 || components == 4, "Unsupported image color space.");
   Require(picture.width && picture.height, "JPEG files that do not tell the size of the picture are not supported.");
   Require(frame.size() >= 6 + 3 * size_t{components}, "The image file is truncated.");
@@ -299,16 +330,19 @@ ReadPicture ReadJpeg(PictureFile const& file) {
   }
   picture.profile = JoinProfile(segments.profile);
 
-  if (segments.end) {
+  if (segments.end && !isArithmetic) {
     picture.source = &file;
     picture.sourceSize = segments.end;  // cameras append films and more pictures
     return picture;
   }
   CheckPictureSize(picture, file.Size());
-  picture.samples = file.Bytes(0, file.Size());
-  picture.samples.insert(picture.samples.end(), {0xFF, 0xD9});
-  picture.hadWarnings = true;
-  Require(IsComplete(picture.samples), "The image file is truncated.");
+  picture.samples = file.Bytes(0, segments.end ? segments.end : file.Size());
+  if (!segments.end) {
+    picture.samples.insert(picture.samples.end(), {0xFF, 0xD9});
+    picture.hadWarnings = true;
+    Require(!isArithmetic && IsComplete(picture.samples), "The image file is truncated.");
+  }
+  if (isArithmetic) picture.samples = CodeAnew(picture.samples);
   return picture;
 }
 

@@ -412,9 +412,13 @@ void ReadTiff(PictureFile const& file, PicturesWanted wanted, TakePicture const&
   Tiff const tiff = Open(client, "rm");
   if (!tiff) throw QuilleryError(EngineError::CannotRead);
   Require(!TIFFIsBigTIFF(tiff.get()), "TIFF files with 64-bit offsets (BigTIFF) are not supported.");
+  // Pages may share their data, so that a small file could keep us busy for hours.
+  double left = 4e9 + 2800. * double(file.Size());
   for (;;) {
     ReadPicture picture = Page(client, tiff.get()).Read();
     client.kept.ThrowOn();
+    left -= double(picture.samples.size());
+    Require(left >= 0, "The image file is damaged: it is too short for so many pages.");
     take(std::move(picture));
     if (wanted == PicturesWanted::First || TIFFLastDirectory(tiff.get())) return;
     bool const isRead = TIFFReadDirectory(tiff.get());

@@ -1,8 +1,10 @@
 #include "engine/content/embed_fonts.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <unordered_map>
+#include <utility>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -51,28 +53,100 @@ class ShownCodes : public Sink {
   std::unordered_map<Font const*, Codes> byFont_;
 };
 
-void Report(CoreEmbedFontsRecord const* record, CoreError const& error) {
-  if (!record || !record->report) return;
+void Report(CoreEmbedFontsRecord const& listener, CoreError const& error) {
+  if (!listener.report) return;
   struct Text {
     CoreTextHandle const handle;
     ~Text() { Destroy(handle); }
   } const message{HandOut(Utf8ToUtf16(error.what()))}, detail{HandOut(Utf8ToUtf16(error.Detail()))};
-  record->report(ReportKind::Warning, error.Code(), message.handle, detail.handle, {}, record->reportData);
+  listener.report(ReportKind::Warning, error.Code(), message.handle, detail.handle, {}, listener.reportData);
 }
 
-// Forms that are filled in later need more than is there.
-std::vector<QorObj> FontsOfFields(Document& document) {
-  std::vector<QorObj> fonts;
-  QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
-  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
-    if (IsFontDictionary(font)) fonts.push_back(font);
+class Embedding {
+ public:
+  Embedding(Document& document, EmbedFlags flags) : document_(document), flags_(flags) {
+    // Forms that are filled in later need more of their fonts than is there.
+    QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
+    EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
+      if (IsFontDictionary(font)) ofFields_.insert(font.value);
+      return true;
+    });
+  }
+
+  void Find(std::vector<QorObj> const* fonts);  // null: all
+  bool IsNeeded() const { return !fonts_.empty(); }
+  void ReadText(Progress& progress);
+  void Run(CoreEmbedFontsRecord const& listener);
+
+ private:
+  void Add(QorObj font);
+  void Embed(QorObj font, std::vector<FontCode> const& codes);
+
+  Document& document_;
+  EmbedFlags const flags_;
+  std::set<uint64_t> ofFields_, known_;
+  std::vector<QorObj> fonts_;                        // to embed
+  std::vector<std::pair<QorObj, QorObj>> contents_;  // streams besides those of pages, with their resources
+  std::optional<ShownCodes> shown_;
+};
+
+void Embedding::Find(std::vector<QorObj> const* fonts) {
+  FontSearch search;
+  search.take = [&](QorObj font) {
+    if (!fonts) Add(font);
     return true;
-  });
-  return fonts;
+  };
+  search.content = [&](QorObj stream, QorObj resources) { contents_.emplace_back(stream, resources); };
+  search.Run(document_, 0, document_.Part<Pages>().Count() - 1);
+  if (fonts) {
+    for (QorObj const font : *fonts) Add(font);
+  } else {
+    for (uint64_t const font : ofFields_) Add({{font}});
+  }
 }
 
-bool Holds(std::vector<QorObj> const& list, QorObj object) {
-  return std::any_of(list.begin(), list.end(), [object](QorObj one) { return AreEqual(one, object); });
+void Embedding::Add(QorObj dictionary) {
+  Ref<Font> const font = Font::Of(dictionary);
+  bool const isComplete = font->Type() == FontKind::Type3 || (!SystemFontOf(*font) && font->IsEmbedded());
+  bool const isLeftOut = Has(flags_, EmbedFlags::SkipStandard14) && SystemFont::IsStandard(font->Name());
+  if (!isComplete && !isLeftOut && known_.insert(dictionary.value).second) fonts_.push_back(dictionary);
+}
+
+void Embedding::ReadText(Progress& progress) {
+  Interpreter interpreter(document_, shown_.emplace(fonts_));
+  Pages& pages = document_.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    progress.Reach(i);
+    interpreter.RunPage(pages.At(i));
+  }
+  for (auto const& [stream, resources] : contents_) {
+    ContentSource source;
+    if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) continue;
+    if (IsNull(source.resources)) source.resources = resources;
+    interpreter.Run(source, Interpreter::InitialState());
+  }
+  progress.Reach(pages.Count());
+}
+
+void Embedding::Run(CoreEmbedFontsRecord const& listener) {
+  for (QorObj const font : fonts_) {
+    try {
+      Embed(font, shown_->Of(font));
+    } catch (CoreError const& error) {
+      if (error.Code() != EngineError::CannotEmbed) throw;
+      Report(listener, error);
+    }
+  }
+}
+
+void Embedding::Embed(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  bool const isWhole = Has(flags_, EmbedFlags::WholeFonts) || ofFields_.count(dictionary.value);
+  if (SystemFontOf(*font)) {
+    EmbedMadeFont(*font, document_.Store().Handle());
+  } else if (isWhole || !codes.empty()) {
+    EmbedInstalledFont(dictionary, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
+  }
 }
 
 }  // namespace
@@ -82,54 +156,13 @@ void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags
   static CoreEmbedFontsRecord const kNobody;
   CoreEmbedFontsRecord const& listener = record ? *record : kNobody;
   if (listener.size < sizeof listener) Fail(EngineError::BadArgument);
-  int32_t const pageCount = document.Part<Pages>().Count();
-  Progress progress(listener.monitor, listener.monitorData, listener.cancel, listener.cancelData, pageCount);
-
-  std::vector<QorObj> const ofFields = FontsOfFields(document);
-  std::vector<QorObj> wanted;
-  auto const add = [&](QorObj font) {
-    Ref<Font> const known = Font::Of(font);
-    bool const isLeftOut = Has(flags, EmbedFlags::SkipStandard14) && SystemFont::IsStandard(known->Name());
-    bool const isComplete = !SystemFontOf(*known) && known->IsEmbedded();
-    if (known->Type() != FontKind::Type3 && !isComplete && !isLeftOut && !Holds(wanted, font)) wanted.push_back(font);
-    return true;
-  };
-  std::vector<std::pair<QorObj, QorObj>> contents;
-  FontSearch search;
-  search.take = [&](QorObj font) { return fonts || add(font); };
-  search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };
-  search.Run(document, 0, pageCount - 1);
-  for (QorObj const font : fonts ? *fonts : ofFields) add(font);
-  if (wanted.empty()) return;
-
-  ShownCodes shown(wanted);
-  Interpreter interpreter(document, shown);
-  for (int32_t i = 0; i < pageCount; i++) {
-    progress.Reach(i);
-    interpreter.RunPage(document.Part<Pages>().At(i));
-  }
-  for (auto const& [stream, resources] : contents) {
-    ContentSource source = ContentSource::OfStream(stream);
-    if (IsNull(source.resources)) source.resources = resources;
-    interpreter.Run(source, Interpreter::InitialState());
-  }
-  progress.Reach(pageCount);
-
-  for (QorObj const font : wanted) {
-    try {
-      if (SystemFontOf(*Font::Of(font))) {
-        EmbedMadeFont(*Font::Of(font), document.Store().Handle());
-        continue;
-      }
-      std::vector<FontCode> const& codes = shown.Of(font);
-      bool const isWhole = Has(flags, EmbedFlags::WholeFonts) || Holds(ofFields, font);
-      if (isWhole || !codes.empty())
-        EmbedInstalledFont(font, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
-    } catch (CoreError const& error) {
-      if (error.Code() != EngineError::CannotEmbed) throw;
-      Report(record, error);
-    }
-  }
+  Progress progress(listener.monitor, listener.monitorData, listener.cancel, listener.cancelData,
+                    document.Part<Pages>().Count());
+  Embedding embedding(document, flags);
+  embedding.Find(fonts);
+  if (!embedding.IsNeeded()) return;
+  embedding.ReadText(progress);
+  embedding.Run(listener);
 }
 
 bool EmbedFont(Font const& font, QorDoc store) {

@@ -91,7 +91,10 @@ sealed class StreamFile : CDotNetStreamFile {
   // A response to a browser, or a compressing stream, takes a file from start to end.
   public override uint endOfFile() { return stream.CanSeek ? Size(stream.Length) : 0; }
   public override void seek(uint offset) {
-    if (stream.CanSeek || offset != end) stream.Position = start + offset;
+    if (!stream.CanSeek && offset == end) return;
+    // Damaged documents point far behind their end, where a stream in memory cannot go.
+    long position = start + offset;
+    stream.Position = position > int.MaxValue ? Math.Min(position, stream.Length) : position;
   }
   public override uint position() { return stream.CanSeek ? Size(stream.Position) : (uint)end; }
 

@@ -134,26 +134,16 @@ std::string WriteSubtable(std::map<uint32_t, uint32_t> const& glyphs) {
   return table;
 }
 
-// A symbolic font has its codes twice, for readers that know only one kind of table.
+// One table only: files for archives may not have more.
 std::string WriteCmap(Subset const& subset, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic) {
-  std::map<uint32_t, uint32_t> byCharacter, byCode;
+  bool const isSymbolic = symbolic == IsSymbolic::Yes;
+  std::map<uint32_t, uint32_t> numbers;
   for (GlyphOfByte const& one : glyphs) {
-    uint32_t const glyph = subset.NewNumberOf(one.glyph);
-    byCode[one.code] = glyph;
-    byCharacter[symbolic == IsSymbolic::Yes ? 0xF000 + one.code : one.character] = glyph;
+    numbers[isSymbolic ? 0xF000 + one.code : one.character] = subset.NewNumberOf(one.glyph);
   }
-  std::string const unicode = WriteSubtable(byCharacter);
   std::string cmap;
-  if (symbolic == IsSymbolic::No) {
-    for (uint32_t const value : {0, 1, 3, 1, 0, 12}) PutNumber(cmap, value, 2);
-    return cmap + unicode;
-  }
-  std::string bytes(262, 0);  // format 0
-  bytes[2] = 1;
-  bytes[3] = 6;
-  for (auto const& [code, glyph] : byCode) bytes[6 + code] = static_cast<char>(glyph);
-  for (uint32_t const value : {0, 2, 1, 0, 0, 20, 3, 0, 0, 20 + 262}) PutNumber(cmap, value, 2);
-  return cmap + bytes + unicode;
+  for (uint32_t const value : {0, 1, 3, isSymbolic ? 0 : 1, 0, 12}) PutNumber(cmap, value, 2);
+  return cmap + WriteSubtable(numbers);
 }
 
 // ---- CFF programs by hand -------------------------------------------------------------------------------------------

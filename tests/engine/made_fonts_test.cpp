@@ -153,7 +153,7 @@ TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
     for (size_t i = 0; i < byCid.size(); i++) {
       Path const path = program.OutlineOf(byCid[i].glyph);
       uint32_t const code = byCode[i].code;
-      uint32_t const byTable = simple->GlyphOfTableCode(1, 0, code);
+      uint32_t const byTable = simple->GlyphOfTableCode(3, 0, 0xF000 + code);
       uint32_t const glyphs[] = {wide->GlyphOfCid(byCid[i].cid),
                                  byTable ? byTable : simple->GlyphOfBuiltInCode(static_cast<uint8_t>(code))};
       FontProgram const* const programs[] = {wide.get(), simple.get()};

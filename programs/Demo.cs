@@ -161,7 +161,7 @@ static class Demo {
 
   // Line by line, with a form feed behind each page.
   static void SaveText(Document document, string path) {
-    using (var finder = new WordFinder(document, 0, null))
+    using (var finder = new WordFinder(document))
     using (var text = new StreamWriter(path)) {
       for (int page = 0; page < document.NumPages; page++) {
         foreach (var word in finder.GetWordList(page)) {

@@ -1,4 +1,5 @@
 using System;
+using System.Collections.Generic;
 using System.IO;
 using System.Runtime.InteropServices;
 
@@ -20,6 +21,11 @@ public struct BitmapDescription {
 }
 
 public partial class Page {
+  /// <summary>Its annotations, the lowest first. A foreach throws when some come or go on the way.</summary>
+  public IReadOnlyList<Annotation> Annotations {
+    get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation); }
+  }
+
   /// <summary>Draws the page into a bitmap of the caller, which it fills: <see cref="DrawParams.DestRect"/> does not
   /// count.</summary>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }

@@ -1,0 +1,8 @@
+namespace Kestrion.Vxkl {
+
+public partial class WordFinder {
+  /// <summary>Finds the words of a document as people read them.</summary>
+  public WordFinder(Document document) : this(document, 0, null) {}
+}
+
+}

@@ -20,6 +20,15 @@ void Need(Pointer pointer) {
   if (!pointer) Fail(EngineError::BadArgument);
 }
 
+// Numbers that a caller sets as he has read them keep their digits.
+inline Matrix FromFixed(FixedMatrix const& given, Matrix const& old) {
+  FixedMatrix const known = ToFixed(old);
+  Matrix const changed = FromFixed(given);
+  return {given.a == known.a ? old.a : changed.a, given.b == known.b ? old.b : changed.b,
+          given.c == known.c ? old.c : changed.c, given.d == known.d ? old.d : changed.d,
+          given.h == known.h ? old.e : changed.e, given.v == known.v ? old.f : changed.f};
+}
+
 // The index for something that goes after another one; a number past the end means the last one.
 template <class List>
 size_t IndexAfter(List const& list, int32_t after) {

@@ -97,8 +97,10 @@ void GetMatrix(CoreElement text, TextSelector what, int32_t index, FixedMatrix* 
   *matrix = ToFixed(Find(text, what, index).matrix);
 }
 
-void SetMatrix(CoreElement handle, int32_t index, Matrix const& matrix) {
-  Find(handle, TextSelector::Run, index).run.SetMatrix(matrix);
+void SetMatrix(CoreElement handle, int32_t index, FixedMatrix const* matrix) {
+  if (!matrix) Fail(EngineError::BadArgument);
+  TextRun& run = Find(handle, TextSelector::Run, index).run;
+  run.SetMatrix(FromFixed(*matrix, run.matrix));
 }
 
 // Takes the characters from `first` on out of the run and answers them as one of their own.
@@ -327,17 +329,11 @@ void FillTextElementSlots() {
     if (!rect) Fail(EngineError::BadArgument);
     return Bool16(Meets(Find(text, what, index), FromFixed(*rect)));
   });
-  Fill(ZURIdidWrite::SetItemMatrix, [](CoreElement text, int32_t run, FixedMatrix const* matrix) {
-    if (!matrix) Fail(EngineError::BadArgument);
-    SetMatrix(text, run, FromFixed(*matrix));
-  });
-  Fill(ZURIdidWrite::SetTextMatrix, [](CoreElement text, int32_t run, FixedMatrix const* matrix) {
-    if (!matrix) Fail(EngineError::BadArgument);
-    SetMatrix(text, run, FromFixed(*matrix));
-  });
+  Fill(ZURIdidWrite::SetItemMatrix, &SetMatrix);
+  Fill(ZURIdidWrite::SetTextMatrix, &SetMatrix);
   Fill(ZURIdidWrite::SetItemMatrixDouble, [](CoreElement text, int32_t run, DoubleMatrix const* matrix) {
     if (!matrix) Fail(EngineError::BadArgument);
-    SetMatrix(text, run, FromDoubles(*matrix));
+    Find(text, TextSelector::Run, run).run.SetMatrix(FromDoubles(*matrix));
   });
 
   Fill(ZURIdidWrite::InsertRun, [](CoreElement text, int32_t after, CoreElement run) {

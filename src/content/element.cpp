@@ -16,14 +16,14 @@
 #include "optionalcontent/membership.h"
 
 CMatrix CElement::GetMatrix() const {
-  FixedMatrix matrix;
-  ZURIdidRead::GetMatrix(GetPDEElement(), &matrix);
-  return CMatrix(matrix);
+  DoubleMatrix matrix;  // fixed-point numbers would not do for the small scales of large drawings
+  ZURIdidRead::GetMatrixDouble(GetPDEElement(), &matrix);
+  return {matrix.a, matrix.b, matrix.c, matrix.d, matrix.h, matrix.v};
 }
 
 void CElement::SetMatrix(CMatrix const& matrix) {
-  FixedMatrix const core = matrix.ToCoreMatrix();
-  ZURIdidWrite::SetMatrix(GetPDEElement(), &core);
+  DoubleMatrix const core{matrix.A, matrix.B, matrix.C, matrix.D, matrix.H, matrix.V};
+  ZURIdidWrite::SetMatrixDouble(GetPDEElement(), &core);
 }
 
 CRect CElement::GetBoundingBox() const {

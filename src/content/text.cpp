@@ -1,6 +1,7 @@
 #include "content/text.h"
 
 #include <cmath>
+#include <optional>
 
 #include "engine/api/brio_support.h"
 #include "engine/api/zuridid_write.h"
@@ -131,9 +132,10 @@ void CText::ChangeMatrices(Change change) {
 }
 
 void CText::SetMatrix(CMatrix const& matrix) {
-  CMatrix const first = GetMatrix();
-  ChangeMatrices([&](CMatrix changed) {
-    double const h = matrix.H + changed.H - first.H, v = matrix.V + changed.V - first.V;
+  std::optional<CMatrix> first;
+  ChangeMatrices([&](CMatrix const& old) {
+    if (!first) first = old;
+    double const h = matrix.H + old.H - first->H, v = matrix.V + old.V - first->V;
     return CMatrix(matrix.A, matrix.B, matrix.C, matrix.D, h, v);
   });
 }

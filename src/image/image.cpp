@@ -192,8 +192,10 @@ std::unique_ptr<CImage> CImage::GetExplicitMask() const {
 
 namespace {
 
-bool IsUpright(CMatrix const& matrix) { return matrix.B == 0 && matrix.C == 0; }
-bool IsTurned(CMatrix const& matrix) { return matrix.A == 0 && matrix.D == 0; }
+// Turning leaves traces.
+bool IsZero(double number) { return std::abs(number) < 1e-5; }
+bool IsUpright(CMatrix const& matrix) { return IsZero(matrix.B) && IsZero(matrix.C); }
+bool IsTurned(CMatrix const& matrix) { return IsZero(matrix.A) && IsZero(matrix.D); }
 
 struct Size {
   double width, height;
@@ -212,7 +214,7 @@ void CImage::Translate(double horizontal, double vertical) {
   Size const size = NaturalSize(*this, Own().origin);
   bool const isUpright = IsUpright(matrix);
   Require(isUpright || IsTurned(matrix), "Can't determine original image rotation");
-  Require(isUpright ? matrix.A != 0 : matrix.B != 0, "Invalid element matrix");
+  Require(!IsZero(isUpright ? matrix.A : matrix.B), "Invalid element matrix");
   // How much larger than natural it is in both directions.
   matrix.H += horizontal * (isUpright ? std::abs(matrix.A) / size.width : std::abs(matrix.C) / size.height);
   matrix.V += vertical * (isUpright ? std::abs(matrix.D) / size.height : std::abs(matrix.B) / size.width);

@@ -191,6 +191,14 @@ TEST_F(Content, ElementsOutliveTheirDocument) {
   EXPECT_EQ(TakeText(CSharp_Container_MarkedContentTag_get(untagged)), "");
 }
 
+TEST_F(Content, ElementsKeepSmallScalesAndFarPlaces) {
+  Object const path = CSharp_new_Path__SWIG_0();
+  CSharp_Element_Matrix_set(path, Object(CSharp_new_Matrix__SWIG_1(0.00024, 0, 0, 0.00024, 100000, 0)));
+  CSharp_Element_Translate(path, 100, 0);
+  EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(path)))),
+            "[ a=0.00024, b=0, c=0, d=0.00024, h=100000, v=0 ]");
+}
+
 TEST_F(Content, PagesAreAddedAsForms) {
   {
     Object const content = Open(), page = CSharp_Document_GetPage(document_, 0);

@@ -404,8 +404,6 @@ void Composer::WriteRun(TextRun const& run) {
   TextState const& text = state.text;
   if (!text.font) return;
   bool const isNew = !Begin(run, state.matrix);
-  std::optional<Matrix> const back = state.matrix.Inverse();
-  std::string matrix = SpellMatrix(run.isMoved && back ? run.matrix * *back : run.textMatrix);
   Put("BT");
   static TextState const initial;
   TextState const& before = isNew ? initial : run.setupState->text;
@@ -421,7 +419,7 @@ void Composer::WriteRun(TextRun const& run) {
   put(text.scale * 100, before.scale * 100, "Tz");
   put(text.rise, before.rise, "Ts");
   put(static_cast<int>(text.mode), static_cast<int>(before.mode), "Tr");
-  Put(matrix + " Tm");
+  Put(SpellMatrix(run.MatrixInState()) + " Tm");
   std::string line = "[";
   for (TextRun::Piece const& piece : run.pieces) {
     SpellString(piece.string, text.font->Type() == FontKind::Composite, line);

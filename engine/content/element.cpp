@@ -34,7 +34,15 @@ GraphicState& Element::ChangeState() {
 
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
 
-uint64_t ClipList::LastEdit() const { return LastOf(lastEdit, elements); }
+uint64_t ClipList::LastEdit() const {
+  uint64_t last = lastEdit;
+  for (Ref<Element> const& element : elements) {
+    last = std::max(last, element->lastEdit);
+    if (element->Type() != ElementType::Text) continue;
+    for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) last = std::max(last, run->lastEdit);
+  }
+  return last;
+}
 
 Ref<ClipList> ClipList::Clone() const {
   auto copy = MakeRef<ClipList>();
@@ -113,6 +121,11 @@ void TextRun::SetMatrix(Matrix const& newMatrix) {
   NoteEdit();
 }
 
+Matrix TextRun::MatrixInState() const {
+  std::optional<Matrix> const back = isMoved ? state->matrix.Inverse() : std::nullopt;
+  return back ? matrix * *back : textMatrix;
+}
+
 std::string TextRun::Codes() const {
   std::string codes;
   for (Piece const& piece : pieces) codes += piece.string;
@@ -160,6 +173,8 @@ QorObj ImageElement::Dictionary() {
   return inlineDictionary;
 }
 
+QorObj ImageElement::Membership() const { return GetEntry(stream, Names::OC); }
+
 void ImageElement::SetStream(QorObj newStream) {
   stream = newStream;
   entries.clear();
@@ -190,6 +205,8 @@ Box ShadingElement::Bounds() const {
   return state->clip ? state->clip->box : Box::Empty();
 }
 
+QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }
+
 // ---- Containers -----------------------------------------------------------------------------------------------------
 
 ContainerElement::ContainerElement(ElementType type) : Element(type), content(MakeRef<ElementList>()) {}
@@ -200,6 +217,14 @@ void ContainerElement::SetMatrix(Matrix const& newMatrix) {
   Matrix const movement = Movement(matrix, newMatrix);
   for (Ref<Element> const& element : content->elements) element->SetMatrix(element->GetMatrix() * movement);
   matrix = newMatrix;
+}
+
+bool ContainerElement::IsLayer() const { return tag == Names::OC; }
+
+void ContainerElement::SetMembership(QorObj newMembership) {
+  (IsLayer() ? properties : membership) = newMembership;
+  if (IsNull(newMembership) && IsLayer()) tag = Atom::None;
+  NoteEdit();
 }
 
 Ref<Element> ContainerElement::Clone() const {
@@ -246,6 +271,15 @@ bool ElementList::Holds(ElementList const& other) const {
     auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
     return container && container->content->Holds(other);
   });
+}
+
+int ElementList::Levels() const {
+  int levels = 0;
+  for (Ref<Element> const& element : elements) {
+    auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
+    if (container) levels = std::max(levels, 1 + container->content->Levels());
+  }
+  return levels;
 }
 
 // ---- Strokes --------------------------------------------------------------------------------------------------------

@@ -57,7 +57,10 @@ class Element : public Counted {
   virtual Matrix GetMatrix() const { return state ? state->matrix : Matrix(); }
   virtual void SetMatrix(Matrix const& matrix);
 
-  virtual Ref<Element> Clone() const = 0;  // as Clone of the slots without flags
+  // What layers show it; null: always shown.
+  virtual QorObj Membership() const { return {}; }
+
+  virtual Ref<Element> Clone() const = 0;  // images and forms go on sharing their streams
 
   // When it or its clip was changed last (EditCount); 0: never since it was read.
   virtual uint64_t LastEdit() const { return std::max(lastEdit, clip ? clip->LastEdit() : 0); }
@@ -76,7 +79,7 @@ class Element : public Counted {
     ClipList() : Counted(kKind) {}
     std::vector<Ref<Element>> elements;  // paths and texts
     uint64_t lastEdit = 0;
-    uint64_t LastEdit() const;
+    uint64_t LastEdit() const;    // not of clips that the elements have: these count for nothing here
     Ref<ClipList> Clone() const;  // with copies of the elements
   };
   virtual Ref<ClipList> const& GetClip();  // made of the state's when first asked for; null when not clipped
@@ -131,9 +134,10 @@ class TextRun : public Element {
   void Show(Procedure&& procedure) const {
     std::vector<ShownText::Piece> views;
     for (Piece const& piece : pieces) views.push_back({piece.string, piece.adjustment});
-    procedure(ShownText(*state, matrix, views, range));
+    procedure(ShownText(*state, MatrixInState(), views, range));
   }
   std::string Codes() const;
+  Matrix MatrixInState() const;  // for "Tm"
 
   struct Piece {
     std::string string;
@@ -171,6 +175,7 @@ class ImageElement : public Element {
 
   Image Read();         // what its dictionary says; the data stay this element's
   QorObj Dictionary();  // or stream
+  QorObj Membership() const override;
   void SetStream(QorObj newStream);
 
   HeldObject stream;                // null for an inline image
@@ -187,6 +192,7 @@ class FormElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix * Element::GetMatrix(); }
   void SetMatrix(Matrix const& newMatrix) override;
+  QorObj Membership() const override;
   Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
 
   HeldObject stream;
@@ -211,15 +217,19 @@ class ContainerElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content
+  QorObj Membership() const override { return IsLayer() ? properties : membership; }
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+
+  void SetMembership(QorObj newMembership);
+  bool IsLayer() const;  // it is there for its membership only
 
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
   Atom tag = Atom::None;
   HeldObject properties;      // of the resources, or a caller's
   std::string inlineEntries;  // from "<<" to ">>", where they stand in the content
-  HeldObject membership;      // of another tag's container, written around it
+  HeldObject membership;      // of one that is no layer, written around it
 };
 
 // What is kept but not understood, such as marked points.
@@ -241,6 +251,10 @@ class ElementList : public Counted {
   Box Bounds() const;
   uint64_t LastEdit() const;                   // of it or anything in it
   bool Holds(ElementList const& other) const;  // itself, or deep inside
+
+  // Of containers within each other. All that goes through content goes as deep.
+  static constexpr int kMostLevels = 500;
+  int Levels() const;
 
   std::vector<Ref<Element>> elements;
   uint64_t lastEdit = 0;  // of the list itself

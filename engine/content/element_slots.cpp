@@ -50,22 +50,13 @@ Document& DocumentOf(FormElement const& form) { return Document::Of(form.stream)
 
 // ---- Optional content -----------------------------------------------------------------------------------------------
 
-// What marks the element; null: nothing.
-QorObj MarkOf(Element const& element) {
-  if (auto const* const container = dynamic_cast<ContainerElement const*>(&element)) {
-    return container->tag == Names::OC ? container->properties : container->membership;
-  }
-  auto const* const form = dynamic_cast<FormElement const*>(&element);
-  return form ? GetEntry(form->stream, Names::OC) : QorObj();
-}
-
 // Of the containers around an element, from the outermost on. False when it does not lie in the list.
 bool FindMarksAround(ElementList const& list, Element const& element, std::vector<QorObj>& marks) {
   for (Ref<Element> const& candidate : list.elements) {
     if (candidate.Get() == &element) return true;
     auto const* const container = dynamic_cast<ContainerElement const*>(candidate.Get());
     if (!container) continue;
-    marks.push_back(MarkOf(*container));
+    marks.push_back(container->Membership());
     if (FindMarksAround(*container->content, element, marks)) return true;
     marks.pop_back();
   }
@@ -75,45 +66,18 @@ bool FindMarksAround(ElementList const& list, Element const& element, std::vecto
 std::vector<QorObj> MarksOf(CoreElement handle, CoreContent content) {
   std::vector<QorObj> marks;
   if (content) FindMarksAround(ListOf(content), ElementOf(handle), marks);
-  marks.push_back(MarkOf(ElementOf(handle)));
+  marks.push_back(ElementOf(handle).Membership());
   return marks;
 }
 
 void SetMark(Element& element, QorObj mark) {
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     if (container->Type() != ElementType::Container) Fail(EngineError::BadArgument);
-    bool const isPlain = container->tag == Names::OC;
-    if (isPlain && IsNull(mark)) container->tag = Atom::None;
-    (isPlain ? container->properties : container->membership) = mark;
-    return container->NoteEdit();
+    return container->SetMembership(mark);
   }
   auto* const form = dynamic_cast<FormElement*>(&element);
   if (!form) Fail(EngineError::BadArgument);
   PutEntry(form->stream, Names::OC, mark);
-}
-
-// Removes what is hidden, and the marks of the rest.
-void Flatten(ElementList& list, CoreOCContext context) {
-  std::vector<Ref<Element>> kept;
-  for (Ref<Element> const& element : list.elements) {
-    QorObj const mark = MarkOf(*element);
-    if (!IsNull(mark) && !IsShown(mark, context)) continue;
-    auto* const container = dynamic_cast<ContainerElement*>(element.Get());
-    auto* const form = dynamic_cast<FormElement*>(element.Get());
-    if (container) Flatten(*container->content, context);
-    if (form && form->Type() == ElementType::Form) {
-      Flatten(*DocumentOf(*form).Part<LiveContent>().OfForm(form->stream, form->resources), context);
-    }
-    if (!IsNull(mark) && container && container->tag == Names::OC) {
-      kept.insert(kept.end(), container->content->elements.begin(), container->content->elements.end());
-      continue;
-    }
-    if (!IsNull(mark)) SetMark(*element, {});
-    kept.push_back(element);
-  }
-  if (kept == list.elements) return;
-  list.elements = std::move(kept);
-  list.lastEdit = NewEdit();
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
@@ -170,10 +134,22 @@ void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix,
   if (resources) *resources = GetEntry(*stream, Names::Resources);
 }
 
+// Copies have forms of their own, so that changes in them reach nobody else.
+void CopyForms(Element& element) {
+  if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
+    for (Ref<Element> const& inner : container->content->elements) CopyForms(*inner);
+  }
+  auto* const form = dynamic_cast<FormElement*>(&element);
+  if (!form || form->Type() != ElementType::Form || IsNull(form->stream)) return;
+  DocumentOf(*form).WritePendingChanges();
+  form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
+}
+
 CoreElement Clone(CoreElement handle, CloneFlags flags) {
   Element& element = ElementOf(handle);
   if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
   Ref<Element> const copy = element.Clone();
+  CopyForms(*copy);
   copy->NoteEdit();
   if (Has(flags, CloneFlags::NoGraphicState)) {
     Matrix const matrix = element.GetMatrix();
@@ -188,9 +164,16 @@ CoreElement Clone(CoreElement handle, CloneFlags flags) {
   return GiveOut<CoreElement>(copy);
 }
 
+// Before `inner` comes into a container in `outer`.
+void CheckNesting(ElementList const& inner, ElementList const& outer) {
+  if (inner.Holds(outer)) Fail(EngineError::BadArgument);
+  if (inner.Levels() >= ElementList::kMostLevels) Refuse("Putting so many containers into each other");
+}
+
 void SetContent(ContainerElement& container, CoreContent content) {
   ElementList& list = ListOf(content);
-  if (list.Holds(*container.content)) Fail(EngineError::BadArgument);
+  if (container.content == &list) return;  // callers change it, then set it back
+  CheckNesting(list, *container.content);
   container.content = &list;
   container.NoteEdit();
 }
@@ -218,7 +201,7 @@ void FillPartSlots() {
   });
   Fill(ZURIdidWrite::SetMatrix, [](CoreElement element, FixedMatrix const* matrix) {
     Need(matrix);
-    ElementOf(element).SetMatrix(FromFixed(*matrix));
+    ElementOf(element).SetMatrix(FromFixed(*matrix, ElementOf(element).GetMatrix()));
   });
   Fill(ZURIdidWrite::SetMatrixDouble, [](CoreElement element, DoubleMatrix const* matrix) {
     Need(matrix);
@@ -261,8 +244,8 @@ void FillPartSlots() {
     ElementList& list = ListOf(content);
     Element& element = ElementOf(handle);
     auto const* const container = dynamic_cast<ContainerElement const*>(&element);
-    if (element.Type() == ElementType::TextRun || (container && container->content->Holds(list)))
-      Fail(EngineError::BadArgument);
+    if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
+    if (container) CheckNesting(*container->content, list);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
   });
@@ -317,7 +300,7 @@ void FillContainerSlots() {
   });
 
   Fill(ZURIdidRead::GetMembership, [](CoreElement handle) {
-    QorObj const mark = MarkOf(ElementOf(handle));
+    QorObj const mark = ElementOf(handle).Membership();
     return IsNull(mark) ? CoreOCMD() : CoreOCMD{{mark.value}};
   });
   Fill(ZURIdidWrite::SetMembership, [](CoreElement handle, CoreOCMD membership) {
@@ -334,7 +317,7 @@ void FillContainerSlots() {
     return Bool16(MakeShown(MarksOf(handle, content), context));
   });
   Fill(ZURIdidWrite::FlattenOptionalContent, [](CoreContent content, CoreOCContext context) {
-    Flatten(ListOf(content), context);
+    FlattenLayers(ListOf(content), context);
     return Bool16{1};
   });
 }
@@ -369,10 +352,8 @@ void FillFormSlots() {
     DocumentOf(form).Part<LiveContent>().SetForm(form.stream, &ListOf(content));
   });
   Fill(ZURIdidWrite::CloneForm, [](CoreElement handle) {
-    FormElement const& form = FormOf(handle);
-    DocumentOf(form).WritePendingChanges();
-    Ref<Element> const copy = form.Clone();
-    static_cast<FormElement&>(*copy).stream = Copy(form.stream, GetStore(form.stream), Indirect::Yes);
+    Ref<Element> const copy = FormOf(handle).Clone();
+    CopyForms(*copy);
     copy->NoteEdit();
     return GiveOut<CoreElement>(copy);
   });
@@ -458,7 +439,11 @@ void FillPathSlots() {
 void FillClipSlots() {
   Fill(ZURIdidRead::GetClip, [](CoreElement handle) { return Borrow<CoreClip>(ElementOf(handle).GetClip()); });
   Fill(ZURIdidWrite::SetClip, [](CoreElement handle, CoreClip clip) {
-    ElementOf(handle).SetClip(clip ? Ref<ClipList>(&CountedOf<ClipList>(clip)) : Ref<ClipList>());
+    Ref<ClipList> const list = clip ? &CountedOf<ClipList>(clip) : nullptr;
+    Element& element = ElementOf(handle);
+    auto const isItself = [&](Ref<Element> const& part) { return part.Get() == &element; };
+    if (list && std::any_of(list->elements.begin(), list->elements.end(), isItself)) Fail(EngineError::BadArgument);
+    element.SetClip(list);
   });
   Fill(ZURIdidWrite::CreateClip, [] { return GiveOut<CoreClip>(MakeRef<ClipList>()); });
   Fill(ZURIdidWrite::CloneClip, [](CoreClip clip) { return GiveOut<CoreClip>(CountedOf<ClipList>(clip).Clone()); });
@@ -473,7 +458,7 @@ void FillClipSlots() {
     ClipList& list = CountedOf<ClipList>(clip);
     Element& element = ElementOf(handle);
     if (element.Type() != ElementType::Path && element.Type() != ElementType::Text) Fail(EngineError::BadArgument);
-    if (element.clip == &list) Fail(EngineError::BadArgument);  // it would clip itself
+    if (element.clip == &list) Fail(EngineError::BadArgument);  // it would clip itself: a circle never goes away
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
   });

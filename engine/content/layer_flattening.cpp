@@ -1,6 +1,7 @@
 #include "engine/content/layer_flattening.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -289,7 +290,96 @@ void RemoveInheritedResources(std::vector<QorObj> const& pages) {
   }
 }
 
+// ---- Elements -------------------------------------------------------------------------------------------------------
+
+class ElementFlattening {
+ public:
+  explicit ElementFlattening(CoreOCContext context) : context_(context) {}
+
+  // All that can fail, before anything changes.
+  void Prepare(ElementList const& list) {
+    for (Ref<Element> const& element : list.elements) {
+      if (!IsVisible(*element)) continue;
+      if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+        Prepare(*container->content);
+      } else if (auto const* const form = dynamic_cast<FormElement const*>(element.Get())) {
+        if (form->Type() == ElementType::Form) Rewrite(form->stream, form->resources);
+      } else if (auto const* const image = dynamic_cast<ImageElement const*>(element.Get())) {
+        if (!IsNull(image->Membership())) Rewrite(image->stream, {});
+      }
+    }
+  }
+
+  void Apply(ElementList& list) {
+    std::vector<Ref<Element>> kept;
+    for (Ref<Element> const& element : list.elements) {
+      if (!IsVisible(*element)) continue;
+      auto* const container = dynamic_cast<ContainerElement*>(element.Get());
+      if (container) {
+        Apply(*container->content);
+        if (container->IsLayer() && !container->clip) {
+          kept.insert(kept.end(), container->content->elements.begin(), container->content->elements.end());
+          continue;
+        }
+        if (!IsNull(container->Membership())) container->SetMembership({});
+      } else if (auto* const form = dynamic_cast<FormElement*>(element.Get())) {
+        Replace(*form, form->stream, form->resources);
+      } else if (auto* const image = dynamic_cast<ImageElement*>(element.Get())) {
+        Replace(*image, image->stream, {});
+      }
+      kept.push_back(element);
+    }
+    if (kept == list.elements) return;
+    list.elements = std::move(kept);
+    list.lastEdit = NewEdit();
+  }
+
+ private:
+  bool IsVisible(Element const& element) const {
+    QorObj const mark = element.Membership();
+    return IsNull(mark) || IsShown(mark, context_);
+  }
+
+  void Rewrite(QorObj stream, QorObj resources) {
+    if (IsNull(stream)) return;  // gone with its document
+    QorObj& changed = streams_[{stream.value, resources.value}];
+    if (!changed) changed = Rewritten(Document::Of(stream), stream, resources);
+  }
+
+  QorObj Rewritten(Document& document, QorObj stream, QorObj resources) const {
+    document.WritePendingChanges();
+    Undo undo{document.Store()};
+    QorObj changed;
+    if (GetName(GetEntry(stream, Names::Subtype)) == Names::Image) {
+      changed = Copy(stream, document.Store().Handle(), Indirect::Yes);
+      RemoveEntry(changed, Names::OC);
+    } else {
+      LayerFilter filter(document, context_, false);
+      changed = filter.RewriteStream(stream, resources);
+      if (filter.HasHidden()) changed = LayerFilter(document, context_, true).RewriteStream(stream, resources);
+    }
+    undo.isDone = true;
+    return changed;
+  }
+
+  void Replace(Element& element, HeldObject& stream, QorObj resources) {
+    auto const found = streams_.find({stream.Get().value, resources.value});
+    if (found == streams_.end() || found->second == stream.Get()) return;
+    stream = found->second;
+    element.NoteEdit();
+  }
+
+  CoreOCContext const context_;
+  std::map<std::pair<uint64_t, uint64_t>, QorObj> streams_;  // what they become, by themselves and resources around
+};
+
 }  // namespace
+
+void FlattenLayers(ElementList& content, CoreOCContext context) {
+  ElementFlattening flattening(context);
+  flattening.Prepare(content);
+  flattening.Apply(content);
+}
 
 void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context) {
   for (bool const dropsUnused : {false, true}) {

@@ -182,8 +182,11 @@ bool OperatorFilter::BeginForm(PlacedForm const& form) {
     BeginContent(ContentKind::Form, form.state);
     return true;
   }
-  if (!found->second) Refuse("Rewriting content that contains itself");
-  if (found->second != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, found->second) + " Do");
+  if (!found->second) {
+    SkipForm(form);  // it is being rewritten
+  } else if (found->second != form.stream) {
+    Replace(form.range, NameOf(ResourceKind::XObject, found->second) + " Do");
+  }
   return false;
 }
 

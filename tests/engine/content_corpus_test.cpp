@@ -129,7 +129,8 @@ std::string Try(CorpusFile const& file, std::string const& target) {
 
 // Files that may look different, and why.
 constexpr char const* kExceptions[][2] = {
-    {"font-standard-14-handwritten.pdf", "the widths of standard fonts are not known yet"},
+    {"font-standard-14-handwritten.pdf",
+     "the other reader lacks a few signs of Symbol and ZapfDingbats, and so does not move on"},
     {"layers-membership-pikepdf.pdf", "the other reader ignores the policy of a membership in a single layer"},
 };
 

@@ -204,4 +204,116 @@ TEST(Elements, HaveBoxesThatHoldTheirStrokes) {
   }
 }
 
+TEST(Elements, HaveOneBoxHoweverTheirPlaceIsSpelled) {
+  char const* const kSame[] = {"BT /F 20 Tf 30 40 Td (A) Tj ET", "2 0 0 2 10 20 cm BT /F 10 Tf 10 10 Td (A) Tj ET",
+                               "2 0 0 2 10 20 cm BT 5 0 0 5 10 10 Tm /F 2 Tf (A) Tj ET"};
+  FixedRect first;
+  for (char const* const content : kSame) {
+    FixedRect box, character;
+    Edited(content, [&](CoreContent list) {
+      GetBox(GetElement(list, 0), &box);
+      GetTextBox(GetElement(list, 0), TextSelector::Character, 0, &character);
+    });
+    if (content == kSame[0]) first = box;
+    EXPECT_EQ(FromFixed(box), FromFixed(first)) << content;
+    EXPECT_EQ(character.left, Fixed::Whole(30)) << content;
+  }
+  EXPECT_EQ(first.left, Fixed::Whole(30));
+  EXPECT_EQ(first.right, Fixed::Whole(40));
+}
+
+// A page with forms that draw each other, and another page with the first of them.
+struct FormsInCircles {
+  TestDocument document{MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[8 0 R]/D<</OFF[8 0 R]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources<</XObject<</A 6 0 R>>>>>>",
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R>>",
+      "<</Length 5>>stream\n/A Do\nendstream",
+      "<</Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</B 7 0 R>>/Properties<</L 8 0 R>>>>/Length 42>>stream\n"
+      "/OC/L BDC 1 1 1 1 re f EMC 2 2 2 2 re f /B Do\nendstream",
+      "<</Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</A 6 0 R>>>>/Length 21>>stream\n"
+      "/A Do 3 3 3 3 re f   \nendstream",
+      "<</Type/OCG/Name(L)>>",
+  })};
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+
+  ~FormsInCircles() {
+    PagePDEContent::ReleaseContent(page, content);
+    RARuziv::ReleasePage(page);
+  }
+  static std::string TextOf(CoreElement form) {
+    QorObj stream;
+    GetFormObject(form, &stream);
+    return ContentSource::OfStream(stream).text;
+  }
+};
+
+TEST(Elements, AreFlattenedOnTheirPageAlone) {
+  FormsInCircles const forms;
+  CoreElement const form = GetElement(forms.content, 0);
+  std::string const before = forms.TextOf(form);
+  FlattenOptionalContent(forms.content, RARuziv::GetDocumentContext(forms.document));
+  EXPECT_EQ(forms.TextOf(form).find("1 1 1 1 re"), std::string::npos);
+  EXPECT_NE(forms.TextOf(form).find("2 2 2 2 re"), std::string::npos);
+
+  CorePage const other = RARuziv::AcquirePage(forms.document, 1);
+  CoreContent const content = PagePDEContent::AcquireContent(other, 0);
+  EXPECT_EQ(forms.TextOf(GetElement(content, 0)), before);
+  PagePDEContent::ReleaseContent(other, content);
+  RARuziv::ReleasePage(other);
+}
+
+TEST(Elements, HaveCopiesWithContentOfTheirOwn) {
+  FormsInCircles const forms;
+  CoreElement const form = GetElement(forms.content, 0), container = CreateContainer(Atom::None, nullptr, 0);
+  InsertElement(GetContainerContent(container), ContentPosition::Last, form);
+  std::string const before = forms.TextOf(form);
+  CoreElement const copies[] = {CloneElement(form, CloneFlags::None), CloneElement(container, CloneFlags::None)};
+  for (CoreElement const copy : copies) {
+    bool const isForm = GetElementType(copy) == ElementType::Form;
+    CoreElement const copiedForm = isForm ? copy : GetElement(GetContainerContent(copy), 0);
+    CoreContent const content = GetFormContent(copiedForm);
+    RemoveElement(content, 0);
+    EXPECT_NE(forms.TextOf(copiedForm), before);
+    EXPECT_EQ(forms.TextOf(form), before);
+    Release(content);
+    Release(copy);
+  }
+  Release(container);
+}
+
+TEST(Elements, LieInEachOtherAsFarAsCanBe) {
+  ThrowErrors const throws;
+  CoreElement outer = CreateContainer(Atom::None, nullptr, 0);
+  SetContainerContent(outer, GetContainerContent(outer));  // as callers set back what they have changed
+  EXPECT_FAILS(BadArgument, InsertElement(GetContainerContent(outer), ContentPosition::Last, outer));
+  int levels = 1;
+  for (bool isTooDeep = false; !isTooDeep && levels < 10000; levels++) {
+    CoreElement const next = CreateContainer(Atom::None, nullptr, 0);
+    auto const insert = [&] { InsertElement(GetContainerContent(next), ContentPosition::Last, outer); };
+    isTooDeep = StatusOf(insert) == EngineError::Unsupported;
+    Release(outer);
+    outer = next;
+  }
+  EXPECT_LT(levels, 10000);
+  Release(outer);
+
+  std::string deep;
+  for (int i = 0; i < 100000; i++) deep += "/Span BMC ";
+  EXPECT_FAILS(Unsupported, Edited(deep + "0 0 9 9 re f", [](CoreContent) {}));
+
+  // Clips count for what they clip, not for what other clips are made of.
+  CoreElement const paths[] = {CreatePath(), CreatePath()};
+  CoreClip const clips[] = {CreateClip(), CreateClip()};
+  for (int i : {0, 1}) InsertClipElement(clips[i], ContentPosition::Last, paths[i]);
+  EXPECT_FAILS(BadArgument, SetClip(paths[0], clips[0]));
+  for (int i : {0, 1}) SetClip(paths[i], clips[1 - i]);
+  EXPECT_EQ(Edited("", [&](CoreContent list) { InsertElement(list, ContentPosition::Last, paths[0]); }), "q W n n Q");
+  SetClip(paths[0], {});
+  for (int i : {0, 1}) Release(paths[i]), Release(clips[i]);
+}
+
 }  // namespace

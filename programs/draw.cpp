@@ -1,6 +1,7 @@
 // Draws a page with the engine alone, and can tell how long that takes:
 //   draw FILE PICTURE.png [PAGE] [DPI]    PICTURE.png may be "-" for none
 //   draw --times N FILE … draws it N times and prints the shortest time, in milliseconds
+//   draw --planes FILE … writes a gray picture for each ink, with its name behind PICTURE; black is the full ink
 #include <png.h>
 
 #include <chrono>
@@ -14,6 +15,7 @@
 #include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
 
 namespace {
@@ -37,6 +39,36 @@ Matrix TurnedBy(int rotation, Box const& box) {
   }
 }
 
+int WritePng(std::string const& path, int width, int height, uint32_t format, uint8_t const* pixels, size_t rowBytes) {
+  png_image image{};
+  image.version = PNG_IMAGE_VERSION;
+  image.width = width;
+  image.height = height;
+  image.format = format;
+  image.flags = PNG_IMAGE_FLAG_FAST;
+  int const isWritten = png_image_write_to_file(&image, path.c_str(), 0, pixels, static_cast<int>(rowBytes), nullptr);
+  if (!isWritten) std::fprintf(stderr, "%s\n", image.message);
+  return !isWritten;
+}
+
+int WritePlanes(Document& document, QorObj page, PageDrawing drawing, std::string const& picture) {
+  PageBitmap& bitmap = drawing.bitmap;
+  bitmap.format = PageBitmap::Inks;
+  for (Ink const& ink : InksOf(document, page)) bitmap.inks.push_back(ink.name);
+  size_t const count = bitmap.inks.size();
+  bitmap.rowBytes = bitmap.width * count;
+  std::vector<uint8_t> pixels(bitmap.rowBytes * bitmap.height), plane(pixels.size() / std::max<size_t>(count, 1));
+  bitmap.pixels = pixels.data();
+  DrawPage(document, page, drawing);
+  int result = 0;
+  for (size_t k = 0; k < count; k++) {
+    for (size_t i = 0; i < plane.size(); i++) plane[i] = 255 - pixels[i * count + k];
+    std::string const name = picture + "(" + std::string(AtomText(bitmap.inks[k])) + ").png";
+    result |= WritePng(name, bitmap.width, bitmap.height, PNG_FORMAT_GRAY, plane.data(), bitmap.width);
+  }
+  return result;
+}
+
 int Run(char const* path, char const* picture, int number, double dpi, int times) {
   CorePathBody place{path};
   DocumentFile source;
@@ -54,6 +86,7 @@ int Run(char const* path, char const* picture, int number, double dpi, int times
   PageBitmap& bitmap = drawing.bitmap;
   bitmap.width = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Height() : box.Width()) * scale - 0.01)));
   bitmap.height = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Width() : box.Height()) * scale - 0.01)));
+  if (!times) return WritePlanes(document, page, drawing, picture);
   bitmap.rowBytes = (size_t(bitmap.width) * 3 + 3) / 4 * 4;
   double shortest = 1e9;
   std::unique_ptr<uint8_t[]> pixels;
@@ -67,16 +100,7 @@ int Run(char const* path, char const* picture, int number, double dpi, int times
   }
   if (times > 1) std::printf("%.2f\n", shortest * 1000);
   if (!std::strcmp(picture, "-")) return 0;
-  png_image image{};
-  image.version = PNG_IMAGE_VERSION;
-  image.width = bitmap.width;
-  image.height = bitmap.height;
-  image.format = PNG_FORMAT_RGB;
-  image.flags = PNG_IMAGE_FLAG_FAST;
-  int const isWritten =
-      png_image_write_to_file(&image, picture, 0, pixels.get(), static_cast<int>(bitmap.rowBytes), nullptr);
-  if (!isWritten) std::fprintf(stderr, "%s\n", image.message);
-  return !isWritten;
+  return WritePng(picture, bitmap.width, bitmap.height, PNG_FORMAT_RGB, pixels.get(), bitmap.rowBytes);
 }
 
 }  // namespace
@@ -86,6 +110,10 @@ int main(int count, char** arguments) {
   if (count > 2 && !std::strcmp(arguments[1], "--times")) {
     times = std::atoi(arguments[2]);
     arguments += 2, count -= 2;
+  }
+  if (count > 1 && !std::strcmp(arguments[1], "--planes")) {
+    times = 0;
+    arguments++, count--;
   }
   if (count < 3) {
     std::fprintf(stderr, "draw [--times N] FILE PICTURE.png [PAGE] [DPI]\n");

@@ -9,9 +9,6 @@
 
 namespace {
 
-constexpr int kMostRuns = 12;                        // of masks, patterns and glyphs within each other
-constexpr size_t kMostNestedText = size_t{1} << 28;  // that all of them may have, each time counted
-
 constexpr double kFar = 1 << 24;  // pixels
 
 uint8_t ToByte(double part) { return static_cast<uint8_t>(Limits().Clip(part) * 255 + 0.5); }
@@ -91,29 +88,36 @@ void Recorder::Finish(bool isOnWhitePaper) {
   EndLayer();
 }
 
-void Recorder::Run(ContentSource const& source, GraphicState const& state) {
-  nestedText_ += source.text.size();
-  if (runs_ >= kMostRuns || (runs_ && nestedText_ > kMostNestedText)) return;
-  if (!runs_) resources_ = source.resources;
-  runs_++;
-  scopes_.push_back({&Colors(), state.matrix});
+// Whether the content of a mask, a pattern or a glyph may run now: not within itself, and not for ever.
+template <class Action>
+void Recorder::RunWithin(QorObj object, size_t text, Action&& run) {
+  constexpr size_t kMostDepth = 12, kMostText = size_t{1} << 28, kLeastText = 1 << 11;
+  std::vector<QorObj>& open = nesting_->open;
+  bool const isOpen = std::find(open.begin(), open.end(), object) != open.end();
+  if (isOpen || open.size() >= kMostDepth || nesting_->text > kMostText) return;
+  nesting_->text += text + kLeastText;
+  open.push_back(object);
+  struct Closer {
+    std::vector<QorObj>& open;
+    ~Closer() { open.pop_back(); }
+  } const closer{open};
   Interpreter interpreter(document_, *this);
   interpreter.layers = options_.layers;
   interpreter.isCancelled = options_.isCancelled;
-  interpreter.Run(source, state);
-  scopes_.pop_back();
-  runs_--;
+  run(interpreter);
+}
+
+void Recorder::Run(ContentSource const& source, GraphicState const& state, QorObj object) {
+  if (nesting_->open.empty()) resources_ = source.resources;
+  RunWithin(object, source.text.size(), [&](Interpreter& interpreter) {
+    scopes_.push_back({&Colors(), state.matrix});
+    interpreter.Run(source, state);
+    scopes_.pop_back();
+  });
 }
 
 void Recorder::RunForm(QorObj stream, GraphicState const& state) {
-  if (runs_ >= kMostRuns || nestedText_ > kMostNestedText) return;
-  nestedText_ += 1 << 12;
-  runs_++;
-  Interpreter interpreter(document_, *this);
-  interpreter.layers = options_.layers;
-  interpreter.isCancelled = options_.isCancelled;
-  interpreter.RunForm(stream, state, resources_);
-  runs_--;
+  RunWithin(stream, 0, [&](Interpreter& interpreter) { interpreter.RunForm(stream, state, resources_); });
 }
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------

@@ -41,7 +41,7 @@ class Recorder : public Sink {
   Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
            RecordingOptions const& options = {});
 
-  void Run(ContentSource const& source, GraphicState const& state);
+  void Run(ContentSource const& source, GraphicState const& state, QorObj object = {});  // that it comes from
   void RunForm(QorObj stream, GraphicState const& state);
 
   // All that was recorded until now becomes a group, if it must be one: its blend modes would see more than they
@@ -111,6 +111,9 @@ class Recorder : public Sink {
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);
 
+  template <class Action>
+  void RunWithin(QorObj object, size_t text, Action&& run);
+
   // Groups and masks.
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
   void EndLayer();
@@ -130,8 +133,11 @@ class Recorder : public Sink {
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
   QorObj resources_;       // of the outermost content
   bool isInMask_ = false;  // of a soft mask
-  int runs_ = 0;           // within each other
-  size_t nestedText_ = 0;  // that masks and patterns have taken
+  struct Nesting {
+    std::vector<QorObj> open = {};  // what is being run, from the outermost content on
+    size_t text = 0;                // of all that was run
+  };
+  std::shared_ptr<Nesting> nesting_ = std::make_shared<Nesting>();  // pictures of tiles share it
 
   struct KnownCut {
     Clip clip;  // held, so that no other one takes its place
@@ -157,6 +163,7 @@ class Recorder : public Sink {
   }
   std::map<PlacedKey, int32_t> softMasks_;
   std::map<PlacedKey, Shading> shadings_;
+  ColorTables colorTables_;  // of shadings
   struct Tiling {
     int uses = 0;
     std::array<uint8_t, PixelKind::kMostChannels> color{};  // of an uncoloured one

@@ -141,7 +141,8 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
   auto known = shadings_.find(key);
   if (known == shadings_.end() || known->second.isPattern != isPattern) {
     Shading shading;
-    if (!Attempt([&] { shading = ReadShading(object, matrix, isPattern, Colors(), state, list_); })) return;
+    if (!Attempt([&] { shading = ReadShading(object, matrix, isPattern, Colors(), state, list_, colorTables_); }))
+      return;
     known = shadings_.insert_or_assign(key, std::move(shading)).first;
   }
   Shading const& shading = known->second;
@@ -224,7 +225,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     Path path;
     path.Rectangle(cell->left, cell->bottom, cell->Width(), cell->Height());
     AddToClip(inner, std::move(path), false);
-    recorder.Run(source, inner);
+    recorder.Run(source, inner, object);
   };
 
   Box const visible =
@@ -277,7 +278,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     DisplayList list;
     PixelBox const box{0, 0, picture.width, picture.height};
     Recorder recorder(document_, list, Colors(), box, options_);
-    recorder.runs_ = runs_;
+    recorder.nesting_ = nesting_;
     recorder.resources_ = resources_;
     recorder.isInMask_ = true;
     std::optional<Matrix> const fromPicture = toPicture.Inverse();

@@ -128,7 +128,7 @@ void Recorder::ShowProcedures(ShownText const& text) {
     ContentSource& source = place->second;
     source.resources = IsNull(resources) ? resources_ : resources;
     state.matrix = font.GlyphMatrix() * glyph;
-    Run(source, state);
+    Run(source, state, procedure);
   });
 }
 

@@ -26,9 +26,15 @@ struct Common {
   Ref<ColorSpace> space;
   std::shared_ptr<Function const> function;  // null: none
   std::optional<Pixel> background;
+  ColorTables& tables;
 
   // The colours for a parameter that goes from `low` to `high`.
-  std::vector<uint8_t> Table(Limits domain) const {
+  std::shared_ptr<std::vector<uint8_t> const> Table(Limits domain) const {
+    std::shared_ptr<std::vector<uint8_t> const>& known = tables[{object.value, &colors}];
+    if (!known) known = std::make_shared<std::vector<uint8_t> const>(MakeTable(domain));
+    return known;
+  }
+  std::vector<uint8_t> MakeTable(Limits domain) const {
     if (function->Inputs() != 1 || function->Outputs() != space->Components()) Fail(EngineError::BadArgument);
     int const channels = colors.Kind().channels;
     std::vector<double> inputs(kTableSize), components(size_t(kTableSize) * space->Components());
@@ -74,9 +80,9 @@ class ByParameter : public Source {
     for (int i = 0; i < count; i++, colors += channels_) {
       double const t = parameter(start + step * i);
       bool const isPainted = t >= 0 && t <= 1;
-      uint8_t const* color = isPainted     ? table_.data() + size_t(t * (kTableSize - 1) + 0.5) * channels_
+      uint8_t const* color = isPainted     ? table_->data() + size_t(t * (kTableSize - 1) + 0.5) * channels_
                              : background_ ? background_->data()
-                                           : table_.data();
+                                           : table_->data();
       CopyPixel(channels_, colors, color);
       alpha[i] = isPainted || background_ ? 255 : 0;
     }
@@ -94,7 +100,7 @@ class ByParameter : public Source {
  private:
   int const channels_;
   std::optional<Pixel> const background_;
-  std::vector<uint8_t> table_;
+  std::shared_ptr<std::vector<uint8_t> const> table_;
   Matrix fromPixels_;
 };
 
@@ -248,7 +254,7 @@ class MeshReader {
       Fail(EngineError::BadArgument);
     }
     mesh_.first = static_cast<uint32_t>(list.triangles.size());
-    if (common.function) mesh_.table = common.Table(decode_[2]);
+    if (common.function) mesh_.table = *common.Table(decode_[2]);
     width_ = common.function ? 1 : common.colors.Kind().channels;
   }
 
@@ -458,7 +464,7 @@ class MeshReader {
 }  // namespace
 
 Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelColors const& colors,
-                    GraphicState const& state, DisplayList& list) {
+                    GraphicState const& state, DisplayList& list, ColorTables& tables) {
   Shading shading;
   shading.isPattern = isPattern;
   shading.space = ColorSpace::From(GetEntry(object, Names::ColorSpace));
@@ -471,7 +477,7 @@ Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelCo
   }
   std::shared_ptr<Function const> function;
   if (QorObj const entry = GetEntry(object, Names::Function); !IsNull(entry)) function = Function::From(entry);
-  Common const common{colors, state, object, matrix, shading.space, function, shading.background};
+  Common const common{colors, state, object, matrix, shading.space, function, shading.background, tables};
 
   int const type = GetInteger(GetEntry(object, Names::ShadingType));
   std::vector<double> const coordinates = NumbersOf(GetEntry(object, Names::Coords));

@@ -1,6 +1,7 @@
 // Shadings as lists have them: colours that are worked out for each pixel, or triangles.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 
@@ -17,6 +18,9 @@ struct Shading {
   bool isPattern = false;
 };
 
+// The colours of shadings that have one parameter, by shading. They are the same wherever it is.
+using ColorTables = std::map<std::pair<uint64_t, PixelColors const*>, std::shared_ptr<std::vector<uint8_t> const>>;
+
 // The matrix leads from the shading's space to pixels. Raises for what is no shading.
 Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelColors const& colors,
-                    GraphicState const& state, DisplayList& list);
+                    GraphicState const& state, DisplayList& list, ColorTables& tables);

@@ -1,5 +1,5 @@
 // Takes whatever bytes it gets for the content of a page that has resources of all kinds: reads it, takes it apart,
-// puts it together again, and rewrites it through filters.
+// puts it together again, draws it, and rewrites it through filters.
 #include <cstdint>
 #include <cstdlib>
 #include <string>
@@ -12,6 +12,7 @@
 #include "engine/content/recoloring.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/render/page_drawing.h"
 
 namespace {
 
@@ -91,7 +92,8 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (size > kMostContent) return 0;
   if (!IsThreadStarted()) {
     StartOptions options;
-    options.profileDirectories = {PROFILES_DIR};
+    std::string const resources = RESOURCES_DIR;
+    options = {{resources + "/Font"}, resources + "/CMap", resources + "/Unicode", {resources + "/Color/Profiles"}};
     StartThread(options);
   }
   std::string const text = Around({reinterpret_cast<char const*>(data), size});
@@ -101,6 +103,19 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
     Touch(*content);
     document.Part<LiveContent>().WritePage(page);
   });
+  for (PageBitmap::Format const format : {PageBitmap::Rgb, PageBitmap::Inks}) {
+    Try(text, [format](Document& document, QorObj page) {
+      constexpr int kSide = 50;
+      PageDrawing drawing;
+      drawing.bitmap = {format, kSide, kSide, 0, nullptr, {}};
+      if (format == PageBitmap::Inks) drawing.bitmap.inks = {MakeAtom("Gold"), MakeAtom("Black")};
+      drawing.bitmap.rowBytes = size_t{kSide} * drawing.bitmap.Channels();
+      std::vector<uint8_t> pixels(drawing.bitmap.rowBytes * kSide);
+      drawing.bitmap.pixels = pixels.data();
+      drawing.matrix = {.5, 0, 0, -.5, 0, kSide};
+      DrawPage(document, page, drawing);
+    });
+  }
   Try(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
   Try(text, [](Document& document, QorObj page) {
     ColorRules const rules(document, WorkingProfile(WorkingSpace::Cmyk), RenderIntent::Perceptual, false);

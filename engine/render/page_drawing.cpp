@@ -330,9 +330,15 @@ Appearance AppearanceOf(QorObj annotation) {
   return {form, {x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y}};
 }
 
-void DrawPage(Document& document, QorObj page, PageDrawing const& drawing) {
-  PixelBox const box = BoxOf(drawing);
+void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
+  PixelBox const box = BoxOf(wanted);
   if (box.IsEmpty()) return;
+  PageDrawing drawing = wanted;
+  std::optional<PrintingContext> printing;
+  if (Has(drawing.flags, DrawFlags::ForPrinting)) {
+    printing.emplace(document, drawing.layers);
+    drawing.layers = printing->Get();
+  }
   auto const report = [&](RenderStage stage, double progress) {
     if (drawing.report) drawing.report(stage, progress);
   };

@@ -611,6 +611,26 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
   return Visibility(context).Of(mark);
 }
 
+PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document) {
+  static Atom const print = MakeAtom("Print"), printState = MakeAtom("PrintState");
+  Layers& layers = document.Part<Layers>();
+  Context copy(layers.Find(context ? context : layers.Own()));
+  // "AS" names the groups whose usage counts when something happens.
+  QorObj const automatic = GetEntry(GetEntry(Properties(document), Names::D), Names::AS);
+  for (int32_t i = 0; i < CountItems(automatic); i++) {
+    QorObj const usage = GetItem(automatic, i);
+    if (GetName(GetEntry(usage, KeyIn(usage, "Event"))) != print) continue;
+    for (QorObj const group : GroupsIn(GetEntry(usage, Names::OCGs))) {
+      QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), print);
+      Atom const state = GetName(GetEntry(wanted, printState));
+      if (state == Names::ON || state == Names::OFF) copy.states[group.value] = state == Names::ON;
+    }
+  }
+  context_ = layers.Add(std::move(copy));
+}
+
+PrintingContext::~PrintingContext() { document_.Part<Layers>().Remove(context_); }
+
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
   ContextOf context(handle);
   auto const old = context.context.states;

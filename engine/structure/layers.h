@@ -7,6 +7,21 @@
 // the document's own.
 bool IsShown(QorObj mark, CoreOCContext context);
 
+// While it lives, a context like the given one, in which groups are as they are to be printed where the document says
+// so.
+class PrintingContext {
+ public:
+  PrintingContext(Document& document, CoreOCContext context);
+  ~PrintingContext();
+  PrintingContext(PrintingContext const&) = delete;
+  PrintingContext& operator=(PrintingContext const&) = delete;
+  CoreOCContext Get() const { return context_; }
+
+ private:
+  Document& document_;
+  CoreOCContext context_;
+};
+
 // Switches groups in the context so that it shows all of these marks. False, with the context unchanged, when no
 // switching does it.
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);

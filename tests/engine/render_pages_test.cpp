@@ -159,6 +159,25 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   EXPECT_EQ("0,0,0,0", Draw(half, drawing).At(10, 50));
 }
 
+TEST(RenderedPages, ShowWhatIsToBePrinted) {
+  // A layer that is only printed, and an annotation that is not.
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[6 0 R]/D<</OFF[6 0 R]/AS[<</Event/Print/Category[/Print]"
+      "/OCGs[6 0 R]>>]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Resources<</Properties<</L 6 0 R>>>>"
+      "/Annots[<</Subtype/Stamp/Rect[50 0 100 100]/AP<</N 5 0 R>>>>]>>",
+      Stream("", "/OC /L BDC 1 0 0 rg 0 0 50 100 re f EMC"),
+      Stream("/Subtype/Form/BBox[0 0 1 1]", "0 1 0 rg 0 0 1 1 re f"),
+      "<</Type/OCG/Name(l)/Usage<</Print<</PrintState/ON>>>>>>"};
+  PageDrawing drawing;
+  Drawn const shown = Draw(MakePdf(objects), drawing);
+  drawing.flags |= DrawFlags::ForPrinting;
+  Drawn const printed = Draw(MakePdf(objects), drawing);
+  EXPECT_EQ("255,255,255 0,255,0", shown.At(10, 50) + " " + shown.At(90, 50));
+  EXPECT_EQ("255,0,0 255,255,255", printed.At(10, 50) + " " + printed.At(90, 50));
+}
+
 TEST(RenderedPages, StopWhenAskedTo) {
   PageDrawing drawing;
   drawing.isCancelled = [] { return true; };

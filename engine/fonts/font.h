@@ -73,6 +73,9 @@ class Font : public Counted {
   // UTF-16; empty when nothing tells. Valid as long as the font.
   virtual std::u16string_view TextOf(FontCode code) const;
 
+  // Whether that is only what most fonts mean by the code, since this one does not tell.
+  bool GuessesTextOf(FontCode code) const;
+
   // Of a simple font: the name under which its encoding has a code; empty when there is none.
   virtual std::string GlyphNameOf(uint8_t code) const;
 

@@ -79,6 +79,7 @@ struct Font::Body {
   void ReadText();
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
+  std::optional<std::u16string> FindKnownText(FontCode code);
   std::u16string FindSimpleText(FontCode code);
   std::u16string FindCompositeText(FontCode code);
   std::u16string FindTextOfGlyph(FontCode code, NamesOf list);
@@ -90,7 +91,9 @@ struct Font::Body {
   std::unique_ptr<Codes> codes;  // for new text
 
   void ReadCodes();
+  bool HasGlyph(FontCode code);
   bool CanShow(FontCode code);
+  bool MeansBlank(FontCode code);
 
   // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------
 

@@ -125,18 +125,28 @@ std::string Font::Body::Collection() {
   return {};
 }
 
+bool Font::GuessesTextOf(FontCode code) const {
+  if (!body_->text) body_->ReadText();
+  return !body_->FindKnownText(code);
+}
+
 std::u16string Font::Body::FindText(FontCode code) {
+  if (std::optional<std::u16string> known = FindKnownText(code)) return *std::move(known);
+  // Whoever says nothing mostly means what everybody does.
+  return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+}
+
+std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
   if (!found.empty()) return found;
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
   if (!said.empty() && said[0] && said[0] < 0xFFFD) return said;
-  if (font.kind_ == FontKind::Composite) return {};
+  if (font.kind_ == FontKind::Composite) return u"";
   CodeNames const& given = GlyphNamesByCode();
-  if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return {};
-  // Whoever says nothing mostly means what everybody does.
-  return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return u"";
+  return {};
 }
 
 std::u16string Font::Body::FindSimpleText(FontCode code) {
@@ -175,7 +185,7 @@ void Font::Body::ReadCodes() {
   FontProgram const* const program = EmbeddedProgram();
   auto const add = [&](FontCode code) {
     std::u16string meaning = FindText(code);
-    if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !CanShow(code))) return;
+    if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
     codes->longest = std::max(codes->longest, meaning.size());
     codes->byText.emplace(std::move(meaning), code);  // the first code stays
   };
@@ -189,13 +199,21 @@ void Font::Body::ReadCodes() {
   });
 }
 
-// Whether the code draws what it means. Many subsets have no glyph for blanks; most draw nothing then, some a box.
-bool Font::Body::CanShow(FontCode code) {
+// Whether the code has a glyph, or means a blank. Many subsets have no glyph for blanks; most draw nothing then, some a
+// box.
+bool Font::Body::HasGlyph(FontCode code) {
   if (font.kind_ == FontKind::Type3) return bool(font.ProcedureOf(code));
-  if (font.GlyphOf(code)) return true;
+  return font.GlyphOf(code) || (MeansBlank(code) && font.WidthOf(code) > 0 && !font.OutlineOf(0));
+}
+
+// Subsets may keep the numbers of glyphs whose outlines they have dropped.
+bool Font::Body::CanShow(FontCode code) {
+  return HasGlyph(code) && (font.kind_ == FontKind::Type3 || MeansBlank(code) || font.OutlineOf(font.GlyphOf(code)));
+}
+
+bool Font::Body::MeansBlank(FontCode code) {
   std::u16string_view const meaning = font.TextOf(code);
-  return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0 &&
-         !font.OutlineOf(0);
+  return meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000";
 }
 
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -9,6 +11,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/words/structure_order.h"
 
 namespace {
 
@@ -26,13 +29,19 @@ class GlyphCollector : public Sink {
 
   unsigned Wishes() const override { return kText; }
   void TakeText(ShownText const& shown) override;
+  bool BeginForm(PlacedForm const& form) override;
+  void EndForm(PlacedForm const&) override { owners_.pop_back(); }
   void BeginMarkedContent(MarkedContent const& marked) override;
   void EndMarkedContent(Range) override;
+
+  void BeginPage(QorObj page) { owners_.push_back(page); }
+  void NumberTagged(StructureOrder& order);
 
  private:
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
+  Box InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const;
   void Replace(size_t first, std::u16string const& actualText);
   std::vector<Glyph> Share(std::vector<Glyph> const& glyphs, std::u16string_view text);
 
@@ -49,9 +58,18 @@ class GlyphCollector : public Sink {
   struct Mark {
     size_t firstGlyph;
     std::optional<std::u16string> actualText;
+    QorObj owner;    // the page or form in whose content it stands
+    int32_t number;  // by which the structure knows it; -1: none
   };
   std::vector<Mark> marks_;
-  int replacing_ = 0;  // marks with an "ActualText"
+  std::vector<QorObj> owners_;
+  struct Tag {
+    uint32_t glyph;
+    QorObj owner;
+    int32_t number;
+  };
+  std::vector<Tag> tags_;  // what glyphs belong to from there on
+  int replacing_ = 0;      // marks with an "ActualText"
 };
 
 uint16_t GlyphCollector::DirectionFor(Point along, Point up) {
@@ -109,6 +127,17 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   return true;
 }
 
+// Blanks draw nothing, and take the place of a letter.
+Box GlyphCollector::InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const {
+  Look const& look = page_.looks[glyph.look];
+  Box ink{glyph.start, glyph.base + look.descent, glyph.end, glyph.base + look.ascent};
+  Path const* const outline = font.Type() == FontKind::Type3 ? nullptr : font.OutlineOf(font.GlyphOf(code));
+  if (!outline) return ink;
+  Direction const& direction = page_.directions[look.direction];
+  Matrix const toLine{direction.along.x, direction.up.x, direction.along.y, direction.up.y, 0, 0};
+  return Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * matrix * toLine);
+}
+
 void GlyphCollector::TakeText(ShownText const& shown) {
   TextState const& text = shown.state.text;
   if (options_.noTextRenderMode3 && text.mode == TextRenderMode::Invisible) return;
@@ -139,7 +168,9 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     glyph.look = number;
     bool const isOutside = !(glyph.end >= visible.left && glyph.start <= visible.right &&
                              glyph.base + look.ascent >= visible.bottom && glyph.base + look.descent <= visible.top);
-    if (!isOutside) page_.glyphs.push_back(glyph);
+    if (isOutside) return;
+    page_.glyphs.push_back(glyph);
+    if (options_.preciseQuad) page_.inks.push_back(InkOf(*text.font, code, matrix, glyph));
   });
 }
 
@@ -163,17 +194,38 @@ std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
   return DecodeTextString(GetString(text));
 }
 
+int32_t NumberOf(MarkedContent const& marked) {
+  if (marked.inlineEntries.empty()) {
+    QorObj const number = GetEntry(marked.properties, Names::MCID);
+    return IsNull(number) ? -1 : GetInteger(number);
+  }
+  size_t const key = marked.inlineEntries.find("/MCID");
+  return key == std::string_view::npos ? -1 : syntax::Lexer(marked.inlineEntries, key + 5).Next().Integer();
+}
+
 void GlyphCollector::BeginMarkedContent(MarkedContent const& marked) {
-  marks_.push_back({page_.glyphs.size(), marked.isShown ? ActualTextOf(marked) : std::nullopt});
+  auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
+  marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, owners_.back(), NumberOf(marked)});
   replacing_ += marks_.back().actualText.has_value();
+  if (marks_.back().number >= 0) tags_.push_back({glyph, marks_.back().owner, marks_.back().number});
+}
+
+// A form may have a structure of its own; else it belongs to what it stands in.
+bool GlyphCollector::BeginForm(PlacedForm const& form) {
+  owners_.push_back(HasEntry(form.stream, Names::StructParents) ? form.stream : owners_.back());
+  return true;
 }
 
 void GlyphCollector::EndMarkedContent(Range) {
   Mark const mark = std::move(marks_.back());
   marks_.pop_back();
-  if (!mark.actualText) return;
-  replacing_--;
-  if (!replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
+  replacing_ -= mark.actualText.has_value();
+  if (mark.actualText && !replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
+  if (mark.number < 0) return;
+  auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
+  for (auto tag = tags_.rbegin(); tag != tags_.rend() && tag->glyph > glyph; ++tag) tag->glyph = glyph;
+  auto const around = std::find_if(marks_.rbegin(), marks_.rend(), [](Mark const& one) { return one.number >= 0; });
+  tags_.push_back(around == marks_.rend() ? Tag{glyph, {}, -1} : Tag{glyph, around->owner, around->number});
 }
 
 // Glyphs that the text repeats at its start and end stay as they are. The rest give their places to the rest of it.
@@ -184,6 +236,7 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
   auto const isHidden = [](std::u16string_view rest) { return rest.find_first_not_of(u' ') == rest.npos; };
   if (isHidden(text)) {
     glyphs.resize(first);
+    if (options_.preciseQuad) page_.inks.resize(first);
     return;
   }
   size_t last = glyphs.size();
@@ -202,7 +255,31 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
     last--;
   }
   std::vector<Glyph> const replaced = Share({glyphs.begin() + first, glyphs.begin() + last}, text);
+  if (options_.preciseQuad) {
+    std::vector<Box>& inks = page_.inks;
+    Box around = Box::Empty();
+    for (size_t i = first; i < last; i++) around.Add(inks[i]);
+    inks.insert(inks.erase(inks.begin() + first, inks.begin() + last), replaced.size(), around);
+    for (size_t i = 0; i < replaced.size(); i++) {
+      inks[first + i].left = replaced[i].start;
+      inks[first + i].right = replaced[i].end;
+    }
+  }
   glyphs.insert(glyphs.erase(glyphs.begin() + first, glyphs.begin() + last), replaced.begin(), replaced.end());
+}
+
+void GlyphCollector::NumberTagged(StructureOrder& order) {
+  std::map<std::pair<uint64_t, int32_t>, StructureOrder::Place> places;
+  for (Tag const& tag : tags_) {
+    auto const [place, isNew] = places.try_emplace({tag.owner.value, tag.number});
+    if (isNew && tag.number >= 0) place->second = order.PlaceOf(tag.owner, tag.number);
+  }
+  std::set<StructureOrder::Place> sorted{{}};  // the first one stands for none
+  for (auto const& [tag, place] : places) sorted.insert(place);
+  for (Tag const& tag : tags_) {
+    auto const place = sorted.find(places[{tag.owner.value, tag.number}]);
+    page_.tagged.push_back({tag.glyph, static_cast<uint32_t>(std::distance(sorted.begin(), place))});
+  }
 }
 
 // One glyph for each line, with the words that find room there.
@@ -254,14 +331,21 @@ Box VisibleBox(Document& document, QorObj page) {
 
 PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options) {
   PageGlyphs glyphs;
+  size_t& usualGlyphs = document.Part<WordFonts>().usualGlyphs;
+  glyphs.glyphs.reserve(usualGlyphs);
   GlyphCollector collector(document, options, VisibleBox(document, page), glyphs);
   Interpreter interpreter(document, collector);
+  collector.BeginPage(page);
   interpreter.RunPage(page);
+  if (!options.disableTaggedPdf && document.Part<StructureOrder>().IsTagged()) {
+    collector.NumberTagged(document.Part<StructureOrder>());
+  }
   if (!options.noAnnots) {
     for (Appearance const& shown : AppearancesOf(page, false, {})) {
       glyphs.annotations.push_back(static_cast<uint32_t>(glyphs.glyphs.size()));
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
     }
   }
+  usualGlyphs = std::min<size_t>(glyphs.glyphs.size() * 5 / 4, 1 << 16);
   return glyphs;
 }

@@ -63,7 +63,15 @@ struct PageGlyphs {
   uint32_t OwnerOf(uint32_t glyph) const {
     return static_cast<uint32_t>(std::upper_bound(annotations.begin(), annotations.end(), glyph) - annotations.begin());
   }
-  std::vector<uint32_t> marks;  // with tags only: the number in the structure, for each glyph; 0: none
+
+  // Where a tagged document has its content, from a glyph on: a number that grows as it is read; 0: nowhere.
+  struct Tagged {
+    uint32_t glyph;
+    uint32_t number;
+  };
+  std::vector<Tagged> tagged;
+
+  std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };
 
 PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options);

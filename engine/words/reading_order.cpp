@@ -48,6 +48,7 @@ class ReadingOrder {
   void Take(Place begin, Place end);
   std::vector<bool> FindColumnsOfText(Place begin, Place end, Parts const& rows) const;
   bool IsRunningText(std::vector<uint32_t>& lines) const;
+  void FollowStructure();
   void NoteEnds();
 
   PageGlyphs const& page_;
@@ -305,6 +306,25 @@ void ReadingOrder::Take(Place begin, Place end) {
   }
 }
 
+// What the structure leaves out stays behind the line that it follows on the page.
+void ReadingOrder::FollowStructure() {
+  if (page_.tagged.empty() || options_.noXYSort) return;
+  std::vector<std::pair<uint32_t, ReadLine>> numbered;
+  size_t tagged = 0;
+  for (ReadLine const& read : result_) {
+    uint32_t const glyph = lines_.glyphs[At(read.line).begin];
+    auto const tag = std::upper_bound(page_.tagged.begin(), page_.tagged.end(), glyph,
+                                      [](uint32_t place, PageGlyphs::Tagged const& one) { return place < one.glyph; });
+    uint32_t number = tag == page_.tagged.begin() ? 0 : std::prev(tag)->number;
+    tagged += number > 0;
+    if (!number && !numbered.empty()) number = numbered.back().first;
+    numbered.emplace_back(number, read);
+  }
+  if (tagged * 2 < result_.size()) return;
+  std::stable_sort(numbered.begin(), numbered.end(), [](auto const& a, auto const& b) { return a.first < b.first; });
+  for (size_t i = 0; i < numbered.size(); i++) result_[i] = numbered[i].second;
+}
+
 void ReadingOrder::NoteEnds() {
   for (size_t i = 0; i + 1 < result_.size(); i++) {
     Line const &line = At(result_[i].line), &next = At(result_[i + 1].line);
@@ -351,6 +371,7 @@ std::vector<ReadLine> ReadingOrder::Find() {
     Dissolve(blocks);
     Arrange(blocks.begin(), blocks.end(), 0);
   }
+  FollowStructure();
   NoteEnds();
   return std::move(result_);
 }

@@ -6,6 +6,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/fonts/encodings.h"
 
 namespace {
 
@@ -117,7 +118,10 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
 }
 
 WordFont::WordFont(Ref<Font> font, WordOptions const& options)
-    : font_(std::move(font)), keepsLigatures_(options.noLigatureExp) {
+    : font_(std::move(font)),
+      keepsLigatures_(options.noLigatureExp),
+      leavesGuessesOut_(options.noEncodingGuess),
+      readsStandard_(options.unknownToStdEnc) {
   StatusOf([&] { Measure(); });  // what cannot be read is taken as usual
 }
 
@@ -134,6 +138,10 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   found->isKnown = true;
   std::u16string_view text;
   StatusOf([&] { text = font_->TextOf(code); });
+  if ((leavesGuessesOut_ || readsStandard_) && font_->GuessesTextOf(code)) {
+    std::string_view const name = EncodingOf(GlyphEncoding::Standard)[code.value & 0xFF];
+    text = readsStandard_ ? texts_.emplace_back(TextOfGlyphName(name)) : std::u16string_view();
+  }
   bool const isPlain = text.size() == 1 && text[0] > 0x20 && text[0] < 0x7F;
   if (!isPlain) {
     std::u16string cleaned = CleanText(text, keepsLigatures_);
@@ -184,7 +192,9 @@ void WordFont::Measure() {
 }
 
 WordFont& WordFonts::Of(Ref<Font> const& font, WordOptions const& options) {
-  std::unique_ptr<WordFont>& found = fonts_[{font.Get(), options.noLigatureExp ? 1 : 0}];
+  int const kind =
+      (options.noLigatureExp ? 1 : 0) + (options.noEncodingGuess ? 2 : 0) + (options.unknownToStdEnc ? 4 : 0);
+  std::unique_ptr<WordFont>& found = fonts_[{font.Get(), kind}];
   if (!found) found = std::make_unique<WordFont>(font, options);
   return *found;
 }

@@ -58,7 +58,7 @@ class WordFont {
   void Measure();
 
   Ref<Font> const font_;
-  bool const keepsLigatures_;
+  bool const keepsLigatures_, leavesGuessesOut_, readsStandard_;
   std::array<Row, 256> rows_;                // of codes of two bytes, by the first one
   std::map<uint32_t, Character> longCodes_;  // of more bytes
   std::deque<std::u16string> texts_;         // that the font spells otherwise
@@ -68,6 +68,8 @@ class WordFonts : public DocumentPart {
  public:
   explicit WordFonts(Document&) {}
   WordFont& Of(Ref<Font> const& font, WordOptions const& options);
+
+  size_t usualGlyphs = 0;  // of a page, as far as the last one tells
 
  private:
   std::map<std::pair<Font*, int>, std::unique_ptr<WordFont>> fonts_;  // and the options that matter

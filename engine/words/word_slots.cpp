@@ -201,8 +201,8 @@ void FillWordSlots() {
   });
   Fill(RARuziv::GetWordAttributes, [](CoreWord handle, int32_t part) {
     WordPlace const place = WordOf(handle);
-    auto const attributes = static_cast<uint32_t>(place.page.AttributesOf(place.word));
-    return static_cast<uint16_t>(part ? attributes >> 16 : attributes);
+    if (part) return uint16_t{0};  // there are no more than 16 of them
+    return static_cast<uint16_t>(place.page.AttributesOf(place.word));
   });
   Fill(KXExtras::IsLastWordInRegion, [](CoreWord handle) { return Bool16(WordOf(handle).word.isLastInRegion); });
 }

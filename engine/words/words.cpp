@@ -3,6 +3,7 @@
 #include <utf8proc.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/api/utf.h"
@@ -279,6 +280,7 @@ void WordFinder::Find() {
   std::vector<ReadLine> const order = FindReadingOrder(page_, lines_, options_);
   found_.text.reserve(page_.glyphs.size());
   found_.places.reserve(page_.glyphs.size());
+  found_.words.reserve(page_.glyphs.size() / 5);
   for (size_t i = 0; i < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
@@ -310,6 +312,24 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options)
   return found;
 }
 
+namespace {
+
+constexpr std::array<WordAttributes, 128> kAscii = [] {
+  std::array<WordAttributes, 128> kinds{};
+  for (int c = '!'; c < 0x7F; c++) {
+    bool const isCapital = c >= 'A' && c <= 'Z', isDigit = c >= '0' && c <= '9', isSmall = c >= 'a' && c <= 'z';
+    constexpr std::string_view kSigns = "$+<=>^`|~";  // that are no punctuation
+    kinds[c] = isCapital                                          ? WordAttributes::Letters | WordAttributes::Capitals
+               : isSmall                                          ? WordAttributes::Letters
+               : isDigit                                          ? WordAttributes::Digits
+               : kSigns.find(static_cast<char>(c)) == kSigns.npos ? WordAttributes::Punctuation
+                                                                  : WordAttributes::None;
+  }
+  return kinds;
+}();
+
+}  // namespace
+
 // ---- What is asked of words -----------------------------------------------------------------------------------------
 
 WordAttributes PageWords::AttributesOf(Word const& word) const {
@@ -318,6 +338,10 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   for (size_t i = 0; i < units.size(); i++) {
     char32_t const character = CharacterAt(units, i);
     if (character >= 0x10000) i++;
+    if (character < 0x80) {
+      attributes |= kAscii[character];
+      continue;
+    }
     utf8proc_category_t const category = CategoryOf(character);
     if (IsLetter(character)) attributes |= WordAttributes::Letters;
     if (category == UTF8PROC_CATEGORY_LU || category == UTF8PROC_CATEGORY_LT) attributes |= WordAttributes::Capitals;
@@ -344,13 +368,19 @@ Quad PageWords::Around(uint32_t begin, uint32_t end) const {
     Share const& share = places[i];
     Glyph const& glyph = page.glyphs[share.glyph];
     Look const& look = page.looks[glyph.look];
-    float const width = (glyph.end - glyph.start) / static_cast<float>(share.parts);
+    auto start = glyph.start, end = glyph.end, highest = glyph.base + look.ascent, lowest = glyph.base + look.descent;
+    if (options.preciseQuad) {
+      Box const& ink = page.inks[share.glyph];
+      start = static_cast<float>(ink.left), end = static_cast<float>(ink.right);
+      highest = static_cast<float>(ink.top), lowest = static_cast<float>(ink.bottom);
+    }
+    float const width = (end - start) / static_cast<float>(share.parts);
     float part = share.part;
     if (glyph.kind == CharacterKind::RightToLeft) part = static_cast<float>(share.parts - 1) - part;
-    left = std::min(left, glyph.start + width * part);
-    right = std::max(right, glyph.start + width * (part + 1));
-    top = std::max(top, glyph.base + look.ascent);
-    bottom = std::min(bottom, glyph.base + look.descent);
+    left = std::min(left, start + width * part);
+    right = std::max(right, start + width * (part + 1));
+    top = std::max(top, highest);
+    bottom = std::min(bottom, lowest);
   }
   Direction const& direction = page.directions[LookAt(begin).direction];
   Quad quad{direction.At(left, top), direction.At(right, top), direction.At(left, bottom), direction.At(right, bottom)};

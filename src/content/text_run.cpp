@@ -48,11 +48,11 @@ CoreReference<CoreElement> NewRun(WString const& text, CoreFont font, CoreGraphi
                                                             &textState, sizeof(textState), &matrix));
 }
 
-// Composite fonts are taken as they are.
+// The composite form of a font helps out, if the machine has the font. If not, the plain one tells what it lacks.
 CoreFont FontFor(WString const& text, CFont const& font) {
   CoreFont const plain = font.GetPDEFont();
-  bool const canShow = ZURIdidRead::IsComposite(plain) || KXExtras::CanShowText(plain, CoreText(text).Get(), nullptr);
-  return canShow ? plain : font.GetPDEFontForUnicode();
+  bool const isEnough = ZURIdidRead::IsComposite(plain) || KXExtras::CanShowText(plain, CoreText(text).Get(), nullptr);
+  return isEnough || !ZURIdidRead::GetSystemFont(plain) ? plain : font.GetPDEFontForUnicode();
 }
 
 std::vector<uint8_t> CodesOf(CoreElement run) {

@@ -33,10 +33,11 @@ WString CStyleTransition::ToString() const {
 // ---- Words ----------------------------------------------------------------------------------------------------------
 
 WString CWord::GetText() const {
-  std::vector<uint8_t> bytes(RARuziv::GetWordLength(Get()));
-  RARuziv::GetWordText(Get(), bytes.data(), int32_t(bytes.size()));
-  WString text;
-  for (size_t i = 0; i + 1 < bytes.size(); i += 2) text += char16_t(bytes[i] << 8 | bytes[i + 1]);
+  CoreWord const word = Get();
+  WString text(RARuziv::GetWordLength(word) / 2, u'\0');
+  auto const bytes = reinterpret_cast<uint8_t*>(text.data());
+  RARuziv::GetWordText(word, bytes, int32_t(text.size() * 2));
+  for (size_t i = 0; i < text.size(); i++) text[i] = char16_t(bytes[2 * i] << 8 | bytes[2 * i + 1]);
   return text;
 }
 

@@ -16,8 +16,8 @@ std::string Stream(std::string const& content, std::string const& entries = "") 
   return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
 }
 
-// A page with fonts of known widths: every letter of F is 600 wide. In H, "a" to "c" are alef to gimel, "X" is "ffi"
-// and
+// A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. In H, "a" to "c"
+// are alef to gimel, "X" is "ffi" and
 // "~" a no-break space.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   std::string const widths = "/FirstChar 32/Widths[" + [] {
@@ -27,14 +27,19 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
   }() + "]";
   std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding" + widths;
   return MakePdf(
-      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R>>>>" +
+      {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 "
+       "R>>>>" +
            entries + ">>",
        Stream(content), font + ">>", font + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
               "2 beginbfchar <58> <006600660069> <7E> <00A0> endbfchar"),
        Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
-       "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>"});
+       "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>",
+       // What is marked with 1 is read before what is marked with 0.
+       "<</K[12 0 R 11 0 R]/ParentTree<</Nums[0[11 0 R 12 0 R]]>>>>", "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>",
+       "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>",
+       "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[39/g39]>>" + widths + ">>"});
 }
 
 // The words with a "|" where no blank follows, and an end of line where one ends.
@@ -111,6 +116,10 @@ TEST(Words, FollowTheOptions) {
       {&WordOptions::trustNBSpace, Show("/H 10 Tf (10~km off) Tj"), "10\xC2\xA0km off"},
       {&WordOptions::preserveRedundantChars, Show("(ab) Tj 0.3 0 Td (ab) Tj"), "aabb"},
       {&WordOptions::disableCharReordering, Show("/H 10 Tf (cba) Tj"), "\xD7\x92\xD7\x91\xD7\x90"},
+      {&WordOptions::noEncodingGuess, Show("/K 10 Tf (a'b) Tj"), "ab"},
+      {&WordOptions::unknownToStdEnc, Show("/K 10 Tf (a'b) Tj"),
+       "a\xE2\x80\x99"
+       "b"},
       {&WordOptions::noTextRenderMode3, Show("(seen ) Tj 3 Tr (hidden) Tj"), "seen"},
   };
   for (auto const& one : cases) {
@@ -124,6 +133,46 @@ TEST(Words, FollowTheOptions) {
   WordOptions options;
   options.noAnnots = 1;
   EXPECT_EQ(WordsOf(field, options), "Name:\nAddress:");
+}
+
+TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
+  std::string const file =
+      PageOf(Show("/P <</MCID 0>> BDC (second) Tj EMC 0 -30 Td /P <</MCID 1>> BDC (first) Tj EMC"), "/StructParents 0");
+  EXPECT_EQ(WordsOf(file), "first\nsecond");
+  WordOptions options;
+  options.disableTaggedPdf = 1;
+  EXPECT_EQ(WordsOf(file, options), "second\nfirst");
+}
+
+TEST(Words, HaveQuadsForEveryLetterAndLine) {
+  TestDocument const document(PageOf(Show("(a ab-) Tj 0 -12 Td (cd) Tj /H 10 Tf 0 1 -1 0 100 60 Tm (X) Tj")));
+  Document& opened = Document::Of(document);
+  QorObj const page = opened.Part<Pages>().At(0);
+  auto const sides = [](Quad const& quad) {
+    return Box{quad.bottomLeft.x, std::round(quad.bottomLeft.y), quad.topRight.x, std::round(quad.topRight.y)};
+  };
+  WordOptions options;
+  PageWords const found = FindWords(opened, page, options);
+  ASSERT_EQ(found.words.size(), 3u);
+  Word const& word = found.words[1];
+  ASSERT_EQ(Utf16ToUtf8(found.TextOf(word)), "abcd");
+  EXPECT_TRUE(Has(found.AttributesOf(word), WordAttributes::Hyphenated));
+  std::vector<Quad> const quads = found.QuadsOf(word);
+  ASSERT_EQ(quads.size(), 2u);
+  EXPECT_EQ(sides(quads[0]), (Box{32, 198, 44, 206}));
+  EXPECT_EQ(sides(quads[1]), (Box{20, 186, 32, 194}));
+  EXPECT_EQ(sides(found.QuadOf(word, 3)), (Box{26, 186, 32, 194}));
+
+  // A ligature shares its place out, also along a line that goes up.
+  Quad const last = found.QuadOf(found.words[2], 2);
+  EXPECT_NEAR(last.bottomLeft.y, 64, 1e-3);
+  EXPECT_NEAR(last.bottomRight.y, 66, 1e-3);
+  EXPECT_LT(last.topLeft.x, last.bottomLeft.x);
+  options.noSkewedQuads = 1;
+  Quad const upright = FindWords(opened, page, options).QuadOf(found.words[2], 2);
+  EXPECT_EQ(upright.bottomLeft.y, upright.bottomRight.y);
+  options.preciseQuad = 1;
+  EXPECT_GT(FindWords(opened, page, options).QuadOf(word, 0).bottomLeft.x, 32);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <stdexcept>
 
+#include "content/new_filter.h"
 #include "document/document.h"
 #include "engine/api/core.h"
 #include "engine/api/kx_extras.h"
@@ -12,13 +13,11 @@ namespace {
 CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* document) {
   CoreContentRecord info;
   info.box = content.GetBoundingBox().ToCoreRect();
-  CoreFilterListRecord filters;
-  filters.count = 1;
-  filters.filter = Core::MakeAtom("FlateDecode");
+  NewFilter const flate("FlateDecode");
   QorDoc const store = RARuziv::GetObjectStore(document ? document->GetCoreDocument() : GetLibraryTempDocument());
   QorObj stream, resources;
-  ZURIdidWrite::CreateFormObject(content.GetCoreContent(), info.kind, &info, sizeof(info), store, &filters, &stream,
-                                 &resources);
+  ZURIdidWrite::CreateFormObject(content.GetCoreContent(), info.kind, &info, sizeof(info), store, &flate.Record(),
+                                 &stream, &resources);
   FixedMatrix const matrix = FixedMatrix::Identity();
   return CoreReference<CoreElement>(ZURIdidWrite::CreateForm(&stream, &resources, &matrix));
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "content/new_filter.h"
 #include "engine/api/core.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -48,33 +49,6 @@ ImageCompression CImage::GetCompression() const {
   throw std::runtime_error("Compression type not supported");
 }
 
-namespace {
-
-// The filter with its parameters, which are made in the store.
-class NewFilter {
- public:
-  NewFilter(char const* name, QorDoc store) : store_(store) {
-    record_.count = 1;
-    record_.filter = Core::MakeAtom(name);
-  }
-
-  void Set(char const* key, QorObj value) {
-    if (Qor::TypeOf(parameters_) == ObjectType::Null) parameters_ = Qor::NewDictionary(store_, false, 4);
-    Qor::PutByKey(parameters_, key, value);
-    record_.decodeParameters = record_.encodeParameters = parameters_;
-  }
-  void Set(char const* key, int32_t value) { Set(key, Qor::NewInteger(store_, false, value)); }
-
-  CoreFilterListRecord const& Record() const { return record_; }
-
- private:
-  QorDoc const store_;
-  QorObj parameters_;
-  CoreFilterListRecord record_;
-};
-
-}  // namespace
-
 void CImage::SetCompression(ImageCompression compression) {
   WString const family = GetDeviceFamily(*GetColorSpace()).ToString();
   bool const isGray = family == u"DeviceGray";
@@ -92,10 +66,10 @@ void CImage::SetCompression(ImageCompression compression) {
     case ImageCompression::NONE:
       break;
     case ImageCompression::FLATE:
-      filters = NewFilter("FlateDecode", store).Record();
+      filters = NewFilter("FlateDecode").Record();
       break;
     case ImageCompression::LZW:
-      filters = NewFilter("LZWDecode", store).Record();
+      filters = NewFilter("LZWDecode").Record();
       break;
     case ImageCompression::CCITTG3:
     case ImageCompression::CCITTG4: {

@@ -5,6 +5,7 @@
 
 #include "color/function.h"
 #include "color/special_spaces.h"
+#include "content/new_filter.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "image/export.h"
@@ -83,13 +84,11 @@ CoreReference<CoreElement> MakeImageOfInks(std::vector<uint8_t> const& samples, 
   info.width = int32_t(width);
   info.height = int32_t(height);
   info.bitsPerComponent = 8;
-  CoreFilterListRecord filters;
-  filters.count = 1;
-  filters.filter = Core::MakeAtom("FlateDecode");
+  NewFilter const flate("FlateDecode");
   DoubleMatrix const matrix{double(width), 0, 0, double(height), 0, 0};
-  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(&info, sizeof info, &matrix, 0,
-                                                                    space.GetPDEColorSpace().Get(), nullptr, &filters,
-                                                                    nullptr, samples.data(), samples.size()));
+  return CoreReference<CoreElement>(
+      ZURIdidWrite::CreateImageDouble(&info, sizeof info, &matrix, 0, space.GetPDEColorSpace().Get(), nullptr,
+                                      &flate.Record(), nullptr, samples.data(), samples.size()));
 }
 
 }  // namespace

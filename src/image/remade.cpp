@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "content/new_filter.h"
 #include "engine/api/core.h"
 #include "engine/api/qor.h"
 #include "framework/core_errors.h"
@@ -162,12 +163,10 @@ Image StencilOfKey(CoreElement source, QorObj key, QorDoc store) {
   info.width = int32_t(shape.width);
   info.height = int32_t(shape.height);
   info.bitsPerComponent = 1;
-  CoreFilterListRecord filters;
-  filters.count = 1;
-  filters.filter = Core::MakeAtom("FlateDecode");
+  NewFilter const flate("FlateDecode");
   FixedMatrix const unit = FixedMatrix::Identity();
-  return Image(ZURIdidWrite::CreateImageInStore(&info, sizeof info, &unit, 0, {}, nullptr, &filters, stencil.Get(),
-                                                nullptr, 0, store));
+  return Image(ZURIdidWrite::CreateImageInStore(&info, sizeof info, &unit, 0, {}, nullptr, &flate.Record(),
+                                                stencil.Get(), nullptr, 0, store));
 }
 
 void CopyMask(CoreElement source, CoreElement target, QorObj from, QorObj to, Remaking const& remaking) {
@@ -220,10 +219,7 @@ Image RemakeSoftMask(CoreElement mask, Remaking const& remaking) {
   if ((step.x == 1 && step.y == 1) || shape.width < step.x || shape.height < step.y) return AddCoreReference(mask);
   Remaking smaller;
   smaller.step = step;
-  CoreFilterListRecord filters;
-  filters.count = 1;
-  filters.filter = Core::MakeAtom("FlateDecode");
-  return RemakeImage(mask, smaller, filters);
+  return RemakeImage(mask, smaller, NewFilter("FlateDecode").Record());
 }
 
 }  // namespace

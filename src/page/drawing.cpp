@@ -5,6 +5,7 @@
 #include "annotations/annotation.h"
 #include "color/color_profiles.h"
 #include "color/special_spaces.h"
+#include "content/new_filter.h"
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_drawing.h"
 #include "image/collection.h"
@@ -273,16 +274,15 @@ CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams
   info.height = place.height;
   info.bitsPerComponent = 8;
   info.intent = Core::MakeAtom(kIntents[uint32_t(params.RenderIntent)]);
-  CoreFilterListRecord filters;
-  filters.count = 1;
-  filters.filter = Core::MakeAtom("FlateDecode");
+  NewFilter const flate("FlateDecode");
   auto const points = [](int32_t pixels, double resolution) {
     return pixels * 72 / (resolution > 0 ? resolution : 72);
   };
   DoubleMatrix const matrix{points(place.width, params.GetHorizontalResolution()), 0, 0,
                             points(place.height, params.GetVerticalResolution()),  0, 0};
-  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(
-      &info, sizeof info, &matrix, 0, space.GetPDEColorSpace().Get(), nullptr, &filters, nullptr, samples, size));
+  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(&info, sizeof info, &matrix, 0,
+                                                                    space.GetPDEColorSpace().Get(), nullptr,
+                                                                    &flate.Record(), nullptr, samples, size));
 }
 
 // Takes one of the interleaved components out, where 255 is none of the ink.

@@ -272,7 +272,7 @@ void CAnnotation::SetAnnotationFeatureLevel(double level) {
 }
 
 bool CAnnotation::SameTypeEquals(CAnnotation const& other) const {
-  return RARuziv::IsSameAnnotation(GetCoreAnnotation(), other.GetCoreAnnotation());
+  return this == &other || RARuziv::IsSameAnnotation(GetCoreAnnotation(), other.GetCoreAnnotation());
 }
 
 WString CAnnotation::ToString() const {

@@ -11,12 +11,12 @@ constexpr size_t kMostDashes = 10;  // that a graphic state holds in pairs
 bool ApplyBorder(QorObj annotation, CGraphicState& state) {
   QorObj const style = Qor::GetByKey(annotation, "BS"), border = Qor::GetByKey(annotation, "Border");
   double width = 1;
+  bool isDashed = false;
   QorObj dashes;
   if (Qor::TypeOf(style) == ObjectType::Dictionary) {
     QorObj const name = Qor::GetByKey(style, "S");
-    if (Qor::TypeOf(name) == ObjectType::Name && Qor::GetNameAtom(name) == Core::MakeAtom(BorderStyle::Dashed)) {
-      dashes = Qor::GetByKey(style, "D");
-    }
+    isDashed = Qor::TypeOf(name) == ObjectType::Name && Qor::GetNameAtom(name) == Core::MakeAtom(BorderStyle::Dashed);
+    if (isDashed) dashes = Qor::GetByKey(style, "D");
     QorObj const number = Qor::GetByKey(style, "W");
     ObjectType const type = Qor::TypeOf(number);
     if (type == ObjectType::Real || type == ObjectType::Integer) width = Qor::GetFloat(number);
@@ -25,18 +25,20 @@ bool ApplyBorder(QorObj annotation, CGraphicState& state) {
     if (Qor::CountItems(border) == 4) dashes = Qor::GetItem(border, 3);
   }
 
+  std::vector<double> lengths;
   if (Qor::TypeOf(dashes) == ObjectType::Array) {
-    std::vector<double> lengths;
     for (int32_t i = 0; i < Qor::CountItems(dashes) && lengths.size() < kMostDashes; i++) {
       lengths.push_back(std::max(Qor::GetFloat(Qor::GetItem(dashes, i)), 0.f));
     }
-    if (lengths.size() == 1) lengths.push_back(lengths[0]);  // as long as the gap
-    if (std::accumulate(lengths.begin(), lengths.end(), 0.0) > 0) {
-      lengths.insert(lengths.begin(), 0);  // where the pattern starts
-      state.SetDashPattern(lengths);
-    }
   } else if (Qor::TypeOf(dashes) != ObjectType::Null && Qor::TypeOf(border) != ObjectType::Null) {
     return false;
+  } else if (isDashed) {
+    lengths = {3};  // as the standard says
+  }
+  if (lengths.size() == 1) lengths.push_back(lengths[0]);  // as long as the gap
+  if (std::accumulate(lengths.begin(), lengths.end(), 0.0) > 0) {
+    lengths.insert(lengths.begin(), 0);  // where the pattern starts
+    state.SetDashPattern(lengths);
   }
   state.SetWidth(std::max(width, 0.0));
   return true;

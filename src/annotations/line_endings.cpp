@@ -50,7 +50,9 @@ void WriteLineEnding(QorObj annotation, int32_t end, LineEndingStyle style) {
     Qor::PutByKey(annotation, "LE", Qor::NewArray(store, false, 2));
     names = Qor::GetByKey(annotation, "LE");
   }
-  while (Qor::CountItems(names) < 2) Qor::InsertItem(names, 0, Qor::NewName(store, false, "None"));
+  while (Qor::CountItems(names) < 2) {
+    Qor::InsertItem(names, Qor::CountItems(names), Qor::NewName(store, false, "None"));
+  }
   int32_t const index = static_cast<int32_t>(style);
   bool const isKnown = index >= 0 && index < kCount;
   Qor::PutItem(names, end, Qor::NewName(store, false, isKnown ? kEndings[index].name : "None"));

@@ -17,7 +17,9 @@ CLinkAnnotation::CLinkAnnotation(CPage const& page, CRect const& rect, int32_t i
     : BorderedAnnotation(page, StringToWString(AnnotationSubtype::Link), rect, index) {}
 
 std::unique_ptr<CAction> CLinkAnnotation::GetAction() const {
-  return MakeAction(implementation_->Owner(), RARuziv::GetActionFromObject(Qor::GetByKey(Dictionary(), "A")));
+  QorObj const action = Qor::GetByKey(Dictionary(), "A");
+  if (Qor::TypeOf(action) != ObjectType::Dictionary) return nullptr;
+  return MakeAction(implementation_->Owner(), RARuziv::GetActionFromObject(action));
 }
 
 void CLinkAnnotation::SetAction(CAction const* action) {

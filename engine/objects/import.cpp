@@ -1,5 +1,6 @@
 #include "engine/objects/import.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -60,9 +61,11 @@ struct Import::State {
 
   // Forgets the copies of these objects, and of all that lead to them.
   void Forget(std::vector<EntryId> outdated) {
-    bool isNeeded = false;
-    for (EntryId const id : outdated) isNeeded = isNeeded || map.copies.count(id);
-    if (!isNeeded) return;
+    auto const isDone = [this](EntryId id) {
+      return !map.copies.count(id) || (map.alone.erase(id) && map.copies.erase(id));
+    };
+    outdated.erase(std::remove_if(outdated.begin(), outdated.end(), isDone), outdated.end());
+    if (outdated.empty()) return;
     std::unordered_map<EntryId, std::vector<EntryId>> referredBy;
     for (auto const& entry : map.copies) {
       objects::ForEachReference(source.entries[entry.first].value,
@@ -100,6 +103,7 @@ struct Import::State {
   }
 
   Value CopyReference(EntryId from) {
+    map.alone.erase(from);
     if (auto const found = mapped.find(from); found != mapped.end()) {
       refersToPages = true;
       return found->second == kNoEntry ? Value() : Value::Reference(found->second);
@@ -231,6 +235,7 @@ QorObj Import::Copy(QorObj object, Indirect indirect) {
     if (found.entry != kNoEntry && isIndirect) {
       // What leads back to the object shall lead to this copy, not to an earlier one.
       state.Forget({found.entry});
+      state.map.alone.insert(found.entry);
       return state.target.HandOut(state.AddCopy(found.entry));
     }
     Value copy = state.CopyValue(found.value);

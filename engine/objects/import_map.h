@@ -2,6 +2,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/objects/change_log.h"
@@ -12,6 +13,7 @@ class ImportMap {
  public:
   std::unordered_map<EntryId, EntryId> copies;   // by the source's entry
   std::unordered_map<EntryId, EntryId> sources;  // the other way round; some of them are forgotten above
+  std::unordered_set<EntryId> alone;             // those of them that no other one refers to, as far as is known
   std::vector<EntryId> withPages;  // those that refer to pages by themselves, which may be mapped otherwise next time
 
   // As far as the stores' changes are known.

@@ -69,14 +69,32 @@ void UserTable::Read(EntryId user, uint32_t reading) {
   if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
 }
 
+// Only what has changed can refer to an object that was never in a file.
+static std::vector<EntryId> UsersOfNew(StoreBody& body, EntryId target) {
+  std::vector<EntryId> users;
+  for (EntryId const user : body.changed) {
+    if (user && !body.entries[user].IsInUse()) continue;
+    bool isUser = false;
+    ForEachReference(body.Read(user), [&](EntryId id) { isUser = isUser || id == target; });
+    if (isUser) users.push_back(user);
+  }
+  std::sort(users.begin(), users.end());
+  return users;
+}
+
+static std::vector<EntryId> UsersOf(StoreBody& body, EntryId target) {
+  constexpr size_t kFew = 1000;  // are read sooner than the file
+  if (!body.users && body.entries[target].isNew && body.changed.size() < kFew) return UsersOfNew(body, target);
+  if (!body.users) body.users = std::make_unique<UserTable>(body);
+  return body.users->UsersOf(target);
+}
+
 }  // namespace objects
 
 std::vector<QorObj> UsersOf(QorObj object) {
   objects::Place const place = objects::Locate(object);
   if (place.entry == kNoEntry) return {};
-  std::unique_ptr<objects::UserTable>& table = place.body->users;
-  if (!table) table = std::make_unique<objects::UserTable>(*place.body);
   std::vector<QorObj> users;
-  for (EntryId const user : table->UsersOf(place.entry)) users.push_back(place.body->HandOut(user));
+  for (EntryId const user : objects::UsersOf(*place.body, place.entry)) users.push_back(place.body->HandOut(user));
   return users;
 }

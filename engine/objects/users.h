@@ -2,7 +2,8 @@
 //
 //   if (UsersOf(font).empty()) Destroy(font);
 //
-// The first question reads the whole document. Later ones read what has changed since.
+// The first question reads the whole document, unless it is about an object that was just made. Later ones read what
+// has changed since.
 #pragma once
 
 #include <vector>

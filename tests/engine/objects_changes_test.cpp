@@ -82,6 +82,12 @@ using Numbers = std::vector<int32_t>;
 TEST(Users, AreKnownAsTheObjectsAreNow) {
   auto const store = Example();
   auto const object = [&](int32_t number) { return store->FindByNumber(number); };
+  QorObj const first = NewArray(store->Handle(), Indirect::Yes);
+  EXPECT_EQ(Numbers(), Users(first));
+  PutEntry(object(4), kB, first);
+  EXPECT_EQ(Numbers{4}, Users(first));
+  RemoveEntry(object(4), kB);
+
   EXPECT_EQ(Numbers{0}, Users(object(1)));
   EXPECT_EQ((Numbers{1, 6}), Users(object(2)));
   EXPECT_EQ((Numbers{2, 3}), Users(object(3)));

@@ -60,8 +60,9 @@ void RemoveLinksToPages(QorObj annotation) {
 
 AnnotationCopy::AnnotationCopy(QorObj annotation) : near_(Copy(annotation, GetStore(annotation), Indirect::No)) {
   for (Atom const key : kTies) RemoveEntry(near_, key);
-  far_ = Copy(near_, TemporaryStore().Handle(), Indirect::Yes);
-  RemoveLinksToPages(far_);
+  QorObj const unlinked = Copy(near_, GetStore(annotation), Indirect::No);
+  RemoveLinksToPages(unlinked);
+  far_ = Copy(unlinked, TemporaryStore().Handle(), Indirect::Yes);
 }
 
 CoreAnnotationCopy AnnotationCopy::HandOut(QorObj annotation) {

@@ -35,7 +35,9 @@ class Appearance {
   // The annotation's rectangle becomes the box around all that was added, if anything was.
   void FitRect(CAnnotation const& annotation) const;
 
-  std::unique_ptr<CForm> MakeForm() const { return std::make_unique<CForm>(content_); }
+  std::unique_ptr<CForm> MakeForm(CDocument const* document = nullptr) const {
+    return std::make_unique<CForm>(content_, document);
+  }
 
  private:
   Appearance() = default;

@@ -246,5 +246,6 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
     baseline -= 1.2 * look.size;
   }
   appearance->Add(text);
-  return appearance->MakeForm();
+  // There, all of them share a font.
+  return appearance->MakeForm(FindDocument(RARuziv::GetPageDocument(GetPage().GetCorePage())).get());
 }

@@ -26,6 +26,7 @@ std::vector<CQuad> const& Checked(std::vector<CQuad> const& quads) {
 }
 
 CRect Around(std::vector<CQuad> const& quads) {
+  if (quads.empty()) return {};
   CPoint low = quads[0].TopLeft, high = low;
   for (CQuad const& quad : quads) {
     for (CPoint const& p : {quad.TopLeft, quad.TopRight, quad.BottomLeft, quad.BottomRight}) {
@@ -40,10 +41,13 @@ CRect Around(std::vector<CQuad> const& quads) {
 class MarkedArea {
  public:
   explicit MarkedArea(CQuad const& quad)
-      : origin_(quad.BottomLeft),
+      : box_(Around({quad})),
+        origin_(quad.BottomLeft),
         right_(quad.BottomRight.H - origin_.H, quad.BottomRight.V - origin_.V),
         up_(quad.TopLeft.H - origin_.H, quad.TopLeft.V - origin_.V),
         size_(right_.H * up_.V - right_.V * up_.H) {}
+
+  CRect const& Box() const { return box_; }  // around it
 
   // How much of another quad lies in it, from 0 to 1.
   double CoverageOf(CQuad const& quad) const {
@@ -65,22 +69,61 @@ class MarkedArea {
  private:
   static constexpr double kFar = 1e9;
 
+  CRect const box_;
   CPoint const origin_, right_, up_;
   double const size_;
 };
 
 constexpr double kMarked = 0.9;  // of a letter: programs draw their marks in boxes of different heights
 
-std::vector<CWord> WordsOf(CPage const& page) {
+// A word of the page, and what no mark has taken of it yet.
+class MarkedWord {
+ public:
+  explicit MarkedWord(CWord const& word) : word_(word), quads_(word.GetQuads()), box_(Around(quads_)) {}
+
+  // Its letters in the area. Each goes to the first mark that has it, so that there is never more text than on the
+  // page.
+  WString Take(MarkedArea const& area) {
+    if (!IsIn(area)) return {};
+    if (!isRead_) {
+      letters_ = word_.GetText();
+      places_ = word_.GetCharQuads();
+      isRead_ = true;
+    }
+    WString marked, rest;
+    std::vector<CQuad> restOfPlaces;
+    for (size_t i = 0; i < std::min(letters_.size(), places_.size()); i++) {
+      bool const isMarked = area.CoverageOf(places_[i]) >= kMarked;
+      (isMarked ? marked : rest) += letters_[i];
+      if (!isMarked) restOfPlaces.push_back(places_[i]);
+    }
+    letters_ = std::move(rest);
+    places_ = std::move(restOfPlaces);
+    return marked;
+  }
+
+  CWord const& Get() const { return word_; }
+
+ private:
+  bool IsIn(MarkedArea const& area) const {
+    return area.Box().Overlaps(box_) &&
+           std::any_of(quads_.begin(), quads_.end(), [&](CQuad const& quad) { return area.CoverageOf(quad) > 0; });
+  }
+
+  CWord word_;
+  std::vector<CQuad> quads_;
+  CRect box_;
+  bool isRead_ = false;
+  WString letters_;
+  std::vector<CQuad> places_;
+};
+
+std::vector<MarkedWord> WordsOf(CPage const& page) {
   WordFinderConfig config;
   config.noXYSort = config.preserveSpaces = 1;
   auto const document = FindDocument(RARuziv::GetPageDocument(page.GetCorePage()));
-  return CWordFinder(*document, 0, &config).GetWordList(page.GetPageNumber());
-}
-
-bool Marks(MarkedArea const& area, CWord const& word) {
-  std::vector<CQuad> const quads = word.GetQuads();
-  return std::any_of(quads.begin(), quads.end(), [&](CQuad const& quad) { return area.CoverageOf(quad) > 0; });
+  std::vector<CWord> const words = CWordFinder(*document, 0, &config).GetWordList(page.GetPageNumber());
+  return {words.begin(), words.end()};
 }
 
 }  // namespace
@@ -111,24 +154,19 @@ void CTextMarkupAnnotation::SetQuads(std::vector<CQuad> const& quads) {
 
 WString CTextMarkupAnnotation::GetAnnotatedText(bool separateLines) const {
   WString const lineEnd = separateLines ? u"\r\n" : u" ";
-  std::vector<CWord> const words = WordsOf(GetPage());
+  std::vector<MarkedWord> words = WordsOf(GetPage());
   WString text, gap;  // the gap before what comes next
   for (CQuad const& quad : GetQuads()) {
     MarkedArea const area(quad);
     if (!text.empty()) gap = lineEnd;
-    for (CWord const& word : words) {
-      if (!Marks(area, word)) continue;
-      WString const letters = word.GetText();
-      std::vector<CQuad> const places = word.GetCharQuads();
-      WString marked;
-      for (size_t i = 0; i < std::min(letters.size(), places.size()); i++) {
-        if (area.CoverageOf(places[i]) >= kMarked) marked += letters[i];
-      }
+    for (MarkedWord& word : words) {
+      WString const marked = word.Take(area);
       if (marked.empty()) continue;
       text += gap + marked;
-      gap = Has(word.GetAttributes(), WordAttributes::LastOnLine)                            ? lineEnd
-            : Has(word.GetAttributes(), WordAttributes::SpaceAfter) && marked.back() != u' ' ? u" "
-                                                                                             : u"";
+      WordAttributes const attributes = word.Get().GetAttributes();
+      gap = Has(attributes, WordAttributes::LastOnLine)                            ? lineEnd
+            : Has(attributes, WordAttributes::SpaceAfter) && marked.back() != u' ' ? u" "
+                                                                                   : u"";
     }
   }
   return text;
@@ -157,7 +195,7 @@ CUnderlineAnnotation::CUnderlineAnnotation(CPage const& page, int32_t index, std
     : CTextMarkupAnnotation(page, AnnotationSubtype::Underline, CColor(0, 1, 0), quads, index) {}
 
 std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
-  std::vector<CWord> const words = WordsOf(GetPage());
+  std::vector<MarkedWord> words = WordsOf(GetPage());
   auto const effects = MakeEffects(*this);
   CContent content;
   for (CQuad const& quad : GetQuads()) {
@@ -165,9 +203,10 @@ std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
     state.SetStrokeColor(GetColor());
     if (effects) state.SetExtendedGraphicState(effects.get());
     MarkedArea const area(quad);
-    auto const word = std::find_if(words.begin(), words.end(), [&](CWord const& one) { return Marks(area, one); });
+    auto const word =
+        std::find_if(words.begin(), words.end(), [&](MarkedWord& one) { return !one.Take(area).empty(); });
     if (word != words.end()) {
-      std::vector<CStyleTransition> const styles = word->GetStyleTransitions();
+      std::vector<CStyleTransition> const styles = word->Get().GetStyleTransitions();
       if (!styles.empty()) state.SetWidth(std::max(styles[0].Style.GetFontSize() / 10, 0.5));
     }
     // It rises by its own width, at right angles to the lower edge.

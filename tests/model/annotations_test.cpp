@@ -6,8 +6,10 @@
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
 #include "content/form.h"
+#include "content/path.h"
 #include "content/text.h"
 #include "content/words.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "navigation/action.h"
 #include "tests/model/support.h"
@@ -34,6 +36,7 @@ class Annotations : public testing::Test {
   }
 
   CLibrary const library_;
+  CoreErrorHandlerScope const call_;  // as around exported calls: what the engine refuses throws
   std::unique_ptr<Bytes> file_;
   std::optional<CDocument> document_;
 };
@@ -54,6 +57,16 @@ TEST_F(Annotations, AreOfTheirKind) {
   EXPECT_TRUE(page.GetAnnotation(2)->SameTypeEquals(*page.GetAnnotation(2)));
   EXPECT_EQ(page.GetAnnotation(3), nullptr);
   EXPECT_EQ(ErrorOf([&] { page.GetRenderWarnings(); }), "Annotation at Index 3 could not be retrieved\n");
+}
+
+TEST_F(Annotations, LinesAreDrawnAsTheySay) {
+  CPage page = Open({"<</Subtype/PolyLine/Vertices[0 0 9 9]/LE[/Circle]/BS<</S/D>>>>"});
+  auto const found = page.GetAnnotation(0);
+  auto& line = dynamic_cast<CPolyLineAnnotation&>(*found);
+  line.SetEndPointEndingStyle(LineEndingStyle::Butt);
+  EXPECT_EQ(line.GetStartPointEndingStyle(), LineEndingStyle::Circle);
+  auto const path = As<CPath>(line.GenerateAppearance()->GetContent()->GetElement(0));
+  EXPECT_EQ(path->GetGraphicState()->GetDashPattern(), (std::vector<double>{0, 3, 3}));
 }
 
 TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
@@ -118,6 +131,7 @@ TEST_F(Annotations, LinksAreCopied) {
   EXPECT_EQ(Qor::GetDouble(Qor::GetItem(Qor::GetByKey(near->Dictionary(), "QuadPoints"), 4)), 50);
   EXPECT_EQ(near->GetDestination()->GetPageNumber(), 0);
   EXPECT_EQ(toPage.CopyTo(target)->GetDestination(), nullptr);
+  EXPECT_EQ(toPage.GetAction(), nullptr);
   auto const far = dynamic_cast<CLinkAnnotation&>(*outside).CopyTo(target);
   EXPECT_EQ(dynamic_cast<CURIAction&>(*far->GetAction()).GetURI(), "x");
 
@@ -197,6 +211,8 @@ TEST_F(Annotations, MarksKnowTheirText) {
   CHighlightAnnotation mark(page, {words[0], more[0]});
   EXPECT_EQ(mark.GetAnnotatedText(false), u"words and");
   EXPECT_EQ(mark.GetAnnotatedText(true), u"words\r\nand");
+  mark.SetQuads({words[0], words[0]});
+  EXPECT_EQ(mark.GetAnnotatedText(true), u"words");  // once
 
   CUnderlineAnnotation const line(page, words);
   auto const drawn = line.GenerateAppearance()->GetContent()->GetElement(0);

@@ -23,6 +23,20 @@ std::string_view NameOfOperator(std::string_view text) {
   return text.substr(begin);
 }
 
+// That of a "cm"; nothing for other steps.
+std::optional<Matrix> MatrixIn(StateStep const& step) {
+  if (step.kind != StateStep::Kind::Operators || NameOfOperator(step.text) != "cm") return {};
+  double numbers[6];
+  syntax::Lexer lexer(step.text);
+  for (double& number : numbers) {
+    syntax::Token const token = lexer.Next();
+    if (token.kind != syntax::TokenKind::Number) return {};
+    number = token.Number();
+  }
+  if (lexer.Next().text != "cm") return {};
+  return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
+}
+
 class Composer {
  public:
   Composer(Document& target, QorObj resources)
@@ -53,14 +67,16 @@ class Composer {
   size_t CopyStretch(ElementList const& list, size_t first);
   void WriteElement(Element const& element);
 
-  // The state in which the next thing is to be painted, with a "q" that End closes. False when it was set up anew: then
-  // nothing is left of the source's text state.
+  // The state in which the next thing is to be painted, within a "q" that End closes: one of its own, or the source's
+  // if nothing else follows in that, so that content does not grow each time that it is changed. False when it was set
+  // up anew: then nothing is left of the source's text state.
   bool Begin(Element const& element, Matrix const& matrix);
-  void End() { Put("Q"); }
+  void End();
   void WriteClip(ClipList const& clip);
-  void WriteDifferences(GraphicState const& from, GraphicState const& to);
+  void WriteDifferences(GraphicState const& from, GraphicState const& to, Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
   void WritePath(Path const& path, Matrix const& matrix);
+  void WriteText(TextElement const& text);
   void WriteRun(TextRun const& run);
   void WriteContainer(ContainerElement const& container);
   void WriteFramed(ContainerElement const& container);
@@ -75,6 +91,8 @@ class Composer {
 
   std::shared_ptr<ReadContent const> source_;  // null: at the start
   StateStep const* now_ = nullptr;
+  Element const* next_ = nullptr;      // what follows the element that is being written
+  StateStep const* ending_ = nullptr;  // the source's save that ends with it
 };
 
 // ---- From place to place --------------------------------------------------------------------------------------------
@@ -169,11 +187,14 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
 // ---- Lists ----------------------------------------------------------------------------------------------------------
 
 void Composer::Write(ElementList const& list) {
+  Element const* const nextAround = next_;
   for (size_t i = 0; i < list.elements.size();) {
     size_t const copied = CopyStretch(list, i);
+    next_ = i + 1 < list.elements.size() ? list.elements[i + 1].Get() : nextAround;
     if (!copied) WriteElement(*list.elements[i]);
     i += std::max<size_t>(copied, 1);
   }
+  next_ = nextAround;
 }
 
 // Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
@@ -213,7 +234,7 @@ void Composer::WriteElement(Element const& element) {
     case ElementType::Group:
       return WriteContainer(static_cast<ContainerElement const&>(element));
     case ElementType::Text:
-      for (Ref<TextRun> const& run : static_cast<TextElement const&>(element).runs) WriteRun(*run);
+      WriteText(static_cast<TextElement const&>(element));
       return;
     case ElementType::Path: {
       auto const& path = static_cast<PathElement const&>(element);
@@ -308,20 +329,34 @@ bool Composer::Begin(Element const& element, Matrix const& matrix) {
   bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
                           (state.effects == element.setupState->effects || element.setupState->effects == plain);
   if (keepsSetup) {
-    GoTo(element.source, element.setup);
-    Put("q");
-    if (matrix != element.setupState->matrix) {
-      Put(SpellMatrix(matrix * *element.setupState->matrix.Inverse()) + " cm");
+    StateStep const *setup = element.setup, *const save = setup->save;
+    Matrix change = matrix * *element.setupState->matrix.Inverse();
+    if (save && !(next_ && next_->source == element.source && next_->setup->LiesIn(*save))) {
+      ending_ = save;
+      // One matrix takes the place of those that come last.
+      for (; setup != save && setup != now_ && change != Matrix(); setup = setup->before) {
+        std::optional<Matrix> const last = MatrixIn(*setup);
+        if (!last) break;
+        change = change * *last;
+      }
+      GoTo(element.source, setup);
+    } else {
+      GoTo(element.source, setup);
+      Put("q");
     }
-    WriteDifferences(*element.setupState, state);
+    WriteDifferences(*element.setupState, state, change);
     return true;
   }
   GoToStart();
   Put("q");
   if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-  if (matrix != Matrix()) Put(SpellMatrix(matrix) + " cm");
-  WriteDifferences(initial, state);
+  WriteDifferences(initial, state, matrix);
   return false;
+}
+
+void Composer::End() {
+  Put("Q");
+  if (ending_) now_ = std::exchange(ending_, nullptr)->before;
 }
 
 void Composer::WriteClip(ClipList const& clip) {
@@ -344,8 +379,7 @@ void Composer::WriteClip(ClipList const& clip) {
   }
 }
 
-void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to) {
-  if (to.effects != from.effects) Put(NameOf(ResourceKind::ExtGState, ExtGStateOf(*to.effects)) + " gs");
+void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to, Matrix const& matrix) {
   if (to.fill != from.fill) WriteColor(to.fill, false);
   if (to.stroke != from.stroke) WriteColor(to.stroke, true);
   LineStyle const &a = from.line, &b = to.line;
@@ -366,6 +400,8 @@ void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to
     SpellName(to.intent, intent);
     Put(intent + " ri");
   }
+  if (std::string const change = SpellMatrix(matrix); change != "1 0 0 1 0 0") Put(change + " cm");
+  if (to.effects != from.effects) Put(NameOf(ResourceKind::ExtGState, ExtGStateOf(*to.effects)) + " gs");
 }
 
 void Composer::WriteColor(Color const& color, bool isStroke) {
@@ -396,6 +432,15 @@ void Composer::WritePath(Path const& path, Matrix const& matrix) {
     void Close() { composer.Put("h"); }
   };
   ForEachSegment(path, matrix, Pen{*this});
+}
+
+void Composer::WriteText(TextElement const& text) {
+  Element const* const nextAround = next_;
+  for (size_t i = 0; i < text.runs.size(); i++) {
+    next_ = i + 1 < text.runs.size() ? text.runs[i + 1].Get() : nextAround;
+    WriteRun(*text.runs[i]);
+  }
+  next_ = nextAround;
 }
 
 // Each run stands alone, where it was or where it was moved to.

@@ -23,6 +23,12 @@ uint64_t LastOf(uint64_t last, Parts const& parts) {
 uint64_t EditCount() { return editCount; }
 uint64_t NewEdit() { return ++editCount; }
 
+bool StateStep::LiesIn(StateStep const& other) const {
+  StateStep const* open = save;
+  while (open && open->depth > other.depth) open = open->before->save;
+  return open == &other;
+}
+
 // ---- All kinds ------------------------------------------------------------------------------------------------------
 
 GraphicState& Element::ChangeState() {

@@ -32,6 +32,9 @@ struct StateStep {
   Kind kind = Kind::Start;
   uint32_t depth = 0;  // steps before it
   std::string_view text;
+  StateStep const* save = nullptr;  // the last one that is still open, maybe itself; null: none
+
+  bool LiesIn(StateStep const& other) const;  // whether it comes while that save is open
 };
 
 // Text that was read, for as long as elements come from it.

@@ -136,8 +136,9 @@ class ElementReader : public Sink {
 
   void AddStep(StateStep::Kind kind, std::string_view text) {
     snapshot_ = {};
-    read_->steps.push_back({now_, kind, now_->depth + 1, text});
-    now_ = &read_->steps.back();
+    StateStep& step = read_->steps.emplace_back(StateStep{now_, kind, now_->depth + 1, text, now_->save});
+    if (kind == StateStep::Kind::Save) step.save = &step;
+    now_ = &step;
   }
   void AddOwnStep(std::string text) {
     read_->texts.push_back(std::move(text));

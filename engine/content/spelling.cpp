@@ -4,11 +4,11 @@
 #include <charconv>
 #include <cmath>
 
-std::string SpellNumber(double number) {
+std::string SpellNumber(double number, int decimals) {
   constexpr double kLargest = 1e15;
   char text[40];
   double const cut = std::isfinite(number) ? std::clamp(number, -kLargest, kLargest) : 0;
-  char* end = std::to_chars(text, text + sizeof text, cut, std::chars_format::fixed, 6).ptr;
+  char* end = std::to_chars(text, text + sizeof text, cut, std::chars_format::fixed, decimals).ptr;
   while (end[-1] == '0') end--;
   if (end[-1] == '.') end--;
   std::string_view const spelled(text, end - text);
@@ -16,10 +16,9 @@ std::string SpellNumber(double number) {
 }
 
 std::string SpellMatrix(Matrix const& matrix) {
+  double const scale = std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)});
+  int const decimals = scale > 0 && scale < 1 ? 6 + std::min(9, static_cast<int>(-std::log10(scale))) : 6;
   std::string text;
-  for (double const number : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) {
-    if (!text.empty()) text += ' ';
-    text += SpellNumber(number);
-  }
-  return text;
+  for (double const number : {matrix.a, matrix.b, matrix.c, matrix.d}) text += SpellNumber(number, decimals) + ' ';
+  return text + SpellNumber(matrix.e) + ' ' + SpellNumber(matrix.f);
 }

@@ -7,5 +7,6 @@
 #include "engine/base/geometry.h"
 
 // Six decimals are more than any device shows.
-std::string SpellNumber(double number);
-std::string SpellMatrix(Matrix const& matrix);  // six numbers with blanks between them
+std::string SpellNumber(double number, int decimals = 6);
+// Six numbers with blanks between them. Small scales have more decimals, since what they scale is large.
+std::string SpellMatrix(Matrix const& matrix);

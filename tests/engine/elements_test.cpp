@@ -130,6 +130,32 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
 }
 
+TEST(Elements, DoNotGrowWithEachChange) {
+  std::string const first =
+      "q 0.0002441406 0 0 0.0002441406 0 0 cm 0 0 9000 9000 re f Q "
+      "/G gs 5 w 0 0 9 9 re S q 0 0 5 5 re W n 1 1 9 9 re S 2 2 9 9 re S Q BT /F 9 Tf (A) Tj (B) Tj ET";
+  std::string text = first;
+  std::vector<size_t> lengths;
+  for (int i = 0; i < 6; i++) {
+    text = Edited(text, [i](CoreContent content) {
+      for (int32_t j = 0; j < GetElementCount(content); j++) {
+        CoreElement const element = GetElement(content, j);
+        FixedMatrix matrix;
+        GetMatrix(element, &matrix);
+        matrix.h.raw += i % 2 ? 0x10000 : -0x10000;
+        SetMatrix(element, &matrix);
+        CoreGraphicStateRecord state;
+        if (!GetGraphicState(element, &state, sizeof state)) continue;
+        state.lineWidth = Fixed::Whole(static_cast<int16_t>(2 + i % 2));
+        SetGraphicState(element, &state, sizeof state);
+      }
+    });
+    lengths.push_back(text.size());
+  }
+  EXPECT_EQ(lengths[5], lengths[3]) << text;
+  EXPECT_NE(text.find("0.000244141 0 0 0.000244141 0 0 cm"), std::string::npos) << text;
+}
+
 TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
   TestDocument const document(WithContent("/A BMC EMC"));
   ThrowErrors const throws;

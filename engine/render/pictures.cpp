@@ -99,12 +99,37 @@ PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace cons
       place.width * part.Width() > kMuch * bitmap_->width || place.height * part.Height() > kMuch * bitmap_->height;
   way_ = isMuchLarger && !isInterpolated ? Way::Nearest : Way::Smooth;
   Matrix const& m = fromPixels_;
+  if (way_ == Way::Smooth && m.b == 0 && m.c == 0) way_ = Way::SmoothLevel;
   constexpr double kHair = 1e-5;
   auto const isNear = [](double a, double b) { return std::abs(a - b) < kHair; };
   if (isNear(m.a, 1) && isNear(m.d, 1) && isNear(m.b, 0) && isNear(m.c, 0) && place.isUpright) {
     way_ = Way::Exact;
     left_ = static_cast<int>(std::lround(-m.e));
     top_ = static_cast<int>(std::lround(-m.f));
+  }
+}
+
+// Each row lies between the same two of the bitmap.
+void PlacedBitmap::ReadLevel(int x, int y, int count, uint8_t* bytes) const {
+  Bitmap const& bitmap = *bitmap_;
+  int const channels = bitmap.channels, right = bitmap.width - 1, bottom = bitmap.height - 1;
+  // Places count from the middles of pixels, in 1/65536 for columns and in 1/256 for rows.
+  int const down =
+      static_cast<int>(std::clamp(fromPixels_.d * (y + 0.5) + fromPixels_.f - 0.5, 0.0, double(bottom)) * 256);
+  uint8_t const* const upper = bitmap.Row(down >> 8);
+  uint8_t const* const lower = bitmap.Row(std::min((down >> 8) + 1, bottom));
+  int const b = down & 255;
+  int64_t const step = std::llround(fromPixels_.a * 65536), end = int64_t(right) << 16;
+  int64_t place = std::llround((fromPixels_.e - 0.5) * 65536 + fromPixels_.a * 32768) + step * x;
+  for (int i = 0; i < count; i++, place += step) {
+    int64_t const across = std::clamp<int64_t>(place, 0, end);
+    size_t const left = size_t(across >> 16) * channels, next = left + (across < end ? channels : 0);
+    int const a = static_cast<int>(across >> 8 & 255);
+    for (int k = 0; k < channels; k++) {
+      int const one = upper[left + k] * (256 - a) + upper[next + k] * a;
+      int const other = lower[left + k] * (256 - a) + lower[next + k] * a;
+      *bytes++ = static_cast<uint8_t>((one * (256 - b) + other * b + 32768) >> 16);
+    }
   }
 }
 
@@ -123,6 +148,7 @@ void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
     }
     return;
   }
+  if (way_ == Way::SmoothLevel) return ReadLevel(x, y, count, bytes);
   Point const start = fromPixels_({x + 0.5, y + 0.5}), step = fromPixels_.Direction({1, 0});
   for (int i = 0; i < count; i++, bytes += channels) {
     double const u = std::clamp(start.x + step.x * i, 0.0, double(bitmap.width));
@@ -231,8 +257,8 @@ class PixelReader {
 
 }  // namespace
 
-ReadImage ReadPixels(Image const& image, ImagePlace const& place, Box const& visible, PixelColors const* colors,
-                     GraphicState const& state, std::function<bool()> const& isCancelled) {
+ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
+                     PixelColors const* colors, GraphicState const& state, std::function<bool()> const& isCancelled) {
   double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));
   double wantedHeight = std::min<double>(image.shape.height, std::ceil(place.height - 1e-6));
   Box part{0, 0, 1, 1};
@@ -244,7 +270,9 @@ ReadImage ReadPixels(Image const& image, ImagePlace const& place, Box const& vis
     if (part.IsEmpty()) Fail(EngineError::BadArgument);
   }
   double const ratio = std::min(image.shape.width / wantedWidth, image.shape.height / wantedHeight);
-  std::unique_ptr<RowReader> const rows = image.Rows(ratio >= 2 ? static_cast<int>(std::log2(ratio)) : 0);
+  int const shrink = ratio >= 2 ? static_cast<int>(std::log2(ratio)) : 0;
+  std::unique_ptr<RowReader> const rows = which == ImagePart::Samples ? image.Rows(shrink) : image.AlphaRows(shrink);
+  if (!rows) Fail(EngineError::BadObject);
   PictureShape const shape = rows->Shape();
 
   Stretch const columns = StretchOf(part.left, part.right, shape.width);

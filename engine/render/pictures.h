@@ -57,7 +57,9 @@ class PlacedBitmap {
  private:
   std::shared_ptr<Bitmap const> bitmap_;
   Matrix fromPixels_;
-  enum class Way : uint8_t { Exact, Nearest, Smooth } way_ = Way::Exact;
+  void ReadLevel(int x, int y, int count, uint8_t* bytes) const;
+
+  enum class Way : uint8_t { Exact, Nearest, SmoothLevel, Smooth } way_ = Way::Exact;
   int left_ = 0, top_ = 0;  // where an exact one begins
 };
 
@@ -66,7 +68,9 @@ struct ReadImage {
   std::shared_ptr<Bitmap const> alpha;   // what its colour key leaves, or its own alpha; may be null
 };
 
-// `colors` may be null for stencils and soft masks. Where the image is much larger than what is visible, in pixels,
-// only that part may be read.
-ReadImage ReadPixels(Image const& image, ImagePlace const& place, Box const& visible, PixelColors const* colors,
-                     GraphicState const& state, std::function<bool()> const& isCancelled);
+enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which may have both
+
+// `colors` may be null for stencils, soft masks and alpha. Where the image is much larger than what is visible, in
+// pixels, only that part may be read.
+ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
+                     PixelColors const* colors, GraphicState const& state, std::function<bool()> const& isCancelled);

@@ -508,12 +508,17 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
     DisplayList::Triangle const& triangle = list_->triangles[i];
+    PixelPoint const* const corners = triangle.corners;
+    if (std::max({corners[0].y, corners[1].y, corners[2].y}) <= static_cast<float>(box.top) ||
+        std::min({corners[0].y, corners[1].y, corners[2].y}) >= static_cast<float>(box.bottom)) {
+      continue;
+    }
     struct Corner {
       double x, y;
       float const* color;
     } p[3];
     for (int k = 0; k < 3; k++) {
-      p[k] = {triangle.corners[k].x, triangle.corners[k].y, list_->meshColors.data() + triangle.colors[k]};
+      p[k] = {corners[k].x, corners[k].y, list_->meshColors.data() + triangle.colors[k]};
     }
     double const area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
     if (!std::isnormal(area)) continue;

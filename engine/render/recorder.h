@@ -105,8 +105,8 @@ class Recorder : public Sink {
   void ShowProcedures(ShownText const& text);
   void PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
-  ReadImage PixelsIn(Image const& image, ImagePlace const& place, PixelBox const& visible, PixelColors const* colors,
-                     GraphicState const& state);
+  ReadImage PixelsIn(Image const& image, ImagePart which, ImagePlace const& place, PixelBox const& visible,
+                     PixelColors const* colors, GraphicState const& state);
   DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);

@@ -66,7 +66,7 @@ void Recorder::TakeImage(ShownImage const& shown) {
 }
 
 // The pixels of an image in about the size of its place; those of the same image again are there already.
-ReadImage Recorder::PixelsIn(Image const& image, ImagePlace const& place, PixelBox const& visible,
+ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace const& place, PixelBox const& visible,
                              PixelColors const* colors, GraphicState const& state) {
   QorObj const object = image.dictionary;
   Matrix const size{std::ceil(place.width), std::ceil(place.height), 0, 0, 0, 0};
@@ -76,7 +76,7 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePlace const& place, PixelB
     auto const known = images_.find(key);
     if (known != images_.end()) return known->second;
   }
-  ReadImage const pixels = ReadPixels(image, place, BoxOf(visible), colors, state, options_.isCancelled);
+  ReadImage const pixels = ReadPixels(image, which, place, BoxOf(visible), colors, state, options_.isCancelled);
   Box const& part = pixels.colors->part;
   if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);
   return pixels;
@@ -84,7 +84,8 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePlace const& place, PixelB
 
 // Like a large glyph.
 void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
-  PlacedBitmap const bitmap(PixelsIn(image, place, item.box, nullptr, state).colors, place, image.isInterpolated);
+  PlacedBitmap const bitmap(PixelsIn(image, ImagePart::Samples, place, item.box, nullptr, state).colors, place,
+                            image.isInterpolated);
   auto mask = std::make_shared<GlyphMask>();
   mask->width = item.box.Width();
   mask->height = item.box.Height();
@@ -113,20 +114,31 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
     paint.channels = Colors().Overprinted(*image.space, nullptr, state.effects->overprintMode);
   }
   bool const isInterpolated = image.isInterpolated;
-  ReadImage const pixels = PixelsIn(image, place, item.box, &Colors(), around);
+  ReadImage const pixels = PixelsIn(image, ImagePart::Samples, place, item.box, &Colors(), around);
   PlacedBitmap alpha;
   if (pixels.alpha) alpha = PlacedBitmap(pixels.alpha, place, isInterpolated);
   std::optional<ImageSource::Pixel> matte;
+  auto const readMatte = [&](std::vector<double> const& color) {
+    if (color.size() != size_t(image.space->Components())) return;
+    Colors().Convert(*image.space, color.data(), around, matte.emplace().data());
+  };
+  constexpr int kMultiplied = 2;
+  if (image.softMaskInData) {
+    Attempt([&] {
+      alpha = PlacedBitmap(PixelsIn(image, ImagePart::Alpha, place, item.box, nullptr, around).colors, place,
+                           isInterpolated);
+      if (image.softMaskInData != kMultiplied) return;
+      readMatte(image.matte.empty() ? std::vector<double>(image.space->Components()) : image.matte);
+    });
+  }
   QorObj const masks[] = {image.softMask, image.mask};
   for (QorObj const object : masks) {
     if (IsNull(object)) continue;
     Attempt([&] {  // an image whose mask is damaged is seen without it
       Image const mask = Image::Of(object);
-      alpha = PlacedBitmap(PixelsIn(mask, place, item.box, nullptr, around).colors, place,
+      alpha = PlacedBitmap(PixelsIn(mask, ImagePart::Samples, place, item.box, nullptr, around).colors, place,
                            isInterpolated || mask.isInterpolated);
-      if (mask.matte.size() == size_t(image.space->Components())) {
-        Colors().Convert(*image.space, mask.matte.data(), around, matte.emplace().data());
-      }
+      readMatte(mask.matte);
     });
     break;
   }

@@ -397,6 +397,9 @@ class MeshReader {
     // The same for all, so that neighbours have the same edges.
     double const most = std::sqrt(kMostTriangles / 2.0 / patches.size());
     int const steps = static_cast<int>(std::clamp(longest / 8, 2.0, std::min(most, 64.0)));
+    size_t const vertices = patches.size() * (steps + 1) * (steps + 1);
+    list_.triangles.reserve(list_.triangles.size() + 2 * patches.size() * steps * steps);
+    list_.meshColors.reserve(list_.meshColors.size() + vertices * width_);
     for (Patch const& patch : patches) AddPatch(patch, steps);
   }
 
@@ -421,6 +424,7 @@ class MeshReader {
       weights[i] = {u * u * u, 3 * u * u * t, 3 * u * t * t, t * t * t};
     }
     std::vector<Point> places;
+    places.reserve(size_t(steps + 1) * (steps + 1));
     uint32_t const first = NextColor();
     for (int i = 0; i <= steps; i++) {
       for (int j = 0; j <= steps; j++) {

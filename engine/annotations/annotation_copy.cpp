@@ -5,6 +5,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/objects/temporary_store.h"
 
@@ -18,15 +19,18 @@ Atom const kTies[] = {Names::P, Names::Popup, Names::Parent, Names::IRT, Names::
 // Places on the page, as pairs of numbers. "InkList" has arrays of them.
 Atom const kPlaces[] = {Names::Rect, Names::QuadPoints, kL, Names::Vertices, Names::CL, Names::InkList};
 
-void Move(QorObj numbers, Point by) {
-  for (int32_t i = 0; i < CountItems(numbers); i++) {
-    QorObj const item = GetItem(numbers, i);
-    if (IsArray(item)) {
-      Move(item, by);
+// A new array of the same kind: nobody else's numbers change.
+QorObj Moved(QorObj places, Point by, bool isNested = false) {
+  QorObj const moved = NewArray({}, Indirect::No, CountItems(places));
+  for (int32_t i = 0; i < CountItems(places); i++) {
+    QorObj const item = GetItem(places, i);
+    if (IsArray(item) && !isNested) {
+      Append(moved, Moved(item, by, true));
     } else {
-      PutItem(numbers, i, NewNumber({}, FormatReal(GetDouble(item) + (i % 2 ? by.y : by.x))));
+      Append(moved, NewNumber({}, FormatReal(GetDouble(item) + (i % 2 ? by.y : by.x))));
     }
   }
+  return moved;
 }
 
 // Whoever changes the appearance of one changes no other.
@@ -88,10 +92,8 @@ QorObj AnnotationCopy::Paste(QorObj page, std::optional<Point> place) const {
   }
   if (std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect)); place && box) {
     for (Atom const key : kPlaces) {
-      QorObj const numbers = GetEntry(annotation, key);
-      if (!IsArray(numbers)) continue;
-      PutEntry(annotation, key, Copy(numbers, store, Indirect::No));
-      Move(GetEntry(annotation, key), *place - Point{box->left, box->bottom});
+      QorObj const places = GetEntry(annotation, key);
+      if (IsArray(places)) PutEntry(annotation, key, Moved(places, *place - Point{box->left, box->bottom}));
     }
   }
   ListAnnotation(page, AnnotationPosition::Last, annotation);

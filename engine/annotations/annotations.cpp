@@ -19,6 +19,12 @@ QorObj OwnList(QorObj page) {
   return GetEntry(page, Names::Annots);
 }
 
+// Damaged files list anything, and no page shall go as an annotation.
+bool IsAnnotation(QorObj object) {
+  QorObj const type = GetEntry(object, Names::Type);
+  return IsDictionary(object) && (IsNull(type) || GetName(type) == Names::Annot);
+}
+
 void Unlist(QorObj list, QorObj annotation) {
   int32_t const index = FindItem(list, annotation);
   if (index >= 0) RemoveItem(list, index);
@@ -52,11 +58,11 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   if (index < 0 || index >= CountItems(GetEntry(page, Names::Annots))) return;
   QorObj const list = OwnList(page), annotation = GetItem(list, index);
   RemoveItem(list, index);
-  if (!IsDictionary(annotation) || Contains(list, annotation)) return;
+  if (!IsAnnotation(annotation) || Contains(list, annotation)) return;
   QorObj const popup = GetEntry(annotation, Names::Popup);
   Document& document = Document::Of(page);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
-  if (IsDictionary(popup) && IsIndirect(popup)) {
+  if (IsAnnotation(popup) && IsIndirect(popup) && GetName(GetEntry(popup, Names::Subtype)) == Names::Popup) {
     Unlist(list, popup);
     Destroy(popup);
   }

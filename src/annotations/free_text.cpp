@@ -77,7 +77,7 @@ class LineBreaker {
   // line is broken anywhere, and every line has a character at least.
   std::vector<Line> Break(WString const& text, double width) {
     std::vector<Line> lines;
-    for (size_t at = 0; at <= text.size();) {
+    for (size_t at = 0; at <= text.size() && lines.size() < kMostLines;) {
       size_t const end = std::min(text.find_first_of(u"\r\n", at), text.size());
       BreakParagraph(std::u16string_view(text).substr(at, end - at), width, lines);
       at = end + (text.compare(end, 2, u"\r\n") == 0 ? 2 : 1);
@@ -86,10 +86,12 @@ class LineBreaker {
   }
 
  private:
+  static constexpr size_t kMostLines = 10000;  // more leave any page
+
   void BreakParagraph(std::u16string_view text, double limit, std::vector<Line>& lines) {
     size_t start = 0, blank = 0;  // behind the last blank; 0: none in this line
     double width = 0;
-    for (size_t at = 0; at < text.size();) {
+    for (size_t at = 0; at < text.size() && lines.size() < kMostLines;) {
       size_t const next = at + CharacterSize(text, at);
       std::u16string_view const character = text.substr(at, next - at);
       double const advance = WidthOf(character);

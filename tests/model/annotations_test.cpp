@@ -84,6 +84,11 @@ TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
   EXPECT_EQ(Qor::CountItems(Qor::GetByKey(form, "Fields")), 0);
   page.RemoveAnnotation(0);
   EXPECT_EQ(page.GetNumAnnotations(), 0);
+
+  // Nothing else goes, whatever a damaged file says.
+  page = Open({"<</Subtype/Text/Popup 3 0 R>>", "<</Subtype/Text/Popup 7 0 R>>", "<</Subtype/Square>>"});
+  for (int i = 0; i < 2; i++) page.RemoveAnnotation(0);
+  EXPECT_EQ(page.GetNumAnnotations(), 1);
 }
 
 TEST_F(Annotations, KeepWhatAVersionOfPdfKnows) {
@@ -120,7 +125,8 @@ TEST_F(Annotations, QuadsAreReadInEitherOrder) {
 
 TEST_F(Annotations, LinksAreCopied) {
   CPage page = Open({"<</Subtype/Link/Rect[10 10 20 20]/QuadPoints[10 10 20 10 20 20 10 20]/Dest[3 0 R/Fit]>>",
-                     "<</Subtype/Link/Rect[10 10 20 20]/A<</S/URI/URI(x)>>>>"});
+                     "<</Subtype/Link/Rect[10 10 20 20]/A<</S/URI/URI(x)>>>>",
+                     "<</Subtype/Link/Rect[10 10 20 20]/QuadPoints 8 0 R>>", "[8 0 R]"});
   CDocument other;
   CPage const target(other, PagePosition::BeforeFirst, CRect(0, 0, 100, 100));
   auto const inside = page.GetAnnotation(0), outside = page.GetAnnotation(1);
@@ -130,6 +136,7 @@ TEST_F(Annotations, LinksAreCopied) {
   EXPECT_TRUE(near->GetRect().SameTypeEquals({40, 50, 50, 60}));
   EXPECT_EQ(Qor::GetDouble(Qor::GetItem(Qor::GetByKey(near->Dictionary(), "QuadPoints"), 4)), 50);
   EXPECT_EQ(near->GetDestination()->GetPageNumber(), 0);
+  EXPECT_EQ(dynamic_cast<CLinkAnnotation&>(*page.GetAnnotation(2)).CopyTo(page, {0, 0})->GetRect().LLx, 0);
   EXPECT_EQ(toPage.CopyTo(target)->GetDestination(), nullptr);
   EXPECT_EQ(toPage.GetAction(), nullptr);
   auto const far = dynamic_cast<CLinkAnnotation&>(*outside).CopyTo(target);

@@ -89,11 +89,12 @@ struct Font::Body {
     size_t longest = 1;  // of the texts
   };
   std::unique_ptr<Codes> codes;  // for new text
+  std::optional<bool> drawsAnything;
 
   void ReadCodes();
   bool HasGlyph(FontCode code);
   bool CanShow(FontCode code);
-  bool MeansBlank(FontCode code);
+  bool DrawsAnything();
 
   // ---- Shapes (font_shapes.cpp) -------------------------------------------------------------------------------------
 

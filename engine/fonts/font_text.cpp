@@ -22,6 +22,17 @@ bool IsTelling(std::u16string_view text) {
   return !std::all_of(text.begin(), text.end(), isEmpty);
 }
 
+// Blanks, and signs that only tell how to set others.
+constexpr bool IsInvisible(char16_t unit) {
+  constexpr char16_t kRanges[][2] = {{0, 0x20},        {0x7F, 0xA0},     {0xAD, 0xAD},
+                                     {0x2000, 0x200F}, {0x2028, 0x202F}, {0x205F, 0x206F},
+                                     {0x3000, 0x3000}, {0xFE00, 0xFE0F}, {0xFEFF, 0xFEFF}};
+  for (auto const& [first, last] : kRanges) {
+    if (unit >= first && unit <= last) return true;
+  }
+  return false;
+}
+
 bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
 
 // Of the fonts that everybody knows by their signs.
@@ -199,21 +210,32 @@ void Font::Body::ReadCodes() {
   });
 }
 
-// Whether the code has a glyph, or means a blank. Many subsets have no glyph for blanks; most draw nothing then, some a
-// box.
+// Many subsets have no glyph for blanks; most draw nothing then, some a box.
 bool Font::Body::HasGlyph(FontCode code) {
   if (font.kind_ == FontKind::Type3) return bool(font.ProcedureOf(code));
-  return font.GlyphOf(code) || (MeansBlank(code) && font.WidthOf(code) > 0 && !font.OutlineOf(0));
-}
-
-// Subsets may keep the numbers of glyphs whose outlines they have dropped.
-bool Font::Body::CanShow(FontCode code) {
-  return HasGlyph(code) && (font.kind_ == FontKind::Type3 || MeansBlank(code) || font.OutlineOf(font.GlyphOf(code)));
-}
-
-bool Font::Body::MeansBlank(FontCode code) {
+  if (font.GlyphOf(code)) return true;
   std::u16string_view const meaning = font.TextOf(code);
-  return meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000";
+  return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0 &&
+         !font.OutlineOf(0);
+}
+
+// Whether the code draws what it means. Some subsets keep all glyphs, but only the shapes of those they need.
+bool Font::Body::CanShow(FontCode code) {
+  if (!HasGlyph(code)) return false;
+  if (font.kind_ == FontKind::Type3 || font.OutlineOf(font.GlyphOf(code))) return true;
+  std::u16string_view const meaning = font.TextOf(code);
+  return std::all_of(meaning.begin(), meaning.end(), &IsInvisible) || !DrawsAnything();
+}
+
+// Fonts for the invisible text on scanned pages don't.
+bool Font::Body::DrawsAnything() {
+  if (!drawsAnything) {
+    drawsAnything = false;
+    for (uint32_t glyph = 1, count = font.Program()->GlyphCount(); glyph < count && !*drawsAnything; glyph++) {
+      drawsAnything = font.OutlineOf(glyph) != nullptr;
+    }
+  }
+  return *drawsAnything;
 }
 
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {

@@ -156,7 +156,8 @@ CoreDocFont CFontImpl::DocumentFont() const {
   if (!font_) return {};
   QorObj dictionary;
   ZURIdidRead::GetFontObject(font_.Get(), &dictionary);
-  return RARuziv::GetFontFromObject(dictionary);
+  bool const hasGone = Qor::TypeOf(dictionary) == ObjectType::Null;  // with its document
+  return hasGone ? CoreDocFont() : RARuziv::GetFontFromObject(dictionary);
 }
 
 // ---- The font -------------------------------------------------------------------------------------------------------

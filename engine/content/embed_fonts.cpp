@@ -23,7 +23,8 @@ namespace {
 class ShownCodes : public Sink {
  public:
   explicit ShownCodes(std::vector<QorObj> const& fonts) {
-    for (QorObj const font : fonts) byFont_[Font::Of(font).Get()];
+    for (QorObj const font : fonts) fonts_.emplace(font.value, Font::Of(font));
+    for (auto const& [dictionary, font] : fonts_) byFont_[font.Get()];
   }
 
   unsigned Wishes() const override { return kText | kHidden; }
@@ -43,13 +44,14 @@ class ShownCodes : public Sink {
     }
   }
 
-  std::vector<FontCode> const& Of(QorObj font) { return byFont_[Font::Of(font).Get()].codes; }
+  std::vector<FontCode> const& Of(QorObj font) { return byFont_[fonts_[font.value].Get()].codes; }
 
  private:
   struct Codes {
     std::vector<FontCode> codes;
     std::vector<bool> isShown;  // by CID
   };
+  std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
   std::unordered_map<Font const*, Codes> byFont_;
 };
 

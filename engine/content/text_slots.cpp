@@ -32,6 +32,14 @@ std::vector<Character> CharactersOf(TextRun const& run) {
   return characters;
 }
 
+size_t CountCharacters(TextRun const& run) {
+  size_t count = 0;
+  if (Font const* const font = run.state->text.font.Get()) {
+    for (TextRun::Piece const& piece : run.pieces) count += font->CountCodes(piece.string);
+  }
+  return count;
+}
+
 // A run, or a character in it.
 struct Place {
   TextRun& run;
@@ -48,12 +56,12 @@ Place Find(CoreElement handle, TextSelector what, int32_t index) {
     return {run, CharactersOf(run), run.matrix};
   }
   for (Ref<TextRun> const& run : text.runs) {
-    std::vector<Character> characters = CharactersOf(*run);
-    if (static_cast<size_t>(index) >= characters.size()) {
-      index -= static_cast<int32_t>(characters.size());
+    size_t const count = CountCharacters(*run);
+    if (static_cast<size_t>(index) >= count) {
+      index -= static_cast<int32_t>(count);
       continue;
     }
-    Character const character = characters[index];
+    Character const character = CharactersOf(*run)[index];
     Matrix matrix = run->matrix;
     matrix.e = character.glyph.e;
     matrix.f = character.glyph.f;
@@ -148,8 +156,9 @@ std::string Encode(Font const& font, std::u16string_view text) {
   char32_t const character = CharacterAt(text, missing);
   char number[16];
   std::snprintf(number, sizeof number, "U+%04X", static_cast<unsigned>(character));
-  std::string const spelled = Utf16ToUtf8(text.substr(missing, character < 0x10000 ? 1 : 2));
-  Fail(EngineError::CharacterMissing, std::string(number) + " (" + spelled + ")");
+  std::string spelled;
+  if (character > 0x20) spelled = " (" + Utf16ToUtf8(text.substr(missing, character < 0x10000 ? 1 : 2)) + ")";
+  Fail(EngineError::CharacterMissing, number + spelled);
 }
 
 std::u16string TextOf(CoreGlyphRunRecord const& run, CoreGlyphRecord const& glyph) {
@@ -289,7 +298,7 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidRead::GetCharCount, [](CoreElement text) {
     size_t count = 0;
-    for (Ref<TextRun> const& run : As<TextElement>(text).runs) count += CharactersOf(*run).size();
+    for (Ref<TextRun> const& run : As<TextElement>(text).runs) count += CountCharacters(*run);
     return static_cast<int32_t>(count);
   });
   Fill(ZURIdidRead::GetRunOfChar, [](CoreElement handle, int32_t index) {
@@ -351,7 +360,7 @@ void FillTextElementSlots() {
     TextElement& text = As<TextElement>(handle);
     if (index < 0) Fail(EngineError::BadIndex);
     for (size_t i = 0; i < text.runs.size(); i++) {
-      size_t const count = CharactersOf(*text.runs[i]).size();
+      size_t const count = CountCharacters(*text.runs[i]);
       if (static_cast<size_t>(index) >= count) {
         index -= static_cast<int32_t>(count);
         continue;

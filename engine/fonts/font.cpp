@@ -11,6 +11,7 @@
 #include "engine/fonts/font_body.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/objects/watch.h"
 
 namespace {
 
@@ -62,9 +63,32 @@ bool HasWord(std::string const& name, std::initializer_list<std::string_view> wo
   return std::any_of(words.begin(), words.end(), [&](std::string_view word) { return lower.find(word) != lower.npos; });
 }
 
+// All that a font is read from. What it says is kept, so it has to be read anew when any of this changes.
+ObjectWatch WatchSourceOf(QorObj dictionary) {
+  Tolerance const tolerance(dictionary, Damage::Accept);
+  ObjectWatch watch(dictionary);
+  QorObj const fonts = GetEntry(dictionary, Names::DescendantFonts);
+  for (QorObj const part : {dictionary, IsArray(fonts) ? GetItem(fonts, 0) : fonts}) {
+    watch.Add(part);
+    for (Atom const key : {Names::Encoding, Names::ToUnicode, Names::Widths, Names::W, Names::W2, Names::CIDToGIDMap}) {
+      watch.Add(GetEntry(part, key));
+    }
+    QorObj const descriptor = GetEntry(part, Names::FontDescriptor);
+    watch.Add(descriptor);
+    for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) watch.Add(GetEntry(descriptor, key));
+  }
+  watch.Add(fonts);
+  watch.Accept();
+  return watch;
+}
+
 struct Fonts : DocumentPart {
   explicit Fonts(Document&) {}
-  std::map<uint64_t, Ref<Font>> byDictionary;
+  struct Known {
+    Ref<Font> font;
+    ObjectWatch source;
+  };
+  std::map<uint64_t, Known> byDictionary;
   std::map<uint64_t, CoreFont> made;  // not held: those of the temporary document would live for ever
 };
 
@@ -85,20 +109,18 @@ Ref<Font> Font::Of(QorObj dictionary) {
   if (auto const found = fonts.made.find(dictionary.value); found != fonts.made.end()) {
     if (Font* const made = FindCounted<Font>(found->second)) return made;
   }
-  Ref<Font>& font = fonts.byDictionary[dictionary.value];
-  if (!font) font = MakeRef<Font>(dictionary);
-  return font;
+  Fonts::Known& known = fonts.byDictionary[dictionary.value];
+  if (known.source.HasChanged()) known = {MakeRef<Font>(dictionary), WatchSourceOf(dictionary)};
+  return known.font;
 }
 
 std::vector<QorObj> Font::KnownIn(Document& document) {
   Fonts const& fonts = document.Part<Fonts>();
   std::vector<QorObj> dictionaries;
-  for (auto const& [dictionary, font] : fonts.byDictionary) dictionaries.push_back({{dictionary}});
+  for (auto const& [dictionary, known] : fonts.byDictionary) dictionaries.push_back({{dictionary}});
   for (auto const& [dictionary, font] : fonts.made) dictionaries.push_back({{dictionary}});
   return dictionaries;
 }
-
-void Font::Forget(QorObj dictionary) { Document::Of(dictionary).Part<Fonts>().byDictionary.erase(dictionary.value); }
 
 void Font::StandFor(QorObj dictionary) {
   Document::Of(dictionary).Part<Fonts>().made[dictionary.value] = Borrow<CoreFont>(Ref<Font>(this));
@@ -162,6 +184,14 @@ FontCode Font::Next(std::string_view& string) const {
   code.value = code.cid = static_cast<uint8_t>(string[0]);
   string.remove_prefix(1);
   return code;
+}
+
+size_t Font::CountCodes(std::string_view string) const {
+  if (kind_ != FontKind::Composite) return string.size();
+  if (body_->map->IsIdentity()) return (string.size() + 1) / 2;
+  size_t count = 0;
+  for (; !string.empty(); count++) Next(string);
+  return count;
 }
 
 double Font::WidthOf(FontCode code) const {

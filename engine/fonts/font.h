@@ -37,12 +37,10 @@ class Font : public Counted {
  public:
   static constexpr CountedKind kKind = CountedKind::Font;
 
-  // The font of a dictionary, the same one for as long as the document is open. Never null: what is no font dictionary
-  // at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that was written for a
-  // made font gives that font.
+  // The font of a dictionary, the same one until the dictionary or anything behind it changes. Never null: what is no
+  // font dictionary at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that was
+  // written for a made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
-
-  static void Forget(QorObj dictionary);  // which has become that of another font
 
   static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far
 
@@ -54,6 +52,7 @@ class Font : public Counted {
 
   // The next code, which is taken from the string. A string that ends within a code gives what is there.
   FontCode Next(std::string_view& string) const;
+  size_t CountCodes(std::string_view string) const;
   // Word spacing applies to the single byte 32 only.
   static bool IsBlank(FontCode code) { return code.size == 1 && code.value == 32; }
 

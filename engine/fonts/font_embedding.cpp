@@ -32,7 +32,6 @@ class Embedding {
   void Run(std::vector<FontCode> const& codes) {
     std::vector<FontCode> const all = part_ == EmbeddedPart::Whole ? AllCodes() : codes;
     font_->Type() == FontKind::Composite ? EmbedComposite(all) : EmbedSimple(all);
-    Font::Forget(dictionary_);
   }
 
  private:
@@ -127,7 +126,6 @@ void Embedding::EmbedSimple(std::vector<FontCode> const& codes) {
 }
 
 void Embedding::EmbedComposite(std::vector<FontCode> const& codes) {
-  QorObj const descendant = GetItem(GetEntry(dictionary_, Names::DescendantFonts), 0);
   std::vector<GlyphOfCid> glyphs;
   for (FontCode const code : codes) {
     uint32_t const glyph = GlyphOfText(code);
@@ -138,11 +136,17 @@ void Embedding::EmbedComposite(std::vector<FontCode> const& codes) {
   }
   if (glyphs.empty()) Fail(EngineError::CannotEmbed, font_->Name() + " as it is installed lacks all that is shown");
   std::sort(glyphs.begin(), glyphs.end(), [](GlyphOfCid a, GlyphOfCid b) { return a.cid < b.cid; });
+  // The old one may serve other fonts, too: often one for horizontal and one for vertical text share it.
+  QorObj const old = GetEntry(dictionary_, Names::DescendantFonts);
+  QorObj const descendant = Copy(IsArray(old) ? GetItem(old, 0) : old, store_, Indirect::Yes);
+  QorObj const descendants = NewArray({});
+  PutItem(descendants, 0, descendant);
   QorObj const map = IsTrueType() ? NewGlyphMap(store_, glyphs) : QorObj();
   Prepare(descendant, EmbedForCids(Program(), glyphs), FontFlags::Symbolic);
   PutEntry(descendant, Names::CIDToGIDMap, map);
   PutEntry(descendant, Names::Subtype, NewName({}, IsTrueType() ? Names::CIDFontType2 : Names::CIDFontType0));
   Finish(descendant);
+  PutEntry(dictionary_, Names::DescendantFonts, descendants);
 }
 
 void Embedding::Prepare(QorObj holder, EmbeddedProgram const& program, FontFlags kind) {

@@ -1,10 +1,12 @@
 #include "engine/fonts/font.h"
 
 #include "engine/base/file.h"
+#include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/fonts/character_map.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
+#include "engine/objects/object.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -181,6 +183,23 @@ TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   EXPECT_EQ(error, EngineError::FontSubstituted);
 }
 
+TEST(Fonts, AreReadAnewWhenTheyChange) {
+  TestDocument const document(BytesOnDisk(kData + "tables.pdf"));
+  QorObj const simple = document.Object(15), composite = document.Object(27);
+  FontCode const code{'T', 'T', 1};
+  Ref<Font> const before = Font::Of(simple);
+  EXPECT_EQ(Font::Of(simple), before);
+  double const width = before->WidthOf(code);
+  PutEntry(simple, Names::Widths, NewFromText("[123]"));
+  PutEntry(simple, Names::FirstChar, NewInteger({}, 'T'));
+  EXPECT_EQ(Font::Of(simple)->WidthOf(code), 0.123F);
+  EXPECT_EQ(before->WidthOf(code), width);  // whoever has it goes on with it
+
+  Font::Of(composite);
+  PutEntry(GetItem(GetEntry(composite, Names::DescendantFonts), 0), Names::DW, NewInteger({}, 321));
+  EXPECT_EQ(Font::Of(composite)->WidthOf(code), 0.321);
+}
+
 // ---- New text -------------------------------------------------------------------------------------------------------
 
 TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
@@ -197,6 +216,7 @@ TEST(Fonts, NewTextGetsTheCodesOfItsFont) {
       {15, u"ÄЖT", "BAT", 0},
       {27, u"ЖT", std::string("\x04\x16\0T", 4), 0},
       {27, u"ЖZ", std::nullopt, 1},
+      {32, u"TЖ", std::nullopt, 1},  // whose shape is left out
   };
   for (Row const& row : rows) {
     size_t missing = 0;

@@ -221,4 +221,24 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   EXPECT_EQ(TextOf(before), TextOf(after));
 }
 
+// As fonts for horizontal and for vertical text do.
+TEST(EmbeddedPrograms, ServeFontsThatShareADescendant) {
+  std::string const content = "BT/H 12 Tf 40 90 Td<82A0>Tj/V 12 Tf<82A2>Tj ET";  // あ, い
+  std::string const font = "<</Type/Font/Subtype/Type0/BaseFont/WenQuanYiMicroHei/DescendantFonts[7 0 R]/Encoding";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</H 5 0 R/V 6 0 R>>>>>>",
+       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream", font + "/90ms-RKSJ-H>>",
+       font + "/90ms-RKSJ-V>>",
+       "<</Type/Font/Subtype/CIDFontType2/BaseFont/WenQuanYiMicroHei/CIDSystemInfo<</Registry(Adobe)/Ordering(Japan1)"
+       "/Supplement 2>>/FontDescriptor<</Type/FontDescriptor/FontName/WenQuanYiMicroHei/Flags 4>>>>"}));
+  KXExtras::EmbedAllFonts(document, EmbedFlags::None, nullptr);
+  for (auto const& [object, code] : {std::pair(5, "\x82\xA0"), std::pair(6, "\x82\xA2")}) {
+    Ref<Font> const embedded = Font::Of(document.Object(object));
+    std::string_view string = code;
+    EXPECT_TRUE(embedded->IsEmbedded());
+    EXPECT_TRUE(embedded->OutlineOf(embedded->GlyphOf(embedded->Next(string)))) << object;
+  }
+}
+
 }  // namespace

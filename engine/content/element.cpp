@@ -105,17 +105,19 @@ Box PathElement::Bounds() const {
 
 // ---- Texts ----------------------------------------------------------------------------------------------------------
 
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
+  Font::Measures const& measures = font.GetMeasures();
+  Point const top = glyph({0, measures.ascent}), bottom = glyph({0, measures.descent});
+  Point const across = font.IsVertical() ? glyph.Direction({font.WidthOf(code), 0}) : advance;
+  return {top, bottom, top + across, bottom + across};
+}
+
 Box TextRun::Bounds() const {
   Box box = Box::Empty();
   if (!state->text.font) return box;
-  Font::Measures const& measures = state->text.font->GetMeasures();
   Show([&](ShownText const& text) {
-    text.ForEachCharacter([&](FontCode, Matrix const& glyph, Point advance) {
-      Point const up = glyph.Direction({0, measures.ascent}), down = glyph.Direction({0, measures.descent});
-      Point const origin{glyph.e, glyph.f};
-      for (Point const corner : {origin + up, origin + down, origin + advance + up, origin + advance + down}) {
-        box.Add(corner);
-      }
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      for (Point const corner : CornersOf(*state->text.font, code, glyph, advance)) box.Add(corner);
     });
   });
   return box;

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <map>
 #include <memory>
@@ -123,6 +124,9 @@ class PathElement : public Element {
   Path path;
   PaintOp paint = PaintOp::None;
 };
+
+// Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
 
 class TextRun : public Element {
  public:

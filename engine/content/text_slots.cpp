@@ -75,13 +75,9 @@ Box OwnBox(Place const& place) {
   Box box = Box::Empty();
   std::optional<Matrix> const back = place.matrix.Inverse();
   if (!back || place.characters.empty()) return box;
-  Font::Measures const& measures = place.run.state->text.font->GetMeasures();
-  for (Character const& character : place.characters) {
-    for (double const height : {measures.ascent, measures.descent}) {
-      Point const corner = character.glyph({0, height});
-      box.Add((*back)(corner));
-      box.Add((*back)(corner + character.advance));
-    }
+  Font const& font = *place.run.state->text.font;
+  for (auto const& [code, glyph, advance] : place.characters) {
+    for (Point const corner : CornersOf(font, code, glyph, advance)) box.Add((*back)(corner));
   }
   return box;
 }

@@ -88,9 +88,10 @@ class CFont {
   bool IsFromDoc();
   /// Whether the file has the font itself, and not only its name.
   READ_ONLY(bool, Embedded)
-  /// Whether it has all characters of a text.
+  /// Whether it has all characters of a text. Throws for a document's font that lacks one and is not installed.
   bool IsTextRepresentable(WString const& text);
-  /// The place of the first character that it lacks; the length of the text when there is none.
+  /// The place of the first character that it lacks; the length of the text when there is none. Throws as
+  /// IsTextRepresentable does.
   int32_t FindIndexOfFirstUnrepresentableChar(WString const& text);
   /// Embeds what a document shows of it so far; the next save adds what comes later. Throws when its licence forbids
   /// it.

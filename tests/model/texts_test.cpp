@@ -94,6 +94,20 @@ TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
   EXPECT_EQ(TakeFailure(), "ApplicationException: Count must be positive number");
 }
 
+TEST_F(Texts, RunDownInVerticalFonts) {
+  CSharp_new_Font__SWIG_2(GivenText(u"DejaVu Sans"), 0, 1);
+  Object const font, graphicState = CSharp_new_GraphicState(), textState = CSharp_new_TextState();
+  CSharp_TextState_FontSize_set(textState, 20);
+  CSharp_new_TextRun(GivenText(u"MM"), font, graphicState, textState,
+                     Object(CSharp_new_Matrix__SWIG_1(1, 0, 0, 1, 100, 700)));
+  Object const run, text = CSharp_new_Text();
+  CSharp_Text_AddRun__SWIG_0(text, run);
+  Object const inFirst = CSharp_new_Point__SWIG_1(105, 690), beside = CSharp_new_Point__SWIG_1(112, 690);
+  EXPECT_TRUE(CSharp_Text_PointIntersectsCharacter(text, inFirst, 0));
+  EXPECT_FALSE(CSharp_Text_PointIntersectsCharacter(text, inFirst, 1));
+  EXPECT_FALSE(CSharp_Text_PointIntersectsTextRun(text, beside, 0));
+}
+
 TEST_F(Texts, StatesReadAsTheyWereSet) {
   Object const state = CSharp_new_TextState();
   EXPECT_EQ(CSharp_TextState_HScale_get(state), 0);

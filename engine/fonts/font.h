@@ -38,8 +38,8 @@ class Font : public Counted {
   static constexpr CountedKind kKind = CountedKind::Font;
 
   // The font of a dictionary, the same one until the dictionary or anything behind it changes. Never null: what is no
-  // font dictionary at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that was
-  // written for a made font gives that font.
+  // font dictionary at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that
+  // was written for a made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
 
   static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far

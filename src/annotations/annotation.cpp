@@ -221,6 +221,7 @@ std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
   if (Qor::TypeOf(form) != ObjectType::Stream) return nullptr;
   QorObj resources = Qor::GetByKey(form, "Resources");
   if (Qor::TypeOf(resources) == ObjectType::Null) resources = RARuziv::GetPageResources(GetPage().GetCorePage());
+  if (Qor::TypeOf(resources) == ObjectType::Null) return nullptr;
   FixedMatrix matrix = FixedMatrix::Identity();
   if (QorObj const numbers = Qor::GetByKey(form, "Matrix"); Qor::CountItems(numbers) == 6) {
     Fixed* const parts[] = {&matrix.a, &matrix.b, &matrix.c, &matrix.d, &matrix.h, &matrix.v};

@@ -210,8 +210,9 @@ std::unique_ptr<CForm> CInkAnnotation::GenerateAppearance() const {
     bool isEmpty = true;
     for (int32_t i = 0; i < GetNumScribbles(); i++) {
       std::vector<CPoint> const points = *GetScribble(i);
+      if (points.size() < 2) continue;
       AddLines(lines, points);
-      isEmpty = isEmpty && points.empty();
+      isEmpty = false;
     }
     if (!isEmpty) appearance->Add(lines, PaintOp::Stroke);
   }

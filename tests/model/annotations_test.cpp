@@ -67,6 +67,11 @@ TEST_F(Annotations, LinesAreDrawnAsTheySay) {
   EXPECT_EQ(line.GetStartPointEndingStyle(), LineEndingStyle::Circle);
   auto const path = As<CPath>(line.GenerateAppearance()->GetContent()->GetElement(0));
   EXPECT_EQ(path->GetGraphicState()->GetDashPattern(), (std::vector<double>{0, 3, 3}));
+
+  CInkAnnotation ink(page, {10, 10, 20, 20});
+  ink.AddScribble({{50, 50}});  // which draws nothing
+  ink.GenerateAppearance();
+  EXPECT_TRUE(ink.GetRect().SameTypeEquals({10, 10, 20, 20}));
 }
 
 TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {

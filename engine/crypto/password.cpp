@@ -20,7 +20,7 @@ class Wiper {
   explicit Wiper(Text& text) : text_(text) {}
   ~Wiper() {
     text_.resize(text_.capacity());
-    explicit_bzero(text_.data(), text_.size() * sizeof text_[0]);
+    if (!text_.empty()) explicit_bzero(text_.data(), text_.size() * sizeof text_[0]);
   }
   Wiper(Wiper const&) = delete;
   Wiper& operator=(Wiper const&) = delete;

@@ -47,9 +47,6 @@ void Use(Font const& font, bool encodes) {
 
 }  // namespace
 
-// It loses a few bytes whenever it reads its configuration.
-extern "C" char const* __lsan_default_suppressions() { return "leak:libfontconfig"; }
-
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   if (!IsThreadStarted()) {
     std::string const resources = RESOURCES_DIR;

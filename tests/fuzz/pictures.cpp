@@ -24,8 +24,7 @@ void WriteAgain(ReadPicture const& picture) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
-  static auto& library = *new CLibrary();
-  (void)library;
+  static CLibrary const library;
   Bytes stream(std::string(reinterpret_cast<char const*>(data), size));
   CoreFileHolder file;
   BrioSupport::OpenFile(GetStreamFileSys(), PathOf(&stream), FileOpenMode::None, file.Receive());

@@ -117,7 +117,7 @@ void FillReadSlots() {
   });
   Fill(ZURIdidRead::GetImageColorSpace, [](CoreElement handle) {
     ImageElement& image = ImageOf(handle);
-    image.space = image.Read().space;  // which the caller borrows
+    image.space = image.Read().space;  // which the caller borrows, until it is asked for again
     return Borrow<CoreColorSpace>(image.space);
   });
   Fill(ZURIdidRead::IsImageXObject, [](CoreElement image) { return Bool16(bool(ImageOf(image).stream)); });

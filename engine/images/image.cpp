@@ -90,7 +90,9 @@ FaxParameters FaxParametersOf(QorObj entries) {
 
 namespace {
 
-Jpeg2000 OpenJpeg2000(Reader& data, int shrink) { return ReadJpeg2000(ReadUpTo(kMostEncoded, data), shrink); }
+Jpeg2000 OpenJpeg2000(Reader& data, int shrink, int components) {
+  return ReadJpeg2000(ReadUpTo(kMostEncoded, data), shrink, components);
+}
 
 std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape const& shape) {
   if (!shape.width || !shape.height) return rows;
@@ -104,7 +106,7 @@ std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int s
       return ReadJpeg(std::move(data.reader), {IsNull(transform) ? -1 : GetInteger(transform), shrink});
     }
     case ImageFilter::Jpx:
-      return OpenJpeg2000(*data.reader, shrink).rows;
+      return OpenJpeg2000(*data.reader, shrink, shape.components).rows;
     case ImageFilter::CcittFax: {
       FaxParameters parameters = FaxParametersOf(data.parameters);
       if (!parameters.rows) parameters.rows = shape.height;
@@ -214,7 +216,7 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
       image.shape = OpenRows(std::move(data), {})->Shape();
       hasOwnShape = true;
     } else if (data.filter == ImageFilter::Jpx) {
-      Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0);
+      Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0, image.space ? image.space->Components() : 0);
       image.shape = picture.rows->Shape();
       hasOwnShape = true;
       if (!image.isStencil && !image.space) ownSpace = SpaceOf(picture);
@@ -261,6 +263,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   image.softMask = StreamIn(dictionary, Names::SMask);
   if (filter == ImageFilter::Jpx && !image.softMask) {
     image.softMaskInData = std::clamp(GetInteger(GetEntry(dictionary, Names::SMaskInData)), 0, 2);
+    if (image.softMaskInData == 2) image.matte.resize(image.shape.components);  // black, unless it says otherwise
   }
   if (image.softMask || image.softMaskInData) return image;  // which count in place of other masks
   image.mask = StreamIn(dictionary, Names::Mask);
@@ -307,5 +310,5 @@ std::unique_ptr<RowReader> Image::Rows(int shrink) const {
 
 std::unique_ptr<RowReader> Image::AlphaRows(int shrink) const {
   if (!softMaskInData) return nullptr;
-  return OpenJpeg2000(*DataOf(*this).reader, shrink).alpha;
+  return OpenJpeg2000(*DataOf(*this).reader, shrink, shape.components).alpha;
 }

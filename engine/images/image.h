@@ -33,8 +33,8 @@ struct Image {
   std::vector<Key> key;
   HeldObject mask;            // a stencil that cuts it out; null: none
   HeldObject softMask;        // an image that is its opacity; null: none
+  int softMaskInData = 0;     // "SMaskInData" of JPX; 2: its matte counts for the image itself
   std::vector<double> matte;  // of a soft mask: the colour with which the samples of its image are mixed already
-  int softMaskInData = 0;     // "SMaskInData" of JPX
   uint8_t missing = 0;        // what stands for bytes that data without a codec lack at their end
 
   // The samples from the first row on, each time anew. With `shrink` the picture may come out smaller by up to 2 to its

@@ -31,7 +31,8 @@ struct Jpeg2000 {
   enum class Space : uint8_t { Unknown, Gray, Rgb, Cmyk, Lab } space = Space::Unknown;  // of the samples as they arrive
   std::string profile;                                                                  // ICC, when the file has one
 };
-Jpeg2000 ReadJpeg2000(std::string data, int shrink = 0);
+// `expected` is how many components the colours of the image have, which counts where the data do not tell; 0: unknown.
+Jpeg2000 ReadJpeg2000(std::string data, int shrink = 0, int expected = 0);
 // Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100.
 std::string WriteJpeg2000(RowReader& rows, int quality);
 

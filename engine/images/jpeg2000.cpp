@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr uint64_t kMostSamples = uint64_t{1} << 26;  // unpacked at a time; each takes 4 bytes
+constexpr uint64_t kMostSamples = uint64_t{1} << 24;  // unpacked at a time; each takes 4 bytes
 
 // ---- What the data say ----------------------------------------------------------------------------------------------
 
@@ -532,7 +532,17 @@ class Jpeg2000Rows : public RowReader {
 
 }  // namespace
 
-Jpeg2000 ReadJpeg2000(std::string data, int shrink) {
+namespace {
+
+// By its header; 0 for others.
+size_t ColoursOf(std::string_view profile) {
+  std::string_view const space = profile.substr(std::min<size_t>(profile.size(), 16), 4);
+  return space == "GRAY" ? 1 : space == "RGB " || space == "Lab " ? 3 : space == "CMYK" ? 4 : 0;
+}
+
+}  // namespace
+
+Jpeg2000 ReadJpeg2000(std::string data, int shrink, int expected) {
   auto const picture = std::make_shared<Picture>(std::move(data), shrink);
   Boxes const& facts = picture->Facts();
 
@@ -560,10 +570,17 @@ Jpeg2000 ReadJpeg2000(std::string data, int shrink) {
     return facts.colours == space.code && colours.size() >= space.channels;
   });
   Conversion convert = nullptr;
+  size_t count = colours.size();
   if (known != std::end(kSpaces)) {
-    colours.resize(known->channels);  // what else there is has no colour
+    count = known->channels;
     result.space = known->space;
     convert = known->convert;
+  } else if (count == 2 || count == size_t(expected) + 1 || count == ColoursOf(facts.profile) + 1) {
+    count--;
+  }
+  if (count < colours.size()) {  // what else there is has no colour
+    if (facts.definitions.empty()) alpha = colours[count];
+    colours.resize(count);
   }
   // Whatever they are called: nobody halves red or blue.
   bool const isYcc = colours.size() == 3 && !picture->IsCoarse(colours[0]) && picture->IsCoarse(colours[1]);

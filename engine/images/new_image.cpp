@@ -5,6 +5,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/number.h"
 #include "engine/codecs/codec.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
@@ -185,9 +186,9 @@ QorObj NewSoftMask(QorDoc store, Image const& image) {
   if (!alpha) return {};
   QorObj const entries = NewDictionary({});
   PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
-  if (image.softMaskInData == 2) {  // mixed with black already
+  if (image.softMaskInData == 2) {
     QorObj const matte = NewArray({});
-    for (int i = 0; i < image.shape.components; i++) PutItem(matte, i, NewInteger({}, 0));
+    for (double const level : image.matte) InsertItem(matte, CountItems(matte), NewNumber({}, FormatReal(level)));
     PutEntry(entries, Names::Matte, matte);
   }
   return NewImage(store, entries, std::move(alpha), {Names::FlateDecode});

@@ -127,8 +127,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
     Attempt([&] {
       alpha = PlacedBitmap(PixelsIn(image, ImagePart::Alpha, place, item.box, nullptr, around).colors, place,
                            isInterpolated);
-      if (image.softMaskInData != kMultiplied) return;
-      readMatte(image.matte.empty() ? std::vector<double>(image.space->Components()) : image.matte);
+      if (image.softMaskInData == kMultiplied) readMatte(image.matte);
     });
   }
   QorObj const masks[] = {image.softMask, image.mask};

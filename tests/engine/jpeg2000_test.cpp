@@ -72,6 +72,15 @@ TEST(Jpeg2000, BoxesSayWhatComponentsMean) {
   EXPECT_EQ(std::string(8 * 8 * 3, 77), ReadSamples(ReadJpeg2000(WithBoxes(WriteJpeg2000(gray, 100), video)).rows));
 }
 
+TEST(Jpeg2000, WithoutBoxesHasTheColoursOfItsImage) {
+  std::string const data = Packed(4), bare = data.substr(data.find("\xFF\x4F"));
+  EXPECT_EQ(4, ReadJpeg2000(bare).rows->Shape().components);
+  Jpeg2000 picture = ReadJpeg2000(bare, 0, 3);
+  EXPECT_EQ(3, picture.rows->Shape().components);
+  ASSERT_TRUE(picture.alpha);
+  EXPECT_EQ(Samples(4, 8)[3], ReadSamples(std::move(picture.alpha))[0]);
+}
+
 TEST(Jpeg2000, ComesOutSmallerWhenAsked) {
   auto const rows = ReadJpeg2000(Packed(3), 2).rows;
   EXPECT_EQ(16u, rows->Shape().width);

@@ -4,8 +4,10 @@
 #include <cmath>
 
 #include "engine/document/pages.h"
+#include "engine/images/image_codecs.h"
 #include "engine/render/page_drawing.h"
 #include "tests/engine/document_support.h"
+#include "tests/engine/image_support.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
@@ -58,6 +60,15 @@ Drawn Draw(std::string const& pdf, PageDrawing drawing = {}) {
   return drawn;
 }
 
+// Red with half its opacity, without a word about its channels.
+std::string FaintJpeg2000() {
+  MadeRows rows({8, 8, 4, 8}, [](uint32_t, uint32_t, int component) {
+    return component == 0 ? 255 : component == 3 ? 128 : 0;
+  });
+  std::string const data = WriteJpeg2000(rows, 100);
+  return data.substr(data.find("\xFF\x4F"));
+}
+
 TEST(RenderedPages, LookAsTheirContentSays) {
   struct {
     char const* what;
@@ -72,6 +83,13 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        80,
        50,
        "0,255,0"},
+      {"JPEG 2000 data bring their own opacity",
+       "100 0 0 100 0 0 cm /I Do",
+       {"<</XObject<</I 6 0 R>>>>",
+        Stream("/Subtype/Image/Filter/JPXDecode/ColorSpace/DeviceRGB/SMaskInData 1", FaintJpeg2000())},
+       50,
+       50,
+       "255,127,127"},
       {"neighbours leave no seam", "1 0 0 rg 0 0 50.3 100 re f 50.3 0 49.7 100 re f", {"<<>>"}, 50, 50, "255,0,0"},
       {"a mask within a group is drawn while the group waits",
        "/F Do",

@@ -133,6 +133,9 @@ ReadPicture ReadGif(PictureFile const& file) {
   for (int y = 0; y < image->sy; y++) {
     picture.samples.insert(picture.samples.end(), image->pixels[y], image->pixels[y] + image->sx);
   }
+  if (image->transparent >= 0) {
+    for (uint8_t const index : picture.samples) picture.alpha.push_back(index == image->transparent ? 0 : 255);
+  }
   return picture;
 }
 

@@ -77,16 +77,6 @@ struct Position {
   uint64_t at = 0;
 };
 
-void SetBackground(png_structp png, png_infop info) {
-  png_color_16p background = nullptr;
-  if (png_get_bKGD(png, info, &background)) {
-    png_set_background(png, background, PNG_BACKGROUND_GAMMA_FILE, 1, 1);
-  } else {
-    png_color_16 white{255, 65535, 65535, 65535, 65535};
-    png_set_background(png, &white, PNG_BACKGROUND_GAMMA_SCREEN, 0, 1);
-  }
-}
-
 // The last component of each pixel becomes the alpha.
 void SplitAlpha(Picture& picture) {
   uint32_t const colors = --picture.components;
@@ -146,7 +136,6 @@ ReadPicture ReadPng(PictureFile const& file) {
   Png library(Png::Way::Read);
   png_structp const png = library.png;
   png_infop const info = library.info;
-  int colorType = 0;
   png_charp profileName = nullptr;
   png_bytep profile = nullptr;
   uint32_t profileSize = 0;
@@ -160,13 +149,10 @@ ReadPicture ReadPng(PictureFile const& file) {
     });
     png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
     png_read_info(png, info);
-    colorType = png_get_color_type(png, info);
     png_set_strip_16(png);
-    if (colorType == PNG_COLOR_TYPE_PALETTE) {
-      png_set_packing(png);
-      png_set_expand(png);
-      SetBackground(png, info);
-    }
+    bool const hasPalette = png_get_color_type(png, info) == PNG_COLOR_TYPE_PALETTE;
+    // Transparent colours become alpha.
+    if (hasPalette || png_get_valid(png, info, PNG_INFO_tRNS)) png_set_expand(png);
     int compression;
     double gamma;
     if (png_get_iCCP(png, info, &profileName, &compression, &profile, &profileSize)) {

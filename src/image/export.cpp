@@ -166,16 +166,13 @@ std::vector<uint8_t> GrayOf(CoreElement mask, Picture const& picture) {
 // Pixels whose samples all lie within the ranges of the key are transparent.
 std::vector<uint8_t> AlphaOfKey(QorObj key, Picture const& picture) {
   uint32_t const components = picture.components;
-  if (picture.bits > 8 || Qor::CountItems(key) < int32_t(2 * components)) return {};
+  if (Qor::CountItems(key) < int32_t(2 * components)) return {};
   std::vector<int32_t> limits;
   for (uint32_t i = 0; i < 2 * components; i++) limits.push_back(Qor::GetInteger(Qor::GetItem(key, int32_t(i))));
-  std::vector<uint8_t> alpha, row(size_t{picture.width} * components);
+  std::vector<uint8_t> alpha;
   alpha.reserve(size_t{picture.width} * picture.height);
   for (size_t y = 0; y < picture.height; y++) {
-    UnpackSamples(picture.Row(y), row.size(), picture.bits, row.data());
-    for (size_t i = 0; i < row.size(); i += components) {
-      bool isKey = true;
-      for (uint32_t c = 0; c < components; c++) isKey &= row[i + c] >= limits[2 * c] && row[i + c] <= limits[2 * c + 1];
+    for (uint8_t const isKey : PixelsWithin(limits, picture.Row(y), picture.width, picture.bits)) {
       alpha.push_back(isKey ? 0 : 255);
     }
   }
@@ -228,7 +225,7 @@ void TakeSoftMask(CoreElement image, Picture& picture) {
 Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
   Image const image = Convert(AddCoreReference(element), needs);
   Picture picture = ReadSamples(image.Get());
-  if (needs.takesAlpha) TakeAlpha(element, picture);
+  if (needs.takesAlpha) TakeAlpha(image.Get(), picture);
   if (std::unique_ptr<CColorSpace> const space = SpaceOf(image)) {
     if (space->GetName() == u"Indexed") {
       picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
@@ -238,7 +235,7 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
     picture.inks = InksOf(*space);
   }
   Decode(image.Get(), picture);
-  if (needs.takesAlpha) TakeSoftMask(element, picture);
+  if (needs.takesAlpha) TakeSoftMask(image.Get(), picture);
   return picture;
 }
 

@@ -129,8 +129,7 @@ void TakePixels(uint8_t const* source, std::vector<uint32_t> const& columns, siz
   for (uint32_t const column : columns) target = std::copy_n(source + column * size, size, target);
 }
 
-// ---- What the dictionary says besides
-// --------------------------------------------------------------------------------
+// ---- What the dictionary says besides -------------------------------------------------------------------------------
 
 QorObj StreamOf(CoreElement image) {
   QorObj stream;
@@ -144,19 +143,10 @@ Image StencilOfKey(CoreElement source, QorObj key, QorDoc store) {
   std::vector<int32_t> limits;
   for (uint32_t i = 0; i < 2 * shape.components; i++) limits.push_back(Qor::GetInteger(Qor::GetItem(key, int32_t(i))));
   SampleStream const samples(source);
-  std::vector<uint8_t> packed(shape.RowBytes()), row(size_t{shape.width} * shape.components);
+  std::vector<uint8_t> row(shape.RowBytes());
   MadeRows const stencil((shape.width + 7) / 8, shape.height, [&](uint8_t* bits) {
-    samples.Read(packed.data(), packed.size());
-    UnpackSamples(packed.data(), row.size(), shape.bits, row.data());
-    std::fill_n(bits, (shape.width + 7) / 8, uint8_t{0});
-    uint8_t const* sample = row.data();
-    for (uint32_t x = 0; x < shape.width; x++) {
-      bool isHidden = true;
-      for (uint32_t c = 0; c < shape.components; c++, sample++) {
-        isHidden &= *sample >= limits[2 * c] && *sample <= limits[2 * c + 1];
-      }
-      if (isHidden) bits[x / 8] |= uint8_t(0x80 >> x % 8);
-    }
+    samples.Read(row.data(), row.size());
+    PackSamples(PixelsWithin(limits, row.data(), shape.width, shape.bits).data(), shape.width, 1, bits);
   });
   CoreImageRecord info;
   info.attributes = ImageAttributes::XObject | ImageAttributes::Mask;
@@ -175,7 +165,7 @@ void CopyMask(CoreElement source, CoreElement target, QorObj from, QorObj to, Re
   bool const isKey = Qor::TypeOf(mask) == ObjectType::Array && Qor::CountItems(mask) >= int32_t(2 * old.components);
   if (!isKey) {
     if (Qor::TypeOf(mask) == ObjectType::Stream) Qor::PutByKey(to, "Mask", mask);
-  } else if (remaking.isLossy && old.bits <= 8) {
+  } else if (remaking.isLossy) {
     Image const stencil = StencilOfKey(source, mask, Qor::GetStore(to));
     Qor::PutByKey(to, "Mask", StreamOf(stencil.Get()));
   } else {
@@ -213,10 +203,12 @@ void CopyDecode(CoreElement source, CoreElement target) {
   ZURIdidWrite::SetDecode(target, decode.data(), uint32_t(decode.size()));
 }
 
-Image RemakeSoftMask(CoreElement mask, Remaking const& remaking) {
+// A mask has a size of its own. It follows that of its image, but does not become coarser than that.
+Image RemakeSoftMask(CoreElement mask, Remaking::Step step, Shape const& image) {
   Shape const shape(mask);
-  Remaking::Step const& step = remaking.step;
-  if ((step.x == 1 && step.y == 1) || shape.width < step.x || shape.height < step.y) return AddCoreReference(mask);
+  step.x = std::min(step.x, std::max(1., double(shape.width) / image.width));
+  step.y = std::min(step.y, std::max(1., double(shape.height) / image.height));
+  if (step.x == 1 && step.y == 1) return AddCoreReference(mask);
   Remaking smaller;
   smaller.step = step;
   return RemakeImage(mask, smaller, NewFilter("FlateDecode").Record());
@@ -250,9 +242,9 @@ Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRe
   CoreImageRecord info;
   ZURIdidRead::GetImageInfo(source, &info, sizeof info);
   std::fill(std::begin(info.decode), std::end(info.decode), Fixed());
-  CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(source);
   FixedMatrix const unit = FixedMatrix::Identity();
   auto const create = [&](CoreStream samples) {
+    CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(source);  // until somebody else asks for it
     return Image(ZURIdidWrite::CreateImageInStore(&info, sizeof info, &unit, 0, space, nullptr, &filters, samples,
                                                   nullptr, 0, store));
   };
@@ -284,7 +276,7 @@ Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRe
   CopyDecode(source, made.Get());
   if (ZURIdidRead::HasSoftMask(source)) {
     Image const mask(ZURIdidRead::GetSoftMask(source));
-    if (mask) ZURIdidWrite::SetSoftMask(made.Get(), RemakeSoftMask(mask.Get(), remaking).Get());
+    if (mask) ZURIdidWrite::SetSoftMask(made.Get(), RemakeSoftMask(mask.Get(), step, Shape(made.Get())).Get());
   }
   if (Qor::TypeOf(from) != ObjectType::Stream) return made;
   QorObj const to = StreamOf(made.Get());

@@ -24,7 +24,7 @@ namespace {
 
 // The images X1, X2 and so on of a page, in objects from 5 on, and an inline one.
 std::string PageWith(std::vector<std::string> const& images) {
-  std::string content = "q 60 0 0 30 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /G ID ab EI Q", resources;
+  std::string content = "q 60 0 0 30 0 0 cm BI /W 2 /H 1 /BPC 8 /CS [/I /G 1 <00ff>] ID ab EI Q", resources;
   std::string objects;
   for (size_t i = 0; i < images.size(); i++) {
     std::string const number = std::to_string(i + 1), id = std::to_string(i + 5);
@@ -143,6 +143,11 @@ TEST_F(Images, KeepTheirMasksInAnotherResolution) {
   EXPECT_TRUE(Qor::HasKey(mask.GetQorObj(), "Matte"));
   EXPECT_TRUE(Qor::HasKey(mask.GetQorObj(), "Decode"));
   EXPECT_EQ(2, Qor::CountItems(Qor::GetByKey(small.GetStream()->GetDict().GetQorObj(), "Mask")));
+
+  auto const coarse = Open(
+      {"/Width 4/Height 2/ColorSpace/DeviceGray/SMask 6 0 R|12345678", "/Width 2/Height 2/ColorSpace/DeviceGray|abcd"});
+  coarse->SetMatrix({4, 0, 0, 2, 0, 0});
+  EXPECT_EQ("2x1x1x8 ab", TextOf(*coarse->ChangeResolution(36).GetSoftMask()));  // no coarser than its image
 }
 
 TEST_F(Images, AreStoredWithAnyCompression) {
@@ -191,6 +196,7 @@ TEST_F(Images, InTheContentBecomeObjectsWhenTheyAreStoredAnew) {
   EXPECT_EQ(nullptr, image->GetStream());
   EXPECT_EQ("The image is not XObject.", ErrorOf([&] { image->GetIntent(); }));
   EXPECT_EQ("2x1x1x8 ab", TextOf(*image));
+  EXPECT_EQ(20, image->ChangeResolution(24).GetWidth());
   image->SetCompression(ImageCompression::LZW);
   EXPECT_EQ("2x1x1x8 ab", TextOf(*image));
   EXPECT_NE(nullptr, image->GetStream());
@@ -222,6 +228,12 @@ TEST_F(Images, LeaveDocumentsAsTheyAreSeen) {
       {{gray + "/ColorSpace[/Separation/Red/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]|ff00"},
        "ff0000ffffff"},
       {{gray + "/Mask[16 32]|1050"}, "1050", "", "00ff"},
+      {{gray + "/BitsPerComponent 16/Mask[4096 5000]|10000fff"}, "10000fff", "", "00ff"},
+      {{gray + "/ColorSpace[/Separation/Red/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>]"
+               "/Mask[0 16]|ff00"},
+       "ff0000ffffff",
+       "",
+       "ff00"},
       {{gray + "/Mask 6 0 R|1050", gray + "/ImageMask true/BitsPerComponent 1|40"}, "1050", "", "ff00"},
       {{gray + "/SMask 6 0 R|1050", gray + "/BitsPerComponent 4|f3"}, "1050", "", "ff33"},
       {{gray + "/SMask 6 0 R|4050", gray + "/Matte[0]|80ff"}, "8050", "", "80ff"},

@@ -51,9 +51,13 @@ class GlyphCollector : public Sink {
   PageGlyphs& page_;
   std::vector<Box> visible_;  // for each direction, measured along and up: what lies outside is off the page
 
-  // What was shown last, which the next text mostly shares.
-  Matrix lastMatrix_;
-  WordFont* font_ = nullptr;
+  // What the looks were made of, since text mostly goes back to one of the last.
+  struct Origin {
+    Matrix matrix;
+    WordFont* font;
+  };
+  std::vector<Origin> origins_;
+  uint32_t look_ = 0;  // that of the text being taken
 
   struct Mark {
     size_t firstGlyph;
@@ -98,9 +102,14 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   Matrix matrix = Matrix{text.size * text.scale, 0, 0, text.size, 0, 0} * shown.matrix;
   matrix.e = matrix.f = 0;
   bool const isInvisible = text.mode == TextRenderMode::Invisible;
-  if (!page_.looks.empty() && matrix == lastMatrix_) {
-    Look const& last = page_.looks.back();
-    if (last.font == text.font && last.isInvisible == isInvisible && last.fill == state.fill) return true;
+  constexpr size_t kLast = 8;
+  for (size_t i = origins_.size(); i > 0 && i + kLast > origins_.size(); i--) {
+    Look const& known = page_.looks[i - 1];
+    if (known.font == text.font && matrix == origins_[i - 1].matrix && known.isInvisible == isInvisible &&
+        known.fill == state.fill) {
+      look_ = static_cast<uint32_t>(i - 1);
+      return true;
+    }
   }
 
   bool const isVertical = text.font->IsVertical();
@@ -113,17 +122,18 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   double size = side.x * across.x + side.y * across.y;
   if (size < 0) side = side * -1, size = -size;  // mirrored
 
-  font_ = &fonts_.Of(text.font, options_);
+  WordFont& font = fonts_.Of(text.font, options_);
   Look look;
   look.font = text.font;
   look.fill = state.fill;
-  look.size = static_cast<float>(size * font_->em);
-  look.ascent = static_cast<float>(size * font_->ascent);
-  look.descent = static_cast<float>(size * font_->descent);
+  look.size = static_cast<float>(size * font.em);
+  look.ascent = static_cast<float>(size * font.ascent);
+  look.descent = static_cast<float>(size * font.descent);
   look.direction = DirectionFor(unit, side);
   look.isInvisible = isInvisible;
+  look_ = static_cast<uint32_t>(page_.looks.size());
   page_.looks.push_back(std::move(look));
-  lastMatrix_ = matrix;
+  origins_.push_back({matrix, &font});
   return true;
 }
 
@@ -142,7 +152,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   TextState const& text = shown.state.text;
   if (options_.noTextRenderMode3 && text.mode == TextRenderMode::Invisible) return;
   if (page_.glyphs.size() > kMostGlyphs || !Prepare(shown)) return;
-  Look const& look = page_.looks.back();
+  Look const& look = page_.looks[look_];
+  WordFont& font = *origins_[look_].font;
   Direction const direction = page_.directions[look.direction];
   Box const visible = visible_[look.direction];
   bool const isVertical = text.font->IsVertical();
@@ -150,10 +161,9 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     return direction.Along(shown.matrix.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}));
   };
   double const characterSpacing = spacing(text.characterSpacing), wordSpacing = spacing(text.wordSpacing);
-  auto const number = static_cast<uint32_t>(page_.looks.size() - 1);
 
   shown.ForEachCharacter([&](FontCode code, Matrix const& matrix, Point advance) {
-    WordFont::Character const& character = font_->CharacterOf(code);
+    WordFont::Character const& character = font.CharacterOf(code);
     Point const origin = isVertical ? matrix(text.font->VerticalOf(code).origin) : Point{matrix.e, matrix.f};
     double const start = direction.Along(origin), next = start + direction.Along(advance);
     double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
@@ -165,7 +175,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     glyph.text = character.text;
     glyph.length = character.length;
     glyph.kind = character.kind;
-    glyph.look = number;
+    glyph.look = look_;
     bool const isOutside = !(glyph.end >= visible.left && glyph.start <= visible.right &&
                              glyph.base + look.ascent >= visible.bottom && glyph.base + look.descent <= visible.top);
     if (isOutside) return;
@@ -333,6 +343,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
   PageGlyphs glyphs;
   size_t& usualGlyphs = document.Part<WordFonts>().usualGlyphs;
   glyphs.glyphs.reserve(usualGlyphs);
+  glyphs.looks.reserve(16);
   GlyphCollector collector(document, options, VisibleBox(document, page), glyphs);
   Interpreter interpreter(document, collector);
   collector.BeginPage(page);

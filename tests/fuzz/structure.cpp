@@ -1,10 +1,14 @@
-// Makes documents whose bookmarks, labels, attachments and layers lead to each other in any way, and walks and changes
-// them. The bytes it gets decide what is where; they last for one document or for many.
+// Makes documents whose bookmarks, labels, attachments, layers and annotations lead to each other in any way, and walks
+// and changes them. The bytes it gets decide what is where; they last for one document or for many.
+#include <algorithm>
 #include <exception>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "annotations/link.h"
+#include "annotations/text_markup.h"
+#include "content/form.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -95,8 +99,20 @@ class Writer {
     return "<</Type/Page/Parent " + Reference() + "/Annots" + References() + "/AA<</O " + Reference() + ">>>>";
   }
 
+  std::string Annotation() {
+    std::string entries;
+    for (char const* const key : {"/Rect ", "/L ", "/QuadPoints ", "/Vertices ", "/InkList ", "/LE ", "/IC ", "/BS ",
+                                  "/AP ", "/OC ", "/Popup "}) {
+      if (Choose(2)) entries += key + (Choose(2) ? "[0 9 9 9 0 0 9 0]" : Value(1));
+    }
+    return "<</Subtype" +
+           OneOf({"/Line", "/Polygon", "/PolyLine", "/Ink", "/Highlight", "/Underline", "/Link", "/FreeText",
+                  "/Circle"}) +
+           "/Contents" + Text() + "/A " + Reference() + entries + ">>";
+  }
+
   std::string Object() {
-    switch (Choose(11)) {
+    switch (Choose(12)) {
       case 0:
       case 1:
       case 2:
@@ -119,6 +135,8 @@ class Writer {
                "/DA(/F 1 Tf)" + OneOf({"/Dest ", "/A ", "/Popup "}) + Value(1) + ">>";
       case 9:
         return "<</Fields" + References() + "/CO" + References() + "/DR<</Font<</F " + Reference() + ">>>>>>";
+      case 10:
+        return Annotation();
       default:
         return Value();
     }
@@ -159,7 +177,21 @@ void Walk(COptionalContentOrderArray const& order) {
   }
 }
 
+void Walk(CPage page, CPage const& other) {
+  for (int32_t i = 0; i < std::min(page.GetNumAnnotations(), 5); i++) {
+    Try([&] {
+      auto const found = page.GetAnnotation(i);
+      if (!found) return;
+      Try([&] { found->SetNormalAppearance(found->GenerateAppearance().get()); });
+      if (auto const* const mark = dynamic_cast<CTextMarkupAnnotation*>(found.get())) mark->GetAnnotatedText(true);
+      if (auto const* const link = dynamic_cast<CLinkAnnotation*>(found.get())) link->CopyTo(other, {1, 2});
+    });
+  }
+  page.RemoveAnnotation(0);
+}
+
 void Use(CDocument& document, CDocument& other) {
+  Try([&] { Walk(CPage(document, 0), CPage(other, 0)); });
   Try([&] { Walk(document.GetBookmarkRoot()); });
   Try([&] {
     CBookmark made = document.GetBookmarkRoot().CreateNewChild(u"new");

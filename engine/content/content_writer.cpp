@@ -494,6 +494,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
     if (known.isChanged) composer.Resources().SetDefaultSpace(key, known.space ? known.space->Object() : QorObj());
   }
   result.resources = composer.Resources().Dictionary();
+  result.sources = composer.Resources().Sources();
   return result;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 
 #include "engine/content/element.h"
@@ -9,7 +10,8 @@
 
 struct NewContent {
   std::string text;
-  QorObj resources;  // a new dictionary, attached to nothing
+  QorObj resources;             // a new dictionary, attached to nothing
+  std::set<Document*> sources;  // from which objects were copied in
 };
 
 // Composes the content for a document. Elements that nobody has touched keep their operators and numbers. What the

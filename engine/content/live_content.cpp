@@ -9,6 +9,7 @@
 #include "engine/document/pages.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/structure/layers.h"
 
 namespace {
 
@@ -37,6 +38,10 @@ QorObj NewFormStream(Document& document, std::string_view text, QorObj resources
   if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
   PutEntry(stream, Names::Resources, resources);
   return stream;
+}
+
+void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
+  for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
 
 }  // namespace
@@ -80,18 +85,19 @@ void LiveContent::WritePage(QorObj page) {
   Held& held = found->second;
   uint64_t const edits = EditCount();
   EntryId const before = document_.Store().EntryCount();
-  QorObj stream, resources;
+  NewContent content;
+  QorObj stream;
   try {
-    NewContent const content = ComposeContent(document_, *held.content, held.text);
+    content = ComposeContent(document_, *held.content, held.text);
     stream = NewContentStream(document_, content.text);
-    resources = content.resources;
   } catch (...) {
     document_.Store().TakeBack(before);
     throw;
   }
   PutEntry(page, Names::Contents, stream);
-  PutEntry(page, Names::Resources, resources);
+  PutEntry(page, Names::Resources, content.resources);
   held.written = edits;
+  AddLayersFrom(content.sources, document_);
 }
 
 void LiveContent::ReadPageAgain(QorObj page) {
@@ -157,11 +163,13 @@ void LiveContent::WritePendingChanges() {
     ReplaceContentStream(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     form.held->written = edits;
+    AddLayersFrom(form.content.sources, document_);
   }
 }
 
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
   NewContent const composed = ComposeContent(document, content, {});
+  AddLayersFrom(composed.sources, document);
   return NewFormStream(document, composed.text, composed.resources, box, matrix);
 }
 
@@ -189,6 +197,7 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
   QorObj resources = content.resources;
   if (&target != &source) {
     resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
+    AddCopiedLayers(source, target);
   }
   QorObj const form = NewFormStream(target, content.text, resources, *box, turned);
   if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {

@@ -42,8 +42,9 @@ NewResources::NewResources(Document& target, QorObj old)
 }
 
 // The object itself, or a copy that can lie here.
-QorObj NewResources::Bring(QorObj object) const {
+QorObj NewResources::Bring(QorObj object) {
   QorDoc const store = target_.Store().Handle();
+  if (Document* const source = Document::Find(object); source && source != &target_) sources_.insert(source);
   if (!IsIndirect(object)) return Copy(object, store, Indirect::No);
   if (GetStore(object) == store) return object;
   return Import(*ObjectStore::Find(GetStore(object)), target_.Store()).Bring(object);

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -26,14 +27,16 @@ class NewResources {
   void ForgetUnused(std::string_view newText);
 
   QorObj Dictionary() const { return dictionary_; }
+  std::set<Document*> const& Sources() const { return sources_; }  // from which objects were copied in
 
  private:
-  QorObj Bring(QorObj object) const;
+  QorObj Bring(QorObj object);
   QorObj NeedCategory(ResourceKind kind);
 
   Document& target_;
   QorObj const dictionary_;
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
+  std::set<Document*> sources_;
 };
 
 // Whether ForgetUnused would drop anything.

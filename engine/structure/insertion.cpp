@@ -15,6 +15,7 @@
 #include "engine/structure/copies.h"
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/layers.h"
 
 namespace {
 
@@ -103,7 +104,7 @@ class Copying {
       if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
     }
     AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
-    if (import_) AddLayers();
+    if (import_) AddCopiedLayers(source_, target_);
   }
 
   // For the pages that come next.
@@ -362,39 +363,6 @@ class Copying {
       if (QorObj const kid = Mapped(GetItem(kids, i))) Append(newKids, kid);
     }
     PutEntry(to, Names::Kids, newKids);
-  }
-
-  // ---- Layers -------------------------------------------------------------------------------------------------------
-
-  // Optional content that came along keeps the state in which the source shows it.
-  void AddLayers() {
-    QorObj const properties = GetEntry(source_.Store().Catalog(), Names::OCProperties);
-    QorObj const groups = GetEntry(properties, Names::OCGs), defaults = GetEntry(properties, Names::D);
-    std::vector<std::pair<QorObj, bool>> copied;
-    for (int32_t i = 0; i < CountItems(groups); i++) {
-      QorObj const group = GetItem(groups, i);
-      if (QorObj const copy = import_->Find(group)) {
-        bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
-                              ? Contains(GetEntry(defaults, Names::ON), group)
-                              : !Contains(GetEntry(defaults, Names::OFF), group);
-        copied.emplace_back(copy, isOn);
-      }
-    }
-    if (copied.empty()) return;
-
-    QorObj const catalog = target_.Store().Catalog();
-    bool const isNew = !IsDictionary(GetEntry(catalog, Names::OCProperties));
-    QorObj const newProperties = NeedDictionary(store_, catalog, Names::OCProperties);
-    QorObj const newGroups = NeedArray(store_, newProperties, Names::OCGs);
-    QorObj const newDefaults = NeedDictionary(store_, newProperties, Names::D);
-    if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store_));
-    bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
-    for (auto const& [group, isOn] : copied) {
-      if (Contains(newGroups, group)) continue;
-      Append(newGroups, group);
-      if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, group);
-      if (isOn != isOnAtFirst) Append(NeedArray(store_, newDefaults, isOn ? Names::ON : Names::OFF), group);
-    }
   }
 
   Document& source_;

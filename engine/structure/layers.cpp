@@ -12,6 +12,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/import.h"
 #include "engine/objects/users.h"
 #include "engine/objects/watch.h"
 
@@ -651,6 +652,35 @@ bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
   if (std::all_of(marks.begin(), marks.end(), show) && std::all_of(marks.begin(), marks.end(), isShown)) return true;
   context.context.states = old;
   return false;
+}
+
+void AddCopiedLayers(Document& source, Document& target) {
+  QorObj const groups = GetEntry(Properties(source), Names::OCGs), defaults = GetEntry(Properties(source), Names::D);
+  Import copies(source.Store(), target.Store());
+  std::vector<std::pair<QorObj, bool>> copied;
+  for (int32_t i = 0; i < CountItems(groups); i++) {
+    QorObj const group = GetItem(groups, i);
+    if (QorObj const copy = copies.Find(group)) {
+      bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
+                            ? Contains(GetEntry(defaults, Names::ON), group)
+                            : !Contains(GetEntry(defaults, Names::OFF), group);
+      copied.emplace_back(copy, isOn);
+    }
+  }
+  if (copied.empty()) return;
+
+  QorDoc const store = target.Store().Handle();
+  bool const isNew = !IsDictionary(Properties(target));
+  QorObj const properties = NeedProperties(target);
+  QorObj const newGroups = GetEntry(properties, Names::OCGs), newDefaults = GetEntry(properties, Names::D);
+  if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store));
+  bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
+  for (auto const& [group, isOn] : copied) {
+    if (Contains(newGroups, group)) continue;
+    Append(newGroups, group);
+    if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, group);
+    if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), group);
+  }
 }
 
 void FillLayerSlots() {

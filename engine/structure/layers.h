@@ -25,3 +25,6 @@ class PrintingContext {
 // Switches groups in the context so that it shows all of these marks. False, with the context unchanged, when no
 // switching does it.
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);
+
+// Optional content that was copied into another document keeps the state in which the source shows it at first.
+void AddCopiedLayers(Document& source, Document& target);

@@ -53,7 +53,7 @@ class CContent : public HasImplementation<CContentImpl> {
   // Around all elements; turned inside out when there is nothing to see.
   CRect GetBoundingBox() const;
 
-  // Drops what the context hides and makes the rest plain content. Answers whether there was anything to do.
+  // Drops what the context hides and makes the rest plain content. True when that is done.
   bool FlattenOptionalContent(COptionalContentContext const& context);
 
   // What device colours mean here: DefaultGray, DefaultRGB or DefaultCMYK. Null for the device itself.

@@ -6,6 +6,7 @@
 #include "engine/api/page_pde_content.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
+#include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "tests/engine/save_support.h"
@@ -290,6 +291,20 @@ TEST(Elements, AreFlattenedOnTheirPageAlone) {
   EXPECT_EQ(forms.TextOf(GetElement(content, 0)), before);
   PagePDEContent::ReleaseContent(other, content);
   RARuziv::ReleasePage(other);
+}
+
+TEST(Elements, StayHiddenInOtherDocuments) {
+  FormsInCircles const forms;
+  TestDocument const other(WithContent(""));
+  CorePage const page = RARuziv::AcquirePage(other, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  InsertElement(content, ContentPosition::Last, GetElement(forms.content, 0));
+  PagePDEContent::WriteContent(page, 0);
+  QorObj const layers = GetEntry(Document::Of(other.doc).Store().Catalog(), Names::OCProperties);
+  EXPECT_EQ(CountItems(GetEntry(layers, Names::OCGs)), 1);
+  EXPECT_EQ(CountItems(GetEntry(GetEntry(layers, Names::D), Names::OFF)), 1);
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
 }
 
 TEST(Elements, HaveCopiesWithContentOfTheirOwn) {

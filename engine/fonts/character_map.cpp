@@ -363,7 +363,11 @@ void CharacterMap::ForEachCode(std::function<void(FontCode)> const& procedure) c
 
 // ---- Text -----------------------------------------------------------------------------------------------------------
 
-bool CharacterMap::HasText() const { return !texts_.empty() || !cids_.empty() || (base_ && base_->HasText()); }
+bool CharacterMap::HasText() const {
+  auto const isBlank = [](Range const& range) { return range.value == ' ' && range.first == range.last; };
+  bool const hidesText = texts_.size() > 2 && std::all_of(texts_.begin(), texts_.end(), isBlank);
+  return (!texts_.empty() && !hidesText) || !cids_.empty() || (base_ && base_->HasText());
+}
 
 std::u16string CharacterMap::TextOf(uint32_t code) const {
   for (CharacterMap const* map = this; map; map = map->base_.get()) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <set>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -249,6 +248,7 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
     if (options_.preciseQuad) page_.inks.resize(first);
     return;
   }
+  size_t const marked = first;
   size_t last = glyphs.size();
   while (first < last && glyphs[first].length && text.substr(0, glyphs[first].length) == glyphs[first].Text()) {
     text.remove_prefix(glyphs[first++].length);
@@ -256,6 +256,16 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
   while (first < last && glyphs[last - 1].length && glyphs[last - 1].length <= text.size() &&
          text.substr(text.size() - glyphs[last - 1].length) == glyphs[last - 1].Text()) {
     text.remove_suffix(glyphs[--last].length);
+  }
+  if (first == last && !text.empty()) {
+    // One of them stands for all that is left.
+    if (first > marked) {
+      first--;
+      text = {text.data() - glyphs[first].length, text.size() + glyphs[first].length};
+    } else if (last < glyphs.size()) {
+      text = {text.data(), text.size() + glyphs[last].length};
+      last++;
+    }
   }
   if (first == last) return;
   static constexpr char16_t kSoftHyphen = 0xAD;
@@ -284,12 +294,11 @@ void GlyphCollector::NumberTagged(StructureOrder& order) {
     auto const [place, isNew] = places.try_emplace({tag.owner.value, tag.number});
     if (isNew && tag.number >= 0) place->second = order.PlaceOf(tag.owner, tag.number);
   }
-  std::set<StructureOrder::Place> sorted{{}};  // the first one stands for none
-  for (auto const& [tag, place] : places) sorted.insert(place);
-  for (Tag const& tag : tags_) {
-    auto const place = sorted.find(places[{tag.owner.value, tag.number}]);
-    page_.tagged.push_back({tag.glyph, static_cast<uint32_t>(std::distance(sorted.begin(), place))});
-  }
+  std::map<StructureOrder::Place, uint32_t> numbers{{}};  // the first one stands for none
+  for (auto const& [tag, place] : places) numbers.emplace(place, 0);
+  uint32_t last = 0;
+  for (auto& [place, number] : numbers) number = last++;
+  for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, numbers[places[{tag.owner.value, tag.number}]]});
 }
 
 // One glyph for each line, with the words that find room there.

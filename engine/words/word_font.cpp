@@ -107,9 +107,11 @@ std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {
       cleaned += u' ';
     } else if (IsPresentationForm(character, keepsLigatures)) {
       utf8proc_int32_t letters[18];
+      constexpr auto kToLetters = static_cast<utf8proc_option_t>(UTF8PROC_DECOMPOSE | UTF8PROC_COMPAT);
       utf8proc_ssize_t const count =
-          utf8proc_decompose_char(static_cast<utf8proc_int32_t>(character), letters, 18, UTF8PROC_COMPAT, nullptr);
-      for (utf8proc_ssize_t j = 0; j < count; j++) AppendCharacter(cleaned, letters[j]);
+          utf8proc_decompose_char(static_cast<utf8proc_int32_t>(character), letters, 18, kToLetters, nullptr);
+      // Marks that stand alone begin with a blank.
+      for (utf8proc_ssize_t j = letters[0] == ' '; j < count; j++) AppendCharacter(cleaned, letters[j]);
     } else if (!IsSilent(character)) {
       AppendCharacter(cleaned, character);
     }

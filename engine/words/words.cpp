@@ -215,7 +215,6 @@ void WordFinder::EndWord() {
   if (!isInWord_) return;
   Word& word = found_.words.back();
   word.end = static_cast<uint32_t>(found_.text.size());
-  if (word.secondLine == UINT32_MAX) word.secondLine = word.end;
   isInWord_ = false;
 }
 
@@ -232,19 +231,19 @@ void WordFinder::AddRow() {
                                         : (unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A));
       if (isBlank) {
         bool const isKept = options_.preserveSpaces && !found_.words.empty() &&
+                            found_.text.size() - found_.words.back().begin < kLongestWord &&
                             (isInWord_ || found_.words.back().end == found_.text.size());
         AddBlank(unit);
         if (isKept && !found_.words.back().isLastOnLine) {
           found_.text += unit;
           found_.places.push_back({number, i, glyph.length});
           found_.words.back().end++;
-          if (found_.words.back().secondLine == found_.words.back().end - 1) found_.words.back().secondLine++;
         }
         continue;
       }
       if (isInWord_ && found_.text.size() - found_.words.back().begin >= kLongestWord) EndWord();
       if (!isInWord_) {
-        found_.words.push_back({static_cast<uint32_t>(found_.text.size()), 0, UINT32_MAX});
+        found_.words.push_back({static_cast<uint32_t>(found_.text.size()), 0});
         isInWord_ = true;
       }
       endsSoftly_ = unit == kSoftHyphen;
@@ -257,8 +256,7 @@ void WordFinder::AddRow() {
 // Whether the word at the end of a line goes on in the next one. A hyphen that only the end of the line has made goes.
 bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
   if (!isInWord_ || !next || !read.endsRow || options_.noHyphenDetection) return false;
-  Word& word = found_.words.back();
-  std::u16string_view const text = std::u16string_view(found_.text).substr(word.begin);
+  std::u16string_view const text = std::u16string_view(found_.text).substr(found_.words.back().begin);
   if (text.size() < 2 || !IsHyphen(text.back()) || next->begin == next->end) return false;
   Line const& line = lines_.lines[read.line];
   if (next->direction != line.direction || std::abs(next->size - line.size) > 0.1F * line.size) return false;
@@ -272,7 +270,7 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
     found_.text.pop_back();
     found_.places.pop_back();
   }
-  word.secondLine = static_cast<uint32_t>(found_.text.size());
+  found_.lineStarts.push_back(static_cast<uint32_t>(found_.text.size()));
   return true;
 }
 
@@ -349,7 +347,8 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
     if (category >= UTF8PROC_CATEGORY_PC && category <= UTF8PROC_CATEGORY_PO) attributes |= WordAttributes::Punctuation;
     if (KindOf(character) == CharacterKind::RightToLeft) attributes |= WordAttributes::RightToLeft;
   }
-  if (word.secondLine < word.end) attributes |= WordAttributes::Hyphenated;
+  auto const lineStart = std::upper_bound(lineStarts.begin(), lineStarts.end(), word.begin);
+  if (lineStart != lineStarts.end() && *lineStart < word.end) attributes |= WordAttributes::Hyphenated;
   if (word.begin < word.end) {
     Look const& look = LookAt(word.begin);
     Direction const& direction = page.directions[look.direction];
@@ -397,8 +396,13 @@ Quad PageWords::QuadOf(Word const& word, uint32_t unit) const {
 
 std::vector<Quad> PageWords::QuadsOf(Word const& word) const {
   std::vector<Quad> quads;
-  if (word.begin < word.secondLine) quads.push_back(Around(word.begin, word.secondLine));
-  if (word.secondLine < word.end) quads.push_back(Around(word.secondLine, word.end));
+  uint32_t begin = word.begin;
+  auto start = std::upper_bound(lineStarts.begin(), lineStarts.end(), begin);
+  for (; start != lineStarts.end() && *start < word.end; ++start) {
+    quads.push_back(Around(begin, *start));
+    begin = *start;
+  }
+  quads.push_back(Around(begin, word.end));
   return quads;
 }
 

@@ -19,7 +19,6 @@ struct Quad {
 
 struct Word {
   uint32_t begin, end;  // in PageWords::text
-  uint32_t secondLine;  // where the rest of a word begins that goes on in the next line; else `end`
   bool hasSpaceAfter = false, isLastOnLine = false, isLastInRegion = false;
 };
 
@@ -53,7 +52,8 @@ class PageWords {
     uint32_t glyph;
     uint16_t part, parts;  // of its width, from the left
   };
-  std::vector<Share> places;  // of each unit of the text
+  std::vector<Share> places;         // of each unit of the text
+  std::vector<uint32_t> lineStarts;  // of words that go on in the next line: the first unit there
   WordOptions options;
 
  private:

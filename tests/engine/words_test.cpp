@@ -17,8 +17,7 @@ std::string Stream(std::string const& content, std::string const& entries = "") 
 }
 
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. In H, "a" to "c"
-// are alef to gimel, "X" is "ffi" and
-// "~" a no-break space.
+// are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   std::string const widths = "/FirstChar 32/Widths[" + [] {
     std::string list;
@@ -33,7 +32,7 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
            entries + ">>",
        Stream(content), font + ">>", font + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
-              "2 beginbfchar <58> <006600660069> <7E> <00A0> endbfchar"),
+              "3 beginbfchar <58> <006600660069> <59> <FB01> <7E> <00A0> endbfchar"),
        Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
        "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>",
        // What is marked with 1 is read before what is marked with 0.
@@ -91,9 +90,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
        "\xD7\x90\xD7\x91\xD7\x92"},
-      {"a ligature", Show("/H 10 Tf (puXn) Tj"), "puffin"},
+      {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),
        "Drucker"},
+      {"more text than the glyphs show", Show("(o) Tj /Span <</ActualText (ffi)>> BDC (f) Tj EMC (ce) Tj"), "office"},
       {"a hyphen that such text leaves out", Show("/Span <</ActualText (a re)>> BDC (a re-) Tj EMC 0 -12 Td (mark) Tj"),
        "a remark"},
       {"nothing in the place of glyphs", Show("/Span <</ActualText ()>> BDC (x) Tj EMC 60 0 Td (seen) Tj"), "seen"},
@@ -145,7 +145,8 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
 }
 
 TEST(Words, HaveQuadsForEveryLetterAndLine) {
-  TestDocument const document(PageOf(Show("(a ab-) Tj 0 -12 Td (cd) Tj /H 10 Tf 0 1 -1 0 100 60 Tm (X) Tj")));
+  TestDocument const document(
+      PageOf(Show("(a ab-) Tj 0 -12 Td (cd-) Tj 0 -12 Td (ef) Tj /H 10 Tf 0 1 -1 0 100 60 Tm (X) Tj")));
   Document& opened = Document::Of(document);
   QorObj const page = opened.Part<Pages>().At(0);
   auto const sides = [](Quad const& quad) { return std::pair(quad.bottomLeft.x, quad.topRight.x); };
@@ -153,13 +154,14 @@ TEST(Words, HaveQuadsForEveryLetterAndLine) {
   PageWords const found = FindWords(opened, page, options);
   ASSERT_EQ(found.words.size(), 3u);
   Word const& word = found.words[1];
-  ASSERT_EQ(Utf16ToUtf8(found.TextOf(word)), "abcd");
+  ASSERT_EQ(Utf16ToUtf8(found.TextOf(word)), "abcdef");
   EXPECT_TRUE(Has(found.AttributesOf(word), WordAttributes::Hyphenated));
   std::vector<Quad> const quads = found.QuadsOf(word);
-  ASSERT_EQ(quads.size(), 2u);
+  ASSERT_EQ(quads.size(), 3u);
   EXPECT_EQ(sides(quads[0]), std::pair(32.0, 44.0));
   EXPECT_EQ(sides(quads[1]), std::pair(20.0, 32.0));
   EXPECT_GT(quads[0].bottomLeft.y, quads[1].topLeft.y);
+  EXPECT_GT(quads[1].bottomLeft.y, quads[2].topLeft.y);
   EXPECT_EQ(sides(found.QuadOf(word, 3)), std::pair(26.0, 32.0));
 
   // A ligature shares its place out, also along a line that goes up.

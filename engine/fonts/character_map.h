@@ -37,8 +37,8 @@ class CharacterMap {
   // Each with its bytes, the map's own before those of its base; no more than a font can use.
   void ForEachCode(std::function<void(FontCode)> const& procedure) const;
 
-  // Whether it says anything about text, and not that all is blank. Some fonts have maps that lead to CIDs where those to text belong: then the
-  // CIDs are the characters.
+  // Whether it says anything about text, and not that all is blank. Some fonts have maps that lead to CIDs where those
+  // to text belong: then the CIDs are the characters.
   bool HasText() const;
   std::u16string TextOf(uint32_t code) const;
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that

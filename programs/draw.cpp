@@ -1,5 +1,5 @@
 // Draws a page with the engine alone, and can tell how long that takes:
-//   draw FILE PICTURE.png [PAGE] [DPI]    PICTURE.png may be "-" for none
+//   draw FILE PICTURE.png [PAGE] [DPI]    PICTURE.png may be PICTURE.ppm, or "-" for none
 //   draw --times N FILE … draws it N times and prints the shortest time, in milliseconds
 //   draw --planes FILE … writes a gray picture for each ink, with its name behind PICTURE; black is the full ink
 #include <png.h>
@@ -100,6 +100,13 @@ int Run(char const* path, char const* picture, int number, double dpi, int times
   }
   if (times > 1) std::printf("%.2f\n", shortest * 1000);
   if (!std::strcmp(picture, "-")) return 0;
+  if (std::string_view(picture).find(".ppm") != std::string_view::npos) {
+    std::FILE* const file = std::fopen(picture, "wb");
+    if (!file) return 1;
+    std::fprintf(file, "P6\n%d %d\n255\n", bitmap.width, bitmap.height);
+    for (int y = 0; y < bitmap.height; y++) std::fwrite(&pixels[y * bitmap.rowBytes], 3, bitmap.width, file);
+    return std::fclose(file);
+  }
   return WritePng(picture, bitmap.width, bitmap.height, PNG_FORMAT_RGB, pixels.get(), bitmap.rowBytes);
 }
 

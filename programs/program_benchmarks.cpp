@@ -123,6 +123,12 @@ Comparison const kComparisons[] = {
      {"mutool draw -q -F txt file.pdf"},
      {kPaths, kLongText},
      "grep -x '[0-9][0-9]*' output || tr -d '[:space:]' <output | wc -m"},
+    {"DrawAPage",
+     "draw file.pdf copy.ppm 1 150",
+     {"mutool draw -q -r 150 -o copy.ppm file.pdf 1",
+      "sh -c 'pdftoppm -r 150 -l 1 file.pdf page && mv page*.ppm copy.ppm'"},
+     {kPage, kForm, kLongText, kScan, kPhoto},
+     "head -c 2 copy.ppm"},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------

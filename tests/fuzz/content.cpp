@@ -1,5 +1,5 @@
 // Takes whatever bytes it gets for the content of a page that has resources of all kinds: reads it, takes it apart,
-// puts it together again, draws it, and rewrites it through filters.
+// puts it together again, draws it, finds its words, and rewrites it through filters.
 #include <cstdint>
 #include <cstdlib>
 #include <string>
@@ -13,6 +13,7 @@
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/render/page_drawing.h"
+#include "engine/words/words.h"
 
 namespace {
 
@@ -116,6 +117,18 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
       DrawPage(document, page, drawing);
     });
   }
+  Try(text, [](Document& document, QorObj page) {
+    WordOptions options;
+    for (bool const isUsual : {true, false}) {
+      if (!isUsual) options.preserveSpaces = options.preciseQuad = options.noLigatureExp = options.unknownToStdEnc = 1;
+      PageWords const found = FindWords(document, page, options);
+      for (Word const& word : found.words) {
+        found.AttributesOf(word);
+        found.QuadsOf(word);
+        found.StylesOf(word);
+      }
+    }
+  });
   Try(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
   Try(text, [](Document& document, QorObj page) {
     ColorRules const rules(document, WorkingProfile(WorkingSpace::Cmyk), RenderIntent::Perceptual, false);

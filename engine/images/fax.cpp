@@ -355,7 +355,12 @@ class FaxPicture : public RowReader {
     if (next_ == shape_.height) return false;
     size_t const size = shape_.RowBytes();
     std::memset(row, 0, size);
-    if (rows_.Next()) rows_.Row().Paint(row);
+    if (rows_.Next()) {
+      rows_.Row().Paint(row);
+    } else if (!hasEnded_) {
+      CheckEnd(next_);
+      hasEnded_ = true;
+    }
     if (white_) std::transform(row, row + size, row, [](uint8_t samples) { return uint8_t(~samples); });
     next_++;
     return true;
@@ -363,6 +368,7 @@ class FaxPicture : public RowReader {
 
  private:
   FaxRows rows_;
+  bool hasEnded_ = false;
   uint8_t white_;
   uint32_t next_ = 0;
 };

@@ -41,7 +41,10 @@ class BitRows : public RowReader {
     if (next_ == shape_.height) return false;
     next_++;
     if (isSame_ && !hasEnded_ && rows_->Next(row)) return true;
-    hasEnded_ = hasEnded_ || isSame_ || !rows_->Next(row_.data());
+    if (!hasEnded_ && (isSame_ || !rows_->Next(row_.data()))) {
+      CheckEnd(next_ - 1);
+      hasEnded_ = true;
+    }
     std::memset(row, 0xFF, shape_.RowBytes());
     if (!hasEnded_) Take(row);
     return true;

@@ -4,6 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/base/error.h"
+
 namespace {
 
 class RowBytes : public Reader {
@@ -44,9 +46,10 @@ class PlainRows : public RowReader {
 
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
-    next_++;
     size_t const size = shape_.RowBytes();
     size_t const read = data_ ? ReadFully(*data_, reinterpret_cast<char*>(row), size) : 0;
+    if (read < size && data_) CheckEnd(next_);
+    next_++;
     if (read < size) {
       data_.reset();
       std::memset(row + read, missing_, size - read);
@@ -61,6 +64,12 @@ class PlainRows : public RowReader {
 };
 
 }  // namespace
+
+void RowReader::CheckEnd(uint32_t row) const {
+  constexpr uint64_t kAlways = uint64_t{1} << 26, kTimes = 32;
+  uint64_t const size = shape_.RowBytes();
+  if ((shape_.height - row) * size > kAlways + kTimes * row * size) Fail(EngineError::Damaged);
+}
 
 std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows) {
   return std::make_unique<RowBytes>(std::move(rows));

@@ -45,6 +45,10 @@ class RowReader {
   virtual bool Next(uint8_t* row) = 0;
 
  protected:
+  // For data that end before this row. Raises when too much is missing for a damaged picture: a few bytes may claim to
+  // be a huge one.
+  void CheckEnd(uint32_t row) const;
+
   PictureShape shape_;
 };
 

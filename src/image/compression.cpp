@@ -13,10 +13,7 @@
 std::vector<uint8_t> CImage::GetData() const {
   uint64_t const size = ZURIdidWrite::GetSampleByteCount(GetPDEElement());
   Require(size <= INT32_MAX, "The image is too large to be handed out as a whole.");
-  SampleStream const samples(GetPDEElement());
-  std::vector<uint8_t> data(size);
-  samples.Read(data.data(), data.size());
-  return data;
+  return ReadSamples(GetPDEElement(), size);
 }
 
 std::vector<uint8_t> CImage::internalGetColorSpaceTable() const {

@@ -9,6 +9,7 @@
 #include "color/special_spaces.h"
 #include "framework/library.h"
 #include "image/picture_files.h"
+#include "image/remade.h"
 #include "pdfobjects/stream.h"
 
 namespace {
@@ -136,7 +137,7 @@ void Decode(CoreElement image, Picture& picture) {
 }
 
 // Without "Decode", alpha and colours.
-Picture ReadSamples(CoreElement image) {
+Picture UndecodedPicture(CoreElement image) {
   CoreImageRecord info;
   ZURIdidRead::GetImageInfo(image, &info, sizeof info);
   CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(image);
@@ -147,8 +148,7 @@ Picture ReadSamples(CoreElement image) {
   picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
   uint64_t const size = ZURIdidWrite::GetSampleByteCount(image);
   Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
-  picture.samples.resize(size);
-  ZURIdidRead::ReadSamples(image, 0, picture.samples.data());
+  picture.samples = ReadSamples(image, size);
   return picture;
 }
 
@@ -156,7 +156,7 @@ Picture ReadSamples(CoreElement image) {
 
 // Of a mask as large as the picture; others say nothing about its pixels.
 std::vector<uint8_t> GrayOf(CoreElement mask, Picture const& picture) {
-  Picture gray = ReadSamples(mask);
+  Picture gray = UndecodedPicture(mask);
   if (gray.width != picture.width || gray.height != picture.height || gray.components != 1) return {};
   Decode(mask, gray);
   ChangeBits(gray, 8);
@@ -224,7 +224,7 @@ void TakeSoftMask(CoreElement image, Picture& picture) {
 
 Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
   Image const image = Convert(AddCoreReference(element), needs);
-  Picture picture = ReadSamples(image.Get());
+  Picture picture = UndecodedPicture(image.Get());
   if (needs.takesAlpha) TakeAlpha(image.Get(), picture);
   if (std::unique_ptr<CColorSpace> const space = SpaceOf(image)) {
     if (space->GetName() == u"Indexed") {

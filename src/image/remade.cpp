@@ -234,6 +234,19 @@ size_t SampleStream::Read(uint8_t* buffer, size_t count) const {
   return done;
 }
 
+std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
+  constexpr size_t kStep = 1 << 26;
+  SampleStream const stream(image);
+  std::vector<uint8_t> samples;
+  samples.reserve(size);
+  while (samples.size() < size) {
+    size_t const at = samples.size(), count = std::min<size_t>(kStep, size - at);
+    samples.resize(at + count);
+    if (stream.Read(&samples[at], count) < count) throw InternalError("Cannot read image (stream)");
+  }
+  return samples;
+}
+
 // ---- Images ---------------------------------------------------------------------------------------------------------
 
 Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRecord const& filters) {

@@ -7,6 +7,8 @@
 //   CoreReference<CoreElement> const small = RemakeImage(image, half, filters);
 #pragma once
 
+#include <vector>
+
 #include "engine/api/brio_support.h"
 #include "engine/api/zuridid_write.h"
 #include "framework/core_reference.h"
@@ -35,3 +37,6 @@ class SampleStream {
  private:
   CoreHolder<BrioSupport::CloseStream> stream_;
 };
+
+// All of them, which are `size` bytes. Takes memory as they arrive, since a few bytes may claim to be a huge image.
+std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size);

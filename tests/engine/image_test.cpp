@@ -80,6 +80,17 @@ TEST(Image, DictionariesSayWhatTheirSamplesMean) {
   }
 }
 
+TEST(Image, FewBytesCannotClaimMuchWork) {
+  for (std::string const entries :
+       {"/Width 60000/Height 60000/ColorSpace/DeviceGray", "/Width 60000/Height 200000/ImageMask true",
+        "/Width 60000/Height 200000/ImageMask true/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 60000>>"}) {
+    auto const store = OpenPdf(MakePdf({"<</Type/Catalog>>", Stream(entries, "abc")}));
+    std::vector<uint8_t> row(60000);
+    auto const rows = Image::Of(store->FindByNumber(2)).Rows();
+    EXPECT_FAILS(Damaged, while (rows->Next(row.data())) continue);
+  }
+}
+
 // ---- Slots ----------------------------------------------------------------------------------------------------------
 
 using namespace ZURIdidRead;

@@ -11,13 +11,11 @@
 
 namespace {
 
-Atom const kL = MakeAtom("L"), kNM = MakeAtom("NM");
-
 // What ties an annotation to its page, to others, or to a place in the document's structure.
-Atom const kTies[] = {Names::P, Names::Popup, Names::Parent, Names::IRT, Names::StructParent, kNM};
+Atom const kTies[] = {Names::P, Names::Popup, Names::Parent, Names::IRT, Names::StructParent, Names::NM};
 
 // Places on the page, as pairs of numbers. "InkList" has arrays of them.
-Atom const kPlaces[] = {Names::Rect, Names::QuadPoints, kL, Names::Vertices, Names::CL, Names::InkList};
+Atom const kPlaces[] = {Names::Rect, Names::QuadPoints, Names::L, Names::Vertices, Names::CL, Names::InkList};
 
 // A new array of the same kind: nobody else's numbers change.
 QorObj Moved(QorObj places, Point by, bool isNested = false) {

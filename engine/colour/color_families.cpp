@@ -197,10 +197,10 @@ class SpaceReader {
   static constexpr size_t kMostDepth = 8;
 
   static Atom InFull(Atom name) {  // names of inline images
-    static Atom const kShort[][2] = {{MakeAtom("G"), Names::DeviceGray},
-                                     {MakeAtom("RGB"), Names::DeviceRGB},
-                                     {MakeAtom("CMYK"), Names::DeviceCMYK},
-                                     {MakeAtom("I"), Names::Indexed}};
+    static Atom const kShort[][2] = {{Names::G, Names::DeviceGray},
+                                     {Names::RGB, Names::DeviceRGB},
+                                     {Names::CMYK, Names::DeviceCMYK},
+                                     {Names::I, Names::Indexed}};
     for (auto const& [shortName, fullName] : kShort) {
       if (name == shortName) return fullName;
     }

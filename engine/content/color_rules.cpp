@@ -68,8 +68,8 @@ ColorSpaceAttrs AttributesOf(ColorSpace const& space) {
 }
 
 RenderIntent IntentOf(Atom name) {
-  static Atom const kNames[] = {MakeAtom("Perceptual"), MakeAtom("RelativeColorimetric"), MakeAtom("Saturation"),
-                                MakeAtom("AbsoluteColorimetric")};
+  static Atom const kNames[] = {Names::Perceptual, Names::RelativeColorimetric, Names::Saturation,
+                                Names::AbsoluteColorimetric};
   auto const found = std::find(kNames, std::end(kNames), name);
   return found == std::end(kNames) ? RenderIntent::RelativeColorimetric : static_cast<RenderIntent>(found - kNames);
 }

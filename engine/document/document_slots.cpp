@@ -53,8 +53,8 @@ DocumentFile FromCaller(CoreFile file) {
 }
 
 // In the order of the codes.
-Atom const kPageModes[] = {MakeAtom("UseNone"),    MakeAtom("UseOutlines"), MakeAtom("UseThumbs"),
-                           MakeAtom("FullScreen"), MakeAtom("UseOC"),       MakeAtom("UseAttachments")};
+Atom const kPageModes[] = {Names::UseNone,    Names::UseOutlines, Names::UseThumbs,
+                           Names::FullScreen, Names::UseOC,       Names::UseAttachments};
 
 PageMode GetPageMode(Document& document) {
   Atom const name = GetName(GetEntry(document.Store().Catalog(), Names::PageMode));

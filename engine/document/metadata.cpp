@@ -117,11 +117,11 @@ struct SharedEntry {
 };
 
 SharedEntry const kShared[] = {
-    {MakeAtom("Title"), {kDublinCore, "dc", "title"}},         {MakeAtom("Author"), {kDublinCore, "dc", "creator"}},
-    {MakeAtom("Subject"), {kDublinCore, "dc", "description"}}, {MakeAtom("Keywords"), {kPdf, "pdf", "Keywords"}},
-    {MakeAtom("Creator"), {kXmp, "xmp", "CreatorTool"}},       {MakeAtom("Producer"), {kPdf, "pdf", "Producer"}},
-    {MakeAtom("CreationDate"), {kXmp, "xmp", "CreateDate"}},   {MakeAtom("ModDate"), {kXmp, "xmp", "ModifyDate"}},
-    {MakeAtom("Trapped"), {kPdf, "pdf", "Trapped"}},
+    {Names::Title, {kDublinCore, "dc", "title"}},         {Names::Author, {kDublinCore, "dc", "creator"}},
+    {Names::Subject, {kDublinCore, "dc", "description"}}, {Names::Keywords, {kPdf, "pdf", "Keywords"}},
+    {Names::Creator, {kXmp, "xmp", "CreatorTool"}},       {Names::Producer, {kPdf, "pdf", "Producer"}},
+    {Names::CreationDate, {kXmp, "xmp", "CreateDate"}},   {Names::ModDate, {kXmp, "xmp", "ModifyDate"}},
+    {Names::Trapped, {kPdf, "pdf", "Trapped"}},
 };
 
 void SetShared(XmpPacket& packet, SharedEntry const& entry, std::u16string const& value) {

@@ -19,12 +19,11 @@
 namespace {
 
 // How a label without style is named to callers.
-Atom const kNoStyle = MakeAtom("None");
-Atom const kStyles[] = {MakeAtom("D"), MakeAtom("R"), MakeAtom("r"), MakeAtom("A"), MakeAtom("a")};
+Atom const kStyles[] = {Names::D, Names::R, MakeAtom("r"), Names::A, MakeAtom("a")};
 
 Atom StyleOf(QorObj label) {
   Atom const style = GetName(GetEntry(label, Names::S));
-  return std::find(std::begin(kStyles), std::end(kStyles), style) == std::end(kStyles) ? kNoStyle : style;
+  return std::find(std::begin(kStyles), std::end(kStyles), style) == std::end(kStyles) ? Names::None : style;
 }
 
 int32_t StartOf(QorObj label) {
@@ -34,7 +33,7 @@ int32_t StartOf(QorObj label) {
 
 // Text can grow with the number: it ends soon after `limit` bytes.
 std::string FormatNumber(Atom style, int64_t number, size_t limit) {
-  if (style == kNoStyle) return {};
+  if (style == Names::None) return {};
   if (style == Names::D) return std::to_string(number);
   if (number <= 0) return {};
   std::string text;
@@ -158,7 +157,7 @@ class PageLabels : public DocumentPart {
 
   QorObj NewLabel(Atom style, std::u16string_view prefix, int32_t start) {
     QorObj const label = NewDictionary(document_.Store().Handle());
-    if (style != kNoStyle) PutEntry(label, Names::S, NewName({}, style));
+    if (style != Names::None) PutEntry(label, Names::S, NewName({}, style));
     if (!prefix.empty()) PutText(label, Names::P, prefix);
     if (start != 1) PutEntry(label, Names::St, NewInteger({}, start));
     return label;
@@ -268,7 +267,7 @@ void FillPageLabelSlots() {
 
   Fill(RARuziv::CreatePageLabel, [](CoreDoc doc, Atom style, char const* prefix, int32_t length, int32_t start) {
     bool const isKnown =
-        style == kNoStyle || std::find(std::begin(kStyles), std::end(kStyles), style) != std::end(kStyles);
+        style == Names::None || std::find(std::begin(kStyles), std::end(kStyles), style) != std::end(kStyles);
     if (!isKnown || start < 0) Fail(EngineError::BadArgument);
     return CorePageLabel{LabelsOf(doc).NewLabel(style, Utf8ToUtf16(Bytes(prefix, length)), start)};
   });

@@ -11,8 +11,7 @@ namespace {
 
 // ---- Boxes ----------------------------------------------------------------------------------------------------------
 
-Atom const kBoxes[] = {MakeAtom("MediaBox"), MakeAtom("CropBox"), MakeAtom("BleedBox"), MakeAtom("TrimBox"),
-                       MakeAtom("ArtBox")};
+Atom const kBoxes[] = {Names::MediaBox, Names::CropBox, Names::BleedBox, Names::TrimBox, Names::ArtBox};
 
 void CheckBoxName(Atom name) {
   if (std::find(std::begin(kBoxes), std::end(kBoxes), name) == std::end(kBoxes)) Fail(EngineError::BadArgument);

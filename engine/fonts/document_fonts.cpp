@@ -116,7 +116,7 @@ CoreFontRecord Describe(Font const& font) {
   CoreFontRecord record = {};
   record.name = KeepAtom(MakeAtom(font.Name()));
   record.type = KeepAtom(GetName(GetEntry(dictionary, Names::Subtype)));
-  record.charSet = HasLatinLetters(font) ? MakeAtom("Roman") : Atom::None;
+  record.charSet = HasLatinLetters(font) ? Names::Roman : Atom::None;
   QorObj encoding = GetEntry(dictionary, Names::Encoding);
   if (IsDictionary(encoding)) encoding = GetEntry(encoding, Names::BaseEncoding);
   record.encoding = GetName(encoding) == Atom::Empty ? Atom::None : KeepAtom(GetName(encoding));
@@ -152,7 +152,7 @@ CoreFontRecord Describe(SystemFont const& font) {
   CoreFontRecord record = {};
   record.name = KeepAtom(MakeAtom(font.Name()));
   record.type = isComposite ? Names::Type0 : isTrueType ? Names::TrueType : Names::Type1;
-  record.charSet = facts.isSymbolic ? Atom::None : MakeAtom("Roman");
+  record.charSet = facts.isSymbolic ? Atom::None : Names::Roman;
   record.encoding = isComposite        ? MakeAtom(font.IsVertical() ? "Identity-V" : "Identity-H")
                     : facts.isSymbolic ? Atom::None
                                        : Names::WinAnsiEncoding;

@@ -245,7 +245,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   image.dictionary = dictionary;
   image.inlineData = inlineData;
   image.resources = resources;
-  image.isStencil = GetBoolean(EntryOf(dictionary, Names::ImageMask, MakeAtom("IM")));
+  image.isStencil = GetBoolean(EntryOf(dictionary, Names::ImageMask, Names::IM));
   image.isInterpolated = GetBoolean(EntryOf(dictionary, Names::Interpolate, Names::I));
   if (Atom const intent = GetName(GetEntry(dictionary, Names::Intent)); intent != Atom::Empty) image.intent = intent;
   ImageFilter const filter = data.filter;

@@ -21,8 +21,7 @@ class TextWriter : public Writer {
 
 // As PostScript has it: what the usual tables of quantisation are multiplied by.
 int QualityOf(QorObj how) {
-  static Atom const kFactor = MakeAtom("QFactor");
-  double const factor = HasEntry(how, kFactor) ? GetDouble(GetEntry(how, kFactor)) : 0.5;
+  double const factor = HasEntry(how, Names::QFactor) ? GetDouble(GetEntry(how, Names::QFactor)) : 0.5;
   if (!(factor > 0)) return 100;
   return std::clamp(static_cast<int>((factor <= 1 ? 100 - 50 * factor : 50 / factor) + 0.5), 1, 100);
 }
@@ -167,7 +166,7 @@ QorObj NewImage(QorDoc store, Image const& image) {
   take(Names::Filter, Names::F);
   take(Names::DecodeParms, Names::DP);
   take(Names::Decode, Names::D);
-  take(Names::ImageMask, MakeAtom("IM"));
+  take(Names::ImageMask, Names::IM);
   take(Names::Interpolate, Names::I);
   take(Names::Intent, Names::Intent);
   take(Names::Mask, Names::Mask);

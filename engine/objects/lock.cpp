@@ -46,10 +46,10 @@ struct Reader {
     std::optional<Reader> const filter = filters ? filters->Dictionary(text.c_str()) : std::nullopt;
     if (!filter) Fail(EngineError::UnknownSecurity);
     Value const method = filter->Get("CFM");
-    if (method == Value::Name(MakeAtom("V2"))) return CryptMethod::Rc4;
-    if (method == Value::Name(MakeAtom("AESV2"))) return CryptMethod::Aes128;
-    if (method == Value::Name(MakeAtom("AESV3"))) return CryptMethod::Aes256;
-    if (method.IsNull() || method == Value::Name(MakeAtom("None"))) return CryptMethod::None;
+    if (method == Value::Name(Names::V2)) return CryptMethod::Rc4;
+    if (method == Value::Name(Names::AESV2)) return CryptMethod::Aes128;
+    if (method == Value::Name(Names::AESV3)) return CryptMethod::Aes256;
+    if (method.IsNull() || method == Value::Name(Names::None)) return CryptMethod::None;
     Fail(EngineError::UnknownSecurity);
   }
 };
@@ -75,7 +75,7 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
   if (!node || node->kind != Node::Kind::Dictionary) return std::nullopt;
 
   Reader const reader{body, static_cast<DictionaryNode const&>(*node)};
-  if (reader.Get("Filter") != Value::Name(MakeAtom("Standard"))) Fail(EngineError::UnknownSecurity);
+  if (reader.Get("Filter") != Value::Name(Names::Standard)) Fail(EngineError::UnknownSecurity);
   EncryptionEntries lock;
   lock.version = reader.Integer("V", 0);
   lock.revision = reader.Integer("R", 0);

@@ -6,6 +6,7 @@
 #include "engine/api/qor.h"
 #include "engine/base/atom.h"
 #include "engine/base/memory.h"
+#include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/objects/held_object.h"
@@ -53,8 +54,7 @@ void RemoveEqualItem(QorObj array, QorObj value) {
 
 Bool16 GetFileIdentifier(QorDoc store, char const** instance, char const** permanent, int32_t* instanceLength,
                          int32_t* permanentLength) {
-  static Atom const id = MakeAtom("ID");
-  QorObj const parts = GetEntry(StoreOf(store).Trailer(), id);
+  QorObj const parts = GetEntry(StoreOf(store).Trailer(), Names::ID);
   std::string_view const first = GetString(GetItem(parts, 0)), second = GetString(GetItem(parts, 1));
   if (permanent) *permanent = first.data();
   if (instance) *instance = second.data();

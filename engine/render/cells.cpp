@@ -12,6 +12,9 @@ void Cells::Touch(int y, int first, int last) {
   }
 }
 
+// Thousands of shapes on one pixel may wrap around.
+static void Add(int32_t& cell, int change) { cell = static_cast<int32_t>(uint32_t(cell) + uint32_t(change)); }
+
 // A piece of an edge within one row. Each cell gets twice the area to the right of the edge in it, the next one the
 // rest.
 void Cells::Span(int y, int x0, int x1, int dy) {
@@ -19,8 +22,8 @@ void Cells::Span(int y, int x0, int x1, int dy) {
   int first = x0 >> 8, last = x1 >> 8;
   if (first == last) {
     int const area = dy * ((x0 & 255) + (x1 & 255));
-    row[first] += dy * 512 - area;
-    row[first + 1] += area;
+    Add(row[first], dy * 512 - area);
+    Add(row[first + 1], area);
     Touch(y, first, first + 1);
     return;
   }
@@ -33,19 +36,19 @@ void Cells::Span(int y, int x0, int x1, int dy) {
   int64_t sum = step * (256 - (x0 & 255));
   int done = static_cast<int>((sum + (int64_t{1} << 31)) >> 32);
   int area = done * ((x0 & 255) + 256);
-  row[first] += done * 512 - area;
+  Add(row[first], done * 512 - area);
   int carry = area;
   for (int i = first + 1; i < last; ++i) {
     sum += step * 256;
     int const now = static_cast<int>((sum + (int64_t{1} << 31)) >> 32), part = now - done;
     done = now;
-    row[i] += carry + part * 256;
+    Add(row[i], carry + part * 256);
     carry = part * 256;
   }
   int const rest = dy - done;
   area = rest * (x1 & 255);
-  row[last] += carry + rest * 512 - area;
-  row[last + 1] += area;
+  Add(row[last], carry + rest * 512 - area);
+  Add(row[last + 1], area);
 }
 
 // The same, cut to the box: what lies left of it counts as running down its left edge, what lies right of it not at

@@ -25,7 +25,7 @@
 namespace {
 
 enum Link { kParent, kPrevious, kNext, kFirst, kLast };
-Atom const kLinkNames[] = {MakeAtom("Parent"), MakeAtom("Prev"), MakeAtom("Next"), MakeAtom("First"), MakeAtom("Last")};
+Atom const kLinkNames[] = {Names::Parent, Names::Prev, Names::Next, Names::First, Names::Last};
 
 // An item as it makes sense.
 struct Item {

@@ -276,7 +276,6 @@ class Copying {
 
  private:
   QorObj CopyAction(QorObj action, int level) {
-    static Atom const structureDestination = MakeAtom("SD");
     QorObj const next = GetEntry(action, Names::Next);
     QorObj destination;
     if (GetName(GetEntry(action, Names::S)) == Names::GoTo) {
@@ -286,7 +285,7 @@ class Copying {
     QorObj const copy = NewDictionary(store_, IsIndirect(action) ? Indirect::Yes : Indirect::No);
     actions_[action.value].copy = copy;
     // The structure of a document stays behind.
-    CopyOthers(action, copy, {Names::Next, import_ ? structureDestination : Names::Next});
+    CopyOthers(action, copy, {Names::Next, import_ ? Names::SD : Names::Next});
     PutEntry(copy, Names::Next, BringAction(next, level + 1));
     if (destination) PutEntry(copy, Names::D, destination);
     return copy;

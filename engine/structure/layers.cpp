@@ -19,8 +19,8 @@
 namespace {
 
 // In the order of the codes.
-Atom const kPolicies[] = {MakeAtom("AllOn"), MakeAtom("AnyOn"), MakeAtom("AnyOff"), MakeAtom("AllOff")};
-Atom const kBaseStates[] = {MakeAtom("ON"), MakeAtom("OFF"), MakeAtom("Unchanged")};
+Atom const kPolicies[] = {Names::AllOn, Names::AnyOn, Names::AnyOff, Names::AllOff};
+Atom const kBaseStates[] = {Names::ON, Names::OFF, Names::Unchanged};
 
 // The index of a name, or another one for a name that is missing or unknown.
 template <class Code, size_t count>
@@ -306,11 +306,10 @@ class Layers : public DocumentPart {
 
   // Whether the group's state counts: it does when the configuration is made for one of the group's purposes.
   bool HasEffect(QorObj group) {
-    static Atom const all = MakeAtom("All");
     std::vector<Atom> const own = IntentsOf(group);
     std::vector<Atom> const wanted = IntentsOf(GetEntry(Properties(document_), Names::D));
     return std::any_of(wanted.begin(), wanted.end(), [&](Atom intent) {
-      return intent == all || std::find(own.begin(), own.end(), intent) != own.end();
+      return intent == Names::All || std::find(own.begin(), own.end(), intent) != own.end();
     });
   }
 
@@ -412,19 +411,18 @@ class Visibility {
 
   // Of a group, or of an array of an operator and its operands. One that makes no sense hides nothing.
   bool Evaluate(QorObj expression) {
-    static Atom const conjunction = MakeAtom("And"), disjunction = MakeAtom("Or"), negation = MakeAtom("Not");
     if (IsDictionary(expression)) return IsOn(expression);
     int32_t const count = CountItems(expression);
     if (count < 2 || --left_ < 0 || level_ == kMostLevels) return true;
     Atom const operation = GetName(GetItem(expression, 0));
-    if (operation != conjunction && operation != disjunction && operation != negation) return true;
+    if (operation != Names::And && operation != Names::Or && operation != Names::Not) return true;
     level_++;
     bool result = Evaluate(GetItem(expression, 1));
-    if (operation == negation) {
+    if (operation == Names::Not) {
       result = !result;
     } else {
       // The first one that decides ends it.
-      for (int32_t i = 2; i < count && result == (operation == conjunction); i++) {
+      for (int32_t i = 2; i < count && result == (operation == Names::And); i++) {
         result = Evaluate(GetItem(expression, i));
       }
     }
@@ -613,17 +611,16 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
 }
 
 PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document) {
-  static Atom const print = MakeAtom("Print"), printState = MakeAtom("PrintState");
   Layers& layers = document.Part<Layers>();
   Context copy(layers.Find(context ? context : layers.Own()));
   // "AS" names the groups whose usage counts when something happens.
   QorObj const automatic = GetEntry(GetEntry(Properties(document), Names::D), Names::AS);
   for (int32_t i = 0; i < CountItems(automatic); i++) {
     QorObj const usage = GetItem(automatic, i);
-    if (GetName(GetEntry(usage, KeyIn(usage, "Event"))) != print) continue;
+    if (GetName(GetEntry(usage, KeyIn(usage, "Event"))) != Names::Print) continue;
     for (QorObj const group : GroupsIn(GetEntry(usage, Names::OCGs))) {
-      QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), print);
-      Atom const state = GetName(GetEntry(wanted, printState));
+      QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), Names::Print);
+      Atom const state = GetName(GetEntry(wanted, Names::PrintState));
       if (state == Names::ON || state == Names::OFF) copy.states[group.value] = state == Names::ON;
     }
   }

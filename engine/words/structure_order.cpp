@@ -10,26 +10,24 @@
 
 namespace {
 
-Atom const kParentTree = MakeAtom("ParentTree"), kPg = MakeAtom("Pg"), kStm = MakeAtom("Stm");
-
 constexpr int kMostLevels = 100;
 
 // What a child is known by: elements by their handles, marked content by its number and where it is.
 uint64_t KeyOf(QorObj owner, int32_t mark) { return ~(owner.value * 0x9E3779B97F4A7C15 + static_cast<uint32_t>(mark)); }
 
 uint64_t KeyOf(QorObj child, QorObj parent) {
-  if (TypeOf(child) == ObjectType::Integer) return KeyOf(GetEntry(parent, kPg), GetInteger(child));
+  if (TypeOf(child) == ObjectType::Integer) return KeyOf(GetEntry(parent, Names::Pg), GetInteger(child));
   QorObj const mark = GetEntry(child, Names::MCID);
   if (IsNull(mark)) return child.value;
-  QorObj owner = GetEntry(child, kStm);
-  if (IsNull(owner)) owner = GetEntry(child, kPg);
-  return KeyOf(IsNull(owner) ? GetEntry(parent, kPg) : owner, GetInteger(mark));
+  QorObj owner = GetEntry(child, Names::Stm);
+  if (IsNull(owner)) owner = GetEntry(child, Names::Pg);
+  return KeyOf(IsNull(owner) ? GetEntry(parent, Names::Pg) : owner, GetInteger(mark));
 }
 
 }  // namespace
 
 bool StructureOrder::IsTagged() const {
-  return IsDictionary(GetEntry(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot), kParentTree));
+  return IsDictionary(GetEntry(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree));
 }
 
 int32_t StructureOrder::IndexIn(QorObj parent, uint64_t child) {
@@ -56,7 +54,7 @@ StructureOrder::Place StructureOrder::PlaceOf(QorObj owner, int32_t mark) {
     QorObj const root = GetEntry(document_.Store().Catalog(), Names::StructTreeRoot);
     QorObj const parents = GetEntry(owner, Names::StructParents);
     if (IsNull(parents)) return;
-    QorObj element = GetItem(NumberTree(GetEntry(root, kParentTree)).Find(GetInteger(parents)), mark);
+    QorObj element = GetItem(NumberTree(GetEntry(root, Names::ParentTree)).Find(GetInteger(parents)), mark);
     if (!IsDictionary(element)) return;
     place.push_back(IndexIn(element, KeyOf(owner, mark)));
     for (int level = 0; level < kMostLevels && element != root; level++) {

@@ -43,9 +43,6 @@ class PageWords {
   };
   std::vector<Style> StylesOf(Word const& word) const;
 
-  // ---- What it is made of
-  // ---------------------------------------------------------------------------------------------
-
   PageGlyphs page;
   std::u16string text;
   struct Share {

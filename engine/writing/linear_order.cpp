@@ -16,16 +16,9 @@
 namespace objects {
 namespace {
 
-Atom const kInheritable[] = {MakeAtom("Resources"), MakeAtom("MediaBox"), MakeAtom("CropBox"), MakeAtom("Rotate")};
-Atom const kKids = MakeAtom("Kids");
-Atom const kOutlines = MakeAtom("Outlines");
-Atom const kPageMode = MakeAtom("PageMode");
-Atom const kParent = MakeAtom("Parent");
-Atom const kThumb = MakeAtom("Thumb");
-Atom const kUseOutlines = MakeAtom("UseOutlines");
+Atom const kInheritable[] = {Names::Resources, Names::MediaBox, Names::CropBox, Names::Rotate};
 // Entries of the catalog that are needed at once.
-Atom const kOpening[] = {MakeAtom("ViewerPreferences"), kPageMode, MakeAtom("Threads"), MakeAtom("OpenAction"),
-                         MakeAtom("AcroForm")};
+Atom const kOpening[] = {Names::ViewerPreferences, Names::PageMode, Names::Threads, Names::OpenAction, Names::AcroForm};
 
 DictionaryNode const* AsDictionary(Value value) {
   Node const* const node = value.AsNode();
@@ -53,7 +46,7 @@ class PageTree {
     if (level > kMostLevels || !seen_.insert(id).second) Refuse("Linearizing a document with a damaged page tree");
     DictionaryNode const* const node = AsDictionary(body_.Read(id));
     if (!node) return;
-    Node const* const kids = body_.Look(*node, kKids).AsNode();
+    Node const* const kids = body_.Look(*node, Names::Kids).AsNode();
     bool const isPage = !kids || kids->kind != Node::Kind::Array;
     for (size_t i = 0; i < inherited.size(); i++) {
       Value const* const own = Nodes::Find(*node, kInheritable[i]);
@@ -186,9 +179,9 @@ void Sorter::LinkEntries(EntryId id, DictionaryNode const& dictionary) {
   bool const isPage = objects_[id].isPage |= body_.Look(dictionary, Names::Type) == Value::Name(Names::Page);
   Edits::Edit const* const edit = edits_.Find(id);
   auto const link = [&](Atom key, Value value) {
-    if (isPage && (key == kParent || key == kThumb)) {
+    if (isPage && (key == Names::Parent || key == Names::Thumb)) {
       ForEachReference(value, [this](EntryId target) { Meet(target); });
-      if (key == kThumb && value.KindOf() == Value::Kind::Reference) thumbnails_[id] = value.AsReference();
+      if (key == Names::Thumb && value.KindOf() == Value::Kind::Reference) thumbnails_[id] = value.AsReference();
     } else if (!objects_[id].mustStandAlone || key != Names::Length) {
       ForEachReference(value, [this](EntryId target) { links_.push_back(target); });
     }
@@ -253,8 +246,8 @@ void Sorter::FindUsers() {
   visit(trailer, &Object::opensDocument, [](Atom key) { return key == Names::Encrypt; });
   visit(trailer, &Object::isForOthers, [](Atom key) { return key != Names::Encrypt && key != Names::Root; });
   visit(catalog, &Object::opensDocument, opens);
-  visit(catalog, &Object::isOutline, [](Atom key) { return key == kOutlines; });
-  visit(catalog, &Object::isForOthers, [&](Atom key) { return key != kOutlines && !opens(key); });
+  visit(catalog, &Object::isOutline, [](Atom key) { return key == Names::Outlines; });
+  visit(catalog, &Object::isForOthers, [&](Atom key) { return key != Names::Outlines && !opens(key); });
 }
 
 // Other readers sort in the same way, and take an object stream for the object that all in it would be together. So
@@ -325,7 +318,7 @@ LinearOrder Sorter::Run() {
   encryption_ = reference(*AsDictionary(body_.Read(0)), Names::Encrypt);
   DictionaryNode const* const catalog = AsDictionary(body_.Read(root_));
   if (!root_ || !catalog) Fail(EngineError::Damaged);
-  outlines_ = reference(*catalog, kOutlines);
+  outlines_ = reference(*catalog, Names::Outlines);
   if (EntryId const pages = reference(*catalog, Names::Pages)) pages_ = PageTree(body_, edits_).Read(pages);
   if (pages_.empty()) return {};
   objects_.resize(store_.EntryCount());
@@ -348,7 +341,7 @@ LinearOrder Sorter::Run() {
   Put({pages_[0]});
   Put(part(Part::FirstPage));
   Put(part(Part::SharedWithFirstPage));
-  bool const showsOutlines = body_.Look(*catalog, kPageMode) == Value::Name(kUseOutlines);
+  bool const showsOutlines = body_.Look(*catalog, Names::PageMode) == Value::Name(Names::UseOutlines);
   if (showsOutlines) PutOutlines(part(Part::Outlines));
   for (size_t page = 1; page < pages_.size(); page++) {
     order_.pages.push_back(static_cast<uint32_t>(order_.units.size()));

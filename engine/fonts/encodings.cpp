@@ -4,7 +4,6 @@
 #include <charconv>
 #include <map>
 #include <mutex>
-#include <unordered_map>
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
@@ -161,19 +160,23 @@ class GlyphList {
  public:
   explicit GlyphList(std::string const& path) {
     if (StatusOf([&] { text_ = BytesOnDisk(path); }) != EngineError::None) Fail(EngineError::ResourcesMissing);
+    entries_.reserve(text_.size() / 16);
     for (std::string_view rest = text_; !rest.empty();) {
       size_t const end = std::min(rest.find('\n'), rest.size());
       std::string_view line = rest.substr(0, end);
       rest.remove_prefix(std::min(end + 1, rest.size()));
       if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
       size_t const middle = line.find(';');
-      if (middle != line.npos && line[0] != '#') lines_[line.substr(0, middle)] = line.substr(middle + 1);
+      if (middle != line.npos && line[0] != '#') entries_.push_back({line.substr(0, middle), line.substr(middle + 1)});
     }
+    if (!std::is_sorted(entries_.begin(), entries_.end())) std::sort(entries_.begin(), entries_.end());
   }
 
   std::string_view Find(std::string_view name) const {
-    auto const found = lines_.find(name);
-    return found == lines_.end() ? std::string_view() : found->second;
+    auto const found =
+        std::lower_bound(entries_.begin(), entries_.end(), name,
+                         [](auto const& entry, std::string_view wanted) { return entry.first < wanted; });
+    return found == entries_.end() || found->first != name ? std::string_view() : found->second;
   }
 
   // One for all threads that start with the same directory.
@@ -188,7 +191,7 @@ class GlyphList {
 
  private:
   std::string text_;
-  std::unordered_map<std::string_view, std::string_view> lines_;
+  std::vector<std::pair<std::string_view, std::string_view>> entries_;  // names and codes
 };
 
 std::optional<char32_t> ReadCharacter(std::string_view digits) {

@@ -46,7 +46,7 @@ std::vector<Appearance> AppearancesOf(QorObj page, bool isPrinting, CoreOCContex
       if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
       QorObj const form = FormOf(annotation);
       std::optional<Matrix> const place = PlaceOf(annotation, form);
-      if (place) appearances.push_back({annotation, form, *place});
+      appearances.push_back({annotation, place ? form : QorObj(), place.value_or(Matrix{})});
     });
   }
   return appearances;

@@ -1,7 +1,7 @@
 // The forms that show annotations on a page.
 //
 //   for (Appearance const& shown : AppearancesOf(page, false, {})) {
-//     interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
+//     if (!IsNull(shown.form)) interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
 //   }
 #pragma once
 
@@ -12,7 +12,7 @@
 
 struct Appearance {
   QorObj annotation;
-  QorObj form;
+  QorObj form;   // as it is now; null for none
   Matrix place;  // what its own matrix leads to, to the page's space
 };
 

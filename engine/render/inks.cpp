@@ -5,10 +5,12 @@
 
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
+#include "engine/content/appearances.h"
 #include "engine/content/interpreter.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
+#include "engine/render/recorder.h"
 
 namespace {
 
@@ -139,10 +141,11 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   Interpreter(document, lister).RunPage(page);
-  ForEachVisibleAnnotation(page, DrawFlags::None, {}, [&](QorObj annotation) {
-    Appearance const appearance = AppearanceOf(annotation);
-    if (!IsNull(appearance.form)) Interpreter(document, lister).RunForm(appearance.form, Interpreter::InitialState());
-  });
+  for (Appearance const& shown : AppearancesOf(page, false, {})) {
+    Attempt([&] {
+      if (!IsNull(shown.form)) Interpreter(document, lister).RunForm(shown.form, Interpreter::InitialState());
+    });
+  }
   std::vector<Ink> inks;
   if (lister.hasProcess) inks = ProcessInks();
   inks.insert(inks.end(), lister.inks.begin(), lister.inks.end());

@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
+#include "engine/content/appearances.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -19,16 +20,6 @@
 namespace {
 
 // ---- Annotations ----------------------------------------------------------------------------------------------------
-
-bool IsVisible(QorObj annotation, DrawFlags drawing, CoreOCContext layers) {
-  auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
-  if (Has(flags, AnnotationFlags::Hidden)) return false;
-  bool const isPrinting = Has(drawing, DrawFlags::ForPrinting);
-  if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
-  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
-  QorObj const layer = GetEntry(annotation, Names::OC);
-  return IsNull(layer) || IsShown(layer, layers);
-}
 
 // Links have a border at most, which no appearance has to draw.
 void DrawLinkBorder(Recorder& recorder, QorObj annotation, Matrix const& toPixels) {
@@ -121,12 +112,15 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     Recorder recorder(document, list, colors, box, options);
     recorder.Run(source, Interpreter::InitialState(drawing.matrix));
     if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
-    ForEachVisibleAnnotation(page, drawing.flags, drawing.layers, [&](QorObj annotation) {
-      if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
-      Appearance const appearance = AppearanceOf(annotation);
-      if (IsNull(appearance.form)) return DrawLinkBorder(recorder, annotation, drawing.matrix);
-      recorder.RunForm(appearance.form, Interpreter::InitialState(appearance.place * drawing.matrix));
-    });
+    if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
+      for (Appearance const& shown : AppearancesOf(page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
+        if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
+        Attempt([&] {  // one that is damaged does not hide the others
+          if (IsNull(shown.form)) return DrawLinkBorder(recorder, shown.annotation, drawing.matrix);
+          recorder.RunForm(shown.form, Interpreter::InitialState(shown.place * drawing.matrix));
+        });
+      }
+    }
     recorder.Finish(Has(drawing.flags, DrawFlags::ClearToPaper));
     return list;
   };
@@ -303,31 +297,6 @@ int PageBitmap::Channels() const {
       break;
   }
   return static_cast<int>(inks.size());
-}
-
-void ForEachVisibleAnnotation(QorObj page, DrawFlags flags, CoreOCContext layers,
-                              std::function<void(QorObj annotation)> const& procedure) {
-  if (Has(flags, DrawFlags::HideAnnotations)) return;
-  QorObj const annotations = GetEntry(page, Names::Annots);
-  for (int32_t i = 0; i < CountItems(annotations); i++) {
-    Attempt([&] {  // one that is damaged does not hide the others
-      QorObj const annotation = GetItem(annotations, i);
-      if (IsDictionary(annotation) && IsVisible(annotation, flags, layers)) procedure(annotation);
-    });
-  }
-}
-
-Appearance AppearanceOf(QorObj annotation) {
-  QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-  if (TypeOf(form) != ObjectType::Stream) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
-  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
-  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
-  if (TypeOf(form) != ObjectType::Stream || !rectangle || !own) return {};
-  // Its box, as its matrix turns it, fills the annotation's rectangle.
-  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
-  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
-  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
-  return {form, {x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y}};
 }
 
 void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {

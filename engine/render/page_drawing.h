@@ -35,15 +35,5 @@ struct PageDrawing {
   std::function<void(RenderStage stage, double progress)> report = {};
 };
 
-// The annotations that the flags and layers show.
-void ForEachVisibleAnnotation(QorObj page, DrawFlags flags, CoreOCContext layers,
-                              std::function<void(QorObj annotation)> const& procedure);
-// The form that shows an annotation as it is now, and the matrix that puts it in its place on the page. Null: none.
-struct Appearance {
-  QorObj form;
-  Matrix place;
-};
-Appearance AppearanceOf(QorObj annotation);
-
 // Raises Cancelled.
 void DrawPage(Document& document, QorObj page, PageDrawing const& drawing);

@@ -1,6 +1,5 @@
 #include "engine/crypto/crypto.h"
 
-#include <dlfcn.h>
 #include <openssl/evp.h>
 #include <openssl/provider.h>
 #include <openssl/rand.h>
@@ -8,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "engine/api/late_library.h"
 #include "engine/base/error.h"
 
 namespace {
@@ -16,53 +16,38 @@ void Check(bool success) {
   if (!success) Refuse("Encryption by the installed libcrypto");
 }
 
-// The functions of libcrypto. It takes longer to load than most documents to open, so it comes with the first that
-// needs it.
-struct Functions {
-#define FUNCTION(name) decltype(&::name) const name = Find<decltype(&::name)>(#name);
-  FUNCTION(EVP_CIPHER_CTX_free)
-  FUNCTION(EVP_CIPHER_CTX_new)
-  FUNCTION(EVP_CIPHER_CTX_set_padding)
-  FUNCTION(EVP_CIPHER_fetch)
-  FUNCTION(EVP_CipherInit_ex2)
-  FUNCTION(EVP_CipherUpdate)
-  FUNCTION(EVP_DigestFinal_ex)
-  FUNCTION(EVP_DigestInit_ex2)
-  FUNCTION(EVP_DigestUpdate)
-  FUNCTION(EVP_MD_CTX_free)
-  FUNCTION(EVP_MD_CTX_get0_md)
-  FUNCTION(EVP_MD_CTX_new)
-  FUNCTION(EVP_MD_fetch)
-  FUNCTION(EVP_MD_get_size)
-  FUNCTION(OSSL_LIB_CTX_new)
-  FUNCTION(OSSL_PROVIDER_load)
-  FUNCTION(RAND_bytes_ex)
-#undef FUNCTION
+namespace lib {
 
- private:
-  template <class Function>
-  static Function Find(char const* name) {
-    static void* const library = dlopen("libcrypto.so.3", RTLD_NOW | RTLD_LOCAL);
-    void* const function = library ? dlsym(library, name) : nullptr;
-    Check(function);
-    return reinterpret_cast<Function>(function);
-  }
-};
+constexpr LateLibrary kCrypto{"libcrypto.so.3", "Encryption", Refuse};
+LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_free)
+LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_new)
+LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_set_padding)
+LATE_FUNCTION(kCrypto, EVP_CIPHER_fetch)
+LATE_FUNCTION(kCrypto, EVP_CipherInit_ex2)
+LATE_FUNCTION(kCrypto, EVP_CipherUpdate)
+LATE_FUNCTION(kCrypto, EVP_DigestFinal_ex)
+LATE_FUNCTION(kCrypto, EVP_DigestInit_ex2)
+LATE_FUNCTION(kCrypto, EVP_DigestUpdate)
+LATE_FUNCTION(kCrypto, EVP_MD_CTX_free)
+LATE_FUNCTION(kCrypto, EVP_MD_CTX_get0_md)
+LATE_FUNCTION(kCrypto, EVP_MD_CTX_new)
+LATE_FUNCTION(kCrypto, EVP_MD_fetch)
+LATE_FUNCTION(kCrypto, EVP_MD_get_size)
+LATE_FUNCTION(kCrypto, OSSL_LIB_CTX_new)
+LATE_FUNCTION(kCrypto, OSSL_PROVIDER_load)
+LATE_FUNCTION(kCrypto, RAND_bytes_ex)
 
-Functions const& Lib() {
-  static Functions const functions;
-  return functions;
-}
+}  // namespace lib
 
 // Fetched once, since that takes longer than most texts. A library context of our own does not depend on what the
 // process has configured or unloaded.
 struct Algorithms {
-  Algorithms() : library(Lib().OSSL_LIB_CTX_new()) {
-    Check(library && Lib().OSSL_PROVIDER_load(library, "default"));
+  Algorithms() : library(lib::OSSL_LIB_CTX_new()) {
+    Check(library && lib::OSSL_PROVIDER_load(library, "default"));
     char const* const names[] = {"MD5", "SHA2-256", "SHA2-384", "SHA2-512"};
-    for (size_t i = 0; i < 4; ++i) Check((digests[i] = Lib().EVP_MD_fetch(library, names[i], nullptr)));
-    Check((aes128 = Lib().EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
-    Check((aes256 = Lib().EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
+    for (size_t i = 0; i < 4; ++i) Check((digests[i] = lib::EVP_MD_fetch(library, names[i], nullptr)));
+    Check((aes128 = lib::EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
+    Check((aes256 = lib::EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
   }
 
   OSSL_LIB_CTX* library;
@@ -87,21 +72,21 @@ Context* Made(Context* context) {
 }  // namespace
 
 void FillRandomly(char* bytes, size_t count) {
-  Check(Lib().RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
+  Check(lib::RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
 }
 
-Hasher::Hasher() : context_(Made(Lib().EVP_MD_CTX_new())) {}
-Hasher::~Hasher() { Lib().EVP_MD_CTX_free(context_); }
+Hasher::Hasher() : context_(Made(lib::EVP_MD_CTX_new())) {}
+Hasher::~Hasher() { lib::EVP_MD_CTX_free(context_); }
 
 void Hasher::Start(Digest digest) {
-  Check(Lib().EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest)], nullptr));
+  Check(lib::EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest)], nullptr));
 }
 
-void Hasher::Add(std::string_view part) { Check(Lib().EVP_DigestUpdate(context_, part.data(), part.size())); }
+void Hasher::Add(std::string_view part) { Check(lib::EVP_DigestUpdate(context_, part.data(), part.size())); }
 
 Secret Hasher::Finish() {
-  Secret result(size_t(Lib().EVP_MD_get_size(Lib().EVP_MD_CTX_get0_md(context_))));
-  Check(Lib().EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
+  Secret result(size_t(lib::EVP_MD_get_size(lib::EVP_MD_CTX_get0_md(context_))));
+  Check(lib::EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
   return result;
 }
 
@@ -111,20 +96,20 @@ Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts
   return Finish();
 }
 
-Aes::Aes(Direction direction) : direction_(direction), context_(Made(Lib().EVP_CIPHER_CTX_new())) {}
-Aes::~Aes() { Lib().EVP_CIPHER_CTX_free(context_); }
+Aes::Aes(Direction direction) : direction_(direction), context_(Made(lib::EVP_CIPHER_CTX_new())) {}
+Aes::~Aes() { lib::EVP_CIPHER_CTX_free(context_); }
 
 void Aes::Start(std::string_view key, std::string_view vector) {
   EVP_CIPHER const* const algorithm = key.size() == 32 ? Fetched().aes256 : Fetched().aes128;
-  Check(Lib().EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
-  Check(Lib().EVP_CIPHER_CTX_set_padding(context_, 0));
+  Check(lib::EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
+  Check(lib::EVP_CIPHER_CTX_set_padding(context_, 0));
 }
 
 void Aes::Run(std::string_view blocks, char* out) {
   while (!blocks.empty()) {
     int const size = int(blocks.size() < (1 << 30) ? blocks.size() : 1 << 30);
     int made = 0;
-    Check(Lib().EVP_CipherUpdate(context_, Unsigned(out), &made, Unsigned(blocks), size));
+    Check(lib::EVP_CipherUpdate(context_, Unsigned(out), &made, Unsigned(blocks), size));
     blocks.remove_prefix(size_t(size));
     out += size;
   }

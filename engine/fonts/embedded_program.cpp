@@ -10,6 +10,7 @@
 #include <memory>
 #include <utility>
 
+#include "engine/api/late_library.h"
 #include "engine/base/error.h"
 #include "engine/fonts/encodings.h"
 
@@ -21,34 +22,72 @@ void PutNumber(std::string& bytes, uint32_t value, int size) {
 
 // ---- With the library -----------------------------------------------------------------------------------------------
 
+namespace lib {
+
+constexpr LateLibrary kHarfBuzz{"libharfbuzz-subset.so.0", "Embedding fonts", Refuse};
+LATE_FUNCTION(kHarfBuzz, hb_blob_create)
+LATE_FUNCTION(kHarfBuzz, hb_blob_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_blob_get_data)
+LATE_FUNCTION(kHarfBuzz, hb_blob_get_length)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_add_codepoints)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_clear_contents)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_create)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_get_glyph_infos)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_guess_segment_properties)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_set_direction)
+LATE_FUNCTION(kHarfBuzz, hb_face_builder_add_table)
+LATE_FUNCTION(kHarfBuzz, hb_face_builder_create)
+LATE_FUNCTION(kHarfBuzz, hb_face_create)
+LATE_FUNCTION(kHarfBuzz, hb_face_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_face_reference_blob)
+LATE_FUNCTION(kHarfBuzz, hb_face_reference_table)
+LATE_FUNCTION(kHarfBuzz, hb_font_create)
+LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_map_get)
+LATE_FUNCTION(kHarfBuzz, hb_set_add)
+LATE_FUNCTION(kHarfBuzz, hb_shape)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_create_or_fail)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_glyph_set)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_set)
+LATE_FUNCTION(kHarfBuzz, hb_subset_input_set_flags)
+LATE_FUNCTION(kHarfBuzz, hb_subset_plan_create_or_fail)
+LATE_FUNCTION(kHarfBuzz, hb_subset_plan_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_subset_plan_execute_or_fail)
+LATE_FUNCTION(kHarfBuzz, hb_subset_plan_old_to_new_glyph_mapping)
+LATE_FUNCTION(kHarfBuzz, hb_tag_from_string)
+
+}  // namespace lib
+
 struct Deleter {
-  void operator()(hb_blob_t* blob) const { hb_blob_destroy(blob); }
-  void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
-  void operator()(hb_face_t* face) const { hb_face_destroy(face); }
-  void operator()(hb_font_t* font) const { hb_font_destroy(font); }
-  void operator()(hb_subset_input_t* input) const { hb_subset_input_destroy(input); }
-  void operator()(hb_subset_plan_t* plan) const { hb_subset_plan_destroy(plan); }
+  void operator()(hb_blob_t* blob) const { lib::hb_blob_destroy(blob); }
+  void operator()(hb_buffer_t* buffer) const { lib::hb_buffer_destroy(buffer); }
+  void operator()(hb_face_t* face) const { lib::hb_face_destroy(face); }
+  void operator()(hb_font_t* font) const { lib::hb_font_destroy(font); }
+  void operator()(hb_subset_input_t* input) const { lib::hb_subset_input_destroy(input); }
+  void operator()(hb_subset_plan_t* plan) const { lib::hb_subset_plan_destroy(plan); }
 };
 template <class T>
 using Held = std::unique_ptr<T, Deleter>;
 
 Held<hb_blob_t> Lend(std::string_view bytes) {
-  return Held<hb_blob_t>(
-      hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY, nullptr, nullptr));
+  return Held<hb_blob_t>(lib::hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY,
+                                             nullptr, nullptr));
 }
 
 Held<hb_face_t> FaceOf(FontProgram const& program) {
-  return Held<hb_face_t>(hb_face_create(Lend(program.Bytes()).get(), static_cast<unsigned>(program.Index())));
+  return Held<hb_face_t>(lib::hb_face_create(Lend(program.Bytes()).get(), static_cast<unsigned>(program.Index())));
 }
 
 std::string BytesOf(Held<hb_blob_t> const& blob) {
   unsigned size;
-  char const* const data = hb_blob_get_data(blob.get(), &size);
+  char const* const data = lib::hb_blob_get_data(blob.get(), &size);
   return std::string(data, data ? size : 0);
 }
 
 std::string TableOf(hb_face_t* face, hb_tag_t tag) {
-  return BytesOf(Held<hb_blob_t>(hb_face_reference_table(face, tag)));
+  return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_table(face, tag)));
 }
 
 constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p');
@@ -58,7 +97,7 @@ struct Subset {
   Held<hb_face_t> face;
 
   uint32_t NewNumberOf(uint32_t glyph) const {
-    uint32_t const number = hb_map_get(hb_subset_plan_old_to_new_glyph_mapping(plan.get()), glyph);
+    uint32_t const number = lib::hb_map_get(lib::hb_subset_plan_old_to_new_glyph_mapping(plan.get()), glyph);
     return number == HB_MAP_VALUE_INVALID ? 0 : number;
   }
 };
@@ -66,39 +105,39 @@ struct Subset {
 enum class Numbers : bool { New, Kept };
 
 Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers) {
-  Held<hb_subset_input_t> const input(hb_subset_input_create_or_fail());
+  Held<hb_subset_input_t> const input(lib::hb_subset_input_create_or_fail());
   if (!input) throw std::bad_alloc();
-  hb_set_t* const wanted = hb_subset_input_glyph_set(input.get());
-  for (uint32_t const glyph : glyphs) hb_set_add(wanted, glyph);
+  hb_set_t* const wanted = lib::hb_subset_input_glyph_set(input.get());
+  for (uint32_t const glyph : glyphs) lib::hb_set_add(wanted, glyph);
   // Readers of PDF do not lay text out, and see variable fonts in their plainest form.
-  hb_set_t* const dropped = hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
+  hb_set_t* const dropped = lib::hb_subset_input_set(input.get(), HB_SUBSET_SETS_DROP_TABLE_TAG);
   for (char const* const table :
        {"GSUB", "GPOS", "GDEF", "kern", "cmap", "name", "OS/2", "post", "gasp", "hdmx", "VDMX",
         "LTSH", "DSIG", "gvar", "fvar", "avar", "cvar", "HVAR", "VVAR", "MVAR", "STAT", "vhea",
         "vmtx", "VORG", "COLR", "CPAL", "SVG ", "CBDT", "CBLC", "sbix", "EBDT", "EBLC"}) {
-    hb_set_add(dropped, hb_tag_from_string(table, 4));
+    lib::hb_set_add(dropped, lib::hb_tag_from_string(table, 4));
   }
-  hb_subset_input_set_flags(input.get(),
-                            numbers == Numbers::Kept ? HB_SUBSET_FLAGS_RETAIN_GIDS : HB_SUBSET_FLAGS_GLYPH_NAMES);
+  lib::hb_subset_input_set_flags(input.get(),
+                                 numbers == Numbers::Kept ? HB_SUBSET_FLAGS_RETAIN_GIDS : HB_SUBSET_FLAGS_GLYPH_NAMES);
 
   Held<hb_face_t> const face = FaceOf(program);
   Subset subset;
-  subset.plan.reset(hb_subset_plan_create_or_fail(face.get(), input.get()));
-  if (subset.plan) subset.face.reset(hb_subset_plan_execute_or_fail(subset.plan.get()));
+  subset.plan.reset(lib::hb_subset_plan_create_or_fail(face.get(), input.get()));
+  if (subset.plan) subset.face.reset(lib::hb_subset_plan_execute_or_fail(subset.plan.get()));
   if (!subset.face) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
   return subset;
 }
 
 // With an empty `cmap` there is none.
 std::string WriteTrueType(hb_face_t* subset, std::string const& cmap) {
-  Held<hb_face_t> const builder(hb_face_builder_create());
+  Held<hb_face_t> const builder(lib::hb_face_builder_create());
   for (char const* const name : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
-    hb_tag_t const tag = hb_tag_from_string(name, 4);
-    Held<hb_blob_t> const table(hb_face_reference_table(subset, tag));
-    if (hb_blob_get_length(table.get())) hb_face_builder_add_table(builder.get(), tag, table.get());
+    hb_tag_t const tag = lib::hb_tag_from_string(name, 4);
+    Held<hb_blob_t> const table(lib::hb_face_reference_table(subset, tag));
+    if (lib::hb_blob_get_length(table.get())) lib::hb_face_builder_add_table(builder.get(), tag, table.get());
   }
-  if (!cmap.empty()) hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
-  return BytesOf(Held<hb_blob_t>(hb_face_reference_blob(builder.get())));
+  if (!cmap.empty()) lib::hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
+  return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())));
 }
 
 // ---- Character maps -------------------------------------------------------------------------------------------------
@@ -306,7 +345,7 @@ std::string WriteCff(FontProgram const& program, std::vector<HandMade> const& gl
 // Whether the library can make a CFF program of it.
 bool HasCffTable(FontProgram const& program) {
   return program.OutlineFormat() == FontProgram::Format::Cff &&
-         hb_blob_get_length(Held<hb_blob_t>(hb_face_reference_table(FaceOf(program).get(), kCff)).get());
+         lib::hb_blob_get_length(Held<hb_blob_t>(lib::hb_face_reference_table(FaceOf(program).get(), kCff)).get());
 }
 
 }  // namespace
@@ -364,22 +403,22 @@ uint32_t FindGlyph(FontProgram const& program, char32_t character) {
 
 struct VerticalForms::Body {
   Held<hb_font_t> font;
-  Held<hb_buffer_t> buffer{hb_buffer_create()};
+  Held<hb_buffer_t> buffer{lib::hb_buffer_create()};
 };
 
 VerticalForms::VerticalForms(FontProgram const& program)
-    : body_(new Body{Held<hb_font_t>(hb_font_create(FaceOf(program).get()))}) {}
+    : body_(new Body{Held<hb_font_t>(lib::hb_font_create(FaceOf(program).get()))}) {}
 VerticalForms::~VerticalForms() = default;
 
 uint32_t VerticalForms::Of(char32_t character, uint32_t glyph) {
   hb_buffer_t* const buffer = body_->buffer.get();
   hb_codepoint_t const text = character;
-  hb_buffer_clear_contents(buffer);
-  hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
-  hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
-  hb_buffer_guess_segment_properties(buffer);
-  hb_shape(body_->font.get(), buffer, nullptr, 0);
+  lib::hb_buffer_clear_contents(buffer);
+  lib::hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
+  lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
+  lib::hb_buffer_guess_segment_properties(buffer);
+  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
   unsigned count;
-  hb_glyph_info_t const* const shaped = hb_buffer_get_glyph_infos(buffer, &count);
+  hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
   return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
 }

@@ -12,10 +12,33 @@
 #include <utility>
 #include <vector>
 
+#include "engine/api/late_library.h"
 #include "engine/base/error.h"
 #include "engine/base/thread.h"
 
 namespace {
+
+namespace lib {
+
+constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "Fonts of the machine", Refuse};
+LATE_FUNCTION(kFontconfig, FcCharSetHasChar)
+LATE_FUNCTION(kFontconfig, FcConfigAppFontAddDir)
+LATE_FUNCTION(kFontconfig, FcConfigDestroy)
+LATE_FUNCTION(kFontconfig, FcConfigGetCacheDirs)
+LATE_FUNCTION(kFontconfig, FcConfigGetFonts)
+LATE_FUNCTION(kFontconfig, FcConfigUptoDate)
+LATE_FUNCTION(kFontconfig, FcFontSetCreate)
+LATE_FUNCTION(kFontconfig, FcFontSetDestroy)
+LATE_FUNCTION(kFontconfig, FcFreeTypeQueryAll)
+LATE_FUNCTION(kFontconfig, FcInitLoadConfigAndFonts)
+LATE_FUNCTION(kFontconfig, FcPatternGetBool)
+LATE_FUNCTION(kFontconfig, FcPatternGetCharSet)
+LATE_FUNCTION(kFontconfig, FcPatternGetInteger)
+LATE_FUNCTION(kFontconfig, FcPatternGetString)
+LATE_FUNCTION(kFontconfig, FcStrListDone)
+LATE_FUNCTION(kFontconfig, FcStrListNext)
+
+}  // namespace lib
 
 // What counts of a name when it is looked for: small letters and digits, and all that is not ASCII.
 std::string KeyOf(std::string_view name) {
@@ -118,25 +141,25 @@ struct FontFile {
 
 std::string Text(FcPattern* pattern, char const* what, int number = 0) {
   FcChar8* text = nullptr;
-  if (FcPatternGetString(pattern, what, number, &text) != FcResultMatch) return {};
+  if (lib::FcPatternGetString(pattern, what, number, &text) != FcResultMatch) return {};
   return reinterpret_cast<char const*>(text);
 }
 
 int Number(FcPattern* pattern, char const* what, int otherwise) {
   int number;
-  return FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
+  return lib::FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
 }
 
 bool CanKeepCaches(FcConfig* config) {
-  FcStrList* const list = FcConfigGetCacheDirs(config);
+  FcStrList* const list = lib::FcConfigGetCacheDirs(config);
   bool can = false;
-  while (FcChar8 const* const folder = can ? nullptr : FcStrListNext(list)) {
+  while (FcChar8 const* const folder = can ? nullptr : lib::FcStrListNext(list)) {
     std::filesystem::path path(reinterpret_cast<char const*>(folder));
     std::error_code error;
     while (path.has_relative_path() && !std::filesystem::exists(path, error)) path = path.parent_path();
     can = !access(path.c_str(), W_OK);
   }
-  FcStrListDone(list);
+  lib::FcStrListDone(list);
   return can;
 }
 
@@ -148,7 +171,7 @@ void LookInto(std::string const& folder, FcFontSet* fonts) {
     int count;
     std::string const path = file->path().string();
     if (file->is_regular_file(error)) {
-      FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, fonts);
+      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, fonts);
     }
   }
 }
@@ -161,8 +184,8 @@ class FontList {
 
   explicit FontList(std::vector<std::string> directories);
   ~FontList() {
-    FcFontSetDestroy(scanned_);
-    FcConfigDestroy(config_);
+    lib::FcFontSetDestroy(scanned_);
+    lib::FcConfigDestroy(config_);
   }
   FontList(FontList const&) = delete;
   FontList& operator=(FontList const&) = delete;
@@ -178,7 +201,7 @@ class FontList {
 
   std::vector<std::string> const directories_;
   FcConfig* const config_;  // this and the next have the patterns that the files refer to
-  FcFontSet* const scanned_ = FcFontSetCreate();
+  FcFontSet* const scanned_ = lib::FcFontSetCreate();
   std::vector<FontFile> files_;
   std::unordered_map<std::string, size_t> byKey_;
 };
@@ -188,26 +211,26 @@ std::shared_ptr<FontList const> FontList::Get() {
   static auto& present = *new std::shared_ptr<FontList const>;  // outlives all threads
   std::lock_guard const lock(mutex);
   std::vector<std::string> const& directories = ThreadOptions().fontDirectories;
-  if (!present || present->directories_ != directories || !FcConfigUptoDate(present->config_)) {
+  if (!present || present->directories_ != directories || !lib::FcConfigUptoDate(present->config_)) {
     present = std::make_shared<FontList>(directories);
   }
   return present;
 }
 
 FontList::FontList(std::vector<std::string> directories)
-    : directories_(std::move(directories)), config_(FcInitLoadConfigAndFonts()) {
+    : directories_(std::move(directories)), config_(lib::FcInitLoadConfigAndFonts()) {
   if (!config_) throw std::bad_alloc();
   // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
   bool const keepsCaches = CanKeepCaches(config_);
   for (std::string const& directory : directories_) {
     if (keepsCaches) {
-      FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
+      lib::FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
     } else {
       LookInto(directory, scanned_);
     }
   }
-  Add(keepsCaches ? FcConfigGetFonts(config_, FcSetApplication) : scanned_);
-  Add(FcConfigGetFonts(config_, FcSetSystem));
+  Add(keepsCaches ? lib::FcConfigGetFonts(config_, FcSetApplication) : scanned_);
+  Add(lib::FcConfigGetFonts(config_, FcSetSystem));
 
   // Of fonts with the same name, the first stays.
   std::sort(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) {
@@ -245,10 +268,10 @@ void FontList::Add(FcFontSet const* fonts) {
     std::string const format = Text(pattern, FC_FONTFORMAT);
     file.format = format == "TrueType" ? 0 : format == "CFF" ? 1 : format == "Type 1" ? 2 : 3;
     FcBool hasOutlines = FcFalse;
-    FcPatternGetBool(pattern, FC_OUTLINE, 0, &hasOutlines);
+    lib::FcPatternGetBool(pattern, FC_OUTLINE, 0, &hasOutlines);
     bool const isInstance = file.index >> 16;  // of a variable font, which is here as its plainest one
     if (!hasOutlines || file.format == 3 || isInstance || file.name.empty() || file.path.empty()) continue;
-    if (FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
+    if (lib::FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
 
     auto const holds = [&](std::string const& directory) {
       return file.path.compare(0, directory.size() + 1, directory + '/') == 0;
@@ -376,7 +399,7 @@ Ref<SystemFont> SystemFont::WithCharacter(char32_t character, Wanted const& aske
   std::shared_ptr<FontList const> const list = InstalledFonts();
   FontFile const* best = nullptr;
   for (FontFile const& file : list->Files()) {
-    if (FcCharSetHasChar(file.characters, character) && (!best || rank(file) < rank(*best))) best = &file;
+    if (lib::FcCharSetHasChar(file.characters, character) && (!best || rank(file) < rank(*best))) best = &file;
   }
   return best ? Get(best->path, best->index, best->name, false) : nullptr;
 }

@@ -1,5 +1,4 @@
-// GIF through libgd. That loads some forty libraries of its own, so it is opened with the first GIF file only.
-#include <dlfcn.h>
+// GIF through libgd. That loads some forty libraries of its own.
 #include <gd.h>
 
 #include <algorithm>
@@ -7,44 +6,28 @@
 #include <stdexcept>
 #include <string>
 
+#include "engine/api/late_library.h"
 #include "image/picture_files.h"
 
 namespace {
 
-struct Gd {
-  decltype(&gdImageCreateFromGifPtr) read;
-  decltype(&gdImageGifPtr) write;
-  decltype(&gdImageCreate) create;
-  decltype(&gdImageColorAllocate) addColor;
-  decltype(&gdImageDestroy) destroy;
-  decltype(&gdFree) free;
+namespace lib {
 
-  Gd() {
-    void* const library = dlopen("libgd.so.3", RTLD_NOW | RTLD_LOCAL);
-    if (!library) throw InternalError(std::string("GIF files need the library libgd: ") + dlerror());
-    Find(library, "gdImageCreateFromGifPtr", read);
-    Find(library, "gdImageGifPtr", write);
-    Find(library, "gdImageCreate", create);
-    Find(library, "gdImageColorAllocate", addColor);
-    Find(library, "gdImageDestroy", destroy);
-    Find(library, "gdFree", free);
-  }
+constexpr LateLibrary kGd{"libgd.so.3", "GIF files", RefuseLibrary};
+LATE_FUNCTION(kGd, gdFree)
+LATE_FUNCTION(kGd, gdImageColorAllocate)
+LATE_FUNCTION(kGd, gdImageCreate)
+LATE_FUNCTION(kGd, gdImageCreateFromGifPtr)
+LATE_FUNCTION(kGd, gdImageDestroy)
+LATE_FUNCTION(kGd, gdImageGifPtr)
 
- private:
-  template <class Function>
-  static void Find(void* library, char const* name, Function& function) {
-    function = reinterpret_cast<Function>(dlsym(library, name));
-    if (!function) throw InternalError(std::string("The library libgd has no function ") + name);
-  }
-};
-
-Gd const& Library() {
-  static Gd const gd;
-  return gd;
-}
+}  // namespace lib
 
 struct Destroy {
-  void operator()(gdImagePtr image) const { Library().destroy(image); }
+  void operator()(gdImagePtr image) const { lib::gdImageDestroy(image); }
+};
+struct Free {
+  void operator()(void* data) const { lib::gdFree(data); }
 };
 using GdImage = std::unique_ptr<gdImage, Destroy>;
 
@@ -120,7 +103,7 @@ ReadPicture ReadGif(PictureFile const& file) {
   Require(file.Size() <= INT32_MAX, "GIF files of 2 GB and more are not supported.");
   std::vector<uint8_t> data = file.Bytes(0, file.Size());
   CheckFirstPicture(data);
-  GdImage const image(Library().read(int(data.size()), data.data()));
+  GdImage const image(lib::gdImageCreateFromGifPtr(int(data.size()), data.data()));
   Require(image != nullptr, "Invalid File - is not a GIF file.");
 
   ReadPicture picture;
@@ -148,16 +131,16 @@ void WriteGif(Picture picture, PictureTarget& target) {
     for (int gray = 0; gray < 256; gray++) picture.palette.insert(picture.palette.end(), 3, uint8_t(gray));
   }
 
-  GdImage const image(Library().create(int(picture.width), int(picture.height)));
+  GdImage const image(lib::gdImageCreate(int(picture.width), int(picture.height)));
   Require(image != nullptr, "Cannot create GIF file for which to write the image.");
   std::vector<uint8_t> const& colors = picture.palette;
   for (size_t i = 0; i + 3 <= std::min<size_t>(colors.size(), 256 * 3); i += 3) {
-    Library().addColor(image.get(), colors[i], colors[i + 1], colors[i + 2]);
+    lib::gdImageColorAllocate(image.get(), colors[i], colors[i + 1], colors[i + 2]);
   }
   for (size_t y = 0; y < picture.height; y++) std::copy_n(picture.Row(y), picture.width, image->pixels[y]);
 
   int size = 0;
-  std::unique_ptr<void, decltype(&gdFree)> const data(Library().write(image.get(), &size), Library().free);
+  std::unique_ptr<void, Free> const data(lib::gdImageGifPtr(image.get(), &size));
   Require(data != nullptr, "Cannot create GIF file for which to write the image.");
   target.Write(data.get(), size_t(size));
 }

@@ -91,6 +91,7 @@ enum class PicturesWanted { First, All };
 void ReadPictures(PictureFile const& file, PicturesWanted wanted, TakePicture const& take);
 
 // Each format has a file of its own, the only one that knows the library behind it.
+[[noreturn]] void RefuseLibrary(std::string what);  // for a LateLibrary
 ReadPicture ReadBmp(PictureFile const& file);
 ReadPicture ReadGif(PictureFile const& file);
 ReadPicture ReadJpeg(PictureFile const& file);

@@ -8,12 +8,45 @@
 #include <string>
 
 #include "engine/api/core.h"
+#include "engine/api/late_library.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
 
 namespace {
 
 // ---- The library ----------------------------------------------------------------------------------------------------
+
+namespace lib {
+
+constexpr LateLibrary kTiff{"libtiff.so.6", "TIFF files", RefuseLibrary};
+LATE_FUNCTION(kTiff, TIFFClientOpenExt)
+LATE_FUNCTION(kTiff, TIFFClose)
+LATE_FUNCTION(kTiff, TIFFGetField)
+LATE_FUNCTION(kTiff, TIFFGetFieldDefaulted)
+LATE_FUNCTION(kTiff, TIFFGetStrileByteCount)
+LATE_FUNCTION(kTiff, TIFFGetStrileOffset)
+LATE_FUNCTION(kTiff, TIFFIsBigEndian)
+LATE_FUNCTION(kTiff, TIFFIsBigTIFF)
+LATE_FUNCTION(kTiff, TIFFIsTiled)
+LATE_FUNCTION(kTiff, TIFFLastDirectory)
+LATE_FUNCTION(kTiff, TIFFNumberOfStrips)
+LATE_FUNCTION(kTiff, TIFFOpenOptionsAlloc)
+LATE_FUNCTION(kTiff, TIFFOpenOptionsFree)
+LATE_FUNCTION(kTiff, TIFFOpenOptionsSetErrorHandlerExtR)
+LATE_FUNCTION(kTiff, TIFFOpenOptionsSetWarningHandlerExtR)
+LATE_FUNCTION(kTiff, TIFFRGBAImageOK)
+LATE_FUNCTION(kTiff, TIFFReadDirectory)
+LATE_FUNCTION(kTiff, TIFFReadEncodedStrip)
+LATE_FUNCTION(kTiff, TIFFReadEncodedTile)
+LATE_FUNCTION(kTiff, TIFFReadRGBAImageOriented)
+LATE_FUNCTION(kTiff, TIFFReadRawStrip)
+LATE_FUNCTION(kTiff, TIFFSetField)
+LATE_FUNCTION(kTiff, TIFFTileSize)
+LATE_FUNCTION(kTiff, TIFFWriteBufferSetup)
+LATE_FUNCTION(kTiff, TIFFWriteDirectory)
+LATE_FUNCTION(kTiff, TIFFWriteEncodedStrip)
+
+}  // namespace lib
 
 // What it reads and writes through. Its own handlers of errors are the process's, so that it gets others; what they
 // hear is told by its answers, too.
@@ -28,8 +61,11 @@ struct Client {
 
 Client& ClientOf(thandle_t handle) { return *static_cast<Client*>(handle); }
 
+struct FreeOptions {
+  void operator()(TIFFOpenOptions* options) const { lib::TIFFOpenOptionsFree(options); }
+};
 struct CloseTiff {
-  void operator()(TIFF* tiff) const { TIFFClose(tiff); }
+  void operator()(TIFF* tiff) const { lib::TIFFClose(tiff); }
 };
 using Tiff = std::unique_ptr<TIFF, CloseTiff>;
 
@@ -66,11 +102,10 @@ toff_t SeekClient(thandle_t handle, toff_t offset, int whence) {
 
 Tiff Open(Client& client, char const* mode) {
   TIFFErrorHandlerExtR const ignore = [](TIFF*, void*, char const*, char const*, va_list) { return 1; };
-  std::unique_ptr<TIFFOpenOptions, decltype(&TIFFOpenOptionsFree)> const options(TIFFOpenOptionsAlloc(),
-                                                                                 TIFFOpenOptionsFree);
-  TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
-  TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
-  Tiff tiff(TIFFClientOpenExt(
+  std::unique_ptr<TIFFOpenOptions, FreeOptions> const options(lib::TIFFOpenOptionsAlloc());
+  lib::TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
+  lib::TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
+  Tiff tiff(lib::TIFFClientOpenExt(
       "image", mode, &client, ReadClient, WriteClient, SeekClient, [](thandle_t) { return 0; },
       [](thandle_t handle) { return toff_t(ClientOf(handle).Size()); }, nullptr, nullptr, options.get()));
   client.kept.ThrowOn();
@@ -97,7 +132,7 @@ class Page {
     Take(TIFFTAG_COMPRESSION, compression_);
     Take(TIFFTAG_PLANARCONFIG, planes_);
     Take(TIFFTAG_ORIENTATION, orientation_);
-    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &extraCount_, &extraKinds_);
+    lib::TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &extraCount_, &extraKinds_);
   }
 
   ReadPicture Read() {
@@ -116,7 +151,7 @@ class Page {
  private:
   template <class T>
   void Take(uint32_t tag, T& value) const {
-    TIFFGetFieldDefaulted(tiff_, tag, &value);
+    lib::TIFFGetFieldDefaulted(tiff_, tag, &value);
   }
 
   // What the library could not read may have a reason of its own.
@@ -148,7 +183,7 @@ class Page {
   void TakeProfile() {
     uint32_t size = 0;
     uint8_t const* profile = nullptr;
-    if (TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &profile)) picture_.profile.assign(profile, profile + size);
+    if (lib::TIFFGetField(tiff_, TIFFTAG_ICCPROFILE, &size, &profile)) picture_.profile.assign(profile, profile + size);
   }
 
   // ---- As it is stored ----------------------------------------------------------------------------------------------
@@ -157,15 +192,15 @@ class Page {
   bool TakeStoredStrip() {
     uint16_t predictor = PREDICTOR_NONE, fillOrder = FILLORDER_MSB2LSB;
     Take(TIFFTAG_FILLORDER, fillOrder);
-    if (TIFFIsTiled(tiff_) || TIFFNumberOfStrips(tiff_) != 1 || extraCount_ || orientation_ != ORIENTATION_TOPLEFT ||
-        fillOrder != FILLORDER_MSB2LSB) {
+    if (lib::TIFFIsTiled(tiff_) || lib::TIFFNumberOfStrips(tiff_) != 1 || extraCount_ ||
+        orientation_ != ORIENTATION_TOPLEFT || fillOrder != FILLORDER_MSB2LSB) {
       return false;
     }
     bool const isRgb = photometric_ == PHOTOMETRIC_RGB && samplesPerPixel_ == 3;
     bool const isYCbCr = photometric_ == PHOTOMETRIC_YCBCR && samplesPerPixel_ == 3;
     bool const isGray = photometric_ == PHOTOMETRIC_MINISBLACK && samplesPerPixel_ == 1;
     bool const hasPlainSamples =
-        (isRgb || isGray) && (bits_ == 2 || bits_ == 4 || bits_ == 8 || (bits_ == 16 && TIFFIsBigEndian(tiff_)));
+        (isRgb || isGray) && (bits_ == 2 || bits_ == 4 || bits_ == 8 || (bits_ == 16 && lib::TIFFIsBigEndian(tiff_)));
     if (compression_ == COMPRESSION_JPEG && bits_ == 8 && (isRgb || isYCbCr || isGray)) {
       picture_.filter = "DCTDecode";
       picture_.isPlainRgb = isRgb;
@@ -181,9 +216,9 @@ class Page {
 
     CheckStrip(0);
     std::vector<uint8_t>& data = picture_.samples;
-    data.resize(TIFFGetStrileByteCount(tiff_, 0));
+    data.resize(lib::TIFFGetStrileByteCount(tiff_, 0));
     auto const size = tmsize_t(data.size());
-    Check(TIFFReadRawStrip(tiff_, 0, data.data(), size) == size, "Error reading TIFF data");
+    Check(lib::TIFFReadRawStrip(tiff_, 0, data.data(), size) == size, "Error reading TIFF data");
     bool const isOldLzw = compression_ == COMPRESSION_LZW && size > 1 && data[0] == 0 && data[1] & 1;
     if (isOldLzw || (compression_ == COMPRESSION_JPEG && !HasJpegTables(data))) {
       data.clear();
@@ -213,7 +248,7 @@ class Page {
   }
 
   void CheckStrip(uint32_t strip) const {
-    uint64_t const start = TIFFGetStrileOffset(tiff_, strip), size = TIFFGetStrileByteCount(tiff_, strip);
+    uint64_t const start = lib::TIFFGetStrileOffset(tiff_, strip), size = lib::TIFFGetStrileByteCount(tiff_, strip);
     Require(start <= client_.Size() && size <= client_.Size() - start, "The image file is truncated.");
   }
 
@@ -222,7 +257,7 @@ class Page {
   // False when the samples are none that pictures have.
   bool TakeSamples() {
     if (photometric_ == PHOTOMETRIC_YCBCR && compression_ == COMPRESSION_JPEG && planes_ == PLANARCONFIG_CONTIG) {
-      TIFFSetField(tiff_, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
+      lib::TIFFSetField(tiff_, TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
       photometric_ = PHOTOMETRIC_RGB;
     }
     uint16_t inks = INKSET_CMYK, format = SAMPLEFORMAT_UINT;
@@ -243,7 +278,7 @@ class Page {
     bool const isFax = samplesPerPixel_ == 1 && bits_ == 1 && IsGray();
     uint8_t const white = isFax && photometric_ == PHOTOMETRIC_MINISBLACK ? 0xFF : 0;  // shows where data are damaged
     picture_.samples.assign(picture_.RowBytes() * picture_.height, white);
-    TIFFIsTiled(tiff_) ? ReadTiles() : ReadStrips(isFax);
+    lib::TIFFIsTiled(tiff_) ? ReadTiles() : ReadStrips(isFax);
 
     if (bits_ == 16) SwapBytes(picture_.samples);
     if (photometric_ == PHOTOMETRIC_PALETTE) TakePalette();
@@ -273,7 +308,7 @@ class Page {
     rowsPerStrip = std::clamp(rowsPerStrip, 1u, picture_.height);
     size_t const planes = PlaneCount(), stripsPerPlane = (picture_.height - 1) / rowsPerStrip + 1;
     Check(planes == 1 || bits_ >= 8);
-    Check(TIFFNumberOfStrips(tiff_) == stripsPerPlane * planes);
+    Check(lib::TIFFNumberOfStrips(tiff_) == stripsPerPlane * planes);
     size_t const planeRowBytes = planes == 1 ? picture_.RowBytes() : size_t{picture_.width} * bits_ / 8;
     std::vector<uint8_t> rows(planes == 1 ? 0 : planeRowBytes * rowsPerStrip);
     for (uint32_t strip = 0; strip < stripsPerPlane * planes; strip++) {
@@ -281,7 +316,7 @@ class Page {
       size_t const first = strip % stripsPerPlane * rowsPerStrip;
       size_t const count = std::min<size_t>(rowsPerStrip, picture_.height - first);
       uint8_t* const to = planes == 1 ? picture_.Row(first) : rows.data();
-      tmsize_t const read = TIFFReadEncodedStrip(tiff_, strip, to, tmsize_t(planeRowBytes * count));
+      tmsize_t const read = lib::TIFFReadEncodedStrip(tiff_, strip, to, tmsize_t(planeRowBytes * count));
       Check(read >= 0 || isFax);
       if (planes == 1) continue;
       for (size_t y = 0; y < count; y++) {
@@ -297,7 +332,7 @@ class Page {
     size_t const planes = PlaneCount(), pixelBits = planes == 1 ? size_t{samplesPerPixel_} * bits_ : bits_;
     Check(tileWidth && tileHeight && tileWidth * pixelBits % 8 == 0 && (planes == 1 || bits_ >= 8));
     size_t const rowBytes = tileWidth * pixelBits / 8;
-    Check(TIFFTileSize(tiff_) == tmsize_t(rowBytes * tileHeight));
+    Check(lib::TIFFTileSize(tiff_) == tmsize_t(rowBytes * tileHeight));
     Picture tile;  // which may be larger than the picture
     tile.width = tileWidth;
     tile.height = tileHeight;
@@ -310,7 +345,7 @@ class Page {
       for (size_t top = 0; top < picture_.height; top += tileHeight) {
         for (size_t left = 0; left < picture_.width; left += tileWidth) {
           CheckStrip(number);
-          Check(TIFFReadEncodedTile(tiff_, number++, rows.data(), tmsize_t(rows.size())) >= 0);
+          Check(lib::TIFFReadEncodedTile(tiff_, number++, rows.data(), tmsize_t(rows.size())) >= 0);
           size_t const width = std::min<size_t>(tileWidth, picture_.width - left);
           for (size_t y = 0; y < std::min<size_t>(tileHeight, picture_.height - top); y++) {
             Place(&rows[y * rowBytes], width, plane, picture_.Row(top + y), left);
@@ -360,7 +395,7 @@ class Page {
 
   void TakePalette() {
     uint16_t* colors[3] = {};
-    Check(TIFFGetField(tiff_, TIFFTAG_COLORMAP, &colors[0], &colors[1], &colors[2]));
+    Check(lib::TIFFGetField(tiff_, TIFFTAG_COLORMAP, &colors[0], &colors[1], &colors[2]));
     size_t const count = size_t{1} << bits_;
     bool const hasBytes = std::all_of(colors, colors + 3, [&](uint16_t const* levels) {  // some writers mistake them
       return std::all_of(levels, levels + count, [](uint16_t level) { return level < 256; });
@@ -379,10 +414,10 @@ class Page {
     CheckPictureSize(picture_, client_.Size());
     size_t const pixels = size_t{picture_.width} * picture_.height;
     std::vector<uint32_t> raster(pixels);
-    TIFFSetField(tiff_, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);  // turned later
+    lib::TIFFSetField(tiff_, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);  // turned later
     char message[1024];
-    Check(TIFFRGBAImageOK(tiff_, message) &&
-          TIFFReadRGBAImageOriented(tiff_, picture_.width, picture_.height, raster.data(), ORIENTATION_TOPLEFT, 1));
+    Check(lib::TIFFRGBAImageOK(tiff_, message) && lib::TIFFReadRGBAImageOriented(tiff_, picture_.width, picture_.height,
+                                                                            raster.data(), ORIENTATION_TOPLEFT, 1));
     picture_.components = 3;
     picture_.samples.resize(pixels * 3);
     if (extraCount_) picture_.alpha.resize(pixels);
@@ -411,7 +446,7 @@ void ReadTiff(PictureFile const& file, PicturesWanted wanted, TakePicture const&
   Client client{&file};
   Tiff const tiff = Open(client, "rm");
   if (!tiff) throw QuilleryError(EngineError::CannotRead);
-  Require(!TIFFIsBigTIFF(tiff.get()), "TIFF files with 64-bit offsets (BigTIFF) are not supported.");
+  Require(!lib::TIFFIsBigTIFF(tiff.get()), "TIFF files with 64-bit offsets (BigTIFF) are not supported.");
   // Pages may share their data, so that a small file could keep us busy for hours.
   double left = 4e9 + 2800. * double(file.Size());
   for (;;) {
@@ -420,8 +455,8 @@ void ReadTiff(PictureFile const& file, PicturesWanted wanted, TakePicture const&
     left -= double(picture.samples.size());
     Require(left >= 0, "The image file is damaged: it is too short for so many pages.");
     take(std::move(picture));
-    if (wanted == PicturesWanted::First || TIFFLastDirectory(tiff.get())) return;
-    bool const isRead = TIFFReadDirectory(tiff.get());
+    if (wanted == PicturesWanted::First || lib::TIFFLastDirectory(tiff.get())) return;
+    bool const isRead = lib::TIFFReadDirectory(tiff.get());
     client.kept.ThrowOn();
     Require(isRead, kCannotRead);
   }
@@ -547,7 +582,7 @@ struct TiffWriter::Body {
   }
   template <class... Values>
   void Set(uint32_t tag, Values... values) {
-    Check(TIFFSetField(tiff.get(), tag, values...));
+    Check(lib::TIFFSetField(tiff.get(), tag, values...));
   }
 };
 
@@ -619,9 +654,9 @@ void TiffWriter::AddPage(Picture page, CImageSaveParams const& options) {
   }
   if (page.bits == 16) SwapBytes(page.samples);
   constexpr tmsize_t kWrittenAtOnce = 1 << 16;  // else the library takes memory for a whole page
-  body.Check(TIFFWriteBufferSetup(body.tiff.get(), nullptr, kWrittenAtOnce));
-  body.Check(TIFFWriteEncodedStrip(body.tiff.get(), 0, page.samples.data(), tmsize_t(page.samples.size())) >= 0);
-  body.Check(TIFFWriteDirectory(body.tiff.get()));
+  body.Check(lib::TIFFWriteBufferSetup(body.tiff.get(), nullptr, kWrittenAtOnce));
+  body.Check(lib::TIFFWriteEncodedStrip(body.tiff.get(), 0, page.samples.data(), tmsize_t(page.samples.size())) >= 0);
+  body.Check(lib::TIFFWriteDirectory(body.tiff.get()));
 }
 
 void TiffWriter::Close() {

@@ -1,0 +1,48 @@
+// Libraries that few files need, and that take longer to load than most documents to open. Each comes with the first
+// call of one of its functions, which are declared by the names they have there:
+//
+//   namespace lib {
+//   constexpr LateLibrary kGd{"libgd.so.3", "GIF files", Refuse};
+//   LATE_FUNCTION(kGd, gdImageDestroy)
+//   }
+//   …
+//   lib::gdImageDestroy(image);
+#pragma once
+
+#include <dlfcn.h>
+
+#include <atomic>
+#include <string>
+
+#define LATE_FUNCTION(library, name) LateFunction<decltype(&::name)> name{library, #name};
+
+struct LateLibrary {
+  char const* file;
+  char const* purpose;
+  void (*refuse)(std::string what);  // raises. It gets "GIF files without libgd.so.3"
+
+  void* Find(char const* function) const {
+    void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
+    void* const found = library ? dlsym(library, function) : nullptr;
+    if (!found) refuse(std::string(purpose) + " without " + file);
+    return found;
+  }
+};
+
+template <class Function>
+class LateFunction {
+ public:
+  constexpr LateFunction(LateLibrary const& library, char const* name) : library_(library), name_(name) {}
+
+  template <class... Arguments>
+  auto operator()(Arguments... arguments) const {
+    void* function = function_.load(std::memory_order_acquire);
+    if (!function) function_.store(function = library_.Find(name_), std::memory_order_release);
+    return reinterpret_cast<Function>(function)(arguments...);
+  }
+
+ private:
+  LateLibrary const& library_;
+  char const* const name_;
+  mutable std::atomic<void*> function_{nullptr};
+};

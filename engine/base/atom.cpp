@@ -12,6 +12,12 @@
 
 namespace {
 
+constexpr std::string_view kNames[] = {
+#define NAME(name) #name,
+#include "engine/base/names.inc"
+#undef NAME
+};
+
 uint64_t Cell(uint32_t hash, uint32_t atom) { return uint64_t{hash} << 32 | atom; }
 
 // Open addressing. A cell holds the hash of a name in its upper half and the atom in its lower half, 0 when free.
@@ -207,7 +213,13 @@ class AtomTable {
     for (uint64_t& key : keys_) key = (uint64_t{random()} << 32 | random()) | 1;
     forever_.emplace_back(index_);
     Shard shard;
-    EntryOf(NewAtom(shard, {}, Numbers::Life::ForEver))->holders = Entry::kForever;  // atom 0, which is in no index
+    auto const add = [&](std::string_view name) {
+      uint32_t const atom = NewAtom(shard, name, Numbers::Life::ForEver);
+      EntryOf(atom)->holders = Entry::kForever;
+      return atom;
+    };
+    add({});  // atom 0, which is in no index. Those in Names follow
+    for (std::string_view const name : kNames) index_.load()->Put(Cell(Hash(name), add(name)));
   }
 
   // The keys are secret, so that no file can choose names that all fall on one cell.

@@ -416,8 +416,9 @@ class Page {
     std::vector<uint32_t> raster(pixels);
     lib::TIFFSetField(tiff_, TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);  // turned later
     char message[1024];
-    Check(lib::TIFFRGBAImageOK(tiff_, message) && lib::TIFFReadRGBAImageOriented(tiff_, picture_.width, picture_.height,
-                                                                            raster.data(), ORIENTATION_TOPLEFT, 1));
+    Check(
+        lib::TIFFRGBAImageOK(tiff_, message) &&
+        lib::TIFFReadRGBAImageOriented(tiff_, picture_.width, picture_.height, raster.data(), ORIENTATION_TOPLEFT, 1));
     picture_.components = 3;
     picture_.samples.resize(pixels * 3);
     if (extraCount_) picture_.alpha.resize(pixels);

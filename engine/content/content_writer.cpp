@@ -303,8 +303,8 @@ void Composer::WriteContainer(ContainerElement const& container) {
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
-  if (!container.inlineEntries.empty()) {
-    Put(opening + container.inlineEntries + " BDC");
+  if (std::string const& entries = container.InlineEntries(); !entries.empty()) {
+    Put(opening + entries + " BDC");
   } else if (!IsNull(container.properties)) {
     Put(opening + ' ' + NameOf(ResourceKind::Properties, container.properties) + " BDC");
   } else {

@@ -1,12 +1,15 @@
 #include "engine/content/element.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
+#include "engine/objects/store_body.h"
+#include "engine/writing/spelling.h"
 
 namespace {
 
@@ -16,6 +19,17 @@ template <class Parts>
 uint64_t LastOf(uint64_t last, Parts const& parts) {
   for (auto const& part : parts) last = std::max(last, part->LastEdit());
   return last;
+}
+
+// Nothing where it refers to other objects, which content cannot do.
+std::optional<std::string> SpellDirect(QorObj object) {
+  struct Rules : SpellingRules {
+    void SpellReference(EntryId, std::string&) const override { hasReference = true; }
+    mutable bool hasReference = false;
+  } rules;
+  std::string text;
+  Spell(objects::Resolve(object).value, rules, text);
+  return rules.hasReference ? std::nullopt : std::optional(text);
 }
 
 }  // namespace
@@ -238,10 +252,32 @@ void ContainerElement::SetMembership(QorObj newMembership) {
 Ref<Element> ContainerElement::Clone() const {
   auto copy = MakeRef<ContainerElement>(*this);
   copy->content = content->Clone();
+  if (!copy->InlineEntries().empty()) copy->properties = QorObj();  // it gets its own
   return copy;
 }
 
-uint64_t ContainerElement::LastEdit() const { return std::max(Element::LastEdit(), content->LastEdit()); }
+uint64_t ContainerElement::LastEdit() const {
+  InlineEntries();
+  return std::max({Element::LastEdit(), content->LastEdit(), propertiesEdit_});
+}
+
+QorObj ContainerElement::Properties() {
+  if (!inlineEntries.empty() && IsNull(properties)) {
+    properties = NewFromText(inlineEntries);
+    seen_ = SpellDirect(properties).value_or("");
+  }
+  return properties;
+}
+
+std::string const& ContainerElement::InlineEntries() const {
+  if (inlineEntries.empty() || IsNull(properties)) return inlineEntries;
+  std::string const now = SpellDirect(properties).value_or("");
+  if (now != seen_) {
+    inlineEntries = seen_ = now;
+    propertiesEdit_ = NewEdit();
+  }
+  return inlineEntries;
+}
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------
 

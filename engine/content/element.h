@@ -231,12 +231,21 @@ class ContainerElement : public Element {
   void SetMembership(QorObj newMembership);
   bool IsLayer() const;  // it is there for its membership only
 
+  // From "<<" to ">>", with what callers have changed in the dictionary; empty for properties that do not stand in the
+  // content, or no longer can.
+  std::string const& InlineEntries() const;
+  QorObj Properties();  // null for none
+
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
   Atom tag = Atom::None;
-  HeldObject properties;      // of the resources, or a caller's
-  std::string inlineEntries;  // from "<<" to ">>", where they stand in the content
-  HeldObject membership;      // of one that is no layer, written around it
+  HeldObject properties;  // of the resources, or a caller's
+  HeldObject membership;  // of one that is no layer, written around it
+  mutable std::string inlineEntries;
+
+ private:
+  mutable std::string seen_;  // the properties that callers can change, spelled when they were last looked at
+  mutable uint64_t propertiesEdit_ = 0;
 };
 
 // What is kept but not understood, such as marked points.

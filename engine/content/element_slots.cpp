@@ -291,12 +291,8 @@ void FillContainerSlots() {
   Fill(ZURIdidRead::GetProperties, [](CoreElement handle, QorObj* dictionary, Bool16* isInline) {
     Need(dictionary);
     ContainerElement& container = ContainerOf(handle, ElementType::Container);
-    bool const standsInText = !container.inlineEntries.empty();
-    if (standsInText && IsNull(container.properties)) {
-      container.properties = NewFromText(container.inlineEntries);
-    }
-    *dictionary = container.properties;
-    if (isInline) *isInline = standsInText;
+    *dictionary = container.Properties();
+    if (isInline) *isInline = !container.InlineEntries().empty();
   });
 
   Fill(ZURIdidRead::GetMembership, [](CoreElement handle) {

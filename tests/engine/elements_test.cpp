@@ -44,6 +44,12 @@ std::string Edited(std::string const& content, std::function<void(CoreContent)> 
   return text;
 }
 
+QorObj PropertiesOf(CoreContent content) {  // of its first element
+  QorObj properties;
+  GetProperties(GetElement(content, 0), &properties, nullptr);
+  return properties;
+}
+
 void Move(CoreContent content, int32_t from, int32_t after) {
   CoreElement const element = GetElement(content, from);
   AddReference(element);
@@ -127,6 +133,23 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "/A BMC q 0 0 5 5 re W n 1 g 2 2 1 1 re f Q q 0 0 5 5 re W n 0 0 1 1 re f Q EMC 1 g 3 3 1 1 re f"},
       {"/P <</MCID 0>> BDC 0 0 1 1 re f EMC", [](CoreContent c) { SetTag(GetElement(c, 0), Name("Span")); },
        "/Span<</MCID 0>> BDC 0 0 1 1 re f EMC"},
+      // Properties that stand in the content: looking changes nothing.
+      {"/P <</MCID 0 >> BDC 0 0 1 1 re f EMC", [](CoreContent c) { PropertiesOf(c); },
+       "/P <</MCID 0 >> BDC 0 0 1 1 re f EMC"},
+      {"/P <</MCID 0 >> BDC 0 0 1 1 re f EMC",
+       [](CoreContent c) { PutEntry(PropertiesOf(c), Names::ActualText, NewString({}, "en")); },
+       "/P<</MCID 0/ActualText(en)>> BDC 0 0 1 1 re f EMC"},
+      {"/P <</MCID 0 >> BDC 0 0 1 1 re f EMC",
+       [](CoreContent c) {
+         PropertiesOf(c);
+         CoreElement const copy = CloneElement(GetElement(c, 0), CloneFlags::None);
+         QorObj properties;
+         GetProperties(copy, &properties, nullptr);
+         PutEntry(properties, Names::MCID, NewInteger({}, 1));
+         InsertElement(c, 0, copy);
+         Release(copy);
+       },
+       "/P <</MCID 0 >> BDC 0 0 1 1 re f EMC /P<</MCID 1>> BDC 0 0 1 1 re f EMC"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
 }

@@ -1,5 +1,5 @@
 // Draws a page with the engine alone, and can tell how long that takes:
-//   draw FILE PICTURE.png [PAGE] [DPI]    PICTURE.png may be PICTURE.ppm, or "-" for none
+//   draw FILE PICTURE.png [PAGE] [DPI] [PASSWORD]    PICTURE.png may be PICTURE.ppm, or "-" for none
 //   draw --times N FILE … draws it N times and prints the shortest time, in milliseconds
 //   draw --planes FILE … writes a gray picture for each ink, with its name behind PICTURE; black is the full ink
 #include <png.h>
@@ -69,12 +69,12 @@ int WritePlanes(Document& document, QorObj page, PageDrawing drawing, std::strin
   return result;
 }
 
-int Run(char const* path, char const* picture, int number, double dpi, int times) {
+int Run(char const* path, char const* picture, int number, double dpi, char const* password, int times) {
   CorePathBody place{path};
   DocumentFile source;
   source.place = FilePlace(nullptr, &place);
   Document& document = Document::Open(source, Damage::Guess);
-  if (document.Store().IsLocked() && !document.Store().Unlock("")) Fail(EngineError::PasswordNeeded);
+  if (document.Store().IsLocked() && !document.Store().Unlock(password)) Fail(EngineError::PasswordNeeded);
   Pages& pages = document.Part<Pages>();
   QorObj const page = pages.At(number - 1);
   Box const box = BoxOfPage(pages, page);
@@ -123,7 +123,7 @@ int main(int count, char** arguments) {
     arguments++, count--;
   }
   if (count < 3) {
-    std::fprintf(stderr, "draw [--times N] FILE PICTURE.png [PAGE] [DPI]\n");
+    std::fprintf(stderr, "draw [--times N] FILE PICTURE.png [PAGE] [DPI] [PASSWORD]\n");
     return 2;
   }
   std::string const resources = std::string(PROGRAMS_DIR) + "/Resources";
@@ -136,7 +136,7 @@ int main(int count, char** arguments) {
   int result = 1;
   try {
     result = Run(arguments[1], arguments[2], count > 3 ? std::atoi(arguments[3]) : 1,
-                 count > 4 ? std::atof(arguments[4]) : 150, times);
+                 count > 4 ? std::atof(arguments[4]) : 150, count > 5 ? arguments[5] : "", times);
   } catch (CoreError const& error) {
     std::fprintf(stderr, "%s %s\n", error.what(), error.Detail().c_str());
   }

@@ -1,0 +1,162 @@
+// Draws every page of many files with `draw` and with others, each in a process of its own, and tells who is sooner:
+//   compare_drawing [--cores N] [--times N] [--dpi N] LIST [NAME …]
+// LIST is a table of PDF files beside it: name, source, licence, pages, password; NAMEs choose some of them. What a
+// program takes for a blank page counts for nothing. Prints the pages on which another one is sooner, worst first, and
+// what we take of its time in the median.
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <vector>
+
+namespace {
+
+// {password} stands behind an option that is left out with it where a file has none.
+char const* const kPrograms[] = {
+    PROGRAMS_DIR "/draw {file} {out}.ppm {page} {dpi} {password}",
+    "mutool draw -q -r {dpi} -o {out}.ppm -p {password} {file} {page}",
+    "pdftoppm -r {dpi} -f {page} -l {page} -upw {password} {file} {out}",
+    "pdftocairo -png -r {dpi} -f {page} -l {page} -upw {password} {file} {out}",
+};
+constexpr size_t kCount = std::size(kPrograms);
+constexpr double kNever = 1e9;
+
+struct Page {
+  std::string file, password;
+  int number;
+  double seconds[kCount] = {kNever, kNever, kNever, kNever};
+
+  std::string Name() const { return file.substr(file.rfind('/') + 1) + " " + std::to_string(number); }
+  size_t Fastest() const { return std::min_element(seconds + 1, seconds + kCount) - seconds; }
+  double Ratio() const { return std::max(seconds[0], 0.0) / std::max(seconds[Fastest()], 1e-5); }
+};
+
+std::vector<std::string> Arguments(std::string const& program, Page const& page, std::string const& folder, int dpi) {
+  std::vector<std::string> result;
+  std::istringstream words(program);
+  for (std::string word; words >> word;) {
+    auto const put = [&](char const* name, std::string const& value) {
+      size_t const place = word.find(name);
+      if (place != std::string::npos) word.replace(place, std::strlen(name), value);
+    };
+    if (word == "{password}" && page.password.empty()) {
+      if (result.back()[0] == '-') result.pop_back();
+      continue;
+    }
+    put("{file}", page.file), put("{out}", folder + "/page"), put("{page}", std::to_string(page.number));
+    put("{dpi}", std::to_string(dpi)), put("{password}", page.password);
+    result.push_back(word);
+  }
+  return result;
+}
+
+double SecondsOf(std::vector<std::string> const& arguments) {
+  std::vector<char*> pointers;
+  for (std::string const& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
+  pointers.push_back(nullptr);
+  auto const start = std::chrono::steady_clock::now();
+  pid_t const process = vfork();
+  if (!process) {
+    rlimit const limit{10, 10};
+    setrlimit(RLIMIT_CPU, &limit);
+    int const nothing = open("/dev/null", O_WRONLY);
+    dup2(nothing, 1), dup2(nothing, 2);
+    execvp(pointers[0], pointers.data());
+    _exit(127);
+  }
+  int status;
+  waitpid(process, &status, 0);
+  std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
+  return WIFSIGNALED(status) ? kNever : time.count();
+}
+
+void Measure(Page& page, std::string const& folder, int dpi, int times) {
+  for (int i = 0; i < times; i++) {
+    for (size_t k = 0; k < kCount; k++) {
+      if (i && page.seconds[k] > 2) continue;
+      page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi)));
+    }
+  }
+}
+
+std::vector<Page> PagesOf(std::string const& list, std::vector<std::string> const& names) {
+  std::vector<Page> result;
+  std::ifstream lines(list);
+  std::string const folder = list.substr(0, list.rfind('/') + 1);
+  for (std::string line; std::getline(lines, line);) {
+    std::vector<std::string> fields;
+    std::istringstream parts(line);
+    for (std::string field; std::getline(parts, field, '\t');) fields.push_back(field);
+    if (fields.size() < 5 || fields[0].find(".pdf") == std::string::npos) continue;
+    if (!names.empty() && std::find(names.begin(), names.end(), fields[0]) == names.end()) continue;
+    for (int k = 1; k <= std::atoi(fields[3].c_str()); k++) result.push_back({folder + fields[0], fields[4], k});
+  }
+  return result;
+}
+
+void Report(std::vector<Page>& pages, int dpi) {
+  std::sort(pages.begin(), pages.end(), [](Page const& a, Page const& b) { return a.Ratio() > b.Ratio(); });
+  size_t slower = 0;
+  for (Page const& page : pages) {
+    if (page.Ratio() < 1) break;
+    slower++;
+    std::printf("%7.2f  %7.2f ms, %.6s %.2f ms: %s\n", page.Ratio(), page.seconds[0] * 1000, kPrograms[page.Fastest()],
+                page.seconds[page.Fastest()] * 1000, page.Name().c_str());
+  }
+  if (pages.empty()) return;
+  std::printf("%d dpi: sooner on %zu of %zu pages (%.1f %%), in %.2f of the time in the median\n", dpi,
+              pages.size() - slower, pages.size(), 100.0 * (pages.size() - slower) / pages.size(),
+              pages[pages.size() / 2].Ratio());
+}
+
+void WriteBlank(std::string const& path) {
+  std::ofstream(path)
+      << "%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n"
+         "2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj\n"
+         "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]>>endobj\n"
+         "xref\n0 4\n0000000000 65535 f \n0000000009 00000 n \n0000000052 00000 n \n0000000101 00000 n \n"
+         "trailer<</Size 4/Root 1 0 R>>\nstartxref\n162\n%%EOF\n";
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  int cores = 1, times = 5, dpi = 150, at = 1;
+  for (; at + 1 < count && !std::strncmp(arguments[at], "--", 2); at += 2) {
+    int const value = std::atoi(arguments[at + 1]);
+    if (!std::strcmp(arguments[at], "--cores")) cores = value;
+    if (!std::strcmp(arguments[at], "--times")) times = value;
+    if (!std::strcmp(arguments[at], "--dpi")) dpi = value;
+  }
+  if (at >= count) return std::fprintf(stderr, "compare_drawing [--cores N] [--times N] [--dpi N] LIST [NAME …]\n"), 2;
+  cpu_set_t set;
+  CPU_ZERO(&set);
+  for (int k = 0; k < cores; k++) CPU_SET(CPU_SETSIZE > 7 - k && k < 8 ? 7 - k : k, &set);
+  sched_setaffinity(0, sizeof set, &set);
+
+  char folder[] = "/dev/shm/compare-drawing-XXXXXX";
+  if (!mkdtemp(folder)) return 1;
+  Page blank{std::string(folder) + "/blank.pdf", "", 1};
+  WriteBlank(blank.file);
+  Measure(blank, folder, dpi, times * 10);
+  std::vector<Page> pages = PagesOf(arguments[at], {arguments + at + 1, arguments + count});
+  for (Page& page : pages) {
+    Measure(page, folder, dpi, times);
+    for (size_t k = 0; k < kCount; k++) page.seconds[k] -= blank.seconds[k];
+  }
+  for (size_t k = 0; k < kCount; k++) std::printf("%.1f ms %.*s  ", blank.seconds[k] * 1000, 40, kPrograms[k]);
+  std::printf("\n");
+  Report(pages, dpi);
+  std::string const remove = "rm -r '" + std::string(folder) + "'";
+  return std::system(remove.c_str());
+}

@@ -87,7 +87,7 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
   bitmap.width = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Height() : box.Width()) * scale - 0.01)));
   bitmap.height = std::max(1, static_cast<int>(std::ceil((isSideways ? box.Width() : box.Height()) * scale - 0.01)));
   if (!times) return WritePlanes(document, page, drawing, picture);
-  bitmap.rowBytes = (size_t(bitmap.width) * 3 + 3) / 4 * 4;
+  bitmap.rowBytes = size_t(bitmap.width) * 3;
   double shortest = 1e9;
   std::unique_ptr<uint8_t[]> pixels;
   for (int i = 0; i < times; i++) {
@@ -104,7 +104,7 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
     std::FILE* const file = std::fopen(picture, "wb");
     if (!file) return 1;
     std::fprintf(file, "P6\n%d %d\n255\n", bitmap.width, bitmap.height);
-    for (int y = 0; y < bitmap.height; y++) std::fwrite(&pixels[y * bitmap.rowBytes], 3, bitmap.width, file);
+    std::fwrite(pixels.get(), bitmap.rowBytes, bitmap.height, file);
     return std::fclose(file);
   }
   return WritePng(picture, bitmap.width, bitmap.height, PNG_FORMAT_RGB, pixels.get(), bitmap.rowBytes);

@@ -7,7 +7,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
-#include "engine/base/file.h"
+#include "engine/base/mapping.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 
@@ -155,28 +155,31 @@ GlyphNames Read(std::initializer_list<std::string_view> parts) {
 
 // ---- Lists of glyph names -------------------------------------------------------------------------------------------
 
-// Lines such as "lamedholam;05DC 05B9".
+// Lines such as "lamedholam;05DC 05B9", behind some that start with "#". Short lists are not sorted.
 class GlyphList {
  public:
-  explicit GlyphList(std::string const& path) {
-    if (StatusOf([&] { text_ = BytesOnDisk(path); }) != EngineError::None) Fail(EngineError::ResourcesMissing);
-    entries_.reserve(text_.size() / 16);
-    for (std::string_view rest = text_; !rest.empty();) {
-      size_t const end = std::min(rest.find('\n'), rest.size());
-      std::string_view line = rest.substr(0, end);
-      rest.remove_prefix(std::min(end + 1, rest.size()));
-      if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
-      size_t const middle = line.find(';');
-      if (middle != line.npos && line[0] != '#') entries_.push_back({line.substr(0, middle), line.substr(middle + 1)});
-    }
-    if (!std::is_sorted(entries_.begin(), entries_.end())) std::sort(entries_.begin(), entries_.end());
+  explicit GlyphList(std::string const& path) : file_(MappedFile::Open(path)) {
+    if (!file_) Fail(EngineError::ResourcesMissing);
   }
 
-  std::string_view Find(std::string_view name) const {
-    auto const found =
-        std::lower_bound(entries_.begin(), entries_.end(), name,
-                         [](auto const& entry, std::string_view wanted) { return entry.first < wanted; });
-    return found == entries_.end() || found->first != name ? std::string_view() : found->second;
+  std::string_view Find(std::string_view name) const {  // the codes
+    constexpr size_t kShort = 8192;
+    std::string_view rest = file_->Bytes();
+    while (rest.size() > kShort) {
+      size_t const middle = rest.rfind('\n', rest.size() / 2) + 1;
+      std::string_view const line = rest.substr(middle);
+      bool const isLater = line[0] == '#' || line.substr(0, line.find(';')) <= name;
+      if (isLater && !middle) break;  // a line that is too long
+      rest = isLater ? line : rest.substr(0, middle);
+    }
+    while (!rest.empty()) {
+      std::string_view const line = rest.substr(0, rest.find('\n'));
+      rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+      if (line.size() <= name.size() || line[name.size()] != ';' || line.substr(0, name.size()) != name) continue;
+      std::string_view const codes = line.substr(name.size() + 1);
+      return codes.substr(0, codes.find('\r'));
+    }
+    return {};
   }
 
   // One for all threads that start with the same directory.
@@ -190,8 +193,7 @@ class GlyphList {
   }
 
  private:
-  std::string text_;
-  std::vector<std::pair<std::string_view, std::string_view>> entries_;  // names and codes
+  std::shared_ptr<MappedFile const> file_;
 };
 
 std::optional<char32_t> ReadCharacter(std::string_view digits) {
@@ -230,11 +232,23 @@ std::u16string TextOfPart(std::string_view name, NamesOf names) {
 }  // namespace
 
 GlyphNames const& EncodingOf(GlyphEncoding encoding) {
-  static GlyphNames const all[] = {
-      Read({kAscii, kMacRoman}), Read({kMacExpert}), Read({kAscii, kWinAnsi}), Read({kAscii, kStandard}),
-      Read({kAscii, kPdfDoc}),   Read({kSymbol}),    Read({kZapfDingbats}),    Read({kWingdings}),
-  };
-  return all[static_cast<size_t>(encoding)];
+  switch (encoding) {
+#define ENCODING(name, ...)                              \
+  case GlyphEncoding::name: {                            \
+    static GlyphNames const names = Read({__VA_ARGS__}); \
+    return names;                                        \
+  }
+    ENCODING(MacRoman, kAscii, kMacRoman)
+    ENCODING(MacExpert, kMacExpert)
+    ENCODING(WinAnsi, kAscii, kWinAnsi)
+    ENCODING(Standard, kAscii, kStandard)
+    ENCODING(PdfDoc, kAscii, kPdfDoc)
+    ENCODING(Symbol, kSymbol)
+    ENCODING(ZapfDingbats, kZapfDingbats)
+    ENCODING(Wingdings, kWingdings)
+#undef ENCODING
+  }
+  Fail(EngineError::BadArgument);
 }
 
 std::optional<GlyphEncoding> FindEncoding(Atom name) {

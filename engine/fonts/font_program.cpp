@@ -21,7 +21,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
-#include "engine/base/file.h"
+#include "engine/base/mapping.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ Library MakeLibrary() {
 
 bool StartsWith(std::string_view bytes, std::string_view start) { return bytes.substr(0, start.size()) == start; }
 
-Face OpenFace(Library const& library, std::string const& bytes, int index) {
+Face OpenFace(Library const& library, std::string_view bytes, int index) {
   FT_Face face;
   if (StartsWith(bytes, "wOF")) return {};  // packed for the web, and never in PDF files
   if (FT_New_Memory_Face(library.get(), reinterpret_cast<FT_Byte const*>(bytes.data()),
@@ -58,11 +58,11 @@ Face OpenFace(Library const& library, std::string const& bytes, int index) {
 }
 
 // Some Type 1 programs have lost their first line, or something stands before it.
-std::string WithType1Header(std::string const& bytes) {
+std::string WithType1Header(std::string_view bytes) {
   constexpr std::string_view kHeader = "%!PS-AdobeFont-1.0\n";
   size_t const start = std::min(bytes.find("%!"), bytes.find("/FontType"));
   if (start > 4096 || bytes.find("eexec") == std::string::npos) return {};
-  return std::string(kHeader) + bytes.substr(bytes.compare(start, 2, "%!") ? 0 : start + 2);
+  return std::string(kHeader).append(bytes.substr(bytes.compare(start, 2, "%!") ? 0 : start + 2));
 }
 
 // A bare CFF program whose glyphs have CIDs is addressed by these in the library, and counts up to the highest of them.
@@ -109,7 +109,8 @@ uint32_t CountCffGlyphs(std::string_view bytes) {
 
 class FreeTypeProgram : public FontProgram {
  public:
-  FreeTypeProgram(std::string bytes, int index) : bytes_(std::move(bytes)), index_(index), library_(MakeLibrary()) {
+  FreeTypeProgram(std::shared_ptr<void const> owner, std::string_view bytes, int index)
+      : owner_(std::move(owner)), bytes_(bytes), index_(index), library_(MakeLibrary()) {
     face_ = OpenFace(library_, bytes_, index);
     if (!face_) {
       repaired_ = WithType1Header(bytes_);
@@ -138,14 +139,12 @@ class FreeTypeProgram : public FontProgram {
   uint32_t GlyphCount() const override { return glyphCount_; }
 
   uint32_t GlyphOfName(std::string_view name) const override {
-    if (!hasNames_) {
-      hasNames_ = true;
-      for (uint32_t glyph = GlyphCount(); glyph-- > 0;) {  // the first of a name stays
-        if (std::string text = NameOfGlyph(glyph); !text.empty()) glyphsByName_[std::move(text)] = glyph;
-      }
+    if (glyphsByName_.empty()) IndexNames();
+    NameBuffer buffer;
+    for (size_t i = std::hash<std::string_view>()(name);; i++) {
+      uint32_t const glyph = glyphsByName_[i & (glyphsByName_.size() - 1)];
+      if (!glyph || ReadName(glyph, buffer) == name) return glyph;
     }
-    auto const found = glyphsByName_.find(std::string(name));
-    return found == glyphsByName_.end() ? 0 : found->second;
   }
 
   uint32_t GlyphOfCharacter(char32_t character) const override { return GlyphIn(unicode_, character); }
@@ -169,9 +168,8 @@ class FreeTypeProgram : public FontProgram {
   }
 
   std::string NameOfGlyph(uint32_t glyph) const override {
-    char name[256];
-    if (!FT_HAS_GLYPH_NAMES(face_.get()) || FT_Get_Glyph_Name(face_.get(), glyph, name, sizeof name)) return {};
-    return name;
+    NameBuffer buffer;
+    return std::string(ReadName(glyph, buffer));
   }
 
   char32_t CharacterOfGlyph(uint32_t glyph) const override {
@@ -247,6 +245,26 @@ class FreeTypeProgram : public FontProgram {
   int Index() const override { return index_; }
 
  private:
+  using NameBuffer = char[256];
+  std::string_view ReadName(uint32_t glyph, NameBuffer& buffer) const {
+    if (!FT_HAS_GLYPH_NAMES(face_.get()) || FT_Get_Glyph_Name(face_.get(), glyph, buffer, sizeof buffer)) return {};
+    return buffer;
+  }
+
+  void IndexNames() const {
+    size_t size = 16;
+    while (size < 2 * size_t{glyphCount_}) size *= 2;
+    glyphsByName_.resize(size);
+    NameBuffer buffer;
+    for (uint32_t glyph = 1; glyph < glyphCount_; glyph++) {
+      std::string_view const name = ReadName(glyph, buffer);
+      if (name.empty()) continue;
+      size_t i = std::hash<std::string_view>()(name);
+      while (glyphsByName_[i & (size - 1)]) i++;
+      glyphsByName_[i & (size - 1)] = static_cast<uint16_t>(glyph);
+    }
+  }
+
   // What the library calls the glyph.
   FT_UInt Address(uint32_t glyph) const { return addresses_.empty() ? glyph : addresses_[glyph]; }
 
@@ -367,7 +385,8 @@ class FreeTypeProgram : public FontProgram {
     return facts;
   }
 
-  std::string const bytes_;
+  std::shared_ptr<void const> const owner_;  // of the bytes
+  std::string_view const bytes_;
   std::string repaired_;  // what the library reads, where the bytes are not good enough for it
   int const index_;
   Library library_;
@@ -380,22 +399,22 @@ class FreeTypeProgram : public FontProgram {
   std::unordered_map<uint32_t, uint32_t> glyphsByCid_;  // of a CID-keyed CFF program
   std::vector<uint16_t> addresses_;                     // by glyph; empty where its number is its address
 
-  mutable bool hasNames_ = false;
-  mutable std::unordered_map<std::string, uint32_t> glyphsByName_;
-  mutable std::vector<char32_t> characters_;  // by glyph
+  mutable std::vector<uint16_t> glyphsByName_;  // from the hash of the name on, up to a 0; the first of a name first
+  mutable std::vector<char32_t> characters_;    // by glyph
   mutable std::unique_ptr<Facts> facts_;
 };
 
 }  // namespace
 
 std::shared_ptr<FontProgram const> FontProgram::Read(std::string bytes, int index) {
-  auto program = std::make_shared<FreeTypeProgram>(std::move(bytes), index);
-  if (!program->IsReadable()) return nullptr;
-  return program;
+  auto const kept = std::make_shared<std::string const>(std::move(bytes));
+  auto program = std::make_shared<FreeTypeProgram>(kept, *kept, index);
+  return program->IsReadable() ? program : nullptr;
 }
 
 std::shared_ptr<FontProgram const> FontProgram::Open(std::string const& path, int index) {
-  std::string bytes;
-  EngineError const status = StatusOf([&] { bytes = BytesOnDisk(path); });
-  return status == EngineError::None ? Read(std::move(bytes), index) : nullptr;
+  std::shared_ptr<MappedFile const> const file = MappedFile::Open(path);
+  if (!file) return nullptr;
+  auto program = std::make_shared<FreeTypeProgram>(file, file->Bytes(), index);
+  return program->IsReadable() ? program : nullptr;
 }

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/content/appearances.h"
@@ -183,6 +184,7 @@ class BandDrawer {
 
   void Draw(PixelBox const& band) const {
     std::unique_ptr<Player> player = IdlePlayers::Get().Take();
+    if (2 * band.Width() > bitmap_.width) TouchAhead(At(0, band.top), size_t(band.Height()) * bitmap_.rowBytes);
     switch (bitmap_.format) {
       case PageBitmap::Rgba:
         DrawRgba(*player, band);

@@ -1,5 +1,6 @@
 #include "engine/render/workers.h"
 
+#include <sched.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -70,7 +71,9 @@ class Crew {
  private:
   static int Most() {
     int const most = mostWorkers;
-    return most ? most : std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 16);
+    if (most) return most;
+    cpu_set_t processors;  // that this process may use, which are not always all
+    return sched_getaffinity(0, sizeof processors, &processors) ? 1 : std::clamp(CPU_COUNT(&processors), 1, 16);
   }
 
   // Calls for help where it saves more than it costs: waking threads takes little, new ones some tenths of a

@@ -497,7 +497,8 @@ void Content::ShowPieces() {
   if (pieces_.empty()) return;
   ShownText const& text = unsettled_.emplace(state_, textMatrix_, pieces_, Here());
   if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) run_.sink.TakeText(text);
-  if (state_.text.mode >= TextRenderMode::FillClip && run_.Wants(Sink::kClips)) {
+  bool const clips = state_.text.mode >= TextRenderMode::FillClip && state_.text.font->Type() != FontKind::Type3;
+  if (clips && run_.Wants(Sink::kClips)) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
       clipGlyphs_.push_back({state_.text.font, code, glyph});
     });

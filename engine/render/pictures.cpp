@@ -326,7 +326,6 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
       uint8_t* const to = alpha.Row(written);
       isSame ? void(memcpy(to, opacity.data() + columns.begin, alpha.width))
              : void(alphaShrinker.Add(opacity.data() + columns.begin, to));
-      DivideRow(bitmap.channels, result.data(), to, alpha.width);
     }
     uint8_t* const to = bitmap.Row(written++);
     if (convertsFirst || !colors) {

@@ -65,7 +65,7 @@ class PlacedBitmap {
 
 struct ReadImage {
   std::shared_ptr<Bitmap const> colors;  // of a stencil or a soft mask: how much it covers
-  std::shared_ptr<Bitmap const> alpha;   // what its colour key leaves, or its own alpha; may be null
+  std::shared_ptr<Bitmap const> alpha;   // what its colour key leaves; colours are multiplied by it. May be null
 };
 
 enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which may have both

@@ -75,7 +75,7 @@ PixelBox PixelsOf(Box const& box) {
 
 Recorder::Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
                    RecordingOptions const& options)
-    : document_(document), list_(list), box_(box), options_(options), scopes_{{&colors, {}}} {
+    : document_(document), list_(list), box_(box), options_(options), scopes_{{&colors, {}, {}}} {
   Conversion const toSurface = options.surface ? colors.To(*options.surface) : nullptr;
   BeginLayer({colors.Kind(), toSurface, true, false}, {}, {Kind::Rectangle, box_}, toSurface != nullptr);
 }
@@ -110,10 +110,14 @@ void Recorder::RunWithin(QorObj object, size_t text, Action&& run) {
 void Recorder::Run(ContentSource const& source, GraphicState const& state, QorObj object) {
   if (nesting_->open.empty()) resources_ = source.resources;
   RunWithin(object, source.text.size(), [&](Interpreter& interpreter) {
-    scopes_.push_back({&Colors(), state.matrix});
+    Enter(&Colors(), state.matrix, state);
     interpreter.Run(source, state);
     scopes_.pop_back();
   });
+}
+
+void Recorder::Enter(PixelColors const* colors, Matrix const& matrix, GraphicState const& state) {
+  scopes_.push_back({colors, matrix, {state.fill.Pattern().Get(), state.stroke.Pattern().Get()}});
 }
 
 void Recorder::RunForm(QorObj stream, GraphicState const& state) {
@@ -371,7 +375,7 @@ bool Recorder::BeginForm(PlacedForm const& form) {
     DisplayList::Paint const paint = EffectsOf(form.state, Use::Fill, SmoothFlags::LineArt);
     BeginLayer(layer, paint, shape, !paint.IsPlain() || layer.isKnockout || layer.toLayerBelow);
   }
-  scopes_.push_back({colors, matrix});
+  Enter(colors, matrix, form.state);
   return true;
 }
 
@@ -461,8 +465,9 @@ int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
   size_t const place = list_.items.size();
   list_.items.push_back({Kind::MaskContent, box_});
   layers_.push_back({place, true});
-  scopes_.push_back({colors, state.effects->softMaskMatrix});
-  RunForm(form, Interpreter::InitialState(state.effects->softMaskMatrix));
+  GraphicState const initial = Interpreter::InitialState(state.effects->softMaskMatrix);
+  Enter(colors, initial.matrix, initial);
+  RunForm(form, initial);
   scopes_.pop_back();
   mask.box = layers_.back().used.Intersection(box_);
   layers_ = std::move(around);

@@ -75,7 +75,8 @@ class Recorder : public Sink {
   // Where the content comes from that is being run: a page, a form, a pattern.
   struct Scope {
     PixelColors const* colors;
-    Matrix matrix;  // its first one, on which its patterns hang
+    Matrix matrix;                // its first one, on which its patterns hang
+    Pattern const* inherited[2];  // those that it begins with, which hang elsewhere; may be null
   };
   enum class Use : uint8_t { Fill, Stroke };
 
@@ -96,6 +97,8 @@ class Recorder : public Sink {
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
 
   // Painting them.
+  void Enter(PixelColors const* colors, Matrix const& matrix, GraphicState const& state);
+  Matrix PlaceOf(Pattern const& pattern) const;
   void Paint(Item item, GraphicState const& state, Use use, SmoothFlags what = SmoothFlags::LineArt);
   void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what);
   void PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state, DisplayList::Paint paint,

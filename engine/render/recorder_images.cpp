@@ -13,8 +13,12 @@ class ImageSource : public Source {
  public:
   using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;
 
-  ImageSource(PlacedBitmap colors, int channels, PlacedBitmap alpha, std::optional<Pixel> matte)
-      : colors_(std::move(colors)), channels_(channels), alpha_(std::move(alpha)), matte_(matte) {}
+  ImageSource(PlacedBitmap colors, int channels, PlacedBitmap alpha, bool isMultiplied, std::optional<Pixel> matte)
+      : colors_(std::move(colors)),
+        channels_(channels),
+        alpha_(std::move(alpha)),
+        isMultiplied_(isMultiplied),
+        matte_(matte) {}
 
   bool HasAlpha() const override { return bool(alpha_); }
 
@@ -25,6 +29,7 @@ class ImageSource : public Source {
       return;
     }
     alpha_.Read(x, y, count, alpha);
+    if (isMultiplied_) DivideRow(channels_, colors, alpha, count);
     if (!matte_) return;
     // The colours are mixed with the matte already: c = m + (c' - m) / alpha.
     for (int i = 0; i < count; i++) {
@@ -40,6 +45,7 @@ class ImageSource : public Source {
   PlacedBitmap const colors_;
   int const channels_;
   PlacedBitmap const alpha_;
+  bool const isMultiplied_;
   std::optional<Pixel> const matte_;
 };
 
@@ -141,8 +147,9 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
     });
     break;
   }
-  paint.source = std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, isInterpolated),
-                                               Colors().Kind().channels, std::move(alpha), matte);
+  paint.source =
+      std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, isInterpolated), Colors().Kind().channels,
+                                    std::move(alpha), pixels.alpha != nullptr, matte);
   item.paint = AddPaint(std::move(paint));
   Add(item);
 }

@@ -116,13 +116,19 @@ TileRange TilesIn(double begin, double end, double low, double high, double step
 
 }  // namespace
 
+// To pixels. A pattern stays where the content has it that chose it, also in forms and glyphs that are painted with it.
+Matrix Recorder::PlaceOf(Pattern const& pattern) const {
+  auto scope = scopes_.rbegin();
+  while (scope->inherited[0] == &pattern || scope->inherited[1] == &pattern) scope++;
+  return ReadMatrix(GetEntry(pattern.Object(), Names::Matrix)) * scope->matrix;
+}
+
 void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use,
                             SmoothFlags what) {
   Pattern const& pattern = *color.Pattern();
   DisplayList::Paint paint = EffectsOf(state, use, what);
   if (pattern.IsShading()) {
-    Matrix const matrix = ReadMatrix(GetEntry(pattern.Object(), Names::Matrix)) * scopes_.back().matrix;
-    PaintShading(item, GetEntry(pattern.Object(), Names::Shading), matrix, state, std::move(paint), true);
+    PaintShading(item, GetEntry(pattern.Object(), Names::Shading), PlaceOf(pattern), state, std::move(paint), true);
   } else {
     PaintTiling(item, color, state, std::move(paint));
   }
@@ -191,7 +197,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   constexpr double kMostPixels = 1 << 22;
 
   QorObj const object = color.Pattern()->Object();
-  Matrix const matrix = ReadMatrix(GetEntry(object, Names::Matrix)) * scopes_.back().matrix;
+  Matrix const matrix = PlaceOf(*color.Pattern());
   std::optional<Matrix> const fromPixels = matrix.Inverse();
   std::optional<Box> const cell = ReadBox(GetEntry(object, Names::BBox));
   if (!fromPixels || !cell || !(cell->Width() > 0) || !(cell->Height() > 0)) return;

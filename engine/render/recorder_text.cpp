@@ -31,10 +31,11 @@ Path Transformed(Path const& path, Matrix const& matrix) {
 void Recorder::TakeText(ShownText const& text) {
   GraphicState const& state = text.state;
   TextRenderMode const mode = state.text.mode;
-  if (mode == TextRenderMode::Invisible || mode == TextRenderMode::Clip) return;
+  bool const hasProcedures = state.text.font->Type() == FontKind::Type3;  // these never clip
+  if (mode == TextRenderMode::Invisible || (mode == TextRenderMode::Clip && !hasProcedures)) return;
   Item const around = ShapeIn(state);
   if (around.box.IsEmpty()) return;
-  if (state.text.font->Type() == FontKind::Type3) return ShowProcedures(text);
+  if (hasProcedures) return ShowProcedures(text);
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
@@ -117,6 +118,11 @@ void Recorder::ShowProcedures(ShownText const& text) {
   Font const& font = *text.state.text.font;
   GraphicState state = text.state;
   state.stroke = state.fill;
+  if (state.effects->strokeOpacity != state.effects->fillOpacity) {
+    auto effects = std::make_shared<Effects>(*state.effects);
+    effects->strokeOpacity = effects->fillOpacity;
+    state.effects = std::move(effects);
+  }
   state.line = {};
   state.text = {};
   QorObj const resources = font.GlyphResources();
@@ -137,7 +143,10 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
   item.clip = before.mask;
   item.first = static_cast<uint32_t>(list_.glyphs.size());
   PixelBox used;
+  bool areBlank = true;  // then they clip nothing
   auto const add = [&](ClipGlyph const& glyph) {
+    Matrix matrix = glyph.matrix;
+    areBlank = areBlank && !OutlineOf(*glyph.font, glyph.code, matrix);
     if (SizeOf(glyph.matrix) <= 2 * kLargest) {
       AddGlyph(*SetOf(glyph.font, glyph.matrix), glyph.code, glyph.matrix, before.box, used);
     } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box)) {
@@ -147,9 +156,10 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
     }
   };
   for (ClipGlyph const& glyph : glyphs) {
-    if (IsPlaced(glyph.matrix) && glyph.font->Type() != FontKind::Type3) Attempt([&] { add(glyph); });
+    if (IsPlaced(glyph.matrix)) Attempt([&] { add(glyph); });
   }
   item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
   item.box = item.box.Intersection(used);
+  if (areBlank) return before;
   return item.box.IsEmpty() ? Cut{-1, {}} : CutBy(item);
 }

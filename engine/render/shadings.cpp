@@ -109,7 +109,11 @@ class Axial : public ByParameter {
   Axial(Common const& common, std::vector<double> const& c) : ByParameter(common, c), start_{c[0], c[1]} {
     Point const way{c[2] - c[0], c[3] - c[1]};
     double const square = way.x * way.x + way.y * way.y;
-    if (square > 0) perLength_ = way * (1 / square);
+    if (square > 0) {
+      perLength_ = way * (1 / square);
+    } else {  // it paints nothing
+      perLength_.x = std::numeric_limits<double>::quiet_NaN();
+    }
   }
 
   void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {

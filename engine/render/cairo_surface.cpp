@@ -24,6 +24,12 @@ struct Cairo {
   void (*identity_matrix)(Context*);
   void (*clip_extents)(Context*, double* left, double* top, double* right, double* bottom);
   Surface* (*image_surface_create_for_data)(unsigned char* pixels, int format, int width, int height, int rowBytes);
+  Surface* (*get_target)(Context*);
+  int (*surface_get_type)(Surface*);
+  void (*surface_get_device_scale)(Surface*, double* x, double* y);
+  void (*surface_set_device_scale)(Surface*, double x, double y);
+  void (*surface_get_fallback_resolution)(Surface*, double* x, double* y);  // pixels per inch
+  void (*surface_finish)(Surface*);
   void (*surface_destroy)(Surface*);
   void (*set_source_surface)(Context*, Surface*, double x, double y);
   void (*paint)(Context*);
@@ -42,6 +48,12 @@ struct Cairo {
       find(functions.identity_matrix, "cairo_identity_matrix");
       find(functions.clip_extents, "cairo_clip_extents");
       find(functions.image_surface_create_for_data, "cairo_image_surface_create_for_data");
+      find(functions.get_target, "cairo_get_target");
+      find(functions.surface_get_type, "cairo_surface_get_type");
+      find(functions.surface_get_device_scale, "cairo_surface_get_device_scale");
+      find(functions.surface_set_device_scale, "cairo_surface_set_device_scale");
+      find(functions.surface_get_fallback_resolution, "cairo_surface_get_fallback_resolution");
+      find(functions.surface_finish, "cairo_surface_finish");
       find(functions.surface_destroy, "cairo_surface_destroy");
       find(functions.set_source_surface, "cairo_set_source_surface");
       find(functions.paint, "cairo_paint");
@@ -63,15 +75,33 @@ class SavedContext {
   Cairo::Context* const context_;
 };
 
+// How many pixels a unit of the context is wide and high.
+struct PixelsPerUnit {
+  double x = 1, y = 1;
+};
+
+PixelsPerUnit PixelsOf(Cairo const& cairo, Cairo::Context* context) {
+  constexpr int kPdf = 1, kPostScript = 2, kSvg = 10;
+  Cairo::Surface* const surface = cairo.get_target(context);
+  int const type = cairo.surface_get_type(surface);
+  PixelsPerUnit pixels;
+  if (type == kPdf || type == kPostScript || type == kSvg) {  // whose units are points
+    cairo.surface_get_fallback_resolution(surface, &pixels.x, &pixels.y);
+    return {pixels.x / 72, pixels.y / 72};
+  }
+  cairo.surface_get_device_scale(surface, &pixels.x, &pixels.y);  // screens of high resolution
+  return {std::abs(pixels.x), std::abs(pixels.y)};
+}
+
 }  // namespace
 
 void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing drawing) {
   constexpr double kLargest = 32767;
   constexpr int kArgb32 = 0;
-  if (!surface) Fail(EngineError::BadArgument);
+  if (!surface) Fail(EngineError::BadArgument, "There is no surface.");
   Cairo const& cairo = Cairo::Get();
   auto* const context = static_cast<Cairo::Context*>(surface);
-  if (cairo.status(context)) Fail(EngineError::BadArgument);
+  if (cairo.status(context)) Fail(EngineError::BadArgument, "Something has gone wrong with the surface before.");
   SavedContext const saved(cairo, context);
   Cairo::Matrix m;
   cairo.get_matrix(context, &m);
@@ -79,7 +109,9 @@ void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing
   double left, top, right, bottom;
   cairo.clip_extents(context, &left, &top, &right, &bottom);
   left = std::floor(left), top = std::floor(top);
-  double const width = std::ceil(right) - left, height = std::ceil(bottom) - top;
+  PixelsPerUnit const scale = PixelsOf(cairo, context);
+  double const width = std::ceil((std::ceil(right) - left) * scale.x);
+  double const height = std::ceil((std::ceil(bottom) - top) * scale.y);
   if (!(width > 0) || !(height > 0)) return;
   if (width > kLargest || height > kLargest) Refuse("Drawing onto surfaces without limits");
 
@@ -90,7 +122,8 @@ void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing
   bitmap.rowBytes = size_t(bitmap.width) * 4;
   std::vector<uint8_t> pixels(bitmap.rowBytes * bitmap.height);
   bitmap.pixels = pixels.data();
-  drawing.matrix = drawing.matrix * Matrix{m.xx, m.yx, m.xy, m.yy, m.x0, m.y0} * Matrix::Move(-left, -top);
+  drawing.matrix = drawing.matrix * Matrix{m.xx, m.yx, m.xy, m.yy, m.x0, m.y0} * Matrix::Move(-left, -top) *
+                   Matrix{scale.x, 0, 0, scale.y, 0, 0};
   DrawPage(document, page, drawing);
 
   // The library wants blue first, and colours multiplied by alpha.
@@ -101,7 +134,9 @@ void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing
   }
   Cairo::Surface* const picture = cairo.image_surface_create_for_data(pixels.data(), kArgb32, bitmap.width,
                                                                       bitmap.height, static_cast<int>(bitmap.rowBytes));
+  cairo.surface_set_device_scale(picture, scale.x, scale.y);
   cairo.set_source_surface(context, picture, left, top);
   cairo.paint(context);
+  cairo.surface_finish(picture);  // surfaces that still need it take a copy of the pixels now
   cairo.surface_destroy(picture);
 }

@@ -360,7 +360,8 @@ bool Recorder::BeginForm(PlacedForm const& form) {
   if (form.isPostScript) return false;
   Matrix const matrix = form.matrix * form.state.matrix;
   PixelColors const* colors = &Colors();
-  if (!IsNull(form.group)) {
+  bool const isGroup = !IsNull(form.group);
+  if (isGroup) {
     Item shape = ShapeIn(form.state);
     if (std::optional<Box> const box = ReadBox(GetEntry(form.stream, Names::BBox))) {
       shape.box = shape.box.Intersection(PixelsOf(box->Transformed(matrix)));
@@ -376,12 +377,13 @@ bool Recorder::BeginForm(PlacedForm const& form) {
     BeginLayer(layer, paint, shape, !paint.IsPlain() || layer.isKnockout || layer.toLayerBelow);
   }
   Enter(colors, matrix, form.state);
+  scopes_.back().isGroup = isGroup;
   return true;
 }
 
-void Recorder::EndForm(PlacedForm const& form) {
+void Recorder::EndForm(PlacedForm const&) {
+  if (scopes_.back().isGroup) EndLayer();
   scopes_.pop_back();
-  if (!IsNull(form.group)) EndLayer();
 }
 
 // Those in which an isolated group mixes its colours: its own, or those around it.

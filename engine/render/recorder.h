@@ -77,6 +77,7 @@ class Recorder : public Sink {
     PixelColors const* colors;
     Matrix matrix;                // its first one, on which its patterns hang
     Pattern const* inherited[2];  // those that it begins with, which hang elsewhere; may be null
+    bool isGroup = false;         // with a layer, whatever callers do to the group meanwhile
   };
   enum class Use : uint8_t { Fill, Stroke };
 

@@ -49,6 +49,20 @@ public partial class Page {
                            RenderProgressProc progress = null) {
     DrawContentsToCSharpBitmap(bitmap, rect, parameters, progress);
   }
+
+  // The native side reads as many.
+  static IntPtr[] OneForEach(IReadOnlyList<SeparationColorSpace> separations, IntPtr[] plates) {
+    if (Native.Required(plates, nameof(plates)).Length >= separations.Count) return plates;
+    throw new ArgumentException("There must be a buffer for each of the inks.", nameof(plates));
+  }
+}
+
+public partial class DrawParams {
+  /// <summary>The same as another one.</summary>
+  public DrawParams(DrawParams other) : this((NativeObject)Native.Required(other, nameof(other))) {
+    CancelProc = other.CancelProc;
+    ProgressProc = other.ProgressProc;
+  }
 }
 
 public partial class SeparationPlate {
@@ -60,13 +74,32 @@ public partial class SeparationPlate {
       stream.Write(block, 0, block.Length);
     }
   }
-  readonly BaseOutputNozzle target;  // which must live as long as any copy of the plate
+  readonly BaseOutputNozzle target;  // must live as long as any copy of the plate: SeparationParams keep the plate
 
   /// <summary>For an ink that a page lists, whose PostScript file is written to a stream.</summary>
   public SeparationPlate(Ink ink, Stream target) : this(ink) {
     this.target = new StreamTarget(target);
     this.target.LeaveToCollector();
     AssignNozzleInternal(this.target);
+  }
+}
+
+public partial class SeparationParams {
+  IReadOnlyList<SeparationPlate> keptPlates;
+
+  /// <summary>The inks.</summary>
+  public IReadOnlyList<SeparationPlate> Plates {
+    get { return keptPlates; }
+    set {
+      Plates_set(value);
+      keptPlates = value;
+    }
+  }
+
+  // What callers have changed in the plates since then counts, too.
+  internal SeparationParams WithPlates() {
+    Plates_set(keptPlates);
+    return this;
   }
 }
 

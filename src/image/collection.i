@@ -23,5 +23,5 @@ class CImageCollection {
   CImage GetImage(int32_t index);
   /// Writes all to a file, which replaces another one. Only TIFF files hold more than one.
   void Save(WString const& path, ImageType type);
-  void Save(WString const& path, ImageType type, CImageSaveParams params);
+  void Save(WString const& path, ImageType type, CImageSaveParams parameters);
 };

@@ -21,9 +21,34 @@ namespace {
 constexpr int32_t kLargest = 32767;  // pixels of a side
 constexpr size_t kMostInks = 32;
 
-void CheckSize(int64_t width, int64_t height) {
+void CheckSize(double width, double height) {
   Require(width >= 0 && width <= kLargest, "Bitmap is too wide");
   Require(height >= 0 && height <= kLargest, "Bitmap is too tall");
+}
+
+// What callers see as the colours of a device, unless a space has a profile of its own.
+CoreProfileHolder ProfileFor(CColorSpace const& space) {
+  CoreProfileHolder profile;
+  WString const family = space.GetName();
+  if (family == u"ICCBased") {
+    std::string const bytes = ReadStreamData(Qor::GetItem(space.GetQorObj(), 1), StreamMode::Decoded);
+    // Profiles of other colours, such as Lab, are of no use: nothing can be mixed in them.
+    uint32_t signature = 0;
+    if (BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())) != EngineError::None ||
+        BrioColorHFT::GetColorSpace(profile.Get(), &signature) != EngineError::None ||
+        (signature != FourCharacters("GRAY") && signature != FourCharacters("RGB ") &&
+         signature != FourCharacters("CMYK"))) {
+      throw InternalError("Can't create or use ICC based color profile.");
+    }
+    return profile;
+  }
+  ColorProfile const code = family == u"DeviceGray"   ? ColorProfile::GG22
+                            : family == u"DeviceCMYK" ? ColorProfile::zqv9
+                                                      : ColorProfile::sRGB;
+  if (BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(code)) != EngineError::None) {
+    throw std::runtime_error("Unable to create the device profile from device profile code\n");
+  }
+  return profile;
 }
 
 // The thread's settings, for as long as it lives.
@@ -46,6 +71,12 @@ class DrawingSwitches {
   Restore<Quillery::SetThinLineHeuristics> const thinLines_{Quillery::GetThinLineHeuristics()};
 };
 
+// White without alpha.
+void FillWithClearPaper(uint8_t* pixels, uint64_t size) {
+  constexpr uint8_t kClear[] = {255, 255, 255, 0};
+  for (uint64_t i = 0; i < size; i += 4) std::memcpy(pixels + i, kClear, sizeof kClear);
+}
+
 // The engine's record, and what it points to.
 struct Drawing : CoreDrawRecord {
   Drawing(CMatrix const& pageToPixels, CRect const& pixels, CRect const& part)
@@ -56,11 +87,10 @@ struct Drawing : CoreDrawRecord {
   }
   Drawing(CDrawParams const& params, CRect const& pixels)
       : Drawing(params.Matrix, pixels, params.UpdateRect.SameTypeEquals(CRect()) ? pixels : params.UpdateRect) {
-    colorSpace = params.GetColorSpace()->GetNameAtom();
     smoothing = params.SmoothFlags;
     flags = params.Flags;
     ignoreCopyPermission = params.BypassCopyPerm;
-    intent = params.RenderIntent;
+    if (uint32_t(params.RenderIntent) <= uint32_t(RenderIntent::UseProfileIntent)) intent = params.RenderIntent;
     if ((context_ = params.GetOptionalContentContext())) context = context_->GetCoreOCContext();
     if (params.CancelProc) cancel = CancelTrampoline, cancelData = params.CancelProc;
     ReportTo(params.ProgressProc);
@@ -70,6 +100,15 @@ struct Drawing : CoreDrawRecord {
   void ReportTo(CRenderProgressProc* procedure) {
     progress = procedure ? RenderProgressTrampoline : nullptr;
     progressData = procedure;
+  }
+
+  // In the working space, unless the colours have a profile.
+  void DrawColors(CColorSpace const& space, CoreProfileHolder itsProfile) {
+    colorSpace = space.GetNameAtom();
+    Require(colorSpace != Core::MakeAtom("DeviceN"), "It takes a list of inks to draw in DeviceN.");
+    isOnPaper_ = space.GetName() == u"DeviceRGBA" || space.GetNumComponents() < 4;
+    profile_ = std::move(itsProfile);
+    profile = profile_.Get();
   }
 
   // One byte for each of them, in this order.
@@ -85,6 +124,7 @@ struct Drawing : CoreDrawRecord {
     }
     count_ = static_cast<uint8_t>(inks_.size());
     colorSpace = Core::MakeAtom("DeviceN");
+    isOnPaper_ = false;
     inkCount = count_;
     inkCountToo = &count_;
     inks = inks_.data();
@@ -100,13 +140,10 @@ struct Drawing : CoreDrawRecord {
     KXExtras::DrawPage(page.GetCorePage(), this);
   }
 
-  // Onto paper, where the pixels have one.
+  // Onto paper, where the pixels have one. Paper is transparent where they can be.
   std::vector<uint8_t> Draw(CPage const& page) {
-    bool const isInk = colorSpace == Core::MakeAtom("DeviceCMYK") || colorSpace == Core::MakeAtom("DeviceN");
-    std::vector<uint8_t> pixels(Measure(page), isInk ? 0 : 0xFF);
-    if (colorSpace == Core::MakeAtom("DeviceRGBA")) {
-      for (size_t i = 3; i < pixels.size(); i += 4) pixels[i] = 0;
-    }
+    std::vector<uint8_t> pixels(Measure(page), isOnPaper_ ? 0xFF : 0);
+    if (colorSpace == Core::MakeAtom("DeviceRGBA")) FillWithClearPaper(pixels.data(), pixels.size());
     if (!pixels.empty()) DrawInto(page, pixels.data(), pixels.size());
     return pixels;
   }
@@ -117,6 +154,8 @@ struct Drawing : CoreDrawRecord {
   std::unique_ptr<COptionalContentContext> context_;
   std::vector<CoreInkRecord> inks_;
   uint8_t count_ = 0;
+  CoreProfileHolder profile_;
+  bool isOnPaper_ = true;
 };
 
 // ---- Sizes ----------------------------------------------------------------------------------------------------------
@@ -159,54 +198,38 @@ ImagePlace PlaceImage(CPage const& page, CRect const& rect, CPageImageParams con
   return {width > 0 ? int32_t(width) : 0, height > 0 ? int32_t(height) : 0, matrix};
 }
 
+// The same drawing for a bitmap whose first pixel is this one. Far from 0, the engine's numbers are not exact.
+CDrawParams BeginAt(double left, double top, CDrawParams params) {
+  if (params.UpdateRect.SameTypeEquals(params.DestRect)) params.UpdateRect = {};  // all
+  params.Matrix = CMatrix::Multiply(params.Matrix, {1, 0, 0, 1, -left, -top});
+  return params;
+}
+
 // ---- Callers' bitmaps -----------------------------------------------------------------------------------------------
 
-BitmapDescription const& Checked(BitmapDescription const* bitmap) {
+BitmapDescription const& Given(BitmapDescription const* bitmap) {
   Require(bitmap && bitmap->pixels, "Data buffer can't be NULL");
-  CheckSize(bitmap->width, bitmap->height);
   return *bitmap;
 }
 
+// The pixels that a bitmap stands for.
+CRect PixelsOf(BitmapDescription const& bitmap) {
+  CheckSize(bitmap.width, bitmap.height);
+  return {0, 0, double(bitmap.width), double(bitmap.height)};
+}
+
+// Draws once the bitmap's memory has proved to be as large as the drawing.
 void DrawIntoBitmap(CPage const& page, Drawing& drawing, BitmapDescription const& bitmap, char const* disagreement) {
   uint64_t const size = drawing.Measure(page);
-  if (bitmap.stride <= 0 || size != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) {
-    throw InternalError(disagreement);
-  }
-  drawing.DrawInto(page, bitmap.pixels, size);
-}
+  if (bitmap.stride < 0 || size != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) throw InternalError(disagreement);
+  if (drawing.colorSpace != Core::MakeAtom("DeviceRGBA")) return drawing.DrawInto(page, bitmap.pixels, size);
 
-// The pixels that a bitmap stands for.
-CRect PixelsOf(BitmapDescription const& bitmap) { return {0, 0, double(bitmap.width), double(bitmap.height)}; }
+  FillWithClearPaper(bitmap.pixels, size);
+  drawing.DrawInto(page, bitmap.pixels, size);
+  for (uint64_t i = 0; i < size; i += 4) std::swap(bitmap.pixels[i], bitmap.pixels[i + 2]);  // callers have blue first
+}
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
-
-// What callers see as the colours of a device, unless a space has a profile of its own.
-CoreProfileHolder ProfileFor(CColorSpace const& space) {
-  CoreProfileHolder profile;
-  WString const family = space.GetName();
-  if (family == u"ICCBased") {
-    CoreHolder<BrioSupport::CloseStream> const stream(
-        Qor::OpenStream(Qor::GetItem(space.GetQorObj(), 1), StreamMode::Decoded));
-    std::vector<uint8_t> bytes;
-    for (size_t count = 1; count;) {
-      size_t const before = bytes.size();
-      bytes.resize(before + 0x10000);
-      count = BrioSupport::ReadStream(bytes.data() + before, 1, 0x10000, stream.Get());
-      bytes.resize(before + count);
-    }
-    if (BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())) != EngineError::None) {
-      throw InternalError("Can't create or use ICC based color profile.");
-    }
-    return profile;
-  }
-  ColorProfile const code = family == u"DeviceGray"   ? ColorProfile::GG22
-                            : family == u"DeviceCMYK" ? ColorProfile::zqv9
-                                                      : ColorProfile::sRGB;
-  if (BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(code)) != EngineError::None) {
-    throw std::runtime_error("Unable to create the device profile from device profile code\n");
-  }
-  return profile;
-}
 
 // Rows that end with their last pixel, in the place of rows of whole words.
 void CloseRows(std::vector<uint8_t>& pixels, size_t rowBytes, size_t rows) {
@@ -230,8 +253,8 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
   bool const hasAlpha = space->GetName() == u"DeviceRGBA";
   ImagePlace const place = PlaceImage(page, rect, params, 72);
+  Require(place.width > 0 && place.height > 0, "The image would have no pixels.");
   Drawing drawing(place.matrix, {0, 0, double(place.width), double(place.height)}, rect);
-  drawing.colorSpace = space->GetNameAtom();
   drawing.smoothing = params.Smoothing;
   drawing.flags = params.PageDrawFlags;
   if (!hasAlpha) drawing.flags |= DrawFlags::ClearToPaper;
@@ -239,12 +262,10 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   drawing.intent = params.RenderIntent;
   drawing.ReportTo(progress);
 
-  CoreProfileHolder profile, cmyk;
-  if (!inks.empty()) {
-    drawing.DrawInks(inks);
+  if (inks.empty()) {
+    drawing.DrawColors(*space, ProfileFor(*space));
   } else {
-    profile = ProfileFor(*space);
-    drawing.profile = profile.Get();
+    drawing.DrawInks(inks);
   }
   DrawingSwitches const switches(params.BlackPointCompensation, params.ThinLineHeuristics);
   ScopeGuard const after([&] {
@@ -255,8 +276,7 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
     KXExtras::SetPrintCalibration(params.CalibrateDeviceSpacesWhenPrinting);
   }
   if (Has(drawing.flags, DrawFlags::CmykOutputProfile) && space->GetName() == u"DeviceCMYK") {
-    cmyk = ProfileFor(*space);
-    KXExtras::SetPageProfile(page.GetCorePage(), cmyk.Get());
+    KXExtras::SetPageProfile(page.GetCorePage(), ProfileFor(*space).Get());
   }
   DrawnImage image{place, drawing.Draw(page)};
   size_t const components = !inks.empty() ? inks.size() : hasAlpha ? 4 : size_t(space->GetNumComponents());
@@ -264,7 +284,16 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   return image;
 }
 
-// An image that lies in no content yet, as large as its resolution says.
+// How large an image is where its resolution holds.
+CMatrix SizeInPoints(ImagePlace const& place, CPageImageParams const& params) {
+  auto const points = [](int32_t pixels, double resolution) {
+    return pixels * 72 / (resolution > 0 ? resolution : 72);
+  };
+  return {points(place.width, params.GetHorizontalResolution()), 0, 0,
+          points(place.height, params.GetVerticalResolution()),  0, 0};
+}
+
+// An image that lies in no content yet.
 CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams const& params,
                                        CColorSpace const& space, uint8_t const* samples, size_t size) {
   constexpr char const* kIntents[] = {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"};
@@ -275,11 +304,8 @@ CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams
   info.bitsPerComponent = 8;
   info.intent = Core::MakeAtom(kIntents[uint32_t(params.RenderIntent)]);
   NewFilter const flate("FlateDecode");
-  auto const points = [](int32_t pixels, double resolution) {
-    return pixels * 72 / (resolution > 0 ? resolution : 72);
-  };
-  DoubleMatrix const matrix{points(place.width, params.GetHorizontalResolution()), 0, 0,
-                            points(place.height, params.GetVerticalResolution()),  0, 0};
+  CMatrix const points = SizeInPoints(place, params);
+  DoubleMatrix const matrix{points.A, 0, 0, points.D, 0, 0};
   return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(&info, sizeof info, &matrix, 0,
                                                                     space.GetPDEColorSpace().Get(), nullptr,
                                                                     &flate.Record(), nullptr, samples, size));
@@ -302,14 +328,19 @@ void CPage::CalculateBufferDimension(int32_t& width, int32_t& height, CRect cons
 }
 
 std::vector<uint8_t> CPage::DrawContents(CDrawParams const& params) const {
-  Drawing drawing(params, params.DestRect);
+  CRect const& rect = params.DestRect;
+  double const left = std::floor(rect.LLx + 0.5), top = std::floor(rect.LLy);
+  double const width = std::floor(rect.URx + 0.5) - left, height = std::ceil(rect.URy) - top;
+  CheckSize(width, height);
+  Drawing drawing(BeginAt(left, top, params), {0, 0, width, height});
+  std::unique_ptr<CColorSpace> const space = params.GetColorSpace();
+  drawing.DrawColors(*space, space->GetName() == u"ICCBased" ? ProfileFor(*space) : CoreProfileHolder());
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
   return drawing.Draw(*this);
 }
 
 void CPage::DrawContentsInternal(BitmapDescription const* description, CMatrix const& matrix, CRect const& part) const {
-  BitmapDescription const& bitmap = Checked(description);
-  Require(bitmap.format == PixelFormat::Rgb24, "Unsupported bitmap pixel format");
+  Require(Given(description).format == PixelFormat::Rgb24, "Unsupported bitmap pixel format");
   CDrawParams params;
   params.Matrix = matrix;
   params.UpdateRect = part;
@@ -318,35 +349,28 @@ void CPage::DrawContentsInternal(BitmapDescription const* description, CMatrix c
 }
 
 void CPage::DrawContentsInternal(BitmapDescription const* description, CDrawParams const& params) const {
-  BitmapDescription const& bitmap = Checked(description);
+  BitmapDescription const& bitmap = Given(description);
   bool const hasAlpha = bitmap.format == PixelFormat::Argb32;
   Require(hasAlpha || bitmap.format == PixelFormat::Rgb24, "Unsupported bitmap pixel format");
   Drawing drawing(params, PixelsOf(bitmap));
   drawing.colorSpace = Core::MakeAtom(hasAlpha ? "DeviceRGBA" : "DeviceRGB");
   if (!hasAlpha) drawing.flags |= DrawFlags::BlueGreenRed;
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
-  constexpr char kDisagreement[] = "bitmap buffer size disagreement";
-  if (!hasAlpha) return DrawIntoBitmap(*this, drawing, bitmap, kDisagreement);
-
-  std::vector<uint8_t> const pixels = drawing.Draw(*this);
-  if (pixels.size() != uint64_t(bitmap.stride) * uint64_t(bitmap.height)) throw InternalError(kDisagreement);
-  for (size_t i = 0; i < pixels.size(); i += 4) {
-    uint8_t const bytes[] = {pixels[i + 2], pixels[i + 1], pixels[i], pixels[i + 3]};
-    std::memcpy(bitmap.pixels + i, bytes, sizeof bytes);
-  }
+  DrawIntoBitmap(*this, drawing, bitmap, "bitmap buffer size disagreement");
 }
 
 void CPage::DrawContentsToCSharpBitmap(BitmapDescription const* description, CRect const& rect,
                                        CPageImageParams& params, CRenderProgressProc* progress) const {
-  BitmapDescription const& bitmap = Checked(description);
+  BitmapDescription const& bitmap = Given(description);
   if (!(params.GetHorizontalResolution() > 0)) params.SetHorizontalResolution(72);
   if (!(params.GetVerticalResolution() > 0)) params.SetVerticalResolution(72);
   WString const family = params.GetImageColorSpace()->GetName();
   Require(family == u"DeviceRGB" || family == u"DeviceGray", "Unsupported bitmap pixel format");
+  CRect const pixels = PixelsOf(bitmap);
   ImagePlace const place = PlaceImage(*this, rect, params, 72);
   if (place.width != bitmap.width) throw InternalError("Bitmap width disagreement");
   if (place.height != bitmap.height) throw InternalError("Bitmap height disagreement");
-  Drawing drawing(place.matrix, PixelsOf(bitmap), rect);
+  Drawing drawing(place.matrix, pixels, rect);
   drawing.colorSpace = MakeAtom(family);
   drawing.smoothing = params.Smoothing;
   drawing.flags = params.PageDrawFlags | DrawFlags::ClearToPaper | DrawFlags::BlueGreenRed;
@@ -416,7 +440,10 @@ CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params) const 
 CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params, Separations const& inks) const {
   if (inks.empty()) return GetImage(rect, params);
   DrawnImage const image = DrawImage(*this, rect, params, inks, nullptr);
-  return CImage(image.pixels, uint32_t(image.place.width), uint32_t(image.place.height), inks);
+  CImage separated(image.pixels, uint32_t(image.place.width), uint32_t(image.place.height), inks);
+  separated.SetMatrix(SizeInPoints(image.place, params));
+  separated.SetResolution(params.GetHorizontalResolution(), params.GetVerticalResolution());
+  return separated;
 }
 
 // ---- Inks -----------------------------------------------------------------------------------------------------------
@@ -450,23 +477,22 @@ CImageCollection CPage::GetImageSeparations(CRect const& rect, CPageImageParams 
 
 void CPage::DrawContentsSeparated(CDrawParams const& params, Separations const& inks, bool alignRows,
                                   uint8_t* const* plates) const {
-  int64_t const width = int64_t(std::floor(params.DestRect.GetWidth() + 0.5));
-  int64_t const height = int64_t(std::ceil(params.DestRect.GetHeight()));
-  CheckSize(width, height);
+  CRect const& rect = params.DestRect;
+  double const columns = std::floor(rect.GetWidth() + 0.5), rows = std::ceil(rect.GetHeight());
+  CheckSize(columns, rows);
   for (size_t i = 0; i < inks.size(); i++) Require(plates && plates[i], "Data buffer can't be NULL");
   if (inks.empty()) return;
 
-  double const left = std::floor(params.DestRect.LLx + 0.5), bottom = std::floor(params.DestRect.LLy);
-  Drawing drawing(params, {left, bottom, left + double(width), bottom + double(height)});
+  Drawing drawing(BeginAt(std::floor(rect.LLx + 0.5), std::floor(rect.LLy), params), {0, 0, columns, rows});
   drawing.DrawInks(inks);
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
   std::vector<uint8_t> pixels = drawing.Draw(*this);
-  CloseRows(pixels, size_t(width) * inks.size(), size_t(height));
-  size_t const stride = alignRows ? size_t(width + 3) / 4 * 4 : size_t(width);
+  size_t const width = size_t(columns), height = size_t(rows), stride = alignRows ? (width + 3) / 4 * 4 : width;
+  CloseRows(pixels, width * inks.size(), height);
   for (size_t i = 0; i < inks.size(); i++) {
     TakePlate(pixels, i, inks.size(), plates[i]);
-    for (size_t row = size_t(height); stride != size_t(width) && row-- > 1;) {
-      std::memmove(plates[i] + row * stride, plates[i] + row * size_t(width), size_t(width));
+    for (size_t row = height; stride != width && row-- > 1;) {
+      std::memmove(plates[i] + row * stride, plates[i] + row * width, width);
     }
   }
 }

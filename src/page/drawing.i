@@ -6,13 +6,17 @@
 #include "page/separation_params.h"
 %}
 
+// What copies share with the one that callers gave is kept alive in C#: see the class's other half in managed/classes.
+%typemap(cstype) CDrawParams const &copied "NativeObject"
+%typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
+%csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
+
 /// How a page is drawn: where to, in which colours, and what of it.
 EXPORT(DrawParams)
 struct CDrawParams {
-  /// RGB, with the page's own measures.
+  /// RGB. Drawing into bytes needs a `DestRect`, too.
   CDrawParams();
-  /// The same as another one.
-  CDrawParams(CDrawParams const& other);
+  CDrawParams(CDrawParams const& copied);
   virtual ~CDrawParams();
   /// From the space of the page, before its rotation, to the pixels. Their rows run downwards.
   FIELD(CMatrix, Matrix)
@@ -36,7 +40,8 @@ struct CDrawParams {
   PROCEDURE_FIELD(CCancelProc, CancelProc)
   /// Told how far the drawing is; null for nobody.
   PROCEDURE_FIELD(CRenderProgressProc, ProgressProc)
-  /// The colours of the pixels: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK.
+  /// The colours of the pixels: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. Bitmaps
+  /// have colours of their own.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const *, ColorSpace)
   /// The layers to show; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
@@ -103,6 +108,10 @@ struct CSeparationPlate {
 };
 VECTOR(SeparationPlate, CSeparationPlate)
 
+%typemap(csconstruct) CSeparationParams %{: this(Native.New($imcall), true) { keptPlates = plates; }
+%}
+%typemap(csin) CSeparationParams "NativeObject.Handle(Native.Required($csinput, nameof($csinput)).WithPlates())"
+
 /// How a page is separated into one PostScript file for each ink.
 EXPORT(SeparationParams)
 struct CSeparationParams {
@@ -137,8 +146,7 @@ struct CSeparationParams {
   FIELD(WString, DestinationProfileString)
   /// Prints spot colours with the four process inks.
   FIELD(bool, ConvertToProcessUsingOPP)
-  /// The inks.
-  FIELD(std::vector<CSeparationPlate>, Plates)
+  FIELD_ACCESS(std::vector<CSeparationPlate>, Plates)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OCContext)
   /// Lets layers say whether they are printed.

@@ -28,7 +28,7 @@ class CImageCollection;
 %typemap(ctype) uint8_t *const *plates "uint8_t **"
 %typemap(imtype) uint8_t *const *plates "global::System.IntPtr[]"
 %typemap(cstype) uint8_t *const *plates "global::System.IntPtr[]"
-%typemap(csin) uint8_t *const *plates "Native.Required($csinput, nameof($csinput))"
+%typemap(csin) uint8_t *const *plates "OneForEach(separations, $csinput)"
 %typemap(in) uint8_t *const *plates "$1 = $input;"
 
 /// A page of a document. It follows its page when that moves, and fails once the page has been deleted.
@@ -81,41 +81,41 @@ class CPage {
   /// Why it may not look as its author saw it.
   READ_ONLY(RenderWarnings, RenderWarnings)
   /// Draws the page into rows of pixels, the uppermost first. Each row is filled up to a multiple of 4 bytes.
-  std::vector<uint8_t> DrawContents(CDrawParams const& params);
+  std::vector<uint8_t> DrawContents(CDrawParams const& parameters);
   %csmethodmodifiers DrawContentsInternal "private";
   void DrawContentsInternal(void *surface, CMatrix const& matrix, CRect const& part);
-  void DrawContentsInternal(void *surface, CDrawParams const& params);
+  void DrawContentsInternal(void *surface, CDrawParams const& parameters);
   void DrawContentsInternal(BitmapDescription const *bitmap, CMatrix const& matrix, CRect const& part);
-  void DrawContentsInternal(BitmapDescription const *bitmap, CDrawParams const& params);
+  void DrawContentsInternal(BitmapDescription const *bitmap, CDrawParams const& parameters);
   %csmethodmodifiers DrawContentsToCSharpBitmap "private";
-  void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& params);
-  void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& params,
+  void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& parameters);
+  void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& parameters,
                                   CRenderProgressProc *progress);
   /// The size in pixels that an image of that part of the page has.
-  void CalculateBufferDimension(int32_t &width, int32_t &height, CRect const& rect, CPageImageParams& params);
+  void CalculateBufferDimension(int32_t &width, int32_t &height, CRect const& rect, CPageImageParams& parameters);
   /// An image of a part of the page, as the page is displayed. Without parameters it is RGB at 300 pixels per inch. With
   /// inks it has a component for each.
-  CImage GetImage(CRect rect, CPageImageParams params);
+  CImage GetImage(CRect rect, CPageImageParams parameters);
   CImage GetImage(CRect rect);
-  CImage GetImage(CRect rect, CPageImageParams params,
+  CImage GetImage(CRect rect, CPageImageParams parameters,
                   std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations);
   /// The inks that it takes to print the page, process inks first. The parameter changes nothing.
   %feature("action") ListInks "result = arg1->ListInks();"
   std::vector<CInk> ListInks();
   std::vector<CInk> ListInks(bool all);
   /// A gray image for each of the inks, up to 32: the darker, the more of it.
-  CImageCollection GetImageSeparations(CRect rect, CPageImageParams params,
+  CImageCollection GetImageSeparations(CRect rect, CPageImageParams parameters,
                                        std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations);
-  CImageCollection GetImageSeparations(CRect rect, CPageImageParams params,
+  CImageCollection GetImageSeparations(CRect rect, CPageImageParams parameters,
                                        std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations,
                                        CRenderProgressProc *progress);
   /// Draws each of the inks into a buffer of its own, with a byte for each pixel: 255 is none of it. Rows may be filled up
   /// to a multiple of 4 bytes.
-  void DrawContentsSeparated(CDrawParams const& params,
+  void DrawContentsSeparated(CDrawParams const& parameters,
                              std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations, bool alignRows,
                              uint8_t *const *plates);
   /// Writes a PostScript file for each ink.
-  void MakeSeparations(CSeparationParams params);
+  void MakeSeparations(CSeparationParams parameters);
   /// The page as an object of the file.
   READ_ONLY(CPDFDict, PDFDict)
   EQUAL_BY(CPage, PDFDict)

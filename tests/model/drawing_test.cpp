@@ -1,8 +1,12 @@
 // Pages as pixels, images and plates of ink, as callers ask for them.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
+#include "color/calibrated_spaces.h"
 #include "color/special_spaces.h"
 #include "engine/api/quillery.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/collection.h"
 #include "page/draw_params.h"
@@ -13,6 +17,14 @@
 namespace {
 
 using Pixels = std::vector<uint8_t>;
+
+// One of those that the library brings.
+struct ProfileFile : BaseInputNozzle {
+  explicit ProfileFile(std::string const& name)
+      : file(WStringToString(CLibrary::GetResourceDirectory()) + "/Color/Profiles/" + name, std::ios::binary) {}
+  std::vector<uint8_t> read(int32_t) override { return {std::istreambuf_iterator<char>(file), {}}; }
+  std::ifstream file;
+};
 
 class Drawings : public testing::Test {
  protected:
@@ -83,6 +95,7 @@ TEST_F(Drawings, SizesFollowResolutionOrPixels) {
   CPageImageParams huge;
   huge.PixelWidth = 40000;
   EXPECT_EQ(ErrorOf([&] { page.GetImage(all_, huge); }), "Bitmap is too wide");
+  EXPECT_EQ(ErrorOf([&] { page.GetImage({0, 0, 0.1, 10}); }), "The image would have no pixels.");
   EXPECT_EQ(ErrorOf([] {
               auto const space = CNamedColorSpace::MakeDeviceRGB();
               CPageImageParams(&space, SmoothFlags::None, 800, 0, 0, 0, DrawFlags::None);
@@ -111,6 +124,43 @@ TEST_F(Drawings, BitmapsAreFilledInTheirOrder) {
   EXPECT_EQ(ErrorOf([&] { page.DrawContentsInternal(&wrong, params); }), "Data buffer can't be NULL");
 }
 
+TEST_F(Drawings, PixelsAreThoseOfTheDestination) {
+  CPage const page = Open();
+  for (double const zoom : {1.0, 1e5}) {
+    SCOPED_TRACE(zoom);
+    CDrawParams params;
+    params.Matrix = {zoom, 0, 0, -zoom, 0, 10 * zoom};
+    params.DestRect = {10 * zoom - 3, 5 * zoom, 10 * zoom + 5, 5 * zoom + 1};
+    Pixels const pixels = page.DrawContents(params);
+    ASSERT_EQ(pixels.size(), 24u);
+    for (int i = 0; i < 8; i++) EXPECT_EQ(pixels[i * 3 + 1], i < 3 ? 0 : 255) << i;
+  }
+}
+
+TEST_F(Drawings, ColoursAreThoseOfTheirSpace) {
+  CPage const page = Open({}, "0 0 1 0 k 0 0 20 10 re f");
+  auto const draw = [&](CColorSpace const& space, RenderIntent intent = RenderIntent::RelativeColorimetric) {
+    CDrawParams params;
+    params.DestRect = {0, 0, 1, 1};
+    params.RenderIntent = intent;
+    params.SetColorSpace(&space);
+    Pixels pixels = page.DrawContents(params);
+    pixels.resize(size_t(space.GetNumComponents()));
+    return pixels;
+  };
+  auto const withProfile = [&](char const* name) {
+    ProfileFile profile(name);
+    return CICCBasedColorSpace(CPDFStream(&profile, *document_, nullptr, nullptr));
+  };
+  Pixels const yellow = draw(CNamedColorSpace::MakeDeviceRGB());
+  EXPECT_GT(yellow[0], 240);
+  EXPECT_LT(yellow[2], 100);
+  EXPECT_EQ(draw(withProfile("sRGB.icc")), yellow);
+  EXPECT_EQ(draw(CNamedColorSpace::MakeDeviceRGB(), RenderIntent(77)), yellow);  // as without one
+  EXPECT_EQ(draw(withProfile("zqv9.icc")), (Pixels{0, 0, 255, 0}));
+  EXPECT_EQ(ErrorOf([&] { draw(withProfile("LD50.icc")); }), "Can't create or use ICC based color profile.");
+}
+
 TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
   CPage const page = Open(
       "/Resources<</ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]"
@@ -134,12 +184,49 @@ TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
     EXPECT_EQ(black[row * 20], 255);
     EXPECT_EQ(black[row * 20 + 15], 0);
   }
+  params.DestRect = {1e9, 0, 1e9 + 19, 10};  // where nothing is
+  page.DrawContentsSeparated(params, wanted, true, plates);
+  EXPECT_EQ(gold[0], 255);
   CPageImageParams small;
   small.PixelWidth = 2, small.PixelHeight = 1;
   CImageCollection const images = page.GetImageSeparations(all_, small, wanted);
   ASSERT_EQ(images.GetCount(), 2);
   EXPECT_EQ(images.GetImage(0).GetData(), (Pixels{0, 255}));
   EXPECT_EQ(images.GetImage(1).GetData(), (Pixels{255, 0}));
+
+  CImage const together = page.GetImage(all_, small, wanted);
+  EXPECT_EQ(together.GetData(), (Pixels{255, 0, 0, 255}));
+  EXPECT_NEAR(together.GetHorizontalResolution(), 300, 0.001);
+}
+
+// At any time in the course of a drawing. Run under the address sanitizer, it shows what is used afterwards.
+TEST_F(Drawings, ProceduresMayEndWhatIsDrawn) {
+  struct Ending : CRenderProgressProc {
+    void Call(float, WString const&, int32_t) override {
+      if (--callsLeft) return;
+      CoreErrorHandlerScope const inner;
+      end();
+    }
+    std::function<void()> end;
+    int callsLeft = 0;
+  } ending;
+  CDrawParams params;
+  params.DestRect = all_;
+  params.Matrix = {1, 0, 0, -1, 0, 10};
+  params.ProgressProc = &ending;
+  std::function<void()> const ends[] = {[&] { document_->Close(); }, [&] { document_->DeletePages(0, 0); }};
+  for (auto const& end : ends) {
+    for (int call = 1; call <= 5; call++) {
+      CPage const page = Open();
+      CPage(*document_, 0, all_);  // a document keeps one page at least
+      ending.end = end;
+      ending.callsLeft = call;
+      CoreErrorHandlerScope const outer;
+      page.DrawContents(params);
+      EXPECT_LE(ending.callsLeft, 0);
+      EXPECT_NE(ErrorOf([&] { page.GetRotation(); }), "none");
+    }
+  }
 }
 
 }  // namespace

@@ -123,6 +123,7 @@ static class Tests {
       Colours.Test();
       Contents.Test();
       Images.Test();
+      Drawings.Test();
     }
     return Failures == 0 ? 0 : 1;
   }

@@ -20,6 +20,18 @@
 
 enum class FillRule : uint8_t { Winding, EvenOdd };
 
+struct PixelPoint {
+  float x, y;
+};
+
+// The other way: the pixels of a row whose middles lie in a convex shape, from the first to behind the last one. Shapes
+// with a common edge have no pixel in common there, and leave none out.
+struct PixelStretch {
+  int begin, end;
+};
+template <int corners>
+PixelStretch MiddlesIn(PixelPoint const* shape, int y, PixelBox const& box);
+
 class Cells {
  public:
   static constexpr float kFarthest = 1 << 17;  // coordinates may be as far from 0
@@ -72,6 +84,23 @@ class Cells {
 };
 
 // ---------------------------------------------------------------------------------------------------------------------
+
+template <int corners>
+PixelStretch MiddlesIn(PixelPoint const* shape, int y, PixelBox const& box) {
+  double const middle = y + 0.5;
+  double left = box.right, right = box.left;
+  for (int k = 0; k < corners; k++) {
+    // The same edge gives the same place in both shapes that have it.
+    PixelPoint const *a = &shape[k], *b = &shape[(k + 1) % corners];
+    if (a->y > b->y || (a->y == b->y && a->x > b->x)) std::swap(a, b);
+    if (middle < a->y || middle >= b->y) continue;
+    double const x = a->x + (middle - a->y) * (double{b->x} - a->x) / (double{b->y} - a->y);
+    left = std::min(left, x);
+    right = std::max(right, x);
+  }
+  int const begin = static_cast<int>(std::ceil(std::max<double>(left, box.left) - 0.5));
+  return {begin, std::max(begin, static_cast<int>(std::ceil(std::min<double>(right, box.right) - 0.5)))};
+}
 
 template <FillRule rule, class Painter>
 void Cells::Sweep(Painter&& painter) {

@@ -13,10 +13,6 @@
 #include "engine/render/cells.h"
 #include "engine/render/pixels.h"
 
-struct PixelPoint {
-  float x, y;
-};
-
 // Coverage of a glyph, its corner counted from the pixel that it stands in.
 struct GlyphMask {
   int left = 0, top = 0, width = 0, height = 0;
@@ -72,6 +68,7 @@ struct DisplayList {
       Path,         // `first` and `count` are those of its contours
       EvenOddPath,  // the same
       Rectangle,    // the whole box
+      Square,       // of an image that is turned: the pixels whose middles lie in it. `first` is its contour
       Glyphs,       // of `glyphs`
       Mesh,         // `first` is its place in `meshes`; it covers whole pixels, whatever the clip
       Layer,  // `first` is its place in `layers`; the next `count` items are what it holds. The paint lays it down

@@ -85,7 +85,7 @@ ImagePlace::ImagePlace(Matrix const& wanted) : matrix(wanted) {
   height = std::hypot(m.c, m.d);
 }
 
-PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, bool isInterpolated)
+PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, Smoothed smoothed)
     : bitmap_(std::move(bitmap)) {
   std::optional<Matrix> const toUnit = place.matrix.Inverse();
   if (!toUnit) Fail(EngineError::BadArgument);
@@ -93,11 +93,13 @@ PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace cons
   double const scaleX = bitmap_->width / part.Width(), scaleY = bitmap_->height / part.Height();
   fromPixels_ = *toUnit * Matrix{scaleX, 0, 0, -scaleY, -part.left * scaleX, (1 - part.bottom) * scaleY};
 
-  // Much enlarged pixels stay what they are, unless the image says otherwise.
-  constexpr double kMuch = 4;
-  bool const isMuchLarger =
-      place.width * part.Width() > kMuch * bitmap_->width || place.height * part.Height() > kMuch * bitmap_->height;
-  way_ = isMuchLarger && !isInterpolated ? Way::Nearest : Way::Smooth;
+  constexpr double kLittle = 4;
+  double const most = smoothed == Smoothed::None               ? 1
+                      : smoothed == Smoothed::IfLittleEnlarged ? kLittle
+                                                               : std::numeric_limits<double>::infinity();
+  bool const isLarger =
+      place.width * part.Width() > most * bitmap_->width || place.height * part.Height() > most * bitmap_->height;
+  way_ = isLarger ? Way::Nearest : Way::Smooth;
   Matrix const& m = fromPixels_;
   if (way_ == Way::Smooth && m.b == 0 && m.c == 0) way_ = Way::SmoothLevel;
   constexpr double kHair = 1e-5;

@@ -45,11 +45,14 @@ struct ImagePlace {
   explicit ImagePlace(Matrix const& matrix);
 };
 
+// Which bitmaps have smooth transitions between their pixels where they are enlarged.
+enum class Smoothed : uint8_t { None, IfLittleEnlarged, All };
+
 // A bitmap as it is seen in its place.
 class PlacedBitmap {
  public:
   PlacedBitmap() = default;
-  PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, bool isInterpolated);
+  PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace const& place, Smoothed smoothed);
 
   explicit operator bool() const { return bitmap_ != nullptr; }
   void Read(int x, int y, int count, uint8_t* bytes) const;

@@ -129,6 +129,12 @@ void Player::PlayItem(Item const& item, PixelBox const& box) {
     case Item::Rectangle:
       for (int y = box.top; y < box.bottom; y++) Solid(box.left, y, box.Width(), 255);
       return;
+    case Item::Square:
+      for (int y = box.top; y < box.bottom; y++) {
+        PixelStretch const row = MiddlesIn<4>(&list_->points[list_->ContourBegin(item.first)], y, box);
+        if (row.begin < row.end) Solid(row.begin, y, row.end - row.begin, 255);
+      }
+      return;
     case Item::Glyphs:
       return CoverGlyphs(item.first, item.count, box, *this);
     case Item::Mesh:
@@ -527,22 +533,11 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
     };
     int const endRow = rowFrom(std::max({p[0].y, p[1].y, p[2].y}));
     for (int y = rowFrom(std::min({p[0].y, p[1].y, p[2].y})); y < endRow; y++) {
-      double const middle = y + 0.5;
-      double left = box.right, right = box.left;
-      for (int k = 0; k < 3; k++) {
-        // The same edge gives the same place in both triangles that have it.
-        Corner const *a = &p[k], *b = &p[(k + 1) % 3];
-        if (a->y > b->y || (a->y == b->y && a->x > b->x)) std::swap(a, b);
-        if (middle < a->y || middle >= b->y) continue;
-        double const x = a->x + (middle - a->y) * (b->x - a->x) / (b->y - a->y);
-        left = std::min(left, x);
-        right = std::max(right, x);
-      }
-      int const begin = static_cast<int>(std::ceil(std::max<double>(left, box.left) - 0.5));
-      int const count = static_cast<int>(std::ceil(std::min<double>(right, box.right) - 0.5)) - begin;
-      if (count <= 0) continue;
+      auto const [begin, end] = MiddlesIn<3>(corners, y, box);
+      int const count = end - begin;
+      if (!count) continue;
       // How much of the second and third corner there is, and how that changes from pixel to pixel.
-      double const x = begin + 0.5 - p[0].x, down = middle - p[0].y;
+      double const x = begin + 0.5 - p[0].x, down = y + 0.5 - p[0].y;
       double const second = (x * (p[2].y - p[0].y) - down * (p[2].x - p[0].x)) / area;
       double const third = (down * (p[1].x - p[0].x) - x * (p[1].y - p[0].y)) / area;
       double const secondStep = (p[2].y - p[0].y) / area, thirdStep = -(p[1].y - p[0].y) / area;

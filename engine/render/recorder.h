@@ -111,6 +111,7 @@ class Recorder : public Sink {
   void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   ReadImage PixelsIn(Image const& image, ImagePart which, ImagePlace const& place, PixelBox const& visible,
                      PixelColors const* colors, GraphicState const& state);
+  Smoothed SmoothedIn(Image const& image) const;
   DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);

@@ -61,6 +61,9 @@ void Recorder::TakeImage(ShownImage const& shown) {
     Path square;
     square.Rectangle(0, 0, 1, 1);
     if (!AddPath(square, place.matrix, false, item)) return;
+    // Soft edges would leave seams between the parts of a picture. Only what is very thin needs them, to be seen.
+    uint32_t const corners = list_.contourEnds[item.first] - list_.ContourBegin(item.first);
+    if (std::min(place.width, place.height) >= 1 && corners == 4) item.kind = Kind::Square;
   }
   if (item.box.IsEmpty()) return;
   Attempt([&] {
@@ -88,19 +91,27 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
   return pixels;
 }
 
+Smoothed Recorder::SmoothedIn(Image const& image) const {
+  if (!IsSmooth(SmoothFlags::Images)) return Smoothed::None;
+  return image.isInterpolated ? Smoothed::All : Smoothed::IfLittleEnlarged;  // pixels that are seen stay what they are
+}
+
 // Like a large glyph.
 void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
   PlacedBitmap const bitmap(PixelsIn(image, ImagePart::Samples, place, item.box, nullptr, state).colors, place,
-                            image.isInterpolated);
+                            SmoothedIn(image));
   auto mask = std::make_shared<GlyphMask>();
   mask->width = item.box.Width();
   mask->height = item.box.Height();
   mask->coverage.resize(size_t(mask->width) * mask->height);
-  for (int y = 0; y < mask->height; y++) {
-    bitmap.Read(item.box.left, item.box.top + y, mask->width, mask->coverage.data() + size_t(y) * mask->width);
+  for (int line = 0, y = item.box.top; y < item.box.bottom; line++, y++) {
+    PixelStretch row{item.box.left, item.box.right};
+    if (item.kind == Kind::Square) row = MiddlesIn<4>(&list_.points[list_.ContourBegin(item.first)], y, item.box);
+    uint8_t* const coverage = mask->coverage.data() + size_t(line) * mask->width + (row.begin - item.box.left);
+    bitmap.Read(row.begin, y, row.end - row.begin, coverage);
   }
   Item glyph = item;
-  if (!place.isUpright) glyph.clip = CutBy(item).mask;
+  glyph.clip = CutBy(item).mask;
   glyph.kind = Kind::Glyphs;
   glyph.first = static_cast<uint32_t>(list_.glyphs.size());
   glyph.count = 1;
@@ -119,10 +130,10 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
   if (state.effects->fillOverprint) {
     paint.channels = Colors().Overprinted(*image.space, nullptr, state.effects->overprintMode);
   }
-  bool const isInterpolated = image.isInterpolated;
+  Smoothed const smoothed = SmoothedIn(image);
   ReadImage const pixels = PixelsIn(image, ImagePart::Samples, place, item.box, &Colors(), around);
   PlacedBitmap alpha;
-  if (pixels.alpha) alpha = PlacedBitmap(pixels.alpha, place, isInterpolated);
+  if (pixels.alpha) alpha = PlacedBitmap(pixels.alpha, place, smoothed);
   std::optional<ImageSource::Pixel> matte;
   auto const readMatte = [&](std::vector<double> const& color) {
     if (color.size() != size_t(image.space->Components())) return;
@@ -131,8 +142,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
   constexpr int kMultiplied = 2;
   if (image.softMaskInData) {
     Attempt([&] {
-      alpha = PlacedBitmap(PixelsIn(image, ImagePart::Alpha, place, item.box, nullptr, around).colors, place,
-                           isInterpolated);
+      alpha = PlacedBitmap(PixelsIn(image, ImagePart::Alpha, place, item.box, nullptr, around).colors, place, smoothed);
       if (image.softMaskInData == kMultiplied) readMatte(image.matte);
     });
   }
@@ -142,14 +152,13 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
     Attempt([&] {  // an image whose mask is damaged is seen without it
       Image const mask = Image::Of(object);
       alpha = PlacedBitmap(PixelsIn(mask, ImagePart::Samples, place, item.box, nullptr, around).colors, place,
-                           isInterpolated || mask.isInterpolated);
+                           std::max(smoothed, SmoothedIn(mask)));
       readMatte(mask.matte);
     });
     break;
   }
-  paint.source =
-      std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, isInterpolated), Colors().Kind().channels,
-                                    std::move(alpha), pixels.alpha != nullptr, matte);
+  paint.source = std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, smoothed), Colors().Kind().channels,
+                                               std::move(alpha), pixels.alpha != nullptr, matte);
   item.paint = AddPaint(std::move(paint));
   Add(item);
 }

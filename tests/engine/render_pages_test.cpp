@@ -168,6 +168,13 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        50,
        50,
        "255,255,255"},
+      {"turned parts of a picture leave no seam",
+       "24 18 -18 24 50 0 cm /I Do 1 0 0 1 1 0 cm /I Do",
+       {"<</XObject<</I 6 0 R>>>>",
+        Stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", std::string(1, '\0'))},
+       65,
+       30,
+       "0,0,0"},
       {"a shading from a point to itself paints nothing",
        "/S sh",
        {"<</Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[50 50 50 50]/Extend[true true]"
@@ -212,6 +219,12 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   std::string const half = Page("/H gs 1 0 0 rg 20 20 60 60 re f", {"<</ExtGState<</H<</ca .5>>>>>>"});
   EXPECT_EQ("255,0,0,128", Draw(half, drawing).At(50, 50));  // straight alpha
   EXPECT_EQ("0,0,0,0", Draw(half, drawing).At(10, 50));
+
+  std::string const twoPixels = Page("6 0 0 3 10 10 cm BI /W 2 /H 1 /BPC 1 /CS /G ID \x40 EI", {"<<>>"});
+  drawing = {};
+  EXPECT_EQ("85,85,85", Draw(twoPixels, drawing).At(12, 12));
+  drawing.smoothing = SmoothFlags::None;
+  EXPECT_EQ("0,0,0", Draw(twoPixels, drawing).At(12, 12));
 }
 
 TEST(RenderedPages, ShowWhatIsToBePrinted) {

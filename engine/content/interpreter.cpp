@@ -37,7 +37,7 @@ struct Run {
   size_t& text;  // interpreted so far
 
   std::vector<QorObj> forms = {};  // that are being drawn
-  size_t operators = 0;
+  size_t operators = 0, textObjects = 0;
 
   bool Wants(unsigned what) const { return wishes & what; }
 };
@@ -217,7 +217,7 @@ OperatorEntry const Content::kOperators[] = {
     ON("W", 0, c.nextClip_ = ClipRule::Winding),
     ON("W*", 0, c.nextClip_ = ClipRule::EvenOdd),
     // Text
-    ON("BT", 0, c.SetTextMatrix({})),
+    ON("BT", 0, c.SetTextMatrix({}), c.run_.textObjects++),
     ON("ET", 0, c.EndText()),
     ON("Tc", 1, c.Settle(), c.state_.text.characterSpacing = n[0]),
     ON("Tw", 1, c.Settle(), c.state_.text.wordSpacing = n[0]),
@@ -495,7 +495,8 @@ void Content::Show(bool hasAdjustments) {
 
 void Content::ShowPieces() {
   if (pieces_.empty()) return;
-  ShownText const& text = unsettled_.emplace(state_, textMatrix_, pieces_, Here());
+  ShownText& text = unsettled_.emplace(state_, textMatrix_, pieces_, Here());
+  text.textObject = run_.textObjects;
   if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) run_.sink.TakeText(text);
   bool const clips = state_.text.mode >= TextRenderMode::FillClip && state_.text.font->Type() != FontKind::Type3;
   if (clips && run_.Wants(Sink::kClips)) {

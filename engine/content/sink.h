@@ -45,6 +45,7 @@ class ShownText {
   Matrix const matrix;        // the same to the outermost content's space
   std::vector<Piece> const& pieces;
   Range const range;
+  size_t textObject = 0;  // the same number for all between "BT" and "ET"
 
   // The procedure takes each character: (FontCode code, Matrix const& glyph, Point advance). The matrix leads from the
   // glyph's space at size 1 to the outermost content's, the advance to the next character is in that space, too.

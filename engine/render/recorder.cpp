@@ -229,6 +229,14 @@ void Recorder::TakePath(PaintedPath const& path) {
     } else if (!AddPath(path.path, path.state.matrix, isEvenOdd, item)) {
       return;
     }
+    size_t const points = item.kind == Kind::Rectangle ? 0 : list_.points.size() - list_.ContourBegin(item.first);
+    if (points && points == size_t{2} * item.count) {  // lines, which have no inside, but are seen
+      GraphicState thin = path.state;
+      thin.line = {};
+      thin.line.width = 0;
+      item = around;
+      if (!AddLine(path.path, thin.matrix, thin, item)) return;
+    }
     Paint(item, path.state, Use::Fill);
   };
   auto const stroke = [&] {
@@ -254,8 +262,7 @@ bool Recorder::AddLine(Path const& path, Matrix const& matrix, GraphicState cons
 // What is filled and stroked at once does not show through itself.
 void Recorder::PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint) {
   Effects const& effects = *state.effects;
-  bool const isOpaque =
-      effects.strokeOpacity == 1 && effects.blendMode <= BlendMode::Normal && IsNull(effects.softMask);
+  bool const isOpaque = effects.strokeOpacity == 1 && IsPlain(effects);
   if (!isOpaque) BeginLayer({Colors().Kind(), nullptr, false, true}, {}, {Kind::Rectangle, around.box}, true);
   paint();
   if (!isOpaque) EndLayer();

@@ -14,6 +14,7 @@
 #include <unordered_map>
 
 #include "engine/content/interpreter.h"
+#include "engine/objects/object.h"
 #include "engine/render/display_list.h"
 #include "engine/render/glyphs.h"
 #include "engine/render/outlines.h"
@@ -93,6 +94,7 @@ class Recorder : public Sink {
   bool AddContours(ContourWriter& writer, bool isEvenOdd, Item& item);
 
   bool FillText(ShownText const& text, Item& item);
+  void PaintOverwriting(Item const& glyphs, ShownText const& text);
   bool StrokeText(ShownText const& text, Item& item);
   std::shared_ptr<GlyphSet> SetOf(Ref<Font> const& font, Matrix const& matrix);
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
@@ -161,6 +163,12 @@ class Recorder : public Sink {
     uint32_t paint;
   } known_[2];  // the last one for each use
 
+  // Text whose glyphs do not show through each other, while it is the last item: more of it may follow.
+  struct OverwritingText {
+    size_t item = 0, textObject = 0;
+    int32_t clip = -1;
+  } overwriting_;
+
   // Things of the document as they were last brought here, by object and matrix.
   using PlacedKey = std::tuple<uint64_t, PixelColors const*, std::array<double, 6>>;
   static PlacedKey KeyOf(QorObj object, Matrix const& m, PixelColors const* colors) {
@@ -178,6 +186,11 @@ class Recorder : public Sink {
   std::map<PlacedKey, ReadImage> images_;
   std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
 };
+
+// Whether what is painted covers what lies below, but for its opacity.
+inline bool IsPlain(Effects const& effects) {
+  return effects.blendMode <= BlendMode::Normal && IsNull(effects.softMask);
+}
 
 // All pixels that the box touches, but for a hair's breadth.
 PixelBox PixelsOf(Box const& box);

@@ -43,7 +43,11 @@ void Recorder::TakeText(ShownText const& text) {
     Attempt([&] {  // the page goes on without a font that cannot be read
       Item item = around;
       bool const isVisible = use == Use::Fill ? FillText(text, item) : StrokeText(text, item);
-      if (isVisible) Paint(item, state, use, SmoothFlags::Text);
+      if (!isVisible) return;
+      Effects const& effects = *state.effects;
+      bool const isOpaque = effects.fillOpacity == 1 && IsPlain(effects);
+      bool const isOverwriting = item.kind == Kind::Glyphs && !isOpaque && effects.textKnockout;
+      isOverwriting ? PaintOverwriting(item, text) : Paint(item, state, use, SmoothFlags::Text);
     });
   };
   if (isFilled && isStroked) {
@@ -77,6 +81,30 @@ bool Recorder::FillText(ShownText const& text, Item& item) {
   item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
   item.box = item.box.Intersection(used);
   return item.count;
+}
+
+// Paints the area of all glyphs once, and that of the text object's other ones with it.
+void Recorder::PaintOverwriting(Item const& glyphs, ShownText const& text) {
+  OverwritingText& last = overwriting_;
+  Item item = glyphs;
+  item.kind = Kind::Rectangle;
+  item.clip = CutBy(glyphs).mask;
+  size_t const place = list_.items.size();
+  Paint(item, text.state, Use::Fill, SmoothFlags::Text);
+  if (list_.items.size() != place + 1) return;  // it has a pattern, or no colour at all
+  if (last.item + 1 == place && last.textObject == text.textObject && last.clip == glyphs.clip) {
+    Item& before = list_.items[last.item];
+    DisplayList::Mask& mask = list_.masks[before.clip];
+    if (before.paint == list_.items.back().paint && mask.first + mask.count == glyphs.first) {
+      mask.count += glyphs.count;
+      mask.box.Add(glyphs.box);
+      before.box.Add(glyphs.box);
+      list_.items.pop_back();
+      list_.masks.pop_back();
+      return;
+    }
+  }
+  last = {place, text.textObject, glyphs.clip};
 }
 
 std::shared_ptr<GlyphSet> Recorder::SetOf(Ref<Font> const& font, Matrix const& matrix) {

@@ -44,6 +44,9 @@ void DrawLinkBorder(Recorder& recorder, QorObj annotation, Matrix const& toPixel
   } else if (IsArray(GetEntry(annotation, Names::C))) {
     return;  // none
   }
+  auto effects = std::make_shared<Effects>(*state.effects);
+  effects->strokeAdjust = true;  // all sides look the same
+  state.effects = std::move(effects);
   double const half = state.line.width / 2;
   Path path;
   path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);

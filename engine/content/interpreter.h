@@ -44,6 +44,7 @@ class Interpreter {
   // All runs together, with forms counted each time, are held to a length that no sound file comes near. False when the
   // rest was left out.
   bool IsComplete() const;
+  size_t TextLength() const { return text_; }
 
  private:
   Document& document_;

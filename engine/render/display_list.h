@@ -111,6 +111,15 @@ struct DisplayList {
   std::vector<Triangle> triangles;
   std::vector<Mesh> meshes;
   std::vector<float> meshColors;  // from 0 to 255
+  int depth = 0;                  // how many groups lie within each other at most
+  size_t heldBytes = 0;           // what others own for it, such as images, masks of glyphs and tiles
+
+  // Raises MemoryLimit: pages can say in a few bytes what takes any amount. To be asked while it grows.
+  void CheckSize() const;
+  void Hold(size_t bytes) {
+    heldBytes += bytes;
+    CheckSize();
+  }
 
   uint32_t ContourBegin(uint32_t contour) const { return contour ? contourEnds[contour - 1] : 0; }
 };

@@ -55,16 +55,15 @@ GlyphSet::GlyphSet(Ref<Font> font, Matrix const& matrix) : font_(std::move(font)
 
 GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
   uint64_t const key = (uint64_t(code.size) << 32 | code.value) << 4 | quarterX << 2 | quarterY;
-  auto const [place, isNew] = masks_.try_emplace(key);
-  if (isNew) {
-    constexpr int kMost = 1 << 12;
-    Matrix matrix = matrix_;
-    matrix.e = quarterX / 4.0;
-    matrix.f = quarterY / 4.0;
-    place->second = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost});
-    size_ += sizeof(GlyphMask) + (place->second ? place->second->coverage.size() : 0);
-  }
-  return place->second.get();
+  auto const known = masks_.find(key);
+  if (known != masks_.end()) return known->second.get();
+  constexpr int kMost = 1 << 12;
+  Matrix matrix = matrix_;
+  matrix.e = quarterX / 4.0;
+  matrix.f = quarterY / 4.0;
+  std::unique_ptr<GlyphMask const> mask = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost});
+  size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
+  return masks_.emplace(key, std::move(mask)).first->second.get();
 }
 
 std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix) {

@@ -4,6 +4,8 @@
 
 #include <utility>
 
+#include "engine/base/cancel.h"
+
 namespace {
 
 constexpr double kFlatness = 0.1;  // pixels
@@ -82,6 +84,10 @@ void ContourWriter::Add(Point p) {
   if (std::isnan(p.x) || std::isnan(p.y)) return;
   bounds_.Add(p);
   list_.points.push_back({static_cast<float>(p.x), static_cast<float>(p.y)});
+  constexpr size_t kBetweenChecks = 1 << 10;
+  if (list_.points.size() % kBetweenChecks) return;
+  EndIfCancelled();
+  list_.CheckSize();
 }
 
 void ContourWriter::EndContour() {
@@ -151,7 +157,9 @@ class Pen {
     stroke_.line_join(kJoins[static_cast<int>(style.join)]);
     stroke_.inner_join(agg::inner_round);
     stroke_.miter_limit(std::max(1.0, style.miterLimit));
-    stroke_.approximation_scale(0.125 / kFlatness * 3);  // of round ends and joins
+    // Of round ends and joins. Those that are larger than any page need no more points than a page shows.
+    constexpr double kLargest = 1 << 15;
+    stroke_.approximation_scale(0.125 / kFlatness * 3 * std::min(1.0, kLargest / width));
   }
 
   void Draw(Polyline const& line) {
@@ -272,9 +280,10 @@ class Dasher {
     };
     if (index % 2 == 0) dash.points.push_back(line.points.front());
     for (size_t i = 1; i < count; i++) {
-      Point const a = line.points[i - 1], b = line.points[i % line.points.size()];
-      double const length = std::hypot(b.x - a.x, b.y - a.y);
-      if (!(length > 0)) continue;
+      Point a = line.points[i - 1];
+      Point const b = line.points[i % line.points.size()];
+      double length = std::hypot(b.x - a.x, b.y - a.y);
+      if (!(length > 0) || !std::isfinite(length)) continue;
       Point const way = (b - a) * (1 / length);
       auto const [visibleFrom, visibleTo] = PartIn(visible_, a, b);
       double done = 0;
@@ -289,8 +298,14 @@ class Dasher {
         skip(length);
         continue;
       }
-      if (visibleFrom * length > period_) skip(visibleFrom * length);
-      double const end = length * visibleTo + period_ < length ? length * visibleTo : length;
+      double visibleEnd = length * visibleTo;
+      if (visibleFrom * length > period_) {
+        skip(visibleFrom * length);
+        // Counted from here: beside the length of a line from far away, a dash would be nothing.
+        a = a + way * done;
+        length -= done, visibleEnd -= done, done = 0;
+      }
+      double const end = visibleEnd + period_ < length ? visibleEnd : length;
       while (done + rest <= end) {
         done += rest;
         place += rest;
@@ -357,6 +372,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   Matrix const toPixels = isEven ? Matrix() : Matrix::Scale(1 / scale, 1 / scale) * matrix;
 
   double width = line.width * scale;
+  if (!std::isfinite(width)) return;
   bool const isThin = width < 1;
   if (width == 0) width = 1;
   width = std::max(width, fitting.thinnest);
@@ -374,7 +390,8 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
       constexpr double kEverywhere = 1e9;
       area = back ? visible.Transformed(*back) : Box{-kEverywhere, -kEverywhere, kEverywhere, kEverywhere};
     }
-    dasher.emplace(*line.dashes, line.dashPhase, scale, area.Grown(width * 2 + 2));
+    constexpr double kFarthest = 1 << 14;  // beyond the page; dashes there are left out, however wide the line
+    dasher.emplace(*line.dashes, line.dashPhase, scale, area.Grown(std::min(width * 2 + 2, kFarthest)));
     if (dasher->IsTooFine()) dasher.reset();
   }
   for (Polyline& part : collector.lines) {

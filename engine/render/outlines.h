@@ -9,7 +9,9 @@
 // covered near it.
 class ContourWriter {
  public:
-  explicit ContourWriter(DisplayList& list) : list_(list), first_(static_cast<uint32_t>(list.contourEnds.size())) {}
+  explicit ContourWriter(DisplayList& list) : list_(list), first_(static_cast<uint32_t>(list.contourEnds.size())) {
+    list.points.resize(list.ContourBegin(first_));  // without what a writer that failed has left
+  }
 
   void Move(Point p);
   void Line(Point p);

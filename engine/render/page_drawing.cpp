@@ -5,6 +5,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
@@ -67,21 +68,14 @@ std::vector<Atom> SpotsOf(std::vector<Atom> const& inks) {
 
 ColorOutput OutputOf(PageDrawing const& drawing) {
   ColorOutput output = drawing.colors;
-  if (output.profile) return output;
-  switch (drawing.bitmap.format) {
-    case PageBitmap::Gray:
-      output.profile = WorkingProfile(WorkingSpace::Gray);
-      break;
-    case PageBitmap::Rgb:
-    case PageBitmap::Bgr:
-    case PageBitmap::Rgba:
-      output.profile = WorkingProfile(WorkingSpace::Rgb);
-      break;
-    case PageBitmap::Cmyk:
-    case PageBitmap::Inks:
-      output.profile = WorkingProfile(WorkingSpace::Cmyk);
-      break;
+  WorkingSpace space = WorkingSpace::Rgb;
+  int components = 3;
+  if (drawing.bitmap.format == PageBitmap::Gray) space = WorkingSpace::Gray, components = 1;
+  if (drawing.bitmap.format == PageBitmap::Cmyk || drawing.bitmap.format == PageBitmap::Inks) {
+    space = WorkingSpace::Cmyk, components = 4;
   }
+  if (!output.profile) output.profile = WorkingProfile(space);
+  if (output.profile->Components() != components) Fail(EngineError::BadArgument);
   return output;
 }
 
@@ -102,6 +96,7 @@ std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surfac
 }
 
 DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, PixelBox const& box) {
+  CancelScope const scope(drawing.isCancelled);
   PixelColors const surface(OutputOf(drawing), SpotsOf(drawing.bitmap.inks));
   std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
   RecordingOptions options;
@@ -286,6 +281,13 @@ PixelBox BoxOf(PageDrawing const& drawing) {
           cut(std::ceil(part.right - kHair), all.right), cut(std::ceil(part.top - kHair), all.bottom)};
 }
 
+// As many as keep a player's memory small, which has the whole band for each group within another one.
+int RowsOfBand(DisplayList const& list, int width) {
+  constexpr int kRows = 64, kFewestRows = 8, kPixels = 1 << 18, kUsualDepth = 8;
+  if (list.depth <= kUsualDepth) return std::clamp(kPixels / width, kFewestRows, kRows);
+  return std::clamp(kPixels / width * kUsualDepth / list.depth, 1, kRows);
+}
+
 }  // namespace
 
 int PageBitmap::Channels() const {
@@ -320,8 +322,7 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
   DisplayList const list = Record(document, page, drawing, box);
 
   ExpectUse(drawing.bitmap.pixels, drawing.bitmap.rowBytes * drawing.bitmap.height);
-  constexpr int kRows = 64, kFewestRows = 8, kPixels = 1 << 18;
-  int const rows = std::clamp(kPixels / box.Width(), kFewestRows, kRows);
+  int const rows = RowsOfBand(list, box.Width());
   int const bands = (box.Height() + rows - 1) / rows;
   BandDrawer const drawer(drawing, list, box);
   bool const isComplete = ShareWork(

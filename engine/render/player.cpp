@@ -3,6 +3,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "engine/base/cancel.h"
+
 using Item = DisplayList::Item;
 
 namespace {
@@ -106,6 +108,7 @@ size_t Player::Memory() const {
 
 void Player::PlayItems(uint32_t first, uint32_t count) {
   for (uint32_t i = first; i < first + count; i++) {
+    EndIfCancelled();
     Item const& item = list_->items[i];
     PixelBox const box = item.box.Intersection(band_);
     if (item.kind == Item::MaskContent) {
@@ -149,6 +152,7 @@ void Player::PlayItem(Item const& item, PixelBox const& box) {
 
 template <class Painter>
 void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const& box, Painter&& painter) {
+  constexpr uint32_t kPointsBetween = 1 << 12;
   cells_.Begin(box);
   float const top = static_cast<float>(box.top), bottom = static_cast<float>(box.bottom);
   uint32_t i = list_->ContourBegin(contours.first);
@@ -157,6 +161,7 @@ void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const
     if (i == end) continue;
     PixelPoint before = list_->points[end - 1];
     for (; i < end; i++) {
+      if (i % kPointsBetween == 0) EndIfCancelled();
       PixelPoint const point = list_->points[i];
       bool const isOutside = (before.y <= top && point.y <= top) || (before.y >= bottom && point.y >= bottom);
       if (!isOutside) cells_.Line(before.x, before.y, point.x, point.y);
@@ -172,7 +177,9 @@ void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const
 
 template <class Painter>
 void Player::CoverGlyphs(uint32_t first, uint32_t count, PixelBox const& box, Painter&& painter) {
+  constexpr uint32_t kGlyphsBetween = 1 << 6;
   for (uint32_t i = first; i < first + count; i++) {
+    if (i % kGlyphsBetween == 0) EndIfCancelled();
     DisplayList::PlacedGlyph const& glyph = list_->glyphs[i];
     GlyphMask const& mask = *glyph.mask;
     int const x = glyph.x + mask.left, y = glyph.y + mask.top;
@@ -429,6 +436,7 @@ Player::HeldMask Player::MaskOf(int32_t index) {
     missing.push_back(index);
   }
   for (; !missing.empty(); missing.pop_back()) {
+    EndIfCancelled();
     DisplayList::Mask const& facts = list_->masks[missing.back()];
     HeldMask const before = std::move(mask);
     if (masks_.size() >= kMasksKept && masks_.front().use_count() == 1) {
@@ -513,6 +521,7 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
+    EndIfCancelled();
     DisplayList::Triangle const& triangle = list_->triangles[i];
     PixelPoint const* const corners = triangle.corners;
     if (std::max({corners[0].y, corners[1].y, corners[2].y}) <= static_cast<float>(box.top) ||

@@ -1,5 +1,6 @@
 #include "engine/render/recorder.h"
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
@@ -90,12 +91,12 @@ void Recorder::Finish(bool isOnWhitePaper) {
 
 // Whether the content of a mask, a pattern or a glyph may run now: not within itself, and not for ever.
 template <class Action>
-void Recorder::RunWithin(QorObj object, size_t text, Action&& run) {
+void Recorder::RunWithin(QorObj object, Action&& run) {
   constexpr size_t kMostDepth = 12, kMostText = size_t{1} << 28, kLeastText = 1 << 11;
   std::vector<QorObj>& open = nesting_->open;
   bool const isOpen = std::find(open.begin(), open.end(), object) != open.end();
   if (isOpen || open.size() >= kMostDepth || nesting_->text > kMostText) return;
-  nesting_->text += text + kLeastText;
+  nesting_->text += kLeastText;
   open.push_back(object);
   struct Closer {
     std::vector<QorObj>& open;
@@ -104,12 +105,14 @@ void Recorder::RunWithin(QorObj object, size_t text, Action&& run) {
   Interpreter interpreter(document_, *this);
   interpreter.layers = options_.layers;
   interpreter.isCancelled = options_.isCancelled;
+  EndIfCancelled();
   run(interpreter);
+  if (open.size() > 1) nesting_->text += interpreter.TextLength();
 }
 
 void Recorder::Run(ContentSource const& source, GraphicState const& state, QorObj object) {
   if (nesting_->open.empty()) resources_ = source.resources;
-  RunWithin(object, source.text.size(), [&](Interpreter& interpreter) {
+  RunWithin(object, [&](Interpreter& interpreter) {
     Enter(&Colors(), state.matrix, state);
     interpreter.Run(source, state);
     scopes_.pop_back();
@@ -121,7 +124,7 @@ void Recorder::Enter(PixelColors const* colors, Matrix const& matrix, GraphicSta
 }
 
 void Recorder::RunForm(QorObj stream, GraphicState const& state) {
-  RunWithin(stream, 0, [&](Interpreter& interpreter) { interpreter.RunForm(stream, state, resources_); });
+  RunWithin(stream, [&](Interpreter& interpreter) { interpreter.RunForm(stream, state, resources_); });
 }
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------
@@ -251,12 +254,17 @@ void Recorder::TakePath(PaintedPath const& path) {
 }
 
 bool Recorder::AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item) {
+  ContourWriter writer(list_);
+  DrawLine(writer, path, matrix, state, item.box);
+  return AddContours(writer, false, item);
+}
+
+void Recorder::DrawLine(ContourWriter& writer, Path const& path, Matrix const& matrix, GraphicState const& state,
+                        PixelBox const& box) {
   LineFitting fitting;
   fitting.isAdjusted = options_.areLinesAdjusted || state.effects->strokeAdjust || !IsSmooth(SmoothFlags::LineArt);
-  ContourWriter writer(list_);
   AddStroke(writer, path, matrix, state.line, fitting,
-            {double(item.box.left), double(item.box.top), double(item.box.right), double(item.box.bottom)});
-  return AddContours(writer, false, item);
+            {double(box.left), double(box.top), double(box.right), double(box.bottom)});
 }
 
 // What is filled and stroked at once does not show through itself.
@@ -271,8 +279,8 @@ void Recorder::PaintTogether(GraphicState const& state, Item const& around, std:
 // ---- Paints ---------------------------------------------------------------------------------------------------------
 
 void Recorder::Add(Item const& item) {
-  constexpr size_t kMostItems = 1 << 23, kMostPoints = 1 << 27;
-  if (list_.items.size() > kMostItems || list_.points.size() > kMostPoints) Fail(EngineError::MemoryLimit);
+  constexpr size_t kBetweenChecks = 1 << 10;
+  if (list_.items.size() % kBetweenChecks == 0) list_.CheckSize();
   OpenLayer& layer = layers_.back();
   layer.blendModes |= 1u << static_cast<int>(list_.paints[item.paint].blendMode);
   layer.used.Add(item.box);
@@ -339,9 +347,11 @@ void Recorder::BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint co
   layers_.push_back(
       {list_.items.size(), isNeeded || (!layers_.empty() && layers_.back().isKnockout), layer.isKnockout});
   list_.items.push_back(item);
+  list_.depth = std::max(list_.depth, ++depth_);
 }
 
 void Recorder::EndLayer() {
+  depth_--;
   OpenLayer const layer = layers_.back();
   layers_.pop_back();
   Item& item = list_.items[layer.item];
@@ -474,10 +484,12 @@ int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
   size_t const place = list_.items.size();
   list_.items.push_back({Kind::MaskContent, box_});
   layers_.push_back({place, true});
+  list_.depth = std::max(list_.depth, ++depth_);
   GraphicState const initial = Interpreter::InitialState(state.effects->softMaskMatrix);
   Enter(colors, initial.matrix, initial);
   RunForm(form, initial);
   scopes_.pop_back();
+  depth_--;
   mask.box = layers_.back().used.Intersection(box_);
   layers_ = std::move(around);
   isInMask_ = wasInMask;

@@ -91,6 +91,8 @@ class Recorder : public Sink {
   Item ShapeIn(GraphicState const& state);
   bool AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item);
   bool AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item);
+  void DrawLine(ContourWriter& writer, Path const& path, Matrix const& matrix, GraphicState const& state,
+                PixelBox const& box);
   bool AddContours(ContourWriter& writer, bool isEvenOdd, Item& item);
 
   bool FillText(ShownText const& text, Item& item);
@@ -119,7 +121,7 @@ class Recorder : public Sink {
   void Add(Item const& item);
 
   template <class Action>
-  void RunWithin(QorObj object, size_t text, Action&& run);
+  void RunWithin(QorObj object, Action&& run);
 
   // Groups and masks.
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
@@ -137,12 +139,13 @@ class Recorder : public Sink {
   RecordingOptions const options_;
   std::vector<Scope> scopes_;
   std::vector<OpenLayer> layers_;
+  int depth_ = 0;  // with those around a soft mask
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
   QorObj resources_;       // of the outermost content
   bool isInMask_ = false;  // of a soft mask
   struct Nesting {
     std::vector<QorObj> open = {};  // what is being run, from the outermost content on
-    size_t text = 0;                // of all that was run
+    size_t text = 0;                // of all that was run within the outermost content
   };
   std::shared_ptr<Nesting> nesting_ = std::make_shared<Nesting>();  // pictures of tiles share it
 

@@ -86,6 +86,7 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
     if (known != images_.end()) return known->second;
   }
   ReadImage const pixels = ReadPixels(image, which, place, BoxOf(visible), colors, state, options_.isCancelled);
+  list_.Hold(pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
   Box const& part = pixels.colors->part;
   if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);
   return pixels;
@@ -98,12 +99,17 @@ Smoothed Recorder::SmoothedIn(Image const& image) const {
 
 // Like a large glyph.
 void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
-  PlacedBitmap const bitmap(PixelsIn(image, ImagePart::Samples, place, item.box, nullptr, state).colors, place,
-                            SmoothedIn(image));
+  std::shared_ptr<Bitmap const> const pixels =
+      PixelsIn(image, ImagePart::Samples, place, item.box, nullptr, state).colors;
+  bool const isPlain = pixels->width == 1 && pixels->height == 1 && pixels->bytes[0] == 255;
+  if (isPlain) return Paint(item, state, Use::Fill, SmoothFlags::Images);  // some draw all their rectangles so
+  PlacedBitmap const bitmap(pixels, place, SmoothedIn(image));
   auto mask = std::make_shared<GlyphMask>();
   mask->width = item.box.Width();
   mask->height = item.box.Height();
-  mask->coverage.resize(size_t(mask->width) * mask->height);
+  size_t const size = size_t(mask->width) * mask->height;
+  list_.Hold(size);
+  mask->coverage.resize(size);
   for (int line = 0, y = item.box.top; y < item.box.bottom; line++, y++) {
     PixelStretch row{item.box.left, item.box.right};
     if (item.kind == Kind::Square) row = MiddlesIn<4>(&list_.points[list_.ContourBegin(item.first)], y, item.box);

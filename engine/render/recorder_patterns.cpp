@@ -22,13 +22,28 @@ struct TilePicture {
         height(height),
         pixels(size_t(width) * height * kind.channels + kRowMargin),
         alpha(size_t(width) * height) {}
+
+  TilePicture Average() const {
+    TilePicture average(kind, 1, 1);
+    auto const averageOf = [&](uint8_t const* bytes, int step) {
+      uint64_t sum = 0;
+      for (size_t i = 0; i < alpha.size(); i++) sum += bytes[i * step];
+      return static_cast<uint8_t>((sum + alpha.size() / 2) / alpha.size());
+    };
+    for (int k = 0; k < kind.channels; k++) average.pixels[k] = averageOf(pixels.data() + k, kind.channels);
+    average.alpha[0] = averageOf(alpha.data(), 1);
+    return average;
+  }
 };
 
 // Upright tiles: each begins at a whole pixel, so that all look the same.
 class UprightTiles : public Source {
  public:
   UprightTiles(TilePicture picture, Point origin, double stepX, double stepY)
-      : picture_(std::move(picture)), origin_(origin), stepX_(stepX), stepY_(stepY) {
+      : picture_(std::move(picture)),
+        origin_{std::fmod(origin.x, stepX), std::fmod(origin.y, stepY)},  // that of a tile near the page
+        stepX_(stepX),
+        stepY_(stepY) {
     DivideRow(picture_.kind.channels, picture_.pixels.data(), picture_.alpha.data(), picture_.alpha.size());
   }
 
@@ -97,7 +112,8 @@ class TurnedTiles : public Source {
 
  private:
   static size_t Wrapped(double place, int size) {
-    return std::min(size_t(place - std::floor(place / size) * size), size_t(size) - 1);
+    double const wrapped = place - std::floor(place / size) * size;
+    return wrapped > 0 ? static_cast<size_t>(std::min(wrapped, size - 1.0)) : 0;  // also for no number
   }
 
   TilePicture const picture_;
@@ -112,6 +128,17 @@ struct TileRange {
 // The tiles that reach into a stretch, when each goes from `low` to `high` beyond its place.
 TileRange TilesIn(double begin, double end, double low, double high, double step) {
   return {std::ceil((begin - high) / step), std::floor((end - low) / step)};
+}
+
+// Row by row. Their numbers are not counted up from the first: far away, the next one may be the same.
+template <class Action>
+void ForEachTile(TileRange const& columns, TileRange const& rows, int most, Action&& action) {
+  for (double row = 0; row < rows.Count(); row++) {
+    for (double column = 0; column < columns.Count(); column++) {
+      if (!most--) return;
+      action(columns.first + column, rows.first + row);
+    }
+  }
 }
 
 }  // namespace
@@ -195,6 +222,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   constexpr size_t kMostText = 1 << 17;  // of all these runs
   constexpr int kMostUses = 16;          // by other shapes, before there is a picture
   constexpr double kMostPixels = 1 << 22;
+  constexpr int kMostLargeRuns = 1 << 12, kMostInPicture = 1 << 10;  // more would lie upon each other
 
   QorObj const object = color.Pattern()->Object();
   Matrix const matrix = PlaceOf(*color.Pattern());
@@ -241,38 +269,37 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   TileRange const rows = TilesIn(visible.bottom, visible.top, cell->bottom, cell->top, stepY);
   double const count = columns.Count() * rows.Count();
   if (!(count > 0)) return;
-  double const pixelsOfTile = std::abs(matrix.Determinant()) * stepX * stepY;
+  Point const acrossStep = matrix.Direction({stepX, 0}), upStep = matrix.Direction({0, stepY});
+  double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
+  // Small tiles are put together, so that few of them have to be moved to whole pixels.
+  constexpr double kEnoughPixels = 64, kMostCopies = 16;
+  double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, kMostCopies);
+  double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, kMostCopies);
   if (!tiling.source) {
     read();
     bool const isCheap = count <= 1 || (count <= kMostRuns && count * source.text.size() <= kMostText);
-    if (pixelsOfTile > kMostPixels || (isCheap && tiling.uses++ < kMostUses)) {
-      if (count > kMostRuns) return;  // large ones cannot be so many, unless they lie upon each other
+    bool const isLarge = !(width * copiesX * height * copiesY <= kMostPixels);
+    if (isLarge || (isCheap && tiling.uses++ < kMostUses)) {
       bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout;
       if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
       Clip const clip = ClipTo(CutBy(item));
-      for (double row = rows.first; row <= rows.last; row++) {
-        for (double column = columns.first; column <= columns.last; column++) {
-          run(*this, Matrix::Move(column * stepX, row * stepY) * matrix, clip);
-        }
-      }
+      ForEachTile(columns, rows, kMostLargeRuns, [&](double column, double row) {
+        run(*this, Matrix::Move(column * stepX, row * stepY) * matrix, clip);
+      });
       if (isOneThing) EndLayer();
       return;
     }
 
-    // Small tiles are put together, so that few of them have to be moved to whole pixels.
-    constexpr double kEnoughPixels = 64, kMostCopies = 256;
-    Point const acrossStep = matrix.Direction({stepX, 0}), upStep = matrix.Direction({0, stepY});
-    double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
-    double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, 16.0);
-    double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, 16.0);
-    double const allX = stepX * copiesX, allY = stepY * copiesY;
     auto const isLevel = [](Point p) { return std::abs(p.y) < 1e-3 * std::abs(p.x); };
     auto const isUpright = [](Point p) { return std::abs(p.x) < 1e-3 * std::abs(p.y); };
     bool const isTurnedByRight = isUpright(acrossStep) && isLevel(upStep);
-    bool const isAligned = (isLevel(acrossStep) && isUpright(upStep)) || isTurnedByRight;
+    bool const isTooFine = width * copiesX < 1 || height * copiesY < 1;  // to see more than one colour
+    bool const isAligned = !isTooFine && ((isLevel(acrossStep) && isUpright(upStep)) || isTurnedByRight);
 
     double pictureWidth = width * copiesX, pictureHeight = height * copiesY;
     if (isTurnedByRight) std::swap(pictureWidth, pictureHeight);
+    double allX = stepX * copiesX, allY = stepY * copiesY;
+    if (isTooFine) pictureWidth = pictureHeight = 16, allX = stepX, allY = stepY;
     Point const origin = matrix({0, 0});
     Matrix toPicture = matrix * Matrix::Move(-std::floor(origin.x + 0.5), -std::floor(origin.y + 0.5));
     // The picture reaches a bit farther than a step, whose end is somewhere in a pixel.
@@ -292,18 +319,18 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     Box const part = Box{0, 0, double(picture.width), double(picture.height)}.Transformed(*fromPicture);
     TileRange const x = TilesIn(part.left, part.right, cell->left, cell->right, stepX);
     TileRange const y = TilesIn(part.bottom, part.top, cell->bottom, cell->top, stepY);
-    double copies = 0;
-    for (double row = y.first; row <= y.last && copies < kMostCopies * 4; row++) {
-      for (double column = x.first; column <= x.last && copies < kMostCopies * 4; column++, copies++) {
-        run(recorder, Matrix::Move(column * stepX, row * stepY) * toPicture, nullptr);
-      }
-    }
+    ForEachTile(x, y, kMostInPicture, [&](double column, double row) {
+      run(recorder, Matrix::Move(column * stepX, row * stepY) * toPicture, nullptr);
+    });
     recorder.Finish(false);
+    list_.Hold(picture.pixels.size() + picture.alpha.size());
     Player().Play(list,
                   {picture.kind, box, picture.pixels.data(), size_t(picture.width) * picture.kind.channels,
                    picture.alpha.data(), size_t(picture.width)},
                   box);
-    if (isAligned) {
+    if (isTooFine) {
+      tiling.source = std::make_shared<UprightTiles>(picture.Average(), Point(), 1, 1);
+    } else if (isAligned) {
       tiling.source = std::make_shared<UprightTiles>(std::move(picture), origin, pictureWidth, pictureHeight);
     } else {
       tiling.source = std::make_shared<TurnedTiles>(std::move(picture), *fromPixels, allX, allY);

@@ -1,4 +1,5 @@
 // Text, and clips made of it.
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/objects/object.h"
 #include "engine/render/recorder.h"
@@ -115,7 +116,10 @@ std::shared_ptr<GlyphSet> Recorder::SetOf(Ref<Font> const& font, Matrix const& m
 
 void Recorder::AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used) {
   int const x = static_cast<int>(std::floor(glyph.e * 4 + 0.5)), y = static_cast<int>(std::floor(glyph.f * 4 + 0.5));
+  EndIfCancelled();
+  size_t const before = set.Size();
   GlyphMask const* const mask = set.MaskOf(code, x & 3, y & 3);
+  if (set.Size() != before) list_.Hold(set.Size() - before);
   if (!mask) return;
   DisplayList::PlacedGlyph const placed{mask, x >> 2, y >> 2};
   int const left = placed.x + mask->left, top = placed.y + mask->top;
@@ -123,22 +127,22 @@ void Recorder::AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, Pixel
   if (box.IsEmpty()) return;
   used.Add(box);
   list_.glyphs.push_back(placed);
+  constexpr size_t kBetweenChecks = 1 << 12;
+  if (list_.glyphs.size() % kBetweenChecks == 0) list_.CheckSize();
 }
 
 bool Recorder::StrokeText(ShownText const& text, Item& item) {
   Matrix const& matrix = text.state.matrix;
   std::optional<Matrix> const toState = matrix.Inverse();
   if (!toState) return false;
-  Path all;  // in the space in which the line is as wide as the state says
+  ContourWriter writer(list_);
   text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
     Matrix place = glyph;
     Path const* const outline = IsPlaced(glyph) ? OutlineOf(*text.state.text.font, code, place) : nullptr;
-    if (!outline) return;
-    Path const moved = Transformed(*outline, place * *toState);
-    all.operators.insert(all.operators.end(), moved.operators.begin(), moved.operators.end());
-    all.numbers.insert(all.numbers.end(), moved.numbers.begin(), moved.numbers.end());
+    // In the space in which the line is as wide as the state says.
+    if (outline) DrawLine(writer, Transformed(*outline, place * *toState), matrix, text.state, item.box);
   });
-  return AddLine(all, matrix, text.state, item);
+  return AddContours(writer, false, item);
 }
 
 // Type 3: each glyph is content of its own.
@@ -158,7 +162,10 @@ void Recorder::ShowProcedures(ShownText const& text) {
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream || !IsPlaced(glyph)) return;
     auto const [place, isNew] = procedures_.try_emplace(procedure.value);
-    if (isNew) place->second = ContentSource::OfStream(procedure);
+    if (isNew) {
+      place->second = ContentSource::OfStream(procedure);
+      list_.Hold(place->second.text.size());
+    }
     ContentSource& source = place->second;
     source.resources = IsNull(resources) ? resources_ : resources;
     state.matrix = font.GlyphMatrix() * glyph;

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
@@ -14,6 +15,7 @@ using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;
 
 constexpr int kTableSize = 1024;            // colours of a shading with one parameter
 constexpr size_t kMostTriangles = 1 << 22;  // of a mesh
+constexpr size_t kMostPatches = kMostTriangles / 8;
 
 uint8_t ToByte(double value) { return static_cast<uint8_t>(Limits().Clip(value) * 255 + 0.5); }
 
@@ -183,6 +185,7 @@ class ByPlace : public Source {
     int const channels = conversion_->Outputs();
     double places[2 * kBlock], components[kBlock * Function::kMostOutputs], results[kBlock * PixelKind::kMostChannels];
     for (int done = 0; done < count; done += kBlock) {
+      EndIfCancelled();  // functions may take milliseconds
       int const part = std::min(kBlock, count - done);
       for (int i = 0; i < part; i++) {
         Point const p = fromPixels_({x + done + i + 0.5, y + 0.5});
@@ -302,7 +305,6 @@ class MeshReader {
 
   // Three colours that were put one behind the other, or somewhere: `colors` are their numbers.
   void AddTriangle(Point const (&p)[3], uint32_t const (&colors)[3]) {
-    if (list_.triangles.size() - mesh_.first >= kMostTriangles) return;
     DisplayList::Triangle triangle;
     for (int k = 0; k < 3; k++) {
       if (!(std::abs(p[k].x) < Cells::kFarthest && std::abs(p[k].y) < Cells::kFarthest)) return;
@@ -310,6 +312,8 @@ class MeshReader {
       triangle.colors[k] = colors[k];
     }
     list_.triangles.push_back(triangle);
+    constexpr size_t kBetweenChecks = 1 << 12;
+    if (list_.triangles.size() % kBetweenChecks == 0) list_.CheckSize();
   }
   uint32_t NextColor() const { return static_cast<uint32_t>(list_.meshColors.size()); }
 
@@ -317,7 +321,9 @@ class MeshReader {
     Point place;
     uint32_t color;
   };
+  bool IsFull() const { return list_.triangles.size() - mesh_.first >= kMostTriangles; }
   Placed ReadVertex() {
+    EndIfCancelled();
     Vertex vertex;
     vertex.place = ReadPoint();
     ReadColor(vertex);
@@ -333,7 +339,7 @@ class MeshReader {
   void ReadFree() {
     Placed corners[3];
     int have = 0;
-    while (bits_.HasMore(flagBits_ + VertexBits())) {
+    while (!IsFull() && bits_.HasMore(flagBits_ + VertexBits())) {
       uint32_t const flag = bits_.Next(flagBits_) & 3;
       Placed const vertex = ReadVertex();
       if (have < 3 || flag == 0) {
@@ -352,7 +358,7 @@ class MeshReader {
     int const columns = GetInteger(GetEntry(common_.object, Names::VerticesPerRow));
     if (columns < 2 || columns > (1 << 20)) Fail(EngineError::BadArgument);
     std::vector<Placed> before, row;
-    while (bits_.HasMore(VertexBits() * columns)) {
+    while (!IsFull() && bits_.HasMore(VertexBits() * columns)) {
       row.clear();
       for (int i = 0; i < columns; i++) row.push_back(ReadVertex());
       for (int i = 1; i < columns && !before.empty(); i++) {
@@ -395,7 +401,7 @@ class MeshReader {
         longest = std::max(longest, std::hypot(way.x, way.y) * 3);
       }
       patches.push_back(patch);
-      if (patches.size() * 8 > kMostTriangles) break;
+      if (patches.size() == kMostPatches) break;
     }
     if (patches.empty()) return;
     // The same for all, so that neighbours have the same edges.
@@ -404,7 +410,10 @@ class MeshReader {
     size_t const vertices = patches.size() * (steps + 1) * (steps + 1);
     list_.triangles.reserve(list_.triangles.size() + 2 * patches.size() * steps * steps);
     list_.meshColors.reserve(list_.meshColors.size() + vertices * width_);
-    for (Patch const& patch : patches) AddPatch(patch, steps);
+    for (Patch const& patch : patches) {
+      EndIfCancelled();
+      AddPatch(patch, steps);
+    }
   }
 
   static void AddInnerPoints(Patch& patch) {

@@ -13,6 +13,8 @@
 #include <thread>
 #include <vector>
 
+#include "engine/base/cancel.h"
+
 namespace {
 
 std::atomic<int> mostWorkers{0};
@@ -23,6 +25,7 @@ struct Job {
   std::atomic<int> next{0};
   std::atomic<int> done{0};
   std::atomic<bool> isStopped{false};
+  bool isCancelled = false;       // by the caller, and on its thread
   int helpers = 0;                // that are at it; under the crew's mutex
   std::exception_ptr error = {};  // the first one, also
 
@@ -49,9 +52,14 @@ class Crew {
     if (goesOn && !goesOn(0)) return false;
     auto const start = std::chrono::steady_clock::now();
     bool isShared = false;
+    auto const isCancelled = [&] {
+      if (goesOn && !goesOn(job.done)) job.isCancelled = job.isStopped = true;
+      return job.isStopped.load();
+    };
     try {
+      CancelScope const scope(isCancelled);
       while (TakeOne(job)) {
-        if (goesOn && !goesOn(job.done)) job.isStopped = true;
+        isCancelled();
         if (isShared) continue;
         std::chrono::duration<double> const spent = std::chrono::steady_clock::now() - start;
         isShared = Share(job, spent.count() / job.done * (job.count - job.done));
@@ -62,10 +70,21 @@ class Crew {
     if (isShared) {
       std::unique_lock<std::mutex> lock(mutex_);
       jobs_.erase(std::find(jobs_.begin(), jobs_.end(), &job));
-      finished_.wait(lock, [&] { return !job.helpers; });
+      constexpr std::chrono::milliseconds kBetweenQuestions(20);
+      while (!finished_.wait_for(lock, kBetweenQuestions, [&] { return !job.helpers; })) {
+        if (job.isStopped) continue;
+        lock.unlock();
+        try {
+          isCancelled();
+        } catch (...) {
+          Stop(job);
+        }
+        lock.lock();
+      }
     }
+    if (job.isCancelled) return false;
     if (job.error) std::rethrow_exception(job.error);
-    return !job.isStopped;
+    return true;
   }
 
  private:
@@ -137,6 +156,7 @@ class Crew {
       job.helpers++;
       lock.unlock();
       try {
+        CancelScope const scope([&] { return job.isStopped.load(); });
         while (TakeOne(job)) {
         }
       } catch (...) {

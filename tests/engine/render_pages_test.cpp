@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "engine/colour/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/images/image_codecs.h"
 #include "engine/render/page_drawing.h"
@@ -195,6 +196,33 @@ TEST(RenderedPages, LookAsTheirContentSays) {
   }
 }
 
+// Numbers that no page needs, which could keep the drawing busy for ever, or fill the memory.
+TEST(RenderedPages, EndWhateverTheirNumbersAre) {
+  std::string const far = "100000000000000000", tile = "0 1 0 rg 0 0 1 2 re f";
+  struct {
+    char const* what;
+    std::string content;
+    std::string tiling;  // its steps and matrix
+    char const* color;
+  } const kCases[] = {
+      {"dashes of a line from far away", "0 1 0 RG 20 w [30 1] 0 d -" + far + " 50 m " + far + " 50 l S", "",
+       "0,255,0"},
+      {"a line with round joins that is much wider than the page", "0 1 0 RG 1 j 1 J " + far + " w 0 0 m 9 9 l 9 0 l S",
+       "", "0,255,0"},
+      {"a pattern that begins far away", "", "/XStep 1/YStep 1/Matrix[1 0 0 1 " + far + " -" + far + "]", "0,255,0"},
+      {"tiles too small to be seen alone", "", "/XStep 2/YStep 2/Matrix[.00001 0 0 .00001 0 0]", "127,255,127"},
+      {"tiles that lie upon each other without end", "", "/XStep .0000001/YStep .0000001", nullptr},
+      {"tiles that are endless in one direction", "", "/XStep " + far + "/YStep 1/Matrix[99999 0 0 1 0 0]", "0,255,0"},
+      {"tiles that are all but flat", "", "/XStep 1/YStep 1/Matrix[1 1000000 1 1000001 0 0]", nullptr},
+  };
+  for (auto const& test : kCases) {
+    std::string const content = test.content.empty() ? "/Pattern cs /P scn 0 0 100 100 re f" : test.content;
+    std::string const pattern = "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 2 2]/Resources<<>>" + test.tiling;
+    Drawn const drawn = Draw(Page(content, {"<</Pattern<</P 6 0 R>>>>", Stream(pattern, tile)}));
+    EXPECT_EQ(test.color ? test.color : drawn.At(50, 50), drawn.At(50, 50)) << test.what;
+  }
+}
+
 TEST(RenderedPages, HaveThePixelsAskedFor) {
   std::string const spot = "[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .2 .8 0]/N 1>>]";
   // Gold overprints the cyan below it.
@@ -223,6 +251,9 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   PageDrawing drawing;
   drawing.bitmap.format = PageBitmap::Rgba;
   drawing.flags = DrawFlags::None;
+  drawing.colors.profile = WorkingProfile(WorkingSpace::Cmyk);
+  EXPECT_FAILS(BadArgument, Draw(pdf, drawing));  // whose pixels have another size
+  drawing.colors.profile = nullptr;
   std::string const half = Page("/H gs 1 0 0 rg 20 20 60 60 re f", {"<</ExtGState<</H<</ca .5>>>>>>"});
   EXPECT_EQ("255,0,0,128", Draw(half, drawing).At(50, 50));  // straight alpha
   EXPECT_EQ("0,0,0,0", Draw(half, drawing).At(10, 50));

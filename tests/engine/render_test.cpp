@@ -5,6 +5,7 @@
 #include <deque>
 #include <random>
 
+#include "engine/base/cancel.h"
 #include "engine/render/outlines.h"
 #include "engine/render/player.h"
 #include "engine/render/workers.h"
@@ -294,6 +295,14 @@ TEST(Render, WorkEndsWhenAskedTo) {
                            if (piece == 50) throw std::bad_alloc();
                          }),
                std::bad_alloc);
+  // One piece that would never end, on the caller's thread, and then on others.
+  for (int const pieces : {1, 3}) {
+    auto const work = [&](int piece) {
+      while (piece || pieces == 1) EndIfCancelled();
+    };
+    int asked = 0;
+    EXPECT_FALSE(ShareWork(pieces, work, [&](int) { return ++asked < 4; }));
+  }
   EXPECT_TRUE(ShareWork(3, [&](int) { done = 0; }));
   EXPECT_EQ(0, done);
 }

@@ -8,8 +8,12 @@
 
 namespace {
 
+AnnotationFlags FlagsOf(QorObj annotation) {
+  return static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+}
+
 bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
-  auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+  AnnotationFlags const flags = FlagsOf(annotation);
   if (Has(flags, AnnotationFlags::Hidden)) return false;
   if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
@@ -35,9 +39,19 @@ std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
   return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
 }
 
+// Those that don't turn with the page stay upright below their upper left corner.
+Matrix Upright(QorObj annotation, int rotation) {
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  if (!rectangle || !Has(FlagsOf(annotation), AnnotationFlags::NoRotate)) return {};
+  constexpr Matrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
+  double const x = rectangle->left, y = rectangle->top;
+  return Matrix::Move(-x, -y) * kTurns[rotation / 90] * Matrix::Move(x, y);
+}
+
 }  // namespace
 
-std::vector<Appearance> AppearancesOf(QorObj page, bool isPrinting, CoreOCContext layers) {
+std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers) {
+  int const rotation = document.Part<Pages>().Rotation(page);
   std::vector<Appearance> appearances;
   QorObj const annotations = GetEntry(page, Names::Annots);
   for (int32_t i = 0; i < CountItems(annotations); i++) {
@@ -46,7 +60,8 @@ std::vector<Appearance> AppearancesOf(QorObj page, bool isPrinting, CoreOCContex
       if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
       QorObj const form = FormOf(annotation);
       std::optional<Matrix> const place = PlaceOf(annotation, form);
-      appearances.push_back({annotation, place ? form : QorObj(), place.value_or(Matrix{})});
+      appearances.push_back(
+          {annotation, place ? form : QorObj(), place.value_or(Matrix{}) * Upright(annotation, rotation)});
     });
   }
   return appearances;

@@ -1,6 +1,6 @@
 // The forms that show annotations on a page.
 //
-//   for (Appearance const& shown : AppearancesOf(page, false, {})) {
+//   for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
 //     if (!IsNull(shown.form)) interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
 //   }
 #pragma once
@@ -17,4 +17,4 @@ struct Appearance {
 };
 
 // Of those that are visible, in the order of drawing. What is damaged is left out.
-std::vector<Appearance> AppearancesOf(QorObj page, bool isPrinting, CoreOCContext layers);
+std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);

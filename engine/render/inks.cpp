@@ -141,7 +141,7 @@ std::vector<Ink> ProcessInks() {
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
   Interpreter(document, lister).RunPage(page);
-  for (Appearance const& shown : AppearancesOf(page, false, {})) {
+  for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
     Attempt([&] {
       if (!IsNull(shown.form)) Interpreter(document, lister).RunForm(shown.form, Interpreter::InitialState());
     });

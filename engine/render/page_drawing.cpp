@@ -112,7 +112,8 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     recorder.Run(source, Interpreter::InitialState(drawing.matrix));
     if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
-      for (Appearance const& shown : AppearancesOf(page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
+      for (Appearance const& shown :
+           AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
         if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
         Attempt([&] {  // one that is damaged does not hide the others
           if (IsNull(shown.form)) return DrawLinkBorder(recorder, shown.annotation, drawing.matrix);

@@ -306,6 +306,11 @@ DisplayList::Paint Recorder::EffectsOf(GraphicState const& state, Use use, Smoot
   return paint;
 }
 
+void Recorder::ApplyTransfer(GraphicState const& state, DisplayList::Paint& paint) {
+  if (IsNull(state.effects->transfer)) return;
+  Attempt([&] { Transfer::Apply(Transfer::From(state.effects->transfer, Colors().Kind()), paint); });
+}
+
 void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags what) {
   Color const& color = use == Use::Fill ? state.fill : state.stroke;
   if (color.Space()->IsPattern()) {
@@ -326,6 +331,7 @@ void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags 
     }
     bool const paintsNothing = PixelColors::PaintsNothing(*color.Space());
     Attempt([&] { Colors().Convert(*color.Space(), color.Components(), state, paint.color.data()); });
+    ApplyTransfer(state, paint);
     known = {&Colors(), color, state.effects, state.defaults, state.intent, what, paintsNothing, AddPaint(paint)};
   }
   if (known.paintsNothing) return;
@@ -464,15 +470,7 @@ int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
   Attempt([&] {
     QorObj const transfer = GetEntry(dictionary, Names::TR);
     if (IsNull(transfer) || TypeOf(transfer) == ObjectType::Name) return;
-    std::shared_ptr<Function const> const function = Function::From(transfer);
-    if (function->Inputs() != 1 || function->Outputs() != 1) return;
-    auto table = std::make_shared<std::array<uint8_t, 256>>();
-    for (int i = 0; i < 256; i++) {
-      double const input = i / 255.0;
-      double output = 0;
-      function->Evaluate(&input, &output);
-      (*table)[i] = ToByte(output);
-    }
+    auto table = std::make_shared<ByteTable>(TransferTable(transfer));
     mask.outside = (*table)[mask.outside];
     mask.transfer = std::move(table);
   });

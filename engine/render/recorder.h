@@ -21,6 +21,7 @@
 #include "engine/render/pictures.h"
 #include "engine/render/pixel_colors.h"
 #include "engine/render/shadings.h"
+#include "engine/render/transfer.h"
 
 struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
@@ -117,6 +118,7 @@ class Recorder : public Sink {
                      PixelColors const* colors, GraphicState const& state);
   Smoothed SmoothedIn(Image const& image) const;
   DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
+  void ApplyTransfer(GraphicState const& state, DisplayList::Paint& paint);
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);
 

@@ -165,6 +165,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
   }
   paint.source = std::make_shared<ImageSource>(PlacedBitmap(pixels.colors, place, smoothed), Colors().Kind().channels,
                                                std::move(alpha), pixels.alpha != nullptr, matte);
+  ApplyTransfer(state, paint);
   item.paint = AddPaint(std::move(paint));
   Add(item);
 }

@@ -196,6 +196,7 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
   }
   if (shading.source) {
     paint.source = shading.source;
+    ApplyTransfer(state, paint);
     item.paint = AddPaint(std::move(paint));
     Add(item);
     return;

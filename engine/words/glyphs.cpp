@@ -361,7 +361,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
     collector.NumberTagged(document.Part<StructureOrder>());
   }
   if (!options.noAnnots) {
-    for (Appearance const& shown : AppearancesOf(page, false, {})) {
+    for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
       if (IsNull(shown.form)) continue;
       glyphs.annotations.push_back(static_cast<uint32_t>(glyphs.glyphs.size()));
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));

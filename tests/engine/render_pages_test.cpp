@@ -167,6 +167,12 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        15,
        25,
        "127,127,127"},
+      {"a transfer function changes colours",
+       "/T gs 1 0 1 rg 0 0 100 100 re f",
+       {"<</ExtGState<</T<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>"},
+       50,
+       50,
+       "0,255,0"},
       {"a line that is filled is seen", "0 1 0 rg 10 50.5 m 90 50.5 l f", {"<<>>"}, 50, 50, "0,255,0"},
       {"a hidden colour does not show at the edge of what it leaves",
        "100 0 0 100 0 0 cm /I Do",
@@ -282,6 +288,15 @@ TEST(RenderedPages, ShowWhatIsToBePrinted) {
   Drawn const printed = Draw(MakePdf(objects), drawing);
   EXPECT_EQ("255,255,255 0,255,0", shown.At(10, 50) + " " + shown.At(90, 50));
   EXPECT_EQ("255,0,0 255,255,255", printed.At(10, 50) + " " + printed.At(90, 50));
+}
+
+TEST(RenderedPages, ShowAnnotationsUprightThatDoNotTurn) {
+  std::string const note = "<</Subtype/Text/F 16/Rect[40 40 60 60]/AP<</N 6 0 R>>>>";
+  Drawn const drawn = Draw(Page("", {"<<>>", Stream("/Subtype/Form/BBox[0 0 1 1]", "0 1 0 rg 0 0 1 1 re f")},
+                                "/Rotate 90/Annots[" + note + "]"));
+  EXPECT_EQ("0,255,0",
+            drawn.At(50, 70));  // to the right of its upper left corner, and below it, when the page is turned
+  EXPECT_EQ("255,255,255", drawn.At(50, 50));
 }
 
 TEST(RenderedPages, StopWhenAskedTo) {

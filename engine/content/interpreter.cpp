@@ -443,7 +443,7 @@ void Content::Paint(PaintOp paint) {
 }
 
 void Content::EndPath() {
-  if (nextClip_ != ClipRule::None && run_.Wants(Sink::kClips)) {
+  if (nextClip_ != ClipRule::None && !path_.IsEmpty() && run_.Wants(Sink::kClips)) {
     AddToClip(state_, std::move(path_), nextClip_ == ClipRule::EvenOdd);
   }
   nextClip_ = ClipRule::None;

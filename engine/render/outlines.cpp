@@ -265,7 +265,20 @@ class Dasher {
     if (!(phase_ >= 0)) phase_ = std::isfinite(phase_) ? phase_ + period_ : 0;
   }
 
-  bool IsTooFine() const { return !(period_ > kFinestDashes) || !std::isfinite(period_); }
+  // To be told apart, or to be drawn in bounded time.
+  bool IsTooFine(std::vector<Polyline> const& lines) const {
+    if (!(period_ > kFinestDashes) || !std::isfinite(period_)) return true;
+    constexpr double kMostDashes = 1 << 20;
+    double const longest = std::hypot(visible_.Width(), visible_.Height());
+    double length = 0;
+    for (Polyline const& line : lines) {
+      for (size_t i = 1; i < line.points.size(); i++) {
+        Point const way = line.points[i] - line.points[i - 1];
+        length += std::min(std::hypot(way.x, way.y), longest);
+      }
+    }
+    return length / period_ * double(lengths_.size()) > 2 * kMostDashes;
+  }
 
   void Cut(Polyline const& line, Pen& pen) {
     size_t index;
@@ -392,7 +405,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
     }
     constexpr double kFarthest = 1 << 14;  // beyond the page; dashes there are left out, however wide the line
     dasher.emplace(*line.dashes, line.dashPhase, scale, area.Grown(std::min(width * 2 + 2, kFarthest)));
-    if (dasher->IsTooFine()) dasher.reset();
+    if (dasher->IsTooFine(collector.lines)) dasher.reset();
   }
   for (Polyline& part : collector.lines) {
     if (!part.hasLength) continue;

@@ -110,7 +110,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     DisplayList list;
     Recorder recorder(document, list, colors, box, options);
     recorder.Run(source, Interpreter::InitialState(drawing.matrix));
-    if (drawing.report) drawing.report(RenderStage::Annotations, 0.4);
+    drawing.report(RenderStage::Annotations, 0.4);
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
       for (Appearance const& shown :
            AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
@@ -316,10 +316,15 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
     printing.emplace(document, drawing.layers);
     drawing.layers = printing->Get();
   }
-  auto const report = [&](RenderStage stage, double progress) {
-    if (drawing.report) drawing.report(stage, progress);
+  // Callers may close the document while they are told or asked.
+  auto const isClosed = [handle = document.Handle()] { return !Document::Find(handle); };
+  if (wanted.isCancelled) drawing.isCancelled = [&] { return wanted.isCancelled() || isClosed(); };
+  drawing.report = [&](RenderStage stage, double progress) {
+    if (!wanted.report) return;
+    wanted.report(stage, progress);
+    if (isClosed()) Fail(EngineError::Cancelled);
   };
-  report(RenderStage::Begin, 0);
+  drawing.report(RenderStage::Begin, 0);
   DisplayList const list = Record(document, page, drawing, box);
 
   ExpectUse(drawing.bitmap.pixels, drawing.bitmap.rowBytes * drawing.bitmap.height);
@@ -333,9 +338,9 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
         drawer.Draw({box.left, top, box.right, std::min(box.bottom, top + rows)});
       },
       [&](int done) {
-        report(RenderStage::Content, 0.5 + 0.5 * done / bands);
+        drawing.report(RenderStage::Content, 0.5 + 0.5 * done / bands);
         return !drawing.isCancelled || !drawing.isCancelled();
       });
   if (!isComplete) Fail(EngineError::Cancelled);
-  report(RenderStage::End, 1);
+  drawing.report(RenderStage::End, 1);
 }

@@ -9,7 +9,7 @@ using Item = DisplayList::Item;
 
 namespace {
 
-constexpr size_t kMasksKept = 12;
+constexpr size_t kFewestMasksKept = 12, kMostMasksKept = 500, kMostMaskBytes = 1 << 24;
 
 // The channels that overprinting leaves alone; null: they become 0.
 void CopyOthers(uint64_t painted, int channels, uint8_t* to, uint8_t const* from, size_t bytes) {
@@ -73,6 +73,7 @@ void Player::Play(DisplayList const& list, Surface const& surface, PixelBox cons
   band_ = band.Intersection(surface.box);
   if (band_.IsEmpty()) return;
   masks_.clear();
+  masksKept_ = std::clamp(kMostMaskBytes / (size_t(band_.Width()) * band_.Height()), kFewestMasksKept, kMostMasksKept);
   int channels = surface.kind.channels;
   for (DisplayList::Layer const& layer : list.layers) channels = std::max<int>(channels, layer.kind.channels);
   for (DisplayList::Mask const& mask : list.masks) channels = std::max<int>(channels, mask.pixels.channels);
@@ -427,9 +428,10 @@ Player::HeldMask Player::MaskOf(int32_t index) {
   std::vector<int32_t> missing;
   HeldMask mask;
   for (; index >= 0; index = list_->masks[index].before) {
-    auto const known = std::find_if(masks_.begin(), masks_.end(), [&](HeldMask const& m) { return m->index == index; });
-    if (known != masks_.end()) {
-      std::rotate(known, known + 1, masks_.end());
+    auto const known =
+        std::find_if(masks_.rbegin(), masks_.rend(), [&](HeldMask const& m) { return m->index == index; });
+    if (known != masks_.rend()) {
+      std::rotate(masks_.rbegin(), known, known + 1);
       mask = masks_.back();
       break;
     }
@@ -439,7 +441,7 @@ Player::HeldMask Player::MaskOf(int32_t index) {
     EndIfCancelled();
     DisplayList::Mask const& facts = list_->masks[missing.back()];
     HeldMask const before = std::move(mask);
-    if (masks_.size() >= kMasksKept && masks_.front().use_count() == 1) {
+    if (masks_.size() >= masksKept_ && masks_.front().use_count() == 1) {
       mask = std::move(masks_.front());
       masks_.erase(masks_.begin());
     } else {
@@ -457,7 +459,7 @@ Player::HeldMask Player::MaskOf(int32_t index) {
       }
     }
     masks_.push_back(mask);
-    if (masks_.size() > 2 * kMasksKept) masks_.erase(masks_.begin());
+    if (masks_.size() > 2 * masksKept_) masks_.erase(masks_.begin());
   }
   return mask;
 }

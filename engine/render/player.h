@@ -72,6 +72,7 @@ class Player {
   std::vector<std::unique_ptr<Layer>> layers_;  // the first `depth_` are in use
   size_t depth_ = 0;
   std::vector<HeldMask> masks_;  // those used last, the newest at the end
+  size_t masksKept_ = 0;
 
   // What was taken.
   DisplayList::Paint const* paint_ = nullptr;

@@ -145,7 +145,16 @@ Recorder::Cut Recorder::CutOf(Clip const& clip) {
     if (!cut.box.IsEmpty()) cut = CutBy(*part, cut);
     cuts_.emplace(part.get(), KnownCut{part, cut});
   }
+  if (cuts_.size() > mostCuts_) ForgetCuts();
   return cut;
+}
+
+// Those that no state has any more.
+void Recorder::ForgetCuts() {
+  for (auto cut = cuts_.begin(); cut != cuts_.end();) {
+    cut = cut->second.clip.use_count() == 1 ? cuts_.erase(cut) : std::next(cut);
+  }
+  mostCuts_ = std::max(mostCuts_, 2 * cuts_.size());
 }
 
 Recorder::Cut Recorder::CutBy(ClipPart const& part, Cut const& before) {

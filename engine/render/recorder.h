@@ -85,6 +85,7 @@ class Recorder : public Sink {
 
   // Shapes: items that have no paint yet.
   Cut CutOf(Clip const& clip);
+  void ForgetCuts();
   Cut CutBy(ClipPart const& part, Cut const& before);
   Cut CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before);
   Cut CutBy(Item const& shape);
@@ -156,6 +157,7 @@ class Recorder : public Sink {
     Cut cut;
   };
   std::unordered_map<ClipPart const*, KnownCut> cuts_;
+  size_t mostCuts_ = 1 << 12;
 
   struct KnownPaint {
     PixelColors const* colors = nullptr;

@@ -272,12 +272,13 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   if (!(count > 0)) return;
   Point const acrossStep = matrix.Direction({stepX, 0}), upStep = matrix.Direction({0, stepY});
   double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
-  // Small tiles are put together, so that few of them have to be moved to whole pixels.
-  constexpr double kEnoughPixels = 64, kMostCopies = 16;
-  double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, kMostCopies);
-  double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, kMostCopies);
   if (!tiling.source) {
     read();
+    // Small tiles are put together, so that few of them have to be moved to whole pixels.
+    constexpr double kEnoughPixels = 64, kMostTextTogether = 1 << 22;
+    double const mostCopies = std::clamp(std::sqrt(kMostTextTogether / double(source.text.size() + 1)), 1.0, 16.0);
+    double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, std::floor(mostCopies));
+    double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, std::floor(mostCopies));
     bool const isCheap = count <= 1 || (count <= kMostRuns && count * source.text.size() <= kMostText);
     bool const isLarge = !(width * copiesX * height * copiesY <= kMostPixels);
     if (isLarge || (isCheap && tiling.uses++ < kMostUses)) {

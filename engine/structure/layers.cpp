@@ -610,7 +610,7 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
   return Visibility(context).Of(mark);
 }
 
-PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document) {
+PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document.Handle()) {
   Layers& layers = document.Part<Layers>();
   Context copy(layers.Find(context ? context : layers.Own()));
   // "AS" names the groups whose usage counts when something happens.
@@ -627,7 +627,9 @@ PrintingContext::PrintingContext(Document& document, CoreOCContext context) : do
   context_ = layers.Add(std::move(copy));
 }
 
-PrintingContext::~PrintingContext() { document_.Part<Layers>().Remove(context_); }
+PrintingContext::~PrintingContext() {
+  if (Document* const document = Document::Find(document_)) document->Part<Layers>().Remove(context_);
+}
 
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
   ContextOf context(handle);

@@ -18,7 +18,7 @@ class PrintingContext {
   CoreOCContext Get() const { return context_; }
 
  private:
-  Document& document_;
+  CoreDoc const document_;  // which may close first
   CoreOCContext context_;
 };
 

@@ -25,7 +25,14 @@ std::string Pdf() {
 struct OpenPage {
   TestDocument document{Pdf()};
   CorePage page = RARuziv::AcquirePage(document, 0);
-  ~OpenPage() { RARuziv::ReleasePage(page); }
+  ~OpenPage() { Close(); }
+  void Close() {
+    if (page.value) RARuziv::ReleasePage(page);
+    page = {};
+    if (document.doc.value) RARuziv::ReleaseDocument(document.doc);
+    document.doc = {};
+    document.file.reset();
+  }
 };
 
 TEST(Drawing, FillsTheCallersBuffer) {
@@ -78,6 +85,43 @@ TEST(Drawing, FillsTheCallersBuffer) {
   record.destination = &destination;
   record.cancel = [](void*) { return Bool16(1); };
   EXPECT_FAILS(Cancelled, KXExtras::DrawPage(open.page, &record));
+}
+
+// At every moment at which they are told something.
+TEST(Drawing, EndsWhenCallersCloseTheDocument) {
+  ThrowErrors const errors;
+  struct Caller {
+    OpenPage open;
+    int left;
+    std::vector<uint8_t> pixels = std::vector<uint8_t>(272 * 60);
+    bool isClosed = false;
+  };
+  FloatRect const destination{0, 60, 90, 0};
+  FloatMatrix const matrix{1, 0, 0, -1, 0, 60};
+  int moments = 0;
+  for (bool isClosed = true; isClosed; moments++) {
+    Caller caller{{}, moments};
+    CoreDrawRecord record;
+    record.colorSpace = Name("DeviceRGB");
+    record.flags = DrawFlags::ClearToPaper | DrawFlags::ForPrinting;
+    record.destination = &destination;
+    record.matrix = &matrix;
+    record.buffer = caller.pixels.data();
+    record.bufferSize = caller.pixels.size();
+    record.progressData = &caller;
+    record.progress = [](float, char const*, int32_t, void* data) {
+      auto& caller = *static_cast<Caller*>(data);
+      if (caller.left-- == 0) {
+        caller.isClosed = true;
+        caller.open.Close();
+      }
+      return Bool16();
+    };
+    EngineError const status = StatusOf([&] { KXExtras::DrawPage(caller.open.page, &record); });
+    EXPECT_EQ(caller.isClosed ? EngineError::Cancelled : EngineError::None, status);
+    isClosed = caller.isClosed;
+  }
+  EXPECT_GT(moments, 3);
 }
 
 TEST(Drawing, ListsInks) {

@@ -1,19 +1,14 @@
 // Takes whatever bytes it gets for the content of a page that has resources of all kinds: reads it, takes it apart,
 // puts it together again, draws it, finds its words, and rewrites it through filters.
 #include <cstdint>
-#include <cstdlib>
 #include <string>
 
-#include "engine/base/error.h"
-#include "engine/base/thread.h"
 #include "engine/colour/profiles.h"
 #include "engine/content/layer_flattening.h"
 #include "engine/content/live_content.h"
 #include "engine/content/recoloring.h"
 #include "engine/content/transparency.h"
-#include "engine/document/pages.h"
-#include "engine/render/page_drawing.h"
-#include "engine/words/words.h"
+#include "tests/fuzz/small_page.h"
 
 namespace {
 
@@ -72,65 +67,23 @@ void Touch(ElementList& list) {
   }
 }
 
-// Everything that may be refused leaves the document as it was.
-template <class Change>
-void Try(std::string const& text, Change change) {
-  CoreFileBody file{std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create)};
-  file.file->Write(0, text.data(), text.size());
-  DocumentFile source;
-  source.callers = &file;
-  StatusOf([&] {
-    Document& document = Document::Open(source, Damage::Repair);
-    StatusOf([&] { change(document, document.Part<Pages>().At(0)); });
-    document.Release();
-  });
-}
-
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   constexpr size_t kMostContent = 3000;  // since it is drawn in many places
   if (size > kMostContent) return 0;
-  if (!IsThreadStarted()) {
-    StartOptions options;
-    std::string const resources = RESOURCES_DIR;
-    options = {{resources + "/Font"}, resources + "/CMap", resources + "/Unicode", {resources + "/Color/Profiles"}};
-    StartThread(options);
-  }
+  StartEngine();
   std::string const text = Around({reinterpret_cast<char const*>(data), size});
-  Try(text, [](Document& document, QorObj page) {
+  TryPage(text, [](Document& document, QorObj page) {
     HasTransparency(document, page, true);
     Ref<ElementList> const content = document.Part<LiveContent>().OfPage(page);
     Touch(*content);
     document.Part<LiveContent>().WritePage(page);
   });
-  for (PageBitmap::Format const format : {PageBitmap::Rgb, PageBitmap::Inks}) {
-    Try(text, [format](Document& document, QorObj page) {
-      constexpr int kSide = 50;
-      PageDrawing drawing;
-      drawing.bitmap = {format, kSide, kSide, 0, nullptr, {}};
-      if (format == PageBitmap::Inks) drawing.bitmap.inks = {MakeAtom("Gold"), MakeAtom("Black")};
-      drawing.bitmap.rowBytes = size_t{kSide} * drawing.bitmap.Channels();
-      std::vector<uint8_t> pixels(drawing.bitmap.rowBytes * kSide);
-      drawing.bitmap.pixels = pixels.data();
-      drawing.matrix = {.5, 0, 0, -.5, 0, kSide};
-      DrawPage(document, page, drawing);
-    });
-  }
-  Try(text, [](Document& document, QorObj page) {
-    WordOptions options;
-    for (bool const isUsual : {true, false}) {
-      if (!isUsual) options.preserveSpaces = options.preciseQuad = options.noLigatureExp = options.unknownToStdEnc = 1;
-      PageWords const found = FindWords(document, page, options);
-      for (Word const& word : found.words) {
-        found.AttributesOf(word);
-        found.QuadsOf(word);
-        found.StylesOf(word);
-      }
-    }
-  });
-  Try(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
-  Try(text, [](Document& document, QorObj page) {
+  TryDrawing(text);
+  TryWords(text);
+  TryPage(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
+  TryPage(text, [](Document& document, QorObj page) {
     ColorRules const rules(document, WorkingProfile(WorkingSpace::Cmyk), RenderIntent::Perceptual, false);
     ColorFilter filter(document, rules);
     filter.Rewrite({page});

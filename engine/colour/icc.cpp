@@ -3,20 +3,102 @@
 #include <lcms2.h>
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 #include <vector>
 
 #include "engine/base/error.h"
 #include "engine/base/text.h"
 
+namespace {
+
+struct Deleter {
+  void operator()(void* profile) const { cmsCloseProfile(profile); }
+  void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
+};
+using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
+
+constexpr cmsTagSignature kColorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
+constexpr cmsTagSignature kCurves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
+
+constexpr int kCurveSteps = 255;
+constexpr float kCurveRounding = 1e-4f;  // of tables
+
+bool AreAlike(cmsToneCurve const* one, cmsToneCurve const* other) {
+  if (!one || !other) return false;
+  for (int i = 0; i <= kCurveSteps; i++) {
+    float const at = static_cast<float>(i) / kCurveSteps;
+    if (!(std::abs(cmsEvalToneCurveFloat(one, at) - cmsEvalToneCurveFloat(other, at)) < kCurveRounding)) return false;
+  }
+  return true;
+}
+
+bool IsRgbByFormula(void* profile) {
+  return cmsGetColorSpace(profile) == cmsSigRgbData && cmsIsMatrixShaper(profile) && !cmsIsTag(profile, cmsSigAToB0Tag);
+}
+
+// Many files embed what differs from our own profile by little more than its texts. White counts for absolute colours.
+bool AreAlike(void* one, void* other, bool withWhite) {
+  if (!IsRgbByFormula(one) || !IsRgbByFormula(other)) return false;
+  constexpr double kRounding = 5e-4;
+  for (cmsTagSignature const tag : {cmsSigMediaWhitePointTag, kColorants[0], kColorants[1], kColorants[2]}) {
+    if (tag == cmsSigMediaWhitePointTag && !withWhite) continue;
+    auto const* const a = static_cast<cmsCIEXYZ const*>(cmsReadTag(one, tag));
+    auto const* const b = static_cast<cmsCIEXYZ const*>(cmsReadTag(other, tag));
+    if (!a || !b || std::abs(a->X - b->X) + std::abs(a->Y - b->Y) + std::abs(a->Z - b->Z) > kRounding) return false;
+  }
+  return std::all_of(std::begin(kCurves), std::end(kCurves), [&](cmsTagSignature tag) {
+    return AreAlike(static_cast<cmsToneCurve const*>(cmsReadTag(one, tag)),
+                    static_cast<cmsToneCurve const*>(cmsReadTag(other, tag)));
+  });
+}
+
+// Most RGB profiles have the curve of sRGB, and most of these as a table, which takes the library ten milliseconds to
+// turn around. What it knows as a formula takes it none. Null for other profiles.
+void* WithFormulas(void* profile) {
+  if (!IsRgbByFormula(profile)) return nullptr;
+  constexpr double kSrgb[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
+  Curve const formula(cmsBuildParametricToneCurve(nullptr, 4, kSrgb));
+  for (cmsTagSignature const tag : kCurves) {
+    auto const* const curve = static_cast<cmsToneCurve const*>(cmsReadTag(profile, tag));
+    if (!AreAlike(curve, formula.get()) || cmsGetToneCurveParametricType(curve)) return nullptr;
+  }
+  std::unique_ptr<void, Deleter> result(cmsCreateProfilePlaceholder(nullptr));
+  if (!result) return nullptr;
+  cmsSetEncodedICCversion(result.get(), cmsGetEncodedICCversion(profile));
+  cmsSetDeviceClass(result.get(), cmsGetDeviceClass(profile));
+  cmsSetColorSpace(result.get(), cmsSigRgbData);
+  cmsSetPCS(result.get(), cmsGetPCS(profile));
+  for (cmsTagSignature const tag : {cmsSigMediaWhitePointTag, cmsSigChromaticAdaptationTag, kColorants[0],
+                                    kColorants[1], kColorants[2]}) {
+    void const* const value = cmsIsTag(profile, tag) ? cmsReadTag(profile, tag) : nullptr;
+    if (value && !cmsWriteTag(result.get(), tag, value)) return nullptr;
+  }
+  for (cmsTagSignature const tag : kCurves) {
+    if (!cmsWriteTag(result.get(), tag, formula.get())) return nullptr;
+  }
+  return result.release();
+}
+
+}  // namespace
+
 // ---- Profiles -------------------------------------------------------------------------------------------------------
 
 IccProfile::IccProfile(std::string bytes)
-    : bytes_(std::move(bytes)), profile_(cmsOpenProfileFromMem(bytes_.data(), static_cast<uint32_t>(bytes_.size()))) {
+    : bytes_(std::move(bytes)),
+      profile_(cmsOpenProfileFromMem(bytes_.data(), static_cast<uint32_t>(bytes_.size()))) {
   if (!profile_) Fail(EngineError::BadArgument);
 }
 
-IccProfile::~IccProfile() { cmsCloseProfile(profile_); }
+IccProfile::~IccProfile() {
+  if (withFormulas_) cmsCloseProfile(withFormulas_);
+  cmsCloseProfile(profile_);
+}
+
+void* IccProfile::AsDestination() const {
+  std::call_once(looksForFormulas_, [this] { withFormulas_ = WithFormulas(profile_); });
+  return withFormulas_ ? withFormulas_ : profile_;
+}
 
 uint32_t IccProfile::ColorSpace() const { return cmsGetColorSpace(profile_); }
 int IccProfile::Components() const { return static_cast<int>(cmsChannelsOf(cmsGetColorSpace(profile_))); }
@@ -49,12 +131,6 @@ Profile OpenProfile(std::string bytes) {
 
 namespace {
 
-struct Deleter {
-  void operator()(void* profile) const { cmsCloseProfile(profile); }
-  void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
-};
-using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
-
 Curve GammaCurve(double gamma) {
   Curve curve(gamma > 0 && gamma < 100 ? cmsBuildGamma(nullptr, gamma) : nullptr);
   if (!curve) Fail(EngineError::BadArgument);
@@ -85,8 +161,6 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
   cmsSetColorSpace(profile.get(), cmsSigRgbData);
   cmsSetPCS(profile.get(), cmsSigXYZData);
   cmsWriteTag(profile.get(), cmsSigMediaWhitePointTag, cmsD50_XYZ());
-  constexpr cmsTagSignature kColorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
-  constexpr cmsTagSignature kCurves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
   cmsCIEXYZ const from{white[0], white[1], white[2]};
   for (int i = 0; i < 3; i++) {
     cmsCIEXYZ const colorant{matrix[3 * i], matrix[3 * i + 1], matrix[3 * i + 2]};
@@ -135,17 +209,40 @@ std::shared_ptr<IccTransform const> IccTransform::Between(Profile const& source,
   return made;
 }
 
+namespace {
+
+struct Range {
+  double lowest, size;
+};
+Range RangeOf(IccProfile const& profile, int component) {  // that words stand for
+  if (profile.ColorSpace() != cmsSigLabData) return {0, 1};
+  return component ? Range{-128, 255} : Range{0, 100};
+}
+
+}  // namespace
+
 IccTransform::IccTransform(Profile source, Profile destination, RenderIntent intent, bool blackPointCompensation)
     : source_(std::move(source)),
       destination_(std::move(destination)),
       intent_(intent),
-      blackPointCompensation_(blackPointCompensation) {
+      blackPointCompensation_(blackPointCompensation),
+      isIdentity_(AreAlike(source_->profile_, destination_->profile_, intent == RenderIntent::AbsoluteColorimetric)) {
+  if (isIdentity_) return;
   Get(Doubles);
   int const inputs = source_->Components(), outputs = destination_->Components();
   bool const isSimple = cmsIsMatrixShaper(source_->profile_) && cmsIsMatrixShaper(destination_->profile_);
   if (!isSimple && (inputs == 3 || inputs == 4) && outputs <= 4) {
     grid_ = std::make_unique<ColorGrid>(inputs, outputs, [this](uint16_t const* color, uint16_t* result) {
-      cmsDoTransform(Get(ExactWords), color, result, 1);
+      double from[4], to[4];
+      for (int i = 0; i < source_->Components(); i++) {
+        Range const range = RangeOf(*source_, i);
+        from[i] = range.lowest + range.size * color[i] / 65535;
+      }
+      Convert(from, to, 1);
+      for (int i = 0; i < destination_->Components(); i++) {
+        Range const range = RangeOf(*destination_, i);
+        result[i] = static_cast<uint16_t>(std::clamp((to[i] - range.lowest) / range.size, 0.0, 1.0) * 65535 + 0.5);
+      }
     });
   }
 }
@@ -167,7 +264,7 @@ void* IccTransform::Get(Kind kind) const {
   uint32_t flags = blackPointCompensation_ ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
   // The tables that it would make of more components are huge.
   if ((kind != Bytes && kind != Words) || source_->Components() > 4) flags |= cmsFLAGS_NOOPTIMIZE;
-  void* const made = cmsCreateTransform(source_->profile_, format(source_), destination_->profile_,
+  void* const made = cmsCreateTransform(source_->profile_, format(source_), destination_->AsDestination(),
                                         format(destination_), static_cast<uint32_t>(intent_), flags);
   if (!made) Fail(EngineError::BadArgument);
   transforms_[kind].store(made, std::memory_order_release);
@@ -175,6 +272,7 @@ void* IccTransform::Get(Kind kind) const {
 }
 
 void IccTransform::Convert(double const* colors, double* results, size_t count) const {
+  if (isIdentity_) return static_cast<void>(std::copy_n(colors, 3 * count, results));
   // The library counts inks in percent.
   auto const isPercent = [](Profile const& profile) {
     uint32_t const space = profile->ColorSpace();
@@ -193,6 +291,7 @@ void IccTransform::Convert(double const* colors, double* results, size_t count) 
 
 template <class Sample>
 void IccTransform::ConvertSamples(Kind kind, Sample const* colors, Sample* results, size_t count) const {
+  if (isIdentity_) return static_cast<void>(std::copy_n(colors, 3 * count, results));
   if (grid_) return grid_->Convert(colors, results, count);
   void* const transform = Get(kind);
   for (; count;) {
@@ -209,5 +308,6 @@ void IccTransform::Convert(uint16_t const* colors, uint16_t* results, size_t cou
   ConvertSamples(Words, colors, results, count);
 }
 void IccTransform::ConvertExactly(uint8_t const* colors, uint8_t* results, size_t count) const {
+  if (isIdentity_) return static_cast<void>(std::copy_n(colors, 3 * count, results));
   cmsDoTransform(Get(ExactBytes), colors, results, static_cast<uint32_t>(count));
 }

@@ -35,8 +35,12 @@ class IccProfile {
   friend Profile OpenProfile(std::string bytes);
   explicit IccProfile(std::string bytes);
 
+  void* AsDestination() const;
+
   std::string const bytes_;
   void* const profile_;
+  mutable std::once_flag looksForFormulas_;
+  mutable void* withFormulas_ = nullptr;  // the same colours, sooner; null where there is no need
 };
 
 // Profiles of the spaces that PDF describes by numbers, relative to their white. Throw BadArgument for numbers that
@@ -70,7 +74,7 @@ class IccTransform {
   void ConvertExactly(uint8_t const* colors, uint8_t* results, size_t count) const;
 
  private:
-  enum Kind : uint8_t { Doubles, Bytes, Words, ExactBytes, ExactWords, kKinds };
+  enum Kind : uint8_t { Doubles, Bytes, Words, ExactBytes, kKinds };
 
   IccTransform(Profile source, Profile destination, RenderIntent intent, bool blackPointCompensation);
   void* Get(Kind kind) const;
@@ -80,6 +84,7 @@ class IccTransform {
   Profile const source_, destination_;
   RenderIntent const intent_;
   bool const blackPointCompensation_;
+  bool const isIdentity_;
   std::unique_ptr<ColorGrid const> grid_;  // where the library would make a table of all colours first
   mutable std::mutex mutex_;
   mutable std::array<std::atomic<void*>, kKinds> transforms_{};  // made when they are first needed

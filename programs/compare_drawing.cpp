@@ -60,7 +60,8 @@ std::vector<std::string> Arguments(std::string const& program, Page const& page,
   return result;
 }
 
-double SecondsOf(std::vector<std::string> const& arguments) {
+// On one core, processor time: others may be using it, too.
+double SecondsOf(std::vector<std::string> const& arguments, bool isAlone) {
   std::vector<char*> pointers;
   for (std::string const& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
   pointers.push_back(nullptr);
@@ -75,16 +76,19 @@ double SecondsOf(std::vector<std::string> const& arguments) {
     _exit(127);
   }
   int status;
-  waitpid(process, &status, 0);
+  rusage usage;
+  wait4(process, &status, 0, &usage);
   std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
-  return WIFSIGNALED(status) ? kNever : time.count();
+  if (WIFSIGNALED(status)) return kNever;
+  auto const seconds = [](timeval const& value) { return value.tv_sec + value.tv_usec * 1e-6; };
+  return isAlone ? seconds(usage.ru_utime) + seconds(usage.ru_stime) : time.count();
 }
 
-void Measure(Page& page, std::string const& folder, int dpi, int times) {
+void Measure(Page& page, std::string const& folder, int dpi, int times, bool isAlone) {
   for (int i = 0; i < times; i++) {
     for (size_t k = 0; k < kCount; k++) {
       if (i && page.seconds[k] > 2) continue;
-      page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi)));
+      page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi), isAlone));
     }
   }
 }
@@ -148,10 +152,10 @@ int main(int count, char** arguments) {
   if (!mkdtemp(folder)) return 1;
   Page blank{std::string(folder) + "/blank.pdf", "", 1};
   WriteBlank(blank.file);
-  Measure(blank, folder, dpi, times * 10);
+  Measure(blank, folder, dpi, times * 10, cores == 1);
   std::vector<Page> pages = PagesOf(arguments[at], {arguments + at + 1, arguments + count});
   for (Page& page : pages) {
-    Measure(page, folder, dpi, times);
+    Measure(page, folder, dpi, times, cores == 1);
     for (size_t k = 0; k < kCount; k++) page.seconds[k] -= blank.seconds[k];
   }
   for (size_t k = 0; k < kCount; k++) std::printf("%.1f ms %.*s  ", blank.seconds[k] * 1000, 40, kPrograms[k]);

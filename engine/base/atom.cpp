@@ -208,7 +208,7 @@ void MakeRoom(std::unique_ptr<AtomIndex>& index) {
 // Whoever adds a name, to either, has locked the shard, so that it gets only one atom.
 class AtomTable {
  public:
-  AtomTable() : index_(new AtomIndex(4096)) {
+  AtomTable() : index_(new AtomIndex(1024)) {
     std::random_device random;
     for (uint64_t& key : keys_) key = (uint64_t{random()} << 32 | random()) | 1;
     forever_.emplace_back(index_);

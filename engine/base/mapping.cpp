@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cstdint>
+#include <cstdlib>
 
 void TouchAhead(void* memory, size_t size) {
   constexpr uintptr_t kPage = 4096;
@@ -13,6 +14,16 @@ void TouchAhead(void* memory, size_t size) {
   uintptr_t const begin = reinterpret_cast<uintptr_t>(memory) / kPage * kPage;
   uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size + kPage - 1) / kPage * kPage;
   if (size > kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
+}
+
+void TouchHeapAhead() {
+  constexpr size_t kSize = 1 << 19;
+  // Once a large block has been freed, the C library takes those up to its size from the heap, and keeps what comes back.
+  for (size_t const size : {2 * kSize, kSize}) {
+    void* volatile const block = std::malloc(size);
+    if (block && size == kSize) TouchAhead(block, size);
+    std::free(block);
+  }
 }
 
 std::shared_ptr<MappedFile const> MappedFile::Open(std::string const& path) {

@@ -10,6 +10,9 @@
 // Asks for all pages of a piece at once, which is then written to. What it holds stays.
 void TouchAhead(void* memory, size_t size);
 
+// The same for what the first document of a process needs of the heap.
+void TouchHeapAhead();
+
 // A file that nobody shortens while it is in use, such as a font of the machine or one of our resources. Its bytes are
 // read as they are needed, and shared by all threads and processes.
 class MappedFile {

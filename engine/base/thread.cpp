@@ -7,6 +7,8 @@
 #include <new>
 #include <stdexcept>
 
+#include "engine/base/mapping.h"
+
 namespace {
 
 // The callers' block comes first: the thread's value under the key points to it.
@@ -76,6 +78,8 @@ ThreadPart* AddPart(int number, std::unique_ptr<ThreadPart> part) {
 }
 
 void StartThread(StartOptions options) {
+  static bool const isWarm = (TouchHeapAhead(), true);
+  static_cast<void>(isWarm);
   EndThread();
   if (!state) {
     auto made = std::make_unique<ThreadState>();

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <cstdlib>
+#include <utility>
 
 void TouchAhead(void* memory, size_t size) {
   constexpr uintptr_t kPage = 4096;
@@ -18,25 +19,28 @@ void TouchAhead(void* memory, size_t size) {
 
 void TouchHeapAhead() {
   constexpr size_t kSize = 1 << 19;
-  // Once a large block has been freed, the C library takes those up to its size from the heap, and keeps what comes back.
+  // Once a large block has been freed, the C library takes those up to its size from the heap, and keeps what comes
+  // back.
   for (size_t const size : {2 * kSize, kSize}) {
-    void* volatile const block = std::malloc(size);
+    void* const volatile block = std::malloc(size);
     if (block && size == kSize) TouchAhead(block, size);
     std::free(block);
   }
 }
 
-std::shared_ptr<MappedFile const> MappedFile::Open(std::string const& path) {
-  int const file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
-  if (file < 0) return nullptr;
-  struct stat about;
-  void* memory = MAP_FAILED;
-  if (!fstat(file, &about) && S_ISREG(about.st_mode) && about.st_size > 0) {
-    memory = mmap(nullptr, about.st_size, PROT_READ, MAP_PRIVATE, file, 0);
-  }
-  close(file);
-  if (memory == MAP_FAILED) return nullptr;
-  return std::make_shared<MappedFile const>(memory, about.st_size);
+KeptBytes KeptBytes::Of(std::string bytes) {
+  auto const owner = std::make_shared<std::string const>(std::move(bytes));
+  return {*owner, owner};
 }
 
-MappedFile::~MappedFile() { munmap(memory_, size_); }
+KeptBytes KeptBytes::OfFile(std::string const& path) {
+  int const file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+  if (file < 0) return {};
+  struct stat about;
+  bool const isFile = !fstat(file, &about) && S_ISREG(about.st_mode) && about.st_size > 0;
+  size_t const size = isFile ? static_cast<size_t>(about.st_size) : 0;
+  void* const memory = isFile ? mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0) : MAP_FAILED;
+  close(file);
+  if (memory == MAP_FAILED) return {};
+  return {{static_cast<char const*>(memory), size}, {memory, [size](void* mapped) { munmap(mapped, size); }}};
+}

@@ -10,23 +10,28 @@
 // Asks for all pages of a piece at once, which is then written to. What it holds stays.
 void TouchAhead(void* memory, size_t size);
 
+// Makes a vector or string larger that is about to be written throughout.
+template <class Sequence>
+void ResizeAhead(Sequence& sequence, size_t size) {
+  constexpr size_t kWorthAsking = 1 << 15;
+  size_t const bytes = size * sizeof(*sequence.data());
+  if (size > sequence.capacity() && bytes >= kWorthAsking) {
+    sequence.reserve(size);
+    TouchAhead(sequence.data(), bytes);
+  }
+  sequence.resize(size);
+}
+
 // The same for what the first document of a process needs of the heap.
 void TouchHeapAhead();
 
-// A file that nobody shortens while it is in use, such as a font of the machine or one of our resources. Its bytes are
-// read as they are needed, and shared by all threads and processes.
-class MappedFile {
- public:
-  static std::shared_ptr<MappedFile const> Open(std::string const& path);  // null when it cannot be read
+// Bytes that stay where they are for as long as somebody has them.
+struct KeptBytes {
+  std::string_view view = {};
+  std::shared_ptr<void const> owner = nullptr;
 
-  MappedFile(void* memory, size_t size) : memory_(memory), size_(size) {}
-  ~MappedFile();
-  MappedFile(MappedFile const&) = delete;
-  MappedFile& operator=(MappedFile const&) = delete;
-
-  std::string_view Bytes() const { return {static_cast<char const*>(memory_), size_}; }
-
- private:
-  void* const memory_;
-  size_t const size_;
+  static KeptBytes Of(std::string bytes);
+  // Of a file that nobody shortens while it is in use, such as a font of the machine or one of our resources. They are
+  // read as they are needed, and shared by all threads and processes. Without an owner when the file cannot be read.
+  static KeptBytes OfFile(std::string const& path);
 };

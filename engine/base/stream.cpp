@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
+#include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 
 struct CoreStreamBody {
   std::unique_ptr<Reader> reader;
@@ -41,17 +44,26 @@ size_t ReadFully(Reader& reader, char* buffer, size_t count) {
 }
 
 std::string ReadAll(Reader& reader, size_t most) {
-  std::string bytes;
-  for (size_t room = 1 << 14;; room *= 2) {
-    size_t const before = bytes.size();
-    room = std::min(room, most - before);
-    bytes.resize(before + room);
-    size_t const read = ReadFully(reader, &bytes[before], room);
-    if (read < room || before + read == most) {
-      bytes.resize(before + read);
-      return bytes;
-    }
+  struct Piece {
+    std::unique_ptr<char[]> bytes;
+    size_t size;
+  };
+  std::vector<Piece> pieces;  // each twice as large as the one before, since nobody knows how much will come
+  size_t size = 0;
+  for (size_t room = 1 << 14; size < most; room *= 2) {
+    size_t const wanted = std::min(room, most - size);
+    Piece piece{std::unique_ptr<char[]>(new char[wanted]), 0};
+    if (!pieces.empty()) TouchAhead(piece.bytes.get(), wanted);
+    piece.size = ReadFully(reader, piece.bytes.get(), wanted);
+    size += piece.size;
+    pieces.push_back(std::move(piece));
+    if (pieces.back().size < wanted) break;
   }
+  std::string all;
+  all.reserve(size);
+  if (pieces.size() > 1) TouchAhead(all.data(), size);
+  for (Piece const& piece : pieces) all.append(piece.bytes.get(), piece.size);
+  return all;
 }
 
 std::unique_ptr<Reader> ReadCopy(std::string bytes) { return std::make_unique<CopyReader>(std::move(bytes)); }

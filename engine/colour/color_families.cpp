@@ -254,7 +254,7 @@ class SpaceReader {
     constexpr size_t kMostProfile = 1 << 24;
     QorObj const stream = GetItem(object, 1);
     Check(TypeOf(stream) == ObjectType::Stream);
-    auto const open = [stream] { return OpenProfile(BytesOf(stream, kMostProfile)); };
+    auto const open = [stream] { return OpenProfile(KeptBytes::Of(BytesOf(stream, kMostProfile))); };
 
     // An alternate that is none does not matter as long as nobody needs it.
     Ref<ColorSpace> alternate;

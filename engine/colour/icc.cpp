@@ -1,9 +1,11 @@
 #include "engine/colour/icc.h"
 
 #include <lcms2.h>
+#include <lcms2_plugin.h>
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 #include <vector>
 
@@ -69,8 +71,8 @@ void* WithFormulas(void* profile) {
   cmsSetDeviceClass(result.get(), cmsGetDeviceClass(profile));
   cmsSetColorSpace(result.get(), cmsSigRgbData);
   cmsSetPCS(result.get(), cmsGetPCS(profile));
-  for (cmsTagSignature const tag : {cmsSigMediaWhitePointTag, cmsSigChromaticAdaptationTag, kColorants[0],
-                                    kColorants[1], kColorants[2]}) {
+  for (cmsTagSignature const tag :
+       {cmsSigMediaWhitePointTag, cmsSigChromaticAdaptationTag, kColorants[0], kColorants[1], kColorants[2]}) {
     void const* const value = cmsIsTag(profile, tag) ? cmsReadTag(profile, tag) : nullptr;
     if (value && !cmsWriteTag(result.get(), tag, value)) return nullptr;
   }
@@ -80,13 +82,37 @@ void* WithFormulas(void* profile) {
   return result.release();
 }
 
+// The library's own reader of memory copies all of it first, which is half a megabyte for most kinds of ink.
+cmsIOHANDLER* NewReader(std::string_view bytes) {
+  auto* const reader = new cmsIOHANDLER{};
+  reader->stream = const_cast<char*>(bytes.data());
+  reader->ReportedSize = static_cast<uint32_t>(bytes.size());
+  reader->Read = [](cmsIOHANDLER* from, void* buffer, uint32_t size, uint32_t count) -> uint32_t {
+    uint64_t const wanted = uint64_t{size} * count;
+    if (wanted > from->ReportedSize - from->UsedSpace) return 0;
+    std::memcpy(buffer, static_cast<char const*>(from->stream) + from->UsedSpace, wanted);
+    from->UsedSpace += static_cast<uint32_t>(wanted);
+    return count;
+  };
+  reader->Seek = [](cmsIOHANDLER* from, uint32_t place) -> cmsBool {
+    if (place > from->ReportedSize) return false;
+    from->UsedSpace = place;
+    return true;
+  };
+  reader->Tell = [](cmsIOHANDLER* from) { return from->UsedSpace; };
+  reader->Close = [](cmsIOHANDLER* from) -> cmsBool {
+    delete from;
+    return true;
+  };
+  return reader;
+}
+
 }  // namespace
 
 // ---- Profiles -------------------------------------------------------------------------------------------------------
 
-IccProfile::IccProfile(std::string bytes)
-    : bytes_(std::move(bytes)),
-      profile_(cmsOpenProfileFromMem(bytes_.data(), static_cast<uint32_t>(bytes_.size()))) {
+IccProfile::IccProfile(KeptBytes bytes)
+    : bytes_(std::move(bytes)), profile_(cmsOpenProfileFromIOhandlerTHR(nullptr, NewReader(bytes_.view))) {
   if (!profile_) Fail(EngineError::BadArgument);
 }
 
@@ -112,7 +138,7 @@ std::string IccProfile::Description() const {
   return Utf16ToUtf8(text);
 }
 
-Profile OpenProfile(std::string bytes) {
+Profile OpenProfile(KeptBytes bytes) {
   static std::mutex mutex;
   static auto& known = *new std::vector<std::weak_ptr<IccProfile const>>;  // threads may outlive statics
   std::lock_guard<std::mutex> const lock(mutex);
@@ -120,7 +146,7 @@ Profile OpenProfile(std::string bytes) {
               known.end());
   for (auto const& weak : known) {
     Profile profile = weak.lock();
-    if (profile && profile->Bytes() == bytes) return profile;
+    if (profile && profile->Bytes() == bytes.view) return profile;
   }
   Profile profile(new IccProfile(std::move(bytes)));
   known.push_back(profile);
@@ -143,7 +169,7 @@ Profile Finish(std::unique_ptr<void, Deleter> profile) {
   std::string bytes(size, 0);
   if (!cmsSaveProfileToMem(profile.get(), bytes.data(), &size)) Fail(EngineError::BadArgument);
   std::fill_n(bytes.begin() + 24, 12, '\0');  // the time, which would make all of them differ
-  return OpenProfile(std::move(bytes));
+  return OpenProfile(KeptBytes::Of(std::move(bytes)));
 }
 
 }  // namespace

@@ -10,13 +10,14 @@
 #include <string>
 
 #include "engine/api/codes.h"
+#include "engine/base/mapping.h"
 #include "engine/colour/color_grid.h"
 
 class IccProfile;
 
 // Equal bytes are the same profile on every thread, as long as somebody has it.
 using Profile = std::shared_ptr<IccProfile const>;
-Profile OpenProfile(std::string bytes);  // throws BadArgument for what is no profile
+Profile OpenProfile(KeptBytes bytes);  // throws BadArgument for what is no profile
 
 // Never changes, so that threads may share one.
 class IccProfile {
@@ -28,16 +29,16 @@ class IccProfile {
   uint32_t ColorSpace() const;      // ICC signature of its colours: "GRAY", "RGB ", "CMYK", "Lab " …
   int Components() const;           // of its colours
   std::string Description() const;  // UTF-8
-  std::string const& Bytes() const { return bytes_; }
+  std::string_view Bytes() const { return bytes_.view; }
 
  private:
   friend class IccTransform;
-  friend Profile OpenProfile(std::string bytes);
-  explicit IccProfile(std::string bytes);
+  friend Profile OpenProfile(KeptBytes bytes);
+  explicit IccProfile(KeptBytes bytes);
 
   void* AsDestination() const;
 
-  std::string const bytes_;
+  KeptBytes const bytes_;
   void* const profile_;
   mutable std::once_flag looksForFormulas_;
   mutable void* withFormulas_ = nullptr;  // the same colours, sooner; null where there is no need

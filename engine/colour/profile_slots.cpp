@@ -25,7 +25,7 @@ EngineError Answer(Handle* result, Make make) {
 
 Profile Read(void const* bytes, uint32_t size) {
   if (!bytes) Fail(EngineError::BadArgument);
-  return OpenProfile(std::string(static_cast<char const*>(bytes), size));
+  return OpenProfile(KeptBytes::Of({static_cast<char const*>(bytes), size}));
 }
 
 template <WorkingSpace space>
@@ -73,7 +73,7 @@ void FillProfileSlots() {
   });
   Fill(GetBytes, [](CoreProfile profile, void* bytes) {
     return StatusOf([&] {
-      std::string const& all = ProfileOf(profile)->Bytes();
+      std::string_view const all = ProfileOf(profile)->Bytes();
       if (!bytes) Fail(EngineError::BadArgument);
       all.copy(static_cast<char*>(bytes), all.size());
     });

@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "engine/base/error.h"
-#include "engine/base/file.h"
+#include "engine/base/mapping.h"
 #include "engine/base/thread.h"
 
 struct CoreProfileBody {
@@ -28,7 +28,7 @@ Profile Load(std::string const& path) {
   std::lock_guard<std::mutex> const lock(mutex);
   std::weak_ptr<IccProfile const>& known = loaded[path];
   Profile profile = known.lock();
-  if (!profile) known = profile = OpenProfile(BytesOnDisk(path));
+  if (!profile) known = profile = OpenProfile(KeptBytes::OfFile(path));
   return profile;
 }
 

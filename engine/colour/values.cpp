@@ -20,15 +20,5 @@ std::vector<Limits> LimitsOf(QorObj array) {
 std::string BytesOf(QorObj object, size_t most) {
   if (TypeOf(object) != ObjectType::Stream) return std::string(GetString(object).substr(0, most));
   std::unique_ptr<Reader> const reader = OpenStream(object, StreamMode::Decoded);
-  std::string bytes;
-  while (bytes.size() < most) {  // in pieces, since a file may promise more than it has
-    size_t const before = bytes.size();
-    bytes.resize(std::min(most, std::max<size_t>(4096, 2 * before)));
-    size_t const read = ReadFully(*reader, bytes.data() + before, bytes.size() - before);
-    if (before + read < bytes.size()) {
-      bytes.resize(before + read);
-      break;
-    }
-  }
-  return bytes;
+  return ReadAll(*reader, most);
 }

@@ -158,13 +158,13 @@ GlyphNames Read(std::initializer_list<std::string_view> parts) {
 // Lines such as "lamedholam;05DC 05B9", behind some that start with "#". Short lists are not sorted.
 class GlyphList {
  public:
-  explicit GlyphList(std::string const& path) : file_(MappedFile::Open(path)) {
-    if (!file_) Fail(EngineError::ResourcesMissing);
+  explicit GlyphList(std::string const& path) : text_(KeptBytes::OfFile(path)) {
+    if (!text_.owner) Fail(EngineError::ResourcesMissing);
   }
 
   std::string_view Find(std::string_view name) const {  // the codes
     constexpr size_t kShort = 8192;
-    std::string_view rest = file_->Bytes();
+    std::string_view rest = text_.view;
     while (rest.size() > kShort) {
       size_t const middle = rest.rfind('\n', rest.size() / 2) + 1;
       std::string_view const line = rest.substr(middle);
@@ -193,7 +193,7 @@ class GlyphList {
   }
 
  private:
-  std::shared_ptr<MappedFile const> file_;
+  KeptBytes const text_;
 };
 
 std::optional<char32_t> ReadCharacter(std::string_view digits) {

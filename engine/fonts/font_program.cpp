@@ -109,11 +109,10 @@ uint32_t CountCffGlyphs(std::string_view bytes) {
 
 class FreeTypeProgram : public FontProgram {
  public:
-  FreeTypeProgram(std::shared_ptr<void const> owner, std::string_view bytes, int index)
-      : owner_(std::move(owner)), bytes_(bytes), index_(index), library_(MakeLibrary()) {
-    face_ = OpenFace(library_, bytes_, index);
+  FreeTypeProgram(KeptBytes bytes, int index) : bytes_(std::move(bytes)), index_(index), library_(MakeLibrary()) {
+    face_ = OpenFace(library_, bytes_.view, index);
     if (!face_) {
-      repaired_ = WithType1Header(bytes_);
+      repaired_ = WithType1Header(bytes_.view);
       if (!repaired_.empty()) face_ = OpenFace(library_, repaired_, index);
     }
     if (!face_) return;
@@ -241,7 +240,7 @@ class FreeTypeProgram : public FontProgram {
     return *facts_;
   }
 
-  std::string_view Bytes() const override { return bytes_; }
+  std::string_view Bytes() const override { return bytes_.view; }
   int Index() const override { return index_; }
 
  private:
@@ -270,7 +269,7 @@ class FreeTypeProgram : public FontProgram {
 
   void ReadCids() {
     bool const isBare = !FT_IS_SFNT(face_.get());
-    if (isBare) glyphCount_ = std::min<uint32_t>(CountCffGlyphs(bytes_), 0xFFFF);
+    if (isBare) glyphCount_ = std::min<uint32_t>(CountCffGlyphs(bytes_.view), 0xFFFF);
     if (isBare) addresses_.resize(glyphCount_);
     for (uint32_t glyph = glyphCount_; glyph-- > 0;) {
       FT_UInt cid = 0;
@@ -385,8 +384,7 @@ class FreeTypeProgram : public FontProgram {
     return facts;
   }
 
-  std::shared_ptr<void const> const owner_;  // of the bytes
-  std::string_view const bytes_;
+  KeptBytes const bytes_;
   std::string repaired_;  // what the library reads, where the bytes are not good enough for it
   int const index_;
   Library library_;
@@ -406,15 +404,7 @@ class FreeTypeProgram : public FontProgram {
 
 }  // namespace
 
-std::shared_ptr<FontProgram const> FontProgram::Read(std::string bytes, int index) {
-  auto const kept = std::make_shared<std::string const>(std::move(bytes));
-  auto program = std::make_shared<FreeTypeProgram>(kept, *kept, index);
-  return program->IsReadable() ? program : nullptr;
-}
-
-std::shared_ptr<FontProgram const> FontProgram::Open(std::string const& path, int index) {
-  std::shared_ptr<MappedFile const> const file = MappedFile::Open(path);
-  if (!file) return nullptr;
-  auto program = std::make_shared<FreeTypeProgram>(file, file->Bytes(), index);
+std::shared_ptr<FontProgram const> FontProgram::Read(KeptBytes bytes, int index) {
+  auto program = std::make_shared<FreeTypeProgram>(std::move(bytes), index);
   return program->IsReadable() ? program : nullptr;
 }

@@ -12,14 +12,20 @@
 #include <string_view>
 
 #include "engine/base/geometry.h"
+#include "engine/base/mapping.h"
 
 class FontProgram {
  public:
   enum class Format : uint8_t { Type1, Cff, TrueType };  // of the outlines; OpenType files have one of the latter
 
   // Null for what is no font at all.
-  static std::shared_ptr<FontProgram const> Read(std::string bytes, int index = 0);
-  static std::shared_ptr<FontProgram const> Open(std::string const& path, int index = 0);
+  static std::shared_ptr<FontProgram const> Read(KeptBytes bytes, int index = 0);
+  static std::shared_ptr<FontProgram const> Read(std::string bytes, int index = 0) {
+    return Read(KeptBytes::Of(std::move(bytes)), index);
+  }
+  static std::shared_ptr<FontProgram const> Open(std::string const& path, int index = 0) {
+    return Read(KeptBytes::OfFile(path), index);
+  }
 
   virtual ~FontProgram() = default;
 

@@ -16,6 +16,7 @@
 #include <cstring>
 #include <vector>
 
+#include "engine/base/mapping.h"
 #include "engine/render/pixels.h"
 
 enum class FillRule : uint8_t { Winding, EvenOdd };
@@ -43,7 +44,7 @@ class Cells {
     stride_ = (width_ + 2 + 7) & ~3;
     words_ = (stride_ / 4 + 63) / 64;
     size_t const cells = size_t(stride_) * height_, bits = size_t(words_) * height_;
-    if (cells > cells_.size()) cells_.resize(cells);  // all are 0 between paths
+    if (cells > cells_.size()) ResizeAhead(cells_, cells);  // all are 0 between paths
     if (bits > touched_.size()) touched_.resize(bits);
     if (size_t(stride_) > coverage_.size()) coverage_.resize(stride_ + 64);
     top_ = height_;

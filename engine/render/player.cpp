@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/base/cancel.h"
+#include "engine/base/mapping.h"
 
 using Item = DisplayList::Item;
 
@@ -352,7 +353,7 @@ Player::Layer& Player::Push(PixelBox const& box, DisplayList::Layer const& facts
   layer.alphaRowBytes = box.Width();
   layer.rowBytes = layer.alphaRowBytes * facts.kind.channels;
   size_t const plane = layer.alphaRowBytes * box.Height(), colors = plane * facts.kind.channels;
-  if (layer.memory.size() < colors + 2 * plane) layer.memory.resize(colors + 2 * plane);
+  if (layer.memory.size() < colors + 2 * plane) ResizeAhead(layer.memory, colors + 2 * plane);
   layer.pixels = layer.memory.data();
   layer.alpha = layer.pixels + colors;
   layer.shape = hasShape ? layer.alpha + plane : nullptr;

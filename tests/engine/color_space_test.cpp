@@ -19,8 +19,8 @@ namespace {
 
 Profile Known(ColorProfile code) { return BuiltInProfile(ProfileCode(code)); }
 
-std::string Stream(std::string const& entries, std::string const& data) {
-  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+std::string Stream(std::string const& entries, std::string_view data) {
+  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + std::string(data) + "\nendstream";
 }
 
 // A file with the space as object 2 and with what the spaces of these tests refer to.
@@ -325,7 +325,7 @@ TEST(ColorSlots, MakeSpacesFromRecords) {
   EXPECT_EQ(2, ZURIdidRead::GetComponentCount(make("DeviceN", &deviceN)));
 
   CoreICCBasedRecord icc;
-  icc.profile = HandOut(ReadCopy(Known(ColorProfile::sRGB)->Bytes())), icc.componentCount = 3;
+  icc.profile = HandOut(ReadCopy(std::string(Known(ColorProfile::sRGB)->Bytes()))), icc.componentCount = 3;
   Ref<ColorSpace> const profiled(&CountedOf<ColorSpace>(make("ICCBased", &icc)));
   CloseStream(icc.profile);
   EXPECT_EQ(Known(ColorProfile::sRGB), profiled->OwnProfile());

@@ -37,6 +37,11 @@ struct Player::Layer {
   };
   std::vector<Stretch> touched;  // of each row
 
+  // What lies below it, for those that are within many others (ReadBelow).
+  std::vector<uint8_t> below;      // of each row its colours, and then their alpha
+  std::vector<bool> isBelowKnown;  // for each row; empty: for none
+  bool isBelowOpaque = false;
+
   uint8_t* At(int x, int y) const { return pixels + (y - box.top) * rowBytes + size_t(x - box.left) * kind.channels; }
   uint8_t* AlphaAt(int x, int y) const { return alpha + (y - box.top) * alphaRowBytes + (x - box.left); }
   uint8_t* ShapeAt(int x, int y) const { return shape + (y - box.top) * alphaRowBytes + (x - box.left); }
@@ -104,15 +109,17 @@ void Player::Play(DisplayList const& list, Surface const& surface, PixelBox cons
 
 size_t Player::Memory() const {
   size_t bytes = colorRow_.size() * 5;
-  for (auto const& layer : layers_) bytes += layer->memory.size();
+  for (auto const& layer : layers_) bytes += layer->memory.size() + layer->below.size();
   return bytes;
 }
 
 void Player::PlayItems(uint32_t first, uint32_t count) {
+  // What a group holds may reach a pixel farther than the group, where its clip is turned.
+  PixelBox const visible = band_.Intersection(layers_[depth_ - 1]->box);
   for (uint32_t i = first; i < first + count; i++) {
     EndIfCancelled();
     Item const& item = list_->items[i];
-    PixelBox const box = item.box.Intersection(band_);
+    PixelBox const box = item.box.Intersection(visible);
     if (item.kind == Item::MaskContent) {
       i += item.count;
     } else if (item.kind == Item::Layer) {
@@ -318,7 +325,7 @@ bool Player::ReadBackdrop(size_t depth, int x, int y, int count, uint8_t* colors
     return true;
   }
   if (layer.isKnockout) {
-    if (!layer.isIsolated) return ReadBackdrop(depth - 1, x, y, count, colors, alpha);
+    if (!layer.isIsolated) return ReadBelow(depth, x, y, count, colors, alpha);
     memset(colors, 0, bytes);
     memset(alpha, 0, count);
     return false;
@@ -328,7 +335,7 @@ bool Player::ReadBackdrop(size_t depth, int x, int y, int count, uint8_t* colors
     memcpy(alpha, layer.AlphaAt(x, y), count);
     return false;
   }
-  bool const isOpaque = ReadBackdrop(depth - 1, x, y, count, colors, alpha);
+  bool const isOpaque = ReadBelow(depth, x, y, count, colors, alpha);
   uint8_t const* own = layer.At(x, y);
   uint8_t const* const cover = layer.AlphaAt(x, y);
   for (int i = 0; i < count; i++) {
@@ -338,6 +345,29 @@ bool Player::ReadBackdrop(size_t depth, int x, int y, int count, uint8_t* colors
     if (!isOpaque) alpha[i] = static_cast<uint8_t>(cover[i] + Times(alpha[i], 255 - cover[i]));
   }
   return isOpaque;
+}
+
+// The same for what lies below the layer itself.
+bool Player::ReadBelow(size_t depth, int x, int y, int count, uint8_t* colors, uint8_t* alpha) {
+  constexpr size_t kFewLayers = 4;
+  if (depth <= kFewLayers) return ReadBackdrop(depth - 1, x, y, count, colors, alpha);
+  // It stays as it is until the layer is complete, and would be put together from many others each time.
+  Layer& layer = *layers_[depth];
+  size_t const channels = layer.kind.channels, width = layer.box.Width(), bytes = width * channels;
+  if (layer.isBelowKnown.empty()) {
+    layer.isBelowKnown.resize(layer.box.Height());
+    layer.below.resize(layer.isBelowKnown.size() * (bytes + width));
+  }
+  size_t const row = y - layer.box.top, column = x - layer.box.left;
+  uint8_t* const belowColors = &layer.below[row * (bytes + width)];
+  uint8_t* const belowAlpha = belowColors + bytes;
+  if (!layer.isBelowKnown[row]) {
+    layer.isBelowOpaque = ReadBackdrop(depth - 1, layer.box.left, y, static_cast<int>(width), belowColors, belowAlpha);
+    layer.isBelowKnown[row] = true;
+  }
+  memcpy(colors, belowColors + column * channels, size_t(count) * channels);
+  if (!layer.isBelowOpaque) memcpy(alpha, belowAlpha + column, count);
+  return layer.isBelowOpaque;
 }
 
 // ---- Layers ---------------------------------------------------------------------------------------------------------
@@ -358,6 +388,7 @@ Player::Layer& Player::Push(PixelBox const& box, DisplayList::Layer const& facts
   layer.alpha = layer.pixels + colors;
   layer.shape = hasShape ? layer.alpha + plane : nullptr;
   layer.touched.assign(box.Height(), {box.right, box.left});
+  layer.isBelowKnown.clear();
   return layer;
 }
 

@@ -54,6 +54,7 @@ class Player {
   void Mask(int x, int y, int count, uint8_t const* coverage);
   void Put(int x, int y, int count, uint8_t const* straight, uint8_t const* shape, uint8_t const* alpha);
   uint8_t const* ColorRow(int count);
+  bool ReadBelow(size_t depth, int x, int y, int count, uint8_t* colors, uint8_t* alpha);
   bool ReadBackdrop(size_t depth, int x, int y, int count, uint8_t* colors, uint8_t* alpha);
 
   template <class Painter>

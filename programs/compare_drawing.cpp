@@ -79,7 +79,7 @@ double SecondsOf(std::vector<std::string> const& arguments, bool isAlone) {
   rusage usage;
   wait4(process, &status, 0, &usage);
   std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
-  if (WIFSIGNALED(status)) return kNever;
+  if (status) return kNever;  // it cannot draw that
   auto const seconds = [](timeval const& value) { return value.tv_sec + value.tv_usec * 1e-6; };
   return isAlone ? seconds(usage.ru_utime) + seconds(usage.ru_stime) : time.count();
 }

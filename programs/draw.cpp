@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "engine/api/large_pages.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/switches.h"
@@ -89,12 +90,11 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
   if (!times) return WritePlanes(document, page, drawing, picture);
   bitmap.rowBytes = size_t(bitmap.width) * 3;
   double shortest = 1e9;
-  std::unique_ptr<uint8_t[]> pixels;
+  LargePages<uint8_t> memory;
   for (int i = 0; i < times; i++) {
     auto const start = std::chrono::steady_clock::now();
-    pixels.reset();
-    pixels.reset(new uint8_t[bitmap.rowBytes * bitmap.height]);  // not touched yet
-    bitmap.pixels = pixels.get();
+    std::free(bitmap.pixels);
+    bitmap.pixels = memory.allocate(bitmap.rowBytes * bitmap.height);
     DrawPage(document, page, drawing);
     shortest = std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
   }
@@ -104,10 +104,10 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
     std::FILE* const file = std::fopen(picture, "wb");
     if (!file) return 1;
     std::fprintf(file, "P6\n%d %d\n255\n", bitmap.width, bitmap.height);
-    std::fwrite(pixels.get(), bitmap.rowBytes, bitmap.height, file);
+    std::fwrite(bitmap.pixels, bitmap.rowBytes, bitmap.height, file);
     return std::fclose(file);
   }
-  return WritePng(picture, bitmap.width, bitmap.height, PNG_FORMAT_RGB, pixels.get(), bitmap.rowBytes);
+  return WritePng(picture, bitmap.width, bitmap.height, PNG_FORMAT_RGB, bitmap.pixels, bitmap.rowBytes);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "engine/base/error.h"
-#include "engine/base/mapping.h"
 
 // ---- Fewer rows and columns -----------------------------------------------------------------------------------------
 
@@ -293,7 +292,7 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
   PixelReader reader(image, shape, colors, state);
   bool const convertsFirst = reader.ConvertsFirst(), hasKey = convertsFirst && !image.key.empty();
   bitmap.channels = reader.Channels();
-  ResizeAhead(bitmap.bytes, size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
+  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
   Bitmap alpha = bitmap;
   alpha.channels = 1;
   alpha.bytes.resize(hasKey ? size_t(bitmap.width) * bitmap.height : 0);

@@ -4,13 +4,14 @@
 #include <functional>
 #include <memory>
 
+#include "engine/api/large_pages.h"
 #include "engine/base/geometry.h"
 #include "engine/images/image.h"
 #include "engine/render/pixel_colors.h"
 
 struct Bitmap {
   int width = 0, height = 0, channels = 1;
-  std::vector<uint8_t> bytes;
+  PictureBytes bytes;
   Box part{0, 0, 1, 1};  // that it shows of its image, whose upper left corner is 0,0
 
   uint8_t* Row(int y) { return bytes.data() + size_t(y) * width * channels; }

@@ -7,6 +7,7 @@
 #include "color/special_spaces.h"
 #include "content/new_filter.h"
 #include "engine/api/kx_extras.h"
+#include "engine/api/large_pages.h"
 #include "engine/api/raruziv_drawing.h"
 #include "image/collection.h"
 #include "optionalcontent/context.h"
@@ -141,8 +142,9 @@ struct Drawing : CoreDrawRecord {
   }
 
   // Onto paper, where the pixels have one. Paper is transparent where they can be.
-  std::vector<uint8_t> Draw(CPage const& page) {
-    std::vector<uint8_t> pixels(Measure(page), isOnPaper_ ? 0xFF : 0);
+  template <class Bytes = PictureBytes>
+  Bytes Draw(CPage const& page) {
+    Bytes pixels(Measure(page), isOnPaper_ ? 0xFF : 0);
     if (colorSpace == Core::MakeAtom("DeviceRGBA")) FillWithClearPaper(pixels.data(), pixels.size());
     if (!pixels.empty()) DrawInto(page, pixels.data(), pixels.size());
     return pixels;
@@ -232,7 +234,7 @@ void DrawIntoBitmap(CPage const& page, Drawing& drawing, BitmapDescription const
 // ---- Images ---------------------------------------------------------------------------------------------------------
 
 // Rows that end with their last pixel, in the place of rows of whole words.
-void CloseRows(std::vector<uint8_t>& pixels, size_t rowBytes, size_t rows) {
+void CloseRows(PictureBytes& pixels, size_t rowBytes, size_t rows) {
   size_t const stride = (rowBytes + 3) / 4 * 4;
   for (size_t row = 1; row < rows && stride != rowBytes; row++) {
     std::memmove(&pixels[row * rowBytes], &pixels[row * stride], rowBytes);
@@ -242,7 +244,7 @@ void CloseRows(std::vector<uint8_t>& pixels, size_t rowBytes, size_t rows) {
 
 struct DrawnImage {
   ImagePlace place;
-  std::vector<uint8_t> pixels;
+  PictureBytes pixels;
 };
 
 // The samples of a part of the page; of inks, when there are any.
@@ -312,7 +314,7 @@ CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams
 }
 
 // Takes one of the interleaved components out, where 255 is none of the ink.
-void TakePlate(std::vector<uint8_t> const& pixels, size_t component, size_t components, uint8_t* plate) {
+void TakePlate(PictureBytes const& pixels, size_t component, size_t components, uint8_t* plate) {
   for (size_t i = component; i < pixels.size(); i += components) *plate++ = 255 - pixels[i];
 }
 
@@ -336,7 +338,7 @@ std::vector<uint8_t> CPage::DrawContents(CDrawParams const& params) const {
   std::unique_ptr<CColorSpace> const space = params.GetColorSpace();
   drawing.DrawColors(*space, space->GetName() == u"ICCBased" ? ProfileFor(*space) : CoreProfileHolder());
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
-  return drawing.Draw(*this);
+  return drawing.Draw<std::vector<uint8_t>>(*this);
 }
 
 void CPage::DrawContentsInternal(BitmapDescription const* description, CMatrix const& matrix, CRect const& part) const {
@@ -440,7 +442,8 @@ CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params) const 
 CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params, Separations const& inks) const {
   if (inks.empty()) return GetImage(rect, params);
   DrawnImage const image = DrawImage(*this, rect, params, inks, nullptr);
-  CImage separated(image.pixels, uint32_t(image.place.width), uint32_t(image.place.height), inks);
+  CImage separated({image.pixels.begin(), image.pixels.end()}, uint32_t(image.place.width),
+                   uint32_t(image.place.height), inks);
   separated.SetMatrix(SizeInPoints(image.place, params));
   separated.SetResolution(params.GetHorizontalResolution(), params.GetVerticalResolution());
   return separated;
@@ -486,7 +489,7 @@ void CPage::DrawContentsSeparated(CDrawParams const& params, Separations const& 
   Drawing drawing(BeginAt(std::floor(rect.LLx + 0.5), std::floor(rect.LLy), params), {0, 0, columns, rows});
   drawing.DrawInks(inks);
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
-  std::vector<uint8_t> pixels = drawing.Draw(*this);
+  PictureBytes pixels = drawing.Draw(*this);
   size_t const width = size_t(columns), height = size_t(rows), stride = alignRows ? (width + 3) / 4 * 4 : width;
   CloseRows(pixels, width * inks.size(), height);
   for (size_t i = 0; i < inks.size(); i++) {

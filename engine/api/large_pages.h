@@ -1,0 +1,40 @@
+// Memory for pictures. Touching it for the first time takes longer than drawing into it, unless it comes in the large
+// pages that only aligned pieces can have, and all at once.
+#pragma once
+
+#include <sys/mman.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <new>
+#include <vector>
+
+template <class Value>
+struct LargePages {
+  using value_type = Value;
+
+  LargePages() = default;
+  template <class Other>
+  LargePages(LargePages<Other> const&) {}
+
+  Value* allocate(size_t count) {
+    constexpr size_t kPage = size_t{1} << 21;
+    constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
+    size_t const size = count * sizeof(Value);
+    bool const isLarge = size > kPage / 2;
+    void* const memory = isLarge ? std::aligned_alloc(kPage, (size + kPage - 1) / kPage * kPage) : std::malloc(size);
+    if (!memory) throw std::bad_alloc();
+    if (isLarge) {
+      madvise(memory, size, MADV_HUGEPAGE);
+      madvise(memory, size, kPopulateForWriting);
+    }
+    return static_cast<Value*>(memory);
+  }
+  void deallocate(Value* memory, size_t) { std::free(memory); }
+
+  friend bool operator==(LargePages const&, LargePages const&) { return true; }
+  friend bool operator!=(LargePages const&, LargePages const&) { return false; }
+};
+
+using PictureBytes = std::vector<uint8_t, LargePages<uint8_t>>;

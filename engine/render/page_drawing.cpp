@@ -104,6 +104,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.isCancelled = drawing.isCancelled;
   options.smoothing = drawing.smoothing;
   options.areLinesAdjusted = drawing.areLinesAdjusted;
+  options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
 
   ContentSource const source = ContentSource::OfPage(document, page);
   auto const record = [&](PixelColors const& colors) {

@@ -209,6 +209,20 @@ Recorder::Item Recorder::ShapeIn(GraphicState const& state) {
   return item;
 }
 
+// What ends within the outermost pixels of the page covers them, since more of them may not belong to it.
+PixelBox Recorder::UpToEdges(PixelBox pixels, Box const& exact) const {
+  constexpr double kHair = 1.0 / 64;
+  PixelBox const& page = options_.page;
+  auto const extend = [](int& first, int& last, double low, double high, int begin, int end) {
+    if (begin == end || high - low < 1) return;
+    if (first == begin + 1 && low < first - kHair) first--;
+    if (last == end - 1 && high > last + kHair) last++;
+  };
+  extend(pixels.left, pixels.right, exact.left, exact.right, page.left, page.right);
+  extend(pixels.top, pixels.bottom, exact.bottom, exact.top, page.top, page.bottom);
+  return pixels;
+}
+
 // False: there is nothing to see. The item's box is cut to the shape.
 bool Recorder::AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item) {
   ContourWriter writer(list_);
@@ -236,7 +250,7 @@ void Recorder::TakePath(PaintedPath const& path) {
   auto const fill = [&] {
     Item item = around;
     if (std::optional<Box> const rectangle = RectangleOf(path.path, path.state.matrix)) {
-      item.box = item.box.Intersection(RoundedTo(*rectangle));
+      item.box = item.box.Intersection(UpToEdges(RoundedTo(*rectangle), *rectangle));
       if (item.box.IsEmpty()) return;
     } else if (!AddPath(path.path, path.state.matrix, isEvenOdd, item)) {
       return;

@@ -28,6 +28,7 @@ struct RecordingOptions {
   std::function<bool()> isCancelled = {};
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
+  PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do
 
   // Of the pixels below, if the content mixes its colours in others.
   PixelColors const* surface = nullptr;
@@ -91,6 +92,7 @@ class Recorder : public Sink {
   Cut CutBy(Item const& shape);
   Clip ClipTo(Cut const& cut);
   Item ShapeIn(GraphicState const& state);
+  PixelBox UpToEdges(PixelBox pixels, Box const& exact) const;
   bool AddPath(Path const& path, Matrix const& matrix, bool isEvenOdd, Item& item);
   bool AddLine(Path const& path, Matrix const& matrix, GraphicState const& state, Item& item);
   void DrawLine(ContourWriter& writer, Path const& path, Matrix const& matrix, GraphicState const& state,

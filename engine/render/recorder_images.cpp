@@ -56,8 +56,9 @@ void Recorder::TakeImage(ShownImage const& shown) {
   Item item = ShapeIn(shown.state);
   ImagePlace const place(shown.state.matrix);
   if (place.isUpright) {
-    Box const box = Box{0, 0, 1, 1}.Transformed(place.matrix);
-    item.box = item.box.Intersection(PixelsOf(box));
+    constexpr Box kSquare{0, 0, 1, 1};
+    PixelBox const pixels = PixelsOf(kSquare.Transformed(place.matrix));
+    item.box = item.box.Intersection(UpToEdges(pixels, kSquare.Transformed(shown.state.matrix)));
   } else if (!item.box.IsEmpty()) {
     Path square;
     square.Rectangle(0, 0, 1, 1);

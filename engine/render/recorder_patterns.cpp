@@ -312,7 +312,9 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
 
     DisplayList list;
     PixelBox const box{0, 0, picture.width, picture.height};
-    Recorder recorder(document_, list, Colors(), box, options_);
+    RecordingOptions options = options_;
+    options.page = {};
+    Recorder recorder(document_, list, Colors(), box, options);
     recorder.nesting_ = nesting_;
     recorder.resources_ = resources_;
     recorder.isInMask_ = true;

@@ -92,6 +92,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        50,
        "255,127,127"},
       {"neighbours leave no seam", "1 0 0 rg 0 0 50.3 100 re f 50.3 0 49.7 100 re f", {"<<>>"}, 50, 50, "255,0,0"},
+      {"nor does the edge of a page show its paper", "0 1 0 rg 0 .6 100 99.4 re f", {"<<>>"}, 50, 0, "0,255,0"},
       {"a mask within a group is drawn while the group waits",
        "/F Do",
        {"<</XObject<</F 6 0 R>>>>",

@@ -30,8 +30,8 @@ struct PixelPoint {
 struct PixelStretch {
   int begin, end;
 };
-template <int corners>
-PixelStretch MiddlesIn(PixelPoint const* shape, int y, PixelBox const& box);
+template <int corners, class Point>
+PixelStretch MiddlesIn(Point const* shape, int y, PixelBox const& box);
 
 class Cells {
  public:
@@ -86,13 +86,13 @@ class Cells {
 
 // ---------------------------------------------------------------------------------------------------------------------
 
-template <int corners>
-PixelStretch MiddlesIn(PixelPoint const* shape, int y, PixelBox const& box) {
+template <int corners, class Point>
+PixelStretch MiddlesIn(Point const* shape, int y, PixelBox const& box) {
   double const middle = y + 0.5;
   double left = box.right, right = box.left;
   for (int k = 0; k < corners; k++) {
     // The same edge gives the same place in both shapes that have it.
-    PixelPoint const *a = &shape[k], *b = &shape[(k + 1) % corners];
+    Point const *a = &shape[k], *b = &shape[(k + 1) % corners];
     if (a->y > b->y || (a->y == b->y && a->x > b->x)) std::swap(a, b);
     if (middle < a->y || middle >= b->y) continue;
     double const x = a->x + (middle - a->y) * (double{b->x} - a->x) / (double{b->y} - a->y);

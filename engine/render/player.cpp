@@ -550,12 +550,13 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 
 // Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
+  constexpr uint32_t kTrianglesBetween = 16;  // most are tiny
   Layer& layer = *layers_[depth_ - 1];
   int const channels = layer.kind.channels;
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
-    EndIfCancelled();
+    if (i % kTrianglesBetween == 0) EndIfCancelled();
     DisplayList::Triangle const& triangle = list_->triangles[i];
     PixelPoint const* const corners = triangle.corners;
     if (std::max({corners[0].y, corners[1].y, corners[2].y}) <= static_cast<float>(box.top) ||
@@ -576,7 +577,7 @@ void Player::PlayMesh(Item const& item, PixelBox const& box) {
     };
     int const endRow = rowFrom(std::max({p[0].y, p[1].y, p[2].y}));
     for (int y = rowFrom(std::min({p[0].y, p[1].y, p[2].y})); y < endRow; y++) {
-      auto const [begin, end] = MiddlesIn<3>(corners, y, box);
+      auto const [begin, end] = MiddlesIn<3>(p, y, box);
       int const count = end - begin;
       if (!count) continue;
       // How much of the second and third corner there is, and how that changes from pixel to pixel.

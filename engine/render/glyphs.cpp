@@ -10,7 +10,71 @@ Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix) {
   return outline;
 }
 
-std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& wanted, PixelBox const& box) {
+namespace {
+
+// Covers the pixels whose middles lie inside, row by row, and one wherever a stem or a bar passes between them.
+class SharpPainter {
+ public:
+  SharpPainter(DisplayList const& outline, GlyphMask& mask) : outline_(outline), mask_(mask) {
+    for (int y = 0; y < mask.height; y++) {
+      Cross(&PixelPoint::y, &PixelPoint::x, mask.top + y + 0.5, mask.left, [&](double from, double to) {
+        auto const begin = static_cast<int>(std::ceil(from - 0.5)), end = static_cast<int>(std::ceil(to - 0.5));
+        for (int x = begin; x < end; x++) Cover(x, y);
+        if (begin == end) Cover(static_cast<int>(std::floor((from + to) / 2)), y);
+      });
+    }
+    for (int x = 0; x < mask.width; x++) {
+      Cross(&PixelPoint::x, &PixelPoint::y, mask.left + x + 0.5, mask.top, [&](double from, double to) {
+        if (std::ceil(from - 0.5) == std::ceil(to - 0.5)) Cover(x, static_cast<int>(std::floor((from + to) / 2)));
+      });
+    }
+  }
+
+ private:
+  void Cover(int x, int y) {
+    if (x >= 0 && x < mask_.width && y >= 0 && y < mask_.height) mask_.coverage[size_t(y) * mask_.width + x] = 255;
+  }
+
+  // Where a line across the mask lies inside, counted from `start`.
+  template <class Take>
+  void Cross(float PixelPoint::*across, float PixelPoint::*along, double line, int start, Take&& take) {
+    crossings_.clear();
+    uint32_t i = 0;
+    for (uint32_t const end : outline_.contourEnds) {
+      PixelPoint before = outline_.points[end - 1];
+      for (; i < end; i++) {
+        PixelPoint const point = outline_.points[i];
+        double const from = before.*across - line, to = point.*across - line;
+        if ((from < 0) != (to < 0)) {
+          double const place = before.*along - from * (double{point.*along} - before.*along) / (to - from);
+          crossings_.push_back({place - start, to > from ? 1 : -1});
+        }
+        before = point;
+      }
+    }
+    std::sort(crossings_.begin(), crossings_.end(), [](auto const& a, auto const& b) { return a.place < b.place; });
+    int winding = 0;
+    double begin = 0;
+    for (Crossing const& crossing : crossings_) {
+      if (!winding) begin = crossing.place;
+      winding += crossing.way;
+      if (!winding) take(begin, crossing.place);
+    }
+  }
+
+  DisplayList const& outline_;
+  GlyphMask& mask_;
+  struct Crossing {
+    double place;
+    int way;
+  };
+  std::vector<Crossing> crossings_;
+};
+
+}  // namespace
+
+std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& wanted, PixelBox const& box,
+                                           GlyphEdges edges) {
   Matrix matrix = wanted;
   Path const* const outline = OutlineOf(font, code, matrix);
   if (!outline) return nullptr;
@@ -30,6 +94,10 @@ std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matr
   mask->left = part.left, mask->top = part.top;
   mask->width = part.Width(), mask->height = part.Height();
   mask->coverage.resize(size_t(mask->width) * mask->height);
+  if (edges == GlyphEdges::Sharp) {
+    SharpPainter(list, *mask);
+    return mask;
+  }
   Cells cells;
   cells.Begin(part);
   uint32_t begin = 0;
@@ -51,7 +119,8 @@ std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matr
   return mask;
 }
 
-GlyphSet::GlyphSet(Ref<Font> font, Matrix const& matrix) : font_(std::move(font)), matrix_(matrix) {}
+GlyphSet::GlyphSet(Ref<Font> font, Matrix const& matrix, GlyphEdges edges)
+    : font_(std::move(font)), matrix_(matrix), edges_(edges) {}
 
 GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
   uint64_t const key = (uint64_t(code.size) << 32 | code.value) << 4 | quarterX << 2 | quarterY;
@@ -61,15 +130,15 @@ GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
   Matrix matrix = matrix_;
   matrix.e = quarterX / 4.0;
   matrix.f = quarterY / 4.0;
-  std::unique_ptr<GlyphMask const> mask = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost});
+  std::unique_ptr<GlyphMask const> mask = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost}, edges_);
   size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
   return masks_.emplace(key, std::move(mask)).first->second.get();
 }
 
-std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix) {
+std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges) {
   constexpr size_t kMostSets = 500, kMostBytes = 1 << 25;
   for (size_t i = sets_.size(); i-- > 0;) {
-    if (!sets_[i]->IsFor(*font, matrix)) continue;
+    if (!sets_[i]->IsFor(*font, matrix, edges)) continue;
     if (i + 1 < sets_.size()) std::rotate(sets_.begin() + i, sets_.begin() + i + 1, sets_.end());
     return sets_.back();
   }
@@ -77,6 +146,6 @@ std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix
   for (auto const& set : sets_) bytes += set->Size();
   if (sets_.size() >= kMostSets || bytes > kMostBytes)
     sets_.erase(sets_.begin(), sets_.begin() + (sets_.size() + 1) / 2);
-  sets_.push_back(std::make_shared<GlyphSet>(font, matrix));
+  sets_.push_back(std::make_shared<GlyphSet>(font, matrix, edges));
   return sets_.back();
 }

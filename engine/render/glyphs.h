@@ -9,13 +9,18 @@
 #include "engine/render/cells.h"
 #include "engine/render/display_list.h"
 
+// Sharp ones have pixels that are covered or not, and nothing in between.
+enum class GlyphEdges : bool { Smooth, Sharp };
+
 // Those of one font in one size. Places are quarters of a pixel.
 class GlyphSet {
  public:
-  GlyphSet(Ref<Font> font, Matrix const& matrix);  // from the glyphs' space at size 1 to pixels, without its place
+  // From the glyphs' space at size 1 to pixels, without its place.
+  GlyphSet(Ref<Font> font, Matrix const& matrix, GlyphEdges edges);
 
-  bool IsFor(Font const& font, Matrix const& m) const {
-    return &font == font_.Get() && m.a == matrix_.a && m.b == matrix_.b && m.c == matrix_.c && m.d == matrix_.d;
+  bool IsFor(Font const& font, Matrix const& m, GlyphEdges edges) const {
+    return &font == font_.Get() && edges == edges_ && m.a == matrix_.a && m.b == matrix_.b && m.c == matrix_.c &&
+           m.d == matrix_.d;
   }
 
   // Null when it draws nothing. Lives as long as the set.
@@ -25,6 +30,7 @@ class GlyphSet {
  private:
   Ref<Font> const font_;
   Matrix const matrix_;
+  GlyphEdges const edges_;
   std::unordered_map<uint64_t, std::unique_ptr<GlyphMask const>> masks_;
   size_t size_ = 0;
 };
@@ -34,14 +40,15 @@ class GlyphCache : public DocumentPart {
  public:
   explicit GlyphCache(Document&) {}
 
-  std::shared_ptr<GlyphSet> const& SetOf(Ref<Font> const& font, Matrix const& matrix);
+  std::shared_ptr<GlyphSet> const& SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges);
 
  private:
   std::vector<std::shared_ptr<GlyphSet>> sets_;  // the one used last at the end
 };
 
 // Without a cache, and only what lies in the box. Null when that is nothing.
-std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& matrix, PixelBox const& box);
+std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& matrix, PixelBox const& box,
+                                           GlyphEdges edges);
 
 // To pixels, and as wide as the font wants it. Null for a glyph that draws nothing.
 Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix);

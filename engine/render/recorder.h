@@ -136,6 +136,7 @@ class Recorder : public Sink {
   int32_t RecordSoftMask(QorObj dictionary, GraphicState const& state);
 
   bool IsSmooth(SmoothFlags what) const { return Has(options_.smoothing, what); }
+  GlyphEdges EdgesOfText() const { return IsSmooth(SmoothFlags::Text) ? GlyphEdges::Smooth : GlyphEdges::Sharp; }
   PixelColors const& Colors() const { return *scopes_.back().colors; }
 
   Document& document_;

@@ -109,7 +109,7 @@ void Recorder::PaintOverwriting(Item const& glyphs, ShownText const& text) {
 }
 
 std::shared_ptr<GlyphSet> Recorder::SetOf(Ref<Font> const& font, Matrix const& matrix) {
-  std::shared_ptr<GlyphSet> const& set = document_.Part<GlyphCache>().SetOf(font, matrix);
+  std::shared_ptr<GlyphSet> const& set = document_.Part<GlyphCache>().SetOf(font, matrix, EdgesOfText());
   if (list_.owners.empty() || list_.owners.back() != set) list_.owners.push_back(set);
   return set;
 }
@@ -184,7 +184,7 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
     areBlank = areBlank && !OutlineOf(*glyph.font, glyph.code, matrix);
     if (SizeOf(glyph.matrix) <= 2 * kLargest) {
       AddGlyph(*SetOf(glyph.font, glyph.matrix), glyph.code, glyph.matrix, before.box, used);
-    } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box)) {
+    } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box, EdgesOfText())) {
       used.Add({mask->left, mask->top, mask->left + mask->width, mask->top + mask->height});
       list_.glyphs.push_back({mask.get(), 0, 0});
       list_.owners.push_back(std::move(mask));

@@ -278,6 +278,14 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   EXPECT_EQ("85,85,85", Draw(twoPixels, drawing).At(12, 12));
   drawing.smoothing = SmoothFlags::None;
   EXPECT_EQ("0,0,0", Draw(twoPixels, drawing).At(12, 12));
+  for (char const* const place : {"10", "10.25", "10.5", "10.75"}) {  // a stem that is half a pixel wide
+    Drawn const letter = Draw(Page("BT /F 6 Tf " + std::string(place) + " 10 Td (l) Tj ET",
+                                   {"<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>>>>>"}),
+                              drawing);
+    int black = 0;
+    for (int x = 8; x < 16; x++) black += letter.At(x, 12) == "0,0,0";
+    EXPECT_EQ(1, black) << place;
+  }
 }
 
 TEST(RenderedPages, ShowWhatIsToBePrinted) {

@@ -28,6 +28,7 @@ class Scanner {
   enum class Awaits : uint8_t { Item, Key, Value };
 
   bool Take(Token const& token) {
+    if (followsLength_ && token.kind != TokenKind::Number) return false;  // as is none
     switch (token.kind) {
       case TokenKind::Name:
         return HasPlace(true);
@@ -79,8 +80,9 @@ class Scanner {
       Mark(kind, number, static_cast<uint32_t>(number.digits), generation);
       return depth_;  // an object that is only a reference is for the parser
     }
-    if (followsLength_ && number.IsInteger() && !number.isNegative) Mark(kind, number);
-    return true;
+    if (!followsLength_) return true;
+    Mark(kind, number);
+    return number.IsInteger() && !number.isNegative;  // another length is for the parser
   }
 
   syntax::Lexer lexer_;

@@ -159,6 +159,20 @@ TEST(Writer, StreamsKeepTheirSizeWithoutTheirLength) {
   }
 }
 
+TEST(Writer, StreamsHaveOneLength) {
+  for (std::string const length : {"5.5", "-5", "null", "(5)", "[5]"}) {
+    SCOPED_TRACE(length);
+    std::unique_ptr<ObjectStore> const store =
+        OpenPdf(MakePdf({"<</Type/Catalog/Data 2 0 R>>", "<</Length " + length + "/A 1>>stream\n12345\nendstream"}));
+    EXPECT_EQ("12345", ReadAll(*OpenStream(store->FindByNumber(2), StreamMode::Stored)));
+    std::unique_ptr<File> const file = NewFile();
+    WriteWhole(*store, *file, {});
+    std::string const bytes = BytesOf(*file);
+    EXPECT_EQ(bytes.find("/Length"), bytes.rfind("/Length"));
+    EXPECT_EQ("12345", ReadAll(*OpenStream(Reopen(*file)->FindByNumber(2), StreamMode::Stored)));
+  }
+}
+
 // There each page has what it inherited before, and a store that goes on with the file has it so too.
 TEST(Writer, LinearizedPagesInheritNothing) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(MakePdf({

@@ -85,7 +85,7 @@ template <class T> struct optional {};
 %typemap(in) SWIGTYPE *self %{ $1 = Required<$*1_ltype>($input, "$1_type"); %}
 %typemap(in) SWIGTYPE %{ $1 = *Required<$1_ltype>($input, "$1_type"); %}
 %typemap(in) SWIGTYPE & %{ $1 = Referred<$*1_ltype>($input, "$1_type"); %}
-%typemap(out) SWIGTYPE %{ $result = HandOver(new $1_ltype($1), true); %}
+%typemap(out) SWIGTYPE %{ $result = HandOver(new $1_ltype(std::move($1)), true); %}
 %typemap(out) SWIGTYPE *, SWIGTYPE & %{ $result = HandOver($1, $owner); %}
 
 %typemap(csin) SWIGTYPE, SWIGTYPE & "NativeObject.Handle(Native.Required($csinput, nameof($csinput)))"

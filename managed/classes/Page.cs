@@ -26,8 +26,8 @@ public partial class Page {
     get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation); }
   }
 
-  /// <summary>Draws the page into a bitmap of the caller, which it fills: <see cref="DrawParams.DestRect"/> does not
-  /// count.</summary>
+  /// <summary>Draws the page into a bitmap of the caller; <see cref="DrawParams.DestRect"/> does not count. One with alpha
+  /// is clear before. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
 
   /// <summary>Draws a part of the page into a bitmap of the caller, through a matrix from the page to the pixels. An empty

@@ -14,7 +14,7 @@
 /// How a page is drawn: where to, in which colours, and what of it.
 EXPORT(DrawParams)
 struct CDrawParams {
-  /// RGB. Drawing into bytes needs a `DestRect`, too.
+  /// RGB, without smooth edges. Drawing into bytes needs a `DestRect`, too.
   CDrawParams();
   CDrawParams(CDrawParams const& copied);
   virtual ~CDrawParams();
@@ -51,7 +51,7 @@ struct CDrawParams {
 EXPORT(PageImageParams)
 class CPageImageParams {
  public:
-  /// RGB at 300 pixels per inch.
+  /// RGB at 300 pixels per inch, without smooth edges.
   CPageImageParams();
   /// With either the size in pixels or the pixels per inch; the other two are 0.
   CPageImageParams(CColorSpace *colorSpace, SmoothFlags smoothing, int32_t pixelWidth, int32_t pixelHeight,

@@ -93,8 +93,8 @@ class CPage {
                                   CRenderProgressProc *progress);
   /// The size in pixels that an image of that part of the page has.
   void CalculateBufferDimension(int32_t &width, int32_t &height, CRect const& rect, CPageImageParams& parameters);
-  /// An image of a part of the page, as the page is displayed. Without parameters it is RGB at 300 pixels per inch. With
-  /// inks it has a component for each.
+  /// An image of a part of the page, as the page is displayed. Without parameters it is RGB at 300 pixels per inch, without
+  /// smooth edges. With inks it has a component for each.
   CImage GetImage(CRect rect, CPageImageParams parameters);
   CImage GetImage(CRect rect);
   CImage GetImage(CRect rect, CPageImageParams parameters,

@@ -32,6 +32,24 @@ WString CStyleTransition::ToString() const {
 
 // ---- Words ----------------------------------------------------------------------------------------------------------
 
+void CWordListImpl::DisposeOf(CoreWord word) {
+  std::lock_guard const lock(mutex_);
+  disposed_.insert(word);
+  hasDisposed_ = true;
+}
+
+void CWordListImpl::CheckUsable(CoreWord word) {
+  CheckObjectUsable();
+  if (!hasDisposed_) return;
+  std::lock_guard const lock(mutex_);
+  if (disposed_.count(word)) ThrowDisposed();
+}
+
+CoreWord CWord::Get() const {
+  implementation_.Unchecked()->CheckUsable(word_);
+  return word_;
+}
+
 WString CWord::GetText() const {
   CoreWord const word = Get();
   WString text(RARuziv::GetWordLength(word) / 2, u'\0');
@@ -42,37 +60,41 @@ WString CWord::GetText() const {
 }
 
 std::vector<CQuad> CWord::GetQuads() const {
+  CoreWord const word = Get();
   std::vector<CQuad> quads;
   FixedQuad quad;
-  for (uint16_t i = 0; RARuziv::GetWordQuad(Get(), i, &quad); i++) quads.emplace_back(quad);
+  for (uint16_t i = 0; RARuziv::GetWordQuad(word, i, &quad); i++) quads.emplace_back(quad);
   return quads;
 }
 
 std::vector<CQuad> CWord::GetCharQuads() const {
+  CoreWord const word = Get();
   std::vector<CQuad> quads;
   FixedQuad quad;
-  for (int32_t i = 0; RARuziv::GetCharQuad(Get(), i, &quad); i++) quads.emplace_back(quad);
+  for (int32_t i = 0; RARuziv::GetCharQuad(word, i, &quad); i++) quads.emplace_back(quad);
   return quads;
 }
 
 WordAttributes CWord::GetAttributes() const {
   constexpr uint32_t kAll = 0x1FFFFF;
-  uint32_t const high = RARuziv::GetWordAttributes(Get(), 1), low = RARuziv::GetWordAttributes(Get(), 0);
+  CoreWord const word = Get();
+  uint32_t const high = RARuziv::GetWordAttributes(word, 1), low = RARuziv::GetWordAttributes(word, 0);
   return WordAttributes((high << 16 | low) & kAll);
 }
 
 std::vector<CStyleTransition> CWord::GetStyleTransitions() const {
+  CoreWord const word = Get();
   std::vector<int16_t> offsets(128);
   int16_t count;
-  while (count = RARuziv::GetStyleTransitions(Get(), offsets.data(), uint16_t(offsets.size())),
+  while (count = RARuziv::GetStyleTransitions(word, offsets.data(), uint16_t(offsets.size())),
          size_t(count) == offsets.size()) {
     offsets.resize(offsets.size() * 2);
   }
   std::vector<CStyleTransition> transitions;
-  auto const word = implementation_.operator->();
+  auto const list = implementation_.operator->();
   for (int16_t i = 0; i < count; i++) {
-    CoreStyle const style = RARuziv::GetStyle(word->Finder()->Get(), word->Get(), i);
-    transitions.push_back({CStyle(word->Owner(), word->Finder(), style), offsets[i] / 2});
+    CoreStyle const style = RARuziv::GetStyle(list->Finder()->Get(), word, i);
+    transitions.push_back({CStyle(list->Owner(), list->Finder(), style), offsets[i] / 2});
   }
   return transitions;
 }
@@ -102,7 +124,8 @@ Bool16 EnumWordsCallback(CoreWordFinder, CoreWord word, int32_t page, void* data
   auto& context = *static_cast<WordEnumContext*>(data);
   if (context.isFirst) context.implementation.DisposeOfWords();
   context.isFirst = false;
-  return context.procedure.Call(context.finder, CWord(context.implementation.Words(), context.coreFinder, word), page);
+  auto list = Disposable::New<CWordListImpl>(context.implementation.Words(), context.coreFinder);
+  return context.procedure.Call(context.finder, CWord(std::move(list), word), page);
 }
 
 }  // namespace
@@ -134,10 +157,10 @@ std::vector<CWord> CWordFinder::GetWordList(int32_t page) const {
   CoreWord const* words = nullptr;
   int32_t count = 0;
   RARuziv::AcquireWords(finder->Get(), page, nullptr, &words, nullptr, &count);
-  Container const owner = implementation->Words();
+  auto const shared = Disposable::New<CWordListImpl>(implementation->Words(), finder);
   std::vector<CWord> list;
   list.reserve(size_t(count));
-  for (int32_t i = 0; i < count; i++) list.emplace_back(owner, finder, words[i]);
+  for (int32_t i = 0; i < count; i++) list.emplace_back(shared, words[i]);
   return list;
 }
 

@@ -6,8 +6,11 @@
 // Words live as long as the document, until EnumWords of the same finder delivers others or returns.
 #pragma once
 
+#include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "color/color.h"
@@ -61,25 +64,32 @@ struct CStyleTransition {
 
 // ---- Words ----------------------------------------------------------------------------------------------------------
 
-class CWordImpl : public Disposable {
+// A list of words, which share it. Pages have thousands of them.
+class CWordListImpl : public Disposable {
  public:
-  CWordImpl(Container const& words, CoreWordFinderHolder finder, CoreWord word)
-      : Disposable(words), finder_(std::move(finder)), word_(word) {}
+  CWordListImpl(Container const& words, CoreWordFinderHolder finder) : Disposable(words), finder_(std::move(finder)) {}
 
-  CoreWord Get() const { return word_; }
   CoreWordFinderHolder const& Finder() const { return finder_; }
+
+  // A single word, on any thread. The others stay.
+  void DisposeOf(CoreWord word);
+  // Throws like CheckObjectUsable.
+  void CheckUsable(CoreWord word);
 
  private:
   void Release() override { finder_.reset(); }
 
   CoreWordFinderHolder finder_;
-  CoreWord const word_;
+  std::atomic<bool> hasDisposed_{false};
+  std::mutex mutex_;  // guards the rest
+  std::set<CoreWord> disposed_;
 };
 
-class CWord : public HasImplementation<CWordImpl> {
+class CWord : public HasImplementation<CWordListImpl> {
  public:
-  CWord(Container const& words, CoreWordFinderHolder finder, CoreWord word)
-      : HasImplementation(words, std::move(finder), word) {}
+  CWord(boost::intrusive_ptr<CWordListImpl> list, CoreWord word) : HasImplementation(std::move(list)), word_(word) {}
+
+  void DisposeChildren() const { implementation_.Unchecked()->DisposeOf(word_); }
 
   WString GetText() const;
   std::vector<CQuad> GetQuads() const;      // one for each line on which it stands
@@ -89,7 +99,9 @@ class CWord : public HasImplementation<CWordImpl> {
   std::vector<CStyleTransition> GetStyleTransitions() const;
 
  private:
-  CoreWord Get() const { return implementation_->Get(); }
+  CoreWord Get() const;
+
+  CoreWord word_;
 };
 
 // ---- The finder -----------------------------------------------------------------------------------------------------

@@ -13,11 +13,11 @@ uint64_t ThreadNumber() {
   return number;
 }
 
-[[noreturn]] void ThrowDisposed() {
+}  // namespace
+
+void ThrowDisposed() {
   throw std::runtime_error("Object is no longer valid (perhaps a parent object was already destroyed)");
 }
-
-}  // namespace
 
 DisposalManager::DisposalManager() : thread_(ThreadNumber()) {}
 

@@ -20,6 +20,8 @@ class Disposable;
 template <class T>
 class HasImplementation;
 
+[[noreturn]] void ThrowDisposed();
+
 // Objects of one thread that others have let go of. Nobody waits for it.
 class DisposalManager {
  public:

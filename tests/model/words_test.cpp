@@ -1,6 +1,8 @@
 // Words as .NET gets them: one by one or as a list, with their styles, for as long as they live.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "caller.h"
 #include "framework/geometry.h"
 
@@ -56,6 +58,17 @@ TEST_F(WordFinding, TellsTextPlaceAndStyle) {
   EXPECT_EQ(TakeText(CSharp_StyleTransition_ToString(red)),
             "[charIndex=3, style=[color=[ space = DeviceRGB, Red=1, Green=0, Blue=0 ], fontsize=12, "
             "fontname=Times-Roman]]");
+}
+
+TEST_F(WordFinding, DisposesOfSingleWordsOfAList) {
+  WordList const list(CSharp_WordFinder_GetWordList(finder_, 0));
+  Returned<CSharp_delete_Word> const first(CSharp_WordVector_getitemcopy(list, 0));
+  Returned<CSharp_delete_Word> const same(CSharp_WordVector_getitemcopy(list, 0));
+  Returned<CSharp_delete_Word> const other(CSharp_WordVector_getitemcopy(list, 1));
+  std::thread([&] { CSharp_Word_DisposeChildren(first); }).join();  // as finalisers do
+  CSharp_Word_Text_get(same);
+  EXPECT_NE(TakeFailure().find("Object is no longer valid"), std::string::npos);
+  EXPECT_EQ(TakeText(CSharp_Word_Text_get(other)), "styles");
 }
 
 TEST_F(WordFinding, EndsItsWordsWhenItDeliversOthers) {

@@ -52,6 +52,10 @@ class ShownText {
   template <class Procedure>
   void ForEachCharacter(Procedure&& procedure) const;
 
+  // The same for who asks for no matrix: (FontCode code, Point origin, Point advance), both in text space.
+  template <class Procedure>
+  void ForEachPlace(Procedure&& procedure) const;
+
   // In text space, to behind the last adjustment.
   Point Advance() const;
 
@@ -143,10 +147,20 @@ class Sink {
 
 template <class Procedure>
 void ShownText::ForEachCharacter(Procedure&& procedure) const {
+  Matrix glyph = Matrix{state.text.size * state.text.scale, 0, 0, state.text.size, 0, 0} * matrix;
+  ForEachPlace([&](FontCode code, Point origin, Point advance) {
+    Point const start = matrix(origin);
+    glyph.e = start.x;
+    glyph.f = start.y;
+    procedure(code, static_cast<Matrix const&>(glyph), matrix.Direction(advance));
+  });
+}
+
+template <class Procedure>
+void ShownText::ForEachPlace(Procedure&& procedure) const {
   TextState const& text = state.text;
   Font const& font = *text.font;
   bool const isVertical = font.IsVertical();
-  Matrix glyph = Matrix{text.size * text.scale, 0, 0, text.size, 0, 0} * matrix;
   Point place;  // in text space
   for (Piece const& piece : pieces) {
     for (std::string_view rest = piece.string; !rest.empty();) {
@@ -160,10 +174,7 @@ void ShownText::ForEachCharacter(Procedure&& procedure) const {
       } else {
         advance.x = (font.WidthOf(code) * text.size + spacing) * text.scale;
       }
-      Point const start = matrix(origin);
-      glyph.e = start.x;
-      glyph.f = start.y;
-      procedure(code, static_cast<Matrix const&>(glyph), matrix.Direction(advance));
+      procedure(code, origin, advance);
       place = place + advance;
     }
     double const distance = piece.adjustment / -1000 * text.size;
@@ -174,6 +185,6 @@ void ShownText::ForEachCharacter(Procedure&& procedure) const {
 }
 
 inline Point ShownText::Advance() const {
-  if (!isMeasured_) ForEachCharacter([](FontCode, Matrix const&, Point) {});
+  if (!isMeasured_) ForEachPlace([](FontCode, Point, Point) {});
   return advance_;
 }

@@ -40,6 +40,7 @@ class GlyphCollector : public Sink {
   // False for text that cannot be seen, such as flat one.
   bool Prepare(ShownText const& shown);
   uint16_t DirectionFor(Point along, Point up);
+  // The matrix leads from the glyph's space to its line.
   Box InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const;
   void Replace(size_t first, std::u16string const& actualText);
   std::vector<Glyph> Share(std::vector<Glyph> const& glyphs, std::u16string_view text);
@@ -142,9 +143,7 @@ Box GlyphCollector::InkOf(Font const& font, FontCode code, Matrix const& matrix,
   Box ink{glyph.start, glyph.base + look.descent, glyph.end, glyph.base + look.ascent};
   Path const* const outline = font.Type() == FontKind::Type3 ? nullptr : font.OutlineOf(font.GlyphOf(code));
   if (!outline) return ink;
-  Direction const& direction = page_.directions[look.direction];
-  Matrix const toLine{direction.along.x, direction.up.x, direction.along.y, direction.up.y, 0, 0};
-  return Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * matrix * toLine);
+  return Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * matrix);
 }
 
 void GlyphCollector::TakeText(ShownText const& shown) {
@@ -153,24 +152,25 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   if (page_.glyphs.size() > kMostGlyphs || !Prepare(shown)) return;
   Look const& look = page_.looks[look_];
   WordFont& font = *origins_[look_].font;
-  Direction const direction = page_.directions[look.direction];
   Box const visible = visible_[look.direction];
+  Matrix const toLine = shown.matrix * page_.directions[look.direction].ToLine();
   bool const isVertical = text.font->IsVertical();
   auto const spacing = [&](double space) {
-    return direction.Along(shown.matrix.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}));
+    return toLine.Direction(isVertical ? Point{0, space} : Point{space * text.scale, 0}).x;
   };
   double const characterSpacing = spacing(text.characterSpacing), wordSpacing = spacing(text.wordSpacing);
+  Matrix const size{text.size * text.scale, 0, 0, text.size, 0, 0};
 
-  shown.ForEachCharacter([&](FontCode code, Matrix const& matrix, Point advance) {
+  shown.ForEachPlace([&](FontCode code, Point origin, Point advance) {
     WordFont::Character const& character = font.CharacterOf(code);
-    Point const origin = isVertical ? matrix(text.font->VerticalOf(code).origin) : Point{matrix.e, matrix.f};
-    double const start = direction.Along(origin), next = start + direction.Along(advance);
+    Point const place = toLine(isVertical ? origin + size(text.font->VerticalOf(code).origin) : origin);
+    double const next = place.x + toLine.Direction(advance).x;
     double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
     Glyph glyph;
-    glyph.start = static_cast<float>(std::min(start, end));
-    glyph.end = static_cast<float>(std::max(start, end));
+    glyph.start = static_cast<float>(std::min(place.x, end));
+    glyph.end = static_cast<float>(std::max(place.x, end));
     glyph.next = static_cast<float>(next);
-    glyph.base = static_cast<float>(direction.Up(origin));
+    glyph.base = static_cast<float>(place.y);
     glyph.text = character.text;
     glyph.length = character.length;
     glyph.kind = character.kind;
@@ -179,7 +179,9 @@ void GlyphCollector::TakeText(ShownText const& shown) {
                              glyph.base + look.ascent >= visible.bottom && glyph.base + look.descent <= visible.top);
     if (isOutside) return;
     page_.glyphs.push_back(glyph);
-    if (options_.preciseQuad) page_.inks.push_back(InkOf(*text.font, code, matrix, glyph));
+    page_.Note(glyph.kind);
+    if (!options_.preciseQuad) return;
+    page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));
   });
 }
 
@@ -332,6 +334,7 @@ std::vector<Glyph> GlyphCollector::Share(std::vector<Glyph> const& glyphs, std::
     line.text = part.data();
     line.length = static_cast<uint16_t>(part.size());
     line.kind = KindOf(part);
+    page_.Note(line.kind);
     result.push_back(line);
   }
   return result;

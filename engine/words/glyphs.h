@@ -28,6 +28,8 @@ struct Direction {
   double Along(Point p) const { return p.x * along.x + p.y * along.y; }
   double Up(Point p) const { return p.x * up.x + p.y * up.y; }
   Point At(double placeAlong, double placeUp) const { return along * placeAlong + up * placeUp; }
+
+  Matrix ToLine() const { return {along.x, up.x, along.y, up.y, 0, 0}; }  // from the page to (Along, Up)
 };
 
 // How text looks, from one glyph on to the next with another look. All lengths are those seen on the page.
@@ -56,6 +58,11 @@ struct PageGlyphs {
   std::vector<Glyph> glyphs;
   std::vector<Look> looks;
   std::vector<Direction> directions;
+  uint32_t kinds = 0;  // of the glyphs, a bit for each
+
+  void Note(CharacterKind kind) { kinds |= 1U << static_cast<int>(kind); }
+  bool Has(CharacterKind kind) const { return kinds >> static_cast<int>(kind) & 1; }
+
   std::deque<std::u16string> texts;   // that no font has: "ActualText"
   std::vector<uint32_t> annotations;  // the first glyph of each that shows any, behind those of the page itself
 

@@ -72,8 +72,9 @@ bool LineFinder::Continues(Piece const& piece, Glyph const& glyph) const {
 }
 
 bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b) const {
+  if (!a.length || a.length != b.length || *a.text != *b.text) return false;  // as most are not
   float const near = std::min(kSamePlace * LookOf(a).size, (a.end - a.start) / 2);
-  return a.length && std::abs(a.start - b.start) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
+  return std::abs(a.start - b.start) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
 }
 
 void LineFinder::CutIntoPieces() {
@@ -206,14 +207,16 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
     line.right = std::max(line.right, piece.right);
     line.drawn = std::min(line.drawn, piece.begin);
     if (piece.size > line.size) line.size = piece.size, line.base = piece.base;
-    for (uint32_t i = piece.begin; i < piece.end; i++) result_.glyphs.push_back(i);
+    size_t const before = result_.glyphs.size();
+    result_.glyphs.resize(before + piece.end - piece.begin);
+    std::iota(result_.glyphs.begin() + before, result_.glyphs.end(), piece.begin);
   }
   line.end = static_cast<uint32_t>(result_.glyphs.size());
   if (!isSorted && !options_.disableCharReordering) {
     std::stable_sort(result_.glyphs.begin() + line.begin, result_.glyphs.end(),
                      [&](uint32_t a, uint32_t b) { return page_.glyphs[a].start < page_.glyphs[b].start; });
   }
-  JoinAccents(line);
+  if (page_.Has(CharacterKind::Combining) || page_.Has(CharacterKind::Accent)) JoinAccents(line);
   result_.lines.push_back(line);
 }
 

@@ -343,9 +343,11 @@ void ReadingOrder::NoteEnds() {
 }
 
 std::vector<ReadLine> ReadingOrder::Find() {
-  size_t rightToLeft = 0;
-  for (Glyph const& glyph : page_.glyphs) rightToLeft += glyph.kind == CharacterKind::RightToLeft;
-  isRightToLeft_ = rightToLeft * 2 > page_.glyphs.size();
+  if (page_.Has(CharacterKind::RightToLeft)) {
+    size_t rightToLeft = 0;
+    for (Glyph const& glyph : page_.glyphs) rightToLeft += glyph.kind == CharacterKind::RightToLeft;
+    isRightToLeft_ = rightToLeft * 2 > page_.glyphs.size();
+  }
 
   // Text that runs in other directions than most comes last.
   struct Group {

@@ -94,11 +94,11 @@ FoundPage& Find(CoreWordFinder handle, int32_t number) {
   Finder& finder = FinderOf(handle.value);
   Document& document = Document::Of(finder.document);
   Pages& pages = document.Part<Pages>();
-  if (!pages.Has(number)) Fail(EngineError::BadPage);
+  QorObj const object = pages.At(number);
   if (finder.pages.size() == kStyles) Fail(EngineError::MemoryLimit);
   auto page = std::make_unique<FoundPage>();
   page->number = number;
-  page->words = FindWords(document, pages.At(number), finder.options);
+  page->words = FindWords(document, object, finder.options);
   size_t const count = std::min<size_t>(page->words.words.size(), size_t{1} << kWordBits);
   auto const place = static_cast<uint32_t>(finder.pages.size());
   page->handles.reserve(count);
@@ -200,8 +200,8 @@ void FillWordSlots() {
     return Bool16{1};
   });
   Fill(RARuziv::GetWordAttributes, [](CoreWord handle, int32_t part) {
-    WordPlace const place = WordOf(handle);
     if (part) return uint16_t{0};  // there are no more than 16 of them
+    WordPlace const place = WordOf(handle);
     return static_cast<uint16_t>(place.page.AttributesOf(place.word));
   });
   Fill(KXExtras::IsLastWordInRegion, [](CoreWord handle) { return Bool16(WordOf(handle).word.isLastInRegion); });

@@ -112,10 +112,13 @@ void WordFinder::FindGaps(Line const& line) {
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = At(lines_.glyphs[i]);
       bool const isBlank = glyph.kind == CharacterKind::Blank;
-      if (last && !isBlank && !options_.ignoreCharGaps && glyph.kind != CharacterKind::Combining &&
-          GapBefore(line, i) > least * std::min(LookOf(glyph).size, LookOf(*last).size)) {
-        row_.push_back(kGap);
-        gaps++;
+      if (last && !isBlank && !options_.ignoreCharGaps && glyph.kind != CharacterKind::Combining) {
+        float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);
+        bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
+        if (mayBeGap && GapBefore(line, i) > most) {
+          row_.push_back(kGap);
+          gaps++;
+        }
       }
       if (glyph.length) {
         row_.push_back(lines_.glyphs[i]);
@@ -283,10 +286,7 @@ void WordFinder::Find() {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
     FindGaps(line);
-    bool const hasRightToLeft = std::any_of(row_.begin(), row_.end(), [&](uint32_t number) {
-      return number != kGap && At(number).kind == CharacterKind::RightToLeft;
-    });
-    if (hasRightToLeft && !options_.disableCharReordering) PutInLogicalOrder();
+    if (page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering) PutInLogicalOrder();
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
     if (GoesOn(order[i], next)) continue;

@@ -66,6 +66,10 @@ inline std::u16string Utf8ToUtf16(std::string_view text, BadText badText = BadTe
 
 inline void AppendUtf8(std::string& result, std::u16string_view text, BadText badText = BadText::Replace) {
   for (size_t i = 0; i < text.size(); i++) {
+    if (text[i] < 0x80) {
+      result += static_cast<char>(text[i]);
+      continue;
+    }
     char32_t character = CharacterAt(text, i);
     if (character >= 0x10000) {
       i++;
@@ -74,10 +78,6 @@ inline void AppendUtf8(std::string& result, std::u16string_view text, BadText ba
       continue;
     } else if (IsHighSurrogate(text[i]) || IsLowSurrogate(text[i])) {
       character = kReplacement;
-    }
-    if (character < 0x80) {
-      result += static_cast<char>(character);
-      continue;
     }
     int const more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
     result += static_cast<char>((0xFF00 >> (more + 1) & 0xFF) | character >> 6 * more);
@@ -89,7 +89,7 @@ inline void AppendUtf8(std::string& result, std::u16string_view text, BadText ba
 
 inline std::string Utf16ToUtf8(std::u16string_view text, BadText badText = BadText::Replace) {
   std::string result;
-  result.reserve(text.size() + text.size() / 2);
+  result.reserve(text.size());
   AppendUtf8(result, text, badText);
   return result;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <optional>
 #include <unordered_map>
 
@@ -75,7 +74,7 @@ class Content {
   static OperatorEntry const kOperators[];
   using Numbers = double const*;
 
-  void Do(Token const& keyword);
+  void Do(std::string_view name);
   void Tell(std::string_view name, size_t end);
   Range Here() const { return {begin_, lexer_.Position()}; }
 
@@ -281,9 +280,9 @@ class OperatorTable {
     }
   }
   static uint32_t Pack(std::string_view name) {
-    uint32_t packed = 0;
     if (name.size() > 3) return UINT32_MAX;
-    std::memcpy(&packed, name.data(), name.size());
+    uint32_t packed = 0;
+    for (char const c : name) packed = packed << 8 | static_cast<uint8_t>(c);
     return packed;
   }
   static uint32_t Hash(uint32_t packed) { return packed * 0x9E3779B1 >> 23; }
@@ -297,26 +296,31 @@ void Content::Execute() {
   run_.text += text_.size() + kCostOfContent;
   if (run_.text > kMostText) return;
   bool isNew = true;
-  while (Token const token = lexer_.Next()) {
+  for (;;) {
+    Token& token = operands_.emplace_back();
+    if (!lexer_.Next(token)) break;
     if (isNew) begin_ = lexer_.PositionOf(token);
     isNew = false;
     bool const isOperand =
         token.kind != TokenKind::Keyword || token.text == "true" || token.text == "false" || token.text == "null";
     if (isOperand) {
-      if (operands_.size() < kMostOperands) operands_.push_back(token);
+      if (operands_.size() > kMostOperands) operands_.pop_back();
       continue;
     }
-    Do(token);
+    std::string_view const name = token.text;
+    operands_.pop_back();
+    Do(name);
     operands_.clear();
     isNew = true;
   }
+  operands_.clear();
   begin_ = lexer_.Position();
   while (!marked_.empty()) EndMarked();
 }
 
-void Content::Do(Token const& keyword) {
+void Content::Do(std::string_view name) {
   if (++run_.operators % kBetweenQuestions == 0 && run_.isCancelled && run_.isCancelled()) Fail(EngineError::Cancelled);
-  OperatorEntry const* const entry = OperatorTable::Find(keyword.text);
+  OperatorEntry const* const entry = OperatorTable::Find(name);
   if (entry) {
     double numbers[6];
     int missing = entry->numbers;
@@ -331,7 +335,7 @@ void Content::Do(Token const& keyword) {
   } else if (newerParts_ <= 0) {
     MeetDamage("has an unknown operator in its content");
   }
-  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({keyword.text, operands_, state_, resources_, Here()});
+  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, operands_, state_, resources_, Here()});
 }
 
 // Only the first of each content: what reads as garbage may go on for long.

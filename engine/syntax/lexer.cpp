@@ -11,7 +11,7 @@ double Token::Number() const {
   if (kind != TokenKind::Number) return 0;
   constexpr uint64_t kLargestExact = uint64_t{1} << 53;
   static constexpr double kPowers[kMostDigits + 1] = {1,    1e1,  1e2,  1e3,  1e4,  1e5,  1e6,  1e7,  1e8, 1e9,
-                                               1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
+                                                      1e10, 1e11, 1e12, 1e13, 1e14, 1e15, 1e16, 1e17, 1e18};
   // Both numbers are exact, so that the quotient is the nearest one to what is spelled.
   if (places <= kMostDigits && (digits <= kLargestExact || isMalformed)) {
     double const size = static_cast<double>(digits) / kPowers[places];

@@ -14,7 +14,7 @@ void TouchAhead(void* memory, size_t size) {
   constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
   uintptr_t const begin = reinterpret_cast<uintptr_t>(memory) / kPage * kPage;
   uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size + kPage - 1) / kPage * kPage;
-  if (size > kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
+  if (size >= 4 * kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
 }
 
 void TouchHeapAhead() {

@@ -7,18 +7,19 @@
 #include <string>
 #include <string_view>
 
-// Asks for all pages of a piece at once, which is then written to. What it holds stays.
+// Asks for all pages of a piece at once, which is then written to. What it holds stays. Does nothing for a small one.
 void TouchAhead(void* memory, size_t size);
 
-// Makes a vector or string larger that is about to be written throughout.
+// Make room in a vector or string that is about to be written throughout.
+template <class Sequence>
+void ReserveAhead(Sequence& sequence, size_t size) {
+  if (size <= sequence.capacity()) return;
+  sequence.reserve(size);
+  TouchAhead(sequence.data(), size * sizeof(*sequence.data()));
+}
 template <class Sequence>
 void ResizeAhead(Sequence& sequence, size_t size) {
-  constexpr size_t kWorthAsking = 1 << 15;
-  size_t const bytes = size * sizeof(*sequence.data());
-  if (size > sequence.capacity() && bytes >= kWorthAsking) {
-    sequence.reserve(size);
-    TouchAhead(sequence.data(), bytes);
-  }
+  ReserveAhead(sequence, size);
   sequence.resize(size);
 }
 

@@ -60,8 +60,7 @@ std::string ReadAll(Reader& reader, size_t most) {
     if (pieces.back().size < wanted) break;
   }
   std::string all;
-  all.reserve(size);
-  if (pieces.size() > 1) TouchAhead(all.data(), size);
+  ReserveAhead(all, size);
   for (Piece const& piece : pieces) all.append(piece.bytes.get(), piece.size);
   return all;
 }

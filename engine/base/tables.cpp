@@ -5,6 +5,7 @@
 
 #include "declared_slots.inc"
 #include "engine/base/atom.h"
+#include "engine/base/mapping.h"
 #include "engine/base/thread.h"
 
 namespace {
@@ -35,6 +36,7 @@ struct ReadyTables : ThreadPart {
 void SetSlot(Table table, int number, void const* function) { tables[static_cast<int>(table)][number] = function; }
 
 void FillMissingSlots() {
+  TouchAhead(tables, sizeof tables);
   Fill(Slot<Table::Core, 0, uint64_t()>{}, []() -> uint64_t { Refuse("an unknown function"); });
   void const* const undeclared = tables[0][0];
   for (auto& table : tables) std::fill(std::begin(table), std::end(table), undeclared);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 #include "engine/codecs/codec.h"
 
 namespace {
@@ -110,11 +111,16 @@ class FlateReader : public Decoder {
     started_ = true;
     Gather(kPiece);
     if (input_.size() < kPiece) {  // that is all
-      memory_.reset(new char[kAtOnce]);
-      size_t made = 0;
-      if (InflateAtOnce(input_, memory_.get(), kAtOnce, made) == LIBDEFLATE_SUCCESS) {
-        atOnce_ = {memory_.get(), made};
-        return;
+      constexpr size_t kUsualRatio = 8;
+      for (size_t room = std::min(kUsualRatio * input_.size() + 1024, kAtOnce);; room = kAtOnce) {
+        memory_.reset(new char[room]);
+        size_t made = 0;
+        libdeflate_result const result = InflateAtOnce(input_, memory_.get(), room, made);
+        if (result == LIBDEFLATE_SUCCESS) {
+          atOnce_ = {memory_.get(), made};
+          return;
+        }
+        if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == kAtOnce) break;
       }
       memory_.reset();
     }
@@ -195,7 +201,11 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bo
     std::unique_ptr<char[]> const buffer(new char[room]);
     size_t made = 0;
     auto const result = InflateAtOnce(data, buffer.get(), room, made);
-    if (result == LIBDEFLATE_SUCCESS) return {buffer.get(), made};
+    if (result == LIBDEFLATE_SUCCESS) {
+      std::string text;
+      ReserveAhead(text, made);
+      return text.assign(buffer.get(), made);
+    }
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
   }
   if (isDamaged) *isDamaged = true;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 #include "engine/base/names.h"
 
 namespace objects {
@@ -75,6 +76,7 @@ void* BlockMemory::TakeNew(size_t size) {
   list = block;
   if (isLarge) return block + 1;
 
+  TouchAhead(block, blockSize);
   nextRoom_ = std::min<size_t>(nextRoom_ * 2, 1 << 18);
   room_ = reinterpret_cast<char*>(block + 1) + size;
   roomLeft_ = blockSize - size;

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 
 namespace objects {
 namespace {
@@ -82,7 +83,10 @@ std::string_view Source::View(uint64_t position, size_t count) {
   if (!block.size || block.number != number) {
     block.size = 0;
     size_t const wanted = static_cast<size_t>(std::min<uint64_t>(kBlock + kOverlap, size_ - number * kBlock));
-    if (!block.bytes) block.bytes.reset(new char[size_ < kBlock ? wanted : kBlock + kOverlap]);
+    if (!block.bytes) {
+      block.bytes.reset(new char[size_ < kBlock ? wanted : kBlock + kOverlap]);
+      TouchAhead(block.bytes.get(), wanted);
+    }
     Read(number * kBlock, block.bytes.get(), wanted);
     block.size = wanted;
     block.number = number;

@@ -23,6 +23,8 @@ abstract class NativeList<T> : NativeObject {
 }
 
 partial class ByteVector {
+  [DllImport("VXKL")] static extern void VXKLCopyBytes(byte[] to, IntPtr from, int count);
+
   public static ByteVector Of(byte[] bytes) {
     var vector = new ByteVector();
     vector.Assign(bytes, bytes.Length);
@@ -40,7 +42,7 @@ partial class ByteVector {
 
   public byte[] ToArray() {
     var bytes = new byte[Count];
-    if (bytes.Length > 0) Marshal.Copy(getBase(), bytes, 0, bytes.Length);
+    if (bytes.Length > 0) VXKLCopyBytes(bytes, getBase(), bytes.Length);
     return bytes;
   }
 }

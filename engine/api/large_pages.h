@@ -10,6 +10,14 @@
 #include <new>
 #include <vector>
 
+// For memory of others that is about to be written.
+inline void ExpectUse(void* memory, size_t size) {
+  constexpr uintptr_t kPage = 1 << 21;
+  uintptr_t const begin = (reinterpret_cast<uintptr_t>(memory) + kPage - 1) / kPage * kPage;
+  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size) / kPage * kPage;
+  if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
+}
+
 template <class Value>
 struct LargePages {
   using value_type = Value;

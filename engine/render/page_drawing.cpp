@@ -1,10 +1,9 @@
 #include "engine/render/page_drawing.h"
 
-#include <sys/mman.h>
-
 #include <cstring>
 #include <mutex>
 
+#include "engine/api/large_pages.h"
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
@@ -263,14 +262,6 @@ class BandDrawer {
   std::vector<int> places_;  // of the bitmap's inks among the channels
   uint8_t channels_;
 };
-
-// Touching memory for the first time takes longer than drawing into it, unless it comes in large pages.
-void ExpectUse(uint8_t* memory, size_t size) {
-  constexpr size_t kPage = 1 << 21;
-  uintptr_t const begin = (reinterpret_cast<uintptr_t>(memory) + kPage - 1) / kPage * kPage;
-  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size) / kPage * kPage;
-  if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
-}
 
 PixelBox BoxOf(PageDrawing const& drawing) {
   PixelBox const all{0, 0, drawing.bitmap.width, drawing.bitmap.height};

@@ -7,6 +7,7 @@
 
 #include "content/new_filter.h"
 #include "engine/api/core.h"
+#include "engine/api/large_pages.h"
 #include "engine/api/qor.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -239,6 +240,7 @@ std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
   SampleStream const stream(image);
   std::vector<uint8_t> samples;
   samples.reserve(size);
+  ExpectUse(samples.data(), size);
   while (samples.size() < size) {
     size_t const at = samples.size(), count = std::min<size_t>(kStep, size - at);
     samples.resize(at + count);

@@ -1,9 +1,11 @@
 #include "interop/boundary.h"
 
 #include <array>
+#include <cstring>
 #include <typeindex>
 #include <unordered_map>
 
+#include "engine/api/large_pages.h"
 #include "engine/api/utf.h"
 #include "framework/thread_state.h"
 
@@ -191,6 +193,12 @@ void VXKLCallbackFailed() { callbackFailed = true; }
 
 // Tells more of a failure than its message, while the procedure registered for it runs.
 int32_t VXKLFailureKind() { return int32_t(failureKind); }
+
+// Into an array that was just made.
+void VXKLCopyBytes(void* to, void const* from, int32_t count) {
+  ExpectUse(to, size_t(count));
+  std::memcpy(to, from, size_t(count));
+}
 
 }  // extern "C"
 #pragma GCC visibility pop

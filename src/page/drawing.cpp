@@ -144,7 +144,11 @@ struct Drawing : CoreDrawRecord {
   // Onto paper, where the pixels have one. Paper is transparent where they can be.
   template <class Bytes = PictureBytes>
   Bytes Draw(CPage const& page) {
-    Bytes pixels(Measure(page), isOnPaper_ ? 0xFF : 0);
+    uint64_t const size = Measure(page);
+    Bytes pixels;
+    pixels.reserve(size);
+    ExpectUse(pixels.data(), size);
+    pixels.resize(size, isOnPaper_ ? 0xFF : 0);
     if (colorSpace == Core::MakeAtom("DeviceRGBA")) FillWithClearPaper(pixels.data(), pixels.size());
     if (!pixels.empty()) DrawInto(page, pixels.data(), pixels.size());
     return pixels;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
@@ -25,18 +26,17 @@ constexpr size_t kMostStates = 5000;           // saved at once; more "q" than t
 constexpr size_t kMostOperands = 1 << 20;      // of one operator
 constexpr size_t kMostText = size_t{1} << 29;  // of one interpreter, forms counted each time
 constexpr size_t kCostOfContent = 512;         // as text: forms may be placed again and again
-constexpr size_t kBetweenQuestions = 1 << 12;  // operators
+constexpr size_t kMostClipGlyphs = 1 << 20;    // of one text
 
 struct Run {
   Document& document;
   Sink& sink;
   unsigned const wishes;
   CoreOCContext layers;
-  std::function<bool()> const& isCancelled;
   size_t& text;  // interpreted so far
 
   std::vector<QorObj> forms = {};  // that are being drawn
-  size_t operators = 0, textObjects = 0;
+  size_t textObjects = 0;
 
   bool Wants(unsigned what) const { return wishes & what; }
 };
@@ -319,7 +319,7 @@ void Content::Execute() {
 }
 
 void Content::Do(std::string_view name) {
-  if (++run_.operators % kBetweenQuestions == 0 && run_.isCancelled && run_.isCancelled()) Fail(EngineError::Cancelled);
+  EndIfCancelled();
   OperatorEntry const* const entry = OperatorTable::Find(name);
   if (entry) {
     double numbers[6];
@@ -505,7 +505,7 @@ void Content::ShowPieces() {
   bool const clips = state_.text.mode >= TextRenderMode::FillClip && state_.text.font->Type() != FontKind::Type3;
   if (clips && run_.Wants(Sink::kClips)) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-      clipGlyphs_.push_back({state_.text.font, code, glyph});
+      if (clipGlyphs_.size() < kMostClipGlyphs) clipGlyphs_.push_back({state_.text.font, code, glyph});
     });
   }
 }
@@ -629,6 +629,7 @@ void AppendStream(QorObj stream, std::string& text) {
     text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
     char piece[1 << 15];
     while (text.size() < kMostText) {
+      EndIfCancelled();
       size_t const count = reader->Read(piece, sizeof piece);
       if (!count) break;
       text.append(piece, count);
@@ -670,12 +671,12 @@ GraphicState Interpreter::InitialState(Matrix const& matrix) {
 void Interpreter::RunPage(QorObj page) { Run(ContentSource::OfPage(document_, page), InitialState()); }
 
 void Interpreter::Run(ContentSource const& source, GraphicState const& state) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled, text_};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, text_};
   Content(run, source, state, nullptr).Execute();
 }
 
 void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, isCancelled, text_};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, text_};
   Resources const around(document_, resourcesAround, nullptr);
   ::RunForm(run, stream, state, &around, {});
 }

@@ -8,7 +8,6 @@
 // sink throws, and damage in a document that was opened to refuse any.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "engine/content/sink.h"
@@ -29,8 +28,7 @@ class Interpreter {
  public:
   Interpreter(Document& document, Sink& sink) : document_(document), sink_(sink) {}
 
-  CoreOCContext layers;               // what is shown; null: the document's own state
-  std::function<bool()> isCancelled;  // asked now and then
+  CoreOCContext layers;  // what is shown; null: the document's own state
 
   static GraphicState InitialState(Matrix const& matrix = {});
 

@@ -100,7 +100,6 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
   RecordingOptions options;
   options.layers = drawing.layers;
-  options.isCancelled = drawing.isCancelled;
   options.smoothing = drawing.smoothing;
   options.areLinesAdjusted = drawing.areLinesAdjusted;
   options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
@@ -114,7 +113,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
       for (Appearance const& shown :
            AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
-        if (drawing.isCancelled && drawing.isCancelled()) Fail(EngineError::Cancelled);
+        EndIfCancelled();
         Attempt([&] {  // one that is damaged does not hide the others
           if (IsNull(shown.form)) return DrawLinkBorder(recorder, shown.annotation, drawing.matrix);
           recorder.RunForm(shown.form, Interpreter::InitialState(shown.place * drawing.matrix));

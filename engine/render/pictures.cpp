@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 
 // ---- Fewer rows and columns -----------------------------------------------------------------------------------------
@@ -260,7 +261,7 @@ class PixelReader {
 }  // namespace
 
 ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     PixelColors const* colors, GraphicState const& state, std::function<bool()> const& isCancelled) {
+                     PixelColors const* colors, GraphicState const& state) {
   double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));
   double wantedHeight = std::min<double>(image.shape.height, std::ceil(place.height - 1e-6));
   Box part{0, 0, 1, 1};
@@ -306,8 +307,7 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
   result.resize(size_t(bitmap.width) * components);
   int written = 0;
   for (int y = 0; y < lines.end && rows->Next(row.data()); y++) {
-    constexpr int kRowsBetween = 64;
-    if (y % kRowsBetween == 0 && isCancelled && isCancelled()) Fail(EngineError::Cancelled);
+    EndIfCancelled();
     if (y < lines.begin) continue;
     uint8_t const* pixels = reader.Components(row.data(), hasKey ? opacity.data() : nullptr);
     if (convertsFirst) {

@@ -1,7 +1,6 @@
 // Images as lists have them: brought to about the size in which they are seen, and to the colours of the pixels.
 #pragma once
 
-#include <functional>
 #include <memory>
 
 #include "engine/api/large_pages.h"
@@ -77,4 +76,4 @@ enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which
 // `colors` may be null for stencils, soft masks and alpha. Where the image is much larger than what is visible, in
 // pixels, only that part may be read.
 ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     PixelColors const* colors, GraphicState const& state, std::function<bool()> const& isCancelled);
+                     PixelColors const* colors, GraphicState const& state);

@@ -104,7 +104,6 @@ void Recorder::RunWithin(QorObj object, Action&& run) {
   } const closer{open};
   Interpreter interpreter(document_, *this);
   interpreter.layers = options_.layers;
-  interpreter.isCancelled = options_.isCancelled;
   EndIfCancelled();
   run(interpreter);
   if (open.size() > 1) nesting_->text += interpreter.TextLength();

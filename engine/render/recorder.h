@@ -25,7 +25,6 @@
 
 struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
-  std::function<bool()> isCancelled = {};
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
   PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do

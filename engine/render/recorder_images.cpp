@@ -87,7 +87,7 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
     auto const known = images_.find(key);
     if (known != images_.end()) return known->second;
   }
-  ReadImage const pixels = ReadPixels(image, which, place, BoxOf(visible), colors, state, options_.isCancelled);
+  ReadImage const pixels = ReadPixels(image, which, place, BoxOf(visible), colors, state);
   list_.Hold(pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
   Box const& part = pixels.colors->part;
   if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);

@@ -372,14 +372,16 @@ class MeshReader {
   // Control points as the file has them: around the edge, and for tensors those within.
   struct Patch {
     Point points[16];
-    Vertex corners[4];
+    size_t corners[4];  // where the components of each begin among the colours
   };
 
   void ReadPatches(bool isTensor) {
     int const pointCount = isTensor ? 16 : 12;
     std::vector<Patch> patches;
+    std::vector<double> colors;
     double longest = 0;
     while (bits_.HasMore(flagBits_ + 1)) {
+      EndIfCancelled();
       uint32_t const flag = patches.empty() ? (bits_.Next(flagBits_), 0) : bits_.Next(flagBits_) & 3;
       int const oldPoints = flag ? 4 : 0, oldColors = flag ? 2 : 0;
       if (!bits_.HasMore(size_t(pointCount - oldPoints) * 2 * coordinateBits_ +
@@ -393,7 +395,10 @@ class MeshReader {
         for (int i = 0; i < 2; i++) patch.corners[i] = before.corners[(flag + i) % 4];
       }
       for (int i = oldPoints; i < pointCount; i++) patch.points[i] = ReadPoint();
-      for (int i = oldColors; i < 4; i++) ReadColor(patch.corners[i]);
+      for (int i = oldColors; i < 4; i++) {
+        patch.corners[i] = colors.size();
+        for (int k = 0; k < components_; k++) colors.push_back(Number(componentBits_, decode_[2 + k]));
+      }
       bits_.EndByte();
       if (!isTensor) AddInnerPoints(patch);
       for (int i = 0; i < 12; i++) {
@@ -407,12 +412,9 @@ class MeshReader {
     // The same for all, so that neighbours have the same edges.
     double const most = std::sqrt(kMostTriangles / 2.0 / patches.size());
     int const steps = static_cast<int>(std::clamp(longest / 8, 2.0, std::min(most, 64.0)));
-    size_t const vertices = patches.size() * (steps + 1) * (steps + 1);
-    list_.triangles.reserve(list_.triangles.size() + 2 * patches.size() * steps * steps);
-    list_.meshColors.reserve(list_.meshColors.size() + vertices * width_);
     for (Patch const& patch : patches) {
       EndIfCancelled();
-      AddPatch(patch, steps);
+      AddPatch(patch, colors, steps);
     }
   }
 
@@ -428,7 +430,7 @@ class MeshReader {
     patch.points[15] = inner(p[9], p[10], p[8], p[0], p[6], p[5], p[1], p[3]);
   }
 
-  void AddPatch(Patch const& patch, int steps) {
+  void AddPatch(Patch const& patch, std::vector<double> const& colors, int steps) {
     // The place of each control point in the file, by column and row.
     constexpr int kPlaces[4][4] = {{0, 1, 2, 3}, {11, 12, 13, 4}, {10, 15, 14, 5}, {9, 8, 7, 6}};
     std::vector<std::array<double, 4>> weights(steps + 1);
@@ -449,8 +451,8 @@ class MeshReader {
         }
         double const u = double(i) / steps, v = double(j) / steps;
         for (int k = 0; k < components_; k++) {
-          vertex.color[k] = (1 - u) * ((1 - v) * patch.corners[0].color[k] + v * patch.corners[1].color[k]) +
-                            u * ((1 - v) * patch.corners[3].color[k] + v * patch.corners[2].color[k]);
+          auto const at = [&](int corner) { return colors[patch.corners[corner] + k]; };
+          vertex.color[k] = (1 - u) * ((1 - v) * at(0) + v * at(1)) + u * ((1 - v) * at(3) + v * at(2));
         }
         places.push_back(vertex.place);
         PutColor(vertex);

@@ -90,6 +90,7 @@ class Content {
   void SetDevice(Which which, Numbers numbers, int count);
   void SetSpace(Which which);
   void SetColor(Which which);
+  void BecomeShape();
 
   // Paths.
   void Add(PathOperator kind, Numbers numbers);
@@ -248,7 +249,7 @@ OperatorEntry const Content::kOperators[] = {
     ON("EX", 0, c.newerParts_--),
     // Type 3 glyphs: one that is a mere shape has the colour of its text
     ON("d0", 0, ),
-    ON("d1", 0, c.ignoresColors_ = true),
+    ON("d1", 0, c.BecomeShape()),
 };
 
 #undef ON
@@ -421,6 +422,18 @@ void Content::SetColor(Which which) {
     if (!pattern) return;
   }
   color = Color(color.Space(), numbers, count, pattern);
+}
+
+// Of a glyph: all that it paints looks like the inside of text.
+void Content::BecomeShape() {
+  ignoresColors_ = true;
+  state_.stroke = state_.fill;
+  Effects const& before = *state_.effects;
+  if (before.strokeOpacity == before.fillOpacity && before.strokeOverprint == before.fillOverprint) return;
+  auto effects = std::make_shared<Effects>(before);
+  effects->strokeOpacity = effects->fillOpacity;
+  effects->strokeOverprint = effects->fillOverprint;
+  state_.effects = std::move(effects);
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------

@@ -264,7 +264,8 @@ double Font::StretchOf(FontCode code) const {
     double const width = WidthOf(code), own = ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF);
     double const ratio = width > 0 && own > 0 ? width / own : 1;
     constexpr double kRounding = 0.005;  // of widths in thousandths
-    stretch = std::abs(ratio - 1) < kRounding ? 1 : static_cast<float>(std::clamp(ratio, 0.2, 5.0));
+    constexpr double kWidest = 1.25;     // a letter has more room around it rather than getting too fat
+    stretch = std::abs(ratio - 1) < kRounding ? 1 : static_cast<float>(std::clamp(ratio, 0.2, kWidest));
   }
   return stretch;
 }

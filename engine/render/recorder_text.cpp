@@ -149,12 +149,6 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
 void Recorder::ShowProcedures(ShownText const& text) {
   Font const& font = *text.state.text.font;
   GraphicState state = text.state;
-  state.stroke = state.fill;
-  if (state.effects->strokeOpacity != state.effects->fillOpacity) {
-    auto effects = std::make_shared<Effects>(*state.effects);
-    effects->strokeOpacity = effects->fillOpacity;
-    state.effects = std::move(effects);
-  }
   state.line = {};
   state.text = {};
   QorObj const resources = font.GlyphResources();

@@ -126,6 +126,7 @@ class Content {
   bool IsShown(QorObj mark) const { return IsNull(mark) || ::IsShown(mark, run_.layers); }
 
   std::string_view NameOperand() const;
+  bool IsSpacingWithinText(std::string_view name) const;
   void MeetDamage(std::string_view what);
 
   Run& run_;
@@ -310,6 +311,10 @@ void Content::Execute() {
     }
     std::string_view const name = token.text;
     operands_.pop_back();
+    if (IsSpacingWithinText(name)) {  // which some writers put there, and all readers ignore
+      operands_.pop_back();
+      continue;
+    }
     Do(name);
     operands_.clear();
     isNew = true;
@@ -344,6 +349,13 @@ void Content::MeetDamage(std::string_view what) {
   if (isDamaged_) return;
   isDamaged_ = true;
   if (!IsNull(owner_)) ::MeetDamage(owner_, Damage::Repair, what);
+}
+
+bool Content::IsSpacingWithinText(std::string_view name) const {
+  if (operands_.size() < 3 || (name != "Tc" && name != "Tw")) return false;
+  auto const isKind = [](TokenKind kind) { return [kind](Token const& token) { return token.kind == kind; }; };
+  return std::any_of(operands_.begin(), operands_.end(), isKind(TokenKind::ArrayStart)) &&
+         std::none_of(operands_.begin(), operands_.end(), isKind(TokenKind::ArrayEnd));
 }
 
 std::string_view Content::NameOperand() const {

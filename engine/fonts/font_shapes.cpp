@@ -75,6 +75,14 @@ double StandardWidth(std::string_view font, std::string_view glyph) {
   return 0;
 }
 
+// What a glyph number means in most TrueType fonts that computers come with.
+char32_t UsualCharacterOf(uint32_t glyph) {
+  constexpr uint32_t kSpace = 3, kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
+  if (glyph < kSpace || glyph >= kEnd) return 0;
+  uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
+  return FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]));
+}
+
 }  // namespace
 
 // ---- Programs -------------------------------------------------------------------------------------------------------
@@ -200,7 +208,7 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   if (!glyph && name.empty()) {
     glyph = ::FindGlyph(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));
   }
-  return glyph;
+  return glyph ? glyph : program.GlyphOfTableCode(kMicrosoft, kUnicode, code);
 }
 
 // What the program is asked for is a text, since its numbers are not those of the original. Glyphs of fonts that help
@@ -212,7 +220,8 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   if (!name.empty()) {
     if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
   }
-  char32_t const character = FirstCharacter(font.TextOf(code));
+  char32_t character = FirstCharacter(font.TextOf(code));
+  if (!character && font.kind_ == FontKind::Composite && map->IsIdentity()) character = UsualCharacterOf(code.cid);
   if (uint32_t const glyph = ::FindGlyph(program, character)) {
     if (!font.IsVertical()) return glyph;
     if (!verticalForms) verticalForms = std::make_unique<VerticalForms>(program);

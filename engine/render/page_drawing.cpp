@@ -30,6 +30,8 @@ void DrawLinkBorder(Recorder& recorder, QorObj annotation, Matrix const& toPixel
   GraphicState state = Interpreter::InitialState(toPixels);
   QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
   state.line.width = IsDictionary(style) && IsNull(width) ? 1 : GetDouble(width);
+  // One that leaves no room is a mistake of the file.
+  if (box && state.line.width * 2 > std::min(box->Width(), box->Height())) state.line.width = 1;
   if (!box || (!IsArray(border) && !IsDictionary(style)) || !(state.line.width > 0)) return;
   std::vector<double> dashes;
   if (IsArray(GetItem(border, 3))) dashes = NumbersOf(GetItem(border, 3));

@@ -166,6 +166,20 @@ TEST(Fonts, AllFormatsAreRead) {
   }
 }
 
+TEST(Fonts, GlyphNumbersOfMissingFontsMeanWhatTheyUsuallyDo) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog>>",
+               "<</Subtype/Type0/BaseFont/ArialMT/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2"
+               "/BaseFont/ArialMT/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>>>]>>",
+               "<</Subtype/TrueType/BaseFont/ArialMT/Encoding/WinAnsiEncoding>>"}));
+  Ref<Font> const composite = Font::Of(document.Object(2)), simple = Font::Of(document.Object(3));
+  for (auto const& [cid, letter] : {std::pair(36, 'A'), std::pair(82, 'o'), std::pair(98, '\xC4')}) {
+    uint32_t const glyph = composite->GlyphOf({static_cast<uint32_t>(cid), static_cast<uint32_t>(cid), 2});
+    EXPECT_NE(glyph, 0u);
+    EXPECT_EQ(glyph, simple->GlyphOf({static_cast<uint8_t>(letter), 0, 1})) << cid;
+  }
+}
+
 TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",

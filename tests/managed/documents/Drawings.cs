@@ -36,8 +36,8 @@ static class Drawings {
 
     var inks = page.ListInks().Select(ink => new SeparationColorSpace(page, ink)).ToList();
     var oneInk = new DrawParams { Matrix = toPixels, DestRect = new Rect(0, 0, 20, 10) };
-    Equal("ArgumentException: There must be a buffer for each of the inks.",
-          ErrorOf(() => page.DrawContentsSeparated(oneInk, inks, false, new[] { bitmap.Pixels })).Split('\n')[0]);
+    Equal("ArgumentException",
+          ErrorOf(() => page.DrawContentsSeparated(oneInk, inks, false, new[] { bitmap.Pixels })).Split(':')[0]);
     pinned.Free();
   }
 

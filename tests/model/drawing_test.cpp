@@ -161,6 +161,19 @@ TEST_F(Drawings, ColoursAreThoseOfTheirSpace) {
   EXPECT_EQ(ErrorOf([&] { draw(withProfile("LD50.icc")); }), "Can't create or use ICC based color profile.");
 }
 
+TEST_F(Drawings, OnlyAppearancesThatAreAskedForChangeTheDocument) {
+  for (DrawFlags const flags : {DrawFlags::None, DrawFlags::RegenerateAppearances}) {
+    CPage const page = Open("/Annots[<</Subtype/Square/Rect[0 0 20 10]/IC[0 0 1]>>]");
+    bool const isWanted = flags != DrawFlags::None;
+    CPageImageParams params;
+    params.PageDrawFlags = flags;
+    page.ListInks();
+    Pixels const pixels = page.GetImage(all_, params).GetData();
+    EXPECT_EQ(pixels[3 * (20 * 83 + 60)], isWanted ? 0 : 255);  // blue covers the white half
+    EXPECT_EQ(document_->Is(DocumentFlags::NeedsSave), isWanted);
+  }
+}
+
 TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
   CPage const page = Open(
       "/Resources<</ColorSpace<</G[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]"

@@ -87,6 +87,25 @@ static class Layers {
     }
   }
 
+  static void DrawingsShowTheirOwnOrThoseOfTheDocument(string path) {
+    using (var document = new Document(path)) {
+      var page = document.Pages[0];
+      var box = page.MediaBox;
+      var parameters = new DrawParams { DestRect = box, Matrix = new Matrix(1, 0, 0, -1, 0, box.Height) };
+      var shown = page.DrawContents(parameters);
+      var walls = document.OptionalContentGroups.Single(g => g.Name == "Walls");
+      var context = new OptionalContentContext(document);
+      context.SetStateOfOCG(walls, false);
+      Equal(true, shown.SequenceEqual(page.DrawContents(parameters)));
+      parameters.OptionalContentContext = context;
+      var without = page.DrawContents(parameters);
+      Equal(false, shown.SequenceEqual(without));
+      parameters.OptionalContentContext = null;
+      document.OptionalContentContext.SetStateOfOCG(walls, false);
+      Equal(true, without.SequenceEqual(page.DrawContents(parameters)));
+    }
+  }
+
   // `data` is the folder of the test files.
   public static void Test(string data) {
     copy = Path.Combine(Path.GetTempPath(), "layers." + Guid.NewGuid() + ".pdf");
@@ -94,6 +113,7 @@ static class Layers {
     AreListedAsElsewhere(path);
     AreHiddenElsewhereWhenTheyAreOff(path);
     MembershipsHideElsewhereWhatTheyShould(path);
+    DrawingsShowTheirOwnOrThoseOfTheDocument(path);
     File.Delete(copy);
   }
 }

@@ -262,7 +262,7 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   Require(place.width > 0 && place.height > 0, "The image would have no pixels.");
   Drawing drawing(place.matrix, {0, 0, double(place.width), double(place.height)}, rect);
   drawing.smoothing = params.Smoothing;
-  drawing.flags = params.PageDrawFlags;
+  drawing.flags = params.PageDrawFlags & ~DrawFlags::BlueGreenRed;  // images have another order
   if (!hasAlpha) drawing.flags |= DrawFlags::ClearToPaper;
   drawing.ignoreCopyPermission = params.BypassCopyPerm;
   drawing.intent = params.RenderIntent;

@@ -156,6 +156,9 @@ TEST_F(Drawings, ColoursAreThoseOfTheirSpace) {
   EXPECT_GT(yellow[0], 240);
   EXPECT_LT(yellow[2], 100);
   EXPECT_EQ(draw(withProfile("sRGB.icc")), yellow);
+  CPageImageParams params;
+  params.PageDrawFlags = DrawFlags::BlueGreenRed;  // is for bitmaps
+  EXPECT_EQ(page.GetImage(all_, params).GetData()[2], yellow[2]);
   EXPECT_EQ(draw(CNamedColorSpace::MakeDeviceRGB(), RenderIntent(77)), yellow);  // as without one
   EXPECT_EQ(draw(withProfile("zqv9.icc")), (Pixels{0, 0, 255, 0}));
   EXPECT_EQ(ErrorOf([&] { draw(withProfile("LD50.icc")); }), "Can't create or use ICC based color profile.");

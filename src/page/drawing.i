@@ -110,7 +110,6 @@ VECTOR(SeparationPlate, CSeparationPlate)
 
 %typemap(csconstruct) CSeparationParams %{: this(Native.New($imcall), true) { keptPlates = plates; }
 %}
-%typemap(csin) CSeparationParams "NativeObject.Handle(Native.Required($csinput, nameof($csinput)).WithPlates())"
 
 /// How a page is separated into one PostScript file for each ink.
 EXPORT(SeparationParams)

@@ -30,6 +30,7 @@ class CImageCollection;
 %typemap(cstype) uint8_t *const *plates "global::System.IntPtr[]"
 %typemap(csin) uint8_t *const *plates "OneForEach(separations, $csinput)"
 %typemap(in) uint8_t *const *plates "$1 = $input;"
+%typemap(csin) CSeparationParams "NativeObject.Handle(Native.Required($csinput, nameof($csinput)).WithPlates())"
 
 /// A page of a document. It follows its page when that moves, and fails once the page has been deleted.
 EXPORT(Page)

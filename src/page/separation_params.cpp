@@ -42,7 +42,7 @@ void CPage::MakeSeparations(CSeparationParams const& params) const {
     Check(plate.Frequency > 0, "frequency", plate, " or equal to 0.");
     Check(plate.Angle >= 0, "angle", plate, " 0.");
     Check(plate.Density > 0, "density", plate, " or equal to 0.");
-    Require(plate.nozzle, "A plate needs an output nozzle");
+    Require(plate.nozzle, "A plate needs a stream that it is written to.");
     CorePlateRecord record;
     record.name = MakeAtom(plate.ColorantName);
     record.preview = plate.PreviewOption;

@@ -57,6 +57,14 @@ static class Drawings {
     }
   }
 
+  static void PlatesCountAsTheyAreWhenTheyAreUsed(Page page) {
+    var plate = new SeparationPlate(page.ListInks()[3], new MemoryStream());
+    var parameters = new SeparationParams(new[] { plate });
+    plate.Frequency = 0;
+    Equal("LibraryException: The frequency for ink Black cannot be less than or equal to 0.",
+          ErrorOf(() => page.MakeSeparations(parameters)));
+  }
+
   [DllImport("libcairo.so.2")] static extern IntPtr cairo_pdf_surface_create(string path, double width, double height);
   [DllImport("libcairo.so.2")] static extern IntPtr cairo_create(IntPtr surface);
   [DllImport("libcairo.so.2")] static extern void cairo_destroy(IntPtr context);
@@ -83,6 +91,7 @@ static class Drawings {
       var page = MakePage(document);
       BitmapsAreFilled(page);
       CopiesKeepTheirProcedures(page);
+      PlatesCountAsTheyAreWhenTheyAreUsed(page);
       SurfacesMayKeepDrawings(page);
     }
   }

@@ -69,8 +69,10 @@ class InkLister : public Sink {
     if (!seen_.insert(object.value).second) return;
     if (pattern->IsShading()) {
       TakeShading(GetEntry(object, Names::Shading));
-    } else if (GetInteger(GetEntry(object, Names::PaintType)) != 2) {
+    } else if (GetInteger(GetEntry(object, Names::PaintType)) != 2 && depth_ < kMostDepth) {
+      depth_++;
       Interpreter(document_, *this).Run(ContentSource::OfStream(object), Interpreter::InitialState());
+      depth_--;
     }
   }
 
@@ -118,6 +120,8 @@ class InkLister : public Sink {
 
   Document& document_;
   std::unordered_set<uint64_t> seen_;
+  static constexpr int kMostDepth = 12;  // of patterns within each other, as when they are drawn
+  int depth_ = 0;
   Ref<ColorSpace> last_;
 };
 

@@ -179,8 +179,6 @@ void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
 
 namespace {
 
-constexpr double kMostPixels = 1 << 25;  // larger pictures are cut to what is visible
-
 // The stretch of rows or columns that is read.
 struct Stretch {
   int begin, end;
@@ -261,11 +259,11 @@ class PixelReader {
 }  // namespace
 
 ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     PixelColors const* colors, GraphicState const& state) {
+                     double mostPixels, PixelColors const* colors, GraphicState const& state) {
   double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));
   double wantedHeight = std::min<double>(image.shape.height, std::ceil(place.height - 1e-6));
   Box part{0, 0, 1, 1};
-  if (wantedWidth * wantedHeight > kMostPixels) {
+  if (wantedWidth * wantedHeight > mostPixels) {
     std::optional<Matrix> const toUnit = place.matrix.Inverse();
     if (!toUnit) Fail(EngineError::BadArgument);
     Box const seen = visible.Transformed(*toUnit);
@@ -286,7 +284,8 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
   Bitmap bitmap;
   bitmap.width = newSize(columns, shape.width, wantedWidth);
   bitmap.height = newSize(lines, shape.height, wantedHeight);
-  if (double(bitmap.width) * bitmap.height > 2 * kMostPixels) Fail(EngineError::MemoryLimit);
+  constexpr double kMostPixels = 1 << 26;
+  if (double(bitmap.width) * bitmap.height > kMostPixels) Fail(EngineError::MemoryLimit);
   bitmap.part = {double(columns.begin) / shape.width, double(lines.begin) / shape.height,
                  double(columns.end) / shape.width, double(lines.end) / shape.height};
 

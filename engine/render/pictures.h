@@ -73,7 +73,7 @@ struct ReadImage {
 
 enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which may have both
 
-// `colors` may be null for stencils, soft masks and alpha. Where the image is much larger than what is visible, in
-// pixels, only that part may be read.
+// `colors` may be null for stencils, soft masks and alpha. Of what would have more than `mostPixels`, only the visible
+// part, given in pixels, is read.
 ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     PixelColors const* colors, GraphicState const& state);
+                     double mostPixels, PixelColors const* colors, GraphicState const& state);

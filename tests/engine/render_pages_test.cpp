@@ -6,6 +6,7 @@
 #include "engine/colour/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/images/image_codecs.h"
+#include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/image_support.h"
@@ -242,6 +243,20 @@ TEST(RenderedPages, EndWhateverTheirNumbersAre) {
     Drawn const drawn = Draw(Page(content, {"<</Pattern<</P 6 0 R>>>>", Stream(pattern, tile)}));
     EXPECT_EQ(test.color ? test.color : drawn.At(50, 50), drawn.At(50, 50)) << test.what;
   }
+}
+
+// Each pattern paints with the next one, more often than there is room on the stack.
+TEST(RenderedPages, HaveInksHoweverDeepTheirPatternsAre) {
+  constexpr int kPatterns = 20000, kFirst = 6;
+  std::vector<std::string> objects = {"<</Pattern<</P 6 0 R>>>>"};
+  for (int i = 1; i <= kPatterns; i++) {
+    objects.push_back(Stream("/PatternType 1/PaintType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources<</Pattern<</P " +
+                                 std::to_string(kFirst + i) + " 0 R>>>>",
+                             "1 0 0 rg 0 0 9 9 re f /Pattern cs /P scn 0 0 9 9 re f"));
+  }
+  TestDocument const opened(Page("/Pattern cs /P scn 0 0 100 100 re f", objects));
+  Document& document = Document::Of(opened.doc);
+  EXPECT_EQ(4u, InksOf(document, document.Part<Pages>().At(0)).size());
 }
 
 TEST(RenderedPages, HaveThePixelsAskedFor) {

@@ -61,6 +61,9 @@ struct DisplayList {
   struct Mesh {
     uint32_t first = 0, count = 0;  // of `triangles`
     std::vector<uint8_t> table;     // then its corners have no colours, but places in this one
+    // From the top to the bottom of every so many triangles: a band of the page skips those that don't reach it.
+    static constexpr uint32_t kGroup = 32;
+    std::vector<std::pair<float, float>> rows;
   };
 
   struct Item {

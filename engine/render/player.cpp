@@ -550,13 +550,19 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 
 // Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
-  constexpr uint32_t kTrianglesBetween = 16;  // most are tiny
   Layer& layer = *layers_[depth_ - 1];
   int const channels = layer.kind.channels;
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
   int const numbers = mesh.table.empty() ? channels : 1;
   for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
-    if (i % kTrianglesBetween == 0) EndIfCancelled();
+    if (uint32_t const place = i - mesh.first; place % mesh.kGroup == 0) {
+      EndIfCancelled();
+      auto const [top, bottom] = mesh.rows[place / mesh.kGroup];
+      if (bottom <= static_cast<float>(box.top) || top >= static_cast<float>(box.bottom)) {
+        i += mesh.kGroup - 1;
+        continue;
+      }
+    }
     DisplayList::Triangle const& triangle = list_->triangles[i];
     PixelPoint const* const corners = triangle.corners;
     if (std::max({corners[0].y, corners[1].y, corners[2].y}) <= static_cast<float>(box.top) ||

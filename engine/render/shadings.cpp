@@ -270,6 +270,14 @@ class MeshReader {
     if (type == 5) ReadLattice();
     if (type >= 6) ReadPatches(type == 7);
     mesh_.count = static_cast<uint32_t>(list_.triangles.size()) - mesh_.first;
+    for (uint32_t i = 0; i < mesh_.count; i++) {
+      if (i % mesh_.kGroup == 0) mesh_.rows.emplace_back(Cells::kFarthest, -Cells::kFarthest);
+      auto& [top, bottom] = mesh_.rows.back();
+      for (PixelPoint const& corner : list_.triangles[mesh_.first + i].corners) {
+        top = std::min(top, corner.y);
+        bottom = std::max(bottom, corner.y);
+      }
+    }
     list_.meshes.push_back(std::move(mesh_));
     return static_cast<uint32_t>(list_.meshes.size()) - 1;
   }

@@ -15,7 +15,8 @@ namespace {
 // Covers the pixels whose middles lie inside, row by row, and one wherever a stem or a bar passes between them.
 class SharpPainter {
  public:
-  SharpPainter(DisplayList const& outline, GlyphMask& mask) : outline_(outline), mask_(mask) {
+  SharpPainter(std::vector<PixelPoint> const& points, std::vector<uint32_t> const& contourEnds, GlyphMask& mask)
+      : points_(points), contourEnds_(contourEnds), mask_(mask) {
     for (int y = 0; y < mask.height; y++) {
       Cross(&PixelPoint::y, &PixelPoint::x, mask.top + y + 0.5, mask.left, [&](double from, double to) {
         auto const begin = static_cast<int>(std::ceil(from - 0.5)), end = static_cast<int>(std::ceil(to - 0.5));
@@ -40,10 +41,10 @@ class SharpPainter {
   void Cross(float PixelPoint::*across, float PixelPoint::*along, double line, int start, Take&& take) {
     crossings_.clear();
     uint32_t i = 0;
-    for (uint32_t const end : outline_.contourEnds) {
-      PixelPoint before = outline_.points[end - 1];
+    for (uint32_t const end : contourEnds_) {
+      PixelPoint before = points_[end - 1];
       for (; i < end; i++) {
-        PixelPoint const point = outline_.points[i];
+        PixelPoint const point = points_[i];
         double const from = before.*across - line, to = point.*across - line;
         if ((from < 0) != (to < 0)) {
           double const place = before.*along - from * (double{point.*along} - before.*along) / (to - from);
@@ -62,7 +63,8 @@ class SharpPainter {
     }
   }
 
-  DisplayList const& outline_;
+  std::vector<PixelPoint> const& points_;
+  std::vector<uint32_t> const& contourEnds_;
   GlyphMask& mask_;
   struct Crossing {
     double place;
@@ -73,39 +75,50 @@ class SharpPainter {
 
 }  // namespace
 
-std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& wanted, PixelBox const& box,
-                                           GlyphEdges edges) {
+GlyphShape GlyphDrawer::ShapeOf(Font const& font, FontCode code, Matrix const& wanted) {
+  GlyphShape shape;
   Matrix matrix = wanted;
   Path const* const outline = OutlineOf(font, code, matrix);
-  if (!outline) return nullptr;
-  DisplayList list;
-  ContourWriter writer(list);
+  if (!outline) return shape;
+  list_.contourEnds.clear();
+  ContourWriter writer(list_);
   ForEachSegment(*outline, matrix, writer);
   writer.Finish();
-  Box const& bounds = writer.Bounds();
+  shape.points = list_.points;
+  shape.contourEnds = list_.contourEnds;
+  shape.bounds = writer.Bounds();
+  return shape;
+}
+
+std::unique_ptr<GlyphMask const> GlyphDrawer::Draw(GlyphShape const& shape, double x, double y, PixelBox const& box,
+                                                   GlyphEdges edges) {
+  Box const& bounds = shape.bounds;
   if (bounds.IsEmpty()) return nullptr;
   PixelBox const part =
-      PixelBox{static_cast<int>(std::floor(bounds.left)), static_cast<int>(std::floor(bounds.bottom)),
-               static_cast<int>(std::floor(bounds.right)) + 1, static_cast<int>(std::floor(bounds.top)) + 1}
+      PixelBox{static_cast<int>(std::floor(bounds.left + x)), static_cast<int>(std::floor(bounds.bottom + y)),
+               static_cast<int>(std::floor(bounds.right + x)) + 1, static_cast<int>(std::floor(bounds.top + y)) + 1}
           .Intersection(box);
   if (part.IsEmpty()) return nullptr;
+  points_.resize(shape.points.size());
+  for (size_t i = 0; i < points_.size(); i++) {
+    points_[i] = {static_cast<float>(shape.points[i].x + x), static_cast<float>(shape.points[i].y + y)};
+  }
 
   auto mask = std::make_unique<GlyphMask>();
   mask->left = part.left, mask->top = part.top;
   mask->width = part.Width(), mask->height = part.Height();
   mask->coverage.resize(size_t(mask->width) * mask->height);
   if (edges == GlyphEdges::Sharp) {
-    SharpPainter(list, *mask);
+    SharpPainter(points_, shape.contourEnds, *mask);
     return mask;
   }
-  Cells cells;
-  cells.Begin(part);
+  cells_.Begin(part);
   uint32_t begin = 0;
-  for (uint32_t const end : list.contourEnds) {
-    PixelPoint before = list.points[end - 1];
+  for (uint32_t const end : shape.contourEnds) {
+    PixelPoint before = points_[end - 1];
     for (; begin < end; begin++) {
-      PixelPoint const point = list.points[begin];
-      cells.Line(before.x, before.y, point.x, point.y);
+      PixelPoint const point = points_[begin];
+      cells_.Line(before.x, before.y, point.x, point.y);
       before = point;
     }
   }
@@ -115,24 +128,28 @@ std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matr
     void Solid(int x, int y, int count, uint8_t coverage) { memset(At(x, y), coverage, count); }
     void Mask(int x, int y, int count, uint8_t const* coverage) { memcpy(At(x, y), coverage, count); }
   };
-  cells.Sweep<FillRule::Winding>(Painter{*mask});
+  cells_.Sweep<FillRule::Winding>(Painter{*mask});
   return mask;
 }
 
-GlyphSet::GlyphSet(Ref<Font> font, Matrix const& matrix, GlyphEdges edges)
-    : font_(std::move(font)), matrix_(matrix), edges_(edges) {}
+GlyphSet::GlyphSet(std::shared_ptr<GlyphDrawer> drawer, Ref<Font> font, Matrix const& matrix, GlyphEdges edges)
+    : drawer_(std::move(drawer)), font_(std::move(font)), matrix_(matrix), edges_(edges) {}
 
 GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
-  uint64_t const key = (uint64_t(code.size) << 32 | code.value) << 4 | quarterX << 2 | quarterY;
-  auto const known = masks_.find(key);
+  uint64_t const key = uint64_t(code.size) << 32 | code.value, place = key << 4 | quarterX << 2 | quarterY;
+  auto const known = masks_.find(place);
   if (known != masks_.end()) return known->second.get();
+  auto shape = shapes_.find(key);
+  if (shape == shapes_.end()) {
+    shape =
+        shapes_.emplace(key, drawer_->ShapeOf(*font_, code, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0})).first;
+    size_ += sizeof(GlyphShape) + shape->second.points.size() * sizeof(PixelPoint);
+  }
   constexpr int kMost = 1 << 12;
-  Matrix matrix = matrix_;
-  matrix.e = quarterX / 4.0;
-  matrix.f = quarterY / 4.0;
-  std::unique_ptr<GlyphMask const> mask = DrawGlyph(*font_, code, matrix, {-kMost, -kMost, kMost, kMost}, edges_);
+  std::unique_ptr<GlyphMask const> mask =
+      drawer_->Draw(shape->second, quarterX / 4.0, quarterY / 4.0, {-kMost, -kMost, kMost, kMost}, edges_);
   size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
-  return masks_.emplace(key, std::move(mask)).first->second.get();
+  return masks_.emplace(place, std::move(mask)).first->second.get();
 }
 
 std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges) {
@@ -146,6 +163,6 @@ std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix
   for (auto const& set : sets_) bytes += set->Size();
   if (sets_.size() >= kMostSets || bytes > kMostBytes)
     sets_.erase(sets_.begin(), sets_.begin() + (sets_.size() + 1) / 2);
-  sets_.push_back(std::make_shared<GlyphSet>(font, matrix, edges));
+  sets_.push_back(std::make_shared<GlyphSet>(drawer_, font, matrix, edges));
   return sets_.back();
 }

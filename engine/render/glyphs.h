@@ -12,11 +12,32 @@
 // Sharp ones have pixels that are covered or not, and nothing in between.
 enum class GlyphEdges : bool { Smooth, Sharp };
 
+// An outline in pixels, counted from the glyph's own place.
+struct GlyphShape {
+  std::vector<PixelPoint> points;
+  std::vector<uint32_t> contourEnds;
+  Box bounds = Box::Empty();
+};
+
+// Makes masks; its memory serves all of them.
+class GlyphDrawer {
+ public:
+  GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& matrix);
+  // At this place, and only what lies in the box. Null when that is nothing.
+  std::unique_ptr<GlyphMask const> Draw(GlyphShape const& shape, double x, double y, PixelBox const& box,
+                                        GlyphEdges edges);
+
+ private:
+  DisplayList list_;
+  std::vector<PixelPoint> points_;
+  Cells cells_;
+};
+
 // Those of one font in one size. Places are quarters of a pixel.
 class GlyphSet {
  public:
   // From the glyphs' space at size 1 to pixels, without its place.
-  GlyphSet(Ref<Font> font, Matrix const& matrix, GlyphEdges edges);
+  GlyphSet(std::shared_ptr<GlyphDrawer> drawer, Ref<Font> font, Matrix const& matrix, GlyphEdges edges);
 
   bool IsFor(Font const& font, Matrix const& m, GlyphEdges edges) const {
     return &font == font_.Get() && edges == edges_ && m.a == matrix_.a && m.b == matrix_.b && m.c == matrix_.c &&
@@ -28,10 +49,12 @@ class GlyphSet {
   size_t Size() const { return size_; }  // in bytes
 
  private:
+  std::shared_ptr<GlyphDrawer> const drawer_;
   Ref<Font> const font_;
   Matrix const matrix_;
   GlyphEdges const edges_;
-  std::unordered_map<uint64_t, std::unique_ptr<GlyphMask const>> masks_;
+  std::unordered_map<uint64_t, GlyphShape> shapes_;                       // by code
+  std::unordered_map<uint64_t, std::unique_ptr<GlyphMask const>> masks_;  // by code and place
   size_t size_ = 0;
 };
 
@@ -41,14 +64,12 @@ class GlyphCache : public DocumentPart {
   explicit GlyphCache(Document&) {}
 
   std::shared_ptr<GlyphSet> const& SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges);
+  GlyphDrawer& Drawer() { return *drawer_; }
 
  private:
+  std::shared_ptr<GlyphDrawer> const drawer_ = std::make_shared<GlyphDrawer>();
   std::vector<std::shared_ptr<GlyphSet>> sets_;  // the one used last at the end
 };
-
-// Without a cache, and only what lies in the box. Null when that is nothing.
-std::unique_ptr<GlyphMask const> DrawGlyph(Font const& font, FontCode code, Matrix const& matrix, PixelBox const& box,
-                                           GlyphEdges edges);
 
 // To pixels, and as wide as the font wants it. Null for a glyph that draws nothing.
 Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix);

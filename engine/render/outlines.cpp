@@ -14,7 +14,8 @@ constexpr int kMostSteps = 250;    // of a curve
 // How many lines stand for a curve, by how much it bends.
 int StepsOf(Point a, Point b, Point c, Point d) {
   Point const first = a - b * 2 + c, second = b - c * 2 + d;
-  double const bend = std::max(std::hypot(first.x, first.y), std::hypot(second.x, second.y));
+  auto const square = [](Point p) { return p.x * p.x + p.y * p.y; };
+  double const bend = std::sqrt(std::max(square(first), square(second)));
   double const steps = std::ceil(std::sqrt(bend * 0.75 / kFlatness));
   return steps < kMostSteps ? std::max(1, static_cast<int>(steps)) : kMostSteps;
 }

@@ -65,6 +65,36 @@ ROWS void MixRow(uint8_t* __restrict target, uint8_t const* __restrict straight,
   }
 }
 
+// All channels of a pixel at once, each in 16 bits of a number.
+template <int channels>
+static void MixColor(uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels) {
+  auto const join = [](uint8_t const* bytes) {
+    uint64_t all = 0;
+    for (int k = 0; k < channels; k++) all |= uint64_t{bytes[k]} << 16 * k;
+    return all;
+  };
+  constexpr uint64_t kHalves = 0x0080008000800080, kBytes = 0x00FF00FF00FF00FF;
+  uint64_t const paint = join(color);
+  for (int i = 0; i < pixels; i++, target += channels) {
+    uint64_t const a = alpha[i];
+    if (!a) continue;
+    uint64_t sums = join(target) * (255 - a) + paint * a + kHalves;
+    sums = (sums + (sums >> 8 & kBytes)) >> 8;  // by 255, rounded
+    for (int k = 0; k < channels; k++) target[k] = static_cast<uint8_t>(sums >> 16 * k);
+  }
+}
+
+void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels) {
+  switch (channels) {
+    case 1:
+      return MixColor<1>(target, color, alpha, pixels);
+    case 3:
+      return MixColor<3>(target, color, alpha, pixels);
+    default:
+      return MixColor<4>(target, color, alpha, pixels);
+  }
+}
+
 ROWS void CoverRow(uint8_t* __restrict target, uint8_t const* __restrict alpha, size_t count) {
   for (size_t i = 0; i < count; i++) {
     target[i] = static_cast<uint8_t>(By255(static_cast<uint16_t>(target[i] * (255 - alpha[i]) + 255 * alpha[i])));

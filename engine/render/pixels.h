@@ -75,6 +75,8 @@ void AddRow(uint32_t* sums, uint8_t const* values, uint32_t weight, size_t count
 
 // target := target · (1 - alpha) + straight · alpha
 void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size_t count);
+// The same for one colour in a short row of up to four channels.
+void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels);
 // target := target · (1 - alpha) + alpha; what happens to alpha itself
 void CoverRow(uint8_t* target, uint8_t const* alpha, size_t count);
 // target := target · (1 - shape) + straight · alpha; in knockout groups

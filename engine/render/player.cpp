@@ -249,6 +249,14 @@ void Player::Solid(int x, int y, int count, uint8_t coverage) {
 }
 
 void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
+  constexpr int kShort = 24;  // such as a row of a letter
+  if (Layer& layer = *layers_[depth_ - 1]; count <= kShort && isPlain_ && !paint_->source && !layer.alpha) {
+    int const channels = layer.kind.channels;
+    if (channels <= 4 && channels != 2) {
+      layer.Touch(x, y, count);
+      return MixColor(channels, layer.At(x, y), paint_->color.data(), coverage, count);
+    }
+  }
   uint8_t const* straight;
   bool hasAlpha = false;
   if (paint_->source) {

@@ -178,11 +178,14 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
     areBlank = areBlank && !OutlineOf(*glyph.font, glyph.code, matrix);
     if (SizeOf(glyph.matrix) <= 2 * kLargest) {
       AddGlyph(*SetOf(glyph.font, glyph.matrix), glyph.code, glyph.matrix, before.box, used);
-    } else if (auto mask = DrawGlyph(*glyph.font, glyph.code, glyph.matrix, before.box, EdgesOfText())) {
-      used.Add({mask->left, mask->top, mask->left + mask->width, mask->top + mask->height});
-      list_.glyphs.push_back({mask.get(), 0, 0});
-      list_.owners.push_back(std::move(mask));
+      return;
     }
+    GlyphDrawer& drawer = document_.Part<GlyphCache>().Drawer();
+    auto mask = drawer.Draw(drawer.ShapeOf(*glyph.font, glyph.code, glyph.matrix), 0, 0, before.box, EdgesOfText());
+    if (!mask) return;
+    used.Add({mask->left, mask->top, mask->left + mask->width, mask->top + mask->height});
+    list_.glyphs.push_back({mask.get(), 0, 0});
+    list_.owners.push_back(std::move(mask));
   };
   for (ClipGlyph const& glyph : glyphs) {
     if (IsPlaced(glyph.matrix)) Attempt([&] { add(glyph); });

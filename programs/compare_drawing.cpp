@@ -1,8 +1,8 @@
 // Draws every page of many files with `draw` and with others, each in a process of its own, and tells who is sooner:
-//   compare_drawing [--cores N] [--times N] [--dpi N] LIST [NAME …]
+//   compare_drawing [--cores N] [--times N] [--dpi N] [--above PERCENT] LIST [NAME …]
 // LIST is a table of PDF files beside it: name, source, licence, pages, password; NAMEs choose some of them. What a
-// program takes for a blank page counts for nothing. Prints the pages on which another one is sooner, worst first, and
-// what we take of its time in the median.
+// program takes for a blank page counts for nothing. Prints the pages on which we take more than so much (100 %) of the
+// fastest other one's time, worst first, and what we take of it in the median.
 #include <fcntl.h>
 #include <sched.h>
 #include <sys/resource.h>
@@ -108,12 +108,12 @@ std::vector<Page> PagesOf(std::string const& list, std::vector<std::string> cons
   return result;
 }
 
-void Report(std::vector<Page>& pages, int dpi) {
+void Report(std::vector<Page>& pages, int dpi, int above) {
   std::sort(pages.begin(), pages.end(), [](Page const& a, Page const& b) { return a.Ratio() > b.Ratio(); });
   size_t slower = 0;
   for (Page const& page : pages) {
-    if (page.Ratio() < 1) break;
-    slower++;
+    slower += page.Ratio() >= 1;
+    if (page.Ratio() * 100 < above) continue;
     std::printf("%7.2f  %7.2f ms, %.6s %.2f ms: %s\n", page.Ratio(), page.seconds[0] * 1000, kPrograms[page.Fastest()],
                 page.seconds[page.Fastest()] * 1000, page.Name().c_str());
   }
@@ -135,14 +135,15 @@ void WriteBlank(std::string const& path) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  int cores = 1, times = 5, dpi = 150, at = 1;
+  int cores = 1, times = 5, dpi = 150, above = 100, at = 1;
   for (; at + 1 < count && !std::strncmp(arguments[at], "--", 2); at += 2) {
     int const value = std::atoi(arguments[at + 1]);
     if (!std::strcmp(arguments[at], "--cores")) cores = value;
     if (!std::strcmp(arguments[at], "--times")) times = value;
     if (!std::strcmp(arguments[at], "--dpi")) dpi = value;
+    if (!std::strcmp(arguments[at], "--above")) above = value;
   }
-  if (at >= count) return std::fprintf(stderr, "compare_drawing [--cores N] [--times N] [--dpi N] LIST [NAME …]\n"), 2;
+  if (at >= count) return std::fprintf(stderr, "compare_drawing [--cores N] [--times N] [--dpi N] [--above PERCENT] LIST [NAME …]\n"), 2;
   cpu_set_t set;
   CPU_ZERO(&set);
   for (int k = 0; k < cores; k++) CPU_SET(CPU_SETSIZE > 7 - k && k < 8 ? 7 - k : k, &set);
@@ -160,7 +161,7 @@ int main(int count, char** arguments) {
   }
   for (size_t k = 0; k < kCount; k++) std::printf("%.1f ms %.*s  ", blank.seconds[k] * 1000, 40, kPrograms[k]);
   std::printf("\n");
-  Report(pages, dpi);
+  Report(pages, dpi, above);
   std::string const remove = "rm -r '" + std::string(folder) + "'";
   return std::system(remove.c_str());
 }

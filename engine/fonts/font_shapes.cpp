@@ -218,6 +218,9 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   std::string_view const name =
       font.kind_ == FontKind::Composite ? std::string_view() : GlyphNamesByCode().byCode[code.value & 0xFF];
   if (!name.empty()) {
+    // Most often the glyph of the character has that name, which spares the program a table of all names.
+    uint32_t const likely = program.GlyphOfCharacter(FirstCharacter(TextOfGlyphName(name)));
+    if (likely && program.NameOfGlyph(likely) == name) return likely;
     if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
   }
   char32_t character = FirstCharacter(font.TextOf(code));

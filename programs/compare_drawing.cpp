@@ -21,12 +21,13 @@
 
 namespace {
 
-// {password} stands behind an option that is left out with it where a file has none.
+// {nowhere} is a picture that keeps nothing. {password} stands behind an option that is left out with it where a file
+// has none.
 char const* const kPrograms[] = {
-    PROGRAMS_DIR "/draw {file} {out}.ppm {page} {dpi} {password}",
-    "mutool draw -q -r {dpi} -o {out}.ppm -p {password} {file} {page}",
-    "pdftoppm -r {dpi} -f {page} -l {page} -upw {password} {file} {out}",
-    "pdftocairo -png -r {dpi} -f {page} -l {page} -upw {password} {file} {out}",
+    PROGRAMS_DIR "/draw {file} {nowhere} {page} {dpi} {password}",
+    "mutool draw -q -r {dpi} -F ppm -o /dev/null -p {password} {file} {page}",
+    "pdftoppm -r {dpi} -f {page} -l {page} -upw {password} {file}",
+    "pdftocairo -png -singlefile -r {dpi} -f {page} -l {page} -upw {password} {file} -",
 };
 constexpr size_t kCount = std::size(kPrograms);
 constexpr double kNever = 1e9;
@@ -53,7 +54,7 @@ std::vector<std::string> Arguments(std::string const& program, Page const& page,
       if (result.back()[0] == '-') result.pop_back();
       continue;
     }
-    put("{file}", page.file), put("{out}", folder + "/page"), put("{page}", std::to_string(page.number));
+    put("{file}", page.file), put("{nowhere}", folder + "/nowhere.ppm"), put("{page}", std::to_string(page.number));
     put("{dpi}", std::to_string(dpi)), put("{password}", page.password);
     result.push_back(word);
   }
@@ -143,14 +144,16 @@ int main(int count, char** arguments) {
     if (!std::strcmp(arguments[at], "--dpi")) dpi = value;
     if (!std::strcmp(arguments[at], "--above")) above = value;
   }
-  if (at >= count) return std::fprintf(stderr, "compare_drawing [--cores N] [--times N] [--dpi N] [--above PERCENT] LIST [NAME …]\n"), 2;
+  if (at >= count)
+    return std::fprintf(stderr, "compare_drawing [--cores N] [--times N] [--dpi N] [--above PERCENT] LIST [NAME …]\n"),
+           2;
   cpu_set_t set;
   CPU_ZERO(&set);
   for (int k = 0; k < cores; k++) CPU_SET(CPU_SETSIZE > 7 - k && k < 8 ? 7 - k : k, &set);
   sched_setaffinity(0, sizeof set, &set);
 
   char folder[] = "/dev/shm/compare-drawing-XXXXXX";
-  if (!mkdtemp(folder)) return 1;
+  if (!mkdtemp(folder) || symlink("/dev/null", (folder + std::string("/nowhere.ppm")).c_str())) return 1;
   Page blank{std::string(folder) + "/blank.pdf", "", 1};
   WriteBlank(blank.file);
   Measure(blank, folder, dpi, times * 10, cores == 1);

@@ -29,12 +29,12 @@ struct LargePages {
   Value* allocate(size_t count) {
     constexpr size_t kPage = size_t{1} << 21;
     constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
-    size_t const size = count * sizeof(Value);
+    size_t const size = count * sizeof(Value), pages = (size + kPage - 1) / kPage;
     bool const isLarge = size > kPage / 2;
-    void* const memory = isLarge ? std::aligned_alloc(kPage, (size + kPage - 1) / kPage * kPage) : std::malloc(size);
+    void* const memory = isLarge ? std::aligned_alloc(kPage, pages * kPage) : std::malloc(size);
     if (!memory) throw std::bad_alloc();
     if (isLarge) {
-      madvise(memory, size, MADV_HUGEPAGE);
+      madvise(memory, pages * kPage, MADV_HUGEPAGE);
       madvise(memory, size, kPopulateForWriting);
     }
     return static_cast<Value*>(memory);

@@ -76,7 +76,7 @@ void Font::Body::ReadEncoding() {
   } else if (!known && isTrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
     known = GlyphEncoding::Standard;
   }
-  if (known && font.kind_ != FontKind::Type3) names->byCode = EncodingOf(*known);
+  if (known && (names->isGiven || font.kind_ != FontKind::Type3)) names->byCode = EncodingOf(*known);
   names->isKnown = bool(known);
 
   QorObj const differences = GetEntry(encoding, Names::Differences);

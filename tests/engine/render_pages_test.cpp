@@ -152,7 +152,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
       {"lines in a glyph are as faint as its text",
        "/H gs 0 1 0 rg BT /T 100 Tf (a) Tj ET",
        {"<</ExtGState<</H<</ca .5>>>>/Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]"
-        "/FirstChar 97/LastChar 97/Widths[1]/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>>>>>>",
+        "/FirstChar 97/LastChar 97/Widths[1]/Encoding/WinAnsiEncoding/CharProcs<</a 6 0 R>>>>>>>>",
         Stream("", "1 0 0 0 1 1 d1 1 w 0 .5 m 1 .5 l S")},
        50,
        50,

@@ -230,15 +230,16 @@ enum class EncryptionType : int32_t {
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
+// The engine leaves RegenerateAppearances, ApplyCalibration and CmykOutputProfile to whoever calls it.
 enum class DrawFlags : uint32_t {  // What is drawn, and how.
   None = 0,
   ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
-  HideAnnotations = 0x00000002,        // annotations are drawn unless this is set
-  ForPrinting = 0x00000004,            // print state of annotations and layers
-  RegenerateAppearances = 0x00000040,  // done by the caller: build missing appearances first
-  ApplyCalibration = 0x00000080,       // done by the caller: KXExtras::SetPrintCalibration
-  CmykOutputProfile = 0x00000100,      // done by the caller: KXExtras::SetPageProfile
-  BlueGreenRed = 0x01000000,           // byte order of RGB pixels
+  HideAnnotations = 0x00000002,        // leave annotations out
+  ForPrinting = 0x00000004,            // with the annotations and layers that are meant for paper
+  RegenerateAppearances = 0x00000040,  // make missing appearances of annotations first, and keep them in the document
+  ApplyCalibration = 0x00000080,       // calibrate colours as the parameters of a page image say
+  CmykOutputProfile = 0x00000100,      // draw page images in CMYK with the profile that they have in the end
+  BlueGreenRed = 0x01000000,           // RGB pixels begin with blue
 };
 
 enum class SmoothFlags : uint32_t {  // What is drawn with smooth edges.
@@ -277,15 +278,15 @@ enum class TransparencyScope : uint16_t {  // Where transparency is looked for.
 
 enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
   None = 0,
-  FormNeedsAppearances = 0x1,
-  RichTextWithoutAppearance = 0x2,
-  AppearanceCannotBeGenerated = 0x4,
-  FontSubstituted = 0x8,  // the recorded error of that name
+  FormNeedsAppearances = 0x1,         // its form wants viewers to draw the fields anew
+  RichTextWithoutAppearance = 0x2,    // an annotation has rich text, but does not say what it looks like
+  AppearanceCannotBeGenerated = 0x4,  // nor does another one, of a kind that nothing can be made for
+  FontSubstituted = 0x8,              // other fonts were taken for missing ones; known once pages are drawn
 };
 
-// Stages of progress procedures. This one belongs to the name "VXKL".
-enum class RenderStage : int32_t {
-  Begin = 0,  // always shown as 0.0
+// Reported under the name "VXKL".
+enum class RenderStage : int32_t {  // How far the drawing of a page has come.
+  Begin = 0,                        // always shown as 0.0
   Content = 1,
   Annotations = 2,
   ColorConversion = 3,
@@ -302,8 +303,8 @@ enum class FlattenStage : int32_t {
   End = 107,
 };
 
-// Belongs to the name "PrintingProgressName".
-enum class PrintStage : int32_t {
+// Reported under the name "PrintingProgressName".
+enum class PrintStage : int32_t {  // How far the printing of a page has come.
   Begin = 1,
   Page = 2,
   End = 21,

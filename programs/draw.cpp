@@ -22,7 +22,8 @@
 namespace {
 
 Box BoxOfPage(Pages& pages, QorObj page) {
-  Box const media = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(Box{0, 0, 612, 792});
+  Box media = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(Box());
+  if (media.IsEmpty()) media = {0, 0, 612, 792};
   Box const crop = ReadBox(pages.Attribute(page, Names::CropBox)).value_or(media).Intersection(media);
   return crop.IsEmpty() ? media : crop;
 }

@@ -12,6 +12,7 @@
 #include "engine/content/appearances.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/render/player.h"
 #include "engine/render/recorder.h"
@@ -304,6 +305,7 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
   PixelBox const box = BoxOf(wanted);
   if (box.IsEmpty()) return;
   PageDrawing drawing = wanted;
+  Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   std::optional<PrintingContext> printing;
   if (Has(drawing.flags, DrawFlags::ForPrinting)) {
     printing.emplace(document, drawing.layers);

@@ -282,7 +282,18 @@ void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
   }
   if (paint_->opacity != 255) MultiplyRow(alpha, paint_->opacity, count);
   if (softMask_) softMask_->Multiply(x, y, count, alpha);
-  Put(x, y, count, straight, paint_->isOpacityShape ? alpha : shape, alpha);
+  uint8_t const* const shown = paint_->isOpacityShape ? alpha : shape;
+  if (paint_->source || paint_->blendMode == BlendMode::Normal) return Put(x, y, count, straight, shown, alpha);
+  // Blending takes long: only where there is something, such as letters.
+  for (int begin = 0, end = 0; begin < count; begin = end) {
+    while (begin < count && !shape[begin]) begin++;
+    constexpr int kGap = 8;
+    int last = begin;
+    for (end = begin; end < count && end - last < kGap; end++) {
+      if (shape[end]) last = end;
+    }
+    if (begin < count) Put(x + begin, y, last + 1 - begin, straight, shown + begin, alpha + begin);
+  }
 }
 
 void Player::Put(int x, int y, int count, uint8_t const* straight, uint8_t const* shape, uint8_t const* alpha) {

@@ -95,6 +95,7 @@ TEST(Drawing, EndsWhenCallersCloseTheDocument) {
     int left;
     std::vector<uint8_t> pixels = std::vector<uint8_t>(272 * 60);
     bool isClosed = false;
+    CoreDrawRecord again = {};
   };
   FloatRect const destination{0, 60, 90, 0};
   FloatMatrix const matrix{1, 0, 0, -1, 0, 60};
@@ -108,9 +109,11 @@ TEST(Drawing, EndsWhenCallersCloseTheDocument) {
     record.matrix = &matrix;
     record.buffer = caller.pixels.data();
     record.bufferSize = caller.pixels.size();
+    caller.again = record;
     record.progressData = &caller;
     record.progress = [](float, char const*, int32_t, void* data) {
       auto& caller = *static_cast<Caller*>(data);
+      KXExtras::DrawPage(caller.open.page, &caller.again);  // as if it was not busy already
       if (caller.left-- == 0) {
         caller.isClosed = true;
         caller.open.Close();

@@ -44,14 +44,14 @@ LATE_FUNCTION(kCrypto, RAND_bytes_ex)
 struct Algorithms {
   Algorithms() : library(lib::OSSL_LIB_CTX_new()) {
     Check(library && lib::OSSL_PROVIDER_load(library, "default"));
-    char const* const names[] = {"MD5", "SHA2-256", "SHA2-384", "SHA2-512"};
-    for (size_t i = 0; i < 4; ++i) Check((digests[i] = lib::EVP_MD_fetch(library, names[i], nullptr)));
+    char const* const names[] = {"SHA2-256", "SHA2-384", "SHA2-512"};
+    for (size_t i = 0; i < 3; ++i) Check((digests[i] = lib::EVP_MD_fetch(library, names[i], nullptr)));
     Check((aes128 = lib::EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
     Check((aes256 = lib::EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
   }
 
   OSSL_LIB_CTX* library;
-  EVP_MD* digests[4];  // by Digest
+  EVP_MD* digests[3];  // from Digest::Sha256 on
   EVP_CIPHER *aes128, *aes256;
 };
 
@@ -75,16 +75,31 @@ void FillRandomly(char* bytes, size_t count) {
   Check(lib::RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
 }
 
-Hasher::Hasher() : context_(Made(lib::EVP_MD_CTX_new())) {}
-Hasher::~Hasher() { lib::EVP_MD_CTX_free(context_); }
-
-void Hasher::Start(Digest digest) {
-  Check(lib::EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest)], nullptr));
+Hasher::~Hasher() {
+  if (context_) lib::EVP_MD_CTX_free(context_);
 }
 
-void Hasher::Add(std::string_view part) { Check(lib::EVP_DigestUpdate(context_, part.data(), part.size())); }
+void Hasher::Start(Digest digest) {
+  md5_.reset();
+  if (digest == Digest::Md5) {
+    md5_.emplace();
+    return;
+  }
+  if (!context_) context_ = Made(lib::EVP_MD_CTX_new());
+  Check(lib::EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest) - 1], nullptr));
+}
+
+void Hasher::Add(std::string_view part) {
+  if (md5_) return md5_->Add(part);
+  Check(lib::EVP_DigestUpdate(context_, part.data(), part.size()));
+}
 
 Secret Hasher::Finish() {
+  if (md5_) {
+    Secret result(Md5::kSize);
+    md5_->Finish(result.Bytes());
+    return result;
+  }
   Secret result(size_t(lib::EVP_MD_get_size(lib::EVP_MD_CTX_get0_md(context_))));
   Check(lib::EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
   return result;

@@ -1,4 +1,5 @@
-// Digests, ciphers and random numbers. From libcrypto, but for RC4: version 3 no longer has it ready everywhere.
+// Digests, ciphers and random numbers. From libcrypto, but for MD5 and RC4, which version 3 no longer has ready
+// everywhere: files that take no more than these open without it.
 #pragma once
 
 #include <openssl/types.h>
@@ -7,7 +8,10 @@
 #include <cstring>
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string_view>
+
+#include "engine/crypto/md5.h"
 
 // A short password or key, which leaves no trace in memory.
 class Secret {
@@ -45,7 +49,7 @@ enum class Digest { Md5, Sha256, Sha384, Sha512 };
 // Keep one for many digests.
 class Hasher {
  public:
-  Hasher();
+  Hasher() = default;
   ~Hasher();
   Hasher(Hasher const&) = delete;
   Hasher& operator=(Hasher const&) = delete;
@@ -58,7 +62,8 @@ class Hasher {
   Secret Finish();
 
  private:
-  EVP_MD_CTX* context_;
+  std::optional<Md5> md5_;  // in the place of the context
+  EVP_MD_CTX* context_ = nullptr;
 };
 
 // AES in cipher block chaining mode, without padding. Keep one for many texts.

@@ -291,4 +291,30 @@ TEST(Encryption, ReadsDamagedData) {
   EXPECT_EQ("D:20240101", encryption.DecryptString("D:20240101", 1, 0));
 }
 
+// Where the last block has room for the length, and where it has not.
+TEST(Md5, MakesDigestsOfAnyLength) {
+  struct {
+    size_t length;
+    char const* digest;
+  } const kCases[] = {
+      {0, "d41d8cd98f00b204e9800998ecf8427e"},    {55, "ef1772b6dff9a122358552954ad0df65"},
+      {56, "3b0c8ac703f828b04c6c197006d17218"},   {64, "014842d480b571495a4a0363793f7367"},
+      {1000, "cabe45dcc9ae5b66ba86600cca6b8ba8"},
+  };
+  for (auto const& row : kCases) {
+    for (size_t const piece : {1, 63, 1000}) {
+      Md5 md5;
+      for (size_t done = 0; done < row.length; done += piece)
+        md5.Add(std::string(std::min(piece, row.length - done), 'a'));
+      char digest[Md5::kSize];
+      md5.Finish(digest);
+      std::string digits;
+      for (char const byte : digest) {
+        for (int const half : {byte >> 4 & 15, byte & 15}) digits += "0123456789abcdef"[half];
+      }
+      EXPECT_EQ(digits, row.digest) << row.length << " by " << piece;
+    }
+  }
+}
+
 }  // namespace

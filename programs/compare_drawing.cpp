@@ -85,12 +85,11 @@ double SecondsOf(std::vector<std::string> const& arguments, bool isAlone) {
   return isAlone ? seconds(usage.ru_utime) + seconds(usage.ru_stime) : time.count();
 }
 
-void Measure(Page& page, std::string const& folder, int dpi, int times, bool isAlone) {
-  for (int i = 0; i < times; i++) {
-    for (size_t k = 0; k < kCount; k++) {
-      if (i && page.seconds[k] > 2) continue;
-      page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi), isAlone));
-    }
+void Measure(Page& page, std::string const& folder, int dpi, bool isAlone) {
+  for (size_t k = 0; k < kCount; k++) {
+    constexpr double kTooSlow = 2;
+    if (page.seconds[k] > kTooSlow && page.seconds[k] < kNever) continue;
+    page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi), isAlone));
   }
 }
 
@@ -156,14 +155,15 @@ int main(int count, char** arguments) {
   if (!mkdtemp(folder) || symlink("/dev/null", (folder + std::string("/nowhere.ppm")).c_str())) return 1;
   Page blank{std::string(folder) + "/blank.pdf", "", 1};
   WriteBlank(blank.file);
-  Measure(blank, folder, dpi, times * 10, cores == 1);
   std::vector<Page> pages = PagesOf(arguments[at], {arguments + at + 1, arguments + count});
   for (Page& page : pages) {
-    Measure(page, folder, dpi, times, cores == 1);
+    std::fill(blank.seconds, blank.seconds + kCount, kNever);  // anew, since the machine's speed changes
+    for (int i = 0; i < times; i++) {
+      Measure(page, folder, dpi, cores == 1);
+      Measure(blank, folder, dpi, cores == 1);
+    }
     for (size_t k = 0; k < kCount; k++) page.seconds[k] -= blank.seconds[k];
   }
-  for (size_t k = 0; k < kCount; k++) std::printf("%.1f ms %.*s  ", blank.seconds[k] * 1000, 40, kPrograms[k]);
-  std::printf("\n");
   Report(pages, dpi, above);
   std::string const remove = "rm -r '" + std::string(folder) + "'";
   return std::system(remove.c_str());

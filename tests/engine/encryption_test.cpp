@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "engine/codecs/filters.h"
+#include "engine/crypto/md5.h"
 #include "tests/engine/support.h"
 
 namespace {

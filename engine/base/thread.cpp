@@ -51,8 +51,9 @@ void LeaveThread(void* block) {
 }
 
 ThreadState& Started() {
-  if (!IsThreadStarted()) throw std::runtime_error("The Quillery is not initialized on the current thread.");
-  return *state;
+  ThreadState* const own = state;  // looked up once, since it takes a call
+  if (!own || !own->started) throw std::runtime_error("The Quillery is not initialized on the current thread.");
+  return *own;
 }
 
 }  // namespace

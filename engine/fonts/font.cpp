@@ -147,7 +147,7 @@ void Font::Body::ReadSimpleWidths() {
   double const unit = font.kind_ == FontKind::Type3 ? font.glyphMatrix_.a : 0.001;
   QorObj const given = GetEntry(font.dictionary_, Names::Widths);
   int32_t const count = std::min(CountItems(given), 256);
-  if (!count && font.kind_ != FontKind::Type3) return widths.fill(kUnknown);
+  if (!count && font.kind_ != FontKind::Type3) return widths.fill(kUnknownWidth);
 
   double const missing = GetDouble(GetEntry(Descriptor(), Names::MissingWidth));
   widths.fill(static_cast<float>(missing * unit));
@@ -177,14 +177,7 @@ void Font::Body::ReadCompositeWidths() {
   });
 }
 
-FontCode Font::Next(std::string_view& string) const {
-  if (kind_ == FontKind::Composite) return body_->map->Next(string);
-  FontCode code;
-  if (string.empty()) return code;
-  code.value = code.cid = static_cast<uint8_t>(string[0]);
-  string.remove_prefix(1);
-  return code;
-}
+FontCode Font::NextOfMap(std::string_view& string) const { return body_->map->Next(string); }
 
 size_t Font::CountCodes(std::string_view string) const {
   if (kind_ != FontKind::Composite) return string.size();
@@ -194,11 +187,12 @@ size_t Font::CountCodes(std::string_view string) const {
   return count;
 }
 
-double Font::WidthOf(FontCode code) const {
+double Font::FindWidthOf(FontCode code) const {
   if (kind_ == FontKind::Composite) {
     Body::Width const* const width = body_->widthsByCid.Find(code.cid);
     return width && !std::isnan(width->value) ? width->value : body_->defaultWidth;
   }
+  widths_ = body_->widths.data();
   float& width = body_->widths[code.value & 0xFF];
   if (std::isnan(width)) width = static_cast<float>(body_->MeasuredWidthOf(code));
   return width;

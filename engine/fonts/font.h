@@ -11,6 +11,8 @@
 // 1: what the file gives in thousandths is divided by 1000, Type 3 fonts go through their matrix.
 #pragma once
 
+#include <cmath>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,7 +30,7 @@ class FontProgram;
 struct FontCode {
   uint32_t value = 0;  // as it stands in the string, the first byte highest
   uint32_t cid = 0;    // of a composite font, else the value
-  uint8_t size = 1;    // bytes
+  uint32_t size = 1;   // bytes
 };
 
 enum class FontKind : uint8_t { Type1, TrueType, Type3, Composite };
@@ -51,7 +53,14 @@ class Font : public Counted {
   // ---- Strings ------------------------------------------------------------------------------------------------------
 
   // The next code, which is taken from the string. A string that ends within a code gives what is there.
-  FontCode Next(std::string_view& string) const;
+  FontCode Next(std::string_view& string) const {
+    if (kind_ == FontKind::Composite) return NextOfMap(string);
+    FontCode code;
+    if (string.empty()) return code;
+    code.value = code.cid = static_cast<uint8_t>(string[0]);
+    string.remove_prefix(1);
+    return code;
+  }
   size_t CountCodes(std::string_view string) const;
   // Word spacing applies to the single byte 32 only.
   static bool IsBlank(FontCode code) { return code.size == 1 && code.value == 32; }
@@ -60,7 +69,10 @@ class Font : public Counted {
   Point Advance(FontCode code) const {
     return isVertical_ ? Point{0, VerticalOf(code).advance} : Point{WidthOf(code), 0};
   }
-  virtual double WidthOf(FontCode code) const;
+  double WidthOf(FontCode code) const {
+    float const width = widths_ ? widths_[code.value & 0xFF] : kUnknownWidth;
+    return std::isnan(width) ? FindWidthOf(code) : width;
+  }
   struct Vertical {
     double advance;  // negative: down
     Point origin;    // from the horizontal origin to the vertical one
@@ -122,13 +134,20 @@ class Font : public Counted {
   ~Font() override;
   void StandFor(QorObj dictionary);  // which gives this font from now on
 
+  virtual double FindWidthOf(FontCode code) const;
+
  private:
   friend Ref<Font> MakeRef<Font>(QorObj&);
   struct Body;
+
+  FontCode NextOfMap(std::string_view& string) const;
+
+  static constexpr float kUnknownWidth = std::numeric_limits<float>::quiet_NaN();
 
   HeldObject const dictionary_;
   FontKind const kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};
+  mutable float const* widths_ = nullptr;  // of the codes of a simple font, once one was asked for
   std::unique_ptr<Body> const body_;
 };

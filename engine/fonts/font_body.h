@@ -25,15 +25,13 @@ struct Font::Body {
 
   Font& font;
 
-  static constexpr float kUnknown = std::numeric_limits<float>::quiet_NaN();
-
   // ---- Codes and widths (font.cpp) ----------------------------------------------------------------------------------
 
   Ref<CMap> map;  // of a composite font
 
   std::array<float, 256> widths;  // of a simple font; those that it leaves out are measured when they are needed
   struct Width {
-    float value = kUnknown;
+    float value = kUnknownWidth;
   };
   CodeTable<Width> widthsByCid;
   double defaultWidth = 1;

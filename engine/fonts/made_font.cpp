@@ -131,7 +131,7 @@ class MadeFont final : public Font {
 
   // ---- As a font ----------------------------------------------------------------------------------------------------
 
-  double WidthOf(FontCode code) const override { return ::WidthOf(program_, GlyphOf(code)) / 1000.0; }
+  double FindWidthOf(FontCode code) const override { return ::WidthOf(program_, GlyphOf(code)) / 1000.0; }
   Vertical VerticalOf(FontCode code) const override { return {-1, {WidthOf(code) / 2, 0.88}}; }  // PDF's own
   std::u16string_view TextOf(FontCode code) const override;
   std::optional<std::string> Encode(std::u16string_view text, size_t* firstMissing) const override;

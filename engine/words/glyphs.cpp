@@ -49,7 +49,10 @@ class GlyphCollector : public Sink {
   WordOptions const& options_;
   Box const pageBox_;
   PageGlyphs& page_;
-  std::vector<Box> visible_;  // for each direction, measured along and up: what lies outside is off the page
+  struct Visible {
+    float left, bottom, right, top;
+  };
+  std::vector<Visible> visible_;  // for each direction, measured along and up: what lies outside is off the page
 
   // What the looks were made of, since text mostly goes back to one of the last.
   struct Origin {
@@ -92,7 +95,8 @@ uint16_t GlyphCollector::DirectionFor(Point along, Point up) {
                              Point{pageBox_.right, pageBox_.bottom}, Point{pageBox_.right, pageBox_.top}}) {
     visible.Add(Point{direction.Along(corner), direction.Up(corner)});
   }
-  visible_.push_back(visible);
+  visible_.push_back({static_cast<float>(visible.left), static_cast<float>(visible.bottom),
+                      static_cast<float>(visible.right), static_cast<float>(visible.top)});
   return static_cast<uint16_t>(page_.directions.size() - 1);
 }
 
@@ -152,7 +156,8 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   if (page_.glyphs.size() > kMostGlyphs || !Prepare(shown)) return;
   Look const& look = page_.looks[look_];
   WordFont& font = *origins_[look_].font;
-  Box const visible = visible_[look.direction];
+  Visible const visible = visible_[look.direction];
+  float const lowest = visible.bottom - look.ascent, highest = visible.top - look.descent;  // places for its base
   Matrix const toLine = shown.matrix * page_.directions[look.direction].ToLine();
   bool const isVertical = text.font->IsVertical();
   auto const spacing = [&](double space) {
@@ -166,19 +171,19 @@ void GlyphCollector::TakeText(ShownText const& shown) {
     Point const place = toLine(isVertical ? origin + size(text.font->VerticalOf(code).origin) : origin);
     double const next = place.x + toLine.Direction(advance).x;
     double const end = next - characterSpacing - (Font::IsBlank(code) ? wordSpacing : 0);
-    Glyph glyph;
-    glyph.start = static_cast<float>(std::min(place.x, end));
-    glyph.end = static_cast<float>(std::max(place.x, end));
+    auto const start = static_cast<float>(std::min(place.x, end)), right = static_cast<float>(std::max(place.x, end));
+    auto const base = static_cast<float>(place.y);
+    bool const isOutside = !(right >= visible.left && start <= visible.right && base >= lowest && base <= highest);
+    if (isOutside) return;
+    Glyph& glyph = page_.glyphs.emplace_back();  // filled in its place, which takes half the time
+    glyph.start = start;
+    glyph.end = right;
     glyph.next = static_cast<float>(next);
-    glyph.base = static_cast<float>(place.y);
+    glyph.base = base;
     glyph.text = character.text;
+    glyph.look = look_;
     glyph.length = character.length;
     glyph.kind = character.kind;
-    glyph.look = look_;
-    bool const isOutside = !(glyph.end >= visible.left && glyph.start <= visible.right &&
-                             glyph.base + look.ascent >= visible.bottom && glyph.base + look.descent <= visible.top);
-    if (isOutside) return;
-    page_.glyphs.push_back(glyph);
     page_.Note(glyph.kind);
     if (!options_.preciseQuad) return;
     page_.inks.push_back(InkOf(*text.font, code, size * Matrix::Move(origin.x, origin.y) * toLine, glyph));
@@ -370,6 +375,7 @@ PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& opt
       interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
     }
   }
-  usualGlyphs = std::min<size_t>(glyphs.glyphs.size() * 5 / 4, 1 << 16);
+  // Room that is not used costs less than moving glyphs.
+  usualGlyphs = std::clamp<size_t>(glyphs.glyphs.size() * 5 / 4, usualGlyphs - usualGlyphs / 8, 1 << 16);
   return glyphs;
 }

@@ -79,7 +79,8 @@ bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b) const {
 
 void LineFinder::CutIntoPieces() {
   uint32_t owner = 0;
-  for (uint32_t i = 0; i < page_.glyphs.size(); i++) {
+  auto const count = static_cast<uint32_t>(page_.glyphs.size());
+  for (uint32_t i = 0; i < count; i++) {
     Glyph& glyph = page_.glyphs[i];
     while (owner < page_.annotations.size() && page_.annotations[owner] <= i) owner++;
     bool const isInPiece = !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner &&

@@ -178,11 +178,13 @@ void FillWordSlots() {
   Fill(RARuziv::GetWordText, [](CoreWord handle, uint8_t* buffer, int32_t size) {
     WordPlace const place = WordOf(handle);
     if (size > 0 && !buffer) Fail(EngineError::BadArgument);
-    int32_t written = 0;
-    for (char16_t const unit : place.page.TextOf(place.word)) {
-      if (written < size) buffer[written++] = static_cast<uint8_t>(unit >> 8);
-      if (written < size) buffer[written++] = static_cast<uint8_t>(unit);
+    std::u16string_view const text = place.page.TextOf(place.word);
+    size_t const whole = std::min<size_t>(text.size(), std::max(size, 0) / 2);
+    for (size_t i = 0; i < whole; i++) {
+      buffer[2 * i] = static_cast<uint8_t>(text[i] >> 8);
+      buffer[2 * i + 1] = static_cast<uint8_t>(text[i]);
     }
+    if (size % 2 > 0 && whole < text.size()) buffer[2 * whole] = static_cast<uint8_t>(text[whole] >> 8);
   });
   Fill(RARuziv::GetCharQuad, [](CoreWord handle, int32_t index, FixedQuad* quad) {
     WordPlace const place = WordOf(handle);

@@ -48,6 +48,7 @@ class WordFinder {
   void PutInLogicalOrder();
   void AddRow();
   void AddBlank(char16_t unit);
+  void AddUnit(char16_t unit, uint32_t glyph, uint16_t part);
   void EndWord();
   bool GoesOn(ReadLine const& read, Line const* next);
 
@@ -214,6 +215,14 @@ void WordFinder::AddBlank(char16_t unit) {
   EndWord();
 }
 
+void WordFinder::AddUnit(char16_t unit, uint32_t glyph, uint16_t part) {
+  found_.text += unit;
+  PageWords::Share& share = found_.places.emplace_back();  // filled in its place, which is faster
+  share.glyph = glyph;
+  share.part = part;
+  share.parts = At(glyph).length;
+}
+
 void WordFinder::EndWord() {
   if (!isInWord_) return;
   Word& word = found_.words.back();
@@ -238,20 +247,18 @@ void WordFinder::AddRow() {
                             (isInWord_ || found_.words.back().end == found_.text.size());
         AddBlank(unit);
         if (isKept && !found_.words.back().isLastOnLine) {
-          found_.text += unit;
-          found_.places.push_back({number, i, glyph.length});
+          AddUnit(unit, number, i);
           found_.words.back().end++;
         }
         continue;
       }
       if (isInWord_ && found_.text.size() - found_.words.back().begin >= kLongestWord) EndWord();
       if (!isInWord_) {
-        found_.words.push_back({static_cast<uint32_t>(found_.text.size()), 0});
+        found_.words.emplace_back().begin = static_cast<uint32_t>(found_.text.size());
         isInWord_ = true;
       }
       endsSoftly_ = unit == kSoftHyphen;
-      found_.text += endsSoftly_ ? u'-' : unit;
-      found_.places.push_back({number, i, glyph.length});
+      AddUnit(endsSoftly_ ? u'-' : unit, number, i);
     }
   }
 }
@@ -279,8 +286,9 @@ bool WordFinder::GoesOn(ReadLine const& read, Line const* next) {
 
 void WordFinder::Find() {
   std::vector<ReadLine> const order = FindReadingOrder(page_, lines_, options_);
-  found_.text.reserve(page_.glyphs.size());
-  found_.places.reserve(page_.glyphs.size());
+  size_t const units = page_.glyphs.size() * 17 / 16;  // some glyphs are ligatures
+  found_.text.reserve(units);
+  found_.places.reserve(units);
   found_.words.reserve(page_.glyphs.size() / 5);
   for (size_t i = 0; i < order.size(); i++) {
     Line const& line = lines_.lines[order[i].line];

@@ -148,7 +148,7 @@ int main(int count, char** arguments) {
            2;
   cpu_set_t set;
   CPU_ZERO(&set);
-  for (int k = 0; k < cores; k++) CPU_SET(CPU_SETSIZE > 7 - k && k < 8 ? 7 - k : k, &set);
+  for (int k = 0; k < cores; k++) CPU_SET(k, &set);
   sched_setaffinity(0, sizeof set, &set);
 
   char folder[] = "/dev/shm/compare-drawing-XXXXXX";

@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <fstream>
 #include <sstream>
 #include <string>
@@ -153,16 +154,20 @@ int main(int count, char** arguments) {
 
   char folder[] = "/dev/shm/compare-drawing-XXXXXX";
   if (!mkdtemp(folder) || symlink("/dev/null", (folder + std::string("/nowhere.ppm")).c_str())) return 1;
-  Page blank{std::string(folder) + "/blank.pdf", "", 1};
+  Page const blank{std::string(folder) + "/blank.pdf", "", 1};
   WriteBlank(blank.file);
+  std::deque<Page> blanks;  // the last ones, since the machine's speed changes
   std::vector<Page> pages = PagesOf(arguments[at], {arguments + at + 1, arguments + count});
   for (Page& page : pages) {
-    std::fill(blank.seconds, blank.seconds + kCount, kNever);  // anew, since the machine's speed changes
-    for (int i = 0; i < times; i++) {
-      Measure(page, folder, dpi, cores == 1);
-      Measure(blank, folder, dpi, cores == 1);
+    constexpr size_t kBlanks = 20;
+    while (blanks.size() < kBlanks) Measure(blanks.emplace_back(blank), folder, dpi, cores == 1);
+    for (int i = 0; i < times; i++) Measure(page, folder, dpi, cores == 1);
+    for (size_t k = 0; k < kCount; k++) {
+      page.seconds[k] -= std::min_element(blanks.begin(), blanks.end(), [k](Page const& a, Page const& b) {
+                           return a.seconds[k] < b.seconds[k];
+                         })->seconds[k];
     }
-    for (size_t k = 0; k < kCount; k++) page.seconds[k] -= blank.seconds[k];
+    blanks.pop_front();
   }
   Report(pages, dpi, above);
   std::string const remove = "rm -r '" + std::string(folder) + "'";

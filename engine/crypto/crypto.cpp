@@ -111,10 +111,12 @@ Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts
   return Finish();
 }
 
-Aes::Aes(Direction direction) : direction_(direction), context_(Made(lib::EVP_CIPHER_CTX_new())) {}
-Aes::~Aes() { lib::EVP_CIPHER_CTX_free(context_); }
+Aes::~Aes() {
+  if (context_) lib::EVP_CIPHER_CTX_free(context_);
+}
 
 void Aes::Start(std::string_view key, std::string_view vector) {
+  if (!context_) context_ = Made(lib::EVP_CIPHER_CTX_new());
   EVP_CIPHER const* const algorithm = key.size() == 32 ? Fetched().aes256 : Fetched().aes128;
   Check(lib::EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
   Check(lib::EVP_CIPHER_CTX_set_padding(context_, 0));

@@ -72,7 +72,7 @@ class Aes {
   static constexpr size_t kBlock = 16;
   enum Direction { Decrypt, Encrypt };
 
-  explicit Aes(Direction direction);
+  explicit Aes(Direction direction) : direction_(direction) {}
   ~Aes();
   Aes(Aes const&) = delete;
   Aes& operator=(Aes const&) = delete;
@@ -82,7 +82,7 @@ class Aes {
 
  private:
   Direction direction_;
-  EVP_CIPHER_CTX* context_;
+  EVP_CIPHER_CTX* context_ = nullptr;
 };
 
 class Rc4 {

@@ -28,10 +28,11 @@ void RecordError(QorObj inside, EngineError error) {
 
 Tolerance::Tolerance(QorObj inside, Damage damage) : Tolerance(objects::Locate(inside).body, damage) {}
 
-Tolerance::Tolerance(StoreBody* body, Damage damage) : body_(body), before_(body ? body->tolerated : Damage::Refuse) {
-  if (body_) body_->tolerated = std::max(before_, damage);
+Tolerance::Tolerance(StoreBody* body, Damage damage)
+    : store_(body ? body->number : 0), before_(body ? body->tolerated : Damage::Refuse) {
+  if (body) body->tolerated = std::max(before_, damage);
 }
 
 Tolerance::~Tolerance() {
-  if (body_) body_->tolerated = before_;
+  if (StoreBody* const body = StoreBody::Find(store_)) body->tolerated = before_;
 }

@@ -41,6 +41,6 @@ class Tolerance {
 
  private:
   Tolerance(ObjectStore::Body* body, Damage damage);
-  ObjectStore::Body* const body_;
+  uint32_t const store_;  // its number, since callers may close the document meanwhile
   Damage const before_;
 };

@@ -18,6 +18,15 @@ inline void ExpectUse(void* memory, size_t size) {
   if (begin < end) madvise(reinterpret_cast<void*>(begin), end - begin, MADV_HUGEPAGE);
 }
 
+// Asks for all pages of a piece at once, which is then written to. What it holds stays. Does nothing for a small one.
+inline void TouchAhead(void* memory, size_t size) {
+  constexpr uintptr_t kPage = 4096;
+  constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
+  uintptr_t const begin = reinterpret_cast<uintptr_t>(memory) / kPage * kPage;
+  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size + kPage - 1) / kPage * kPage;
+  if (size >= 4 * kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
+}
+
 template <class Value>
 struct LargePages {
   using value_type = Value;
@@ -28,14 +37,13 @@ struct LargePages {
 
   Value* allocate(size_t count) {
     constexpr size_t kPage = size_t{1} << 21;
-    constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
     size_t const size = count * sizeof(Value), pages = (size + kPage - 1) / kPage;
     bool const isLarge = size > kPage / 2;
     void* const memory = isLarge ? std::aligned_alloc(kPage, pages * kPage) : std::malloc(size);
     if (!memory) throw std::bad_alloc();
     if (isLarge) {
       madvise(memory, pages * kPage, MADV_HUGEPAGE);
-      madvise(memory, size, kPopulateForWriting);
+      TouchAhead(memory, size);
     }
     return static_cast<Value*>(memory);
   }

@@ -5,17 +5,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cstdint>
 #include <cstdlib>
 #include <utility>
-
-void TouchAhead(void* memory, size_t size) {
-  constexpr uintptr_t kPage = 4096;
-  constexpr int kPopulateForWriting = 23;  // systems before Linux 5.14 refuse it, which does no harm
-  uintptr_t const begin = reinterpret_cast<uintptr_t>(memory) / kPage * kPage;
-  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size + kPage - 1) / kPage * kPage;
-  if (size >= 4 * kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
-}
 
 void TouchHeapAhead() {
   constexpr size_t kSize = 1 << 19;

@@ -7,8 +7,10 @@
 #include <string>
 #include <string_view>
 
-// Asks for all pages of a piece at once, which is then written to. What it holds stays. Does nothing for a small one.
-void TouchAhead(void* memory, size_t size);
+#include "engine/api/large_pages.h"
+
+// Asks at once for what the first document of a process needs of the heap.
+void TouchHeapAhead();
 
 // Make room in a vector or string that is about to be written throughout.
 template <class Sequence>
@@ -22,9 +24,6 @@ void ResizeAhead(Sequence& sequence, size_t size) {
   ReserveAhead(sequence, size);
   sequence.resize(size);
 }
-
-// The same for what the first document of a process needs of the heap.
-void TouchHeapAhead();
 
 // Bytes that stay where they are for as long as somebody has them.
 struct KeptBytes {

@@ -75,17 +75,17 @@ class SharpPainter {
 
 }  // namespace
 
-GlyphShape GlyphDrawer::ShapeOf(Font const& font, FontCode code, Matrix const& wanted) {
+GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& wanted) {
   GlyphShape shape;
   Matrix matrix = wanted;
   Path const* const outline = OutlineOf(font, code, matrix);
   if (!outline) return shape;
-  list_.contourEnds.clear();
-  ContourWriter writer(list_);
+  DisplayList list;  // of its own: callers who are asked whether to go on may draw meanwhile
+  ContourWriter writer(list);
   ForEachSegment(*outline, matrix, writer);
   writer.Finish();
-  shape.points = list_.points;
-  shape.contourEnds = list_.contourEnds;
+  shape.points = std::move(list.points);
+  shape.contourEnds = std::move(list.contourEnds);
   shape.bounds = writer.Bounds();
   return shape;
 }
@@ -141,8 +141,7 @@ GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
   if (known != masks_.end()) return known->second.get();
   auto shape = shapes_.find(key);
   if (shape == shapes_.end()) {
-    shape =
-        shapes_.emplace(key, drawer_->ShapeOf(*font_, code, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0})).first;
+    shape = shapes_.emplace(key, ShapeOf(*font_, code, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0})).first;
     size_ += sizeof(GlyphShape) + shape->second.points.size() * sizeof(PixelPoint);
   }
   constexpr int kMost = 1 << 12;

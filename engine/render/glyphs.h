@@ -19,16 +19,16 @@ struct GlyphShape {
   Box bounds = Box::Empty();
 };
 
+GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& matrix);
+
 // Makes masks; its memory serves all of them.
 class GlyphDrawer {
  public:
-  GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& matrix);
   // At this place, and only what lies in the box. Null when that is nothing.
   std::unique_ptr<GlyphMask const> Draw(GlyphShape const& shape, double x, double y, PixelBox const& box,
                                         GlyphEdges edges);
 
  private:
-  DisplayList list_;
   std::vector<PixelPoint> points_;
   Cells cells_;
 };

@@ -181,7 +181,7 @@ Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut co
       return;
     }
     GlyphDrawer& drawer = document_.Part<GlyphCache>().Drawer();
-    auto mask = drawer.Draw(drawer.ShapeOf(*glyph.font, glyph.code, glyph.matrix), 0, 0, before.box, EdgesOfText());
+    auto mask = drawer.Draw(ShapeOf(*glyph.font, glyph.code, glyph.matrix), 0, 0, before.box, EdgesOfText());
     if (!mask) return;
     used.Add({mask->left, mask->top, mask->left + mask->width, mask->top + mask->height});
     list_.glyphs.push_back({mask.get(), 0, 0});

@@ -51,6 +51,7 @@ class Crew {
   bool Do(Job& job, std::function<bool(int)> const& goesOn) {
     if (goesOn && !goesOn(0)) return false;
     auto const start = std::chrono::steady_clock::now();
+    int const most = Most();
     bool isShared = false;
     auto const isCancelled = [&] {
       if (goesOn && !goesOn(job.done)) job.isCancelled = job.isStopped = true;
@@ -60,9 +61,9 @@ class Crew {
       CancelScope const scope(isCancelled);
       while (TakeOne(job)) {
         isCancelled();
-        if (isShared) continue;
+        if (isShared || most < 2) continue;
         std::chrono::duration<double> const spent = std::chrono::steady_clock::now() - start;
-        isShared = Share(job, spent.count() / job.done * (job.count - job.done));
+        isShared = Share(job, most - 1, spent.count() / job.done * (job.count - job.done));
       }
     } catch (...) {
       Stop(job);
@@ -97,10 +98,10 @@ class Crew {
 
   // Calls for help where it saves more than it costs: waking threads takes little, new ones some tenths of a
   // millisecond.
-  bool Share(Job& job, double secondsLeft) {
+  bool Share(Job& job, int others, double secondsLeft) {
     constexpr double kWorthWaking = 1e-4, kWorthStarting = 5e-4;
     if (secondsLeft < kWorthWaking) return false;
-    int const most = std::min(job.count - job.done, Most() - 1);
+    int const most = std::min(job.count - job.done, others);
     int const wanted = std::min(most, static_cast<int>(std::min(secondsLeft / kWorthStarting, 1e3)));
     {
       std::lock_guard<std::mutex> const lock(mutex_);

@@ -14,8 +14,8 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <deque>
 #include <fstream>
+#include <numeric>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -33,14 +33,32 @@ char const* const kPrograms[] = {
 constexpr size_t kCount = std::size(kPrograms);
 constexpr double kNever = 1e9;
 
+// The machine's speed changes while they run, so the slower half of the times counts for nothing.
+class Times {
+ public:
+  void Add(double seconds) { seconds_.insert(std::upper_bound(seconds_.begin(), seconds_.end(), seconds), seconds); }
+  double Seconds() const {
+    size_t const half = (seconds_.size() + 1) / 2;
+    return half ? std::accumulate(seconds_.begin(), seconds_.begin() + half, 0.0) / half : kNever;
+  }
+
+ private:
+  std::vector<double> seconds_;
+};
+
 struct Page {
   std::string file, password;
   int number;
-  double seconds[kCount] = {kNever, kNever, kNever, kNever};
+  Times drawn[kCount] = {}, blank[kCount] = {};
 
   std::string Name() const { return file.substr(file.rfind('/') + 1) + " " + std::to_string(number); }
-  size_t Fastest() const { return std::min_element(seconds + 1, seconds + kCount) - seconds; }
-  double Ratio() const { return std::max(seconds[0], 0.0) / std::max(seconds[Fastest()], 1e-5); }
+  double Seconds(size_t program) const { return drawn[program].Seconds() - blank[program].Seconds(); }
+  size_t Fastest() const {
+    size_t fastest = 1;
+    for (size_t k = 2; k < kCount; k++) fastest = Seconds(k) < Seconds(fastest) ? k : fastest;
+    return fastest;
+  }
+  double Ratio() const { return std::max(Seconds(0), 0.0) / std::max(Seconds(Fastest()), 1e-5); }
 };
 
 std::vector<std::string> Arguments(std::string const& program, Page const& page, std::string const& folder, int dpi) {
@@ -86,11 +104,18 @@ double SecondsOf(std::vector<std::string> const& arguments, bool isAlone) {
   return isAlone ? seconds(usage.ru_utime) + seconds(usage.ru_stime) : time.count();
 }
 
-void Measure(Page& page, std::string const& folder, int dpi, bool isAlone) {
-  for (size_t k = 0; k < kCount; k++) {
-    constexpr double kTooSlow = 2;
-    if (page.seconds[k] > kTooSlow && page.seconds[k] < kNever) continue;
-    page.seconds[k] = std::min(page.seconds[k], SecondsOf(Arguments(kPrograms[k], page, folder, dpi), isAlone));
+// Each time a blank page first, as the machine is at that moment. Who is far from the fastest one draws no more.
+void Measure(Page& page, Page const& blank, std::string const& folder, int dpi, int times, bool isAlone) {
+  constexpr int kForAll = 2;
+  constexpr double kTooSlow = 2, kFar = 1.5;
+  for (int i = 0; i < times; i++) {
+    for (size_t k = 0; k < kCount; k++) {
+      double const seconds = page.drawn[k].Seconds();
+      if (i && seconds > kTooSlow) continue;
+      if (i >= kForAll && k && seconds > kFar * page.drawn[page.Fastest()].Seconds()) continue;
+      page.blank[k].Add(SecondsOf(Arguments(kPrograms[k], blank, folder, dpi), isAlone));
+      page.drawn[k].Add(SecondsOf(Arguments(kPrograms[k], page, folder, dpi), isAlone));
+    }
   }
 }
 
@@ -104,7 +129,7 @@ std::vector<Page> PagesOf(std::string const& list, std::vector<std::string> cons
     for (std::string field; std::getline(parts, field, '\t');) fields.push_back(field);
     if (fields.size() < 5 || fields[0].find(".pdf") == std::string::npos) continue;
     if (!names.empty() && std::find(names.begin(), names.end(), fields[0]) == names.end()) continue;
-    for (int k = 1; k <= std::atoi(fields[3].c_str()); k++) result.push_back({folder + fields[0], fields[4], k});
+    for (int k = 1; k <= std::atoi(fields[3].c_str()); k++) result.push_back(Page{folder + fields[0], fields[4], k});
   }
   return result;
 }
@@ -115,8 +140,8 @@ void Report(std::vector<Page>& pages, int dpi, int above) {
   for (Page const& page : pages) {
     slower += page.Ratio() >= 1;
     if (page.Ratio() * 100 < above) continue;
-    std::printf("%7.2f  %7.2f ms, %.6s %.2f ms: %s\n", page.Ratio(), page.seconds[0] * 1000, kPrograms[page.Fastest()],
-                page.seconds[page.Fastest()] * 1000, page.Name().c_str());
+    std::printf("%7.2f  %7.2f ms, %.6s %.2f ms: %s\n", page.Ratio(), page.Seconds(0) * 1000, kPrograms[page.Fastest()],
+                page.Seconds(page.Fastest()) * 1000, page.Name().c_str());
   }
   if (pages.empty()) return;
   std::printf("%d dpi: sooner on %zu of %zu pages (%.1f %%), in %.2f of the time in the median\n", dpi,
@@ -156,19 +181,8 @@ int main(int count, char** arguments) {
   if (!mkdtemp(folder) || symlink("/dev/null", (folder + std::string("/nowhere.ppm")).c_str())) return 1;
   Page const blank{std::string(folder) + "/blank.pdf", "", 1};
   WriteBlank(blank.file);
-  std::deque<Page> blanks;  // the last ones, since the machine's speed changes
   std::vector<Page> pages = PagesOf(arguments[at], {arguments + at + 1, arguments + count});
-  for (Page& page : pages) {
-    constexpr size_t kBlanks = 20;
-    while (blanks.size() < kBlanks) Measure(blanks.emplace_back(blank), folder, dpi, cores == 1);
-    for (int i = 0; i < times; i++) Measure(page, folder, dpi, cores == 1);
-    for (size_t k = 0; k < kCount; k++) {
-      page.seconds[k] -= std::min_element(blanks.begin(), blanks.end(), [k](Page const& a, Page const& b) {
-                           return a.seconds[k] < b.seconds[k];
-                         })->seconds[k];
-    }
-    blanks.pop_front();
-  }
+  for (Page& page : pages) Measure(page, blank, folder, dpi, times, cores == 1);
   Report(pages, dpi, above);
   std::string const remove = "rm -r '" + std::string(folder) + "'";
   return std::system(remove.c_str());

@@ -1,107 +1,62 @@
 #include "engine/crypto/crypto.h"
 
-#include <openssl/evp.h>
-#include <openssl/provider.h>
-#include <openssl/rand.h>
-
-#include <new>
-#include <utility>
+#include <nettle/cbc.h>
+#include <nettle/nettle-meta.h>
+#include <unistd.h>
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
 
 namespace {
 
-void Check(bool success) {
-  if (!success) Refuse("Encryption by the installed libcrypto");
-}
-
 namespace lib {
 
-constexpr LateLibrary kCrypto{"libcrypto.so.3", "Encryption", Refuse};
-LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_free)
-LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_new)
-LATE_FUNCTION(kCrypto, EVP_CIPHER_CTX_set_padding)
-LATE_FUNCTION(kCrypto, EVP_CIPHER_fetch)
-LATE_FUNCTION(kCrypto, EVP_CipherInit_ex2)
-LATE_FUNCTION(kCrypto, EVP_CipherUpdate)
-LATE_FUNCTION(kCrypto, EVP_DigestFinal_ex)
-LATE_FUNCTION(kCrypto, EVP_DigestInit_ex2)
-LATE_FUNCTION(kCrypto, EVP_DigestUpdate)
-LATE_FUNCTION(kCrypto, EVP_MD_CTX_free)
-LATE_FUNCTION(kCrypto, EVP_MD_CTX_get0_md)
-LATE_FUNCTION(kCrypto, EVP_MD_CTX_new)
-LATE_FUNCTION(kCrypto, EVP_MD_fetch)
-LATE_FUNCTION(kCrypto, EVP_MD_get_size)
-LATE_FUNCTION(kCrypto, OSSL_LIB_CTX_new)
-LATE_FUNCTION(kCrypto, OSSL_PROVIDER_load)
-LATE_FUNCTION(kCrypto, RAND_bytes_ex)
+constexpr LateLibrary kNettle{"libnettle.so.8", "Cryptography", Refuse};
+LATE_FUNCTION(kNettle, nettle_arcfour_crypt)
+LATE_FUNCTION(kNettle, nettle_arcfour_set_key)
+LATE_FUNCTION(kNettle, nettle_cbc_aes128_encrypt)
+LATE_FUNCTION(kNettle, nettle_cbc_aes256_encrypt)
+LATE_FUNCTION(kNettle, nettle_cbc_decrypt)
 
 }  // namespace lib
 
-// Fetched once, since that takes longer than most texts. A library context of our own does not depend on what the
-// process has configured or unloaded.
-struct Algorithms {
-  Algorithms() : library(lib::OSSL_LIB_CTX_new()) {
-    Check(library && lib::OSSL_PROVIDER_load(library, "default"));
-    char const* const names[] = {"SHA2-256", "SHA2-384", "SHA2-512"};
-    for (size_t i = 0; i < 3; ++i) Check((digests[i] = lib::EVP_MD_fetch(library, names[i], nullptr)));
-    Check((aes128 = lib::EVP_CIPHER_fetch(library, "AES-128-CBC", nullptr)));
-    Check((aes256 = lib::EVP_CIPHER_fetch(library, "AES-256-CBC", nullptr)));
+// Where the library keeps the functions of each algorithm.
+struct Tables {
+  template <class Table>
+  static Table const* Find(char const* name) {
+    return static_cast<Table const*>(lib::kNettle.Find(name));
   }
 
-  OSSL_LIB_CTX* library;
-  EVP_MD* digests[3];  // from Digest::Sha256 on
-  EVP_CIPHER *aes128, *aes256;
+  nettle_hash const* const digests[4] = {Find<nettle_hash>("nettle_md5"), Find<nettle_hash>("nettle_sha256"),
+                                         Find<nettle_hash>("nettle_sha384"), Find<nettle_hash>("nettle_sha512")};
+  nettle_cipher const* const aes128 = Find<nettle_cipher>("nettle_aes128");
+  nettle_cipher const* const aes256 = Find<nettle_cipher>("nettle_aes256");
 };
 
-Algorithms const& Fetched() {
-  static Algorithms const* const algorithms = new Algorithms;  // lives as long as the process
-  return *algorithms;
+Tables const& Found() {
+  static Tables const tables;
+  return tables;
 }
 
 uint8_t const* Unsigned(std::string_view bytes) { return reinterpret_cast<uint8_t const*>(bytes.data()); }
 uint8_t* Unsigned(char* bytes) { return reinterpret_cast<uint8_t*>(bytes); }
 
-template <class Context>
-Context* Made(Context* context) {
-  if (!context) throw std::bad_alloc();
-  return context;
-}
-
 }  // namespace
 
 void FillRandomly(char* bytes, size_t count) {
-  Check(lib::RAND_bytes_ex(Fetched().library, Unsigned(bytes), count, 0) == 1);
-}
-
-Hasher::~Hasher() {
-  if (context_) lib::EVP_MD_CTX_free(context_);
+  if (getentropy(bytes, count)) Refuse("Encryption without random numbers from the system");
 }
 
 void Hasher::Start(Digest digest) {
-  md5_.reset();
-  if (digest == Digest::Md5) {
-    md5_.emplace();
-    return;
-  }
-  if (!context_) context_ = Made(lib::EVP_MD_CTX_new());
-  Check(lib::EVP_DigestInit_ex2(context_, Fetched().digests[size_t(digest) - 1], nullptr));
+  algorithm_ = Found().digests[size_t(digest)];
+  algorithm_->init(&context_);
 }
 
-void Hasher::Add(std::string_view part) {
-  if (md5_) return md5_->Add(part);
-  Check(lib::EVP_DigestUpdate(context_, part.data(), part.size()));
-}
+void Hasher::Add(std::string_view part) { algorithm_->update(&context_, part.size(), Unsigned(part)); }
 
 Secret Hasher::Finish() {
-  if (md5_) {
-    Secret result(Md5::kSize);
-    md5_->Finish(result.Bytes());
-    return result;
-  }
-  Secret result(size_t(lib::EVP_MD_get_size(lib::EVP_MD_CTX_get0_md(context_))));
-  Check(lib::EVP_DigestFinal_ex(context_, Unsigned(result.Bytes()), nullptr));
+  Secret result(size_t{algorithm_->digest_size});
+  algorithm_->digest(&context_, result.Size(), Unsigned(result.Bytes()));
   return result;
 }
 
@@ -111,50 +66,25 @@ Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts
   return Finish();
 }
 
-Aes::~Aes() {
-  if (context_) lib::EVP_CIPHER_CTX_free(context_);
-}
-
 void Aes::Start(std::string_view key, std::string_view vector) {
-  if (!context_) context_ = Made(lib::EVP_CIPHER_CTX_new());
-  EVP_CIPHER const* const algorithm = key.size() == 32 ? Fetched().aes256 : Fetched().aes128;
-  Check(lib::EVP_CipherInit_ex2(context_, algorithm, Unsigned(key), Unsigned(vector), direction_, nullptr));
-  Check(lib::EVP_CIPHER_CTX_set_padding(context_, 0));
+  algorithm_ = key.size() == AES256_KEY_SIZE ? Found().aes256 : Found().aes128;
+  (direction_ == Decrypt ? algorithm_->set_decrypt_key : algorithm_->set_encrypt_key)(&key_, Unsigned(key));
+  vector.copy(vector_, kBlock);
 }
 
 void Aes::Run(std::string_view blocks, char* out) {
-  while (!blocks.empty()) {
-    int const size = int(blocks.size() < (1 << 30) ? blocks.size() : 1 << 30);
-    int made = 0;
-    Check(lib::EVP_CipherUpdate(context_, Unsigned(out), &made, Unsigned(blocks), size));
-    blocks.remove_prefix(size_t(size));
-    out += size;
+  uint8_t* const vector = Unsigned(vector_);
+  if (direction_ == Decrypt) {
+    lib::nettle_cbc_decrypt(&key_, algorithm_->decrypt, kBlock, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
+  } else if (algorithm_->key_size == AES256_KEY_SIZE) {
+    lib::nettle_cbc_aes256_encrypt(&key_.of256, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
+  } else {
+    lib::nettle_cbc_aes128_encrypt(&key_.of128, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
   }
 }
 
-// Both loops are twice as fast with their places in local variables and without a division.
-
-Rc4::Rc4(std::string_view key) {
-  for (int i = 0; i < 256; ++i) state_[i] = uint8_t(i);
-  uint8_t j = 0;
-  size_t inKey = 0;
-  for (uint8_t& a : state_) {
-    j = uint8_t(j + a + uint8_t(key[inKey]));
-    if (++inKey == key.size()) inKey = 0;
-    std::swap(a, state_[j]);
-  }
-}
+Rc4::Rc4(std::string_view key) { lib::nettle_arcfour_set_key(&state_, key.size(), Unsigned(key)); }
 
 void Rc4::Run(std::string_view bytes, char* out) {
-  uint8_t i = i_, j = j_;
-  for (char const byte : bytes) {
-    uint8_t const a = state_[++i];
-    j = uint8_t(j + a);
-    uint8_t const b = state_[j];
-    state_[i] = b;
-    state_[j] = a;
-    *out++ = char(byte ^ state_[uint8_t(a + b)]);
-  }
-  i_ = i;
-  j_ = j;
+  lib::nettle_arcfour_crypt(&state_, bytes.size(), Unsigned(out), Unsigned(bytes));
 }

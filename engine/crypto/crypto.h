@@ -1,17 +1,18 @@
-// Digests, ciphers and random numbers. From libcrypto, but for MD5 and RC4, which version 3 no longer has ready
-// everywhere: files that take no more than these open without it.
+// Digests, ciphers and random numbers. From libnettle, which comes with the first of them.
 #pragma once
 
-#include <openssl/types.h>
+#include <nettle/aes.h>
+#include <nettle/arcfour.h>
+#include <nettle/md5.h>
+#include <nettle/sha2.h>
 
 #include <cstdint>
 #include <cstring>
 #include <initializer_list>
-#include <memory>
-#include <optional>
 #include <string_view>
 
-#include "engine/crypto/md5.h"
+struct nettle_cipher;
+struct nettle_hash;
 
 // A short password or key, which leaves no trace in memory.
 class Secret {
@@ -42,7 +43,7 @@ inline bool AreSame(std::string_view a, std::string_view b) {
   return difference == 0;
 }
 
-void FillRandomly(char* bytes, size_t count);
+void FillRandomly(char* bytes, size_t count);  // 256 at most
 
 enum class Digest { Md5, Sha256, Sha384, Sha512 };
 
@@ -50,7 +51,7 @@ enum class Digest { Md5, Sha256, Sha384, Sha512 };
 class Hasher {
  public:
   Hasher() = default;
-  ~Hasher();
+  ~Hasher() { explicit_bzero(&context_, sizeof context_); }
   Hasher(Hasher const&) = delete;
   Hasher& operator=(Hasher const&) = delete;
 
@@ -62,18 +63,22 @@ class Hasher {
   Secret Finish();
 
  private:
-  std::optional<Md5> md5_;  // in the place of the context
-  EVP_MD_CTX* context_ = nullptr;
+  nettle_hash const* algorithm_ = nullptr;
+  union {
+    md5_ctx md5;
+    sha256_ctx sha256;
+    sha512_ctx sha512;
+  } context_;
 };
 
 // AES in cipher block chaining mode, without padding. Keep one for many texts.
 class Aes {
  public:
-  static constexpr size_t kBlock = 16;
+  static constexpr size_t kBlock = AES_BLOCK_SIZE;
   enum Direction { Decrypt, Encrypt };
 
   explicit Aes(Direction direction) : direction_(direction) {}
-  ~Aes();
+  ~Aes() { explicit_bzero(&key_, sizeof key_); }
   Aes(Aes const&) = delete;
   Aes& operator=(Aes const&) = delete;
 
@@ -82,16 +87,20 @@ class Aes {
 
  private:
   Direction direction_;
-  EVP_CIPHER_CTX* context_ = nullptr;
+  nettle_cipher const* algorithm_ = nullptr;
+  union {
+    aes128_ctx of128;
+    aes256_ctx of256;
+  } key_;
+  char vector_[kBlock];
 };
 
 class Rc4 {
  public:
   explicit Rc4(std::string_view key);
-  ~Rc4() { explicit_bzero(state_, sizeof state_); }
+  ~Rc4() { explicit_bzero(&state_, sizeof state_); }
   void Run(std::string_view bytes, char* out);  // `out` may be where they are
 
  private:
-  uint8_t state_[256];
-  uint8_t i_ = 0, j_ = 0;
+  arcfour_ctx state_;
 };

@@ -316,7 +316,7 @@ struct Encryption::State {
 
   Hasher hasher;
   Aes decryptor{Aes::Decrypt}, encryptor{Aes::Encrypt};
-  std::array<char, 32 * kBlock> random;  // vectors to come, since asking for each takes long
+  std::array<char, 16 * kBlock> random;  // vectors to come, since asking for each takes long
   size_t randomUsed = sizeof random;
 
   // The key that was asked for last: many objects have several strings.

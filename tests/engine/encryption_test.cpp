@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "engine/codecs/filters.h"
-#include "engine/crypto/md5.h"
+#include "engine/crypto/crypto.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -293,7 +293,7 @@ TEST(Encryption, ReadsDamagedData) {
 }
 
 // Where the last block has room for the length, and where it has not.
-TEST(Md5, MakesDigestsOfAnyLength) {
+TEST(Hasher, MakesDigestsOfAnyLength) {
   struct {
     size_t length;
     char const* digest;
@@ -304,13 +304,13 @@ TEST(Md5, MakesDigestsOfAnyLength) {
   };
   for (auto const& row : kCases) {
     for (size_t const piece : {1, 63, 1000}) {
-      Md5 md5;
+      Hasher hasher;
+      hasher.Start(Digest::Md5);
       for (size_t done = 0; done < row.length; done += piece)
-        md5.Add(std::string(std::min(piece, row.length - done), 'a'));
-      char digest[Md5::kSize];
-      md5.Finish(digest);
+        hasher.Add(std::string(std::min(piece, row.length - done), 'a'));
+      Secret const digest = hasher.Finish();
       std::string digits;
-      for (char const byte : digest) {
+      for (char const byte : std::string_view(digest)) {
         for (int const half : {byte >> 4 & 15, byte & 15}) digits += "0123456789abcdef"[half];
       }
       EXPECT_EQ(digits, row.digest) << row.length << " by " << piece;

@@ -90,7 +90,9 @@ cmsIOHANDLER* NewReader(std::string_view bytes) {
   reader->Read = [](cmsIOHANDLER* from, void* buffer, uint32_t size, uint32_t count) -> uint32_t {
     uint64_t const wanted = uint64_t{size} * count;
     if (wanted > from->ReportedSize - from->UsedSpace) return 0;
-    std::memcpy(buffer, static_cast<char const*>(from->stream) + from->UsedSpace, wanted);
+    char const* const place = static_cast<char const*>(from->stream) + from->UsedSpace;
+    // Nearly always one number of a table.
+    wanted == 2 ? std::memcpy(buffer, place, 2) : std::memcpy(buffer, place, wanted);
     from->UsedSpace += static_cast<uint32_t>(wanted);
     return count;
   };

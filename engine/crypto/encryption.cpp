@@ -158,39 +158,35 @@ void CheckEntries(EncryptionEntries& entries) {
   if (isNew) cut(entries.userKey, 32, 32);
 }
 
-struct Opened {
-  Secret key;
-  bool byOwner;
-};
-
-std::optional<Opened> OpenNew(EncryptionEntries& entries, Hasher& hasher, std::string_view password) {
-  entries.keyLength = 32;
-  if (auto const key = Unlock(entries.revision, hasher, password, entries.owner, entries.ownerKey, entries.user)) {
-    return Opened{*key, true};
-  }
-  if (auto const key = Unlock(entries.revision, hasher, password, entries.user, entries.userKey, {})) {
-    return Opened{*key, false};
-  }
-  return std::nullopt;
-}
-
-std::optional<Opened> OpenOld(EncryptionEntries& entries, Hasher& hasher, std::string_view password) {
-  // Dictionaries are careless about the length, but the check tells which one is right.
+// Dictionaries are careless about the length, but the check tells which one is right. The likeliest first.
+std::vector<int> KeyLengths(EncryptionEntries const& entries) {
+  if (entries.revision >= 5) return {32};
   int const given = entries.keyLength;
   int const likeliest = entries.revision == 2 || entries.version < 2 ? 5 : entries.version == 4 ? 16 : given;
-  Secret const padded = Padded(password);
+  std::vector<int> lengths;
   for (int const length : {likeliest, given, 16, 5}) {
-    if (length < 5 || length > 16) continue;
-    entries.keyLength = length;
-    Secret const user = Rc4Repeatedly(entries.revision, Order::Undo, OwnerKey(entries, hasher, padded), entries.owner);
-    for (bool const byOwner : {true, false}) {
-      Secret const key = FileKey(entries, hasher, byOwner ? user : padded);
-      Secret const check = UserCheck(entries, hasher, key);
-      if (AreSame(check, std::string_view(entries.user).substr(0, check.Size()))) return Opened{key, byOwner};
-    }
+    bool const isNew = std::find(lengths.begin(), lengths.end(), length) == lengths.end();
+    if (isNew && length >= 5 && length <= 16) lengths.push_back(length);
   }
-  entries.keyLength = given;
-  return std::nullopt;
+  return lengths;
+}
+
+enum class Role { User, Owner };
+
+// The file's key, if the password is that role's.
+std::optional<Secret> FindKey(EncryptionEntries const& entries, Hasher& hasher, std::string_view password, Role role) {
+  if (entries.revision >= 5) {
+    return role == Role::User
+               ? Unlock(entries.revision, hasher, password, entries.user, entries.userKey, {})
+               : Unlock(entries.revision, hasher, password, entries.owner, entries.ownerKey, entries.user);
+  }
+  Secret user = Padded(password);
+  if (role == Role::Owner) {
+    user = Rc4Repeatedly(entries.revision, Order::Undo, OwnerKey(entries, hasher, user), entries.owner);
+  }
+  Secret const key = FileKey(entries, hasher, user), check = UserCheck(entries, hasher, key);
+  if (!AreSame(check, std::string_view(entries.user).substr(0, check.Size()))) return std::nullopt;
+  return key;
 }
 
 // ---- Data -----------------------------------------------------------------------------------------------------------
@@ -312,7 +308,7 @@ std::string RunRc4(Secret const& key, std::string_view data) {
 struct Encryption::State {
   EncryptionEntries entries;
   Secret fileKey;
-  bool byOwner = false;
+  std::optional<bool> byOwner;  // without a password not known until somebody asks
 
   Hasher hasher;
   Aes decryptor{Aes::Decrypt}, encryptor{Aes::Encrypt};
@@ -351,18 +347,32 @@ Encryption::Encryption(Encryption&&) noexcept = default;
 Encryption::~Encryption() = default;
 
 EncryptionEntries const& Encryption::Entries() const { return state_->entries; }
-bool Encryption::OpenedByOwner() const { return state_->byOwner; }
+
+bool Encryption::OpenedByOwner() const {
+  std::optional<bool>& byOwner = state_->byOwner;
+  if (!byOwner) byOwner = FindKey(state_->entries, state_->hasher, "", Role::Owner).has_value();
+  return *byOwner;
+}
 
 std::optional<Encryption> Encryption::Open(EncryptionEntries entries, std::string_view password) {
   CheckEntries(entries);
+  std::vector<int> const lengths = KeyLengths(entries);
   auto state = std::make_unique<State>();
-  for (Secret const& possible : PossiblePasswords(password, entries.revision)) {
-    auto const opened = (entries.revision < 5 ? OpenOld : OpenNew)(entries, state->hasher, possible);
-    if (!opened) continue;
-    state->entries = std::move(entries);
-    state->fileKey = opened->key;
-    state->byOwner = opened->byOwner;
-    return Encryption(std::move(state));
+  state->entries = std::move(entries);
+  for (Secret const& possible : PossiblePasswords(password, state->entries.revision)) {
+    // Most files open without a password. Whether the owner has none either takes long to find out, and few ask.
+    bool const isEmpty = possible.Size() == 0;
+    Role const first = isEmpty ? Role::User : Role::Owner, second = isEmpty ? Role::Owner : Role::User;
+    for (int const length : lengths) {
+      state->entries.keyLength = length;
+      for (Role const role : {first, second}) {
+        std::optional<Secret> const key = FindKey(state->entries, state->hasher, possible, role);
+        if (!key) continue;
+        state->fileKey = *key;
+        if (!isEmpty || role == Role::Owner) state->byOwner = role == Role::Owner;
+        return Encryption(std::move(state));
+      }
+    }
   }
   return std::nullopt;
 }

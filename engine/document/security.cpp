@@ -68,15 +68,13 @@ PermStatus Security::Request(int32_t object, PermOperation operation, char const
                                  [operation](Need const& known) { return known.operation == operation; });
   if (need == std::end(kNeeds)) return PermStatus::UnknownOperation;
 
-  bool const wasLocked = store_.IsLocked();
-  if ((password || wasLocked) && store_.Unlock(password ? password : "")) {
-    byOwner_ = byOwner_ || store_.FileEncryption()->OpenedByOwner();
-  }
+  bool const isKnown = (password || store_.IsLocked()) && store_.Unlock(password ? password : "");
   if (store_.IsLocked()) return PermStatus::Denied;
-  if (permissions_ == Permissions::None) permissions_ = PermissionsOf(*store_.FileEncryption());
+  if ((isKnown || !session_) && store_.FileEncryption()) session_ = store_.FileEncryption();
 
-  bool const isGranted = byOwner_ || (Has(permissions_, need->any) && (permissions_ & need->all) == need->all);
-  return isGranted ? PermStatus::Granted : PermStatus::Denied;
+  Permissions const granted = PermissionsOf(*session_);
+  bool const isGranted = Has(granted, need->any) && (granted & need->all) == need->all;
+  return isGranted || session_->OpenedByOwner() ? PermStatus::Granted : PermStatus::Denied;
 }
 
 // ---- The next save --------------------------------------------------------------------------------------------------

@@ -41,9 +41,8 @@ class Security : public DocumentPart {
   std::string FileIdentifier();
 
   ObjectStore& store_;
-  bool const isProtected_;  // when the session began
-  bool byOwner_ = false;
-  Permissions permissions_ = Permissions::None;
+  bool const isProtected_;                     // when the session began
+  std::shared_ptr<Encryption const> session_;  // whose permissions count
 
   bool isChosen_ = false;  // by the caller, who may have chosen none
   std::shared_ptr<Encryption const> chosen_;

@@ -99,9 +99,13 @@ void Recorder::RunWithin(QorObj object, Action&& run) {
   nesting_->text += kLeastText;
   open.push_back(object);
   struct Closer {
-    std::vector<QorObj>& open;
-    ~Closer() { open.pop_back(); }
-  } const closer{open};
+    Recorder& recorder;
+    TextObject const around;
+    ~Closer() {
+      recorder.nesting_->open.pop_back();
+      recorder.textObject_ = around;
+    }
+  } const closer{*this, std::exchange(textObject_, {})};
   Interpreter interpreter(document_, *this);
   interpreter.layers = options_.layers;
   EndIfCancelled();

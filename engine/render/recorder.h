@@ -100,6 +100,7 @@ class Recorder : public Sink {
 
   bool FillText(ShownText const& text, Item& item);
   void PaintOverwriting(Item const& glyphs, ShownText const& text);
+  void AddToTextObject(PixelBox const& box, bool isOverwriting);
   bool StrokeText(ShownText const& text, Item& item);
   std::shared_ptr<GlyphSet> SetOf(Ref<Font> const& font, Matrix const& matrix);
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
@@ -177,6 +178,14 @@ class Recorder : public Sink {
     size_t item = 0, textObject = 0;
     int32_t clip = -1;
   } overwriting_;
+
+  // The items of the last text, from "BT" on.
+  struct TextObject {
+    size_t number = 0, first = 0, end = 0;
+    size_t masks = 0;                   // that were there before it
+    PixelBox newest = {}, before = {};  // around its last item, and all others
+    bool isGroup = false;
+  } textObject_;
 
   // Things of the document as they were last brought here, by object and matrix.
   using PlacedKey = std::tuple<uint64_t, PixelColors const*, std::array<double, 6>>;

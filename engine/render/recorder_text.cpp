@@ -40,15 +40,22 @@ void Recorder::TakeText(ShownText const& text) {
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
+  Effects const& effects = *state.effects;
+  bool const isOpaque = (effects.fillOpacity == 1 || !isFilled) && (effects.strokeOpacity == 1 || !isStroked);
+  bool const isOverwriting = effects.textKnockout && !(isOpaque && IsPlain(effects));
+  size_t const place = list_.items.size();
+  if (textObject_.number != text.textObject || textObject_.end != place) {
+    textObject_ = {text.textObject, place, place, list_.masks.size()};
+  }
+  PixelBox used;
   auto const paint = [&](Use use) {
     Attempt([&] {  // the page goes on without a font that cannot be read
       Item item = around;
       bool const isVisible = use == Use::Fill ? FillText(text, item) : StrokeText(text, item);
       if (!isVisible) return;
-      Effects const& effects = *state.effects;
-      bool const isOpaque = effects.fillOpacity == 1 && IsPlain(effects);
-      bool const isOverwriting = item.kind == Kind::Glyphs && !isOpaque && effects.textKnockout;
-      isOverwriting ? PaintOverwriting(item, text) : Paint(item, state, use, SmoothFlags::Text);
+      used.Add(item.box);
+      bool const isAtOnce = item.kind == Kind::Glyphs && isOverwriting;
+      isAtOnce ? PaintOverwriting(item, text) : Paint(item, state, use, SmoothFlags::Text);
     });
   };
   if (isFilled && isStroked) {
@@ -56,6 +63,36 @@ void Recorder::TakeText(ShownText const& text) {
   } else {
     paint(isFilled ? Use::Fill : Use::Stroke);
   }
+  if (!used.IsEmpty()) AddToTextObject(used, isOverwriting);
+}
+
+// What was just painted. Where it lies on other text of its object, it takes that one's place: such objects become
+// groups.
+void Recorder::AddToTextObject(PixelBox const& box, bool isOverwriting) {
+  std::vector<Item>& items = list_.items;
+  TextObject& object = textObject_;
+  if (items.size() != object.end) object.before.Add(std::exchange(object.newest, {}));
+  object.newest.Add(box);
+  constexpr int kTouching = 2;  // pixels that neighbours have in common
+  PixelBox const common = object.before.Intersection(box);
+  if (isOverwriting && !object.isGroup && common.Width() > kTouching && common.Height() > kTouching) {
+    Item group{Kind::Layer, object.before};
+    group.paint = AddPaint({});
+    group.first = static_cast<uint32_t>(list_.layers.size());
+    list_.layers.push_back({Colors().Kind(), nullptr, false, true});
+    items.insert(items.begin() + static_cast<ptrdiff_t>(object.first), group);
+    for (size_t i = object.masks; i < list_.masks.size(); i++) {  // whose content may be among the items that moved
+      DisplayList::Mask& mask = list_.masks[i];
+      if (mask.kind == DisplayList::Mask::Alpha || mask.kind == DisplayList::Mask::Luminosity) mask.first++;
+    }
+    overwriting_.item++;
+    list_.depth = std::max(list_.depth, depth_ + 1);
+    object.isGroup = true;
+  }
+  object.end = items.size();
+  if (!object.isGroup) return;
+  items[object.first].count = static_cast<uint32_t>(object.end - object.first) - 1;
+  items[object.first].box.Add(box);
 }
 
 bool Recorder::FillText(ShownText const& text, Item& item) {

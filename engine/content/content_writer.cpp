@@ -73,7 +73,8 @@ class Composer {
   bool Begin(Element const& element, Matrix const& matrix);
   void End();
   void WriteClip(ClipList const& clip);
-  void WriteDifferences(GraphicState const& from, GraphicState const& to, Matrix const& matrix);
+  void WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix);
+  void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
   void WritePath(Path const& path, Matrix const& matrix);
   void WriteText(TextElement const& text);
@@ -379,7 +380,17 @@ void Composer::WriteClip(ClipList const& clip) {
   }
 }
 
-void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to, Matrix const& matrix) {
+void Composer::WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix) {
+  if (to.effects != from.effects) {  // first, since they may set lines and the like, too
+    QorObj const dictionary = ExtGStateOf(*to.effects);
+    std::optional<Matrix> const back = to.matrix.Inverse(), maskBack = to.effects->softMaskMatrix.Inverse();
+    if (!IsNull(to.effects->softMask) && back && maskBack) {  // it lies in the space in which it is set
+      WriteMatrix(to.effects->softMaskMatrix * *back * matrix);
+      matrix = to.matrix * *maskBack;
+    }
+    Put(NameOf(ResourceKind::ExtGState, dictionary) + " gs");
+    ApplyExtGState(dictionary, from);
+  }
   if (to.fill != from.fill) WriteColor(to.fill, false);
   if (to.stroke != from.stroke) WriteColor(to.stroke, true);
   LineStyle const &a = from.line, &b = to.line;
@@ -400,8 +411,11 @@ void Composer::WriteDifferences(GraphicState const& from, GraphicState const& to
     SpellName(to.intent, intent);
     Put(intent + " ri");
   }
+  WriteMatrix(matrix);
+}
+
+void Composer::WriteMatrix(Matrix const& matrix) {
   if (std::string const change = SpellMatrix(matrix); change != "1 0 0 1 0 0") Put(change + " cm");
-  if (to.effects != from.effects) Put(NameOf(ResourceKind::ExtGState, ExtGStateOf(*to.effects)) + " gs");
 }
 
 void Composer::WriteColor(Color const& color, bool isStroke) {

@@ -22,7 +22,7 @@ std::string WithContent(std::string const& content) {
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
-      "<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>/H<</CA .5>>>>>>",
+      "<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
   });
@@ -117,6 +117,11 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // A new clip takes the text out of the state that named its font.
       {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
+      // A soft mask stays where it was set, and what follows "gs" still overrides it.
+      {"2 0 0 2 0 0 cm /M gs 1 0 0 1 3 0 cm 0 0 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
+       "q 2 0 0 2 0 0 cm /GS1 gs 1 0 0 1 3 0 cm 0 0 1 1 re f Q"},
+      {"/L gs 1 w 0 0 m 9 9 l S", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
+       "q /GS1 gs 1 w 0 0 m 9 9 l S Q"},
       // A container's clip cuts all that is in it, and keeps doing so where the outermost state begins anew.
       {"/A BMC 0 0 1 1 re f 1 g 2 2 1 1 re f EMC 3 3 1 1 re f",
        [](CoreContent c) {

@@ -62,7 +62,7 @@ class Composer {
   void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
   void GoToStart();
   void Replay(StateStep const* from, StateStep const* to);
-  std::string Translate(std::string_view text) const;  // from the source's names to the new ones
+  std::string Translate(std::string_view text, QorObj resources);  // from their names to the new ones
 
   size_t CopyStretch(ElementList const& list, size_t first);
   void WriteElement(Element const& element);
@@ -98,13 +98,12 @@ class Composer {
 
 // ---- From place to place --------------------------------------------------------------------------------------------
 
-std::string Composer::Translate(std::string_view text) const {
-  if (source_->source.resources == home_) return std::string(text);
-  auto& self = const_cast<Composer&>(*this);
+std::string Composer::Translate(std::string_view text, QorObj resources) {
+  if (resources == home_) return std::string(text);
   return RenameResources(text, [&](ResourceKind kind, std::string_view name) {
-    QorObj const category = GetEntry(source_->source.resources, CategoryOf(kind));
+    QorObj const category = GetEntry(resources, CategoryOf(kind));
     QorObj const object = GetEntry(category, KeyIn(category, syntax::Lexer(name).Next().Bytes()));
-    return IsNull(object) ? std::string(name) : self.NameOf(kind, object);
+    return IsNull(object) ? std::string(name) : NameOf(kind, object);
   });
 }
 
@@ -180,7 +179,7 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
     steps.push_back(step);
   }
   for (size_t i = steps.size(); i-- > 0;) {
-    Put(Translate(steps[i]->text));
+    Put(Translate(steps[i]->text, source_->source.resources));
     if (steps[i]->kind == StateStep::Kind::ClipPath) Put("n");
   }
 }
@@ -257,7 +256,8 @@ void Composer::WriteElement(Element const& element) {
       if (image.stream) {
         Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
       } else {
-        Put("BI" + image.entries.substr(2, image.entries.size() - 4) + "ID " + image.inlineData + "\nEI");
+        std::string const entries = image.entries.substr(2, image.entries.size() - 4);
+        Put(Translate("BI" + entries + "ID " + image.inlineData + "\nEI", image.resources));
       }
       return End();
     }
@@ -278,7 +278,8 @@ void Composer::WriteElement(Element const& element) {
       if (!element.source) return;
       GoTo(element.source, element.setup);
       Put(Translate(std::string_view(element.source->source.text)
-                        .substr(element.range.begin, element.range.end - element.range.begin)));
+                        .substr(element.range.begin, element.range.end - element.range.begin),
+                    element.source->source.resources));
   }
 }
 

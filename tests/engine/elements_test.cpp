@@ -22,7 +22,7 @@ std::string WithContent(std::string const& content) {
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
-      "<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>>>>>",
+      "<</Font<</F 6 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
   });
@@ -235,6 +235,24 @@ TEST(Elements, BringTheirSpotColours) {
     EXPECT_NE(OutputOfTool("mutool draw -F trace '" + file + "'").find("Gold"), std::string::npos);
   }
   Destroy(object);
+}
+
+// Inline images name theirs as the content around them does.
+TEST(Elements, BringTheColourSpacesOfInlineImages) {
+  ThrowErrors const throws;
+  TestDocument const origin(WithContent("BI /W 1 /H 1 /BPC 8 /CS /S ID \1 EI"));
+  CorePage const page = RARuziv::AcquirePage(origin, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  CoreContent const others = CreateContent();
+  InsertElement(others, ContentPosition::Last, GetElement(content, 0));
+  CoreContentRecord const info;
+  QorObj form, resources;
+  CreateFormObject(others, info.kind, &info, sizeof info, RARuziv::GetObjectStore(origin), nullptr, &form, &resources);
+  EXPECT_EQ(ContentSource::OfStream(form).text, "q\nBI /W 1 /H 1 /BPC 8 /CS /CS1 ID \1\nEI\nQ\n");
+  EXPECT_EQ(CountItems(GetEntry(GetEntry(resources, Names::ColorSpace), Name("CS1"))), 4);
+  Release(others);
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
 }
 
 TEST(Elements, HaveBoxesThatHoldTheirStrokes) {

@@ -87,6 +87,7 @@ std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation an
 }
 
 void GenerateMissingAppearances(CPage const& page) {
+  PageWords words(page);
   for (int32_t i = 0; i < RARuziv::CountAnnotations(page.GetCorePage()); i++) {
     // One that cannot be drawn must not keep the rest of the page from it.
     RunAndLog([&] {
@@ -95,7 +96,9 @@ void GenerateMissingAppearances(CPage const& page) {
           annotation->HasRichTextData()) {
         return;
       }
-      if (auto const form = annotation->GenerateAppearance()) annotation->SetNormalAppearance(form.get());
+      auto const* const underline = dynamic_cast<CUnderlineAnnotation const*>(annotation.get());
+      auto const form = underline ? underline->GenerateAppearance(words) : annotation->GenerateAppearance();
+      if (form) annotation->SetNormalAppearance(form.get());
     });
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "annotations/appearance.h"
 #include "content/words.h"
@@ -76,6 +77,8 @@ class MarkedArea {
 
 constexpr double kMarked = 0.9;  // of a letter: programs draw their marks in boxes of different heights
 
+}  // namespace
+
 // A word of the page, and what no mark has taken of it yet.
 class MarkedWord {
  public:
@@ -85,11 +88,7 @@ class MarkedWord {
   // page.
   WString Take(MarkedArea const& area) {
     if (!IsIn(area)) return {};
-    if (!isRead_) {
-      letters_ = word_.GetText();
-      places_ = word_.GetCharQuads();
-      isRead_ = true;
-    }
+    Read();
     WString marked, rest;
     std::vector<CQuad> restOfPlaces;
     for (size_t i = 0; i < std::min(letters_.size(), places_.size()); i++) {
@@ -102,9 +101,21 @@ class MarkedWord {
     return marked;
   }
 
+  bool HasLetterIn(MarkedArea const& area) {
+    if (!IsIn(area)) return false;
+    Read();
+    return std::any_of(places_.begin(), places_.end(),
+                       [&](CQuad const& place) { return area.CoverageOf(place) >= kMarked; });
+  }
+
   CWord const& Get() const { return word_; }
 
  private:
+  void Read() {
+    if (std::exchange(isRead_, true)) return;
+    letters_ = word_.GetText();
+    places_ = word_.GetCharQuads();
+  }
   bool IsIn(MarkedArea const& area) const {
     return area.Box().Overlaps(box_) &&
            std::any_of(quads_.begin(), quads_.end(), [&](CQuad const& quad) { return area.CoverageOf(quad) > 0; });
@@ -117,6 +128,8 @@ class MarkedWord {
   WString letters_;
   std::vector<CQuad> places_;
 };
+
+namespace {
 
 std::vector<MarkedWord> WordsOf(CPage const& page) {
   WordFinderConfig config;
@@ -194,8 +207,18 @@ std::unique_ptr<CForm> CHighlightAnnotation::GenerateAppearance() const {
 CUnderlineAnnotation::CUnderlineAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads)
     : CTextMarkupAnnotation(page, AnnotationSubtype::Underline, CColor(0, 1, 0), quads, index) {}
 
+std::vector<MarkedWord>& PageWords::Get() {
+  if (!words_) words_ = std::make_shared<std::vector<MarkedWord>>(WordsOf(page_));
+  return *words_;
+}
+
 std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
-  std::vector<MarkedWord> words = WordsOf(GetPage());
+  PageWords words(GetPage());
+  return GenerateAppearance(words);
+}
+
+std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance(PageWords& pageWords) const {
+  std::vector<MarkedWord>& words = pageWords.Get();
   auto const effects = MakeEffects(*this);
   CContent content;
   for (CQuad const& quad : GetQuads()) {
@@ -203,8 +226,7 @@ std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
     state.SetStrokeColor(GetColor());
     if (effects) state.SetExtendedGraphicState(effects.get());
     MarkedArea const area(quad);
-    auto const word =
-        std::find_if(words.begin(), words.end(), [&](MarkedWord& one) { return !one.Take(area).empty(); });
+    auto const word = std::find_if(words.begin(), words.end(), [&](MarkedWord& one) { return one.HasLetterIn(area); });
     if (word != words.end()) {
       std::vector<CStyleTransition> const styles = word->Get().GetStyleTransitions();
       if (!styles.empty()) state.SetWidth(std::max(styles[0].Style.GetFontSize() / 10, 0.5));

@@ -4,6 +4,9 @@
 //   WString const text = mark.GetAnnotatedText(false);
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "annotations/annotation.h"
 
 class CTextMarkupAnnotation : public CAnnotation {
@@ -37,6 +40,17 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
   std::unique_ptr<CForm> GenerateAppearance() const override;
 };
 
+// The words of a page, found when the first of its underlines asks for them.
+class PageWords {
+ public:
+  explicit PageWords(CPage const& page) : page_(page) {}
+  std::vector<class MarkedWord>& Get();
+
+ private:
+  CPage const page_;
+  std::shared_ptr<std::vector<MarkedWord>> words_;
+};
+
 class CUnderlineAnnotation : public CTextMarkupAnnotation {
  public:
   using CTextMarkupAnnotation::CTextMarkupAnnotation;
@@ -46,4 +60,5 @@ class CUnderlineAnnotation : public CTextMarkupAnnotation {
 
   // As thick as suits the size of the text.
   std::unique_ptr<CForm> GenerateAppearance() const override;
+  std::unique_ptr<CForm> GenerateAppearance(PageWords& words) const;
 };

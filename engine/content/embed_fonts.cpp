@@ -55,6 +55,11 @@ class ShownCodes : public Sink {
   std::unordered_map<Font const*, Codes> byFont_;
 };
 
+bool IsVisible(std::u16string_view text) {
+  constexpr char16_t kNoBreakSpace = 0xA0, kSoftHyphen = 0xAD;
+  return !text.empty() && text[0] > ' ' && text[0] != kNoBreakSpace && text[0] != kSoftHyphen;
+}
+
 void Report(CoreEmbedFontsRecord const& listener, CoreError const& error) {
   if (!listener.report) return;
   struct Text {
@@ -82,7 +87,7 @@ class Embedding {
 
  private:
   void Add(QorObj font);
-  void Embed(QorObj font, std::vector<FontCode> const& codes);
+  void Embed(QorObj font, std::vector<FontCode> const& codes, CoreEmbedFontsRecord const& listener);
 
   Document& document_;
   EmbedFlags const flags_;
@@ -133,7 +138,7 @@ void Embedding::ReadText(Progress& progress) {
 void Embedding::Run(CoreEmbedFontsRecord const& listener) {
   for (QorObj const font : fonts_) {
     try {
-      Embed(font, shown_->Of(font));
+      Embed(font, shown_->Of(font), listener);
     } catch (CoreError const& error) {
       if (error.Code() != EngineError::CannotEmbed) throw;
       Report(listener, error);
@@ -141,14 +146,25 @@ void Embedding::Run(CoreEmbedFontsRecord const& listener) {
   }
 }
 
-void Embedding::Embed(QorObj dictionary, std::vector<FontCode> const& codes) {
+void Embedding::Embed(QorObj dictionary, std::vector<FontCode> const& codes, CoreEmbedFontsRecord const& listener) {
   Ref<Font> const font = Font::Of(dictionary);
   bool const isWhole = Has(flags_, EmbedFlags::WholeFonts) || ofFields_.count(dictionary.value);
   if (SystemFontOf(*font)) {
     EmbedMadeFont(*font, document_.Store().Handle());
-  } else if (isWhole || !codes.empty()) {
-    EmbedInstalledFont(dictionary, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
+    return;
   }
+  if (!isWhole && codes.empty()) return;
+  std::vector<std::u16string> texts;
+  for (FontCode const code : codes) texts.emplace_back(font->TextOf(code));
+  EmbedInstalledFont(dictionary, codes, isWhole ? EmbeddedPart::Whole : EmbeddedPart::Subset);
+
+  Ref<Font> const embedded = Font::Of(dictionary);
+  std::u16string missing;
+  for (size_t i = 0; i < codes.size(); i++) {
+    if (IsVisible(texts[i]) && !embedded->GlyphOf(codes[i])) missing += texts[i];
+  }
+  if (missing.empty()) return;
+  Report(listener, CoreError(EngineError::CharacterMissing, font->Name() + " lacks " + Utf16ToUtf8(missing)));
 }
 
 }  // namespace
@@ -183,7 +199,7 @@ bool EmbedFont(Font const& font, QorDoc store) {
   CoreEmbedFontsRecord record;
   record.reportData = &failure;
   record.report = [](ReportKind, EngineError code, CoreTextHandle, CoreTextHandle detail, CoreMap, void* data) {
-    *static_cast<Failure*>(data) = {code, Utf16ToUtf8(TextOf(detail))};
+    if (code == EngineError::CannotEmbed) *static_cast<Failure*>(data) = {code, Utf16ToUtf8(TextOf(detail))};
   };
   std::vector<QorObj> const fonts{dictionary};
   EmbedFonts(Document::Of(store), &fonts, EmbedFlags::None, &record);

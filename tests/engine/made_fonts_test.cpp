@@ -221,6 +221,24 @@ TEST(EmbeddedPrograms, TakeThePlaceOfNames) {
   EXPECT_EQ(TextOf(before), TextOf(after));
 }
 
+TEST(EmbeddedPrograms, TellWhichCharactersTheyLack) {
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
+               "<</Length 30>>stream\nBT/F 12 Tf 9 9 Td(A \\001)Tj ET  \nendstream",
+               "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[1/uni0E01]>>>>"}));
+  std::vector<std::string> reports;
+  CoreEmbedFontsRecord record;
+  record.reportData = &reports;
+  record.report = [](ReportKind, EngineError code, CoreTextHandle, CoreTextHandle detail, CoreMap, void* data) {
+    if (code != EngineError::CharacterMissing) return;
+    static_cast<std::vector<std::string>*>(data)->push_back(Utf16ToUtf8(TextOf(detail)));
+  };
+  KXExtras::EmbedAllFonts(document, EmbedFlags::None, &record);
+  EXPECT_EQ(reports, std::vector<std::string>{"Helvetica lacks ก"});
+  EXPECT_TRUE(Font::Of(document.Object(5))->IsEmbedded());
+}
+
 // As fonts for horizontal and for vertical text do.
 TEST(EmbeddedPrograms, ServeFontsThatShareADescendant) {
   std::string const content = "BT/H 12 Tf 40 90 Td<82A0>Tj/V 12 Tf<82A2>Tj ET";  // あ, い

@@ -22,7 +22,8 @@ std::string WithContent(std::string const& content) {
       "<</Type/Catalog/Pages 2 0 R>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
-      "<</Font<</F 6 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW 5>>/M<</SMask<</S/Luminosity>>>>>>>>",
+      "<</Font<</F 6 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW "
+      "5>>/M<</SMask<</S/Luminosity>>>>>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
   });

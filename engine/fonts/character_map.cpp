@@ -3,12 +3,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <mutex>
 
 #include "engine/base/error.h"
-#include "engine/base/file.h"
+#include "engine/base/mapping.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 #include "engine/fonts/encodings.h"
@@ -31,9 +30,14 @@ Code ReadCode(Token const& token) {
   Code code;
   if (token.kind == TokenKind::HexString && token.text.size() <= 10) {  // large maps have tens of thousands
     std::string_view const digits = token.Inside();
-    auto const [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), code.value, 16);
+    int signs = 0;  // negative with anything but digits
+    for (char const c : digits) {
+      int const digit = syntax::HexDigit(c);
+      signs |= digit;
+      code.value = code.value << 4 | (digit & 15);
+    }
     code.size = static_cast<int>(digits.size() / 2);
-    if (end == digits.data() + digits.size() && digits.size() % 2 == 0) return code;
+    if (signs >= 0 && digits.size() % 2 == 0) return code;
     code = {};
   }
   if (token.kind == TokenKind::HexString || token.kind == TokenKind::LiteralString) {
@@ -49,6 +53,9 @@ Code ReadCode(Token const& token) {
 
 std::u16string ReadText(Token const& token) {
   if (token.kind == TokenKind::Name) return TextOfGlyphName(token.Bytes());
+  if (token.text.size() == 6) {  // "<05D0>", as nearly all are
+    if (Code const code = ReadCode(token); code.size == 2) return {static_cast<char16_t>(code.value)};
+  }
   std::string const bytes = token.Bytes();
   std::u16string text;
   if (bytes.size() == 1) text += static_cast<uint8_t>(bytes[0]);
@@ -216,7 +223,10 @@ void CharacterMap::Settle(std::vector<Range>& ranges) {
   };
   if (isSettled()) return;
   std::vector<Range> const said = ranges;
-  std::sort(ranges.begin(), ranges.end(), [](Range const& a, Range const& b) { return a.first < b.first; });
+  auto const isLess = [](Range const& a, Range const& b) { return a.first < b.first; };
+  auto const unsorted = std::is_sorted_until(ranges.begin(), ranges.end(), isLess);  // often few, at the end
+  std::sort(unsorted, ranges.end(), isLess);
+  std::inplace_merge(ranges.begin(), unsorted, ranges.end(), isLess);
   if (isSettled()) return;
   std::map<uint32_t, Range> settled;
   for (auto range = said.rbegin(); range != said.rend(); ++range) {
@@ -269,7 +279,7 @@ CharacterMap::Shared CharacterMap::Named(std::string_view name) {
     if (access((folder + "/Identity-H").c_str(), R_OK)) Fail(EngineError::ResourcesMissing);
     return nullptr;
   }
-  Shared const map = Read(BytesOnDisk(path));
+  Shared const map = Read(KeptBytes::OfFile(path).view);
   std::lock_guard<std::mutex> const lock(mutex);
   return known.emplace(path, map).first->second;
 }

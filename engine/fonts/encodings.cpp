@@ -163,9 +163,9 @@ class GlyphList {
   }
 
   std::string_view Find(std::string_view name) const {  // the codes
-    constexpr size_t kShort = 8192;
+    constexpr size_t kShort = 8192, kFewLines = 128;
     std::string_view rest = text_.view;
-    while (rest.size() > kShort) {
+    while (text_.view.size() > kShort && rest.size() > kFewLines) {
       size_t const middle = rest.rfind('\n', rest.size() / 2) + 1;
       std::string_view const line = rest.substr(middle);
       bool const isLater = line[0] == '#' || line.substr(0, line.find(';')) <= name;

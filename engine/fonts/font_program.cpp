@@ -232,7 +232,7 @@ class FreeTypeProgram : public FontProgram {
     };
     FT_Outline_Decompose(&face_->glyph->outline, &functions, &pen);
     pen.Close();
-    return path;
+    return Path(path);  // a copy takes no more memory than it needs
   }
 
   Facts const& GetFacts() const override {

@@ -14,6 +14,7 @@
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
+#include "engine/base/file.h"
 #include "engine/base/thread.h"
 
 namespace {
@@ -23,9 +24,13 @@ namespace lib {
 constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "Fonts of the machine", Refuse};
 LATE_FUNCTION(kFontconfig, FcCharSetHasChar)
 LATE_FUNCTION(kFontconfig, FcConfigAppFontAddDir)
+LATE_FUNCTION(kFontconfig, FcConfigBuildFonts)
+LATE_FUNCTION(kFontconfig, FcConfigCreate)
 LATE_FUNCTION(kFontconfig, FcConfigDestroy)
+LATE_FUNCTION(kFontconfig, FcConfigGetFilename)
 LATE_FUNCTION(kFontconfig, FcConfigGetCacheDirs)
 LATE_FUNCTION(kFontconfig, FcConfigGetFonts)
+LATE_FUNCTION(kFontconfig, FcConfigParseAndLoadFromMemory)
 LATE_FUNCTION(kFontconfig, FcConfigUptoDate)
 LATE_FUNCTION(kFontconfig, FcFontSetCreate)
 LATE_FUNCTION(kFontconfig, FcFontSetDestroy)
@@ -150,6 +155,41 @@ int Number(FcPattern* pattern, char const* what, int otherwise) {
   return lib::FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
 }
 
+// The main file of the library's configuration, without the others that only have rules for choosing a font: that is
+// up to us, and to read them would take longer than all the rest. Empty where it is an unusual one.
+std::string ReadConfiguration(FcConfig* config) {
+  std::unique_ptr<FcChar8, void (*)(void*)> const path(lib::FcConfigGetFilename(config, nullptr), std::free);
+  if (!path) return {};
+  std::filesystem::path const main(reinterpret_cast<char const*>(path.get()));
+  std::string text = BytesOnDisk(main);
+  constexpr std::string_view kOthers = "<include ignore_missing=\"yes\">conf.d</include>";
+  size_t const place = text.find(kOthers);
+  if (place == text.npos) return {};
+  std::string others;
+  std::error_code error;
+  std::filesystem::directory_iterator file(main.parent_path() / "conf.d", error);
+  for (; !error && file != std::filesystem::end(file); file.increment(error)) {
+    if (file->path().extension() != ".conf") continue;
+    std::string const rules = BytesOnDisk(file->path());
+    constexpr std::string_view kFontsAreThere[] = {"dir", "<include", "<selectfont", "\"scan\""};
+    bool const isNeeded = std::any_of(std::begin(kFontsAreThere), std::end(kFontsAreThere),
+                                      [&](std::string_view word) { return Contains(rules, word); });
+    if (isNeeded) others += "<include>" + file->path().string() + "</include>";
+  }
+  return text.replace(place, kOthers.size(), others);
+}
+
+FcConfig* LoadFonts() {
+  std::unique_ptr<FcConfig, void (*)(FcConfig*)> config(lib::FcConfigCreate(),
+                                                        [](FcConfig* config) { lib::FcConfigDestroy(config); });
+  std::string text;
+  StatusOf([&] { text = ReadConfiguration(config.get()); });
+  auto const* const bytes = reinterpret_cast<FcChar8 const*>(text.c_str());
+  bool const isLoaded = !text.empty() && lib::FcConfigParseAndLoadFromMemory(config.get(), bytes, FcTrue) &&
+                        lib::FcConfigBuildFonts(config.get());
+  return isLoaded ? config.release() : lib::FcInitLoadConfigAndFonts();
+}
+
 bool CanKeepCaches(FcConfig* config) {
   FcStrList* const list = lib::FcConfigGetCacheDirs(config);
   bool can = false;
@@ -217,8 +257,7 @@ std::shared_ptr<FontList const> FontList::Get() {
   return present;
 }
 
-FontList::FontList(std::vector<std::string> directories)
-    : directories_(std::move(directories)), config_(lib::FcInitLoadConfigAndFonts()) {
+FontList::FontList(std::vector<std::string> directories) : directories_(std::move(directories)), config_(LoadFonts()) {
   if (!config_) throw std::bad_alloc();
   // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
   bool const keepsCaches = CanKeepCaches(config_);

@@ -84,8 +84,8 @@ GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& wanted) {
   ContourWriter writer(list);
   ForEachSegment(*outline, matrix, writer);
   writer.Finish();
-  shape.points = std::move(list.points);
-  shape.contourEnds = std::move(list.contourEnds);
+  shape.points = std::vector(list.points);  // copies take no more memory than they need
+  shape.contourEnds = std::vector(list.contourEnds);
   shape.bounds = writer.Bounds();
   return shape;
 }

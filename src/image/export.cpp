@@ -278,10 +278,27 @@ Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options,
   return picture;
 }
 
+// For files that have no alpha: what it leaves of the colours on white.
+void PutOnPaper(Picture& picture) {
+  std::vector<uint8_t> const alpha = std::move(picture.alpha);
+  picture.alpha.clear();
+  if (alpha.empty()) return;
+  ExpandPalette(picture);
+  ChangeBits(picture, 8);
+  int const paper = picture.components == 4 ? 0 : 255;
+  uint8_t* sample = picture.samples.data();
+  for (int const cover : alpha) {
+    for (uint32_t k = 0; k < picture.components; k++, sample++) {
+      *sample = uint8_t((*sample * cover + paper * (255 - cover) + 127) / 255);
+    }
+  }
+}
+
 }  // namespace
 
 void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options) {
   PictureNeeds needs;
+  needs.takesAlpha = !options.DisableAlphaChannelGeneration;
   std::function<void(PictureTarget&)> write;
   Picture picture;
   switch (type) {
@@ -295,19 +312,21 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
     case ImageType::JPEG:
       needs.takesCmyk = true;
       picture = PictureToSave(image, options, needs, "Cannot write a JPEG file with this ColorSpace");
+      PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteJpeg(std::move(picture), options.GetJPEGQuality(), target); };
       break;
     case ImageType::BMP:
       picture = PictureToSave(image, options, needs, "Cannot write a BMP file with this ColorSpace");
+      PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteBmp(std::move(picture), target); };
       break;
     case ImageType::PNG:
-      needs.takesAlpha = !options.DisableAlphaChannelGeneration;
       picture = PictureToSave(image, options, needs, "Cannot write a PNG file with this ColorSpace");
       write = [&](PictureTarget& target) { WritePng(std::move(picture), target); };
       break;
     case ImageType::GIF:
       picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
+      if (picture.palette.empty()) PutOnPaper(picture);  // which has room for no more colours
       write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
       break;
     default:

@@ -28,7 +28,7 @@ struct CImageSaveParams {
   FIELD(bool, RaiseExceptionIfNotUsableColor)
   /// Keeps spot colours in a TIFF file as they are.
   FIELD(bool, WriteSeparationColorsToTIFF)
-  /// Leaves the transparency out of PNG and TIFF files.
+  /// Saves the colours without their transparency. Else PNG and TIFF files keep it, and others show the image on white.
   FIELD(bool, DisableAlphaChannelGeneration)
   /// Of the numbers in a TIFF file.
   FIELD(TIFFByteOrder, TIFFByteOrder)

@@ -250,6 +250,20 @@ TEST_F(Images, LeaveDocumentsAsTheyAreSeen) {
   }
 }
 
+TEST_F(Images, AreSavedOnWhiteWhereFilesHaveNoAlpha) {
+  std::string const gray = "/Width 2/Height 2/ColorSpace/DeviceGray";
+  auto const image =
+      Open({gray + "/SMask 6 0 R|" + std::string(4, '\0'), gray + "|" + std::string("\0\x80\xFF\xFF", 4)});
+  WString const path = StringToWString(testing::TempDir() + "on_white.bmp");
+  CImageSaveParams params;
+  image->Save(path, ImageType::BMP, params);
+  EXPECT_EQ("ffffff7f7f7f000000000000", Hex(CImage(path).GetData()));
+  params.DisableAlphaChannelGeneration = true;
+  image->Save(path, ImageType::BMP, params);
+  EXPECT_EQ(std::string(24, '0'), Hex(CImage(path).GetData()));
+  std::remove(WStringToString(path).c_str());
+}
+
 TEST_F(Images, AreOnlySavedWithFittingParameters) {
   auto const gray = Open({"/Width 4/Height 2/ColorSpace/DeviceGray|12345678"});
   auto const save = [&](ImageType type, auto change) {

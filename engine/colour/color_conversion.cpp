@@ -222,9 +222,15 @@ class ByPalette : public Converter<ByPalette> {
         palette_(std::move(palette)),
         limits_(std::move(limits)),
         then_(std::move(then)) {
+    // One by one: what makes many colours fast takes longer than these.
     size_t const count = palette_.size() / limits_.size();
-    results_.resize(count * Outputs());
-    then_->Convert(palette_.data(), results_.data(), count);
+    results_.reserve(size_t{256} * Outputs());
+    for (size_t i = 0; i < count; i++) {
+      double const index = static_cast<double>(i);
+      double color[kMostComponents];
+      Run(&index, color, 1);
+      for (int k = 0; k < Outputs(); k++) results_.push_back(static_cast<uint8_t>(Clipped(color[k]) * 255 + 0.5));
+    }
     for (size_t i = count; i < 256; i++) results_.insert(results_.end(), results_.end() - Outputs(), results_.end());
   }
 

@@ -26,13 +26,22 @@ constexpr cmsTagSignature kCurves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSi
 constexpr int kCurveSteps = 255;
 constexpr float kCurveRounding = 1e-4f;  // of tables
 
-bool AreAlike(cmsToneCurve const* one, cmsToneCurve const* other) {
-  if (!one || !other) return false;
+// Numbers from 0 to 1, both.
+template <class One, class Other>
+bool GiveSame(One one, Other other) {
   for (int i = 0; i <= kCurveSteps; i++) {
     float const at = static_cast<float>(i) / kCurveSteps;
-    if (!(std::abs(cmsEvalToneCurveFloat(one, at) - cmsEvalToneCurveFloat(other, at)) < kCurveRounding)) return false;
+    if (!(std::abs(one(at) - other(at)) < kCurveRounding)) return false;
   }
   return true;
+}
+
+auto Evaluated(cmsToneCurve const* curve) {
+  return [curve](float at) { return cmsEvalToneCurveFloat(curve, at); };
+}
+
+bool AreAlike(cmsToneCurve const* one, cmsToneCurve const* other) {
+  return one && other && GiveSame(Evaluated(one), Evaluated(other));
 }
 
 bool IsRgbByFormula(void* profile) {
@@ -55,16 +64,31 @@ bool AreAlike(void* one, void* other, bool withWhite) {
   });
 }
 
-// Most RGB profiles have the curve of sRGB, and most of these as a table, which takes the library ten milliseconds to
-// turn around. What it knows as a formula takes it none. Null for other profiles.
-void* WithFormulas(void* profile) {
-  if (!IsRgbByFormula(profile)) return nullptr;
-  constexpr double kSrgb[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
-  Curve const formula(cmsBuildParametricToneCurve(nullptr, 4, kSrgb));
-  for (cmsTagSignature const tag : kCurves) {
+// The curve of sRGB.
+constexpr double kSrgb[] = {2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045};
+
+float FromSrgb(float value) {
+  return static_cast<float>(value < kSrgb[4] ? value * kSrgb[3] : std::pow(value * kSrgb[1] + kSrgb[2], kSrgb[0]));
+}
+float ToSrgb(float light) {
+  constexpr double kLinear = 0.0031308;
+  return static_cast<float>(light < kLinear ? light / kSrgb[3]
+                                            : (std::pow(double{light}, 1 / kSrgb[0]) - kSrgb[2]) / kSrgb[1]);
+}
+
+// Most RGB profiles have this curve, and few more than one.
+bool IsSrgbByFormula(void* profile) {
+  if (!IsRgbByFormula(profile)) return false;
+  cmsToneCurve const* last = nullptr;
+  return std::all_of(std::begin(kCurves), std::end(kCurves), [&](cmsTagSignature tag) {
     auto const* const curve = static_cast<cmsToneCurve const*>(cmsReadTag(profile, tag));
-    if (!AreAlike(curve, formula.get()) || cmsGetToneCurveParametricType(curve)) return nullptr;
-  }
+    return curve && (curve == std::exchange(last, curve) || GiveSame(Evaluated(curve), FromSrgb));
+  });
+}
+
+// The same colours as those of a profile with this curve, which nearly all have as a table: the library takes ten
+// milliseconds to turn that around.
+std::unique_ptr<void, Deleter> WithoutCurves(void* profile) {
   std::unique_ptr<void, Deleter> result(cmsCreateProfilePlaceholder(nullptr));
   if (!result) return nullptr;
   cmsSetEncodedICCversion(result.get(), cmsGetEncodedICCversion(profile));
@@ -76,10 +100,101 @@ void* WithFormulas(void* profile) {
     void const* const value = cmsIsTag(profile, tag) ? cmsReadTag(profile, tag) : nullptr;
     if (value && !cmsWriteTag(result.get(), tag, value)) return nullptr;
   }
+  return result;
+}
+
+// For pictures, of whose curves the library makes tables: it knows this one as a formula.
+void* WithFormulas(void* profile) {
+  std::unique_ptr<void, Deleter> result = WithoutCurves(profile);
+  Curve const formula(cmsBuildParametricToneCurve(nullptr, 4, kSrgb));
   for (cmsTagSignature const tag : kCurves) {
-    if (!cmsWriteTag(result.get(), tag, formula.get())) return nullptr;
+    if (!result || !cmsWriteTag(result.get(), tag, formula.get())) return nullptr;
   }
   return result.release();
+}
+
+// For few colours, which need no tables at all. What has no more than `black` of the white's light becomes black.
+std::unique_ptr<void, Deleter> WithOwnStage(void* profile, double black) {
+  struct PipelineDeleter {
+    void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
+  };
+  std::unique_ptr<void, Deleter> result = WithoutCurves(profile);
+  std::unique_ptr<cmsPipeline, PipelineDeleter> const pipeline(cmsPipelineAlloc(nullptr, 3, 3));
+  if (!result || !pipeline || cmsGetPCS(profile) != cmsSigXYZData) return nullptr;
+  cmsMAT3 toLight, fromLight;
+  for (int i = 0; i < 3; i++) {
+    auto const* const colorant = static_cast<cmsCIEXYZ const*>(cmsReadTag(profile, kColorants[i]));
+    if (!colorant) return nullptr;
+    toLight.v[0].n[i] = colorant->X, toLight.v[1].n[i] = colorant->Y, toLight.v[2].n[i] = colorant->Z;
+  }
+  if (!_cmsMAT3inverse(&toLight, &fromLight)) return nullptr;
+  constexpr double kHighest = 1 + 32767.0 / 32768;  // that stands for 1 between profiles
+  double offsets[3];
+  for (int i = 0; i < 3; i++) {
+    double* const row = fromLight.v[i].n;
+    offsets[i] = -(row[0] * cmsD50X + row[1] * cmsD50Y + row[2] * cmsD50Z) * black / (1 - black);
+    for (int k = 0; k < 3; k++) row[k] *= kHighest / (1 - black);
+  }
+  cmsStage* const curves = _cmsStageAllocPlaceholder(
+      nullptr, static_cast<cmsStageSignature>(FourCharacters("sRGB")), 3, 3,
+      [](float const* light, float* colors, cmsStage const*) { std::transform(light, light + 3, colors, ToSrgb); },
+      nullptr, nullptr, nullptr);
+  bool const isGood = cmsPipelineInsertStage(pipeline.get(), cmsAT_BEGIN,
+                                             cmsStageAllocMatrix(nullptr, 3, 3, &fromLight.v[0].n[0], offsets)) &&
+                      cmsPipelineInsertStage(pipeline.get(), cmsAT_END, curves) &&
+                      cmsWriteTag(result.get(), cmsSigBToA0Tag, pipeline.get());
+  return isGood ? std::move(result) : nullptr;
+}
+
+// ---- Black ----------------------------------------------------------------------------------------------------------
+
+uint32_t NumberAt(std::string_view bytes, size_t place, int size) {  // 0 behind the end
+  uint32_t number = 0;
+  for (size_t i = place; i < place + size; i++) number = number << 8 | (i < bytes.size() ? uint8_t(bytes[i]) : 0);
+  return number;
+}
+
+std::string_view TagIn(std::string_view profile, uint32_t tag) {
+  constexpr size_t kFirst = 132, kSize = 12;
+  size_t const end = kFirst + kSize * std::min(NumberAt(profile, kFirst - 4, 4), 100u);
+  for (size_t place = kFirst; place < end; place += kSize) {
+    size_t const begin = NumberAt(profile, place + 4, 4);
+    if (NumberAt(profile, place, 4) == tag && begin < profile.size()) {
+      return profile.substr(begin, NumberAt(profile, place + 8, 4));
+    }
+  }
+  return {};
+}
+
+// The inks that the profile prints for black, as parts of 1: one entry of a table that the library takes milliseconds
+// to read. False for a table of another kind.
+bool FindBlackInks(void* profile, std::string_view bytes, double* inks) {
+  std::string_view const table = TagIn(bytes, cmsSigBToA0Tag);
+  bool const isWide = NumberAt(table, 0, 4) == cmsSigLut16Type;
+  if (!isWide && NumberAt(table, 0, 4) != cmsSigLut8Type) return false;
+  if (NumberAt(table, 8, 2) != 0x304 || cmsGetPCS(profile) != cmsSigLabData) return false;  // from 3 to 4 components
+  int const size = isWide ? 2 : 1;
+  uint32_t const inputs = isWide ? NumberAt(table, 48, 2) : 256, outputs = isWide ? NumberAt(table, 50, 2) : 256;
+  uint32_t const nodes = NumberAt(table, 10, 1);
+  if (inputs < 2 || outputs < 2 || nodes < 2) return false;
+  auto const at = [&](size_t place) { return NumberAt(table, place, size) / (isWide ? 65535.0 : 255.0); };
+  auto const onCurve = [&](size_t begin, uint32_t count, double value) {
+    double const place = value * (count - 1);
+    size_t const lower = std::min(static_cast<size_t>(place), size_t{count} - 2);
+    double const low = at(begin + lower * size), high = at(begin + (lower + 1) * size);
+    return low + (high - low) * (place - static_cast<double>(lower));
+  };
+  size_t place = isWide ? 52 : 48, node = 0;
+  for (double const component : {0.0, 0.5, 0.5}) {  // of Lab
+    node = node * nodes + std::lround(onCurve(place, inputs, component) * (nodes - 1));
+    place += size_t{inputs} * size;
+  }
+  size_t const colors = place;
+  place += size_t{nodes} * nodes * nodes * 4 * size;
+  for (int i = 0; i < 4; i++, place += size_t{outputs} * size) {
+    inks[i] = onCurve(place, outputs, at(colors + (node * 4 + i) * size));
+  }
+  return true;
 }
 
 // The library's own reader of memory copies all of it first, which is half a megabyte for most kinds of ink.
@@ -123,9 +238,41 @@ IccProfile::~IccProfile() {
   cmsCloseProfile(profile_);
 }
 
+bool IccProfile::IsSrgb() const {
+  std::call_once(isLookedAt_, [this] { isSrgb_ = IsSrgbByFormula(profile_); });
+  return isSrgb_;
+}
+
 void* IccProfile::AsDestination() const {
-  std::call_once(looksForFormulas_, [this] { withFormulas_ = WithFormulas(profile_); });
+  if (!IsSrgb()) return profile_;
+  std::call_once(areFormulasMade_, [this] { withFormulas_ = WithFormulas(profile_); });
   return withFormulas_ ? withFormulas_ : profile_;
+}
+
+std::optional<double> IccProfile::LightOfBlack() const {
+  if (ColorSpace() == cmsSigLabData) return 0;
+  auto const isFromZero = [this](cmsTagSignature tag) {
+    auto const* const curve = static_cast<cmsToneCurve const*>(cmsReadTag(profile_, tag));
+    return curve && cmsEvalToneCurveFloat(curve, 0) == 0;
+  };
+  if (ColorSpace() == cmsSigGrayData && !cmsIsTag(profile_, cmsSigAToB0Tag) && isFromZero(cmsSigGrayTRCTag)) return 0;
+  if (IsRgbByFormula(profile_) && std::all_of(std::begin(kCurves), std::end(kCurves), isFromZero)) return 0;
+  double inks[4];
+  bool const isPrint = ColorSpace() == cmsSigCmykData && cmsGetDeviceClass(profile_) == cmsSigOutputClass;
+  if (!isPrint || !FindBlackInks(profile_, bytes_.view, inks)) return {};
+  std::unique_ptr<void, Deleter> const lab(cmsCreateLab4Profile(nullptr));
+  cmsHTRANSFORM const toLab = cmsCreateTransform(profile_, TYPE_CMYK_DBL, lab.get(), TYPE_Lab_DBL,
+                                                 INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
+  if (!toLab) return {};
+  for (double& ink : inks) ink *= 100;
+  cmsCIELab black;
+  cmsDoTransform(toLab, inks, &black, 1);
+  cmsDeleteTransform(toLab);
+  constexpr double kLightest = 50;
+  black = {std::clamp(black.L, 0.0, kLightest), 0, 0};
+  cmsCIEXYZ light;
+  cmsLab2XYZ(nullptr, &light, &black);
+  return light.Y;
 }
 
 uint32_t IccProfile::ColorSpace() const { return cmsGetColorSpace(profile_); }
@@ -195,7 +342,11 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
     cmsCIEXYZ adapted;
     if (!cmsAdaptToIlluminant(&adapted, &from, cmsD50_XYZ(), &colorant)) Fail(EngineError::BadArgument);
     cmsWriteTag(profile.get(), kColorants[i], &adapted);
-    cmsWriteTag(profile.get(), kCurves[i], GammaCurve(gamma[i]).get());
+    if (i && gamma[i] == gamma[0]) {
+      cmsLinkTag(profile.get(), kCurves[i], kCurves[0]);  // curves take the library long
+    } else {
+      cmsWriteTag(profile.get(), kCurves[i], GammaCurve(gamma[i]).get());
+    }
   }
   return Finish(std::move(profile));
 }
@@ -289,11 +440,20 @@ void* IccTransform::Get(Kind kind) const {
   auto const format = [&](Profile const& profile) {
     return cmsFormatterForColorspaceOfProfile(profile->profile_, bytes, kind == Doubles);
   };
-  uint32_t flags = blackPointCompensation_ ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
+  bool const isForPictures = kind == Bytes || kind == Words;
+  // What the library does about black, and with curves, takes it milliseconds.
+  std::optional<double> black;
+  if (intent_ == RenderIntent::AbsoluteColorimetric) black = 0;
+  if (intent_ == RenderIntent::RelativeColorimetric) black = blackPointCompensation_ ? source_->LightOfBlack() : 0;
+  std::unique_ptr<void, Deleter> own;
+  if (black && !isForPictures && destination_->IsSrgb()) own = WithOwnStage(destination_->profile_, *black);
+  bool const isBlackDone = own || (black == 0.0 && destination_->IsSrgb());
+  uint32_t flags = blackPointCompensation_ && !isBlackDone ? cmsFLAGS_BLACKPOINTCOMPENSATION : 0;
   // The tables that it would make of more components are huge.
-  if ((kind != Bytes && kind != Words) || source_->Components() > 4) flags |= cmsFLAGS_NOOPTIMIZE;
-  void* const made = cmsCreateTransform(source_->profile_, format(source_), destination_->AsDestination(),
-                                        format(destination_), static_cast<uint32_t>(intent_), flags);
+  if (!isForPictures || source_->Components() > 4) flags |= cmsFLAGS_NOOPTIMIZE;
+  void* const made =
+      cmsCreateTransform(source_->profile_, format(source_), own ? own.get() : destination_->AsDestination(),
+                         format(destination_), static_cast<uint32_t>(intent_), flags);
   if (!made) Fail(EngineError::BadArgument);
   transforms_[kind].store(made, std::memory_order_release);
   return made;

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "engine/api/codes.h"
@@ -36,11 +37,15 @@ class IccProfile {
   friend Profile OpenProfile(KeptBytes bytes);
   explicit IccProfile(KeptBytes bytes);
 
+  bool IsSrgb() const;  // with that curve, to be exact
   void* AsDestination() const;
+  // Of the darkest colour that is printed, as part of the white's; none when only the library can tell.
+  std::optional<double> LightOfBlack() const;
 
   KeptBytes const bytes_;
   void* const profile_;
-  mutable std::once_flag looksForFormulas_;
+  mutable std::once_flag isLookedAt_, areFormulasMade_;
+  mutable bool isSrgb_ = false;
   mutable void* withFormulas_ = nullptr;  // the same colours, sooner; null where there is no need
 };
 

@@ -38,12 +38,13 @@ std::unique_ptr<CColorSpace> SpaceOf(Image const& image) {  // null for a stenci
   return space ? MakeColorSpace(space) : nullptr;
 }
 
+// As it looks on a page that is drawn: black ink is black.
 Image ToRgb(Image const& image) {
   CoreProfileHolder profile;
   EngineError const error = BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(ColorProfile::sRGB));
   if (error != EngineError::None) Core::Raise(error);
   return Image(BrioColorHFT::ConvertElement(GetLibraryTempDocument(), image.Get(), profile.Get(),
-                                            RenderIntent::UseProfileIntent, false));
+                                            RenderIntent::UseProfileIntent, true));
 }
 
 // The same image with colours that the picture takes.

@@ -279,6 +279,13 @@ void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std
   for (uint64_t const annotation : gone) Destroy({{annotation}});
 }
 
+// Small pictures of the pages, and what programs keep of them for themselves.
+void RemoveOldLooks(std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
+    for (Atom const key : {Names::Thumb, Names::PieceInfo}) RemoveEntry(page, key);
+  }
+}
+
 // All pages have resources of their own now. What they inherited may still have what was hidden.
 void RemoveInheritedResources(std::vector<QorObj> const& pages) {
   std::unordered_set<uint64_t> seen;
@@ -389,6 +396,7 @@ void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCC
     if (filter.HasHidden() && !dropsUnused) continue;
     filter.Apply();
     RemoveAnnotations(document, pages, filter.HiddenAnnotations());
+    if (filter.HasHidden()) RemoveOldLooks(pages);
     bool const areAll = pages.size() == static_cast<size_t>(document.Part<Pages>().Count());
     if (dropsUnused && areAll) RemoveInheritedResources(pages);
     return;

@@ -20,7 +20,7 @@ std::string WithLayers(std::string const& content, std::vector<std::string> cons
   std::vector<std::string> objects = {
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 9 0 R>>",
-      "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[14 0 R 15 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[14 0 R 15 0 R]/PieceInfo<</A<</Private(SECRET I)>>>>>>",
       "<</Type/Page/Parent 2 0 R/Contents 8 0 R>>",
       "<</Type/OCG/Name(on)>>",
       "<</Type/OCG/Name(off)>>",

@@ -5,6 +5,7 @@
 
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
+#include "engine/codecs/filters.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
@@ -552,11 +553,13 @@ QorObj FlateEntries() {
 }  // namespace
 
 QorObj NewContentStream(Document& document, std::string_view text) {
-  ViewReader reader(text);
-  return NewStream(document.Store().Handle(), reader, Encoding::ByFilter, FlateEntries());
+  std::string const packed = Deflate(text);
+  ViewReader reader(packed);
+  return NewStream(document.Store().Handle(), reader, Encoding::AsGiven, FlateEntries());
 }
 
 void ReplaceContentStream(QorObj stream, std::string_view text) {
-  ViewReader reader(text);
-  ReplaceStreamData(stream, reader, Encoding::ByFilter, FlateEntries());
+  std::string const packed = Deflate(text);
+  ViewReader reader(packed);
+  ReplaceStreamData(stream, reader, Encoding::AsGiven, FlateEntries());
 }

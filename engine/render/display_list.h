@@ -57,6 +57,8 @@ struct DisplayList {
   struct Triangle {
     PixelPoint corners[3];
     uint32_t colors[3];  // where each begins in `meshColors`
+    bool isAtEdge;       // it may be at that of the mesh, which may lie a bit farther out
+    static constexpr double kReach = 0.5;
   };
   struct Mesh {
     uint32_t first = 0, count = 0;  // of `triangles`
@@ -73,7 +75,7 @@ struct DisplayList {
       Rectangle,    // the whole box
       Square,       // of an image that is turned: the pixels whose middles lie in it. `first` is its contour
       Glyphs,       // of `glyphs`
-      Mesh,         // `first` is its place in `meshes`; it covers whole pixels, whatever the clip
+      Mesh,         // `first` is its place in `meshes`. It has a layer of its own, and covers whole pixels there
       Layer,  // `first` is its place in `layers`; the next `count` items are what it holds. The paint lays it down
       MaskContent,  // the next `count` items are for a mask and not for here
     } kind;

@@ -567,73 +567,136 @@ void Player::FillSoftMask(BandMask& mask, DisplayList::Mask const& facts) {
 
 // ---- Meshes ---------------------------------------------------------------------------------------------------------
 
-// Each pixel whose middle lies in a triangle gets its colour. Neighbours leave no gap and have no pixel in common.
-void Player::PlayMesh(Item const& item, PixelBox const& box) {
+namespace {
+
+using Floats = float __attribute__((vector_size(16)));
+using Ints = int32_t __attribute__((vector_size(16)));
+
+Floats Clamped(Floats value, Floats low, Floats high) {
+  value = value > low ? value : low;
+  return value < high ? value : high;
+}
+
+// An edge of a triangle, from its upper end down. It is the same for both triangles that have it.
+struct Side {
+  double top, bottom, x, slope;
+
+  Side(PixelPoint a, PixelPoint b) : top(a.y), bottom(b.y), x(a.x), slope((double{b.x} - x) / (bottom - top)) {}
+  double At(double y) const { return x + (y - top) * slope; }
+};
+
+int PixelFrom(double place, int low, int high) {
+  place = std::clamp<double>(place, low, high);
+  int const pixel = static_cast<int>(place);
+  return pixel + (place > pixel);
+}
+
+}  // namespace
+
+// Each pixel whose middle lies in a triangle gets its colour: neighbours leave no gap and have no pixel in common. At
+// the edge of a smooth mesh, so do those that are only touched and no other triangle's, since the layer is cut to its
+// outline.
+void Player::PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box) {
+  constexpr double kReach = DisplayList::Triangle::kReach;
+  bool const isSmooth = triangle.isAtEdge && !paint_->isSharp;
+  std::array<PixelPoint, 3> p{triangle.corners[0], triangle.corners[1], triangle.corners[2]};
+  std::sort(p.begin(), p.end(), [](PixelPoint a, PixelPoint b) { return a.y < b.y || (a.y == b.y && a.x < b.x); });
+  int const firstRow = PixelFrom(p[0].y - (isSmooth ? 1 + kReach : 0.5), box.top, box.bottom);
+  int const endRow = PixelFrom(p[2].y + (isSmooth ? kReach : -0.5), box.top, box.bottom);
+  if (firstRow >= endRow) return;
+
+  constexpr int kGroup = 4;
   Layer& layer = *layers_[depth_ - 1];
-  int const channels = layer.kind.channels;
+  int const channels = layer.kind.channels, numbers = mesh.table.empty() ? channels : 1;
+  PixelPoint const* const q = triangle.corners;
+  float const x1 = q[1].x - q[0].x, y1 = q[1].y - q[0].y, x2 = q[2].x - q[0].x, y2 = q[2].y - q[0].y;
+  float const perArea = 1 / (x1 * y2 - x2 * y1);
+  if (!std::isfinite(perArea)) return;
+  struct Gradient {
+    Floats first, across, down, low, high;
+  } gradients[PixelKind::kMostChannels / kGroup];
+  for (int k = 0; k < numbers; k += kGroup) {
+    auto const colorOf = [&](int corner) {  // there is room behind the last one
+      Floats color;
+      memcpy(&color, list_->meshColors.data() + triangle.colors[corner] + k, sizeof color);
+      return color + 0.5f;
+    };
+    Floats const a = colorOf(0), b = colorOf(1), c = colorOf(2), low = a < b ? a : b, high = a > b ? a : b;
+    gradients[k / kGroup] = {a, ((b - a) * y2 - (c - a) * y1) * perArea, ((c - a) * x1 - (b - a) * x2) * perArea,
+                             low < c ? low : c, high > c ? high : c};
+  }
+  auto const paint = [&](int x, int y, int count) {
+    float const right = x + 0.5f - q[0].x, down = y + 0.5f - q[0].y, steps = count > 1 ? count - 1 : 1;
+    for (int k = 0; k < numbers; k += kGroup) {
+      Gradient const& g = gradients[k / kGroup];
+      Floats const begin = g.first + right * g.across + down * g.down;
+      Floats const value = Clamped(begin, g.low, g.high);
+      Floats const step = (Clamped(begin + steps * g.across, g.low, g.high) - value) / steps;
+      uint8_t* out = layer.At(x, y) + k;
+      for (int i = 0; i < count; i++, out += channels) {
+        auto const color = __builtin_convertvector(value + step * static_cast<float>(i), Ints);
+        if (!mesh.table.empty()) {
+          CopyPixel(channels, out, mesh.table.data() + size_t(color[0]) * channels);
+          continue;
+        }
+        out[0] = static_cast<uint8_t>(color[0]);
+        if (numbers - k > 1) out[1] = static_cast<uint8_t>(color[1]);
+        if (numbers - k > 2) out[2] = static_cast<uint8_t>(color[2]);
+        if (numbers - k > 3) out[3] = static_cast<uint8_t>(color[3]);
+      }
+    }
+  };
+
+  Side const sides[] = {{p[0], p[2]}, {p[0], p[1]}, {p[1], p[2]}};
+  for (int y = firstRow; y < endRow; y++) {
+    int begin = box.right, end = box.right;
+    if (double const middle = y + 0.5; middle >= p[0].y && middle < p[2].y) {
+      double const one = sides[0].At(middle), other = sides[middle < p[1].y ? 1 : 2].At(middle);
+      begin = PixelFrom(std::min(one, other) - 0.5, box.left, box.right);
+      end = PixelFrom(std::max(one, other) - 0.5, box.left, box.right);
+    }
+    if (begin < end) {
+      paint(begin, y, end - begin);
+      memset(layer.AlphaAt(begin, y), 255, end - begin);
+      layer.Touch(begin, y, end - begin);
+    }
+    if (!isSmooth) continue;
+    double left = box.right, right = box.left;
+    for (Side const& side : sides) {
+      double const top = std::max(side.top, y - kReach), bottom = std::min(side.bottom, y + 1 + kReach);
+      if (top >= bottom) continue;
+      left = std::min({left, side.At(top), side.At(bottom)});
+      right = std::max({right, side.At(top), side.At(bottom)});
+    }
+    int const from = PixelFrom(left - 1 - kReach, box.left, box.right);
+    int const to = PixelFrom(right + kReach, box.left, box.right);
+    if (from >= to) continue;
+    for (int x = from; x < to; x++) {
+      if (x == begin) x = end;
+      if (x < to && !*layer.AlphaAt(x, y)) paint(x, y, 1);
+    }
+    layer.Touch(from, y, to - from);
+  }
+}
+
+void Player::PlayMesh(Item const& item, PixelBox const& box) {
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
-  int const numbers = mesh.table.empty() ? channels : 1;
-  for (uint32_t i = mesh.first; i < mesh.first + mesh.count; i++) {
-    if (uint32_t const place = i - mesh.first; place % mesh.kGroup == 0) {
+  for (uint32_t i = 0; i < mesh.count; i++) {
+    if (i % mesh.kGroup == 0) {
       EndIfCancelled();
-      auto const [top, bottom] = mesh.rows[place / mesh.kGroup];
+      auto const [top, bottom] = mesh.rows[i / mesh.kGroup];
       if (bottom <= static_cast<float>(box.top) || top >= static_cast<float>(box.bottom)) {
         i += mesh.kGroup - 1;
         continue;
       }
     }
-    DisplayList::Triangle const& triangle = list_->triangles[i];
-    PixelPoint const* const corners = triangle.corners;
-    if (std::max({corners[0].y, corners[1].y, corners[2].y}) <= static_cast<float>(box.top) ||
-        std::min({corners[0].y, corners[1].y, corners[2].y}) >= static_cast<float>(box.bottom)) {
-      continue;
-    }
-    struct Corner {
-      double x, y;
-      float const* color;
-    } p[3];
-    for (int k = 0; k < 3; k++) {
-      p[k] = {corners[k].x, corners[k].y, list_->meshColors.data() + triangle.colors[k]};
-    }
-    double const area = (p[1].x - p[0].x) * (p[2].y - p[0].y) - (p[2].x - p[0].x) * (p[1].y - p[0].y);
-    if (!std::isnormal(area)) continue;
-    auto const rowFrom = [&](double y) {
-      return static_cast<int>(std::ceil(std::clamp<double>(y, box.top, box.bottom) - 0.5));
-    };
-    int const endRow = rowFrom(std::max({p[0].y, p[1].y, p[2].y}));
-    for (int y = rowFrom(std::min({p[0].y, p[1].y, p[2].y})); y < endRow; y++) {
-      auto const [begin, end] = MiddlesIn<3>(p, y, box);
-      int const count = end - begin;
-      if (!count) continue;
-      // How much of the second and third corner there is, and how that changes from pixel to pixel.
-      double const x = begin + 0.5 - p[0].x, down = y + 0.5 - p[0].y;
-      double const second = (x * (p[2].y - p[0].y) - down * (p[2].x - p[0].x)) / area;
-      double const third = (down * (p[1].x - p[0].x) - x * (p[1].y - p[0].y)) / area;
-      double const secondStep = (p[2].y - p[0].y) / area, thirdStep = -(p[1].y - p[0].y) / area;
-      uint8_t* const pixels = isPlain_ ? layer.At(begin, y) : colors_.data();
-      for (int k = 0; k < numbers; k++) {
-        double const first = p[0].color[k], toSecond = p[1].color[k] - first, toThird = p[2].color[k] - first;
-        double const value = first + second * toSecond + third * toThird + 0.5;
-        double const step = secondStep * toSecond + thirdStep * toThird;
-        uint8_t* out = pixels + k;
-        if (mesh.table.empty()) {
-          for (int n = 0; n < count; n++, out += channels) {
-            *out = static_cast<uint8_t>(std::clamp(value + step * n, 0.0, 255.0));
-          }
-        } else {
-          double const last = double(mesh.table.size() / channels) - 1;
-          for (int n = 0; n < count; n++, out += channels) {
-            auto const place = static_cast<size_t>(std::clamp(value + step * n, 0.0, last));
-            CopyPixel(channels, out, mesh.table.data() + place * channels);
-          }
-        }
-      }
-      if (!isPlain_) {
-        Put(begin, y, count, pixels, full_.data(), full_.data());
-        continue;
-      }
-      layer.Touch(begin, y, count);
-      if (layer.alpha) memset(layer.AlphaAt(begin, y), 255, count);
-    }
+    PlayTriangle(list_->triangles[mesh.first + i], mesh, box);
+  }
+  Layer& layer = *layers_[depth_ - 1];
+  for (int y = box.top; y < box.bottom; y++) {
+    auto const [begin, end] = layer.touched[y - layer.box.top];
+    if (begin >= end) continue;
+    if (!paint_->isSharp) memset(layer.AlphaAt(begin, y), 255, end - begin);
+    if (layer.shape) memcpy(layer.ShapeAt(begin, y), layer.AlphaAt(begin, y), end - begin);
   }
 }

@@ -41,6 +41,7 @@ class Player {
   void PlayItem(DisplayList::Item const& item, PixelBox const& box);
   void PlayLayer(DisplayList::Item const& item, PixelBox const& box);
   void PlayMesh(DisplayList::Item const& item, PixelBox const& box);
+  void PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box);
 
   Layer& Push(PixelBox const& box, DisplayList::Layer const& facts, bool hasShape);
   void Pop();

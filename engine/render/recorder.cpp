@@ -332,9 +332,15 @@ DisplayList::Paint Recorder::EffectsOf(GraphicState const& state, Use use, Smoot
   return paint;
 }
 
+std::shared_ptr<Transfer const> Recorder::TransferOf(GraphicState const& state) {
+  std::shared_ptr<Transfer const> transfer;
+  if (IsNull(state.effects->transfer)) return transfer;
+  Attempt([&] { transfer = Transfer::From(state.effects->transfer, Colors().Kind()); });
+  return transfer;
+}
+
 void Recorder::ApplyTransfer(GraphicState const& state, DisplayList::Paint& paint) {
-  if (IsNull(state.effects->transfer)) return;
-  Attempt([&] { Transfer::Apply(Transfer::From(state.effects->transfer, Colors().Kind()), paint); });
+  Transfer::Apply(TransferOf(state), paint);
 }
 
 void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags what) {

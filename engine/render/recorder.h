@@ -112,6 +112,7 @@ class Recorder : public Sink {
   void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what);
   void PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state, DisplayList::Paint paint,
                     bool isPattern);
+  void PaintMesh(Item item, Shading const& shading, Conversion transfer, DisplayList::Paint paint);
   void PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint);
   void PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint);
   void ShowProcedures(ShownText const& text);
@@ -121,6 +122,7 @@ class Recorder : public Sink {
                      PixelColors const* colors, GraphicState const& state);
   Smoothed SmoothedIn(Image const& image) const;
   DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
+  std::shared_ptr<Transfer const> TransferOf(GraphicState const& state);  // null: none
   void ApplyTransfer(GraphicState const& state, DisplayList::Paint& paint);
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);
@@ -195,6 +197,7 @@ class Recorder : public Sink {
   std::map<PlacedKey, int32_t> softMasks_;
   std::map<PlacedKey, Shading> shadings_;
   ColorTables colorTables_;  // of shadings
+  double meshPixels_ = 0;    // that all meshes paint
   struct Tiling {
     int uses = 0;
     std::array<uint8_t, PixelKind::kMostChannels> color{};  // of an uncoloured one

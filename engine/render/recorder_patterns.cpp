@@ -174,7 +174,7 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
   auto known = shadings_.find(key);
   if (known == shadings_.end() || known->second.isPattern != isPattern) {
     Shading shading;
-    if (!Attempt([&] { shading = ReadShading(object, matrix, isPattern, Colors(), state, list_, colorTables_); }))
+    if (!Attempt([&] { shading = ReadShading(object, matrix, isPattern, Colors(), state, list_, box_, colorTables_); }))
       return;
     known = shadings_.insert_or_assign(key, std::move(shading)).first;
   }
@@ -201,19 +201,40 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
     Add(item);
     return;
   }
-  BeginLayer({Colors().Kind(), nullptr, true, false}, paint, item, true);
-  Item part{Kind::Rectangle, item.box};
+  PaintMesh(item, shading, TransferOf(state), std::move(paint));
+}
+
+void Recorder::PaintMesh(Item item, Shading const& shading, Conversion transfer, DisplayList::Paint paint) {
+  DisplayList::Layer layer{Colors().Kind(), std::move(transfer), true, false};
+  bool const isSharp = paint.isSharp;
   if (shading.background) {
+    BeginLayer(layer, paint, item, true);
+    layer.toLayerBelow = nullptr;
+    paint = {};
     DisplayList::Paint background;
     background.color = *shading.background;
-    part.paint = AddPaint(background);
-    Add(part);
+    item = {Kind::Rectangle, item.box, AddPaint(background)};
+    Add(item);
   }
-  part.kind = Kind::Mesh;
-  part.paint = AddPaint({});
-  part.first = shading.mesh;
-  Add(part);
-  EndLayer();
+  Cut const cut = CutBy(item);
+  Item shape{isSharp ? Kind::Rectangle : Kind::Path, cut.box.Intersection(PixelsOf(shading.bounds.Grown(1.0 / 32)))};
+  shape.clip = cut.mask;
+  shape.first = shading.outline.first;
+  shape.count = shading.outline.count;
+  // A page that paints meshes again and again gets no more of them than it takes some seconds to draw.
+  constexpr double kMostPixels = 1ull << 34, kLeastShare = 1.0 / 32;
+  double const share = double(shape.box.Width()) * shape.box.Height() / (double(box_.Width()) * box_.Height());
+  if (!shape.box.IsEmpty() && (meshPixels_ += shading.pixels * std::max(share, kLeastShare)) < kMostPixels) {
+    BeginLayer(layer, paint, shape, true);
+    Item part{Kind::Mesh, shape.box};
+    part.first = shading.mesh;
+    paint = {};
+    paint.isSharp = isSharp;
+    part.paint = AddPaint(std::move(paint));
+    Add(part);
+    EndLayer();
+  }
+  if (shading.background) EndLayer();
 }
 
 // ---- Tilings --------------------------------------------------------------------------------------------------------

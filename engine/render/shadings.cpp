@@ -8,6 +8,7 @@
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/render/outlines.h"
 
 namespace {
 
@@ -15,7 +16,6 @@ using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;
 
 constexpr int kTableSize = 1024;            // colours of a shading with one parameter
 constexpr size_t kMostTriangles = 1 << 22;  // of a mesh
-constexpr size_t kMostPatches = kMostTriangles / 8;
 
 uint8_t ToByte(double value) { return static_cast<uint8_t>(Limits().Clip(value) * 255 + 0.5); }
 
@@ -232,6 +232,7 @@ class BitReader {
     }
     return static_cast<uint32_t>(value);
   }
+  size_t Left() const { return bytes_.size() * 8 - std::min(place_, bytes_.size() * 8); }
   void EndByte() { place_ = (place_ + 7) / 8 * 8; }
 
  private:
@@ -239,22 +240,20 @@ class BitReader {
   size_t place_ = 0;
 };
 
-struct Vertex {
-  Point place;                                       // in pixels
-  std::array<double, Function::kMostOutputs> color;  // components, or the parameter
-};
-
 class MeshReader {
  public:
-  MeshReader(Common const& common, DisplayList& list)
+  MeshReader(Common const& common, DisplayList& list, PixelBox const& page)
       : common_(common),
         list_(list),
+        page_{double(page.left), double(page.top), double(page.right), double(page.bottom)},
+        outline_(list),
         bits_(BytesOf(common.object, kMostData)),
         decode_(LimitsOf(GetEntry(common.object, Names::Decode))),
         coordinateBits_(GetInteger(GetEntry(common.object, Names::BitsPerCoordinate))),
         componentBits_(GetInteger(GetEntry(common.object, Names::BitsPerComponent))),
         flagBits_(GetInteger(GetEntry(common.object, Names::BitsPerFlag))),
-        components_(common.function ? 1 : common.space->Components()) {
+        components_(common.function ? 1 : common.space->Components()),
+        mixesEvenly_(common.function || MixesEvenly(*common.space)) {
     auto const isWidth = [](int bits) { return bits >= 1 && bits <= 32; };
     if (!isWidth(coordinateBits_) || !isWidth(componentBits_) || flagBits_ < 0 || flagBits_ > 32 ||
         decode_.size() < size_t(components_) + 2) {
@@ -263,12 +262,18 @@ class MeshReader {
     mesh_.first = static_cast<uint32_t>(list.triangles.size());
     if (common.function) mesh_.table = *common.Table(decode_[2]);
     width_ = common.function ? 1 : common.colors.Kind().channels;
+    firstColor_ = static_cast<uint32_t>(list.meshColors.size());
   }
 
-  uint32_t Read(int type) {
+  void Read(int type, Shading& shading) {
     if (type == 4) ReadFree();
     if (type == 5) ReadLattice();
     if (type >= 6) ReadPatches(type == 7);
+    PutColors();
+    list_.meshColors.resize(list_.meshColors.size() + 3);  // since players read four at a time
+    shading.outline = outline_.Finish();
+    shading.bounds = outline_.Bounds();
+    shading.pixels = pixels_;
     mesh_.count = static_cast<uint32_t>(list_.triangles.size()) - mesh_.first;
     for (uint32_t i = 0; i < mesh_.count; i++) {
       if (i % mesh_.kGroup == 0) mesh_.rows.emplace_back(Cells::kFarthest, -Cells::kFarthest);
@@ -278,12 +283,16 @@ class MeshReader {
         bottom = std::max(bottom, corner.y);
       }
     }
+    shading.mesh = static_cast<uint32_t>(list_.meshes.size());
     list_.meshes.push_back(std::move(mesh_));
-    return static_cast<uint32_t>(list_.meshes.size()) - 1;
   }
 
  private:
   static constexpr size_t kMostData = size_t{1} << 27;
+  static bool MixesEvenly(ColorSpace const& space) {
+    Atom const family = space.Family();
+    return space.Components() < 4 && family != Names::Lab && family != Names::Separation && family != Names::DeviceN;
+  }
 
   double Number(int bits, Limits const& limits) {
     double const highest = bits == 32 ? 4294967295.0 : double((uint64_t{1} << bits) - 1);
@@ -293,63 +302,165 @@ class MeshReader {
     double const x = Number(coordinateBits_, decode_[0]), y = Number(coordinateBits_, decode_[1]);
     return common_.matrix({x, y});
   }
-  void ReadColor(Vertex& vertex) {
-    for (int k = 0; k < components_; k++) vertex.color[k] = Number(componentBits_, decode_[2 + k]);
+
+  struct Vertex {
+    Point place;     // in pixels
+    uint32_t color;  // where it begins in the list
+  };
+  using Components = std::array<double, Function::kMostOutputs>;  // or the parameter of the function
+
+  Components ReadColor() {
+    Components color;
+    for (int k = 0; k < components_; k++) color[k] = Number(componentBits_, decode_[2 + k]);
+    return color;
   }
   size_t VertexBits() const { return size_t(2) * coordinateBits_ + size_t(components_) * componentBits_; }
 
-  // What the list keeps of a colour: its channels, or the place in the table.
-  void PutColor(Vertex const& vertex) {
+  Vertex Add(Point place, Components const& color) {
+    colors_.insert(colors_.end(), color.begin(), color.begin() + components_);
+    return {place, firstColor_ + colorCount_++ * width_};
+  }
+
+  double const* ColorOf(Vertex const& vertex) const {
+    return &colors_[size_t(vertex.color - firstColor_) / width_ * components_];
+  }
+
+  // What the list keeps of all colours: their channels, or their places in the table.
+  void PutColors() {
     if (common_.function) {
-      double const part = (vertex.color[0] - decode_[2].low) / (decode_[2].high - decode_[2].low);
-      list_.meshColors.push_back(static_cast<float>(Limits().Clip(part) * (kTableSize - 1)));
+      for (double const parameter : colors_) {
+        double const part = (parameter - decode_[2].low) / (decode_[2].high - decode_[2].low);
+        list_.meshColors.push_back(static_cast<float>(Limits().Clip(part) * (kTableSize - 1)));
+      }
       return;
     }
-    if (!conversion_) conversion_ = common_.colors.From(*common_.space, common_.state);
-    double results[PixelKind::kMostChannels];
-    conversion_->Convert(vertex.color.data(), results, 1);
-    for (int k = 0; k < width_; k++) list_.meshColors.push_back(static_cast<float>(results[k] * 255));
+    constexpr uint32_t kBlock = 64;
+    Conversion const conversion = common_.colors.From(*common_.space, common_.state);
+    double results[kBlock * PixelKind::kMostChannels];
+    for (uint32_t done = 0; done < colorCount_; done += kBlock) {
+      uint32_t const part = std::min(kBlock, colorCount_ - done);
+      conversion->Convert(colors_.data() + size_t(done) * components_, results, part);
+      for (uint32_t i = 0; i < part * width_; i++) {
+        list_.meshColors.push_back(static_cast<float>(Limits().Clip(results[i]) * 255));
+      }
+    }
   }
 
-  // Three colours that were put one behind the other, or somewhere: `colors` are their numbers.
-  void AddTriangle(Point const (&p)[3], uint32_t const (&colors)[3]) {
-    DisplayList::Triangle triangle;
+  // Few enough triangles lie upon each other in any mesh that is to be seen.
+  bool IsFull() const {
+    constexpr double kMostPages = 64, kMostPixels = 1 << 28;
+    return list_.triangles.size() - mesh_.first >= kMostTriangles ||
+           pixels_ > kMostPages * page_.Width() * page_.Height() + kMostPixels;
+  }
+
+  void AddPlain(Vertex const& a, Vertex const& b, Vertex const& c, bool isAtEdge) {
+    DisplayList::Triangle triangle{{}, {a.color, b.color, c.color}, isAtEdge};
+    Box box = Box::Empty();
     for (int k = 0; k < 3; k++) {
-      if (!(std::abs(p[k].x) < Cells::kFarthest && std::abs(p[k].y) < Cells::kFarthest)) return;
-      triangle.corners[k] = {static_cast<float>(p[k].x), static_cast<float>(p[k].y)};
-      triangle.colors[k] = colors[k];
+      Point const p = (k == 0 ? a : k == 1 ? b : c).place;
+      if (!(std::abs(p.x) < Cells::kFarthest && std::abs(p.y) < Cells::kFarthest)) {
+        turns_ = kBothWays;  // since it is missing
+        return;
+      }
+      triangle.corners[k] = {static_cast<float>(p.x), static_cast<float>(p.y)};
+      box.Add(p);
     }
+    turns_ |= TurnOf(triangle);
+    box = box.Intersection(page_);
+    if (!box.IsEmpty()) pixels_ += (box.Width() + 1) * (box.Height() + 1);
     list_.triangles.push_back(triangle);
     constexpr size_t kBetweenChecks = 1 << 12;
-    if (list_.triangles.size() % kBetweenChecks == 0) list_.CheckSize();
+    if (list_.triangles.size() % kBetweenChecks == 0) {
+      EndIfCancelled();
+      list_.CheckSize();
+    }
   }
-  uint32_t NextColor() const { return static_cast<uint32_t>(list_.meshColors.size()); }
 
-  struct Placed {
-    Point place;
-    uint32_t color;
-  };
-  bool IsFull() const { return list_.triangles.size() - mesh_.first >= kMostTriangles; }
-  Placed ReadVertex() {
-    EndIfCancelled();
-    Vertex vertex;
-    vertex.place = ReadPoint();
-    ReadColor(vertex);
-    bits_.EndByte();
-    Placed const placed{vertex.place, NextColor()};
-    PutColor(vertex);
-    return placed;
+  // As many as it takes for colours that are more than mixtures of those of the corners. Whether an edge is divided
+  // depends on nothing else, so that neighbours agree on it.
+  void AddTriangle(Vertex const& a, Vertex const& b, Vertex const& c, bool isAtEdge) {
+    if (mixesEvenly_) return AddPlain(a, b, c, isAtEdge);
+    constexpr double kMostDifference = 1.0 / 8, kShortest = 8;  // of the components, and pixels
+    auto const difference = [&](Vertex const& from, Vertex const& to) {
+      Point const way = to.place - from.place;
+      if (std::hypot(way.x, way.y) < kShortest) return 0.0;
+      double farthest = 0;
+      for (int k = 0; k < components_; k++) {
+        double const step = std::abs(ColorOf(from)[k] - ColorOf(to)[k]);
+        farthest = std::max(farthest, step / std::abs(decode_[2 + k].high - decode_[2 + k].low));
+      }
+      return farthest;
+    };
+    double const first = difference(a, b), second = difference(b, c), third = difference(c, a);
+    double const most = std::max({first, second, third});
+    if (!(most > kMostDifference) || IsFull()) return AddPlain(a, b, c, isAtEdge);
+    if (most > first) return most > second ? AddTriangle(c, a, b, isAtEdge) : AddTriangle(b, c, a, isAtEdge);
+    Components color;
+    for (int k = 0; k < components_; k++) color[k] = (ColorOf(a)[k] + ColorOf(b)[k]) / 2;
+    Vertex const middle = Add((a.place + b.place) * 0.5, color);
+    AddTriangle(a, middle, c, isAtEdge);
+    AddTriangle(middle, b, c, isAtEdge);
   }
-  void AddTriangle(Placed const& a, Placed const& b, Placed const& c) {
-    AddTriangle({a.place, b.place, c.place}, {a.color, b.color, c.color});
+
+  // ---- Outlines: what neighbours have in common counts in both directions, and so not at all.
+
+  static constexpr int kClockwise = 1, kCounterclockwise = 2, kBothWays = 3;
+  static int TurnOf(DisplayList::Triangle const& triangle) {
+    PixelPoint const* const p = triangle.corners;
+    double const area =
+        (double{p[1].x} - p[0].x) * (double{p[2].y} - p[0].y) - (double{p[2].x} - p[0].x) * (double{p[1].y} - p[0].y);
+    return area > 0 ? kClockwise : area < 0 ? kCounterclockwise : 0;
+  }
+
+  void AddOutlinesFrom(size_t first) {
+    for (size_t i = first; i < list_.triangles.size(); i++) {
+      DisplayList::Triangle& triangle = list_.triangles[i];
+      triangle.isAtEdge = true;
+      int const turn = TurnOf(triangle);
+      if (!turn) continue;
+      auto const corner = [&](int k) { return Point{triangle.corners[k].x, triangle.corners[k].y}; };
+      outline_.Move(corner(0));
+      outline_.Line(corner(turn == kClockwise ? 1 : 2));
+      outline_.Line(corner(turn == kClockwise ? 2 : 1));
+    }
+  }
+
+  // Row by row: what comes later lies on top. The points lead around it, along the first row first.
+  void AddGrid(std::vector<Vertex> const& vertices, int columns, std::vector<Point> around) {
+    int const rows = static_cast<int>(vertices.size() / columns);
+    auto const at = [&](int column, int row) -> Vertex const& { return vertices[size_t(row) * columns + column]; };
+    size_t const first = list_.triangles.size();
+    turns_ = 0;
+    for (int row = 1; row < rows; row++) {
+      for (int column = 1; column < columns; column++) {
+        bool const isAtEdge = row == 1 || row == rows - 1 || column == 1 || column == columns - 1;
+        AddTriangle(at(column - 1, row - 1), at(column, row - 1), at(column - 1, row), isAtEdge);
+        AddTriangle(at(column, row), at(column - 1, row), at(column, row - 1), isAtEdge);
+      }
+    }
+    if (turns_ == kBothWays) return AddOutlinesFrom(first);
+    if (!turns_) return;
+    if (turns_ == kCounterclockwise) std::reverse(around.begin(), around.end());
+    outline_.Move(around[0]);
+    for (size_t i = 1; i < around.size(); i++) outline_.Line(around[i]);
+  }
+
+  // ---- Triangles
+
+  Vertex ReadVertex() {
+    Point const place = ReadPoint();
+    Components const color = ReadColor();
+    bits_.EndByte();
+    return Add(place, color);
   }
 
   void ReadFree() {
-    Placed corners[3];
+    Vertex corners[3];
     int have = 0;
     while (!IsFull() && bits_.HasMore(flagBits_ + VertexBits())) {
+      EndIfCancelled();
       uint32_t const flag = bits_.Next(flagBits_) & 3;
-      Placed const vertex = ReadVertex();
+      Vertex const vertex = ReadVertex();
       if (have < 3 || flag == 0) {
         if (have >= 3) have = 0;
         corners[have++] = vertex;
@@ -358,71 +469,58 @@ class MeshReader {
         corners[1] = corners[2];
         corners[2] = vertex;
       }
-      if (have == 3) AddTriangle(corners[0], corners[1], corners[2]);
+      if (have == 3) AddTriangle(corners[0], corners[1], corners[2], true);
     }
+    AddOutlinesFrom(mesh_.first);
   }
 
   void ReadLattice() {
     int const columns = GetInteger(GetEntry(common_.object, Names::VerticesPerRow));
     if (columns < 2 || columns > (1 << 20)) Fail(EngineError::BadArgument);
-    std::vector<Placed> before, row;
-    while (!IsFull() && bits_.HasMore(VertexBits() * columns)) {
-      row.clear();
-      for (int i = 0; i < columns; i++) row.push_back(ReadVertex());
-      for (int i = 1; i < columns && !before.empty(); i++) {
-        AddTriangle(before[i - 1], before[i], row[i - 1]);
-        AddTriangle(before[i], row[i - 1], row[i]);
-      }
-      std::swap(before, row);
+    std::vector<Vertex> vertices;
+    while (vertices.size() < kMostTriangles / 2 && bits_.HasMore(VertexBits() * columns)) {
+      EndIfCancelled();
+      for (int i = 0; i < columns; i++) vertices.push_back(ReadVertex());
     }
+    if (vertices.empty()) return;
+    std::vector<Point> around;
+    size_t const last = vertices.size() - columns;
+    for (int i = 0; i < columns; i++) around.push_back(vertices[i].place);
+    for (size_t i = 2 * columns - 1; i < vertices.size(); i += columns) around.push_back(vertices[i].place);
+    for (int i = columns - 2; i >= 0; i--) around.push_back(vertices[last + i].place);
+    for (size_t i = last; i > 0; i -= columns) around.push_back(vertices[i].place);
+    AddGrid(vertices, columns, std::move(around));
   }
 
-  // Control points as the file has them: around the edge, and for tensors those within.
+  // ---- Patches
+
   struct Patch {
-    Point points[16];
-    size_t corners[4];  // where the components of each begin among the colours
+    Point points[16];  // as the file has them: around the edge, and for tensors those within
+    Components colors[4];
   };
 
   void ReadPatches(bool isTensor) {
     int const pointCount = isTensor ? 16 : 12;
-    std::vector<Patch> patches;
-    std::vector<double> colors;
-    double longest = 0;
-    while (bits_.HasMore(flagBits_ + 1)) {
+    auto const bitsOf = [&](int points, int colors) {
+      return size_t(points) * 2 * coordinateBits_ + size_t(colors) * components_ * componentBits_;
+    };
+    Patch patch;
+    for (bool isFirst = true; !IsFull() && bits_.HasMore(flagBits_ + 1); isFirst = false) {
       EndIfCancelled();
-      uint32_t const flag = patches.empty() ? (bits_.Next(flagBits_), 0) : bits_.Next(flagBits_) & 3;
+      uint32_t const flag = bits_.Next(flagBits_) & (isFirst ? 0 : 3);
       int const oldPoints = flag ? 4 : 0, oldColors = flag ? 2 : 0;
-      if (!bits_.HasMore(size_t(pointCount - oldPoints) * 2 * coordinateBits_ +
-                         size_t(4 - oldColors) * components_ * componentBits_)) {
-        break;
-      }
-      Patch patch;
+      if (!bits_.HasMore(bitsOf(pointCount - oldPoints, 4 - oldColors))) break;
       if (flag) {  // one edge is that of the patch before
-        Patch const& before = patches.back();
+        Patch const before = patch;
         for (int i = 0; i < 4; i++) patch.points[i] = before.points[(3 * flag + i) % 12];
-        for (int i = 0; i < 2; i++) patch.corners[i] = before.corners[(flag + i) % 4];
+        for (int i = 0; i < 2; i++) patch.colors[i] = before.colors[(flag + i) % 4];
       }
       for (int i = oldPoints; i < pointCount; i++) patch.points[i] = ReadPoint();
-      for (int i = oldColors; i < 4; i++) {
-        patch.corners[i] = colors.size();
-        for (int k = 0; k < components_; k++) colors.push_back(Number(componentBits_, decode_[2 + k]));
-      }
+      for (int i = oldColors; i < 4; i++) patch.colors[i] = ReadColor();
       bits_.EndByte();
       if (!isTensor) AddInnerPoints(patch);
-      for (int i = 0; i < 12; i++) {
-        Point const way = patch.points[(i + 1) % 12] - patch.points[i];
-        longest = std::max(longest, std::hypot(way.x, way.y) * 3);
-      }
-      patches.push_back(patch);
-      if (patches.size() == kMostPatches) break;
-    }
-    if (patches.empty()) return;
-    // The same for all, so that neighbours have the same edges.
-    double const most = std::sqrt(kMostTriangles / 2.0 / patches.size());
-    int const steps = static_cast<int>(std::clamp(longest / 8, 2.0, std::min(most, 64.0)));
-    for (Patch const& patch : patches) {
-      EndIfCancelled();
-      AddPatch(patch, colors, steps);
+      size_t const left = 1 + bits_.Left() / (flagBits_ + bitsOf(pointCount - 4, 2));
+      AddPatch(patch, std::sqrt((kMostTriangles - (list_.triangles.size() - mesh_.first)) / 2.0 / left));
     }
   }
 
@@ -438,60 +536,122 @@ class MeshReader {
     patch.points[15] = inner(p[9], p[10], p[8], p[0], p[6], p[5], p[1], p[3]);
   }
 
-  void AddPatch(Patch const& patch, std::vector<double> const& colors, int steps) {
+  // Of a patch. The sums are the same for both directions, so that neighbours agree on their common edge to the last
+  // bit.
+  struct Curve {
+    Point p[4];
+
+    Point At(double t) const {
+      double const u = 1 - t;
+      return (p[0] * (u * u * u) + p[3] * (t * t * t)) + (p[1] * (3 * u * u * t) + p[2] * (3 * u * t * t));
+    }
+    // How many lines are nowhere farther from it, as a power of two.
+    int Lines(double farthest) const {
+      Point const one = (p[0] + p[2]) - p[1] * 2, other = (p[1] + p[3]) - p[2] * 2;
+      return PowerFor(std::sqrt(0.75 / farthest * std::max(std::hypot(one.x, one.y), std::hypot(other.x, other.y))));
+    }
+    // The same where there are only so many lines, and more steps.
+    Point On(int lines, int step, int steps) const {
+      int const each = std::max(1, steps / lines), rest = step % each;
+      Point const before = At(double(step - rest) / steps);
+      if (!rest) return before;
+      double const part = double(rest) / each;
+      return before * (1 - part) + At(double(step - rest + each) / steps) * part;
+    }
+  };
+  static int PowerFor(double steps) {
+    constexpr int kMostSteps = 64;
+    int power = 1;
+    while (power < steps && power < kMostSteps) power *= 2;
+    return power;
+  }
+
+  // How many steps the colours need in both directions, since those of a triangle lie in a plane.
+  int ColorSteps(Patch const& patch) const {
+    constexpr double kSteps = 5.5;  // for the whole range
+    double most = 0;
+    for (int k = 0; k < components_; k++) {
+      auto const at = [&](int corner) { return patch.colors[corner][k]; };
+      double const twist = std::abs((at(0) + at(2)) - (at(1) + at(3)));
+      most = std::max(most, twist / std::abs(decode_[2 + k].high - decode_[2 + k].low));
+    }
+    return PowerFor(kSteps * std::sqrt(most));
+  }
+
+  void AddPatch(Patch const& patch, double mostSteps) {
+    constexpr double kReach = DisplayList::Triangle::kReach;
     // The place of each control point in the file, by column and row.
     constexpr int kPlaces[4][4] = {{0, 1, 2, 3}, {11, 12, 13, 4}, {10, 15, 14, 5}, {9, 8, 7, 6}};
-    std::vector<std::array<double, 4>> weights(steps + 1);
-    for (int i = 0; i <= steps; i++) {
-      double const t = double(i) / steps, u = 1 - t;
-      weights[i] = {u * u * u, 3 * u * u * t, 3 * u * t * t, t * t * t};
+    Curve columns[4], rows[4];
+    int across = ColorSteps(patch), up = across;
+    for (int i = 0; i < 4; i++) {
+      for (int j = 0; j < 4; j++) columns[i].p[j] = rows[j].p[i] = patch.points[kPlaces[i][j]];
     }
-    std::vector<Point> places;
-    places.reserve(size_t(steps + 1) * (steps + 1));
-    uint32_t const first = NextColor();
-    for (int i = 0; i <= steps; i++) {
-      for (int j = 0; j <= steps; j++) {
-        Vertex vertex;
-        for (int column = 0; column < 4; column++) {
-          for (int row = 0; row < 4; row++) {
-            vertex.place = vertex.place + patch.points[kPlaces[column][row]] * (weights[i][column] * weights[j][row]);
-          }
+    for (int i = 0; i < 4; i++) {
+      across = std::max(across, rows[i].Lines(kReach));
+      up = std::max(up, columns[i].Lines(kReach));
+    }
+    while (across > 1 && across > mostSteps) across /= 2;
+    while (up > 1 && up > mostSteps) up /= 2;
+
+    std::vector<Vertex> vertices;
+    vertices.reserve(size_t(across + 1) * (up + 1));
+    for (int j = 0; j <= up; j++) {
+      double const v = double(j) / up;
+      Curve const row{{columns[0].At(v), columns[1].At(v), columns[2].At(v), columns[3].At(v)}};
+      for (int i = 0; i <= across; i++) {
+        double const u = double(i) / across;
+        Point place;
+        if (j == 0 || j == up) {
+          Curve const& edge = rows[j ? 3 : 0];
+          place = edge.On(edge.Lines(kReach), i, across);
+        } else if (i == 0 || i == across) {
+          Curve const& edge = columns[i ? 3 : 0];
+          place = edge.On(edge.Lines(kReach), j, up);
+        } else {
+          place = row.At(u);
         }
-        double const u = double(i) / steps, v = double(j) / steps;
+        Components color;
         for (int k = 0; k < components_; k++) {
-          auto const at = [&](int corner) { return colors[patch.corners[corner] + k]; };
-          vertex.color[k] = (1 - u) * ((1 - v) * at(0) + v * at(1)) + u * ((1 - v) * at(3) + v * at(2));
+          auto const at = [&](int corner) { return patch.colors[corner][k]; };
+          color[k] = (1 - u) * ((1 - v) * at(0) + v * at(1)) + u * ((1 - v) * at(3) + v * at(2));
         }
-        places.push_back(vertex.place);
-        PutColor(vertex);
+        vertices.push_back(Add(place, color));
       }
     }
-    auto const at = [&](int i, int j) {
-      int const place = i * (steps + 1) + j;
-      return Placed{places[place], first + static_cast<uint32_t>(place * width_)};
+    std::vector<Point> around;
+    auto const follow = [&](Curve const& edge, bool isForward) {
+      constexpr double kFlatness = 0.1;
+      int const lines = edge.Lines(kFlatness);
+      for (int i = 0; i < lines; i++) around.push_back(edge.At(double(isForward ? i : lines - i) / lines));
     };
-    for (int i = 0; i < steps; i++) {
-      for (int j = 0; j < steps; j++) {
-        AddTriangle(at(i, j), at(i + 1, j), at(i, j + 1));
-        AddTriangle(at(i + 1, j), at(i, j + 1), at(i + 1, j + 1));
-      }
-    }
+    follow(rows[0], true);
+    follow(columns[3], true);
+    follow(rows[3], false);
+    follow(columns[0], false);
+    AddGrid(vertices, across + 1, std::move(around));
   }
 
   Common const& common_;
   DisplayList& list_;
+  Box const page_;
+  ContourWriter outline_;
   BitReader bits_;
   std::vector<Limits> const decode_;
   int const coordinateBits_, componentBits_, flagBits_, components_;
-  int width_;  // numbers that the list keeps of each colour
+  bool const mixesEvenly_;
+  uint32_t width_;  // numbers that the list keeps of each colour
+  uint32_t firstColor_, colorCount_ = 0;
+  std::vector<double> colors_;  // of all vertices
+  double pixels_ = 0;           // of the page that the triangles may paint
+  int turns_ = 0;               // of the last triangles
   DisplayList::Mesh mesh_;
-  Conversion conversion_;
 };
 
 }  // namespace
 
 Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelColors const& colors,
-                    GraphicState const& state, DisplayList& list, ColorTables& tables) {
+                    GraphicState const& state, DisplayList& list, PixelBox const& page, ColorTables& tables) {
   Shading shading;
   shading.isPattern = isPattern;
   shading.space = ColorSpace::From(GetEntry(object, Names::ColorSpace));
@@ -515,7 +675,7 @@ Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelCo
   } else if (type == 3 && coordinates.size() >= 6 && function) {
     shading.source = std::make_shared<Radial>(common, coordinates);
   } else if (type >= 4 && type <= 7 && TypeOf(object) == ObjectType::Stream) {
-    shading.mesh = MeshReader(common, list).Read(type);
+    MeshReader(common, list, page).Read(type, shading);
   } else {
     Fail(EngineError::BadArgument);
   }

@@ -11,6 +11,9 @@
 struct Shading {
   std::shared_ptr<Source const> source;  // null for a mesh
   uint32_t mesh = 0;                     // in the list
+  DisplayList::Contours outline;         // of the mesh
+  Box bounds;                            // around it, in pixels
+  double pixels = 0;                     // that its triangles paint at most
   std::optional<Box> box;                // paints nothing outside, in its own space
   // Of patterns: where the shading itself paints nothing. Sources know it themselves.
   std::optional<std::array<uint8_t, PixelKind::kMostChannels>> background;
@@ -23,4 +26,4 @@ using ColorTables = std::map<std::pair<uint64_t, PixelColors const*>, std::share
 
 // The matrix leads from the shading's space to pixels. Raises for what is no shading.
 Shading ReadShading(QorObj object, Matrix const& matrix, bool isPattern, PixelColors const& colors,
-                    GraphicState const& state, DisplayList& list, ColorTables& tables);
+                    GraphicState const& state, DisplayList& list, PixelBox const& page, ColorTables& tables);

@@ -16,7 +16,7 @@ class Transferred : public Source {
   bool HasAlpha() const override { return source_->HasAlpha(); }
   void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
     source_->Read(x, y, count, colors, alpha);
-    transfer_->Apply(colors, count);
+    transfer_->Convert(colors, colors, count);
   }
 
  private:
@@ -45,24 +45,31 @@ std::shared_ptr<Transfer const> Transfer::From(QorObj functions, PixelKind kind)
   if (IsNull(functions) || TypeOf(functions) == ObjectType::Name) return nullptr;
   constexpr int kProcess = 4;  // an array has one for red or cyan, green or magenta, blue or yellow, gray or black
   ByteTable const same = TransferTable(NewName({}, Names::Identity));
-  auto transfer = std::make_shared<Transfer>();
-  transfer->tables_.assign(kind.channels, same);
+  std::vector<ByteTable> tables(kind.channels, same);
   for (int k = 0; k < std::min<int>(kind.channels, kProcess); k++) {
     int const place = kind.family == PixelKind::Gray ? kProcess - 1 : k;
     ByteTable const table = TransferTable(IsArray(functions) ? GetItem(functions, place) : functions);
     bool const isInk = kind.family == PixelKind::Inks;  // which are taken as the light that they leave
-    for (int i = 0; i < 256; i++) transfer->tables_[k][i] = isInk ? 255 - table[255 - i] : table[i];
+    for (int i = 0; i < 256; i++) tables[k][i] = isInk ? 255 - table[255 - i] : table[i];
   }
-  return transfer;
+  return std::shared_ptr<Transfer const>(new Transfer(std::move(tables)));
 }
 
-void Transfer::Apply(uint8_t* pixels, size_t count) const {
+template <class Number>
+void Transfer::Run(double step, Number const* colors, Number* results, size_t count) const {
   for (size_t i = 0; i < count; i++) {
     for (ByteTable const& table : tables_) {
-      *pixels = table[*pixels];
-      pixels++;
+      *results++ = static_cast<Number>(table[static_cast<uint8_t>(*colors++ / step + 0.5)] * step);
     }
   }
+}
+
+void Transfer::Convert(double const* colors, double* results, size_t count) const {
+  Run(1.0 / 255, colors, results, count);
+}
+void Transfer::Convert(uint8_t const* colors, uint8_t* results, size_t count) const { Run(1, colors, results, count); }
+void Transfer::Convert(uint16_t const* colors, uint16_t* results, size_t count) const {
+  Run(257, colors, results, count);
 }
 
 void Transfer::Apply(std::shared_ptr<Transfer const> const& transfer, DisplayList::Paint& paint) {
@@ -70,6 +77,6 @@ void Transfer::Apply(std::shared_ptr<Transfer const> const& transfer, DisplayLis
   if (paint.source) {
     paint.source = std::make_shared<Transferred>(std::move(paint.source), transfer);
   } else {
-    transfer->Apply(paint.color.data(), 1);
+    transfer->Convert(paint.color.data(), paint.color.data(), 1);
   }
 }

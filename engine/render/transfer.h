@@ -13,16 +13,24 @@ using ByteTable = std::array<uint8_t, 256>;
 // Of a function of one number, from 0 to 1; a name leaves everything as it is. Raises for anything else.
 ByteTable TransferTable(QorObj function);
 
-class Transfer {
+class Transfer : public ColorConversion {
  public:
   // Of an entry "TR" or "TR2". Null for none.
   static std::shared_ptr<Transfer const> From(QorObj functions, PixelKind kind);
 
-  void Apply(uint8_t* pixels, size_t count) const;
+  void Convert(double const* colors, double* results, size_t count) const override;
+  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override;
+  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override;
 
   // For a colour or for what stands in its place.
   static void Apply(std::shared_ptr<Transfer const> const& transfer, DisplayList::Paint& paint);
 
  private:
-  std::vector<ByteTable> tables_;  // of each channel
+  explicit Transfer(std::vector<ByteTable> tables)
+      : ColorConversion(static_cast<int>(tables.size()), static_cast<int>(tables.size())), tables_(std::move(tables)) {}
+
+  template <class Number>  // whose numbers for bytes are so far apart
+  void Run(double step, Number const* colors, Number* results, size_t count) const;
+
+  std::vector<ByteTable> const tables_;  // of each channel
 };

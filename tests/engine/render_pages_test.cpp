@@ -227,6 +227,42 @@ TEST(RenderedPages, LookAsTheirContentSays) {
   }
 }
 
+// Meshes of gray corners, whose coordinates are in half points.
+TEST(RenderedPages, PaintMeshes) {
+  std::string const halves =
+      "<</FunctionType 3/Domain[0 1]/Bounds[.5]/Encode[0 1 0 1]/Functions["
+      "<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[1 0 0]/N 1>>"
+      "<</FunctionType 2/Domain[0 1]/C0[0 1 0]/C1[0 1 0]/N 1>>]>>";
+  std::string const lattice = "/ShadingType 5/VerticesPerRow 2", patches = "/ShadingType 6/BitsPerFlag 8";
+  auto const bytes = [](std::vector<int> const& numbers) { return std::string(numbers.begin(), numbers.end()); };
+  // Between x = 10 and 50.5.
+  std::string const square = bytes({20, 20, 0, 101, 20, 255, 20, 200, 0, 101, 200, 255});
+  std::string const black = bytes({20, 20, 0, 101, 20, 0, 20, 200, 0, 101, 200, 0});
+  // Goes right, and then back until x = 40.
+  std::string const folded = bytes({0,  20,  20, 20, 80, 20, 140, 20, 200, 200, 200, 200, 200, 80, 200,
+                                    80, 140, 80, 80, 80, 20, 200, 20, 200, 20,  0,   0,   255, 255});
+  std::string const invert = "<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>";
+  struct {
+    char const* what;
+    std::string entries, data, state;
+    int x;
+    char const* color;
+  } const kCases[] = {
+      {"its edge covers a part of a pixel", lattice + "/ColorSpace/DeviceGray", black, "", 50, "127,127,127"},
+      {"what has more of the second parameter lies on top, and then of the first",
+       patches + "/ColorSpace/DeviceRGB/Function" + halves, folded, "", 50, "0,255,0"},
+      {"transfer functions reach it", lattice + "/ColorSpace/DeviceGray", black, "/TR" + invert, 40, "255,255,255"},
+      {"colours are mixed in its own space",
+       lattice + "/ColorSpace[/Separation/S/DeviceGray<</FunctionType 2/Domain[0 1]/C0[0]/C1[1]/N 4>>]", square, "", 30,
+       "17,17,17"},
+  };
+  for (auto const& test : kCases) {
+    std::string const mesh = test.entries + "/BitsPerCoordinate 8/BitsPerComponent 8/Decode[0 127.5 0 127.5 0 1]";
+    std::string const resources = "<</Shading<</S 6 0 R>>/ExtGState<</G<<" + test.state + ">>>>>>";
+    EXPECT_EQ(test.color, Draw(Page("/G gs /S sh", {resources, Stream(mesh, test.data)})).At(test.x, 50)) << test.what;
+  }
+}
+
 // Numbers that no page needs, which could keep the drawing busy for ever, or fill the memory.
 TEST(RenderedPages, EndWhateverTheirNumbersAre) {
   std::string const far = "100000000000000000", tile = "0 1 0 rg 0 0 1 2 re f";

@@ -16,6 +16,7 @@ using syntax::TokenKind;
 struct Parser::Run {
   Parser& parser;
   Rules const& rules;
+  std::string_view text;
   syntax::Lexer lexer;
 
   Nodes& nodes = parser.nodes_;
@@ -127,6 +128,23 @@ struct Parser::Run {
         return false;
       }
     }
+    return false;
+  }
+
+  // A stream within a container, where none may be: only its dictionary counts.
+  bool SkipData() {
+    constexpr size_t kMostData = 1 << 16;
+    constexpr std::string_view kEnd = "endstream";
+    syntax::Lexer const data = lexer;
+    std::string_view const rest = text.substr(lexer.Position(), kMostData);
+    size_t const end = rest.find(kEnd);
+    if (end == rest.npos) {
+      if (!rules.isWhole && rest.size() < kMostData) Stop(Outcome::TooShort);
+      return false;
+    }
+    lexer.MoveTo(lexer.Position() + end + kEnd.size());
+    if (GoesOn()) return true;
+    lexer = data;
     return false;
   }
 
@@ -288,6 +306,7 @@ struct Parser::Run {
         MakeLastReference();
         return;
       }
+      if (word == "stream" && !levels.empty() && rules.isRelaxed && SkipData()) return;
       if (isDone) return;
       lexer.MoveTo(lexer.PositionOf(token));
       if (levels.empty() || Tolerate()) CloseAll();
@@ -321,7 +340,7 @@ Parser::Outcome Parser::Parse(std::string_view text, size_t& position, Rules con
   constexpr size_t kMostKept = size_t{1} << 16;  // places of the stack, for the next object
   stack_.clear();
   levels_.clear();
-  Run run{*this, rules, syntax::Lexer(text, position)};
+  Run run{*this, rules, text, syntax::Lexer(text, position)};
   run.ReadAll();
   position = run.lexer.Position();
   if (run.outcome == Outcome::Good) {

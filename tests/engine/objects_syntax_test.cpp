@@ -87,6 +87,8 @@ TEST(Syntax, MalformedObjectsAreRefusedUnlessSyntaxIsRelaxed) {
       // What stands behind a slip is not lost.
       {"<</A[1>>2]/B 3>>", "<</A[1 2]/B 3>>"},
       {"[(a)obj(b)3 0 obj(c)]", "[(a)(b)3 0 R(c)]"},
+      {"<</A<</B<</Length 2>>stream\n(]\nendstream>>/C 1>>", "<</A<</B<</Length 2>>>>/C 1>>"},
+      {"<</A<</B 1/Length 2\nstream\n(]\nendstream", "<</A<</B 1/Length 2>>>>"},
       {"<41 G2>", "<4120>"},
   };
   for (auto const& row : cases) {

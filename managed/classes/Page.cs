@@ -30,8 +30,8 @@ public partial class Page {
   /// is clear before. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }
 
-  /// <summary>Draws a part of the page into a bitmap of the caller, through a matrix from the page to the pixels. An empty
-  /// part is all of it.</summary>
+  /// <summary>Draws a part of the page into a bitmap of the caller that has no alpha, through a matrix from the page to the
+  /// pixels. An empty part is all of it.</summary>
   public void DrawContents(BitmapDescription bitmap, Matrix matrix, Rect part) {
     DrawContentsInternal(bitmap, matrix, part);
   }

@@ -57,7 +57,8 @@ class CPageImageParams {
   CPageImageParams(CColorSpace *colorSpace, SmoothFlags smoothing, int32_t pixelWidth, int32_t pixelHeight,
                    double horizontalResolution, double verticalResolution, DrawFlags pageDrawFlags);
   ~CPageImageParams();
-  /// The colours of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile.
+  /// The colours of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. For example
+  /// `NamedColorSpace.MakeDeviceGray()`.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
   /// Pixels per inch from left to right.
   PROPERTY(double, HorizontalResolution)

@@ -97,7 +97,7 @@ uint64_t Draw(CorePage handle, CoreDrawRecord const& record) {
   if (record.bufferSize < size) Fail(EngineError::BadArgument);
   if (!record.ignoreCopyPermission &&
       page.document.Part<Security>().Request(1, PermOperation::Copy, nullptr) != PermStatus::Granted) {
-    Fail(EngineError::NotPermitted);
+    Fail(EngineError::NotPermitted, "Its pages must not be copied, unless BypassCopyPerm is set.");
   }
 
   bitmap.pixels = static_cast<uint8_t*>(record.buffer);

@@ -203,7 +203,9 @@ class PageDecoder {
  public:
   PageDecoder(PageFacts const& facts, size_t dataSize)
       : budget_(MemoryFor(facts), WorkFor(facts, dataSize)), page_(facts.width, facts.height, budget_) {
-    if (facts.isBlack) page_.Fill();
+    if (!facts.isBlack) return;
+    page_.Fill();
+    whiteFrom_ = facts.height;
   }
 
   void Decode(Segment const& segment) {
@@ -298,6 +300,7 @@ class PageDecoder {
 
   Budget budget_;
   Bitmap page_;
+  int64_t whiteFrom_ = 0;        // the rows in which nothing has been drawn
   std::deque<Bitmap> pictures_;  // all symbols and patterns
   std::map<uint32_t, Result> results_;
 };
@@ -433,7 +436,13 @@ void PageDecoder::DecodeRegion(Segment const& segment, Result& result) {
     BitReader rows(segment.data.substr(segment.data.size() - 4));
     region.height = std::min(region.height, rows.Read(32));
   }
-  auto target = std::make_unique<Bitmap>(region.width, region.height, budget_);
+  // Most pages are one region or several strips, which need no place of their own.
+  int64_t const end = int64_t{region.y} + region.height;
+  bool const isOnWhite = region.y >= whiteFrom_ && end <= page_.Height() && segment.type != Type::Refinement &&
+                         region.combine != Combine::And && region.combine != Combine::Xnor;
+  bool const isStrip = segment.isDrawn && isOnWhite && region.x == 0 && region.width == page_.Width();
+  auto target = std::make_unique<Bitmap>(isStrip ? page_.Strip(uint32_t(region.y), region.height)
+                                                 : Bitmap(region.width, region.height, budget_));
   // What could be read before some damage is drawn, too.
   EngineError const status = StatusOf([&] {
     switch (segment.type) {
@@ -449,7 +458,8 @@ void PageDecoder::DecodeRegion(Segment const& segment, Result& result) {
   });
   if (segment.isDrawn) {
     budget_.Work(uint64_t{region.width} * region.height / 64);
-    page_.Draw(*target, region.x, region.y, region.combine);
+    if (!isStrip) page_.Draw(*target, region.x, region.y, region.combine);
+    whiteFrom_ = std::max(whiteFrom_, end);
   } else {
     result.region = std::move(target);
   }

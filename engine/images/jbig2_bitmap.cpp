@@ -1,5 +1,7 @@
 #include "engine/images/jbig2_bitmap.h"
 
+#include <endian.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -8,11 +10,26 @@
 namespace jbig2 {
 namespace {
 
+// Eight bytes of a row from any of its pixels on.
+uint64_t EightFrom(uint8_t const* row, int64_t pixel) {
+  uint8_t const* const bytes = row + pixel / 8;
+  uint64_t eight;
+  std::memcpy(&eight, bytes, 8);
+  int const shift = int(pixel % 8);
+  return shift ? htobe64(be64toh(eight) << shift | bytes[8] >> (8 - shift)) : eight;
+}
+
 template <class Mix>
 void DrawRow(uint8_t* to, uint8_t const* from, int64_t offset, uint32_t begin, uint32_t end, Mix mix) {
   // `offset` is the pixel of `from` that comes to the first bit of `to`.
   uint32_t const first = begin / 8, last = (end - 1) / 8;
   for (uint32_t at = first; at <= last; at++) {
+    for (; at > first && at + 8 <= last; at += 8) {
+      uint64_t eight;
+      std::memcpy(&eight, to + at, 8);
+      eight = mix(eight, EightFrom(from, offset + int64_t{at} * 8));
+      std::memcpy(to + at, &eight, 8);
+    }
     int64_t const bit = offset + int64_t{at} * 8;
     unsigned const value = bit < 0 ? from[0] >> -bit : (from[bit / 8] << 8 | from[bit / 8 + 1]) >> (8 - bit % 8) & 0xFF;
     unsigned mask = 0xFF;
@@ -58,16 +75,23 @@ void Bitmap::Fill() {
 void Bitmap::Draw(Bitmap const& other, int64_t x, int64_t y, Combine how) {
   switch (how) {
     case Combine::Or:
-      return DrawRows(*this, other, x, y, [](unsigned a, unsigned b) { return a | b; });
+      return DrawRows(*this, other, x, y, [](auto a, auto b) { return a | b; });
     case Combine::And:
-      return DrawRows(*this, other, x, y, [](unsigned a, unsigned b) { return a & b; });
+      return DrawRows(*this, other, x, y, [](auto a, auto b) { return a & b; });
     case Combine::Xor:
-      return DrawRows(*this, other, x, y, [](unsigned a, unsigned b) { return a ^ b; });
+      return DrawRows(*this, other, x, y, [](auto a, auto b) { return a ^ b; });
     case Combine::Xnor:
-      return DrawRows(*this, other, x, y, [](unsigned a, unsigned b) { return ~(a ^ b); });
+      return DrawRows(*this, other, x, y, [](auto a, auto b) { return ~(a ^ b); });
     case Combine::Replace:
-      return DrawRows(*this, other, x, y, [](unsigned, unsigned b) { return b; });
+      return DrawRows(*this, other, x, y, [](auto, auto b) { return b; });
   }
+}
+
+Bitmap Bitmap::Strip(uint32_t y, uint32_t height) {
+  Bitmap strip;
+  strip.width_ = width_, strip.height_ = height, strip.rowBytes_ = rowBytes_;
+  strip.bits_ = {Row(y), FreeUnlessLent{true}};
+  return strip;
 }
 
 Bitmap Bitmap::Part(int64_t x, int64_t y, uint32_t width, uint32_t height, Budget& budget) const {

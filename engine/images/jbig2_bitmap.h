@@ -23,6 +23,13 @@ class Budget {
   uint64_t memory_, work_;
 };
 
+struct FreeUnlessLent {
+  bool isLent = false;
+  void operator()(uint8_t* memory) const {
+    if (!isLent) std::free(memory);
+  }
+};
+
 // White at first. Rows are whole bytes, the first pixel in the highest bit, 1 is black. Behind the last pixel of a row
 // stand zeros, at least a byte of them.
 class Bitmap {
@@ -45,16 +52,13 @@ class Bitmap {
 
   void Fill();  // with black
   void Draw(Bitmap const& other, int64_t x, int64_t y, Combine how);
+  Bitmap Strip(uint32_t y, uint32_t height);  // rows of this one, as long as it lives
   Bitmap Part(int64_t x, int64_t y, uint32_t width, uint32_t height, Budget& budget) const;
 
  private:
-  struct Free {
-    void operator()(uint8_t* memory) const { std::free(memory); }
-  };
-
   uint32_t width_ = 0, height_ = 0;
   size_t rowBytes_ = 0;
-  std::unique_ptr<uint8_t[], Free> bits_;
+  std::unique_ptr<uint8_t[], FreeUnlessLent> bits_;
 };
 
 }  // namespace jbig2

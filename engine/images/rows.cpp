@@ -88,6 +88,14 @@ Unpacker::Unpacker(PictureShape const& shape) : shape_(shape) {
   }
 }
 
+bool Unpacker::Replace(std::array<uint8_t, 256> const& bytes) {
+  if (shape_.bits >= 8) return false;
+  for (auto& samples : samples_) {
+    for (uint8_t& sample : samples) sample = bytes[sample];
+  }
+  return true;
+}
+
 void Unpacker::Unpack(uint8_t const* row, uint8_t* samples) const {
   size_t const count = size_t{shape_.width} * shape_.components;
   if (shape_.bits == 8) {

@@ -27,6 +27,10 @@ class Unpacker {
   static constexpr size_t kMargin = 8;  // bytes behind the samples that may be written, too
 
   explicit Unpacker(PictureShape const& shape);
+
+  // Other bytes for the samples of a single component from now on. False where these are bytes themselves.
+  bool Replace(std::array<uint8_t, 256> const& bytes);
+
   void Unpack(uint8_t const* row, uint8_t* samples) const;
 
  private:

@@ -22,28 +22,35 @@ bool RowShrinker::Add(uint8_t const* row, uint8_t* result) {
   }
   AddRow(sums_.data(), row, static_cast<uint32_t>(border - begin), sums_.size());
   double const weight = 1.0 / double(border - EndOf(row_ - 1));
-  for (size_t x = 0; x + 1 < columns_.size(); x++) {
-    int64_t const from = columns_[x], to = columns_[x + 1];
-    size_t const first = from >> 8, last = (to - 1) >> 8;  // the latter in part, too
-    double const share = weight / double(to - from);
-    for (int k = 0; k < channels_; k++) {
-      uint32_t const* sum = sums_.data() + first * channels_ + k;
-      uint64_t all = 0;
-      if (first == last) {
-        all = uint64_t(*sum) * (to - from);
-      } else {
-        all = uint64_t(*sum) * (256 - (from & 255));
-        uint64_t whole = 0;
-        for (size_t i = first + 1; i < last; i++) whole += *(sum += channels_);
-        all += whole * 256 + uint64_t(sum[channels_]) * (to - int64_t(last) * 256);
-      }
-      *result++ = static_cast<uint8_t>(double(all) * share + 0.5);
-    }
-  }
+  channels_ == 1 ? Join<1>(weight, result) : channels_ == 3 ? Join<3>(weight, result) : Join<0>(weight, result);
   row_++;
   std::fill(sums_.begin(), sums_.end(), 0);
   if (end > border) AddRow(sums_.data(), row, static_cast<uint32_t>(end - border), sums_.size());
   return true;
+}
+
+// The columns of a row. A number of channels that is known beforehand makes it twice as fast; 0 stands for others.
+template <int known>
+void RowShrinker::Join(double weight, uint8_t* result) const {
+  int const channels = known ? known : channels_;
+  for (size_t x = 0; x + 1 < columns_.size(); x++) {
+    int64_t const from = columns_[x], to = columns_[x + 1];
+    size_t const first = from >> 8, last = (to - 1) >> 8;  // the latter in part, too
+    double const share = weight / double(to - from);
+    for (int k = 0; k < channels; k++) {
+      uint32_t const* sum = sums_.data() + first * channels + k;
+      int64_t all = 0;
+      if (first == last) {
+        all = *sum * (to - from);
+      } else {
+        all = *sum * (256 - (from & 255));
+        int64_t whole = 0;
+        for (size_t i = first + 1; i < last; i++) whole += *(sum += channels);
+        all += whole * 256 + sum[channels] * (to - int64_t(last) * 256);
+      }
+      *result++ = static_cast<uint8_t>(static_cast<int>(double(all) * share + 0.5));
+    }
+  }
 }
 
 // ---- Places ---------------------------------------------------------------------------------------------------------
@@ -103,12 +110,18 @@ PlacedBitmap::PlacedBitmap(std::shared_ptr<Bitmap const> bitmap, ImagePlace cons
   way_ = isLarger ? Way::Nearest : Way::Smooth;
   Matrix const& m = fromPixels_;
   if (way_ == Way::Smooth && m.b == 0 && m.c == 0) way_ = Way::SmoothLevel;
+  // Pixel by pixel, in whole steps.
   constexpr double kHair = 1e-5;
-  auto const isNear = [](double a, double b) { return std::abs(a - b) < kHair; };
-  if (isNear(m.a, 1) && isNear(m.d, 1) && isNear(m.b, 0) && isNear(m.c, 0) && place.isUpright) {
+  bool isExact = place.isUpright && std::abs(std::abs(m.a) + std::abs(m.c) - 1) < kHair;
+  for (double const step : {m.a, m.b, m.c, m.d}) isExact = isExact && std::abs(step - std::round(step)) < kHair;
+  if (isExact) {
     way_ = Way::Exact;
-    left_ = static_cast<int>(std::lround(-m.e));
-    top_ = static_cast<int>(std::lround(-m.f));
+    auto const line = [](double perX, double perY, double atOrigin) {
+      auto const whole = [](double value) { return static_cast<int>(std::lround(value)); };
+      return Line{whole(perX), whole(perY), whole(atOrigin + (perX + perY - 1) / 2)};
+    };
+    column_ = line(m.a, m.c, m.e);
+    row_ = line(m.b, m.d, m.f);
   }
 }
 
@@ -139,15 +152,22 @@ void PlacedBitmap::ReadLevel(int x, int y, int count, uint8_t* bytes) const {
 void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
   Bitmap const& bitmap = *bitmap_;
   int const channels = bitmap.channels, right = bitmap.width - 1, bottom = bitmap.height - 1;
-  if (way_ == Way::Exact) {
-    uint8_t const* const row = bitmap.Row(std::clamp(y - top_, 0, bottom));
-    int const begin = x - left_, inside = std::clamp(bitmap.width - begin, 0, count);
+  if (way_ == Way::Exact && column_.perX == 1) {
+    uint8_t const* const row = bitmap.Row(std::clamp(row_.At(x, y), 0, bottom));
+    int const begin = column_.At(x, y), inside = std::clamp(bitmap.width - begin, 0, count);
     int i = 0;
     for (; i < count && begin + i < 0; i++) memcpy(bytes + size_t(i) * channels, row, channels);
     if (i < inside)
       memcpy(bytes + size_t(i) * channels, row + size_t(begin + i) * channels, size_t(inside - i) * channels);
     for (i = std::max(i, inside); i < count; i++) {
       memcpy(bytes + size_t(i) * channels, row + size_t(right) * channels, channels);
+    }
+    return;
+  }
+  if (way_ == Way::Exact) {
+    for (int const end = x + count; x < end; x++, bytes += channels) {
+      int const column = std::clamp(column_.At(x, y), 0, right), row = std::clamp(row_.At(x, y), 0, bottom);
+      CopyPixel(channels, bytes, bitmap.Row(row) + size_t(column) * channels);
     }
     return;
   }
@@ -199,7 +219,7 @@ class PixelReader {
     if (image.isStencil) {
       bool const paintsOnes = image.decode[0].low > image.decode[0].high;
       for (int i = 0; i < 256; i++) tables_[0][i] = (i != 0) == paintsOnes ? 255 : 0;
-      hasTables_ = true;
+      unpacker_.Replace(tables_[0]);
       return;
     }
     for (int k = 0; k < shape.components; k++) {
@@ -207,6 +227,7 @@ class PixelReader {
       tables_[k] = image.space->SampleBytes(k, bits, decode);
       for (int i = 0; i < 256; i++) hasTables_ = hasTables_ || tables_[k][i] != i;
     }
+    if (hasTables_ && shape.components == 1 && image.key.empty()) hasTables_ = !unpacker_.Replace(tables_[0]);
     if (colors) conversion_ = colors->From(*image.space, state);
   }
 
@@ -249,7 +270,7 @@ class PixelReader {
  private:
   Image const& image_;
   PictureShape const shape_;
-  Unpacker const unpacker_;
+  Unpacker unpacker_;
   std::vector<uint8_t> samples_;
   std::array<std::array<uint8_t, 256>, ColorSpace::kMostComponents> tables_;
   bool hasTables_ = false;

@@ -28,6 +28,8 @@ class RowShrinker {
 
  private:
   int64_t EndOf(int row) const;
+  template <int known>
+  void Join(double weight, uint8_t* result) const;
 
   int const height_, channels_, newHeight_;
   std::vector<int64_t> columns_;  // where each new one begins among the old ones, in 1/256
@@ -63,7 +65,11 @@ class PlacedBitmap {
   void ReadLevel(int x, int y, int count, uint8_t* bytes) const;
 
   enum class Way : uint8_t { Exact, Nearest, SmoothLevel, Smooth } way_ = Way::Exact;
-  int left_ = 0, top_ = 0;  // where an exact one begins
+  // The column or row of an exact one, which may be turned or a mirror image, at a pixel.
+  struct Line {
+    int perX = 0, perY = 0, atOrigin = 0;
+    int At(int x, int y) const { return perX * x + perY * y + atOrigin; }
+  } column_, row_;
 };
 
 struct ReadImage {

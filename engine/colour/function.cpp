@@ -70,6 +70,8 @@ class Stitched : public Function {
   Stitched(std::vector<Limits> domain, std::vector<Limits> range, std::vector<Piece> pieces)
       : Function(std::move(domain), std::move(range)), pieces_(std::move(pieces)) {}
 
+  size_t Pieces() const override { return pieces_.size(); }
+
  private:
   void Run(double const* inputs, double* outputs, size_t count) const override {
     double own[kBlock];

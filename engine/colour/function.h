@@ -27,6 +27,9 @@ class Function {
   int Inputs() const { return static_cast<int>(domain_.size()); }
   int Outputs() const { return static_cast<int>(range_.size()); }
 
+  // How many functions of one input are put together, side by side along it.
+  virtual size_t Pieces() const { return 1; }
+
   // Inputs() numbers give Outputs() numbers, `count` times. Clipped to "Domain" and "Range".
   void Evaluate(double const* inputs, double* outputs, size_t count = 1) const;
 

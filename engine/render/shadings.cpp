@@ -31,21 +31,21 @@ struct Common {
   ColorTables& tables;
 
   // The colours for a parameter that goes from `low` to `high`.
-  std::shared_ptr<std::vector<uint8_t> const> Table(Limits domain) const {
+  std::shared_ptr<std::vector<uint8_t> const> Table(Limits domain, int size = kTableSize) const {
     std::shared_ptr<std::vector<uint8_t> const>& known = tables[{object.value, &colors}];
-    if (!known) known = std::make_shared<std::vector<uint8_t> const>(MakeTable(domain));
+    if (!known) known = std::make_shared<std::vector<uint8_t> const>(MakeTable(domain, size));
     return known;
   }
-  std::vector<uint8_t> MakeTable(Limits domain) const {
+  std::vector<uint8_t> MakeTable(Limits domain, int size) const {
     if (function->Inputs() != 1 || function->Outputs() != space->Components()) Fail(EngineError::BadArgument);
     int const channels = colors.Kind().channels;
-    std::vector<double> inputs(kTableSize), components(size_t(kTableSize) * space->Components());
-    for (int i = 0; i < kTableSize; i++) {
-      inputs[i] = domain.low + (domain.high - domain.low) * i / (kTableSize - 1);
+    std::vector<double> inputs(size), components(size_t(size) * space->Components());
+    for (int i = 0; i < size; i++) {
+      inputs[i] = domain.low + (domain.high - domain.low) * i / (size - 1);
     }
-    function->Evaluate(inputs.data(), components.data(), kTableSize);
-    std::vector<double> results(size_t(kTableSize) * channels);
-    colors.From(*space, state)->Convert(components.data(), results.data(), kTableSize);
+    function->Evaluate(inputs.data(), components.data(), size);
+    std::vector<double> results(size_t(size) * channels);
+    colors.From(*space, state)->Convert(components.data(), results.data(), size);
     std::vector<uint8_t> table(results.size());
     std::transform(results.begin(), results.end(), table.begin(), ToByte);
     return table;
@@ -60,7 +60,12 @@ class ByParameter : public Source {
   ByParameter(Common const& common, std::vector<double> const& coordinates)
       : channels_(common.colors.Kind().channels), background_(common.background) {
     std::vector<double> const domain = NumbersOf(GetEntry(common.object, Names::Domain));
-    table_ = common.Table(domain.size() < 2 ? Limits() : Limits{domain[0], domain[1]});
+    // Gradients that repeat have many pieces, of which a page may show but a few.
+    constexpr size_t kPerPiece = 8, kMostPieces = 1 << 17;
+    last_ =
+        static_cast<int>(std::max<size_t>(kTableSize, std::min(common.function->Pieces(), kMostPieces) * kPerPiece)) -
+        1;
+    table_ = common.Table(domain.size() < 2 ? Limits() : Limits{domain[0], domain[1]}, last_ + 1);
     QorObj const extend = GetEntry(common.object, Names::Extend);
     extendsStart_ = GetBoolean(GetItem(extend, 0));
     extendsEnd_ = GetBoolean(GetItem(extend, 1));
@@ -82,7 +87,7 @@ class ByParameter : public Source {
     for (int i = 0; i < count; i++, colors += channels_) {
       double const t = parameter(start + step * i);
       bool const isPainted = t >= 0 && t <= 1;
-      uint8_t const* color = isPainted     ? table_->data() + size_t(t * (kTableSize - 1) + 0.5) * channels_
+      uint8_t const* color = isPainted     ? table_->data() + size_t(t * last_ + 0.5) * channels_
                              : background_ ? background_->data()
                                            : table_->data();
       CopyPixel(channels_, colors, color);
@@ -103,6 +108,7 @@ class ByParameter : public Source {
   int const channels_;
   std::optional<Pixel> const background_;
   std::shared_ptr<std::vector<uint8_t> const> table_;
+  int last_;  // of its colours
   Matrix fromPixels_;
 };
 

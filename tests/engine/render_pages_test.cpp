@@ -71,6 +71,20 @@ std::string FaintJpeg2000() {
   return data.substr(data.find("\xFF\x4F"));
 }
 
+// Red and green in turn, 25 points each, far beyond the page.
+std::string LongStripes() {
+  constexpr int kStripes = 4000;
+  std::string functions, bounds, encode;
+  for (int i = 0; i < kStripes; i++) {
+    functions += i % 2 ? "8 0 R " : "7 0 R ";
+    if (i) bounds += std::to_string(i) + " ";
+    encode += "0 1 ";
+  }
+  return "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 100000 0]/Domain[0 4000]/Function<</FunctionType 3"
+         "/Domain[0 4000]/Functions[" +
+         functions + "]/Bounds[" + bounds + "]/Encode[" + encode + "]>>>>";
+}
+
 TEST(RenderedPages, LookAsTheirContentSays) {
   struct {
     char const* what;
@@ -92,6 +106,13 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        50,
        50,
        "255,127,127"},
+      {"a gradient may repeat far beyond the page",
+       "/S sh",
+       {"<</Shading<</S 6 0 R>>>>", LongStripes(), "<</FunctionType 2/Domain[0 1]/N 1/C0[1 0 0]/C1[1 0 0]>>",
+        "<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>"},
+       30,
+       50,
+       "0,255,0"},
       {"neighbours leave no seam", "1 0 0 rg 0 0 50.3 100 re f 50.3 0 49.7 100 re f", {"<<>>"}, 50, 50, "255,0,0"},
       {"nor does the edge of a page show its paper", "0 1 0 rg 0 .6 100 99.4 re f", {"<<>>"}, 50, 0, "0,255,0"},
       {"a mask within a group is drawn while the group waits",

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
-#include "engine/codecs/codec.h"
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -91,12 +90,10 @@ bool Matches(CoreColorRuleRecord const& rule, ColorSpace const& space, ColorRule
 
 Ref<ColorSpace> NewSpace(QorDoc store, IccProfile const& profile) {
   QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
   PutEntry(entries, Names::N, NewInteger({}, profile.Components()));
-  ViewReader bytes(profile.Bytes());
   QorObj const array = NewArray(store, Indirect::Yes);
   InsertItem(array, 0, NewName({}, Names::ICCBased));
-  InsertItem(array, 1, NewStream(store, bytes, Encoding::ByFilter, entries));
+  InsertItem(array, 1, NewFlateStream(store, profile.Bytes(), entries));
   return ColorSpace::From(array);
 }
 

@@ -4,8 +4,6 @@
 #include <set>
 
 #include "engine/base/names.h"
-#include "engine/codecs/codec.h"
-#include "engine/codecs/filters.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
@@ -540,26 +538,4 @@ std::string SpellColor(Color const& color, bool isStroke,
   name += isStroke ? " CS " : " cs ";
   if (color.Pattern()) line += nameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
   return name + line + (isStroke ? "SCN" : "scn");
-}
-
-namespace {
-
-QorObj FlateEntries() {
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
-  return entries;
-}
-
-}  // namespace
-
-QorObj NewContentStream(Document& document, std::string_view text) {
-  std::string const packed = Deflate(text);
-  ViewReader reader(packed);
-  return NewStream(document.Store().Handle(), reader, Encoding::AsGiven, FlateEntries());
-}
-
-void ReplaceContentStream(QorObj stream, std::string_view text) {
-  std::string const packed = Deflate(text);
-  ViewReader reader(packed);
-  ReplaceStreamData(stream, reader, Encoding::AsGiven, FlateEntries());
 }

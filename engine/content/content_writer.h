@@ -22,7 +22,3 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
 // The operators that set a colour. The procedure answers the names of resources, with their slash.
 std::string SpellColor(Color const& color, bool isStroke,
                        std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf);
-
-// Content as a compressed stream.
-QorObj NewContentStream(Document& document, std::string_view text);
-void ReplaceContentStream(QorObj stream, std::string_view text);

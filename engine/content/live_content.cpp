@@ -31,7 +31,7 @@ QorObj NewMatrixArray(Matrix const& m) {
 
 QorObj NewFormStream(Document& document, std::string_view text, QorObj resources, Box const& box,
                      Matrix const& matrix) {
-  QorObj const stream = NewContentStream(document, text);
+  QorObj const stream = NewFlateStream(document.Store().Handle(), text);
   PutEntry(stream, Names::Type, NewName({}, Names::XObject));
   PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
   PutEntry(stream, Names::BBox, NewBoxArray(box));
@@ -89,7 +89,7 @@ void LiveContent::WritePage(QorObj page) {
   QorObj stream;
   try {
     content = ComposeContent(document_, *held.content, held.text);
-    stream = NewContentStream(document_, content.text);
+    stream = NewFlateStream(document_.Store().Handle(), content.text);
   } catch (...) {
     document_.Store().TakeBack(before);
     throw;
@@ -160,7 +160,7 @@ void LiveContent::WritePendingChanges() {
   }
   uint64_t const edits = EditCount();
   for (New const& form : changed) {
-    ReplaceContentStream(form.stream, form.content.text);
+    ReplaceWithFlate(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     form.held->written = edits;
     AddLayersFrom(form.content.sources, document_);

@@ -1,7 +1,6 @@
 #include "engine/content/operator_filter.h"
 
 #include "engine/base/names.h"
-#include "engine/content/content_writer.h"
 #include "engine/content/live_content.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -46,7 +45,7 @@ void OperatorFilter::RewritePage(QorObj page) {
   levels_.pop_back();
   std::string const text = Edited(source.text, level.edits);
   DropUnused(*level.names, text);
-  if (!level.edits.empty()) PutLater(page, Names::Contents, NewContentStream(document_, text));
+  if (!level.edits.empty()) PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
   if (level.names->changed) {
     PutLater(page, Names::Resources, level.names->changed->Dictionary());
   } else if (DropsUnused()) {
@@ -140,7 +139,7 @@ QorObj OperatorFilter::Finish(QorObj stream, bool ownsResources) {
   bool const hasNewNames = ownsResources && level.names->changed;
   if (level.edits.empty() && level.droppedEntries.empty() && !hasNewNames) return stream;
   QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);
-  if (!level.edits.empty()) ReplaceContentStream(changed, text);
+  if (!level.edits.empty()) ReplaceWithFlate(changed, text);
   if (hasNewNames) PutEntry(changed, Names::Resources, level.names->changed->Dictionary());
   for (Atom const key : level.droppedEntries) RemoveEntry(changed, key);
   return changed;

@@ -4,7 +4,6 @@
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/codecs/codec.h"
 #include "engine/colour/function.h"
 #include "engine/objects/object.h"
 
@@ -20,12 +19,6 @@ std::vector<double> Flat(std::vector<Limits> const& limits) {
   std::vector<double> numbers;
   for (Limits const& one : limits) numbers.insert(numbers.end(), {one.low, one.high});
   return numbers;
-}
-
-QorObj FlateEntries() {
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
-  return entries;
 }
 
 // A sampled function in place of one or of an array of them.
@@ -53,14 +46,13 @@ QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Con
     samples += static_cast<char>(sample >> 8);
     samples += static_cast<char>(sample);
   }
-  QorObj const entries = FlateEntries();
+  QorObj const entries = NewDictionary({});
   PutEntry(entries, Names::FunctionType, NewInteger({}, 0));
   PutEntry(entries, Names::Domain, NumberArray(Flat(domain)));
   PutEntry(entries, Names::Range, NumberArray(Flat(space.ComponentLimits())));
   PutEntry(entries, Names::Size, NumberArray(std::vector<double>(inputs, static_cast<double>(steps))));
   PutEntry(entries, Names::BitsPerSample, NewInteger({}, 16));
-  ViewReader reader(samples);
-  return NewStream(store, reader, Encoding::ByFilter, entries);
+  return NewFlateStream(store, samples, entries);
 }
 
 // ---- Meshes that have a colour at each corner -----------------------------------------------------------------------
@@ -135,8 +127,7 @@ void ConvertMesh(QorObj shading, Conversion const& conversion) {
   }
   decode.resize(2);
   decode.resize(2 + static_cast<size_t>(outputs));
-  ViewReader reader(changed.Data());
-  ReplaceStreamData(shading, reader, Encoding::ByFilter, FlateEntries());
+  ReplaceWithFlate(shading, changed.Data());
   PutEntry(shading, Names::BitsPerComponent, NewInteger({}, kBits));
   PutEntry(shading, Names::Decode, NumberArray(Flat(decode)));
 }

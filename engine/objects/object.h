@@ -111,6 +111,10 @@ QorObj NewStream(QorDoc store, Reader& data, Encoding encoding, QorObj dictionar
 // A null dictionary keeps the entries that do not describe the data; the entries of another one are put over them.
 void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj dictionary = {}, QorObj parameters = {});
 
+// The same for data that are to be packed.
+QorObj NewFlateStream(QorDoc store, std::string_view data, QorObj dictionary = {});
+void ReplaceWithFlate(QorObj stream, std::string_view data);
+
 QorObj GetStreamDictionary(QorObj stream);
 
 // Goes on working after the document has closed.

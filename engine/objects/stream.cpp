@@ -392,3 +392,18 @@ void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj di
   PutData(*found.body, *node, *objects::Resolve(entries).Dictionary(), std::move(held));
   Destroy(entries);
 }
+
+QorObj NewFlateStream(QorDoc store, std::string_view data, QorObj dictionary) {
+  std::string const packed = Deflate(data);
+  ViewReader reader(packed);
+  QorObj const stream = NewStream(store, reader, Encoding::AsGiven, dictionary);
+  PutEntry(stream, Names::Filter, NewName({}, Names::FlateDecode));
+  return stream;
+}
+
+void ReplaceWithFlate(QorObj stream, std::string_view data) {
+  std::string const packed = Deflate(data);
+  ViewReader reader(packed);
+  ReplaceStreamData(stream, reader, Encoding::AsGiven);
+  PutEntry(stream, Names::Filter, NewName({}, Names::FlateDecode));
+}

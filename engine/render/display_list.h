@@ -58,7 +58,7 @@ struct DisplayList {
     PixelPoint corners[3];
     uint32_t colors[3];  // where each begins in `meshColors`
     bool isAtEdge;       // it may be at that of the mesh, which may lie a bit farther out
-    static constexpr double kReach = 0.5;
+    static constexpr double kReach = 0.7;
   };
   struct Mesh {
     uint32_t first = 0, count = 0;  // of `triangles`

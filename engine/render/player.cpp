@@ -626,15 +626,13 @@ void Player::PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Me
                              low < c ? low : c, high > c ? high : c};
   }
   auto const paint = [&](int x, int y, int count) {
-    float const right = x + 0.5f - q[0].x, down = y + 0.5f - q[0].y, steps = count > 1 ? count - 1 : 1;
+    float const right = x + 0.5f - q[0].x, down = y + 0.5f - q[0].y;
     for (int k = 0; k < numbers; k += kGroup) {
       Gradient const& g = gradients[k / kGroup];
-      Floats const begin = g.first + right * g.across + down * g.down;
-      Floats const value = Clamped(begin, g.low, g.high);
-      Floats const step = (Clamped(begin + steps * g.across, g.low, g.high) - value) / steps;
+      Floats value = g.first + right * g.across + down * g.down;
       uint8_t* out = layer.At(x, y) + k;
-      for (int i = 0; i < count; i++, out += channels) {
-        auto const color = __builtin_convertvector(value + step * static_cast<float>(i), Ints);
+      for (int i = 0; i < count; i++, value += g.across, out += channels) {
+        auto const color = __builtin_convertvector(Clamped(value, g.low, g.high), Ints);
         if (!mesh.table.empty()) {
           CopyPixel(channels, out, mesh.table.data() + size_t(color[0]) * channels);
           continue;

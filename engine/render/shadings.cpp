@@ -142,7 +142,9 @@ class Radial : public ByParameter {
         way_{c[3] - c[0], c[4] - c[1]},
         radius_(c[2]),
         growth_(c[5] - c[2]),
-        a_(way_.x * way_.x + way_.y * way_.y - growth_ * growth_) {}
+        a_(way_.x * way_.x + way_.y * way_.y - growth_ * growth_),
+        // Files round their numbers: circles that all but touch on one side do.
+        touch_(std::abs(a_) <= 1e-6 * growth_ * growth_) {}
 
   void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
     Fill(x, y, count, colors, alpha, [&](Point p) { return At(p - start_); });
@@ -153,17 +155,17 @@ class Radial : public ByParameter {
   double At(Point p) const {
     double const b = p.x * way_.x + p.y * way_.y + radius_ * growth_;
     double const c = p.x * p.x + p.y * p.y - radius_ * radius_;
-    if (std::abs(a_) < 1e-12) return b != 0 ? Checked(c / (2 * b)) : -1;
-    double const root = b * b - a_ * c;
-    if (!(root >= 0)) return -1;
-    double const one = (b + std::sqrt(root)) / a_, other = (b - std::sqrt(root)) / a_;
-    double const t = Checked(std::max(one, other));
-    return t >= 0 ? t : Checked(std::min(one, other));
+    if (touch_) return b != 0 ? Checked(c / (2 * b)) : -1;
+    double const square = b * b - a_ * c;
+    if (!(square >= 0)) return -1;
+    double const root = std::copysign(std::sqrt(square), a_), t = Checked((b + root) / a_);
+    return t >= 0 ? t : Checked((b - root) / a_);
   }
   double Checked(double t) const { return radius_ + t * growth_ >= 0 ? Extended(t) : -1; }
 
   Point const start_, way_;
   double const radius_, growth_, a_;
+  bool const touch_;
 };
 
 // ---- By a function of the place -------------------------------------------------------------------------------------
@@ -439,9 +441,9 @@ class MeshReader {
     turns_ = 0;
     for (int row = 1; row < rows; row++) {
       for (int column = 1; column < columns; column++) {
-        bool const isAtEdge = row == 1 || row == rows - 1 || column == 1 || column == columns - 1;
-        AddTriangle(at(column - 1, row - 1), at(column, row - 1), at(column - 1, row), isAtEdge);
-        AddTriangle(at(column, row), at(column - 1, row), at(column, row - 1), isAtEdge);
+        AddTriangle(at(column - 1, row - 1), at(column, row - 1), at(column - 1, row), row == 1 || column == 1);
+        AddTriangle(at(column, row), at(column - 1, row), at(column, row - 1),
+                    row == rows - 1 || column == columns - 1);
       }
     }
     if (turns_ == kBothWays) return AddOutlinesFrom(first);

@@ -242,6 +242,13 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        50,
        50,
        "255,255,255"},
+      {"circles that touch on one side, but for rounded numbers",
+       "/S sh",
+       {"<</Shading<</S<</ShadingType 3/ColorSpace/DeviceRGB/Coords[15 15 3 25.7 25.7 18.132085]/Extend[true true]"
+        "/Function<</FunctionType 2/Domain[0 1]/C0[1 0 0]/C1[0 1 0]/N 1>>>>>>>>"},
+       15,
+       15,
+       "255,0,0"},
   };
   for (auto const& test : kCases) {
     EXPECT_EQ(test.color, Draw(Page(test.content, test.objects)).At(test.x, test.y)) << test.what;

@@ -143,10 +143,7 @@ void CheckEntries(EncryptionEntries& entries) {
   bool const isNew = entries.revision >= 5;
   if (entries.revision < 2 || entries.revision > 6) Fail(EngineError::UnknownSecurity);
   for (CryptMethod const method : {entries.strings, entries.streams, entries.embeddedFiles}) {
-    bool const known = method == CryptMethod::None ||
-                       (isNew ? method == CryptMethod::Aes256
-                              : method == CryptMethod::Rc4 || (entries.revision == 4 && method == CryptMethod::Aes128));
-    if (!known) Fail(EngineError::UnknownSecurity);
+    if (method != CryptMethod::None && (method == CryptMethod::Aes256) != isNew) Fail(EngineError::UnknownSecurity);
   }
   auto const cut = [](std::string& text, size_t size, size_t needed) {
     if (text.size() < needed) Fail(EngineError::Damaged);

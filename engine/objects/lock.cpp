@@ -17,6 +17,7 @@ struct Reader {
   int Integer(char const* key, int otherwise) const {
     Value const value = Get(key);
     if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
+    if (value.KindOf() == Value::Kind::Real) return static_cast<int32_t>(value.AsReal().Number());
     // Permissions are often written without their sign.
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Number) return otherwise;

@@ -5,6 +5,8 @@
 
 #include "engine/codecs/filters.h"
 #include "engine/crypto/crypto.h"
+#include "engine/objects/store.h"
+#include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -186,6 +188,16 @@ TEST(Encryption, MakesFilesThatOthersOpen) {
   unlink(path.c_str());
 }
 
+// They are part of the keys.
+TEST(Encryption, PermissionsMayBeWrittenAsAnyNumber) {
+  std::string const file = EncryptedFile(Encryption::Create({4, -44, "", "owner", true, "id"}), "text");
+  size_t const place = file.find("-44");
+  for (char const* const number : {"-44", "-44.0", "4294967252", "4294967252.0"}) {
+    std::unique_ptr<File> const source = FileOf(std::string(file).replace(place, 3, number));
+    EXPECT_TRUE(ObjectStore::Open(*source, Damage::Repair)->Unlock("")) << number;
+  }
+}
+
 // A save that was not asked to change security goes on with the keys there are.
 TEST(Encryption, GivesBackWhatItEncrypted) {
   std::string all(100000, '\0');
@@ -263,6 +275,7 @@ TEST(Encryption, RefusesBadDictionaries) {
       {good6, [](auto& e) { e.user.resize(47); }, EngineError::Damaged},
       {good6, [](auto& e) { e.ownerKey.resize(31); }, EngineError::Damaged},
       {good6, [](auto& e) { e.userKey.clear(); }, EngineError::Damaged},
+      {good4, [](auto& e) { e.revision = 3; }, EngineError::None},
       {good4, [](auto& e) { e.keyLength = -1; }, EngineError::None},  // the check tells the right one
       {good4, [](auto& e) { e.keyLength = 1 << 30; }, EngineError::None},
       {good6, [](auto& e) { e.user.resize(127); }, EngineError::None},  // as some writers leave it

@@ -50,7 +50,11 @@ struct Kept : Converter<Kept> {
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
-    std::transform(colors, colors + count * Inputs(), results, [](Number number) { return Clipped(number); });
+    if constexpr (std::is_integral_v<Number>) {
+      std::copy_n(colors, count * Inputs(), results);
+    } else {
+      std::transform(colors, colors + count * Inputs(), results, [](Number number) { return Clipped(number); });
+    }
   }
 };
 

@@ -237,8 +237,9 @@ class PixelReader {
 
   // One byte for each component.
   uint8_t const* Components(uint8_t const* row, uint8_t* alpha) {
-    unpacker_.Unpack(row, samples_.data());
     int const components = shape_.components;
+    if (shape_.bits == 8 && !hasTables_ && !alpha) return row;
+    unpacker_.Unpack(row, samples_.data());
     if (alpha) {
       for (uint32_t x = 0; x < shape_.width; x++) {
         bool isHidden = true;
@@ -313,10 +314,10 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
   PixelReader reader(image, shape, colors, state);
   bool const convertsFirst = reader.ConvertsFirst(), hasKey = convertsFirst && !image.key.empty();
   bitmap.channels = reader.Channels();
-  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
   Bitmap alpha = bitmap;
   alpha.channels = 1;
   alpha.bytes.resize(hasKey ? size_t(bitmap.width) * bitmap.height : 0);
+  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
 
   int const components = convertsFirst ? bitmap.channels : colors ? shape.components : 1;
   bool const isSame = bitmap.width == columns.Length() && bitmap.height == lines.Length();
@@ -338,11 +339,12 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
       }
     }
     pixels += size_t(columns.begin) * components;
-    if (isSame) {
-      result.assign(pixels, pixels + result.size());
-    } else if (!shrinker.Add(pixels, result.data())) {
-      if (hasKey) alphaShrinker.Add(opacity.data() + columns.begin, nullptr);
-      continue;
+    if (!isSame) {
+      if (!shrinker.Add(pixels, result.data())) {
+        if (hasKey) alphaShrinker.Add(opacity.data() + columns.begin, nullptr);
+        continue;
+      }
+      pixels = result.data();
     }
     if (hasKey) {
       uint8_t* const to = alpha.Row(written);
@@ -351,9 +353,9 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
     }
     uint8_t* const to = bitmap.Row(written++);
     if (convertsFirst || !colors) {
-      memcpy(to, result.data(), result.size());
+      memcpy(to, pixels, result.size());
     } else {
-      reader.Convert(result.data(), to, bitmap.width);
+      reader.Convert(pixels, to, bitmap.width);
     }
   }
   ReadImage read;

@@ -16,6 +16,10 @@ struct FilterParameters {
   int bitsPerComponent = 8;
   int columns = 1;
   int earlyChange = 1;
+
+  // How much will come out, as far as whoever wants all of it knows: then it is unpacked at once, which takes a half to
+  // a seventh of the time. 0: nobody knows, or wants a part.
+  size_t expectedSize = 0;
 };
 
 // Both know full names and the abbreviations of inline images.

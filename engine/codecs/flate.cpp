@@ -15,6 +15,7 @@ constexpr int kLevel = 6;
 // Data up to this size are packed and unpacked at once, which is more than twice as fast. The state of a compressor
 // takes as much memory.
 constexpr size_t kAtOnce = size_t{1} << 18;
+constexpr size_t kMostExpected = size_t{1} << 25;  // the same, for whoever wants all
 
 Bytef* Bytes(char const* text) { return reinterpret_cast<Bytef*>(const_cast<char*>(text)); }
 uInt Clamp(size_t size) { return uInt(std::min(size, size_t{1} << 30)); }
@@ -90,7 +91,8 @@ libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room
 
 class FlateReader : public Decoder {
  public:
-  explicit FlateReader(std::unique_ptr<Reader> source) : Decoder(std::move(source)) {}
+  explicit FlateReader(std::unique_ptr<Reader> source, size_t expectedSize = 0)
+      : Decoder(std::move(source)), expectedSize_(expectedSize <= kMostExpected ? expectedSize : 0) {}
 
  private:
   size_t Produce(char* buffer, size_t room) override {
@@ -110,17 +112,23 @@ class FlateReader : public Decoder {
   void Start() {
     started_ = true;
     Gather(kPiece);
-    if (input_.size() < kPiece) {  // that is all
+    bool const isAll = input_.size() < kPiece || (expectedSize_ && GatherAll());
+    if (isAll) {
       constexpr size_t kUsualRatio = 8;
-      for (size_t room = std::min(kUsualRatio * input_.size() + 1024, kAtOnce);; room = kAtOnce) {
+      // Filters of rows and line ends may come on top of what is expected. Memory that stays unused costs nothing.
+      size_t const most = std::max(2 * expectedSize_, kAtOnce);
+      size_t const likely = input_.size() < kPiece ? kUsualRatio * input_.size() + 1024 : most;
+      for (size_t room = std::min(likely, most);; room = most) {
         memory_.reset(new char[room]);
+        ExpectUse(memory_.get(), room);
         size_t made = 0;
         libdeflate_result const result = InflateAtOnce(input_, memory_.get(), room, made);
         if (result == LIBDEFLATE_SUCCESS) {
           atOnce_ = {memory_.get(), made};
+          packed_.reset();
           return;
         }
-        if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == kAtOnce) break;
+        if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
       }
       memory_.reset();
     }
@@ -128,6 +136,18 @@ class FlateReader : public Decoder {
     inflater_.emplace();
   }
 
+  // False when there is more than one would expect.
+  bool GatherAll() {
+    size_t const room = expectedSize_ + kPiece;
+    packed_.reset(new char[room]);
+    ExpectUse(packed_.get(), room);
+    size_t const have = input_.copy(packed_.get(), room);
+    input_ = {packed_.get(), have + ReadFully(Source(), packed_.get() + have, room - have)};
+    return input_.size() < room;
+  }
+
+  size_t const expectedSize_;
+  std::unique_ptr<char[]> packed_;
   std::optional<Inflater> inflater_;
   std::unique_ptr<char[]> memory_;
   std::string_view atOnce_;  // what is left of it, without an inflater
@@ -187,7 +207,7 @@ class FlateWriter : public Encoder {
 }  // namespace
 
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
-  return UndoPredictor(parameters, std::make_unique<FlateReader>(std::move(source)));
+  return UndoPredictor(parameters, std::make_unique<FlateReader>(std::move(source), parameters.expectedSize));
 }
 
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target) {

@@ -275,7 +275,8 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
 }
 
 ImageData DataOf(Image const& image) {
-  return TypeOf(image.dictionary) == ObjectType::Stream ? OpenImageData(image.dictionary)
+  size_t const size = image.shape.RowBytes() * image.shape.height;
+  return TypeOf(image.dictionary) == ObjectType::Stream ? OpenImageData(image.dictionary, size)
                                                         : OpenImageData(image.dictionary, image.inlineData);
 }
 

@@ -18,7 +18,8 @@ struct ImageData {
   QorObj parameters = {};                  // of that filter, a dictionary; null when it has none
 };
 
-ImageData OpenImageData(QorObj stream);  // raises BadObject for anything but a stream
+// Raises BadObject for anything but a stream. `expectedSize` is that of the samples, for whoever wants all of them.
+ImageData OpenImageData(QorObj stream, size_t expectedSize = 0);
 // Of an inline image. The data are lent for as long as the reader is used.
 ImageData OpenImageData(QorObj dictionary, std::string_view data);
 

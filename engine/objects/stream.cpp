@@ -223,9 +223,11 @@ namespace {
 ImageDecoder imageDecoders[static_cast<size_t>(ImageFilter::CcittFax) + 1];
 
 // Undoes the filters up to the first one of images, and takes them all from the list.
-ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::unique_ptr<Reader> reader) {
+ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::unique_ptr<Reader> reader,
+                 size_t expectedSize = 0) {
   auto filter = filters.begin();
   for (; filter != filters.end() && ImageFilterOf(filter->name) == ImageFilter::None; filter++) {
+    filter->parameters.expectedSize = expectedSize;
     reader = Decode(filter->name, filter->parameters, std::move(reader));
   }
   ImageData data{std::move(reader)};
@@ -239,9 +241,10 @@ ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::un
   return data;
 }
 
-ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::unique_ptr<Reader> reader) {
+ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::unique_ptr<Reader> reader,
+                        size_t expectedSize = 0) {
   std::vector<objects::Filter> filters = objects::FiltersOf(body, dictionary);
-  ImageData data = Decode(body, filters, std::move(reader));
+  ImageData data = Decode(body, filters, std::move(reader), expectedSize);
   if (!filters.empty()) Refuse("An image packed before it was encoded as one");
   return data;
 }
@@ -267,11 +270,11 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   return reader;
 }
 
-ImageData OpenImageData(QorObj stream) {
+ImageData OpenImageData(QorObj stream, size_t expectedSize) {
   objects::Found const found = objects::ResolveToRead(stream);
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
-  return OpenImageData(*found.body, *node->dictionary, objects::OpenStored(*found.body, *node));
+  return OpenImageData(*found.body, *node->dictionary, objects::OpenStored(*found.body, *node), expectedSize);
 }
 
 ImageData OpenImageData(QorObj dictionary, std::string_view data) {

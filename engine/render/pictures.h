@@ -28,11 +28,16 @@ class RowShrinker {
 
  private:
   int64_t EndOf(int row) const;
-  template <int known>
-  void Join(double weight, uint8_t* result) const;
+  template <int channels>
+  void Join(float weight, uint8_t* result) const;
 
   int const height_, channels_, newHeight_;
-  std::vector<int64_t> columns_;  // where each new one begins among the old ones, in 1/256
+  struct Column {           // a new one: the old ones that it is made of, and how much of each
+    uint32_t first, whole;  // those between the first and the last one
+    float ofFirst, ofWhole, ofLast;
+  };
+  std::vector<Column> columns_;
+  int const partsOfRow_;
   int next_ = 0, row_ = 0;
   std::vector<uint32_t> sums_;
 };

@@ -162,6 +162,19 @@ TEST(Filters, ReadDamagedData) {
   }
 }
 
+TEST(Filters, GiveTheSameWhateverSizeIsExpected) {
+  std::string const data = Sample(300000), packed = Deflate(data);
+  for (size_t const size : {packed.size(), packed.size() - 1, packed.size() / 2}) {
+    std::string const known = DecodeBySteps({"FlateDecode"}, packed.substr(0, size), 300000);
+    ASSERT_EQ(size < packed.size() / 2 + 1, known.size() < data.size());
+    for (size_t const expected : {size_t{1}, data.size() / 3, data.size(), size_t{1} << 30}) {
+      FilterParameters parameters;
+      parameters.expectedSize = expected;
+      ASSERT_TRUE(known == DecodeBySteps({"FlateDecode", parameters}, packed.substr(0, size), 300000)) << expected;
+    }
+  }
+}
+
 TEST(Filters, RefuseWhatTheyCannotDo) {
   EXPECT_FAILS(Unsupported, Decode("DCTDecode", {}, ""));
   EXPECT_FAILS(Unsupported, Encode("JPXDecode", {}, ""));

@@ -382,6 +382,31 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   }
 }
 
+TEST(RenderedPages, ShowPicturesHoweverTheyLie) {
+  // Four samples, red, green, blue and black from the upper left on, as many pixels large.
+  std::string const image = " cm /I Do";
+  struct {
+    char const* matrix;
+    char const* corners;  // from the upper left on
+  } const cases[] = {{"2 0 0 2 10 10", "rgbk"},   {"-2 0 0 2 12 10", "grkb"}, {"2 0 0 -2 10 12", "bkrg"},
+                     {"-2 0 0 -2 12 12", "kbgr"}, {"0 2 -2 0 12 10", "gkrb"}, {"0 -2 2 0 10 12", "brkg"},
+                     {"0 2 2 0 10 10", "kgbr"},   {"0 -2 -2 0 12 12", "rbgk"}};
+  for (auto const& [matrix, corners] : cases) {
+    Drawn const drawn = Draw(
+        Page(matrix + image, {"<</XObject<</I 6 0 R>>>>", Stream("/Subtype/Image/Width 2/Height 2/BitsPerComponent 8"
+                                                                 "/ColorSpace/DeviceRGB",
+                                                                 std::string("\xFF\0\0\0\xFF\0\0\0\xFF\0\0\0", 12))}));
+    std::string seen;
+    for (int const y : {11, 10}) {
+      for (int const x : {10, 11}) {
+        std::string const color = drawn.At(x, y);
+        seen += color == "255,0,0" ? 'r' : color == "0,255,0" ? 'g' : color == "0,0,255" ? 'b' : 'k';
+      }
+    }
+    EXPECT_EQ(corners, seen) << matrix;
+  }
+}
+
 TEST(RenderedPages, ShowWhatIsToBePrinted) {
   // A layer that is only printed, and an annotation that is not.
   std::vector<std::string> objects = {

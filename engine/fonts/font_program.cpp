@@ -191,11 +191,11 @@ class FreeTypeProgram : public FontProgram {
   }
 
   Path OutlineOf(uint32_t glyph) const override {
-    Path path;
     if (glyph >= glyphCount_ || FT_Load_Glyph(face_.get(), Address(glyph), FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
         face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
-      return path;
+      return {};
     }
+    outline_.Clear();
     struct Pen {
       Path& path;
       double unit;
@@ -204,7 +204,7 @@ class FreeTypeProgram : public FontProgram {
       void Close() {
         if (!path.IsEmpty()) path.Close();
       }
-    } pen{path, outlineUnit_};
+    } pen{outline_, outlineUnit_};
     FT_Outline_Funcs functions = {};
     functions.move_to = [](FT_Vector const* to, void* data) {
       Pen& pen = *static_cast<Pen*>(data);
@@ -232,7 +232,7 @@ class FreeTypeProgram : public FontProgram {
     };
     FT_Outline_Decompose(&face_->glyph->outline, &functions, &pen);
     pen.Close();
-    return Path(path);  // a copy takes no more memory than it needs
+    return outline_;
   }
 
   Facts const& GetFacts() const override {
@@ -399,6 +399,7 @@ class FreeTypeProgram : public FontProgram {
 
   mutable std::vector<uint16_t> glyphsByName_;  // from the hash of the name on, up to a 0; the first of a name first
   mutable std::vector<char32_t> characters_;    // by glyph
+  mutable Path outline_;  // the latest one: its copies, many of which are kept, have no more memory than they need
   mutable std::unique_ptr<Facts> facts_;
 };
 

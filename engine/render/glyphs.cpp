@@ -81,6 +81,7 @@ GlyphShape ShapeOf(Font const& font, FontCode code, Matrix const& wanted) {
   Path const* const outline = OutlineOf(font, code, matrix);
   if (!outline) return shape;
   DisplayList list;  // of its own: callers who are asked whether to go on may draw meanwhile
+  list.points.reserve(outline->numbers.size());
   ContourWriter writer(list);
   ForEachSegment(*outline, matrix, writer);
   writer.Finish();

@@ -593,72 +593,102 @@ int PixelFrom(double place, int low, int high) {
 
 }  // namespace
 
-// Each pixel whose middle lies in a triangle gets its colour: neighbours leave no gap and have no pixel in common. At
-// the edge of a smooth mesh, so do those that are only touched and no other triangle's, since the layer is cut to its
-// outline.
-void Player::PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box) {
-  constexpr double kReach = DisplayList::Triangle::kReach;
-  bool const isSmooth = triangle.isAtEdge && !paint_->isSharp;
-  std::array<PixelPoint, 3> p{triangle.corners[0], triangle.corners[1], triangle.corners[2]};
-  std::sort(p.begin(), p.end(), [](PixelPoint a, PixelPoint b) { return a.y < b.y || (a.y == b.y && a.x < b.x); });
-  int const firstRow = PixelFrom(p[0].y - (isSmooth ? 1 + kReach : 0.5), box.top, box.bottom);
-  int const endRow = PixelFrom(p[2].y + (isSmooth ? kReach : -0.5), box.top, box.bottom);
-  if (firstRow >= endRow) return;
-
-  constexpr int kGroup = 4;
-  Layer& layer = *layers_[depth_ - 1];
-  int const channels = layer.kind.channels, numbers = mesh.table.empty() ? channels : 1;
-  PixelPoint const* const q = triangle.corners;
-  float const x1 = q[1].x - q[0].x, y1 = q[1].y - q[0].y, x2 = q[2].x - q[0].x, y2 = q[2].y - q[0].y;
-  float const perArea = 1 / (x1 * y2 - x2 * y1);
-  if (!std::isfinite(perArea)) return;
-  struct Gradient {
-    Floats first, across, down, low, high;
-  } gradients[PixelKind::kMostChannels / kGroup];
-  for (int k = 0; k < numbers; k += kGroup) {
-    auto const colorOf = [&](int corner) {  // there is room behind the last one
-      Floats color;
-      memcpy(&color, list_->meshColors.data() + triangle.colors[corner] + k, sizeof color);
-      return color + 0.5f;
-    };
-    Floats const a = colorOf(0), b = colorOf(1), c = colorOf(2), low = a < b ? a : b, high = a > b ? a : b;
-    gradients[k / kGroup] = {a, ((b - a) * y2 - (c - a) * y1) * perArea, ((c - a) * x1 - (b - a) * x2) * perArea,
-                             low < c ? low : c, high > c ? high : c};
+// Paints pixels in the colours of a triangle. Outside, they are not beyond those of its corners.
+class Player::TriangleColors {
+ public:
+  TriangleColors(DisplayList const& list, DisplayList::Mesh const& mesh, DisplayList::Triangle const& triangle,
+                 Layer& layer)
+      : mesh_(mesh),
+        layer_(layer),
+        channels_(layer.kind.channels),
+        numbers_(mesh.table.empty() ? channels_ : 1),
+        start_(triangle.corners[0]) {
+    PixelPoint const* const p = triangle.corners;
+    float const x1 = p[1].x - p[0].x, y1 = p[1].y - p[0].y, x2 = p[2].x - p[0].x, y2 = p[2].y - p[0].y;
+    float const perArea = 1 / (x1 * y2 - x2 * y1);
+    hasArea_ = std::isfinite(perArea);
+    for (int k = 0; k < numbers_; k += kGroup) {
+      auto const colorOf = [&](int corner) {  // there is room behind the last one
+        Floats color;
+        memcpy(&color, list.meshColors.data() + triangle.colors[corner] + k, sizeof color);
+        return color + 0.5f;
+      };
+      Floats const a = colorOf(0), b = colorOf(1), c = colorOf(2), low = a < b ? a : b, high = a > b ? a : b;
+      gradients_[k / kGroup] = {a, ((b - a) * y2 - (c - a) * y1) * perArea, ((c - a) * x1 - (b - a) * x2) * perArea,
+                                low < c ? low : c, high > c ? high : c};
+    }
   }
-  auto const paint = [&](int x, int y, int count) {
-    float const right = x + 0.5f - q[0].x, down = y + 0.5f - q[0].y;
-    for (int k = 0; k < numbers; k += kGroup) {
-      Gradient const& g = gradients[k / kGroup];
+
+  bool HasArea() const { return hasArea_; }
+
+  void Paint(int x, int y, int count) const {
+    float const right = x + 0.5f - start_.x, down = y + 0.5f - start_.y;
+    layer_.Touch(x, y, count);
+    uint8_t* const alpha = layer_.AlphaAt(x, y);
+    for (int k = 0; k < numbers_; k += kGroup) {
+      Gradient const& g = gradients_[k / kGroup];
       Floats value = g.first + right * g.across + down * g.down;
-      uint8_t* out = layer.At(x, y) + k;
-      for (int i = 0; i < count; i++, value += g.across, out += channels) {
+      uint8_t* out = layer_.At(x, y) + k;
+      for (int i = 0; i < count; i++, value += g.across, out += channels_) {
         auto const color = __builtin_convertvector(Clamped(value, g.low, g.high), Ints);
-        if (!mesh.table.empty()) {
-          CopyPixel(channels, out, mesh.table.data() + size_t(color[0]) * channels);
+        alpha[i] = 255;
+        if (!mesh_.table.empty()) {
+          CopyPixel(channels_, out, mesh_.table.data() + size_t(color[0]) * channels_);
           continue;
         }
         out[0] = static_cast<uint8_t>(color[0]);
-        if (numbers - k > 1) out[1] = static_cast<uint8_t>(color[1]);
-        if (numbers - k > 2) out[2] = static_cast<uint8_t>(color[2]);
-        if (numbers - k > 3) out[3] = static_cast<uint8_t>(color[3]);
+        if (numbers_ - k > 1) out[1] = static_cast<uint8_t>(color[1]);
+        if (numbers_ - k > 2) out[2] = static_cast<uint8_t>(color[2]);
+        if (numbers_ - k > 3) out[3] = static_cast<uint8_t>(color[3]);
       }
     }
+  }
+
+ private:
+  static constexpr int kGroup = 4;
+  struct Gradient {
+    Floats first, across, down, low, high;
   };
 
-  Side const sides[] = {{p[0], p[2]}, {p[0], p[1]}, {p[1], p[2]}};
-  for (int y = firstRow; y < endRow; y++) {
-    int begin = box.right, end = box.right;
-    if (double const middle = y + 0.5; middle >= p[0].y && middle < p[2].y) {
-      double const one = sides[0].At(middle), other = sides[middle < p[1].y ? 1 : 2].At(middle);
-      begin = PixelFrom(std::min(one, other) - 0.5, box.left, box.right);
-      end = PixelFrom(std::max(one, other) - 0.5, box.left, box.right);
-    }
-    if (begin < end) {
-      paint(begin, y, end - begin);
-      memset(layer.AlphaAt(begin, y), 255, end - begin);
-      layer.Touch(begin, y, end - begin);
-    }
-    if (!isSmooth) continue;
+  DisplayList::Mesh const& mesh_;
+  Layer& layer_;
+  int const channels_, numbers_;
+  PixelPoint const start_;
+  bool hasArea_;
+  Gradient gradients_[PixelKind::kMostChannels / kGroup];
+};
+
+// Each pixel whose middle lies in the triangle: neighbours leave no gap and have no pixel in common.
+void Player::PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box) {
+  PixelPoint top = triangle.corners[0], middle = triangle.corners[1], bottom = triangle.corners[2];
+  auto const order = [](PixelPoint& a, PixelPoint& b) {
+    if (b.y < a.y || (b.y == a.y && b.x < a.x)) std::swap(a, b);
+  };
+  order(top, middle), order(middle, bottom), order(top, middle);
+  int const first = PixelFrom(top.y - 0.5, box.top, box.bottom), end = PixelFrom(bottom.y - 0.5, box.top, box.bottom);
+  if (first >= end) return;
+  TriangleColors const colors(*list_, mesh, triangle, *layers_[depth_ - 1]);
+  if (!colors.HasArea()) return;
+  Side const whole(top, bottom), upper(top, middle), lower(middle, bottom);
+  for (int y = first; y < end; y++) {
+    double const one = whole.At(y + 0.5), other = (y + 0.5 < middle.y ? upper : lower).At(y + 0.5);
+    int const left = PixelFrom(std::min(one, other) - 0.5, box.left, box.right);
+    int const right = PixelFrom(std::max(one, other) - 0.5, box.left, box.right);
+    if (left < right) colors.Paint(left, y, right - left);
+  }
+}
+
+// Those that it only touches, and that are no other triangle's: the layer is cut to the outline of the mesh.
+void Player::PlayEdge(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box) {
+  constexpr double kReach = DisplayList::Triangle::kReach;
+  Layer& layer = *layers_[depth_ - 1];
+  PixelPoint const* const p = triangle.corners;
+  auto const side = [](PixelPoint a, PixelPoint b) { return a.y < b.y ? Side(a, b) : Side(b, a); };
+  Side const sides[] = {side(p[0], p[1]), side(p[1], p[2]), side(p[2], p[0])};
+  int const first = PixelFrom(std::min({p[0].y, p[1].y, p[2].y}) - 1 - kReach, box.top, box.bottom);
+  int const end = PixelFrom(std::max({p[0].y, p[1].y, p[2].y}) + kReach, box.top, box.bottom);
+  std::optional<TriangleColors> colors;
+  for (int y = first; y < end; y++) {
     double left = box.right, right = box.left;
     for (Side const& side : sides) {
       double const top = std::max(side.top, y - kReach), bottom = std::min(side.bottom, y + 1 + kReach);
@@ -666,35 +696,41 @@ void Player::PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Me
       left = std::min({left, side.At(top), side.At(bottom)});
       right = std::max({right, side.At(top), side.At(bottom)});
     }
-    int const from = PixelFrom(left - 1 - kReach, box.left, box.right);
-    int const to = PixelFrom(right + kReach, box.left, box.right);
-    if (from >= to) continue;
-    for (int x = from; x < to; x++) {
-      if (x == begin) x = end;
-      if (x < to && !*layer.AlphaAt(x, y)) paint(x, y, 1);
+    int x = PixelFrom(left - 1 - kReach, box.left, box.right);
+    int const last = PixelFrom(right + kReach, box.left, box.right);
+    while (x < last) {
+      uint8_t const* const row = layer.AlphaAt(x, y);
+      void const* const free = memchr(row, 0, last - x);
+      if (!free) break;
+      x += static_cast<int>(static_cast<uint8_t const*>(free) - row);
+      if (!colors) colors.emplace(*list_, mesh, triangle, layer);
+      if (!colors->HasArea()) return;
+      colors->Paint(x++, y, 1);
     }
-    layer.Touch(from, y, to - from);
   }
 }
 
 void Player::PlayMesh(Item const& item, PixelBox const& box) {
   DisplayList::Mesh const& mesh = list_->meshes[item.first];
+  std::vector<DisplayList::Triangle const*> atEdge;
   for (uint32_t i = 0; i < mesh.count; i++) {
     if (i % mesh.kGroup == 0) {
       EndIfCancelled();
       auto const [top, bottom] = mesh.rows[i / mesh.kGroup];
-      if (bottom <= static_cast<float>(box.top) || top >= static_cast<float>(box.bottom)) {
+      constexpr float kReach = DisplayList::Triangle::kReach;
+      if (bottom + kReach <= static_cast<float>(box.top) || top - kReach >= static_cast<float>(box.bottom)) {
         i += mesh.kGroup - 1;
         continue;
       }
     }
-    PlayTriangle(list_->triangles[mesh.first + i], mesh, box);
+    DisplayList::Triangle const& triangle = list_->triangles[mesh.first + i];
+    PlayTriangle(triangle, mesh, box);
+    if (triangle.isAtEdge && !paint_->isSharp) atEdge.push_back(&triangle);
+  }
+  for (; !atEdge.empty(); atEdge.pop_back()) {  // what lies on top comes first, since it stays
+    if (atEdge.size() % mesh.kGroup == 0) EndIfCancelled();
+    PlayEdge(*atEdge.back(), mesh, box);
   }
   Layer& layer = *layers_[depth_ - 1];
-  for (int y = box.top; y < box.bottom; y++) {
-    auto const [begin, end] = layer.touched[y - layer.box.top];
-    if (begin >= end) continue;
-    if (!paint_->isSharp) memset(layer.AlphaAt(begin, y), 255, end - begin);
-    if (layer.shape) memcpy(layer.ShapeAt(begin, y), layer.AlphaAt(begin, y), end - begin);
-  }
+  if (layer.shape) memcpy(layer.shape, layer.alpha, layer.alphaRowBytes * layer.box.Height());
 }

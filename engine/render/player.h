@@ -34,6 +34,7 @@ class Player {
  private:
   friend Cells;
   struct Layer;
+  class TriangleColors;
   struct BandMask;
   using HeldMask = std::shared_ptr<BandMask>;
 
@@ -42,6 +43,7 @@ class Player {
   void PlayLayer(DisplayList::Item const& item, PixelBox const& box);
   void PlayMesh(DisplayList::Item const& item, PixelBox const& box);
   void PlayTriangle(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box);
+  void PlayEdge(DisplayList::Triangle const& triangle, DisplayList::Mesh const& mesh, PixelBox const& box);
 
   Layer& Push(PixelBox const& box, DisplayList::Layer const& facts, bool hasShape);
   void Pop();

@@ -527,6 +527,9 @@ class MeshReader {
       for (int i = oldColors; i < 4; i++) patch.colors[i] = ReadColor();
       bits_.EndByte();
       if (!isTensor) AddInnerPoints(patch);
+      Box around = Box::Empty();  // the patch lies within its points
+      for (Point const p : patch.points) around.Add(p);
+      if (around.Grown(1).Intersection(page_).IsEmpty()) continue;
       size_t const left = 1 + bits_.Left() / (flagBits_ + bitsOf(pointCount - 4, 2));
       AddPatch(patch, std::sqrt((kMostTriangles - (list_.triangles.size() - mesh_.first)) / 2.0 / left));
     }

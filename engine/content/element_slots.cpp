@@ -145,6 +145,21 @@ void CopyForms(Element& element) {
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
+// Where it is, in the font that it has, but black and whole.
+void ClearState(Element& element) {
+  if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
+    for (Ref<Element> const& inner : container->content->elements) ClearState(*inner);
+  } else if (auto* const text = dynamic_cast<TextElement*>(&element)) {
+    for (Ref<TextRun> const& run : text->runs) ClearState(*run);
+  } else if (element.state) {
+    GraphicState& state = element.ChangeState();
+    GraphicState plain = Interpreter::InitialState(state.matrix);
+    plain.text = state.text;
+    state = std::move(plain);
+  }
+  element.SetClip({});
+}
+
 CoreElement Clone(CoreElement handle, CloneFlags flags) {
   Element& element = ElementOf(handle);
   if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
@@ -152,10 +167,7 @@ CoreElement Clone(CoreElement handle, CloneFlags flags) {
   CopyForms(*copy);
   copy->NoteEdit();
   if (Has(flags, CloneFlags::NoGraphicState)) {
-    Matrix const matrix = element.GetMatrix();
-    copy->state = std::make_shared<GraphicState const>(Interpreter::InitialState());
-    copy->SetMatrix(matrix);
-    copy->SetClip({});
+    ClearState(*copy);
   } else if (Has(flags, CloneFlags::CopyClipping) && element.GetClip()) {
     copy->SetClip(element.GetClip()->Clone());
   } else {

@@ -118,6 +118,15 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // A new clip takes the text out of the state that named its font.
       {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
+      // Copies without their state are black and whole, also deep inside.
+      {"/A BMC 0 0 5 5 re W n 1 g 3 w 2 0 0 2 0 0 cm 0 0 1 1 re f BT /F 9 Tf (A) Tj ET EMC",
+       [](CoreContent c) {
+         CoreElement const copy = CloneElement(GetElement(c, 0), CloneFlags::NoGraphicState);
+         RemoveElement(c, 0);
+         InsertElement(c, 0, copy);
+         Release(copy);
+       },
+       "/A BMC q 2 0 0 2 0 0 cm 0 0 1 1 re f Q q 2 0 0 2 0 0 cm BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q EMC"},
       // A soft mask stays where it was set, and what follows "gs" still overrides it.
       {"2 0 0 2 0 0 cm /M gs 1 0 0 1 3 0 cm 0 0 1 1 re f", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q 2 0 0 2 0 0 cm /GS1 gs 1 0 0 1 3 0 cm 0 0 1 1 re f Q"},

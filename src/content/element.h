@@ -70,7 +70,7 @@ class LayeredElement : public CElement {
  public:
   using CElement::CElement;
 
-  // Null for what no layer hides.
+  // Null for what no layer hides. A form has one wherever it is drawn.
   std::unique_ptr<COptionalContentMembershipDict> GetOptionalContentMembershipDict() const;
   void SetOptionalContentMembershipDict(COptionalContentMembershipDict const* membership);
 

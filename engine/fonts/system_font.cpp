@@ -155,19 +155,23 @@ int Number(FcPattern* pattern, char const* what, int otherwise) {
   return lib::FcPatternGetInteger(pattern, what, 0, &number) == FcResultMatch ? number : otherwise;
 }
 
-// The main file of the library's configuration, without the others that only have rules for choosing a font: that is
-// up to us, and to read them would take longer than all the rest. Empty where it is an unusual one.
+// Where the library finds a file of its configuration, the main one unless named.
+std::string ConfigurationFile(FcConfig* config, char const* name = nullptr) {
+  auto const* const bytes = reinterpret_cast<FcChar8 const*>(name);
+  std::unique_ptr<FcChar8, void (*)(void*)> const path(lib::FcConfigGetFilename(config, bytes), std::free);
+  return path ? reinterpret_cast<char const*>(path.get()) : "";
+}
+
+// The main file, without the others that only have rules for choosing a font: that is up to us, and to read them would
+// take longer than all the rest. Empty where it is an unusual one.
 std::string ReadConfiguration(FcConfig* config) {
-  std::unique_ptr<FcChar8, void (*)(void*)> const path(lib::FcConfigGetFilename(config, nullptr), std::free);
-  if (!path) return {};
-  std::filesystem::path const main(reinterpret_cast<char const*>(path.get()));
-  std::string text = BytesOnDisk(main);
+  std::string text = BytesOnDisk(ConfigurationFile(config));
   constexpr std::string_view kOthers = "<include ignore_missing=\"yes\">conf.d</include>";
   size_t const place = text.find(kOthers);
   if (place == text.npos) return {};
   std::string others;
   std::error_code error;
-  std::filesystem::directory_iterator file(main.parent_path() / "conf.d", error);
+  std::filesystem::directory_iterator file(ConfigurationFile(config, "conf.d"), error);
   for (; !error && file != std::filesystem::end(file); file.increment(error)) {
     if (file->path().extension() != ".conf") continue;
     std::string const rules = BytesOnDisk(file->path());

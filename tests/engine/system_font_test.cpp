@@ -1,6 +1,13 @@
 // The fonts of the machine. Those of the resources are always among them.
 #include "engine/fonts/system_font.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "engine/base/thread.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -45,6 +52,22 @@ TEST(SystemFonts, AreListedOnceByName) {
   EXPECT_GE(names.size(), 15u);
   EXPECT_TRUE(std::is_sorted(names.begin(), names.end()));
   EXPECT_EQ(names.end(), std::adjacent_find(names.begin(), names.end()));
+}
+
+TEST(SystemFonts, AreFoundWhereTheMachineIsToldToLook) {
+  std::string const folder = testing::TempDir() + "fonts-" + std::to_string(getpid());
+  std::filesystem::create_directories(folder + "/conf.d");
+  std::ofstream(folder + "/fonts.conf") << "<fontconfig><include ignore_missing=\"yes\">conf.d</include><cachedir>"
+                                        << folder << "/caches</cachedir></fontconfig>";
+  std::ofstream(folder + "/conf.d/10-places.conf")
+      << "<fontconfig><dir>" << std::filesystem::absolute(RESOURCES_DIR "/Font").string() << "</dir></fontconfig>";
+  setenv("FONTCONFIG_PATH", folder.c_str(), 1);
+  std::thread([] {
+    StartThread({});  // without fonts of its own
+    EXPECT_EQ("DejaVuSans", FileOf(SystemFont::Find("DejaVu Sans")));
+  }).join();
+  unsetenv("FONTCONFIG_PATH");
+  std::filesystem::remove_all(folder);
 }
 
 TEST(SystemFonts, StandInForOthers) {

@@ -34,7 +34,7 @@ class ContourWriter {
 
 // How lines are brought onto pixels.
 struct LineFitting {
-  double thinnest = 0.5;    // pixels; a width of 0 is one pixel
+  double thinnest = 0.5;    // pixels; finer lines are drawn halfway to it, a width of 0 as one pixel
   bool isAdjusted = false;  // upright and level lines are as wide as whole pixels, and cover them
 };
 

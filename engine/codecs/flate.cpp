@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
+#include "engine/base/thread.h"
 #include "engine/codecs/codec.h"
 
 namespace {
@@ -83,10 +84,19 @@ std::unique_ptr<Thing, Free> Own(Thing* thing) {
   return std::unique_ptr<Thing, Free>(thing);
 }
 
-// Only sound data succeed.
+// Making one takes longer than unpacking most streams.
+struct Unpacker : ThreadPart {
+  std::unique_ptr<libdeflate_decompressor, Free> const decompressor = Own(libdeflate_alloc_decompressor());
+
+  // Only sound data succeed.
+  libdeflate_result Unpack(std::string_view data, char* buffer, size_t room, size_t& made) const {
+    return libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer, room, &made);
+  }
+};
+
 libdeflate_result InflateAtOnce(std::string_view data, char* buffer, size_t room, size_t& made) {
-  auto const decompressor = Own(libdeflate_alloc_decompressor());
-  return libdeflate_zlib_decompress(decompressor.get(), data.data(), data.size(), buffer, room, &made);
+  return IsThreadStarted() ? Part<Unpacker>().Unpack(data, buffer, room, made)
+                           : Unpacker().Unpack(data, buffer, room, made);
 }
 
 class FlateReader : public Decoder {

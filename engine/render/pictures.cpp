@@ -4,6 +4,7 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
+#include "engine/objects/object.h"
 
 // ---- Fewer rows and columns -----------------------------------------------------------------------------------------
 
@@ -312,8 +313,43 @@ class PixelReader {
 
 }  // namespace
 
-ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     double mostPixels, PixelColors const* colors, GraphicState const& state) {
+std::unique_ptr<RowReader> ImageUnpacker::Rows(Image const& image, ImagePart which, int shrink) {
+  class KeptRows : public RowReader {
+   public:
+    explicit KeptRows(Known const& known) : RowReader(known.shape), samples_(known.samples) {}
+    bool Next(uint8_t* row) override {
+      if (next_ == shape_.height) return false;
+      memcpy(row, samples_->data() + next_++ * shape_.RowBytes(), shape_.RowBytes());
+      return true;
+    }
+
+   private:
+    std::shared_ptr<std::vector<uint8_t> const> const samples_;
+    uint32_t next_ = 0;
+  };
+  constexpr size_t kMostHeld = 1 << 26;
+  auto const open = [&] { return which == ImagePart::Samples ? image.Rows(shrink) : image.AlphaRows(shrink); };
+  if (TypeOf(image.dictionary) != ObjectType::Stream) return open();
+  auto const [place, isNew] = known_.try_emplace({QorObj(image.dictionary).value, which});
+  Known& known = place->second;
+  if (known.samples && known.shrink <= shrink) return std::make_unique<KeptRows>(known);
+  std::unique_ptr<RowReader> rows = open();
+  if (isNew || !rows) return rows;
+  PictureShape const& shape = rows->Shape();
+  size_t const size = shape.RowBytes() * shape.height;
+  if (size > kMostHeld - held_) return rows;
+  auto samples = std::make_shared<std::vector<uint8_t>>(size);
+  for (size_t done = 0; done < size && rows->Next(samples->data() + done); done += shape.RowBytes()) {
+    EndIfCancelled();
+  }
+  held_ += size;
+  bool const isWhole = shape.width == image.shape.width && shape.height == image.shape.height;
+  known = {isWhole ? 0 : shrink, shape, std::move(samples)};
+  return std::make_unique<KeptRows>(known);
+}
+
+ReadImage ReadPixels(ImageUnpacker& unpacker, Image const& image, ImagePart which, ImagePlace const& place,
+                     Box const& visible, double mostPixels, PixelColors const* colors, GraphicState const& state) {
   double wantedWidth = std::min<double>(image.shape.width, std::ceil(place.width - 1e-6));
   double wantedHeight = std::min<double>(image.shape.height, std::ceil(place.height - 1e-6));
   Box part{0, 0, 1, 1};
@@ -326,7 +362,7 @@ ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& plac
   }
   double const ratio = std::min(image.shape.width / wantedWidth, image.shape.height / wantedHeight);
   int const shrink = ratio >= 2 ? static_cast<int>(std::log2(ratio)) : 0;
-  std::unique_ptr<RowReader> const rows = which == ImagePart::Samples ? image.Rows(shrink) : image.AlphaRows(shrink);
+  std::unique_ptr<RowReader> const rows = unpacker.Rows(image, which, shrink);
   if (!rows) Fail(EngineError::BadObject);
   PictureShape const shape = rows->Shape();
 

@@ -1,7 +1,10 @@
 // Images as lists have them: brought to about the size in which they are seen, and to the colours of the pixels.
 #pragma once
 
+#include <map>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "engine/api/large_pages.h"
 #include "engine/base/geometry.h"
@@ -84,7 +87,22 @@ struct ReadImage {
 
 enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which may have both
 
+// Unpacks images. Of one that comes again, such as a picture in many sizes, it keeps the samples.
+class ImageUnpacker {
+ public:
+  std::unique_ptr<RowReader> Rows(Image const& image, ImagePart which, int shrink);  // as Image::Rows; may be null
+
+ private:
+  struct Known {
+    int shrink = 0;
+    PictureShape shape;
+    std::shared_ptr<std::vector<uint8_t> const> samples;  // null: it came once
+  };
+  std::map<std::pair<uint64_t, ImagePart>, Known> known_;  // by object
+  size_t held_ = 0;
+};
+
 // `colors` may be null for stencils, soft masks and alpha. Of what would have more than `mostPixels`, only the visible
 // part, given in pixels, is read.
-ReadImage ReadPixels(Image const& image, ImagePart which, ImagePlace const& place, Box const& visible,
-                     double mostPixels, PixelColors const* colors, GraphicState const& state);
+ReadImage ReadPixels(ImageUnpacker& unpacker, Image const& image, ImagePart which, ImagePlace const& place,
+                     Box const& visible, double mostPixels, PixelColors const* colors, GraphicState const& state);

@@ -205,6 +205,7 @@ class Recorder : public Sink {
   };
   std::map<PlacedKey, Tiling> tilings_;
   std::map<PlacedKey, ReadImage> images_;
+  ImageUnpacker unpacker_;
   std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
 };
 

@@ -90,7 +90,7 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
   // Whole images serve the next time, too, as long as there is plenty of memory.
   constexpr size_t kPlenty = 1 << 28;
   double const mostPixels = list_.heldBytes < kPlenty ? 1 << 25 : 1 << 16;
-  ReadImage const pixels = ReadPixels(image, which, place, BoxOf(visible), mostPixels, colors, state);
+  ReadImage const pixels = ReadPixels(unpacker_, image, which, place, BoxOf(visible), mostPixels, colors, state);
   list_.Hold(pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
   Box const& part = pixels.colors->part;
   if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);

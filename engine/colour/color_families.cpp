@@ -19,8 +19,7 @@ void Check(bool isGood) {
 }
 
 Conversion Between(Profile const& source, std::vector<Limits> const& limits, ColorOutput const& output) {
-  return ThroughProfiles(IccTransform::Between(source, output.profile, output.intent, output.blackPointCompensation),
-                         limits);
+  return ThroughProfiles(output.From(source), limits);
 }
 
 // Device colours that are taken as they are, whatever the page has for them.

@@ -10,6 +10,13 @@
 #include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 
+std::shared_ptr<IccTransform const> ColorOutput::From(Profile const& source) const {
+  // Where nobody says what inks a page means, its black is that of screens, not the gray that it would be on paper.
+  bool const isPlainInk = !IsWorkingProfileSet(WorkingSpace::Cmyk) && source == WorkingProfile(WorkingSpace::Cmyk);
+  bool const isForScreen = profile->Components() != 4;
+  return IccTransform::Between(source, profile, intent, blackPointCompensation || (isPlainInk && isForScreen));
+}
+
 bool ColorSpace::Made::IsFor(Made const& other) const {
   return profile == other.profile && intent == other.intent && blackPointCompensation == other.blackPointCompensation &&
          defaults == other.defaults && workingSpaceChanges == other.workingSpaceChanges;

@@ -29,6 +29,8 @@ struct ColorOutput {
   // "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the page or form that the colours stand in, or null. Without them
   // device colours are those of the thread's working spaces.
   Ref<ColorSpace> defaultGray = {}, defaultRgb = {}, defaultCmyk = {};
+
+  std::shared_ptr<IccTransform const> From(Profile const& source) const;
 };
 
 class ColorSpace : public Counted {

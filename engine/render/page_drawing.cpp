@@ -78,8 +78,6 @@ ColorOutput OutputOf(PageDrawing const& drawing) {
   }
   if (!output.profile) output.profile = WorkingProfile(space);
   if (output.profile->Components() != components) Fail(EngineError::BadArgument);
-  // Text in black ink is black on a screen, not the gray that the ink has on paper.
-  if (space != WorkingSpace::Cmyk) output.blackPointCompensation = true;
   return output;
 }
 

@@ -102,9 +102,7 @@ void PixelColors::Convert(ColorSpace const& space, double const* components, Gra
 }
 
 Conversion PixelColors::To(PixelColors const& other) const {
-  return ThroughProfiles(
-      IccTransform::Between(output_.profile, other.output_.profile, output_.intent, output_.blackPointCompensation),
-      std::vector<Limits>(kind_.channels));
+  return ThroughProfiles(other.output_.From(output_.profile), std::vector<Limits>(kind_.channels));
 }
 
 uint64_t PixelColors::Overprinted(ColorSpace const& space, double const* components, int mode) const {

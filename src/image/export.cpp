@@ -44,7 +44,7 @@ Image ToRgb(Image const& image) {
   EngineError const error = BrioColorHFT::ProfileFromCode(profile.Receive(), ProfileCode(ColorProfile::sRGB));
   if (error != EngineError::None) Core::Raise(error);
   return Image(BrioColorHFT::ConvertElement(GetLibraryTempDocument(), image.Get(), profile.Get(),
-                                            RenderIntent::UseProfileIntent, true));
+                                            RenderIntent::UseProfileIntent, false));
 }
 
 // The same image with colours that the picture takes.

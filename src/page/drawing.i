@@ -32,7 +32,8 @@ struct CDrawParams {
   FIELD(RenderIntent, RenderIntent)
   /// Draws the page although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Makes the darkest colour of the page the darkest that the pixels can have, which it is in gray and RGB anyway.
+  /// Makes the darkest colour of the page the darkest that the pixels can have. Without a profile, black ink is so on
+  /// screens anyway.
   FIELD(bool, EnableBlackPointCompensation)
   /// Keeps thin lines visible and of even width.
   FIELD(bool, EnableThinLineHeuristics)
@@ -74,7 +75,8 @@ class CPageImageParams {
   FIELD(RenderIntent, RenderIntent)
   /// What is drawn with smooth edges.
   FIELD(SmoothFlags, Smoothing)
-  /// Makes the darkest colour of the page the darkest that the image can have, which it is in gray and RGB anyway.
+  /// Makes the darkest colour of the page the darkest that the image can have. Without a profile, black ink is so on
+  /// screens anyway.
   FIELD(bool, BlackPointCompensation)
   /// Keeps thin lines visible and of even width.
   FIELD(bool, ThinLineHeuristics)

@@ -67,19 +67,22 @@ Secret Hasher::Hash(Digest digest, std::initializer_list<std::string_view> parts
 }
 
 void Aes::Start(std::string_view key, std::string_view vector) {
-  algorithm_ = key.size() == AES256_KEY_SIZE ? Found().aes256 : Found().aes128;
-  (direction_ == Decrypt ? algorithm_->set_decrypt_key : algorithm_->set_encrypt_key)(&key_, Unsigned(key));
   vector.copy(vector_, kBlock);
+  if (key == std::string_view(key_)) return;  // a key takes longer than most strings
+  algorithm_ = key.size() == AES256_KEY_SIZE ? Found().aes256 : Found().aes128;
+  (direction_ == Decrypt ? algorithm_->set_decrypt_key : algorithm_->set_encrypt_key)(&schedule_, Unsigned(key));
+  key_ = Secret(key);
 }
 
 void Aes::Run(std::string_view blocks, char* out) {
   uint8_t* const vector = Unsigned(vector_);
   if (direction_ == Decrypt) {
-    lib::nettle_cbc_decrypt(&key_, algorithm_->decrypt, kBlock, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
+    lib::nettle_cbc_decrypt(&schedule_, algorithm_->decrypt, kBlock, vector, blocks.size(), Unsigned(out),
+                            Unsigned(blocks));
   } else if (algorithm_->key_size == AES256_KEY_SIZE) {
-    lib::nettle_cbc_aes256_encrypt(&key_.of256, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
+    lib::nettle_cbc_aes256_encrypt(&schedule_.of256, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
   } else {
-    lib::nettle_cbc_aes128_encrypt(&key_.of128, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
+    lib::nettle_cbc_aes128_encrypt(&schedule_.of128, vector, blocks.size(), Unsigned(out), Unsigned(blocks));
   }
 }
 

@@ -78,7 +78,7 @@ class Aes {
   enum Direction { Decrypt, Encrypt };
 
   explicit Aes(Direction direction) : direction_(direction) {}
-  ~Aes() { explicit_bzero(&key_, sizeof key_); }
+  ~Aes() { explicit_bzero(&schedule_, sizeof schedule_); }
   Aes(Aes const&) = delete;
   Aes& operator=(Aes const&) = delete;
 
@@ -87,11 +87,12 @@ class Aes {
 
  private:
   Direction direction_;
+  Secret key_;
   nettle_cipher const* algorithm_ = nullptr;
   union {
     aes128_ctx of128;
     aes256_ctx of256;
-  } key_;
+  } schedule_;  // of the key
   char vector_[kBlock];
 };
 

@@ -34,6 +34,7 @@ struct Run {
   unsigned const wishes;
   CoreOCContext layers;
   size_t& text;  // interpreted so far
+  Interpreter::KnownForms* knownForms;
 
   std::vector<QorObj> forms = {};  // that are being drawn
   size_t textObjects = 0;
@@ -615,6 +616,19 @@ void Content::EndMarked() {
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
+// What it answers may be `own`.
+ContentSource const& ReadForm(Run& run, QorObj stream, ContentSource& own) {
+  constexpr size_t kMostText = 1 << 12, kMostForms = 1 << 12;
+  if (run.knownForms) {
+    auto const known = run.knownForms->find(stream.value);
+    if (known != run.knownForms->end()) return known->second;
+  }
+  own = ContentSource::OfStream(stream);
+  if (!run.knownForms || own.text.size() > kMostText || run.knownForms->size() >= kMostForms) return own;
+  own.text.shrink_to_fit();
+  return run.knownForms->emplace(stream.value, std::move(own)).first->second;
+}
+
 void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range) {
   if (run.text > kMostText) return;
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
@@ -634,7 +648,8 @@ void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const
   }
   if (!IsNull(form.group)) inner.effects = EffectsInGroup(*inner.effects);
   run.forms.push_back(stream);
-  Content(run, ContentSource::OfStream(stream), inner, around).Execute();
+  ContentSource own;
+  Content(run, ReadForm(run, stream, own), inner, around).Execute();
   run.forms.pop_back();
   run.sink.EndForm(form);
 }
@@ -696,12 +711,12 @@ GraphicState Interpreter::InitialState(Matrix const& matrix) {
 void Interpreter::RunPage(QorObj page) { Run(ContentSource::OfPage(document_, page), InitialState()); }
 
 void Interpreter::Run(ContentSource const& source, GraphicState const& state) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, text_};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, text_, forms};
   Content(run, source, state, nullptr).Execute();
 }
 
 void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, text_};
+  ::Run run{document_, sink_, sink_.Wishes(), layers, text_, forms};
   Resources const around(document_, resourcesAround, nullptr);
   ::RunForm(run, stream, state, &around, {});
 }

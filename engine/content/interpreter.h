@@ -9,6 +9,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
 
 #include "engine/content/sink.h"
 #include "engine/document/document.h"
@@ -29,6 +30,10 @@ class Interpreter {
   Interpreter(Document& document, Sink& sink) : document_(document), sink_(sink) {}
 
   CoreOCContext layers;  // what is shown; null: the document's own state
+
+  // By their streams. Small forms are kept there, if anywhere, since maps and patterns show the same one many times.
+  using KnownForms = std::unordered_map<uint64_t, ContentSource>;
+  KnownForms* forms = nullptr;
 
   static GraphicState InitialState(Matrix const& matrix = {});
 

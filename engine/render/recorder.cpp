@@ -108,6 +108,7 @@ void Recorder::RunWithin(QorObj object, Action&& run) {
   } const closer{*this, std::exchange(textObject_, {})};
   Interpreter interpreter(document_, *this);
   interpreter.layers = options_.layers;
+  interpreter.forms = &forms_;
   EndIfCancelled();
   run(interpreter);
   if (open.size() > 1) nesting_->text += interpreter.TextLength();

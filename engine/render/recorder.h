@@ -207,6 +207,7 @@ class Recorder : public Sink {
   std::map<PlacedKey, ReadImage> images_;
   ImageUnpacker unpacker_;
   std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
+  Interpreter::KnownForms forms_;
 };
 
 // Whether what is painted covers what lies below, but for its opacity.

@@ -9,7 +9,8 @@
 namespace {
 
 using Four = float __attribute__((vector_size(16)));
-using FourWords = uint16_t __attribute__((vector_size(8)));
+using Words = uint16_t __attribute__((vector_size(16)));
+using TwoNodes = uint64_t __attribute__((vector_size(16)));
 using FourNumbers = int32_t __attribute__((vector_size(16)));
 
 // Zeros that cost no memory before they are written.
@@ -22,6 +23,21 @@ std::atomic<uint64_t>* NewNodes(size_t count) {
 constexpr uint32_t Power(uint32_t base, int exponent) { return exponent ? base * Power(base, exponent - 1) : 1; }
 
 constexpr uint32_t SizeFor(int inputs) { return inputs == 4 ? 17 : 33; }
+
+// Where samples lie on an axis, in nodes: 16 bits before the point and 16 behind it.
+template <uint32_t size>
+uint32_t PlaceOf(uint16_t sample) {
+  return static_cast<uint32_t>((uint64_t{sample} * (size - 1) << 16) / 65535);
+}
+template <uint32_t size>
+uint32_t PlaceOf(uint8_t sample) {
+  static constexpr auto kPlaces = [] {
+    std::array<uint32_t, 256> places{};
+    for (uint32_t i = 0; i < 256; i++) places[i] = (i * (size - 1) << 16) / 255;
+    return places;
+  }();
+  return kPlaces[sample];
+}
 
 }  // namespace
 
@@ -63,8 +79,7 @@ void ColorGrid::Run(Sample const* colors, Sample* results, size_t count) const {
     uint32_t axes[4] = {};  // distance to the lower node in the upper half, step to the next one in the lower half
 #pragma GCC unroll 4
     for (int i = 0; i < inputs; i++) {
-      uint32_t const steps = colors[i] * (kSize - 1);
-      uint32_t const place = static_cast<uint32_t>((uint64_t{steps} << 16) / kHighest);
+      uint32_t const place = PlaceOf<kSize>(colors[i]);
       constexpr uint32_t kSteps[] = {kSize * kSize * kSize, kSize * kSize, kSize, 1};
       uint32_t const step = kSteps[4 - inputs + i];
       node += (place >> 16) * step;
@@ -80,18 +95,22 @@ void ColorGrid::Run(Sample const* colors, Sample* results, size_t count) const {
     order(axes[1], axes[3]);
     order(axes[1], axes[2]);
 
-    auto const wide = [](uint64_t words) {
-      FourWords four;
-      std::memcpy(&four, &words, sizeof four);
-      return __builtin_convertvector(four, Four);
+    auto const wide = [](uint64_t words) {  // as numbers of 32 bits first, which costs a single instruction
+      Words const four = reinterpret_cast<Words>(TwoNodes{words, 0});
+      return __builtin_convertvector(
+          reinterpret_cast<FourNumbers>(__builtin_shufflevector(four, Words{}, 0, 8, 1, 9, 2, 10, 3, 11)), Four);
     };
+    FourNumbers const parts = {static_cast<int32_t>(axes[0] >> 16), static_cast<int32_t>(axes[1] >> 16),
+                               static_cast<int32_t>(axes[2] >> 16), static_cast<int32_t>(axes[3] >> 16)};
+    FourNumbers const next = {parts[1], parts[2], parts[3], 0};
+    Four const weights = __builtin_convertvector(parts - next, Four);
     uint64_t words = At(node);
-    Four sum = wide(words) * static_cast<float>((1 << 16) - (axes[0] >> 16));
+    Four sum = wide(words) * static_cast<float>((1 << 16) - parts[0]);
 #pragma GCC unroll 4
     for (int i = 0; i < inputs; i++) {
       node += axes[i] & 0xFFFF;
       if (axes[i] >> 16) words = At(node);
-      sum += wide(words) * static_cast<float>((axes[i] >> 16) - (i + 1 < inputs ? axes[i + 1] >> 16 : 0));
+      sum += wide(words) * weights[i];
     }
     sum = kHighest + 0.5f - sum * (kHighest / 65535.0f / 65536);
     FourNumbers const rounded = __builtin_convertvector(sum, FourNumbers);

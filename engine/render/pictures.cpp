@@ -43,6 +43,9 @@ bool RowShrinker::Add(uint8_t const* row, uint8_t* result) {
     case 3:
       Join<3>(weight, result);
       break;
+    case 4:
+      Join<4>(weight, result);
+      break;
     default:
       Join<0>(weight, result);
   }

@@ -256,7 +256,9 @@ void Composer::WriteElement(Element const& element) {
         Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
       } else {
         std::string const entries = image.entries.substr(2, image.entries.size() - 4);
-        Put(Translate("BI" + entries + "ID " + image.inlineData + "\nEI", image.resources));
+        std::string opening = Translate("BI" + entries + "EI", image.resources);  // data may look like names
+        opening.replace(opening.size() - 2, 2, "ID ");
+        Put(opening + image.inlineData + "\nEI");
       }
       return End();
     }

@@ -197,7 +197,8 @@ class CElement {
                                       bool blackPointCompensation);
 %enddef
 %define LAYERED
-  /// The layers that show and hide it; null for none. Those of a form count wherever it is drawn: a clone can have others.
+  /// The layers that show and hide it; null for none. Those of a form count wherever it is drawn: a clone can have
+  /// others.
   PROPERTY_OF(std::unique_ptr<COptionalContentMembershipDict>, COptionalContentMembershipDict const *,
               OptionalContentMembershipDict)
   /// Whether the layers that the context shows let it be seen. With the content that it is in, what is around it there

@@ -227,10 +227,7 @@ class ElementConversion {
     } else if (auto* const path = dynamic_cast<PathElement*>(&element)) {
       ConvertState(*path, {ObjectAttrs::LineArt, *path->state}, true, true);
     } else if (auto* const image = dynamic_cast<ImageElement*>(&element)) {
-      if (QorObj const changed = filter_.ConvertImage(image->Read(), *image->state)) {
-        image->stream = changed;
-        image->inlineDictionary = {};
-      }
+      if (QorObj const changed = filter_.ConvertImage(image->Read(), *image->state)) image->SetStream(changed);
       ConvertState(*image, {ObjectAttrs::Image, *image->state}, true, false);  // of a stencil
     } else if (auto* const shading = dynamic_cast<ShadingElement*>(&element)) {
       shading->shading = filter_.ConvertShading(Bring(shading->shading), *shading->state);

@@ -78,10 +78,7 @@ CMatrix CText::GetTextMatrix(TextSelector what, int32_t index) const {
   return CMatrix(matrix);
 }
 
-void CText::ChangeMatrixForTextRun(CMatrix const& matrix, int32_t index) {
-  FixedMatrix const core = matrix.ToCoreMatrix();
-  ZURIdidWrite::SetItemMatrix(GetPDEElement(), index, &core);
-}
+void CText::ChangeMatrixForTextRun(CMatrix const& matrix, int32_t index) { GetRun(index).SetMatrix(matrix); }
 
 CPoint CText::GetAdvance(TextSelector what, int32_t index) const {
   FixedPoint advance;
@@ -128,7 +125,10 @@ bool CText::RectIntersectsCharacter(CRect const& rect, int32_t index) const {
 template <class Change>
 void CText::ChangeMatrices(Change change) {
   int32_t const count = GetNumberOfRuns();
-  for (int32_t i = 0; i < count; i++) ChangeMatrixForTextRun(change(GetTextMatrixForTextRun(i)), i);
+  for (int32_t i = 0; i < count; i++) {
+    CTextRun run = GetRun(i);
+    run.SetMatrix(change(run.GetMatrix()));
+  }
 }
 
 void CText::SetMatrix(CMatrix const& matrix) {

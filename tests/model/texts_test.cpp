@@ -62,6 +62,13 @@ TEST_F(Texts, MoveWithAllTheirRuns) {
   CSharp_Element_Translate(text, 0, 10);  // in each run's own space
   EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -1, 0, 40, 50}, {0, 2, -1, 0, 50, 50}}));
 
+  // Large drawings have small scales and far places.
+  CSharp_Element_Matrix_set(text, Object(CSharp_new_Matrix__SWIG_1(0.00024, 0, 0, 0.00024, 100000, 0)));
+  CSharp_Element_Rotate(text, 180);
+  CSharp_Element_Rotate(text, 180);
+  EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(text)))).substr(0, 13), "[ a=0.00024, ");
+  EXPECT_NEAR(static_cast<CMatrix*>(static_cast<void*>(Object(CSharp_Element_Matrix_get(text))))->H, 100000, 1e-6);
+
   Object const empty = CSharp_new_Text();
   CSharp_Element_Rotate(empty, 90);
   EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(empty)))),

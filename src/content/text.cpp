@@ -1,5 +1,6 @@
 #include "content/text.h"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -68,6 +69,7 @@ void CText::AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t>
   ZURIdidWrite::InsertGlyphs(GetPDEElement(), uint32_t(flags), index - 1, &run, unicodeFont, &graphicState,
                              sizeof(graphicState), &textState.GetCoreTextState(), sizeof(CoreTextStateRecord), &place,
                              nullptr);
+  ChangeMatrixForTextRun(matrix, std::min(index, GetNumberOfRuns() - 1));  // without rounding
 }
 
 // ---- Places ---------------------------------------------------------------------------------------------------------

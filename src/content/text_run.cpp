@@ -72,7 +72,9 @@ CoreGraphicStateRecord GraphicStateOfRun(CoreElement run) {
 CTextRun::CTextRun(WString const& text, CFont const& font, CGraphicState const& state, CTextState const& textState,
                    CMatrix const& matrix)
     : CElement(NewRun(text, FontFor(text, font), state.GetPDEGraphicState(), textState.GetCoreTextState(),
-                      matrix.ToCoreMatrix())) {}
+                      matrix.ToCoreMatrix())) {
+  SetMatrix(matrix);  // without rounding
+}
 
 CoreFont CTextRun::GetSimpleFont(char const* refusal) const {
   CoreFont const font = ZURIdidRead::GetRunFont(GetPDEElement());

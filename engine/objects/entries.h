@@ -113,7 +113,7 @@ class EntryTable {
   EntryId Refer(uint32_t number, uint16_t generation) {
     if (!generation && number < askedUpTo_ && !isAsked_[number / kGroup]) return number;
     EntryId const id = FindOrAdd(number);
-    return !entries_[id].IsFromFile() || entries_[id].generation == generation ? id : kNoEntry;
+    return !entries_[id].IsInUse() || entries_[id].generation == generation ? id : kNoEntry;
   }
   // Whether a number of which nothing else is said needs no entry to be free.
   bool IsFreeAnyway(uint32_t number) const { return number >= reserved_; }

@@ -159,7 +159,7 @@ class Pen {
     stroke_.inner_join(agg::inner_round);
     stroke_.miter_limit(std::max(1.0, style.miterLimit));
     // Of round ends and joins. Those that are larger than any page need no more points than a page shows.
-    constexpr double kLargest = 1 << 15;
+    constexpr double kLargest = 1 << 12;
     stroke_.approximation_scale(0.125 / kFlatness * 3 * std::min(1.0, kLargest / width));
   }
 

@@ -41,6 +41,12 @@ TEST(Syntax, ObjectsReadAsWritten) {
   }
 }
 
+TEST(Syntax, ReferencesToFormerObjectsStayNullWhenTheNextOneOfThatNumberChanges) {
+  auto const store = OpenPdf(MakePdf({kCatalog, "<</X 1>>", "[2 5 R]"}));
+  PutEntry(store->FindByNumber(2), MakeAtom("Y"), NewInteger(store->Handle(), 2));
+  EXPECT_EQ("[null]", TextOf(store->FindByNumber(3)));
+}
+
 TEST(Syntax, NumbersStayWhatTheyAre) {
   struct {
     char const* text;

@@ -1,9 +1,9 @@
 // Opens whatever bytes it gets as a document, changes it, and saves it in one way after the other. What was written
 // must open again without repair, and hold the same.
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <functional>
+#include <iostream>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -106,7 +106,7 @@ void MustHold(File& file, ObjectStore& store) {
     if (saved->IsLocked() && !saved->Unlock("")) std::abort();
     std::string const expected = Contents(store).Text(), found = Contents(*saved).Text();
     if (expected == found) return;
-    std::fprintf(stderr, "expected:%s\n\nfound:%s\n", expected.c_str(), found.c_str());
+    std::cerr << "expected:" << expected << "\n\nfound:" << found << "\n";
     std::abort();
   });
 }

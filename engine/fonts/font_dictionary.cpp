@@ -5,7 +5,6 @@
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/codecs/codec.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -25,9 +24,8 @@ std::string Bytes(uint32_t value, int size) {
 }
 
 QorObj NewPackedStream(QorDoc store, std::string_view data, std::string_view entries = {}) {
-  QorObj const dictionary = NewFromText("<</Filter/FlateDecode" + std::string(entries) + ">>");
-  ViewReader reader(data);
-  QorObj const stream = NewStream(store, reader, Encoding::ByFilter, dictionary);
+  QorObj const dictionary = NewFromText("<<" + std::string(entries) + ">>");
+  QorObj const stream = NewFlateStream(store, data, dictionary);
   Destroy(dictionary);
   return stream;
 }

@@ -1,6 +1,7 @@
 #include "engine/objects/lock.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -17,8 +18,11 @@ struct Reader {
   int Integer(char const* key, int otherwise) const {
     Value const value = Get(key);
     if (value.KindOf() == Value::Kind::Integer) return value.AsInteger();
-    if (value.KindOf() == Value::Kind::Real) return static_cast<int32_t>(value.AsReal().Number());
     // Permissions are often written without their sign.
+    if (value.KindOf() == Value::Kind::Real) {
+      double const number = value.AsReal().Number();
+      return std::abs(number) <= UINT32_MAX ? static_cast<int32_t>(static_cast<int64_t>(number)) : otherwise;
+    }
     Node* const node = value.AsNode();
     if (!node || node->kind != Node::Kind::Number) return otherwise;
     return static_cast<int32_t>(

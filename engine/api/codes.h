@@ -684,35 +684,35 @@ enum class TIFFByteOrder : int32_t {
 
 // ---- OCR ------------------------------------------------------------------------------------------------------------
 
-// With Tesseract's names.
+// What text may be written in.
 enum class OcrLanguage : int32_t {
-  English = 0,             // eng
-  French = 1,              // fra
-  German = 2,              // deu
-  Spanish = 3,             // spa
-  Japanese = 4,            // jpn
-  Korean = 5,              // kor
-  ChineseTraditional = 6,  // chi_tra
-  ChineseSimplified = 7,   // chi_sim
-  Arabic = 8,              // ara
-  Hebrew = 9,              // heb
-  Thai = 10,               // tha
+  English = 0,
+  French = 1,
+  German = 2,
+  Spanish = 3,
+  Japanese = 4,
+  Korean = 5,
+  ChineseTraditional = 6,
+  ChineseSimplified = 7,
+  Arabic = 8,
+  Hebrew = 9,
+  Thai = 10,
 };
 
-// Tesseract's numbers, but with 3 and 5 exchanged.
+// What a picture shows, for those who look for text in it.
 enum class PageSegmentation : int32_t {
-  OrientationOnly = 0,
-  AutomaticWithOrientation = 1,
-  LayoutOnly = 2,
-  VerticalBlock = 3,
-  SingleColumn = 4,
-  Automatic = 5,  // default
-  SingleBlock = 6,
+  OrientationOnly = 0,           // nothing to read
+  AutomaticWithOrientation = 1,  // a page that may lie on any side
+  LayoutOnly = 2,                // nothing to read
+  VerticalBlock = 3,             // lines that run down
+  SingleColumn = 4,              // with text of several sizes
+  Automatic = 5,                 // a page, the default
+  SingleBlock = 6,               // of one size
   SingleLine = 7,
   SingleWord = 8,
   CircledWord = 9,
   SingleCharacter = 10,
-  SparseText = 11,
+  SparseText = 11,  // words here and there
   SparseTextWithOrientation = 12,
 };
 

@@ -20,6 +20,7 @@
 %include "image/save_params.i"
 %include "image/image_element.i"
 %include "image/collection.i"
+%include "ocr/ocr.i"
 %include "page/page.i"
 %include "page/drawing.i"
 %include "content/words.i"

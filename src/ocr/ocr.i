@@ -1,0 +1,35 @@
+%{
+#include "ocr/params.h"
+%}
+
+/// One of the languages in which text may be written. Never changes: make a new one, and set a new list.
+EXPORT(LanguageSetting)
+struct CLanguageSetting {
+  /// A language to recognise. One to `prohibit` never is, not even where another language would bring it along.
+  CLanguageSetting(OcrLanguage language, bool prohibit);
+  /// Which one it is.
+  VALUE_FIELD(OcrLanguage, Language)
+  /// Whether it is one that must not be recognised.
+  VALUE_FIELD(bool, Prohibit)
+};
+VECTOR(LanguageSetting, CLanguageSetting)
+
+/// How text in images is recognised.
+EXPORT(OCRParams)
+struct COCRParams {
+  /// English text, with the engine that came with the library.
+  COCRParams();
+  ~COCRParams();
+  /// The name of what recognises the text.
+  FIELD(std::string, Engine)
+  /// The languages of the text, the most frequent one first. Values that are no language are left out.
+  PROPERTY(std::vector<CLanguageSetting>, Languages)
+  /// Whether speed counts or accuracy. Values that are neither are ignored.
+  PROPERTY(OcrPerformance, Performance)
+  /// What the images show: whole pages, a column, a line and so on.
+  FIELD(PageSegmentation, PageSegmentationMode)
+  /// In pixels per inch.
+  FIELD(double, Resolution)
+  /// The name of the engine that came with the library.
+  STATIC_READ_ONLY(std::string, Tesseract3Engine)
+};

@@ -42,6 +42,9 @@ void FillAnnotationSlots();
 void FillFontSlots();
 void FillWordFinderSlots();
 
+// Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
+extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
+
 namespace {
 
 void FillTables() {

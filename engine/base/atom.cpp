@@ -346,9 +346,8 @@ class AtomTable {
   Numbers numbers_;
 };
 
-// Never destroyed: threads may still run when the process ends.
 AtomTable& Atoms() {
-  static AtomTable& table = *new AtomTable;
+  static AtomTable table;
   return table;
 }
 

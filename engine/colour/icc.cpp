@@ -289,7 +289,7 @@ std::string IccProfile::Description() const {
 
 Profile OpenProfile(KeptBytes bytes) {
   static std::mutex mutex;
-  static auto& known = *new std::vector<std::weak_ptr<IccProfile const>>;  // threads may outlive statics
+  static std::vector<std::weak_ptr<IccProfile const>> known;
   std::lock_guard<std::mutex> const lock(mutex);
   known.erase(std::remove_if(known.begin(), known.end(), [](auto const& profile) { return profile.expired(); }),
               known.end());
@@ -359,7 +359,7 @@ std::shared_ptr<IccTransform const> IccTransform::Between(Profile const& source,
                                                           RenderIntent intent, bool blackPointCompensation) {
   constexpr size_t kKept = 16;
   static std::mutex mutex;
-  static auto& kept = *new std::vector<std::shared_ptr<IccTransform const>>;  // the last one was used last
+  static std::vector<std::shared_ptr<IccTransform const>> kept;  // the last one was used last
   if (intent == RenderIntent::UseProfileIntent) {
     intent = static_cast<RenderIntent>(cmsGetHeaderRenderingIntent(source->profile_) & 3);
   }

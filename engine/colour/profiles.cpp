@@ -24,7 +24,7 @@ struct WorkingProfiles : ThreadPart {
 // Most of them take one profile for all threads, which is large when it is for CMYK.
 Profile Load(std::string const& path) {
   static std::mutex mutex;
-  static auto& loaded = *new std::map<std::string, std::weak_ptr<IccProfile const>>;  // threads may outlive statics
+  static std::map<std::string, std::weak_ptr<IccProfile const>> loaded;
   std::lock_guard<std::mutex> const lock(mutex);
   std::weak_ptr<IccProfile const>& known = loaded[path];
   Profile profile = known.lock();

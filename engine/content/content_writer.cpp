@@ -84,6 +84,7 @@ class Composer {
   QorDoc const store_;
   NewResources resources_;
   QorObj const home_;
+  GraphicState const initial_ = Interpreter::InitialState();
   std::string out_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
   ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
@@ -325,9 +326,8 @@ void Composer::WriteContainer(ContainerElement const& container) {
 // ---- States ---------------------------------------------------------------------------------------------------------
 
 bool Composer::Begin(Element const& element, Matrix const& matrix) {
-  static GraphicState const initial = Interpreter::InitialState();
-  auto const& plain = initial.effects;
-  GraphicState const& state = element.state ? *element.state : initial;
+  auto const& plain = initial_.effects;
+  GraphicState const& state = element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
   bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
                           (state.effects == element.setupState->effects || element.setupState->effects == plain);
@@ -353,7 +353,7 @@ bool Composer::Begin(Element const& element, Matrix const& matrix) {
   GoToStart();
   Put("q");
   if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-  WriteDifferences(initial, state, matrix);
+  WriteDifferences(initial_, state, matrix);
   return false;
 }
 

@@ -267,7 +267,7 @@ void CharacterMap::Join(std::vector<Range>& ranges) {
 
 CharacterMap::Shared CharacterMap::Named(std::string_view name) {
   static std::mutex mutex;
-  static auto& known = *new std::map<std::string, Shared>;  // threads may outlive statics
+  static std::map<std::string, Shared> known;
   if (name.empty() || name[0] == '.' || name.find('/') != name.npos || name.find('\0') != name.npos) return nullptr;
   std::string const& folder = ThreadOptions().cmapDirectory;
   std::string const path = folder + '/' + std::string(name);

@@ -185,7 +185,7 @@ class GlyphList {
   // One for all threads that start with the same directory.
   static GlyphList const& Get(char const* file) {
     static std::mutex mutex;
-    static auto& lists = *new std::map<std::string, GlyphList>;  // threads may outlive statics
+    static std::map<std::string, GlyphList> lists;
     std::string const path = ThreadOptions().unicodeDirectory + '/' + file;
     std::lock_guard<std::mutex> const lock(mutex);
     auto const found = lists.find(path);

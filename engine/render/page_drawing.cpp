@@ -157,7 +157,7 @@ class IdlePlayers {
     if (players_.size() < kMostPlayers) players_.push_back(std::move(player));
   }
   static IdlePlayers& Get() {
-    static auto& players = *new IdlePlayers;  // threads may outlive statics
+    static IdlePlayers players;
     return players;
   }
 

@@ -22,8 +22,8 @@ void ThrowDisposed() {
 DisposalManager::DisposalManager() : thread_(ThreadNumber()) {}
 
 std::shared_ptr<DisposalManager> const& DisposalManager::Global() {
-  static auto const& manager = *new std::shared_ptr<DisposalManager>(new DisposalManager(ForAllThreads()));
-  return manager;  // never destroyed: static objects may outlive any other
+  static std::shared_ptr<DisposalManager> const manager(new DisposalManager(ForAllThreads()));
+  return manager;
 }
 
 bool DisposalManager::IsOwnerThread() const { return !thread_ || thread_ == ThreadNumber(); }

@@ -16,6 +16,9 @@
 #include "framework/exceptions.h"
 #include "framework/resources_folder.h"
 
+// Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
+extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
+
 namespace {
 
 constexpr uint32_t kFlagOfTheLibrary = 0x8;  // not for the engine

@@ -21,7 +21,7 @@ struct Log {
 };
 
 Log& TheLog() {
-  static Log& log = *new Log;  // never destroyed: finalisers may still fail when the process ends
+  static Log log;
   return log;
 }
 

@@ -99,7 +99,7 @@ std::string TypeText(std::string type) {
 }
 
 std::unordered_map<std::type_index, ExportedClass*>& ExportedClasses() {
-  static auto& classes = *new std::unordered_map<std::type_index, ExportedClass*>;
+  static std::unordered_map<std::type_index, ExportedClass*> classes;
   return classes;
 }
 

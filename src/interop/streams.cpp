@@ -41,7 +41,7 @@ StreamOpened streamOpened = nullptr;
 // code runs there any more, the next one tells.
 void Tell(void* stream, bool opened) {
   static std::mutex mutex;
-  static auto& untold = *new std::vector<void*>;
+  static std::vector<void*> untold;
   if (!streamOpened) return;
   std::vector<void*> closed;
   {

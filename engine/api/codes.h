@@ -1031,6 +1031,12 @@ enum class EngineError : uint32_t {
   FileChanged = 0x40010011,       // since the document was opened or saved
 };
 
+// Whether an error tells nothing of what a file holds: the same may work next time. Nobody takes it for damage.
+constexpr bool IsPassing(EngineError code) {
+  return code == EngineError::FileNotReadable || code == EngineError::FileChanged || code == EngineError::WriteFailed ||
+         code == EngineError::MemoryLimit || code == EngineError::Cancelled;
+}
+
 // The engine's start also answers any EngineError.
 enum class StartupStatus : int32_t {
   Started = 0,

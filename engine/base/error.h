@@ -49,10 +49,27 @@ EngineError StatusOf(Action action) {
   }
 }
 
+// Whether an action works, for what spoils no more than itself when it is wrong in a file. Passing errors are raised,
+// and so is std::bad_alloc.
+template <class Action>
+bool Attempt(Action&& action) {
+  try {
+    action();
+    return true;
+  } catch (CoreError const& error) {
+    if (IsPassing(error.Code())) throw;
+    return false;
+  }
+}
+
 // Whether an action meets damage. What else it fails with is raised.
 template <class Action>
-bool MeetsDamage(Action action) {
-  EngineError const status = StatusOf(action);
-  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
-  return status == EngineError::Damaged;
+bool MeetsDamage(Action&& action) {
+  try {
+    action();
+    return false;
+  } catch (CoreError const& error) {
+    if (error.Code() != EngineError::Damaged) throw;
+    return true;
+  }
 }

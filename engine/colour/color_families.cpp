@@ -89,7 +89,7 @@ class ProfiledSpace : public ColorSpace {
   // Null when it is damaged.
   Profile Open() const {
     if (open_) {
-      StatusOf([&] { profile_ = open_(); });
+      Attempt([&] { profile_ = open_(); });
       if (profile_ && profile_->Components() != Components()) profile_ = nullptr;
       open_ = nullptr;
     }
@@ -100,7 +100,7 @@ class ProfiledSpace : public ColorSpace {
     Profile const profile = Open();
     if (profile == output.profile) return KeepColors(Components());
     Conversion conversion;
-    if (profile) StatusOf([&] { conversion = Between(profile, ComponentLimits(), output); });
+    if (profile) Attempt([&] { conversion = Between(profile, ComponentLimits(), output); });
     if (conversion) return conversion;
     ColorOutput const plain = WithoutDefaults(output);  // which may be this very space
     return Base() && Base()->Components() == Components() ? Base()->To(plain) : Device(Components())->To(plain);
@@ -259,7 +259,7 @@ class SpaceReader {
     Ref<ColorSpace> alternate;
     size_t const depth = open_.size();
     QorObj const alternateObject = GetEntry(stream, Names::Alternate);
-    if (!IsNull(alternateObject)) StatusOf([&] { alternate = Read(alternateObject); });
+    if (!IsNull(alternateObject)) Attempt([&] { alternate = Read(alternateObject); });
     open_.resize(depth);
     if (alternate && alternate->IsPattern()) alternate = {};
 

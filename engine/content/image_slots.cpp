@@ -135,7 +135,7 @@ void FillReadSlots() {
   });
   Fill(ZURIdidRead::OpenSamples, [](CoreElement image, uint32_t) {
     std::unique_ptr<Reader> samples;
-    StatusOf([&] { samples = OpenSamples(ImageOf(image)); });
+    Attempt([&] { samples = OpenSamples(ImageOf(image)); });
     return samples ? HandOut(std::move(samples)) : CoreStream();
   });
 

@@ -662,7 +662,7 @@ namespace {
 
 // What can be read of a stream; other readers show that much, too.
 void AppendStream(QorObj stream, std::string& text) {
-  StatusOf([&] {
+  Attempt([&] {
     std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
     // Room that is not used costs nothing, while growing costs more than the decoding.
     constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;

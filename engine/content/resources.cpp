@@ -26,14 +26,16 @@ Atom Resources::AtomOf(std::string_view name) const { return KeyIn(document_.Sto
 
 Resources::Meaning& Resources::Look(ResourceKind kind, std::string_view name) {
   auto& meanings = meanings_[static_cast<int>(kind)];
-  auto const [place, isNew] = meanings.try_emplace(name);
-  if (isNew && !name.empty()) {
-    StatusOf([&, &meaning = place->second] {
+  auto const known = meanings.find(name);
+  if (known != meanings.end()) return known->second;
+  Meaning meaning;
+  if (!name.empty()) {
+    Attempt([&] {
       QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
       meaning.object = GetEntry(category, KeyIn(category, BytesOf(name)));
     });
   }
-  return place->second;
+  return meanings.emplace(name, std::move(meaning)).first->second;
 }
 
 QorObj Resources::Find(ResourceKind kind, std::string_view name) { return Look(kind, name).object; }
@@ -47,7 +49,7 @@ Ref<Font> Resources::FontOf(std::string_view name) {
 Ref<ColorSpace> Resources::ColorSpaceOf(std::string_view name) {
   Meaning& meaning = Look(ResourceKind::ColorSpace, name);
   if (meaning.space) return meaning.space;
-  StatusOf([&] {
+  Attempt([&] {
     // Device spaces and Pattern are names that need no resource, and that none can take.
     bool const isOwn = name == "/DeviceGray" || name == "/DeviceRGB" || name == "/DeviceCMYK" || name == "/Pattern";
     meaning.space = isOwn || IsNull(meaning.object) ? ColorSpace::From(NewName({}, AtomOf(name)))
@@ -59,13 +61,13 @@ Ref<ColorSpace> Resources::ColorSpaceOf(std::string_view name) {
 Ref<Pattern> Resources::PatternOf(std::string_view name) {
   Meaning& meaning = Look(ResourceKind::Pattern, name);
   if (!meaning.pattern && !IsNull(meaning.object)) {
-    StatusOf([&] { meaning.pattern = MakeRef<Pattern>(meaning.object); });
+    Attempt([&] { meaning.pattern = MakeRef<Pattern>(meaning.object); });
   }
   return meaning.pattern;
 }
 
 void Resources::ApplyExtGState(std::string_view name, GraphicState& state) {
-  StatusOf([&] { ::ApplyExtGState(Look(ResourceKind::ExtGState, name).object, state); });
+  Attempt([&] { ::ApplyExtGState(Look(ResourceKind::ExtGState, name).object, state); });
 }
 
 void Resources::SetDefaults(GraphicState& state) {
@@ -73,7 +75,7 @@ void Resources::SetDefaults(GraphicState& state) {
   if (!IsDictionary(spaces)) return;
   DefaultSpaces defaults;
   auto const take = [&](Atom key, int components, Ref<ColorSpace>& place) {
-    StatusOf([&] {
+    Attempt([&] {
       QorObj const object = GetEntry(spaces, key);
       if (IsNull(object)) return;
       Ref<ColorSpace> const space = ColorSpace::From(object);

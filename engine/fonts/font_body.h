@@ -60,7 +60,7 @@ struct Font::Body {
   std::unique_ptr<CodeNames> names;
 
   CodeNames const& GlyphNamesByCode();
-  void ReadEncoding();
+  CodeNames ReadEncoding();
 
   // ---- Text (font_text.cpp) -----------------------------------------------------------------------------------------
 

@@ -48,10 +48,10 @@ bool StartsWith(std::string_view bytes, std::string_view start) { return bytes.s
 Face OpenFace(Library const& library, std::string_view bytes, int index) {
   FT_Face face;
   if (StartsWith(bytes, "wOF")) return {};  // packed for the web, and never in PDF files
-  if (FT_New_Memory_Face(library.get(), reinterpret_cast<FT_Byte const*>(bytes.data()),
-                         static_cast<FT_Long>(bytes.size()), index, &face)) {
-    return {};
-  }
+  FT_Error const error = FT_New_Memory_Face(library.get(), reinterpret_cast<FT_Byte const*>(bytes.data()),
+                                            static_cast<FT_Long>(bytes.size()), index, &face);
+  if (error == FT_Err_Out_Of_Memory) throw std::bad_alloc();
+  if (error) return {};
   Face result(face);
   if (!FT_IS_SCALABLE(face)) result.reset();
   return result;

@@ -97,8 +97,8 @@ FontProgram const* Font::Program() const {
 FontProgram const* Font::Body::EmbeddedProgram() {
   if (!hasReadProgram) {
     Tolerance const tolerance(font.dictionary_, Damage::Accept);
-    hasReadProgram = true;
     ReadEmbedded();
+    hasReadProgram = true;
   }
   return embedded.get();
 }
@@ -108,7 +108,7 @@ void Font::Body::ReadEmbedded() {
   for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
     QorObj const stream = GetEntry(descriptor, key);
     if (TypeOf(stream) != ObjectType::Stream) continue;
-    StatusOf([&] { embedded = ReadProgram(stream); });
+    Attempt([&] { embedded = ReadProgram(stream); });
     if (embedded) break;
     MeetDamage(stream, Damage::Repair, "is no font program");
   }
@@ -116,7 +116,7 @@ void Font::Body::ReadEmbedded() {
   QorObj const glyphs = GetEntry(Descendant(), Names::CIDToGIDMap);
   if (TypeOf(glyphs) != ObjectType::Stream) return;
   constexpr size_t kMostBytes = 0x20000;
-  StatusOf([&] { glyphsByCid = ReadAll(*OpenStream(glyphs, StreamMode::Decoded), kMostBytes); });
+  Attempt([&] { glyphsByCid = ReadAll(*OpenStream(glyphs, StreamMode::Decoded), kMostBytes); });
 }
 
 SystemFont::Wanted Font::Body::WantedFont() {
@@ -256,13 +256,13 @@ FontProgram const* Font::ProgramOf(uint32_t glyph) const {
 Path const* Font::OutlineOf(uint32_t glyph) const {
   Body::Outline& outline = body_->outlines[glyph];
   if (!outline.isRead) {
-    outline.isRead = true;
     FontProgram const* const program = ProgramOf(glyph);
     // A substitute's sign for a missing glyph would say something about the substitute.
     if (program && (glyph || body_->embedded)) {
       Path path = program->OutlineOf(glyph & 0xFFFF);
       if (!path.IsEmpty()) outline.path = std::make_unique<Path const>(std::move(path));
     }
+    outline.isRead = true;
   }
   return outline.path.get();
 }

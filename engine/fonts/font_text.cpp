@@ -56,17 +56,17 @@ size_t LengthOfCharacter(std::u16string_view text) {
 Font::Body::CodeNames const& Font::Body::GlyphNamesByCode() {
   if (!names) {
     Tolerance const tolerance(font.dictionary_, Damage::Accept);
-    names = std::make_unique<CodeNames>();
-    ReadEncoding();
+    names = std::make_unique<CodeNames>(ReadEncoding());
   }
   return *names;
 }
 
-void Font::Body::ReadEncoding() {
+Font::Body::CodeNames Font::Body::ReadEncoding() {
+  CodeNames names;
   QorObj const encoding = GetEntry(font.dictionary_, Names::Encoding);
   QorObj const base = IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding;
   std::optional<GlyphEncoding> known = FindEncoding(GetName(base));
-  names->isGiven = bool(known);
+  names.isGiven = bool(known);
   std::optional<GlyphEncoding> const signs = SignsOf(font.Name());
   bool const isTrueType = font.kind_ == FontKind::TrueType;
   if (signs && (!font.IsEmbedded() || (isTrueType && !known))) {
@@ -76,8 +76,8 @@ void Font::Body::ReadEncoding() {
   } else if (!known && isTrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
     known = GlyphEncoding::Standard;
   }
-  if (known && (names->isGiven || font.kind_ != FontKind::Type3)) names->byCode = EncodingOf(*known);
-  names->isKnown = bool(known);
+  if (known && (names.isGiven || font.kind_ != FontKind::Type3)) names.byCode = EncodingOf(*known);
+  names.isKnown = bool(known);
 
   QorObj const differences = GetEntry(encoding, Names::Differences);
   uint32_t code = 0;
@@ -86,10 +86,11 @@ void Font::Body::ReadEncoding() {
     if (TypeOf(item) != ObjectType::Name) {
       code = static_cast<uint32_t>(GetInteger(item));
     } else if (code < 256) {
-      names->isGiven = true;
-      names->byCode[code++] = names->own.emplace_back(AtomText(GetName(item)));
+      names.isGiven = true;
+      names.byCode[code++] = names.own.emplace_back(AtomText(GetName(item)));
     }
   }
+  return names;
 }
 
 std::string Font::GlyphNameOf(uint8_t code) const {
@@ -113,18 +114,19 @@ std::u16string_view Font::TextOf(FontCode code) const {
 
 void Font::Body::ReadText() {
   Tolerance const tolerance(font.dictionary_, Damage::Accept);
-  text = std::make_unique<Text>();
+  auto read = std::make_unique<Text>();
   QorObj const source = GetEntry(font.dictionary_, Names::ToUnicode);
-  text->isToUnicodeIdentity = StartsWith(AtomText(GetName(source)), "Identity");
-  if (!text->isToUnicodeIdentity) text->toUnicode = ReadCharacterMap(source);
-  if (text->toUnicode && !text->toUnicode->HasText()) text->toUnicode = nullptr;
-  if (font.kind_ != FontKind::Composite) return;
-
-  std::string_view const encoding = AtomText(GetName(GetEntry(font.dictionary_, Names::Encoding)));
-  text->codesAreUtf16 =
-      StartsWith(encoding, "Uni") && encoding.find("UTF8") == encoding.npos && encoding.find("UTF32") == encoding.npos;
-  std::string const collection = Collection();
-  if (!collection.empty()) text->ofCollection = CharacterMap::Named(collection + "-UCS2");
+  read->isToUnicodeIdentity = StartsWith(AtomText(GetName(source)), "Identity");
+  if (!read->isToUnicodeIdentity) Attempt([&] { read->toUnicode = ReadCharacterMap(source); });
+  if (read->toUnicode && !read->toUnicode->HasText()) read->toUnicode = nullptr;
+  if (font.kind_ == FontKind::Composite) {
+    std::string_view const encoding = AtomText(GetName(GetEntry(font.dictionary_, Names::Encoding)));
+    read->codesAreUtf16 = StartsWith(encoding, "Uni") && encoding.find("UTF8") == encoding.npos &&
+                          encoding.find("UTF32") == encoding.npos;
+    std::string const collection = Collection();
+    if (!collection.empty()) read->ofCollection = CharacterMap::Named(collection + "-UCS2");
+  }
+  text = std::move(read);
 }
 
 std::string Font::Body::Collection() {
@@ -192,22 +194,23 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
 // ---- New text -------------------------------------------------------------------------------------------------------
 
 void Font::Body::ReadCodes() {
-  codes = std::make_unique<Codes>();
+  auto read = std::make_unique<Codes>();
   FontProgram const* const program = EmbeddedProgram();
   auto const add = [&](FontCode code) {
     std::u16string meaning = FindText(code);
     if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
-    codes->longest = std::max(codes->longest, meaning.size());
-    codes->byText.emplace(std::move(meaning), code);  // the first code stays
+    read->longest = std::max(read->longest, meaning.size());
+    read->byText.emplace(std::move(meaning), code);  // the first code stays
   };
   if (font.kind_ != FontKind::Composite) {
     for (uint32_t i = 0; i < 256; i++) add({i, i, 1});
-    return;
+  } else {
+    bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
+    map->ForEachCode([&](FontCode code) {
+      if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);
+    });
   }
-  bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
-  map->ForEachCode([&](FontCode code) {
-    if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);
-  });
+  codes = std::move(read);
 }
 
 // Many subsets have no glyph for blanks; most draw nothing then, some a box.
@@ -230,10 +233,11 @@ bool Font::Body::CanShow(FontCode code) {
 // Fonts for the invisible text on scanned pages don't.
 bool Font::Body::DrawsAnything() {
   if (!drawsAnything) {
-    drawsAnything = false;
-    for (uint32_t glyph = 1, count = font.Program()->GlyphCount(); glyph < count && !*drawsAnything; glyph++) {
-      drawsAnything = font.OutlineOf(glyph) != nullptr;
+    bool draws = false;
+    for (uint32_t glyph = 1, count = font.Program()->GlyphCount(); glyph < count && !draws; glyph++) {
+      draws = font.OutlineOf(glyph) != nullptr;
     }
+    drawsAnything = draws;
   }
   return *drawsAnything;
 }

@@ -187,7 +187,7 @@ FcConfig* LoadFonts() {
   std::unique_ptr<FcConfig, void (*)(FcConfig*)> config(lib::FcConfigCreate(),
                                                         [](FcConfig* config) { lib::FcConfigDestroy(config); });
   std::string text;
-  StatusOf([&] { text = ReadConfiguration(config.get()); });
+  Attempt([&] { text = ReadConfiguration(config.get()); });
   auto const* const bytes = reinterpret_cast<FcChar8 const*>(text.c_str());
   bool const isLoaded = !text.empty() && lib::FcConfigParseAndLoadFromMemory(config.get(), bytes, FcTrue) &&
                         lib::FcConfigBuildFonts(config.get());
@@ -252,7 +252,7 @@ class FontList {
 
 std::shared_ptr<FontList const> FontList::Get() {
   static std::mutex mutex;
-  static auto& present = *new std::shared_ptr<FontList const>;  // outlives all threads
+  static std::shared_ptr<FontList const> present;
   std::lock_guard const lock(mutex);
   std::vector<std::string> const& directories = ThreadOptions().fontDirectories;
   if (!present || present->directories_ != directories || !lib::FcConfigUptoDate(present->config_)) {

@@ -37,7 +37,7 @@ class Bytes : public RowReader {
     }
     isSame_ = isSame_ && bits == 8;
     if (!HasMatte(image)) return;
-    StatusOf([&] {
+    Attempt([&] {
       Image const mask = Image::Of(image.softMask);
       if (mask.shape.width != shape_.width || mask.shape.height != shape_.height || mask.shape.components != 1) return;
       alphaRow_.resize(shape_.width);

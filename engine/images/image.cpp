@@ -138,10 +138,10 @@ std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, i
 // Null for what is none, and for patterns.
 Ref<ColorSpace> SpaceOf(QorObj object, QorObj resources) {
   Ref<ColorSpace> space;
-  StatusOf([&] { space = ColorSpace::From(object); });
+  Attempt([&] { space = ColorSpace::From(object); });
   if (!space && TypeOf(object) == ObjectType::Name) {
     QorObj const named = GetEntry(GetEntry(resources, Names::ColorSpace), GetName(object));
-    StatusOf([&] { space = ColorSpace::From(named); });
+    Attempt([&] { space = ColorSpace::From(named); });
   }
   return space && !space->IsPattern() ? space : nullptr;
 }
@@ -165,7 +165,7 @@ Ref<ColorSpace> DeviceSpace(int components) {
 Ref<ColorSpace> SpaceOf(Jpeg2000 const& picture) {
   int const components = picture.rows->Shape().components;
   Ref<ColorSpace> space;
-  if (!picture.profile.empty()) StatusOf([&] { space = SpaceOfProfile(picture.profile, components); });
+  if (!picture.profile.empty()) Attempt([&] { space = SpaceOfProfile(picture.profile, components); });
   if (!space && picture.space == Jpeg2000::Space::Lab) space = ColorSpace::Named(Names::Lab);
   return space && space->Components() == components ? space : DeviceSpace(components);
 }
@@ -214,7 +214,7 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
   if (hasOwnShape) image.shape.bits = 1;
   Ref<ColorSpace> ownSpace;
   // Whoever reads the samples learns what is wrong with them.
-  StatusOf([&] {
+  Attempt([&] {
     if (data.filter == ImageFilter::Dct) {
       image.shape = OpenRows(std::move(data), {})->Shape();
       hasOwnShape = true;

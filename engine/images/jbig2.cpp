@@ -59,7 +59,7 @@ std::vector<Segment> ReadSegments(std::string_view data) {
   constexpr std::string_view kFileStart("\x97JB2\r\n\x1A\n", 8);  // does not belong here, but comes
   if (data.substr(0, kFileStart.size()) == kFileStart) data.remove_prefix(data.size() > 8 && data[8] & 2 ? 9 : 13);
   std::vector<Segment> segments;
-  StatusOf([&] {
+  Attempt([&] {
     while (!data.empty()) {
       BitReader bits(data);
       Segment segment;
@@ -117,7 +117,7 @@ struct PageFacts {
 PageFacts FindPage(std::vector<Segment> const& segments) {
   PageFacts page;
   for (Segment const& segment : segments) {
-    StatusOf([&] {
+    Attempt([&] {
       BitReader bits(segment.data);
       if (segment.type == Type::Page && page.width == 0) {
         page.width = bits.Read(32);
@@ -131,7 +131,7 @@ PageFacts FindPage(std::vector<Segment> const& segments) {
   // It ends with its last stripe.
   page.height = 0;
   for (Segment const& segment : segments) {
-    StatusOf([&] {
+    Attempt([&] {
       BitReader bits(segment.data);
       uint64_t end = 0;
       if (segment.type == Type::EndOfStripe) {
@@ -444,7 +444,7 @@ void PageDecoder::DecodeRegion(Segment const& segment, Result& result) {
   auto target = std::make_unique<Bitmap>(isStrip ? page_.Strip(uint32_t(region.y), region.height)
                                                  : Bitmap(region.width, region.height, budget_));
   // What could be read before some damage is drawn, too.
-  EngineError const status = StatusOf([&] {
+  MeetsDamage([&] {
     switch (segment.type) {
       case Type::Text:
         return DecodeText(segment, bits, *target);
@@ -463,7 +463,6 @@ void PageDecoder::DecodeRegion(Segment const& segment, Result& result) {
   } else {
     result.region = std::move(target);
   }
-  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
 }
 
 void PageDecoder::DecodeText(Segment const& segment, BitReader& bits, Bitmap& target) {

@@ -316,16 +316,14 @@ class Sections {
     DictionaryNode* const dictionary = stream->dictionary;
     bool isGood = false;
     if (Entry(*dictionary, Names::Type) == Value::Name(Names::XRef)) {
-      try {
+      Attempt([&] {  // damaged data are as any other damage
         size_t size = 0;
         for (int64_t const width : Integers(Entry(*dictionary, Names::W))) size += std::clamp<int64_t>(width, 0, 8);
         bool isDamaged = false;
         std::string text = DecodeStructure(body_, *stream, isDamaged, size * entries_.Count(), textLeft_);
         textLeft_ -= text.size();
         isGood = !isDamaged && ReadRecords(*dictionary, std::move(text));
-      } catch (CoreError const&) {
-        // Damaged data, as any other damage.
-      }
+      });
     }
     dictionary->parent = nullptr;
     body_.nodes.Free(stream);

@@ -109,12 +109,9 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
   bool const isKnown = known_.count(number);
   size_t const most = isKnown ? SIZE_MAX : MostText(body_) - std::min(MostText(body_), total_);
   bool isDamaged = false;
-  try {
-    stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), isDamaged, 0, most);
-  } catch (CoreError const& error) {
-    if (error.Code() == EngineError::FileNotReadable) throw;
-    return Refuse(number);
-  }
+  bool const isReadable =
+      Attempt([&] { stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), isDamaged, 0, most); });
+  if (!isReadable) return Refuse(number);
   size_t const start = static_cast<size_t>(first.AsInteger());
   if (start > stream.text.size() || stream.text.size() > UINT32_MAX) return stream;
 

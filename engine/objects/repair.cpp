@@ -17,11 +17,6 @@ namespace {
 
 constexpr size_t kLongestWord = 32;  // "trailer", or the header of an object
 
-// What is damaged is passed over, but not what could not be read just now.
-void PassOnFailure(CoreError const& error) {
-  if (error.Code() == EngineError::FileNotReadable) throw error;
-}
-
 // All that looks like a part of the file, in its order.
 struct Findings {
   struct Object {
@@ -112,12 +107,9 @@ class Search {
   uint64_t TakeLargeObject(uint64_t position, uint64_t next) {
     StoreBody::Header header;
     Value value;
-    try {
-      if (body_.ParseObjectAt(position, header, value) != StoreBody::Outcome::Good) return next;
-    } catch (CoreError const& error) {
-      PassOnFailure(error);
-      return next;
-    }
+    bool isGood = false;
+    Attempt([&] { isGood = body_.ParseObjectAt(position, header, value) == StoreBody::Outcome::Good; });
+    if (!isGood) return next;
     Node* const node = value.AsNode();
     if (node && node->kind == Node::Kind::Stream) {
       auto const& stream = static_cast<StreamNode const&>(*node);
@@ -197,27 +189,23 @@ std::optional<uint64_t> FindPosition(Entry const& entry) {
 }
 
 ObjectStreams::Stream const* FindStream(StoreBody& body, uint32_t number) {
-  try {
-    return body.objectStreams.Find(number);
-  } catch (CoreError const& error) {
-    PassOnFailure(error);
-    return nullptr;  // what lies in it is lost
-  }
+  ObjectStreams::Stream const* stream = nullptr;  // what lies in a damaged one is lost
+  Attempt([&] { stream = body.objectStreams.Find(number); });
+  return stream;
 }
 
 bool IsCatalog(StoreBody& body, EntryId id) {
-  try {
+  bool isCatalog = false;
+  Attempt([&] {
     body.catalogEntry = id;
     Node* const node = body.Read(id).AsNode();
-    if (!node || node->kind != Node::Kind::Dictionary) return false;
+    if (!node || node->kind != Node::Kind::Dictionary) return;
     auto const& dictionary = static_cast<DictionaryNode const&>(*node);
     Value const* const pages = Nodes::Find(dictionary, Names::Pages);
     if (pages && pages->KindOf() == Value::Kind::Reference) body.pagesEntry = pages->AsReference();
-    return pages || body.Look(dictionary, Names::Type) == Value::Name(Names::Catalog);
-  } catch (CoreError const& error) {
-    PassOnFailure(error);
-    return false;
-  }
+    isCatalog = pages || body.Look(dictionary, Names::Type) == Value::Name(Names::Catalog);
+  });
+  return isCatalog;
 }
 
 }  // namespace

@@ -185,9 +185,7 @@ std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
     waiting.pop_back();
     if (id >= isSaved.size() || isSaved[id] || isKept[id]) continue;
     isKept[id] = true;
-    EngineError const error = StatusOf([&] { ReadWhole(id); });
-    // What is damaged goes with the old file.
-    if (error == EngineError::FileNotReadable || error == EngineError::MemoryLimit) Fail(error);
+    Attempt([&] { ReadWhole(id); });  // what is damaged goes with the old file
     if (entries[id].isRead) {
       objects::ForEachReference(entries[id].value, [&](EntryId target) { waiting.push_back(target); });
     }

@@ -205,11 +205,16 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
   if (filters.empty()) return std::string(text);
   bool const isPlainFlate =
       filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
-  if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
-  for (Filter const& filter : filters) {
-    std::string decoded = Decode(filter.name, filter.parameters, text, limit, &isDamaged);
-    bytes = std::move(decoded);
-    text = bytes;
+  try {
+    if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
+    for (Filter const& filter : filters) {
+      std::string decoded = Decode(filter.name, filter.parameters, text, limit, &isDamaged);
+      bytes = std::move(decoded);
+      text = bytes;
+    }
+  } catch (CoreError const& error) {
+    if (error.Code() != EngineError::MemoryLimit) throw;
+    Fail(EngineError::Damaged);  // what unpacks to more describes no file
   }
   return bytes;
 }
@@ -298,7 +303,7 @@ uint64_t GetStreamLength(QorObj stream) {
   StoreBody::KnownLength& known = body->knownLength;
   if (known.stream == node && known.changeCount == body->changeCount) return known.length;
   uint64_t length = 0;
-  EngineError const error = StatusOf([&] {
+  Attempt([&] {  // whoever opens the stream learns what is wrong with it
     std::vector<objects::Filter> const filters = objects::FiltersOf(*body, *node->dictionary);
     bool const isPlain = filters.empty() || ImageFilterOf(filters.front().name) != ImageFilter::None;
     if (isPlain && node->data) {
@@ -310,9 +315,6 @@ uint64_t GetStreamLength(QorObj stream) {
       length = objects::SizeOf(*OpenStream(stream, StreamMode::Decoded), INT32_MAX);
     }
   });
-  // Whoever opens the stream learns what is wrong with it.
-  bool const isRefused = error == EngineError::Damaged || error == EngineError::Unsupported;
-  if (error != EngineError::None && !isRefused) Fail(error);
   known = {node, body->changeCount, length};
   return length;
 }

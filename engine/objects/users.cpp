@@ -64,9 +64,7 @@ void UserTable::Read(EntryId user, uint32_t reading) {
     }
     return;
   }
-  EngineError const status = StatusOf([&] { ForEachReference(body_.Read(user), add); });
-  // What nobody can read refers to nothing.
-  if (status != EngineError::None && status != EngineError::Damaged) Fail(status);
+  MeetsDamage([&] { ForEachReference(body_.Read(user), add); });  // what nobody can read refers to nothing
 }
 
 // Only what has changed can refer to an object that was never in a file.

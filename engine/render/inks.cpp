@@ -43,7 +43,7 @@ class InkLister : public Sink {
   }
   void TakeImage(ShownImage const& shown) override {
     if (!shown.inlineImage && !seen_.insert(shown.stream.value).second) return;
-    StatusOf([&] {
+    Attempt([&] {
       Image const image = shown.inlineImage
                               ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
                               : Image::Of(shown.stream, shown.resources);
@@ -77,7 +77,7 @@ class InkLister : public Sink {
   }
 
   void TakeShading(QorObj shading) {
-    StatusOf([&] { Take(*ColorSpace::From(GetEntry(shading, Names::ColorSpace))); });
+    Attempt([&] { Take(*ColorSpace::From(GetEntry(shading, Names::ColorSpace))); });
   }
 
   void Take(ColorSpace const& space) {
@@ -101,7 +101,7 @@ class InkLister : public Sink {
   static Ink Describe(ColorSpace const& space, Atom name) {
     Ink ink;
     ink.name = name;
-    StatusOf([&] {
+    Attempt([&] {
       Ref<ColorSpace> const alone = const_cast<ColorSpace&>(space).SpaceOfInk(name);
       // Without a space of its own it is what the space makes of it without the other inks.
       std::vector<Atom> const all = space.Inks();

@@ -217,11 +217,3 @@ inline bool IsPlain(Effects const& effects) {
 
 // All pixels that the box touches, but for a hair's breadth.
 PixelBox PixelsOf(Box const& box);
-
-// Whether it worked: what is wrong in a file spoils no more than itself.
-template <class Action>
-bool Attempt(Action&& action) {
-  EngineError const status = StatusOf(action);
-  if (status == EngineError::Cancelled || status == EngineError::MemoryLimit) Fail(status);
-  return status == EngineError::None;
-}

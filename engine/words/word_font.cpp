@@ -124,7 +124,7 @@ WordFont::WordFont(Ref<Font> font, WordOptions const& options)
       keepsLigatures_(options.noLigatureExp),
       leavesGuessesOut_(options.noEncodingGuess),
       readsStandard_(options.unknownToStdEnc) {
-  StatusOf([&] { Measure(); });  // what cannot be read is taken as usual
+  Attempt([&] { Measure(); });  // what cannot be read is taken as usual
 }
 
 WordFont::Character const& WordFont::Find(FontCode code) {
@@ -137,9 +137,8 @@ WordFont::Character const& WordFont::Find(FontCode code) {
     found = &(*row)[code.value & 0xFF];
   }
   if (found->isKnown) return *found;
-  found->isKnown = true;
   std::u16string_view text;
-  StatusOf([&] { text = font_->TextOf(code); });
+  Attempt([&] { text = font_->TextOf(code); });
   if ((leavesGuessesOut_ || readsStandard_) && font_->GuessesTextOf(code)) {
     std::string_view const name = EncodingOf(GlyphEncoding::Standard)[code.value & 0xFF];
     text = readsStandard_ ? texts_.emplace_back(TextOfGlyphName(name)) : std::u16string_view();
@@ -154,9 +153,10 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   found->kind = KindOf(text);
   if (text.empty()) {
     bool drawsNothing = false;
-    StatusOf([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
+    Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
     if (drawsNothing) found->kind = CharacterKind::Blank;
   }
+  found->isKnown = true;
   return *found;
 }
 

@@ -33,7 +33,7 @@ void ReadEncoding(CoreDocFont font, CoreFontRecord& info) {
   if (Qor::TypeOf(encoding) == ObjectType::Name) {
     Atom const name = Qor::GetNameAtom(encoding);
     // The name of a CMap. Without one, nothing is known.
-    CatchCoreError([&] {
+    Attempt([&] {
       CoreReference<CoreCMap> const map(ZURIdidWrite::CreateCMap(name));
       info.writingMode = ZURIdidRead::GetWritingMode(map.Get());
       info.encoding = name;

@@ -94,7 +94,7 @@ class AttachmentSearch {
  private:
   template <class Step>
   void Try(Step step) {
-    if (CatchCoreError(step) != EngineError::None) isBroken_ = true;
+    if (!Attempt(step)) isBroken_ = true;
   }
 
   CDocument const& document_;

@@ -66,7 +66,7 @@ void CDocument::Unsecure() {
 bool CDocument::PermRequest(Password const& password, PermOperation operation) const {
   PermStatus status = PermStatus::Denied;
   CoreDoc const document = GetCoreDocument();
-  CatchCoreError([&] {
+  Attempt([&] {
     status = RARuziv::RequestPermission(document, RARuziv::kDocumentObject, operation, password.Text().c_str());
   });
   return status == PermStatus::Granted;

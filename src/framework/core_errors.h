@@ -37,6 +37,14 @@ EngineError CatchCoreError(Step&& step);
 [[noreturn]] inline void RaiseAgain() { Core::Raise(EngineError::None); }
 QuilleryError LastCoreError(WString title);
 
+// Whether a step works, for what spoils no more than itself when it is wrong in a file. Passing errors are raised.
+template <class Step>
+bool Attempt(Step&& step) {
+  EngineError const error = CatchCoreError(step);
+  if (IsPassing(error)) RaiseAgain();
+  return error == EngineError::None;
+}
+
 namespace QRVNTException {
 
 struct HXExceptionInfo : std::exception {

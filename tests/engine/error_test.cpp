@@ -56,6 +56,24 @@ TEST(Errors, CarryWhatTheirCodeCannotSay) {
   EXPECT_STREQ("", Core::GetErrorDetail());
 }
 
+struct Numbers {
+  double first = 1, others[5] = {};
+};
+[[gnu::noinline]] Numbers FailToMakeNumbers() { Fail(EngineError::Damaged); }
+[[gnu::noinline]] double FirstOf(Numbers const& numbers) { return numbers.first; }
+
+// Some compilers forget what a variable held before.
+TEST(Errors, LeaveValuesAsTheyWere) {
+  Numbers attempted, caught;
+  EXPECT_FALSE(Attempt([&] { attempted = FailToMakeNumbers(); }));
+  EXPECT_EQ(1, FirstOf(attempted));
+  try {
+    caught = FailToMakeNumbers();
+  } catch (CoreError const&) {
+  }
+  EXPECT_EQ(1, FirstOf(caught));
+}
+
 // Callers double their buffer for as long as the text fills it.
 TEST(Errors, TextsReachTheCallerWhole) {
   std::string const what = "the font in /tmp/日本語/統合漢字/한국어 😀.pdf";

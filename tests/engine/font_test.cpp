@@ -81,7 +81,8 @@ TEST(Fonts, WhatACharacterMapSaysLastHolds) {
 // What the codes of a string mean in a font with these entries.
 std::string TextIn(std::string const& font, std::string const& toUnicode, std::string_view string) {
   std::string const stream = "<</Length " + std::to_string(toUnicode.size()) + ">>stream\n" + toUnicode + "\nendstream";
-  TestDocument const document(MakePdf({"<</Type/Catalog>>", "<<" + font + ">>", stream}));
+  std::string const unreadable = "<</Filter/Unknown/Length 1>>stream\nx\nendstream";
+  TestDocument const document(MakePdf({"<</Type/Catalog>>", "<<" + font + ">>", stream, unreadable}));
   Ref<Font> const read = Font::Of(document.Object(2));
   std::string text;
   while (!string.empty()) AppendUtf8(text, read->TextOf(read->Next(string)));
@@ -99,6 +100,7 @@ TEST(Fonts, TextIsWhatTellsMost) {
       // Maps that say nothing, for some codes or for all.
       {"/Subtype/Type1/ToUnicode 3 0 R", "2 beginbfchar <41> <0000> <42> <F042> endbfchar", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},
+      {"/Subtype/Type1/ToUnicode 4 0 R", "", "A", "A"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfrange <41> <43> [<0020> <0020> <0020>] endbfrange", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 beginbfchar <0041> <0416> endbfchar", "A", "Ж"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "1 begincidchar <41> 1046 endcidchar", "A", "Ж"},

@@ -8,6 +8,7 @@
 #include "content/path.h"
 #include "content/words.h"
 #include "framework/library.h"
+#include "image/image.h"
 #include "page/draw_params.h"
 #include "page/page.h"
 #include "tests/model/support.h"
@@ -28,7 +29,7 @@ trailer <</Root 1 0 R>>)";
 void Edit(CPage& page) {
   CContent content = page.GetContent();
   content.AddElement(*content.GetElement(0)->Clone());
-  for (int i = 0; i < 50; i += 2) {
+  for (int i = 0; i < 40; i += 2) {
     CPath path;
     path.SetPaintOp(PaintOp::Fill);
     path.AddRect({double(i), double(i)}, 2, 2);
@@ -57,12 +58,12 @@ TEST(Threads, EditReadAndDrawAtOnce) {
   for (std::string& result : results) {
     threads.emplace_back([&result] {
       CLibrary const library;
-      for (int round = 0; round < 5; round++) result = Work();
+      for (int round = 0; round < 30; round++) result = Work();
     });
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(results[0].substr(0, 4), "read");
-  EXPECT_EQ(std::count(results[0].begin(), results[0].end(), '#'), 25 * 4 * 3);
+  EXPECT_EQ(std::count(results[0].begin(), results[0].end(), '#'), 20 * 4 * 3);
   for (std::string const& result : results) EXPECT_EQ(result, results[0]);
 }
 

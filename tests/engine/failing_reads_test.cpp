@@ -1,0 +1,147 @@
+// Files that cannot be read for a moment, as on a network: what is asked then fails, and is not taken for damage.
+#include <gtest/gtest.h>
+
+#include "engine/base/text.h"
+#include "engine/content/live_content.h"
+#include "engine/document/pages.h"
+#include "engine/render/inks.h"
+#include "engine/render/page_drawing.h"
+#include "engine/words/words.h"
+#include "tests/engine/pdf.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+int readsLeft = -1;  // until one fails; below 0: none does
+
+CoreFileSystem const* FailingFiles() {
+  static CoreFileSystem const record = [] {
+    CoreFileSystem copy = *MemoryFileSystem();
+    copy.read = [](void* buffer, uint64_t itemSize, uint64_t itemCount, void* file) -> uint64_t {
+      return readsLeft-- == 0 ? 0 : MemoryFileSystem()->read(buffer, itemSize, itemCount, file);
+    };
+    return copy;
+  }();
+  return &record;
+}
+
+std::string Stream(std::string const& entries, std::string const& data) {
+  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+}
+
+// A page with something of everything. Each object lies so far from the others that it is read by itself.
+std::string FileWithFarObjects() {
+  std::string const form = "/Subtype/Form/BBox[0 0 50 50]", font = BytesOnDisk(RESOURCES_DIR "/Font/PlainSymbols.ttf");
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+      "<</Type/Page/Parent 2 0 R/MediaBox[0 0 50 50]/Contents[4 0 R 5 0 R]/Resources 6 0 R/Annots[21 0 R]>>",
+      Stream("",
+             "/Spot cs 1 scn 0 0 10 10 re f /Pattern cs /Tiles scn 10 0 10 10 re f q 9 0 0 9 20 0 cm /Image "
+             "Do Q /State gs /Form Do"),
+      Stream("", "BT /Embedded 9 Tf 0 30 Td <4142> Tj /Drawn 9 Tf (a) Tj /Wide 9 Tf <00010002> Tj ET /Shading sh"),
+      "<</ColorSpace 7 0 R/Pattern<</Tiles 9 0 R>>/XObject<</Image 10 0 R/Form 12 0 R>>/ExtGState<</State 13 0 R>>"
+      "/Font<</Embedded 14 0 R/Drawn 17 0 R/Wide 19 0 R>>/Shading<</Shading 22 0 R>>>>",
+      "<</Spot[/Separation/Gold/DeviceRGB 8 0 R]>>",
+      "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .5 0]>>",
+      Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 4 4]/XStep 4/YStep 4/Resources<<>>", "0 0 2 2 re f"),
+      Stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 11 0 R", "abc"),
+      Stream("/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "a"),
+      Stream(form, "1 0 0 rg 30 30 9 9 re f"),
+      "<</ca .5/SMask<</S/Alpha/G 12 0 R>>>>",
+      "<</Type/Font/Subtype/TrueType/BaseFont/A/FirstChar 65/Widths[500 500]/FontDescriptor 15 0 R/ToUnicode 16 0 R>>",
+      "<</Type/FontDescriptor/Flags 4/FontFile2 20 0 R>>",
+      Stream("", "1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar <41> <0058> <42> <0059> endbfchar"),
+      "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1 1]/FirstChar 97/Widths[500]"
+      "/Encoding<</Differences[97/a]>>/CharProcs<</a 18 0 R>>/Resources<<>>>>",
+      Stream("", "500 0 d0 0 0 400 400 re f"),
+      "<</Type/Font/Subtype/Type0/BaseFont/B/Encoding 16 0 R/ToUnicode 16 0 R/DescendantFonts[<</Subtype/CIDFontType2"
+      "/BaseFont/B/CIDSystemInfo<</Registry(A)/Ordering(B)/Supplement 0>>>>]>>",
+      Stream("", font),
+      "<</Type/Annot/Subtype/Stamp/Rect[0 0 9 9]/AP<</N 12 0 R>>>>",
+      "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]/Function 8 0 R>>"};
+  for (std::string& object : objects) object += "\n%" + std::string(size_t{1} << 17, ' ');
+  return MakePdf(objects);
+}
+
+class Opened {
+ public:
+  explicit Opened(std::string const& bytes)
+      : file_{std::make_unique<File>(FailingFiles(), nullptr, FileOpenMode::Create)} {
+    file_.file->Write(0, bytes.data(), bytes.size());
+    DocumentFile source;
+    source.callers = &file_;
+    document_ = &Document::Open(source, Damage::Repair);
+  }
+  ~Opened() { document_->Release(); }
+  Document& operator*() const { return *document_; }
+
+ private:
+  CoreFileBody file_;
+  Document* document_;
+};
+
+std::string WordsOf(Document& document, QorObj page) {
+  std::string text;
+  PageWords const found = FindWords(document, page, {});
+  for (Word const& word : found.words) text += Utf16ToUtf8(found.TextOf(word)) + ' ';
+  return text;
+}
+
+std::string PixelsOf(Document& document, QorObj page) {
+  constexpr int kSide = 50;
+  PageDrawing drawing;
+  drawing.flags = DrawFlags::ClearToPaper;
+  drawing.matrix = {1, 0, 0, -1, 0, kSide};
+  drawing.bitmap = {PageBitmap::Rgb, kSide, kSide, kSide * 3, nullptr, {}};
+  std::string pixels(kSide * kSide * 3, '\0');
+  drawing.bitmap.pixels = reinterpret_cast<uint8_t*>(pixels.data());
+  DrawPage(document, page, drawing);
+  return pixels;
+}
+
+std::string ElementsOf(Document& document, QorObj page) {
+  Ref<ElementList> const content = document.Part<LiveContent>().OfPage(page);
+  std::string kinds;
+  for (Ref<Element> const& element : content->elements) kinds += std::to_string(int(element->Type())) + ' ';
+  return kinds;
+}
+
+std::string InksOfPage(Document& document, QorObj page) {
+  std::string names;
+  for (Ink const& ink : InksOf(document, page)) names += std::string(AtomText(ink.name)) + ' ';
+  return names;
+}
+
+TEST(FailingReads, AreNoDamageAndChangeNothing) {
+  std::string const bytes = FileWithFarObjects();
+  struct {
+    char const* what;
+    std::string (*ask)(Document& document, QorObj page);
+  } const kCases[] = {{"words", &WordsOf}, {"pixels", &PixelsOf}, {"elements", &ElementsOf}, {"inks", &InksOfPage}};
+  for (auto const& row : kCases) {
+    auto const ask = [&](Document& document) { return row.ask(document, document.Part<Pages>().At(0)); };
+    std::string const expected = ask(*Opened(bytes));
+    ASSERT_FALSE(expected.empty());
+    int failures = 0;
+    for (bool hasFailed = true; hasFailed; failures++) {
+      SCOPED_TRACE(std::string(row.what) + ", read " + std::to_string(failures));
+      Opened const document(bytes);
+      readsLeft = failures;
+      std::string answer;
+      EngineError const status = StatusOf([&] { answer = ask(*document); });
+      hasFailed = readsLeft < 0;
+      readsLeft = -1;
+      if (status == EngineError::None) {
+        EXPECT_TRUE(answer == expected);
+      } else {
+        EXPECT_EQ(status, EngineError::FileNotReadable);
+      }
+      EXPECT_TRUE(ask(*document) == expected);  // and nothing wrong is remembered
+      ASSERT_LT(failures, 1000);
+    }
+    EXPECT_GT(failures, 5);
+  }
+}
+
+}  // namespace

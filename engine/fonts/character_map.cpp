@@ -206,12 +206,32 @@ void CharacterMap::Finish() {
   shortest_ = 4;
   for (Space const& space : spaces_) shortest_ = std::min(shortest_, space.size);
   if (spaces_.empty()) shortest_ = 2;
+  constexpr size_t kMostSpaces = 100;  // every code is looked for in each; usual maps have up to five
+  if (spaces_.size() > kMostSpaces) WidenSpaces();
   for (std::vector<Range>* ranges : {&cids_, &undefined_, &texts_, &silent_}) Settle(*ranges);
   Join(cids_);
   Join(texts_);
   bool const hasPairs = spaces_.size() == 1 && spaces_[0].size == 2 && !spaces_[0].first && spaces_[0].last == 0xFFFF;
   isIdentity_ = hasPairs && (cids_.empty() ? base_ && base_->isIdentity_
                                            : !cids_[0].first && !cids_[0].value && cids_[0].last >= 0xFFFF);
+}
+
+// To one for each length, around all that have it.
+void CharacterMap::WidenSpaces() {
+  std::vector<Space> widened;
+  for (Space const& space : spaces_) {
+    auto const same =
+        std::find_if(widened.begin(), widened.end(), [&](Space const& s) { return s.size == space.size; });
+    if (same == widened.end()) {
+      widened.push_back(space);
+      continue;
+    }
+    for (uint32_t byte = 0xFF; byte; byte <<= 8) {
+      same->first = (same->first & ~byte) | std::min(same->first & byte, space.first & byte);
+      same->last = (same->last & ~byte) | std::max(same->last & byte, space.last & byte);
+    }
+  }
+  spaces_ = std::move(widened);
 }
 
 // Sorted, without overlaps: what was said last holds.

@@ -60,6 +60,7 @@ class CharacterMap {
 
   CharacterMap() = default;
   void Finish();
+  void WidenSpaces();
   static void Settle(std::vector<Range>& ranges);
   static void Join(std::vector<Range>& ranges);
   int SizeOf(uint32_t code) const;  // 0: no string has it

@@ -62,6 +62,17 @@ TEST(Fonts, CharacterMapsCutStringsIntoCodes) {
     ASSERT_TRUE(map) << row.map;
     EXPECT_EQ(CodesOf(*map, row.string), row.codes) << row.map;
   }
+
+  std::string map = "begincodespacerange <80> <FF> ";  // and a range for every code
+  for (char const* digits = "0123456789ABCDEF"; *digits; digits++) {
+    for (char const first : {'1', '2', '3', '4', '5', '6', '7'}) {
+      std::string const code = std::string("<") + first + *digits + "20> ";
+      map += code + code;
+    }
+  }
+  CharacterMap::Shared const read = CharacterMap::Read(map + "endcodespacerange 1 begincidchar <4120> 7 endcidchar");
+  EXPECT_EQ(CodesOf(*read, "\x41\x20\x85"), "4120:7 85:0 ");
+  EXPECT_EQ(read->CodeOfCid(7), "\x41\x20");
   EXPECT_FALSE(CharacterMap::Named("../Unicode/glyphlist.txt"));
   EXPECT_FALSE(CharacterMap::Named("No-Such-H"));
 }

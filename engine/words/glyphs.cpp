@@ -9,6 +9,7 @@
 #include "engine/content/appearances.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/words/structure_order.h"
 
@@ -62,20 +63,20 @@ class GlyphCollector : public Sink {
   std::vector<Origin> origins_;
   uint32_t look_ = 0;  // that of the text being taken
 
-  struct Mark {
-    size_t firstGlyph;
-    std::optional<std::u16string> actualText;
+  struct Tag {
+    uint32_t glyph;  // the first one that belongs to it
     QorObj owner;    // the page or form in whose content it stands
     int32_t number;  // by which the structure knows it; -1: none
   };
+  struct Mark {
+    size_t firstGlyph;
+    std::optional<std::u16string> actualText;
+    Tag around;
+  };
   std::vector<Mark> marks_;
   std::vector<QorObj> owners_;
-  struct Tag {
-    uint32_t glyph;
-    QorObj owner;
-    int32_t number;
-  };
-  std::vector<Tag> tags_;  // what glyphs belong to from there on
+  Tag tag_{0, {}, -1};     // that of the next glyph
+  std::vector<Tag> tags_;  // where they change
   int replacing_ = 0;      // marks with an "ActualText"
 };
 
@@ -221,9 +222,10 @@ int32_t NumberOf(MarkedContent const& marked) {
 
 void GlyphCollector::BeginMarkedContent(MarkedContent const& marked) {
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
-  marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, owners_.back(), NumberOf(marked)});
+  marks_.push_back({glyph, marked.isShown ? ActualTextOf(marked) : std::nullopt, tag_});
   replacing_ += marks_.back().actualText.has_value();
-  if (marks_.back().number >= 0) tags_.push_back({glyph, marks_.back().owner, marks_.back().number});
+  int32_t const number = NumberOf(marked);
+  if (number >= 0) tags_.push_back(tag_ = {glyph, owners_.back(), number});
 }
 
 // A form may have a structure of its own; else it belongs to what it stands in.
@@ -237,11 +239,12 @@ void GlyphCollector::EndMarkedContent(Range) {
   marks_.pop_back();
   replacing_ -= mark.actualText.has_value();
   if (mark.actualText && !replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
-  if (mark.number < 0) return;
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
   for (auto tag = tags_.rbegin(); tag != tags_.rend() && tag->glyph > glyph; ++tag) tag->glyph = glyph;
-  auto const around = std::find_if(marks_.rbegin(), marks_.rend(), [](Mark const& one) { return one.number >= 0; });
-  tags_.push_back(around == marks_.rend() ? Tag{glyph, {}, -1} : Tag{glyph, around->owner, around->number});
+  bool const isTagged = tag_.owner != mark.around.owner || tag_.number != mark.around.number;
+  tag_ = mark.around;
+  tag_.glyph = glyph;
+  if (isTagged) tags_.push_back(tag_);
 }
 
 // Glyphs that the text repeats at its start and end stay as they are. The rest give their places to the rest of it.
@@ -253,6 +256,19 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
   if (isHidden(text)) {
     glyphs.resize(first);
     if (options_.preciseQuad) page_.inks.resize(first);
+    return;
+  }
+  if (first == glyphs.size()) {
+    // Joiners draw nothing, but belong to the letter before.
+    if (!first || glyphs.back().kind == CharacterKind::Blank || KindOf(clean) != CharacterKind::Combining) return;
+    Glyph joiner = glyphs.back();
+    joiner.start = joiner.end = joiner.next = (joiner.start + joiner.end) / 2;
+    joiner.text = page_.texts.emplace_back(clean).data();
+    joiner.length = static_cast<uint16_t>(std::min<size_t>(clean.size(), UINT16_MAX));
+    joiner.kind = CharacterKind::Combining;
+    page_.Note(joiner.kind);
+    glyphs.push_back(joiner);
+    if (options_.preciseQuad) page_.inks.push_back(page_.inks.back());
     return;
   }
   size_t const marked = first;
@@ -280,6 +296,13 @@ void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
   if (text.empty() && last == glyphs.size() && end.Text() == u"-") {
     end.text = &kSoftHyphen;  // which the text leaves out, since the word goes on
     last--;
+  }
+  if (text.empty()) {  // the others show what is left of a letter
+    for (size_t i = first; i < last; i++) {
+      glyphs[i].length = 0;
+      glyphs[i].kind = CharacterKind::Other;
+    }
+    return;
   }
   std::vector<Glyph> const replaced = Share({glyphs.begin() + first, glyphs.begin() + last}, text);
   if (options_.preciseQuad) {
@@ -357,6 +380,7 @@ Box VisibleBox(Document& document, QorObj page) {
 }  // namespace
 
 PageGlyphs CollectGlyphs(Document& document, QorObj page, WordOptions const& options) {
+  Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   PageGlyphs glyphs;
   size_t& usualGlyphs = document.Part<WordFonts>().usualGlyphs;
   glyphs.glyphs.reserve(usualGlyphs);

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numeric>
 
-#include "engine/api/utf.h"
+#include "engine/words/marks.h"
 
 namespace {
 
@@ -21,13 +21,15 @@ struct Piece {
   float base, size, ascent, descent;  // of its largest glyphs
   uint16_t direction;
   uint32_t owner;
+  uint32_t letters = 1;        // without blanks
   bool isSorted = true;        // from left to right
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
 };
 
 class LineFinder {
  public:
-  LineFinder(PageGlyphs& page, WordOptions const& options) : page_(page), options_(options) {}
+  LineFinder(PageGlyphs& page, WordOptions const& options)
+      : page_(page), options_(options), letters_(FindLetters(page)) {}
 
   Lines Find() {
     CutIntoPieces();
@@ -39,25 +41,32 @@ class LineFinder {
  private:
   Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
 
+  // What a mark belongs to.
+  uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
+  void Drop(Glyph& glyph);
   void CutIntoPieces();
-  bool Continues(Piece const& piece, Glyph const& glyph) const;
-  bool IsSameLetter(Glyph const& a, Glyph const& b) const;
+  bool Continues(Piece const& piece, uint32_t number) const;
+  bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
   void NoteParagraphs();
   void JoinPieces();
   bool Belong(Piece const& left, Piece const& right);
   bool DropDoubles(Piece const& piece, Piece const& over);
   void AddLine(std::vector<uint32_t> const& pieces);
-  void JoinAccents(Line const& line);
+  void SortGlyphs(Line const& line);
 
   PageGlyphs& page_;
   WordOptions const& options_;
+  std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
   Lines result_;
 };
 
 // ---- Pieces ---------------------------------------------------------------------------------------------------------
 
-bool LineFinder::Continues(Piece const& piece, Glyph const& glyph) const {
+bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
+  Glyph const& glyph = page_.glyphs[number];
+  uint32_t const letter = LetterOf(number);
+  if (letter >= piece.begin && letter < number) return true;
   Look const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);
@@ -67,14 +76,20 @@ bool LineFinder::Continues(Piece const& piece, Glyph const& glyph) const {
                           std::max(glyph.base + look.descent, piece.base + piece.descent);
     if (overlap * 2 < std::min(look.ascent - look.descent, piece.ascent - piece.descent)) return false;
   }
-  Glyph const& last = page_.glyphs[piece.end - 1];
+  Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size;
 }
 
-bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b) const {
+bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b, float shift) const {
   if (!a.length || a.length != b.length || *a.text != *b.text) return false;  // as most are not
   float const near = std::min(kSamePlace * LookOf(a).size, (a.end - a.start) / 2);
-  return std::abs(a.start - b.start) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
+  return std::abs(a.start - b.start - shift) <= near && std::abs(a.base - b.base) <= near && a.Text() == b.Text();
+}
+
+void LineFinder::Drop(Glyph& glyph) {
+  glyph.length = 0;
+  glyph.kind = CharacterKind::Double;
+  page_.Note(glyph.kind);
 }
 
 void LineFinder::CutIntoPieces() {
@@ -83,8 +98,8 @@ void LineFinder::CutIntoPieces() {
   for (uint32_t i = 0; i < count; i++) {
     Glyph& glyph = page_.glyphs[i];
     while (owner < page_.annotations.size() && page_.annotations[owner] <= i) owner++;
-    bool const isInPiece = !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner &&
-                           Continues(pieces_.back(), glyph);
+    bool const isInPiece =
+        !pieces_.empty() && pieces_.back().end == i && pieces_.back().owner == owner && Continues(pieces_.back(), i);
     if (glyph.kind == CharacterKind::Blank) {
       if (isInPiece) pieces_.back().end++;
       continue;
@@ -96,10 +111,14 @@ void LineFinder::CutIntoPieces() {
       continue;
     }
     Piece& piece = pieces_.back();
-    Glyph const& last = page_.glyphs[piece.end - 1];
+    Glyph& last = page_.glyphs[piece.end - 1];
     piece.end++;
-    if (glyph.start < last.start) piece.isSorted = false;
-    if (!options_.preserveRedundantChars && IsSameLetter(last, glyph)) glyph.length = 0;
+    if (glyph.start < last.start && glyph.kind != CharacterKind::Combining) piece.isSorted = false;
+    if (!options_.preserveRedundantChars && IsSameLetter(last, glyph)) {
+      Drop(last);
+    } else {
+      piece.letters++;
+    }
     piece.left = std::min(piece.left, glyph.start);
     piece.right = std::max(piece.right, glyph.end);
     if (look.size > piece.size * 1.1F) {
@@ -124,33 +143,49 @@ void LineFinder::NoteParagraphs() {
 
 // ---- Pieces that were drawn at other times --------------------------------------------------------------------------
 
+// Of those that reach equally far, the one drawn last covers the other.
+bool ReachesFarther(Piece const& a, Piece const& b) {
+  float const farther = a.right - b.right;
+  return std::abs(farther) > 0.1F * a.size ? farther > 0 : a.begin > b.begin;
+}
+
 // Whether the one behind continues the line.
 bool LineFinder::Belong(Piece const& left, Piece const& right) {
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
   bool const isNext = left.end == right.begin;
   if (gap > -0.25F * size) return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
-  if (!options_.preserveRedundantChars && (DropDoubles(right, left) || DropDoubles(left, right))) return true;
+  // What reaches farther stays whole, for others may repeat it, too.
+  Piece const &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
+  if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
   return left.end - left.begin < 3 || right.end - right.begin < 3;
 }
 
-// Whether one piece repeats letters of another in the same places, which it loses then.
+// Whether one piece repeats another. Then it loses what lies over that, also where they differ.
 bool LineFinder::DropDoubles(Piece const& piece, Piece const& over) {
-  if (!piece.isSorted || !over.isSorted) return false;
+  if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 7) return false;
   uint32_t letters = 0, doubles = 0;
+  auto const isBefore = [](Glyph const& glyph, float place) { return glyph.start < place; };
+  auto const glyphs = page_.glyphs.begin();
+  auto const first = static_cast<uint32_t>(
+      std::lower_bound(glyphs + over.begin, glyphs + over.end, piece.left - kSamePlace * piece.size, isBefore) -
+      glyphs);
   for (int pass = 0; pass < 2; pass++) {
-    uint32_t other = over.begin;
+    uint32_t other = first;
+    float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
     for (uint32_t i = piece.begin; i < piece.end; i++) {
       Glyph& glyph = page_.glyphs[i];
       if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-      float const from = glyph.start - kSamePlace * LookOf(glyph).size;
+      float const from = glyph.start + shift - kSamePlace * LookOf(glyph).size;
       while (other < over.end && page_.glyphs[other].start < from) other++;
       bool isDouble = false;
       for (uint32_t j = other; j < std::min(other + 3, over.end) && !isDouble; j++) {
-        isDouble = IsSameLetter(page_.glyphs[j], glyph);
+        isDouble = IsSameLetter(page_.glyphs[j], glyph, shift);
+        if (isDouble) shift = page_.glyphs[j].start - glyph.start;
       }
-      if (pass && isDouble) glyph.length = 0;
+      float const middle = (glyph.start + glyph.end) / 2;
+      if (pass && (isDouble || (middle > over.left && middle < over.right))) Drop(glyph);
       letters++;
       doubles += isDouble;
     }
@@ -188,7 +223,7 @@ void LineFinder::JoinPieces() {
         last = next;
       }
       line.push_back(next);
-      if (at(next).right > at(last).right) last = next;
+      if (ReachesFarther(at(next), at(last))) last = next;
     }
     AddLine(line);
   }
@@ -199,7 +234,7 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   Piece const& first = pieces_[pieces[0]];
   auto const begin = static_cast<uint32_t>(result_.glyphs.size());
   Line line{begin, begin, first.left, first.right, first.base, first.size, first.begin, first.direction, first.owner};
-  bool isSorted = true;
+  bool isSorted = letters_.empty();
   for (uint32_t const number : pieces) {
     Piece const& piece = pieces_[number];
     isSorted =
@@ -212,40 +247,33 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
     result_.glyphs.resize(before + piece.end - piece.begin);
     std::iota(result_.glyphs.begin() + before, result_.glyphs.end(), piece.begin);
   }
-  line.end = static_cast<uint32_t>(result_.glyphs.size());
-  if (!isSorted && !options_.disableCharReordering) {
-    std::stable_sort(result_.glyphs.begin() + line.begin, result_.glyphs.end(),
-                     [&](uint32_t a, uint32_t b) { return page_.glyphs[a].start < page_.glyphs[b].start; });
+  if (page_.Has(CharacterKind::Double)) {
+    auto const isDouble = [&](uint32_t i) { return page_.glyphs[i].kind == CharacterKind::Double; };
+    result_.glyphs.erase(std::remove_if(result_.glyphs.begin() + line.begin, result_.glyphs.end(), isDouble),
+                         result_.glyphs.end());
   }
-  if (page_.Has(CharacterKind::Combining) || page_.Has(CharacterKind::Accent)) JoinAccents(line);
+  line.end = static_cast<uint32_t>(result_.glyphs.size());
+  if (line.begin == line.end) return;
+  if (!isSorted && !options_.disableCharReordering) SortGlyphs(line);
+  if (page_.Has(CharacterKind::Combining) || page_.Has(CharacterKind::Accent)) {
+    JoinAccents(page_, letters_, result_.glyphs.data() + line.begin, line.end - line.begin);
+  }
   result_.lines.push_back(line);
 }
 
-// Letters take the marks that were drawn over them.
-void LineFinder::JoinAccents(Line const& line) {
-  for (uint32_t i = line.begin; i < line.end; i++) {
-    Glyph& mark = page_.glyphs[result_.glyphs[i]];
-    if (mark.kind < CharacterKind::Combining || !mark.length) continue;
-    float const middle = (mark.start + mark.end) / 2;
-    for (uint32_t const beside : {i - 1, i + 1}) {
-      if (beside < line.begin || beside >= line.end) continue;
-      Glyph& letter = page_.glyphs[result_.glyphs[beside]];
-      bool const isUnder =
-          letter.length && letter.kind == CharacterKind::Other && letter.start <= middle && middle <= letter.end;
-      if (!isUnder) continue;
-      std::u16string_view const text = letter.Text();
-      char32_t const whole = Accented(text.back(), CharacterAt(mark.Text(), 0));
-      if (whole && whole < 0x10000) {
-        std::u16string& accented = page_.texts.emplace_back(text);
-        accented.back() = static_cast<char16_t>(whole);
-        letter.text = accented.data();
-        mark.length = 0;
-      } else if (mark.kind == CharacterKind::Combining && beside > i) {
-        std::swap(result_.glyphs[i], result_.glyphs[beside]);  // it follows its letter
-      }
-      break;
-    }
+// From left to right, and marks behind their letters.
+void LineFinder::SortGlyphs(Line const& line) {
+  auto const begin = result_.glyphs.begin() + line.begin;
+  auto const start = [&](uint32_t i) { return page_.glyphs[i].start; };
+  if (letters_.empty()) {
+    std::stable_sort(begin, result_.glyphs.end(), [&](uint32_t a, uint32_t b) { return start(a) < start(b); });
+    return;
   }
+  std::stable_sort(begin, result_.glyphs.end(), [&](uint32_t a, uint32_t b) {
+    uint32_t const of = letters_[a], other = letters_[b];
+    if (of == other) return b != of && (a == of || a < b);
+    return start(of) != start(other) ? start(of) < start(other) : of < other;
+  });
 }
 
 }  // namespace

@@ -38,6 +38,12 @@ char32_t Accented(char32_t letter, char32_t mark) {
   return count == 1 ? static_cast<char32_t>(characters[0]) : 0;
 }
 
+namespace {
+
+bool IsJoiner(char32_t character) { return character == 0x200C || character == 0x200D; }
+
+}  // namespace
+
 CharacterKind KindOf(char32_t character) {
   if (character < 0x300) {
     if (character == ' ' || character == 0xA0) return CharacterKind::Blank;
@@ -45,7 +51,7 @@ CharacterKind KindOf(char32_t character) {
   }
   utf8proc_property_t const& property = *utf8proc_get_property(static_cast<utf8proc_int32_t>(character));
   if (property.category == UTF8PROC_CATEGORY_ZS) return CharacterKind::Blank;
-  if (property.category == UTF8PROC_CATEGORY_MN) return CharacterKind::Combining;
+  if (property.category == UTF8PROC_CATEGORY_MN || IsJoiner(character)) return CharacterKind::Combining;
   bool const isRightToLeft =
       property.bidi_class == UTF8PROC_BIDI_CLASS_R || property.bidi_class == UTF8PROC_BIDI_CLASS_AL;
   return isRightToLeft ? CharacterKind::RightToLeft : CharacterKind::Other;
@@ -66,7 +72,8 @@ namespace {
 
 // Control characters, marks of direction and the like. Tabs and line ends are blanks.
 bool IsSilent(char32_t character) {
-  return character < 0x20 || (character >= 0x7F && character < 0xA0) || (character >= 0x200B && character <= 0x200F) ||
+  return character < 0x20 || (character >= 0x7F && character < 0xA0) ||
+         (character >= 0x200B && character <= 0x200F && !IsJoiner(character)) ||
          (character >= 0x202A && character <= 0x202E) || (character >= 0x2060 && character <= 0x206F) ||
          character == 0xFEFF || (character & 0xFFFE) == 0xFFFE;
 }

@@ -19,8 +19,9 @@ enum class CharacterKind : uint8_t {
   Other,
   Blank,
   RightToLeft,
-  Combining,  // stands over or under the one before
+  Combining,  // belongs to the letter before, mostly over or under it
   Accent,     // looks like such a mark when it stands over a letter
+  Double,     // shows once more what another glyph shows in the same place
 };
 CharacterKind KindOf(char32_t character);
 CharacterKind KindOf(std::u16string_view text);  // of what one glyph shows

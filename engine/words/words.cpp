@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "engine/api/utf.h"
+#include "engine/words/logical_order.h"
 #include "engine/words/reading_order.h"
 
 namespace {
@@ -36,16 +37,14 @@ class WordFinder {
   void Find();
 
  private:
-  static constexpr uint32_t kGap = UINT32_MAX;  // in the place of a glyph
-
   Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
   Glyph const& At(uint32_t number) const { return page_.glyphs[number]; }
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
   void FindGaps(Line const& line);
-  float LeastGap(Line const& line) const;
-  float GapBefore(Line const& line, uint32_t place) const;
-  void PutInLogicalOrder();
+  float LeastGap(Line const& line);
+  float GapBetween(Line const& line, uint32_t place, uint32_t next);
+  float SpacingBehind(Line const& line, uint32_t place);
   void AddRow();
   void AddBlank(char16_t unit);
   void AddUnit(char16_t unit, uint32_t glyph, uint16_t part);
@@ -56,6 +55,11 @@ class WordFinder {
   PageGlyphs& page_;
   WordOptions const& options_;
   Lines const lines_;
+  struct Spacing {
+    uint32_t begin, end;  // in Lines::glyphs
+    float added;          // behind each of their letters
+  };
+  Spacing spacing_{};  // around the last gap
   std::vector<uint32_t> row_;
   bool isInWord_ = false;
   bool endsSoftly_ = false;  // with a hyphen that only the end of a line shows
@@ -63,24 +67,34 @@ class WordFinder {
 
 // ---- Gaps -----------------------------------------------------------------------------------------------------------
 
-// From one glyph of a line to the next, beyond what the text adds behind every letter.
-float WordFinder::GapBefore(Line const& line, uint32_t place) const {
-  auto const spacing = [&](uint32_t i) {
-    Glyph const& glyph = At(lines_.glyphs[i]);
-    return glyph.next - glyph.end;
-  };
-  float const visible = At(lines_.glyphs[place]).start - At(lines_.glyphs[place - 1]).end, added = spacing(place - 1);
-  if (std::abs(added) < 0.01F * line.size) return visible;
-  // Some programs make blanks of it: then only two glyphs share it.
-  auto const isShared = [&](uint32_t i) {
-    return i >= line.begin && i < line.end && std::abs(spacing(i) - added) < 0.01F * line.size;
-  };
-  bool const isOfLetters = isShared(place) && (isShared(place - 2) || isShared(place + 1));
-  return isOfLetters && added < line.size ? visible - added : visible;
+// What the text adds behind every letter, as far as it spaces letters. Some programs make the blanks between words of
+// it: for a single one, or everywhere, and take it back between the letters of a word.
+float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
+  if (place >= spacing_.begin && place < spacing_.end) return spacing_.added;
+  auto const at = [&](uint32_t i) -> Glyph const& { return At(lines_.glyphs[i]); };
+  float const added = at(place).next - at(place).end, same = 0.01F * line.size;
+  if (std::abs(added) < same) return 0;
+  auto const isSame = [&](uint32_t i) { return std::abs(at(i).next - at(i).end - added) < same; };
+  uint32_t begin = place, end = place + 1;
+  while (begin > line.begin && isSame(begin - 1)) begin--;
+  while (end < line.end && isSame(end)) end++;
+  uint32_t pairs = 0, spaced = 0;
+  for (uint32_t i = begin; i < end && i + 1 < line.end; i++) {
+    pairs++;
+    spaced += at(i + 1).start - at(i).end > added / 2;
+  }
+  bool const isOfLetters = end - begin > 2 && added < line.size && (added < 0 || spaced * 3 > pairs * 2);
+  spacing_ = {begin, end, isOfLetters ? added : 0};
+  return spacing_.added;
+}
+
+// From one glyph of a line to another, beyond what the text adds behind every letter.
+float WordFinder::GapBetween(Line const& line, uint32_t place, uint32_t next) {
+  return At(lines_.glyphs[next]).start - At(lines_.glyphs[place]).end - SpacingBehind(line, place);
 }
 
 // The smallest gap between words, in ems. In text with spaced letters it is larger.
-float WordFinder::LeastGap(Line const& line) const {
+float WordFinder::LeastGap(Line const& line) {
   std::vector<float> gaps;
   size_t letters = 0;
   Glyph const* last = nullptr;
@@ -89,7 +103,7 @@ float WordFinder::LeastGap(Line const& line) const {
     bool const isLetter = glyph.length && IsLetter(glyph.text[0]);
     if (last && isLetter) {
       letters++;
-      float const gap = GapBefore(line, i) / LookOf(glyph).size;
+      float const gap = GapBetween(line, i - 1, i) / LookOf(glyph).size;
       if (gap > kWordGap) gaps.push_back(gap);
     }
     last = isLetter ? &glyph : nullptr;
@@ -109,14 +123,15 @@ void WordFinder::FindGaps(Line const& line) {
     float const least = pass ? LeastGap(line) : kWordGap;
     row_.clear();
     gaps = 0;
-    Glyph const* last = nullptr;
+    Glyph const* last = nullptr;  // of those before, the one that reaches farthest
+    uint32_t lastPlace = 0;
     for (uint32_t i = line.begin; i < line.end; i++) {
       Glyph const& glyph = At(lines_.glyphs[i]);
-      bool const isBlank = glyph.kind == CharacterKind::Blank;
-      if (last && !isBlank && !options_.ignoreCharGaps && glyph.kind != CharacterKind::Combining) {
+      bool const isBlank = glyph.kind == CharacterKind::Blank, isMark = glyph.kind == CharacterKind::Combining;
+      if (last && !isBlank && !options_.ignoreCharGaps && !isMark) {
         float const most = least * std::min(LookOf(glyph).size, LookOf(*last).size);
         bool const mayBeGap = glyph.start - last->end > most || last->next < last->end;  // as few are
-        if (mayBeGap && GapBefore(line, i) > most) {
+        if (mayBeGap && GapBetween(line, lastPlace, i) > most) {
           row_.push_back(kGap);
           gaps++;
         }
@@ -126,83 +141,11 @@ void WordFinder::FindGaps(Line const& line) {
       } else if (isBlank) {
         row_.push_back(kGap);  // one that has no text
       }
+      if (last && !isBlank && glyph.end <= last->end) continue;
       last = isBlank ? nullptr : &glyph;
+      lastPlace = i;
     }
     if (gaps < 4 || gaps * 10 < row_.size() * 3) return;  // else the letters may be spaced
-  }
-}
-
-// ---- Text from right to left ----------------------------------------------------------------------------------------
-
-// The row is as it is seen. Parts in the other direction are turned around, and all of it when most of it is so.
-void WordFinder::PutInLogicalOrder() {
-  size_t rightToLeft = 0, leftToRight = 0;
-  enum Kind : uint8_t { Left, Right, Number, Neutral };
-  std::vector<Kind> kinds(row_.size(), Neutral);
-  for (size_t i = 0; i < row_.size(); i++) {
-    if (row_[i] == kGap) continue;
-    Glyph const& glyph = At(row_[i]);
-    char32_t const character = CharacterAt(glyph.Text(), 0);
-    if (glyph.kind == CharacterKind::RightToLeft) {
-      kinds[i] = Right;
-      rightToLeft++;
-    } else if (glyph.kind == CharacterKind::Combining) {
-      kinds[i] = i ? kinds[i - 1] : Neutral;
-    } else if (IsDigit(character)) {
-      kinds[i] = Number;
-    } else if (IsLetter(character)) {
-      kinds[i] = Left;
-      leftToRight++;
-    }
-  }
-  if (!rightToLeft) return;
-  bool const isRight = rightToLeft >= leftToRight;
-  // The signs between two digits or letters go with them, and those between others with the line.
-  std::vector<uint8_t> levels(row_.size());
-  for (size_t i = 0; i < row_.size();) {
-    if (kinds[i] != Neutral) {
-      levels[i] = kinds[i] == Right ? 1 : isRight || kinds[i] == Number ? 2 : 0;
-      if (kinds[i] == Number && !isRight) {
-        // A number between letters from right to left is read among them.
-        levels[i] = i && levels[i - 1] ? 2 : 0;
-      }
-      i++;
-      continue;
-    }
-    size_t end = i;
-    while (end < row_.size() && kinds[end] == Neutral) end++;
-    uint8_t const before = i ? levels[i - 1] : isRight;
-    uint8_t after = isRight;
-    if (end < row_.size()) after = kinds[end] == Right ? 1 : isRight ? 2 : 0;
-    bool const isWithinNumber =
-        end - i == 1 && row_[i] != kGap && i && end < row_.size() && kinds[i - 1] == Number && kinds[end] == Number;
-    uint8_t const level = isWithinNumber || before == after ? before : isRight;
-    std::fill(levels.begin() + i, levels.begin() + end, level);
-    i = end;
-  }
-  for (uint8_t level = 2; level > 0; level--) {
-    for (size_t i = 0; i < row_.size();) {
-      if (levels[i] < level) {
-        i++;
-        continue;
-      }
-      size_t end = i;
-      while (end < row_.size() && levels[end] >= level) end++;
-      std::reverse(row_.begin() + i, row_.begin() + end);
-      std::reverse(levels.begin() + i, levels.begin() + end);
-      i = end;
-    }
-  }
-  // Marks follow their letters again.
-  for (size_t i = 0; i + 1 < row_.size(); i++) {
-    bool const isMark = row_[i] != kGap && At(row_[i]).kind == CharacterKind::Combining;
-    if (!isMark || row_[i + 1] == kGap || At(row_[i + 1]).kind != CharacterKind::RightToLeft) continue;
-    if (i && row_[i - 1] != kGap && At(row_[i - 1]).start <= At(row_[i]).start &&
-        At(row_[i - 1]).end >= At(row_[i]).end) {
-      continue;
-    }
-    std::swap(row_[i], row_[i + 1]);
-    i++;
   }
 }
 
@@ -294,7 +237,7 @@ void WordFinder::Find() {
     Line const& line = lines_.lines[order[i].line];
     size_t const before = found_.words.size() - isInWord_;
     FindGaps(line);
-    if (page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering) PutInLogicalOrder();
+    if (page_.Has(CharacterKind::RightToLeft) && !options_.disableCharReordering) PutInLogicalOrder(row_, page_);
     AddRow();
     Line const* const next = i + 1 < order.size() ? &lines_.lines[order[i + 1].line] : nullptr;
     if (GoesOn(order[i], next)) continue;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/utf.h"
@@ -17,22 +18,25 @@ std::string Stream(std::string const& content, std::string const& entries = "") 
 }
 
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. In H, "a" to "c"
-// are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space.
+// are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and "T" are letters of Thai;
+// "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner, all without a width.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
-  std::string const widths = "/FirstChar 32/Widths[" + [] {
-    std::string list;
-    for (int i = 32; i < 256; i++) list += "600 ";
-    return list;
-  }() + "]";
-  std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding" + widths;
+  auto const widthsWithout = [](std::string_view narrow) {
+    std::string list = "/FirstChar 32/Widths[";
+    for (int i = 32; i < 256; i++) list += narrow.find(static_cast<char>(i)) == narrow.npos ? "600 " : "0 ";
+    return list + "]";
+  };
+  std::string const widths = widthsWithout(""), narrow = widthsWithout("AMNPZ");
+  std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding";
   return MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 "
        "R>>>>" +
            entries + ">>",
-       Stream(content), font + ">>", font + "/ToUnicode 7 0 R>>",
+       Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
        Stream("1 begincodespacerange <00> <FF> endcodespacerange 1 beginbfrange <61> <63> <05D0> endbfrange "
-              "3 beginbfchar <58> <006600660069> <59> <FB01> <7E> <00A0> endbfchar"),
+              "10 beginbfchar <58> <006600660069> <59> <FB01> <7E> <00A0> <41> <05D0> <4D> <0E35> <4E> <0E48> "
+              "<50> <05B8> <53> <0E19> <54> <0E17> <5A> <200C> endbfchar"),
        Stream("BT /F 10 Tf 0 2 Td (value) Tj ET", "/Subtype/Form/BBox[0 0 50 10]/Resources<</Font<</F 5 0 R>>>>"),
        "<</Type/Annot/Subtype/Widget/Rect[100 300 150 310]/AP<</N 8 0 R>>>>",
        // What is marked with 1 is read before what is marked with 0.
@@ -67,7 +71,18 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"spaced by position", Show("[(w) -200 (i) -200 (d) -200 (e) -200 (n) -900 (t) -200 (e) -200 (x) -200 (t)] TJ"),
        "widen text"},
       {"a blank made of letter spacing", Show("(in) Tj 15 0 Td 3 Tc (ab) Tj 0 Tc 15 0 Td (ox) Tj"), "in a box"},
+      {"blanks made of letter spacing that words take back",
+       Show("3 Tc [(s) 300 (e) 300 (ea) 300 (t) 300 (o) 300 (n) 300 (e)] TJ"), "see atone"},
       {"bold by drawing twice", Show("(Total 44) Tj 0.3 0 Td (Total 44) Tj"), "Total 44"},
+      {"bold by drawing more often",
+       Show("(Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj"), "Total 44"},
+      {"bold by drawing each letter more often",
+       Show("[(N) 580 (N) 580 (N) -20 (o) 580 (o) 580 (o) -20 (7) 580 (7) 580 (7)] TJ"), "No7"},
+      {"a line that grows from slide to slide",
+       Show("(The Bank has) Tj 0 0 Td (The Bank has many) Tj 0 0 Td (The Bank has many) Tj"), "The Bank has many"},
+      {"a copy in narrower letters", Show("(Money for nothing) Tj 0.3 0 Td 94 Tz (Money for nothing) Tj"),
+       "Money for nothing"},
+      {"a text that replaces another", Show("(in 2023) Tj 0 0 Td (in 2024) Tj"), "in 2024"},
       {"one text over another", Show("(under it) Tj 2 0 Td (another) Tj"), "under it another"},
       {"words in the order of their places", Show("60 0 Td (three) Tj -60 0 Td (one) Tj 24 0 Td (two) Tj"),
        "one two three"},
@@ -90,12 +105,24 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, drawn as seen", Show("/H 10 Tf (cb a 12) Tj"), "12 \xD7\x90 \xD7\x91\xD7\x92"},
       {"from right to left, drawn as read", Show("/H 10 Tf 30 0 Td (a) Tj -6 0 Td (b) Tj -6 0 Td (c) Tj"),
        "\xD7\x90\xD7\x91\xD7\x92"},
+      {"from right to left, with marks, drawn as seen", Show("/H 10 Tf (cbPa) Tj"), "אָבג"},
+      {"from right to left, with marks, drawn as read",
+       Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
+      {"a letter within the one before", Show("/H 10 Tf 30 0 Td [(b) 600 (A) 600 (c)] TJ"), "באג"},
+      {"a label from left to right", Show("(No: ) Tj 24 0 Td /H 10 Tf (cba) Tj"), "No: אבג"},
+      {"a label from right to left", Show("(Dr No ) Tj 36 0 Td /H 10 Tf (:cba) Tj"), "אבג: Dr No"},
+      {"brackets drawn as seen", Show("(No ) Tj 18 0 Td /H 10 Tf (cba \\(ba\\)) Tj"), "(אב) אבג No"},
+      {"marks between two letters", Show("/H 10 Tf [(TM) 700 (N) -700 (S) -50 (M) 50 (T)] TJ"), "ที่นีท"},
+      {"joiners, drawn or not", Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj"),
+       "p\u200Cu\u200Cn"},
       {"ligatures", Show("/H 10 Tf (puXn Yle) Tj"), "puffin file"},
       {"text in the place of glyphs", Show("/Span <</ActualText (Drucker)>> BDC (Druk) Tj 24 0 Td (ker) Tj EMC"),
        "Drucker"},
       {"more text than the glyphs show", Show("(o) Tj /Span <</ActualText (ffi)>> BDC (f) Tj EMC (ce) Tj"), "office"},
       {"a hyphen that such text leaves out", Show("/Span <</ActualText (a re)>> BDC (a re-) Tj EMC 0 -12 Td (mark) Tj"),
        "a remark"},
+      {"text for a letter of several glyphs", Show("(at) Tj /Span <</ActualText (e)>> BDC (<e) Tj EMC (nd) Tj"),
+       "atend"},
       {"nothing in the place of glyphs", Show("/Span <</ActualText ()>> BDC (x) Tj EMC 60 0 Td (seen) Tj"), "seen"},
       {"nothing off the page", Show("(on) Tj 500 0 Td (off) Tj"), "on"},
       {"no text", "0 0 5 5 re f", ""},
@@ -142,6 +169,22 @@ TEST(Words, AreReadAsTheStructureSaysUnlessItIsIgnored) {
   WordOptions options;
   options.disableTaggedPdf = 1;
   EXPECT_EQ(WordsOf(file, options), "second\nfirst");
+}
+
+TEST(Words, WhatIsDamagedCostsItsOwnTextOnly) {
+  struct {
+    char const *sound, *damaged;
+  } const cases[] = {{"/Differences[39/g39]", "/Differences 39/g39)"}, {"/K[12 0 R 11 0 R]", "/K[12 0 R 11 0 R)"}};
+  for (auto const& one : cases) {
+    std::string file = PageOf(Show("/P <</MCID 0>> BDC (sound) Tj EMC /K 10 Tf 60 0 Td (') Tj"), "/StructParents 0");
+    file.replace(file.find(one.sound), std::strlen(one.sound), one.damaged);
+    EXPECT_EQ(WordsOf(file).substr(0, 5), "sound") << one.damaged;
+    TestDocument const document(file);
+    Document& opened = Document::Of(document);
+    int32_t const before = RARuziv::CountErrors(document);
+    FindWords(opened, opened.Part<Pages>().At(0), {});
+    EXPECT_GT(RARuziv::CountErrors(document), before) << one.damaged;
+  }
 }
 
 TEST(Words, HaveQuadsForEveryLetterAndLine) {

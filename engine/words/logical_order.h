@@ -1,0 +1,14 @@
+// From a line as it is seen, from left to right, to the order in which it is read, when some of it runs from right to
+// left: the opposite of what programs do to show text.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/words/glyphs.h"
+
+constexpr uint32_t kGap = UINT32_MAX;  // between words, in the place of a glyph
+
+// `row` has the numbers of glyphs, marks behind their letters. Brackets that were drawn as they look get the text that
+// they have for readers.
+void PutInLogicalOrder(std::vector<uint32_t>& row, PageGlyphs& page);

@@ -15,12 +15,14 @@ class ElementReader : public Sink {
     read_->steps.emplace_back();
     now_ = &read_->steps.back();
     levels_.push_back({std::move(list)});
+    TakeRoom(2 * read_->source.text.size());  // whoever holds the elements of a page keeps another copy
   }
 
   unsigned Wishes() const override { return kPainted | kClips | kHidden | kOperators; }
 
   void TakePath(PaintedPath const& path) override {
     auto element = MakeRef<PathElement>();
+    TakeRoom(path.path.operators.size() + path.path.numbers.size() * sizeof(double));
     element->path = path.path;
     element->paint = path.paint;
     Add(element, path.state, path.range);
@@ -33,7 +35,9 @@ class ElementReader : public Sink {
       Place(level.text, {shown.range.begin, shown.range.end});
     }
     auto run = MakeRef<TextRun>();
+    TakeRoom(sizeof *run);
     for (ShownText::Piece const& piece : shown.pieces) {
+      TakeRoom(sizeof run->pieces[0] + piece.string.size());
       run->pieces.push_back({std::string(piece.string), piece.adjustment});
     }
     run->matrix = shown.matrix;
@@ -101,8 +105,18 @@ class ElementReader : public Sink {
     Ref<TextElement> text = {};  // whose text object is still open
   };
 
+  // Content of some thousand bytes can unpack to more elements than there is memory.
+  void TakeRoom(size_t bytes) {
+    constexpr size_t kMostRoom = size_t{1} << 30;
+    room_ += bytes;
+    if (room_ > kMostRoom) Fail(EngineError::MemoryLimit, "the content has too many elements");
+  }
+
   std::shared_ptr<GraphicState const> const& Snapshot(GraphicState const& state) {
-    if (!snapshot_) snapshot_ = std::make_shared<GraphicState const>(state);
+    if (!snapshot_) {
+      TakeRoom(sizeof state);
+      snapshot_ = std::make_shared<GraphicState const>(state);
+    }
     return snapshot_;
   }
 
@@ -113,6 +127,8 @@ class ElementReader : public Sink {
   }
 
   void Place(Ref<Element> const& element, Range range) {
+    constexpr size_t kUsualRoom = 300;  // of one, with what lists and the memory's own books take for it
+    TakeRoom(kUsualRoom);
     SetOrigin(*element, range);
     Level& level = levels_.back();
     element->home = level.number;
@@ -136,6 +152,7 @@ class ElementReader : public Sink {
 
   void AddStep(StateStep::Kind kind, std::string_view text) {
     snapshot_ = {};
+    TakeRoom(sizeof(StateStep));
     StateStep& step = read_->steps.emplace_back(StateStep{now_, kind, now_->depth + 1, text, now_->save});
     if (kind == StateStep::Kind::Save) step.save = &step;
     now_ = &step;
@@ -157,6 +174,7 @@ class ElementReader : public Sink {
   std::shared_ptr<GraphicState const> snapshot_;  // of the state, until it changes
   Clip clip_;
   Ref<Element> last_;
+  size_t room_ = 0;  // in memory, about
 
   size_t pathBegin_ = Element::kNowhere;
   bool isInText_ = false, isTextUsed_ = false;

@@ -353,7 +353,7 @@ void FillFormSlots() {
        });
   Fill(ZURIdidWrite::GetFormContent, [](CoreElement handle) {
     FormElement const& form = FormOf(handle);
-    return GiveOut<CoreContent>(DocumentOf(form).Part<LiveContent>().OfForm(form.stream, form.resources));
+    return GiveOut<CoreContent>(DocumentOf(form).Part<LiveContent>().OfForm(form));
   });
   Fill(ZURIdidWrite::SetFormContent, [](CoreElement handle, CoreContent content) {
     FormElement const& form = FormOf(handle);

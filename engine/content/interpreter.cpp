@@ -731,14 +731,16 @@ namespace {
 // content, not like more data.
 size_t FindEndOfData(std::string_view text, size_t begin) {
   constexpr int kTokensToTry = 5;
+  constexpr size_t kBytesToTry = 100;  // a token may go on to the end of the text, and the next one as well
   for (size_t place = text.find("EI", begin); place != std::string_view::npos; place = text.find("EI", place + 1)) {
     if (place > begin && !syntax::IsSpace(text[place - 1])) continue;
     if (place + 2 < text.size() && !syntax::EndsToken(text[place + 2])) continue;
-    syntax::Lexer lexer(text, place + 2);
+    std::string_view const near = text.substr(0, place + 2 + kBytesToTry);
+    syntax::Lexer lexer(near, place + 2);
     bool isContent = true;
     for (int i = 0; i < kTokensToTry && isContent; i++) {
       Token const token = lexer.Next();
-      if (!token) break;
+      if (!token || (token.isCut && near.size() < text.size())) break;
       isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorTable::Find(token.text));
       if (token.kind == TokenKind::Keyword) break;
     }

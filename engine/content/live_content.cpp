@@ -115,12 +115,30 @@ void LiveContent::ReadPageAgain(QorObj page) {
   held.written = EditCount();
 }
 
-Ref<ElementList> LiveContent::OfForm(QorObj stream, QorObj resources) {
-  return Hold(forms_, stream, [&] {
-    ContentSource source = ContentSource::OfStream(stream);
-    if (IsNull(source.resources)) source.resources = resources;
+Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
+  if (IsWithinItself(form)) return MakeRef<ElementList>();
+  return Hold(forms_, form.stream, [&] {
+    ContentSource source = ContentSource::OfStream(form.stream);
+    if (IsNull(source.resources)) source.resources = form.resources;
     return source;
   });
+}
+
+bool LiveContent::IsWithinItself(FormElement const& form) {
+  QorObj const stream = form.stream, owner = form.source ? form.source->source.owner : QorObj();
+  if (TypeOf(owner) != ObjectType::Stream) {  // it stands on a page
+    formsAround_.erase(stream.value);
+    return false;
+  }
+  for (uint64_t around = owner.value; around != stream.value;) {
+    auto const next = formsAround_.find(around);
+    if (next == formsAround_.end()) {
+      formsAround_[stream.value] = owner.value;
+      return false;
+    }
+    around = next->second;
+  }
+  return true;
 }
 
 void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {

@@ -24,8 +24,9 @@ class LiveContent : public DocumentPart {
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);
 
-  // `resources` serve where the form has none.
-  Ref<ElementList> OfForm(QorObj stream, QorObj resources);
+  // A form draws nothing within itself: what is asked for there is empty, so that whoever walks through forms within
+  // forms comes to an end.
+  Ref<ElementList> OfForm(FormElement const& form);
   void SetForm(QorObj stream, Ref<ElementList> content);
   void UpdateBox(QorObj stream);  // of the form, so that it shows all of its content
 
@@ -43,10 +44,13 @@ class LiveContent : public DocumentPart {
   template <class ReadSource>
   Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
 
+  bool IsWithinItself(FormElement const& form);
+
   Document& document_;
   std::unordered_map<uint64_t, Held> pages_, forms_;
-  size_t manyContents_ = 64;  // a reason to look for those that are not needed
-  uint64_t seen_ = 0;         // edits when no form had any
+  std::unordered_map<uint64_t, uint64_t> formsAround_;  // through which each was asked for last; none for most
+  size_t manyContents_ = 64;                            // a reason to look for those that are not needed
+  uint64_t seen_ = 0;                                   // edits when no form had any
 };
 
 // A new form XObject, with a box and a matrix.

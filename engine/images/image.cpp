@@ -14,10 +14,12 @@
 
 namespace {
 
-constexpr uint64_t kMostRowBytes = uint64_t{1} << 28;
+constexpr uint64_t kMostRowSamples = uint64_t{1} << 26;
 constexpr size_t kMostEncoded = size_t{1} << 30;  // of what can only be decoded as a whole
 
 [[noreturn]] void NoImage() { Fail(EngineError::BadObject); }
+
+uint64_t RowSamples(PictureShape const& shape) { return uint64_t{shape.width} * shape.components; }
 
 // Writers use the short keys of inline images elsewhere, too.
 QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey) {
@@ -128,8 +130,8 @@ std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int s
 // `shape` is what the dictionary says, or empty; JPEG and JPEG 2000 know better.
 std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, int shrink = 0, uint8_t missing = 0) {
   std::unique_ptr<RowReader> rows = Open(std::move(data), shape, shrink, missing);
-  uint64_t const size = rows->Shape().RowBytes();
-  if (!size || size > kMostRowBytes) NoImage();
+  uint64_t const samples = RowSamples(rows->Shape());
+  if (!samples || samples > kMostRowSamples) NoImage();
   return rows;
 }
 
@@ -237,7 +239,7 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
     image.shape.bits = BitsOf(dictionary);
   }
   if (image.isStencil) image.shape.components = image.shape.bits = 1;
-  if (!image.shape.width || !image.shape.height || image.shape.RowBytes() > kMostRowBytes) NoImage();
+  if (!image.shape.width || !image.shape.height || RowSamples(image.shape) > kMostRowSamples) NoImage();
 }
 
 Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources, ImageData data) {

@@ -272,8 +272,12 @@ Image RemakeImage(CoreElement source, Remaking const& remaking, CoreFilterListRe
     Shape const shape(source);
     auto const fit = [](uint32_t size, double by) { return uint32_t(std::clamp(size / by, 0., double(INT32_MAX))); };
     uint32_t const width = fit(shape.width, step.x), height = fit(shape.height, step.y);
-    Require(width && height, "Conversion of this image to this new resolution will fail.");
     WideRows rows(source, remaking.hasBytes);
+    constexpr double kMostEnlarged = size_t{1} << 30;  // bytes of samples, which would fill memory or a disk
+    bool const isEnlarged = width > shape.width || height > shape.height;
+    double const size = double(width) * height * shape.components * rows.SampleBytes();
+    Require(width && height && (!isEnlarged || size <= kMostEnlarged),
+            "Conversion of this image to this new resolution will fail.");
     std::vector<uint32_t> columns(width);
     for (uint32_t x = 0; x < width; x++) columns[x] = std::min(uint32_t(x * step.x), shape.width - 1);
     size_t const pixel = size_t{shape.components} * rows.SampleBytes();

@@ -382,6 +382,37 @@ TEST(Elements, HaveCopiesWithContentOfTheirOwn) {
   Release(container);
 }
 
+// Their numbers, as somebody meets them who goes into each form.
+std::string FormsIn(CoreContent content) {
+  std::string numbers;
+  for (int32_t i = 0; i < GetElementCount(content); i++) {
+    CoreElement const form = GetElement(content, i);
+    QorObj stream;
+    GetFormObject(form, &stream);
+    CoreContent const inner = GetFormContent(form);
+    numbers += std::to_string(GetNumber(stream)) + '(' + FormsIn(inner) + ')';
+    Release(inner);
+  }
+  return numbers;
+}
+
+TEST(Elements, FormsWithinThemselvesAreEmptyThere) {
+  auto const form = [](std::string const& content) {
+    return "<</Subtype/Form/BBox[0 0 9 9]/Resources 4 0 R/Length " + std::to_string(content.size()) + ">>stream\n" +
+           content + "\nendstream";
+  };
+  TestDocument const document(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
+                                       "<</XObject<</Same 6 0 R/A 7 0 R/B 8 0 R>>>>", form("/Same Do /A Do /B Do"),
+                                       form("/Same Do"), form("/B Do"), form("/A Do /Same Do")}));
+  ThrowErrors const throws;
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  for (int round = 0; round < 2; round++) EXPECT_EQ(FormsIn(content), "6(6())7(8(7()6(6())))8(7(8())6(6()))");
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
+}
+
 TEST(Elements, LieInEachOtherAsFarAsCanBe) {
   ThrowErrors const throws;
   CoreElement outer = CreateContainer(Atom::None, nullptr, 0);

@@ -120,6 +120,8 @@ TEST_F(Images, ChangeTheirResolutionByTakingTheNearestPixels) {
        "Unknown color space: Lab"},
       {"/Width 4/Height 2/ColorSpace/DeviceGray|12345678", 10,
        "Conversion of this image to this new resolution will fail."},
+      {"/Width 4/Height 2/ColorSpace/DeviceGray|12345678", 10000000,
+       "Conversion of this image to this new resolution will fail."},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.image);

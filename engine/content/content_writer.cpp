@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
+#include "engine/content/records.h"
 #include "engine/content/spelling.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
@@ -325,9 +326,22 @@ void Composer::WriteContainer(ContainerElement const& container) {
 
 // ---- States ---------------------------------------------------------------------------------------------------------
 
+// As callers have changed them where they are.
+GraphicState WithNewEffects(GraphicState const& state) {
+  GraphicState changed = Interpreter::InitialState(state.matrix);
+  ApplyExtGState(state.effects->given->Object()->Object(), changed);
+  auto effects = std::make_shared<Effects>(*changed.effects);
+  if (AreEqual(effects->softMask, state.effects->softMask)) effects->softMaskMatrix = state.effects->softMaskMatrix;
+  changed = state;
+  changed.effects = std::move(effects);
+  return changed;
+}
+
 bool Composer::Begin(Element const& element, Matrix const& matrix) {
   auto const& plain = initial_.effects;
-  GraphicState const& state = element.state ? *element.state : initial_;
+  std::optional<GraphicState> changed;
+  if (element.LastEditOfEffects()) changed = WithNewEffects(*element.state);
+  GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
   bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
                           (state.effects == element.setupState->effects || element.setupState->effects == plain);

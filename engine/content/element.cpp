@@ -5,11 +5,11 @@
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/records.h"
+#include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
-#include "engine/objects/store_body.h"
-#include "engine/writing/spelling.h"
 
 namespace {
 
@@ -23,13 +23,8 @@ uint64_t LastOf(uint64_t last, Parts const& parts) {
 
 // Nothing where it refers to other objects, which content cannot do.
 std::optional<std::string> SpellDirect(QorObj object) {
-  struct Rules : SpellingRules {
-    void SpellReference(EntryId, std::string&) const override { hasReference = true; }
-    mutable bool hasReference = false;
-  } rules;
-  std::string text;
-  Spell(objects::Resolve(object).value, rules, text);
-  return rules.hasReference ? std::nullopt : std::optional(text);
+  SpelledObject spelled = SpellObject(object);
+  return spelled.hasReferences ? std::nullopt : std::optional(std::move(spelled.text));
 }
 
 }  // namespace
@@ -53,6 +48,16 @@ GraphicState& Element::ChangeState() {
 }
 
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
+
+uint64_t Element::LastEdit() const { return std::max({lastEdit, clip ? clip->LastEdit() : 0, LastEditOfEffects()}); }
+
+uint64_t Element::LastEditOfEffects() const {
+  if (!state || !state->effects->given) return 0;
+  QorObj const object = state->effects->given->Object()->Object();
+  if (IsNull(object)) return 0;  // gone with its document: it stays as it was
+  bool const isSharedAnyway = source && IsIndirect(object) && GetStore(object) == source->store;
+  return isSharedAnyway ? 0 : state->effects->given->LastEdit();
+}
 
 uint64_t ClipList::LastEdit() const {
   uint64_t last = lastEdit;
@@ -129,9 +134,14 @@ std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& gl
 Box TextRun::Bounds() const {
   Box box = Box::Empty();
   if (!state->text.font) return box;
+  Font::Measures const& measures = state->text.font->GetMeasures();
+  double const slope = std::tan(std::clamp(-measures.italicAngle, -45.0, 45.0) * 3.14159265358979323846 / 180);
   Show([&](ShownText const& text) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
-      for (Point const corner : CornersOf(*state->text.font, code, glyph, advance)) box.Add(corner);
+      auto const [top, bottom, topEnd, bottomEnd] = CornersOf(*state->text.font, code, glyph, advance);
+      Point const lean = glyph.Direction({slope * measures.ascent, 0}),
+                  back = glyph.Direction({slope * measures.descent, 0});
+      for (Point const corner : {top, bottom, topEnd, bottomEnd, topEnd + lean, bottom + back}) box.Add(corner);
     });
   });
   return box;
@@ -173,6 +183,38 @@ Matrix Movement(Matrix const& from, Matrix const& to) {
 void TextElement::SetMatrix(Matrix const& newMatrix) {
   Matrix const movement = Movement(GetMatrix(), newMatrix);
   for (Ref<TextRun> const& run : runs) run->SetMatrix(run->matrix * movement);
+}
+
+Ref<ClipList> const& TextElement::GetClip() {
+  if (clip || hasOwnClip || runs.empty()) return clip;
+  TextRun& first = *runs[0];
+  clip = first.GetClip();
+  for (Ref<TextRun> const& run : runs) {
+    bool const isSame = !run->clip && !run->hasOwnClip && !first.hasOwnClip && run->state->clip == first.state->clip;
+    if (isSame) run->clip = clip;
+  }
+  return clip;
+}
+
+void TextElement::SetClip(Ref<ClipList> newClip) {
+  for (Ref<TextRun> const& run : runs) run->SetClip(newClip);
+  Element::SetClip(std::move(newClip));
+}
+
+void TextElement::Insert(size_t index, Ref<TextRun> run) {
+  if (run->isInText) run = MakeRef<TextRun>(*run);
+  run->isInText = true;
+  if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
+  runs.insert(runs.begin() + index, std::move(run));
+  NoteEdit();
+}
+
+void TextElement::Remove(size_t index, size_t count) {
+  GetClip();
+  auto const first = runs.begin() + index;
+  std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->isInText = false; });
+  runs.erase(first, first + count);
+  NoteEdit();
 }
 
 Ref<Element> TextElement::Clone() const {

@@ -67,13 +67,16 @@ class Element : public Counted {
   virtual Ref<Element> Clone() const = 0;  // images and forms go on sharing their streams
 
   // When it or its clip was changed last (EditCount); 0: never since it was read.
-  virtual uint64_t LastEdit() const { return std::max(lastEdit, clip ? clip->LastEdit() : 0); }
+  virtual uint64_t LastEdit() const;
   void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
 
   // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
   std::shared_ptr<GraphicState const> state;
   GraphicState& ChangeState();  // a copy of its own, to write into
+
+  // Of the extended graphic state that callers were given, where they reach the document only as the element does.
+  uint64_t LastEditOfEffects() const;
 
   // ---- The clip as callers see it -----------------------------------------------------------------------------------
 
@@ -104,7 +107,8 @@ class Element : public Counted {
   static constexpr size_t kNowhere = SIZE_MAX;
   size_t begin = kNowhere, end = kNowhere;
   StateStep const* beginSetup = nullptr;
-  uint32_t home = 0, order = 0;  // the list in which it was read, and its place there
+  static constexpr uint32_t kNoHome = UINT32_MAX;  // it follows nothing, whatever its order
+  uint32_t home = 0, order = 0;                    // the list in which it was read, and its place there
 
  protected:
   explicit Element(ElementType type) : Counted(kKind), type_(type) {}
@@ -163,13 +167,14 @@ class TextElement : public Element {
   Box Bounds() const override;
   Matrix GetMatrix() const override { return runs.empty() ? Matrix() : runs[0]->matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves all runs
-  // Those of its runs.
-  Ref<ClipList> const& GetClip() override { return runs.empty() ? clip : runs[0]->GetClip(); }
-  void SetClip(Ref<ClipList> newClip) override {
-    for (Ref<TextRun> const& run : runs) run->SetClip(newClip);
-  }
+  // One for all runs, which stays when they go. Whoever changes its elements changes it for all.
+  Ref<ClipList> const& GetClip() override;
+  void SetClip(Ref<ClipList> newClip) override;
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
+
+  void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
+  void Remove(size_t index, size_t count);
 
   std::vector<Ref<TextRun>> runs;
 };

@@ -37,10 +37,15 @@ size_t IndexAfter(List const& list, int32_t after) {
 }
 
 template <class List>
-void RemoveRange(List& list, int32_t index, int32_t count) {
+void CheckRange(List const& list, int32_t index, int32_t count) {
   if (index < 0 || count < 0 || static_cast<size_t>(index) > list.size() ||
       static_cast<size_t>(count) > list.size() - index) {
     Fail(EngineError::BadIndex);
   }
+}
+
+template <class List>
+void RemoveRange(List& list, int32_t index, int32_t count) {
+  CheckRange(list, index, count);
   list.erase(list.begin() + index, list.begin() + index + count);
 }

@@ -33,6 +33,7 @@ class ElementReader : public Sink {
     if (!level.text) {
       level.text = MakeRef<TextElement>();
       Place(level.text, {shown.range.begin, shown.range.end});
+      if (!isInText_) KeepFromCopying(*level.text);
     }
     auto run = MakeRef<TextRun>();
     TakeRoom(sizeof *run);
@@ -71,6 +72,7 @@ class ElementReader : public Sink {
     auto element = MakeRef<FormElement>(form.isPostScript ? ElementType::PostScript : ElementType::Form);
     element->stream = form.stream;
     element->matrix = form.matrix;
+    if (!HasEntry(form.stream, Names::Resources)) element->resources = read_->source.resources;
     Add(element, form.state, form.range);
     return false;
   }
@@ -87,10 +89,12 @@ class ElementReader : public Sink {
 
   void EndMarkedContent(Range range) override {
     last_ = levels_.back().container;
+    bool const hasLooseText = levels_.back().hasLooseText;
     levels_.pop_back();
     levels_.back().text = {};
     last_->range.end = range.end;
     if (!isInText_) last_->end = range.end;
+    if (hasLooseText) KeepFromCopying(*last_);
   }
 
   void TakeOperator(Operator const& op) override;
@@ -103,6 +107,7 @@ class ElementReader : public Sink {
     uint32_t number = 0;
     bool beganInText = false;
     Ref<TextElement> text = {};  // whose text object is still open
+    bool hasLooseText = false;
   };
 
   // Content of some thousand bytes can unpack to more elements than there is memory.
@@ -142,6 +147,14 @@ class ElementReader : public Sink {
     isTextUsed_ = isTextUsed_ || isInText_;
     level.list->elements.push_back(element);
     last_ = element;
+  }
+
+  // Text outside "BT" and "ET" lies where operators anywhere before it have moved it, so that it is always written
+  // anew.
+  void KeepFromCopying(Element& element) {
+    element.begin = element.end = Element::kNowhere;
+    element.home = Element::kNoHome;
+    levels_.back().hasLooseText = true;
   }
 
   void Add(Ref<Element> const& element, GraphicState const& state, Range range) {
@@ -236,10 +249,13 @@ void ElementReader::TakeOperator(Operator const& op) {
     levels_.back().text = {};
   } else if (op.name == "ET") {
     EndText(op);
-  } else if (IsOneOf(op.name, {"TD", "\""})) {  // they also set what others set alone
-    AddOwnStep(op.name == "TD"
-                   ? SpellNumber(state.text.leading) + " TL"
-                   : SpellNumber(state.text.wordSpacing) + " Tw " + SpellNumber(state.text.characterSpacing) + " Tc");
+  } else if (op.name == "TD") {  // this and the next also set what others set alone
+    AddOwnStep(SpellNumber(state.text.leading) + " TL");
+  } else if (op.name == "\"") {
+    AddOwnStep(SpellNumber(state.text.wordSpacing) + " Tw");
+    AddOwnStep(SpellNumber(state.text.characterSpacing) + " Tc");
+    TextElement const* const shown = levels_.back().text.Get();
+    if (shown && shown->range.end == op.range.end) shown->runs.back()->setup = now_;
   } else if (IsOneOf(op.name, {"cm", "w",  "J",  "j",  "M",  "d",   "ri",  "i",  "gs", "g",  "G",  "rg", "RG", "k",
                                "K",  "cs", "CS", "sc", "SC", "scn", "SCN", "Tc", "Tw", "Tz", "TL", "Tf", "Tr", "Ts"})) {
     AddStep(StateStep::Kind::Operators, text);

@@ -145,6 +145,17 @@ void CopyForms(Element& element) {
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
+// A form without resources of its own names those of the content around it. Elsewhere it needs some.
+void BringResources(Element& element, ElementList const& home) {
+  if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
+    for (Ref<Element> const& inner : container->content->elements) BringResources(*inner, home);
+  }
+  auto* const form = dynamic_cast<FormElement*>(&element);
+  bool const isGuest = form && !IsNull(form->stream) && form->resources && !HasEntry(form->stream, Names::Resources);
+  if (!isGuest || form->resources.Get() == home.resources.Get()) return;
+  PutEntry(form->stream, Names::Resources, form->resources);
+}
+
 // Where it is, in the font that it has, but black and whole.
 void ClearState(Element& element) {
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
@@ -258,6 +269,7 @@ void FillPartSlots() {
     auto const* const container = dynamic_cast<ContainerElement const*>(&element);
     if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
     if (container) CheckNesting(*container->content, list);
+    BringResources(element, list);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
   });

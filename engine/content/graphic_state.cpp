@@ -58,6 +58,7 @@ std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> length
 
 void ApplyExtGState(QorObj dictionary, GraphicState& state) {
   auto effects = std::make_shared<Effects>(*state.effects);
+  effects->given = {};
   bool const isAlone = state.effects == Interpreter::InitialState().effects || effects->dictionary == dictionary;
   effects->dictionary = isAlone ? dictionary : QorObj();
   bool hasStrokeOverprint = false, hasFillOverprint = false;

@@ -44,6 +44,29 @@ void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
 
+// The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
+// purpose, so that it grows only for new ones, and for changed ones that it has shown whole.
+std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
+                            uint64_t written) {
+  std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
+  if (!old) return {};
+  auto const shows = [&](Box const& box) { return box.IsEmpty() || old->Intersection(box) == box; };
+  Box grown = *old;
+  Ref<ElementList> before;
+  for (Ref<Element> const& element : content.elements) {
+    bool const isNew = !element->source || element->source->source.owner != stream || element->home != 0;
+    if (!isNew && element->LastEdit() <= written) continue;
+    Box const box = element->Bounds();
+    if (shows(box)) continue;
+    if (!isNew) {
+      if (!before) before = ElementList::Read(document, {oldText, content.resources, true, stream});
+      if (element->order < before->elements.size() && !shows(before->elements[element->order]->Bounds())) continue;
+    }
+    grown.Add(box);
+  }
+  return grown == *old ? std::nullopt : std::optional(grown);
+}
+
 }  // namespace
 
 LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
@@ -169,17 +192,21 @@ void LiveContent::WritePendingChanges() {
   struct New {
     QorObj stream;
     NewContent content;
+    std::optional<Box> box;
     Held* held;
   };
   std::vector<New> changed;
   for (auto& [handle, held] : forms_) {
     if (!held.content || held.content->LastEdit() <= held.written || IsNull({{handle}})) continue;
-    changed.push_back({QorObj{{handle}}, ComposeContent(document_, *held.content, held.text), &held});
+    QorObj const stream{{handle}};
+    changed.push_back({stream, ComposeContent(document_, *held.content, held.text),
+                       GrownBox(document_, stream, *held.content, held.text, held.written), &held});
   }
   uint64_t const edits = EditCount();
   for (New const& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
+    if (form.box) PutEntry(form.stream, Names::BBox, NewBoxArray(*form.box));
     form.held->written = edits;
     AddLayersFrom(form.content.sources, document_);
   }

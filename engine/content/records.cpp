@@ -4,8 +4,10 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/number.h"
+#include "engine/content/element.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/spelling.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -17,11 +19,26 @@ bool AreSame(CoreColorSpecRecord const& a, CoreColorSpecRecord const& b) {
 
 // The state as a counted object, kept with the effects, so that its handle lives as long as they do.
 Ref<ExtGState> const& ObjectOf(Effects const& effects) {
-  if (!effects.object) effects.object = MakeRef<ExtGState>(ExtGStateOf(effects));
-  return effects.object;
+  if (!effects.given) effects.given = std::make_shared<GivenEffects>(MakeRef<ExtGState>(ExtGStateOf(effects)));
+  return effects.given->Object();
 }
 
 }  // namespace
+
+GivenEffects::GivenEffects(Ref<ExtGState> object)
+    : object_(std::move(object)), watch_(object_->Object()), seen_(SpellObject(object_->Object()).text) {
+  watch_.AddAll();
+  watch_.Accept();
+}
+
+uint64_t GivenEffects::LastEdit() {
+  if (!watch_.HasChanged()) return lastEdit_;
+  watch_.Accept();
+  std::string now = SpellObject(object_->Object()).text;
+  if (now == seen_) return lastEdit_;
+  seen_ = std::move(now);
+  return lastEdit_ = NewEdit();
+}
 
 CoreGraphicStateRecord ToRecord(GraphicState const& state) {
   CoreGraphicStateRecord record;
@@ -54,7 +71,9 @@ void FromRecord(CoreGraphicStateRecord const& record, GraphicState& state) {
     changed.effects = Interpreter::InitialState().effects;
     if (record.extended) {
       GraphicState extended = Interpreter::InitialState(state.matrix);
-      ApplyExtGState(CountedOf<ExtGState>(record.extended).Object(), extended);
+      Ref<ExtGState> const object = &CountedOf<ExtGState>(record.extended);
+      ApplyExtGState(object->Object(), extended);
+      extended.effects->given = std::make_shared<GivenEffects>(object);
       changed.effects = extended.effects;
     }
   }

@@ -1,8 +1,26 @@
 // Graphic states as callers have them.
 #pragma once
 
+#include <string>
+
 #include "engine/api/content_records.h"
 #include "engine/content/state.h"
+#include "engine/objects/watch.h"
+
+// An extended graphic state that callers have, who may change it.
+class GivenEffects {
+ public:
+  explicit GivenEffects(Ref<ExtGState> object);
+
+  Ref<ExtGState> const& Object() const { return object_; }
+  uint64_t LastEdit();  // as EditCount counts; 0: as it was
+
+ private:
+  Ref<ExtGState> const object_;
+  ObjectWatch watch_;  // of all that could matter: most of the time, nothing has changed
+  std::string seen_;
+  uint64_t lastEdit_ = 0;
+};
 
 // The handles in the record are borrowed from what holds the state.
 CoreGraphicStateRecord ToRecord(GraphicState const& state);

@@ -19,7 +19,7 @@ class Resources {
 
   QorObj Dictionary() const { return dictionary_; }
 
-  // All of them are null for a name without a meaning.
+  // All of them are null for a name without a meaning, but fonts, for which Helvetica stands in.
   QorObj Find(ResourceKind kind, std::string_view name);
   Ref<Font> FontOf(std::string_view name);
   Ref<ColorSpace> ColorSpaceOf(std::string_view name);

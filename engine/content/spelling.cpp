@@ -4,6 +4,9 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/objects/store_body.h"
+#include "engine/writing/spelling.h"
+
 std::string SpellNumber(double number, int decimals) {
   constexpr double kLargest = 1e15;
   bool const isWhole = std::abs(number) < kLargest && number == std::trunc(number);
@@ -23,4 +26,18 @@ std::string SpellMatrix(Matrix const& matrix) {
   std::string text;
   for (double const number : {matrix.a, matrix.b, matrix.c, matrix.d}) text += SpellNumber(number, decimals) + ' ';
   return text + SpellNumber(matrix.e) + ' ' + SpellNumber(matrix.f);
+}
+
+SpelledObject SpellObject(QorObj object) {
+  struct Rules : SpellingRules {
+    void SpellReference(EntryId entry, std::string& text) const override {
+      hasReferences = true;
+      text += std::to_string(entry) + " R";
+    }
+    mutable bool hasReferences = false;
+  } rules;
+  SpelledObject spelled;
+  Spell(objects::Resolve(object).value, rules, spelled.text);
+  spelled.hasReferences = rules.hasReferences;
+  return spelled;
 }

@@ -4,9 +4,17 @@
 #include <string>
 #include <string_view>
 
+#include "engine/api/types.h"
 #include "engine/base/geometry.h"
 
 // Six decimals are more than any device shows.
 std::string SpellNumber(double number, int decimals = 6);
 // Six numbers with blanks between them. Small scales have more decimals, since what they scale is large.
 std::string SpellMatrix(Matrix const& matrix);
+
+// A direct object, or what an indirect one holds. References stand as numbers that are good for comparing only.
+struct SpelledObject {
+  std::string text;
+  bool hasReferences = false;
+};
+SpelledObject SpellObject(QorObj object);

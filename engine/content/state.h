@@ -40,6 +40,8 @@ struct ClipPart {
   ~ClipPart();                    // without recursion, since clips can be many
 };
 
+class GivenEffects;
+
 // What "gs" sets beyond lines, text and intent. Those that have the same share it.
 struct Effects {
   double fillOpacity = 1, strokeOpacity = 1;
@@ -47,11 +49,11 @@ struct Effects {
   bool alphaIsShape = false, textKnockout = true, strokeAdjust = false;
   bool fillOverprint = false, strokeOverprint = false;
   int overprintMode = 0;
-  HeldObject softMask;            // its dictionary; null: none
-  Matrix softMaskMatrix;          // the space in which it was set, to the outermost content's
-  HeldObject transfer;            // null: none
-  HeldObject dictionary;          // that set all of this; null: none, or several did
-  mutable Ref<ExtGState> object;  // as callers have it, once one has asked
+  HeldObject softMask;                          // its dictionary; null: none
+  Matrix softMaskMatrix;                        // the space in which it was set, to the outermost content's
+  HeldObject transfer;                          // null: none
+  HeldObject dictionary;                        // that set all of this; null: none, or several did
+  mutable std::shared_ptr<GivenEffects> given;  // as callers have them, once one has asked
 };
 
 struct TextState {

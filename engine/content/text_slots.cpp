@@ -109,7 +109,6 @@ void SetMatrix(CoreElement handle, int32_t index, FixedMatrix const* matrix) {
 
 // Takes the characters from `first` on out of the run and answers them as one of their own.
 Ref<TextRun> CutOff(TextRun& run, size_t first) {
-  std::vector<Character> const characters = CharactersOf(run);
   Ref<TextRun> const rest = MakeRef<TextRun>(run);
   rest->isInText = true;
   rest->pieces.clear();
@@ -119,7 +118,7 @@ Ref<TextRun> CutOff(TextRun& run, size_t first) {
     std::string_view after = piece.string;
     for (; index < first && !after.empty(); index++) run.state->text.font->Next(after);
     std::string const before = piece.string.substr(0, piece.string.size() - after.size());
-    if (index < first || after.empty()) {
+    if (after.empty() && rest->pieces.empty()) {
       kept.push_back(piece);
     } else {
       if (!before.empty()) kept.push_back({before, 0});
@@ -129,11 +128,38 @@ Ref<TextRun> CutOff(TextRun& run, size_t first) {
   run.pieces = std::move(kept);
   run.NoteEdit();
 
-  Matrix matrix = run.matrix;
-  matrix.e += characters[first].glyph.e - characters[0].glyph.e;
-  matrix.f += characters[first].glyph.f - characters[0].glyph.f;
-  rest->SetMatrix(matrix);
+  // It begins where the run now ends.
+  run.Show([&](ShownText const& shown) {
+    Point const end = shown.Advance();
+    rest->SetMatrix(Matrix::Move(end.x, end.y) * run.matrix);
+  });
   return rest;
+}
+
+// The codes that stay at both ends keep what stands between them, such as the blanks of justified text, unless the new
+// ones bring a blank there.
+void ReplaceCodes(TextRun& run, std::string_view codes) {
+  std::string const old = run.Codes();
+  bool const isSimple = run.state->text.font && run.state->text.font->Type() != FontKind::Composite;
+  size_t const shorter = isSimple ? std::min(old.size(), codes.size()) : 0;  // codes of several bytes could be cut
+  size_t begin = 0, end = 0;
+  while (begin < shorter && old[begin] == codes[begin]) begin++;
+  while (end < shorter - begin && old[old.size() - 1 - end] == codes[codes.size() - 1 - end]) end++;
+  std::vector<TextRun::Piece> pieces;
+  size_t place = 0, taken = 0;
+  for (TextRun::Piece const& piece : run.pieces) {
+    place += piece.string.size();
+    bool const isBefore = place <= begin, isBehind = place >= old.size() - end;
+    if (!isBefore && !isBehind) continue;
+    size_t const next = isBefore ? place : place + codes.size() - old.size();
+    auto const isNewBlank = [&](size_t i) { return i >= begin && i < codes.size() - end && codes[i] == ' '; };
+    bool const isDouble = piece.adjustment < 0 && (isNewBlank(next) || (next && isNewBlank(next - 1)));
+    pieces.push_back({std::string(codes.substr(taken, next - taken)), isDouble ? 0 : piece.adjustment});
+    taken = next;
+  }
+  if (taken < codes.size()) pieces.push_back({std::string(codes.substr(taken)), 0});
+  run.pieces = std::move(pieces);
+  run.NoteEdit();
 }
 
 // ---- New codes ------------------------------------------------------------------------------------------------------
@@ -217,13 +243,8 @@ Ref<TextRun> NewRun(RunStyle const& style, CoreTextHandle text) {
   return NewRun(style, [&](Font const& font) { return Encode(font, TextOf(text)); });
 }
 
-// A run that another text holds is copied.
 void Insert(TextElement& text, int32_t after, Ref<TextRun> run) {
-  size_t const index = IndexAfter(text.runs, after);
-  if (run->isInText) run = MakeRef<TextRun>(*run);
-  run->isInText = true;
-  text.runs.insert(text.runs.begin() + index, run);
-  text.NoteEdit();
+  text.Insert(IndexAfter(text.runs, after), std::move(run));
 }
 
 // The run shows the same text in another font.
@@ -346,11 +367,8 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidWrite::RemoveRuns, [](CoreElement handle, int32_t index, int32_t count) {
     TextElement& text = As<TextElement>(handle);
-    std::vector<Ref<TextRun>> const before = text.runs;
-    RemoveRange(text.runs, index, count);
-    std::for_each(before.begin() + index, before.begin() + index + count,
-                  [](Ref<TextRun> const& run) { run->isInText = false; });
-    text.NoteEdit();
+    CheckRange(text.runs, index, count);
+    text.Remove(index, count);
   });
   Fill(ZURIdidWrite::SplitRun, [](CoreElement handle, int32_t index) {
     TextElement& text = As<TextElement>(handle);
@@ -399,8 +417,6 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidWrite::SetRunBytes, [](CoreElement handle, uint8_t const* bytes, uint32_t length) {
     if (length && !bytes) Fail(EngineError::BadArgument);
-    TextRun& run = As<TextRun>(handle);
-    run.pieces = {{std::string(reinterpret_cast<char const*>(bytes), length), 0}};
-    run.NoteEdit();
+    ReplaceCodes(As<TextRun>(handle), {reinterpret_cast<char const*>(bytes), length});
   });
 }

@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "content/text.h"
 #include "engine/api/page_pde_content.h"
 #include "framework/core_text.h"
 #include "optionalcontent/context.h"
@@ -62,14 +63,18 @@ void CContent::AddPage(int32_t index, CDocument const& document, CPage const& pa
 }
 
 CRect CContent::GetBoundingBox() const {
-  FixedRect all = FixedRect::Empty();
+  CRect all(FixedRect::Empty());
+  auto const add = [&](CRect const& box) {
+    all.LLx = std::min(all.LLx, box.LLx), all.URx = std::max(all.URx, box.URx);
+    all.LLy = std::min(all.LLy, box.LLy), all.URy = std::max(all.URy, box.URy);
+  };
   for (int32_t i = 0, count = GetNumElements(); i < count; i++) {
-    FixedRect box = FixedRect::Empty();
-    ZURIdidRead::GetBox(ZURIdidRead::GetElement(GetCoreContent(), i), &box);
-    all = {std::min(all.left, box.left), std::max(all.top, box.top), std::max(all.right, box.right),
-           std::min(all.bottom, box.bottom)};
+    std::unique_ptr<CElement> const element = GetElement(i);
+    auto const* const text = dynamic_cast<CText const*>(element.get());
+    if (!text) add(element->GetBoundingBox());
+    for (int32_t run = 0; text && run < text->GetNumberOfRuns(); run++) add(text->GetBoundingBoxForTextRun(run));
   }
-  return CRect(all);
+  return all;
 }
 
 bool CContent::FlattenOptionalContent(COptionalContentContext const& context) {

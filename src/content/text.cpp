@@ -88,17 +88,18 @@ CPoint CText::GetAdvance(TextSelector what, int32_t index) const {
   return CPoint(advance);
 }
 
-CRect CText::GetBoundingBoxForCharacter(int32_t index) const {
+CRect CText::GetLeaningBox(TextSelector what, int32_t index) const {
   FixedRect box = FixedRect::Empty();
-  ZURIdidRead::GetTextBox(GetPDEElement(), TextSelector::Character, index, &box);
+  ZURIdidRead::GetTextBox(GetPDEElement(), what, index, &box);
   CRect rect(box);
   CoreFontRecord info;
-  ZURIdidRead::GetFontInfo(ZURIdidRead::GetTextFont(GetPDEElement(), TextSelector::Character, index), &info,
-                           sizeof(info));
-  if (!info.italicAngle) return rect;
-  // Both corners lean from the line on which the letter stands.
+  if (CoreFont const font = ZURIdidRead::GetTextFont(GetPDEElement(), what, index)) {
+    ZURIdidRead::GetFontInfo(font, &info, sizeof(info));
+  }
+  if (!info.italicAngle || rect.LLx > rect.URx) return rect;
+  // Both corners lean from the line on which the letters stand.
   constexpr double kRadian = 3.14159265358979323846 / 180;
-  double const slope = std::sin(-info.italicAngle * kRadian), line = GetTextMatrixForCharacter(index).V;
+  double const slope = std::sin(-info.italicAngle * kRadian), line = GetTextMatrix(what, index).V;
   rect.LLx += (rect.LLy - line) * slope;
   rect.URx += (rect.URy - line) * slope;
   return rect;

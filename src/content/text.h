@@ -38,7 +38,9 @@ class CText : public ElementKind<CText> {
   CPoint GetAdvanceForTextRun(int32_t index) const { return GetAdvance(TextSelector::Run, index); }
   CPoint GetAdvanceForCharacter(int32_t index) const { return GetAdvance(TextSelector::Character, index); }
 
-  CRect GetBoundingBoxForCharacter(int32_t index) const;  // as wide as letters that lean need it
+  // As wide as letters that lean need it.
+  CRect GetBoundingBoxForCharacter(int32_t index) const { return GetLeaningBox(TextSelector::Character, index); }
+  CRect GetBoundingBoxForTextRun(int32_t index) const { return GetLeaningBox(TextSelector::Run, index); }
   bool PointIntersectsTextRun(CPoint const& point, int32_t index) const;
   bool PointIntersectsCharacter(CPoint const& point, int32_t index) const;
   bool RectIntersectsTextRun(CRect const& rect, int32_t index) const;
@@ -53,6 +55,7 @@ class CText : public ElementKind<CText> {
 
  private:
   CMatrix GetTextMatrix(TextSelector what, int32_t index) const;
+  CRect GetLeaningBox(TextSelector what, int32_t index) const;
   CPoint GetAdvance(TextSelector what, int32_t index) const;
   template <class Change>
   void ChangeMatrices(Change change);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <optional>
 
 #include "engine/api/page_pde_content.h"
 #include "engine/api/zuridid_read.h"
@@ -57,6 +58,23 @@ void Move(CoreContent content, int32_t from, int32_t after) {
   RemoveElement(content, from);
   InsertElement(content, after, element);
   Release(element);
+}
+
+// Has it written anew, where it is.
+void Touch(CoreElement element) {
+  DoubleMatrix matrix;
+  GetMatrixDouble(element, &matrix);
+  SetMatrixDouble(element, &matrix);
+}
+
+CoreExtGState StateOf(CoreElement element) {
+  CoreGraphicStateRecord state;
+  GetGraphicState(element, &state, sizeof state);
+  return state.extended;
+}
+
+void SetText(CoreElement text, std::string_view codes) {
+  SetRunBytes(GetRun(text, 0), reinterpret_cast<uint8_t const*>(codes.data()), static_cast<uint32_t>(codes.size()));
 }
 
 TEST(Elements, KeepTheOperatorsThatNobodyTouched) {
@@ -115,6 +133,40 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "q 1 g 0 0 1 1 re f Q q q 4 4 1 1 re f Q 1 g 2 2 1 1 re f Q"},
       {"BT /F 9 Tf 1 0 0 1 5 5 Tm (AB) Tj ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
        "/F 9 Tf q BT 1 0 0 1 5 5 Tm [(A)] TJ ET Q q BT 1 0 0 1 9.5 5 Tm [(B)] TJ ET Q"},
+      // Where spacing comes first, nothing moves either.
+      {"BT /F 10 Tf [-1000(A)-500(B)] TJ ET", [](CoreContent c) { SplitRun(GetElement(c, 0), 1); },
+       "/F 10 Tf q BT 1 0 0 1 0 0 Tm [()-1000(A)-500] TJ ET Q q BT 1 0 0 1 20 0 Tm [(B)] TJ ET Q"},
+      // New text keeps the blanks around what stays, but those that it brings itself.
+      {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "ABADD"); },
+       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)-278(A)-278(DD)] TJ ET Q"},
+      {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "AB A DD"); },
+       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)( A )(DD)] TJ ET Q"},
+      // This operator sets the spacing as well.
+      {"BT /F 9 Tf 3 2 (A) \" ET 0 0 1 1 re f", [](CoreContent c) { Touch(GetElement(c, 0)); },
+       "/F 9 Tf 3 Tw 2 Tc q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q 0 0 1 1 re f"},
+      // Text outside a text object lies where some operator before it has moved it.
+      {"/F 1 Tf 9 0 0 9 5 5 Tm 0 0 1 1 re f /A BMC (A) Tj EMC 2 2 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
+       "/A BMC /F 1 Tf q BT 9 0 0 9 5 5 Tm [(A)] TJ ET Q EMC 2 2 1 1 re f"},
+      // A font that is missing.
+      {"BT /X 9 Tf (A) Tj ET", [](CoreContent c) { Touch(GetElement(c, 0)); },
+       "/X 9 Tf q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
+      // Callers change the state that two dictionaries make together.
+      {"/G gs /H gs 0 0 1 1 re f", [](CoreContent c) { SetFillOpacity(StateOf(GetElement(c, 0)), Fixed::Whole(0)); },
+       "q /GS1 gs 0 0 1 1 re f Q"},
+      // The clip of a text is for all runs, also for those that come later.
+      {"0 0 5 5 re W n BT /F 9 Tf (A) Tj (B) Tj ET",
+       [](CoreContent c) {
+         CoreElement const text = GetElement(c, 0), path = CreatePath();
+         AddSegment(path, PathOperator::Rect, {}, {}, Fixed::Whole(3), Fixed::Whole(3), {}, {});
+         InsertClipElement(GetClip(text), ContentPosition::Last, path);
+         Release(path);
+         CoreElement const run = GetRun(text, 1);
+         AddReference(run);
+         RemoveRuns(text, 0, 2);
+         InsertRun(text, 0, run);
+         Release(run);
+       },
+       "q 0 0 5 5 re W n 0 0 3 3 re W n BT /F 9 Tf 1 0 0 1 4.5 0 Tm [(B)] TJ ET Q"},
       // A new clip takes the text out of the state that named its font.
       {"/F 9 Tf BT (A) Tj ET", [](CoreContent c) { SetClip(GetElement(c, 0), CoreClip()); },
        "q BT /F 9 Tf 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
@@ -216,16 +268,18 @@ TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
   RARuziv::ReleasePage(page);
 }
 
-// A colour space that was made for one document comes along into others.
+// A colour space that was made for one document comes along into others, but not once that is closed.
 TEST(Elements, BringTheirSpotColours) {
   ThrowErrors const throws;
-  TestDocument const origin(WithContent(""));
+  std::optional<TestDocument> origin(WithContent(""));
   QorObj const object =
       NewFromText("[/Separation/Gold/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .2 .8 .1]>>]");
-  QorObj const own = Copy(object, RARuziv::GetObjectStore(origin), Indirect::Yes);
+  QorObj const own = Copy(object, RARuziv::GetObjectStore(*origin), Indirect::Yes);
   CoreColorSpace const space = CreateColorSpaceFromObject(&own);
   Folder const folder;
-  for (char const* const name : {"a.pdf", "b.pdf"}) {
+  for (char const* const name : {"a.pdf", "b.pdf", "c.pdf"}) {
+    bool const isGone = name[0] == 'c';
+    if (isGone) origin.reset();
     TestDocument const document(WithContent("1 1 2 2 re f"));
     CorePage const page = RARuziv::AcquirePage(document, 0);
     CoreContent const content = PagePDEContent::AcquireContent(page, 0);
@@ -235,9 +289,13 @@ TEST(Elements, BringTheirSpotColours) {
     state.fill.space = space;
     state.fill.components[0] = Fixed::Whole(1);
     SetGraphicState(path, &state, sizeof state);
-    PagePDEContent::WriteContent(page, 0);
+    if (isGone) {
+      EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
+    }
+    if (!isGone) PagePDEContent::WriteContent(page, 0);
     PagePDEContent::ReleaseContent(page, content);
     RARuziv::ReleasePage(page);
+    if (isGone) break;
     std::string const file = folder / name;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, file));
     EXPECT_NE(ReadFile(file).find("/Separation/Gold"), std::string::npos);
@@ -333,6 +391,48 @@ struct FormsInCircles {
     return ContentSource::OfStream(stream).text;
   }
 };
+
+// A form that names the fonts of its page, and whose box cuts off a part of its first rectangle.
+TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
+  ThrowErrors const throws;
+  for (bool const goesElsewhere : {false, true}) {
+    TestDocument const document(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]/Resources<</XObject<</A 5 0 R>>/Font<</F 6 0 R>>>>>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>",
+        "<</Length 5>>stream\n/A Do\nendstream",
+        "<</Subtype/Form/BBox[0 0 20 20]/Length 50>>stream\n"
+        "0 0 50 9 re f 1 1 2 2 re f BT /F 9 Tf (A) Tj ET   \nendstream",
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+    }));
+    CorePage const page = RARuziv::AcquirePage(document, 0);
+    CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+    CoreElement const form = GetElement(content, 0);
+    if (goesElsewhere) {
+      CoreContent const other = CreateContent();
+      InsertElement(other, ContentPosition::Last, form);
+      Release(other);
+    } else {
+      CoreContent const inner = GetFormContent(form);
+      auto const boxAfterMoving = [&](int32_t index) {
+        DoubleMatrix const matrix{1, 0, 0, 1, 30, 0};
+        SetMatrixDouble(GetElement(inner, index), &matrix);
+        QorObj stream;
+        GetFormObject(form, &stream);
+        return *ReadBox(GetEntry(stream, Names::BBox));
+      };
+      EXPECT_EQ(boxAfterMoving(0), (Box{0, 0, 20, 20}));
+      EXPECT_EQ(boxAfterMoving(1), (Box{0, 0, 33, 20}));
+      Release(inner);
+    }
+    QorObj stream;
+    GetFormObject(form, &stream);
+    EXPECT_NE(ContentSource::OfStream(stream).text.find("/F 9 Tf"), std::string::npos);
+    EXPECT_TRUE(IsDictionary(GetEntry(GetEntry(GetEntry(stream, Names::Resources), Names::Font), Name("F"))));
+    PagePDEContent::ReleaseContent(page, content);
+    RARuziv::ReleasePage(page);
+  }
+}
 
 TEST(Elements, AreFlattenedOnTheirPageAlone) {
   FormsInCircles const forms;

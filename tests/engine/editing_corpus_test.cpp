@@ -1,0 +1,103 @@
+// Pages of other people's files whose elements are written anew where they are: nobody should see it.
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/content/live_content.h"
+#include "engine/document/pages.h"
+#include "engine/render/page_drawing.h"
+#include "engine/words/words.h"
+#include "tests/engine/corpus.h"
+#include "tests/engine/save_support.h"
+
+namespace {
+
+struct Look {
+  std::vector<uint8_t> pixels;  // RGB, a pixel for each point
+  std::string words;
+};
+
+Look LookOf(Document& document, QorObj page) {
+  Look look;
+  Box const box = ReadBox(document.Part<Pages>().Attribute(page, Names::MediaBox)).value_or(Box{0, 0, 612, 792});
+  PageDrawing drawing;
+  drawing.bitmap.format = PageBitmap::Rgb;
+  drawing.bitmap.width = static_cast<int>(std::clamp(box.Width(), 1.0, 1000.0));
+  drawing.bitmap.height = static_cast<int>(std::clamp(box.Height(), 1.0, 1000.0));
+  drawing.bitmap.rowBytes = size_t(drawing.bitmap.width) * 3;
+  drawing.matrix = {1, 0, 0, -1, -box.left, box.top};
+  look.pixels.resize(drawing.bitmap.rowBytes * drawing.bitmap.height);
+  drawing.bitmap.pixels = look.pixels.data();
+  DrawPage(document, page, drawing);
+  PageWords const words = FindWords(document, page, {});
+  for (Word const& word : words.words) look.words += Utf16ToUtf8(words.TextOf(word)) + ' ';
+  return look;
+}
+
+// Also those in containers and forms.
+void Collect(Document& document, ElementList& list, std::vector<Ref<Element>>& elements, int depth = 0) {
+  for (Ref<Element> const& element : list.elements) {
+    auto* const container = dynamic_cast<ContainerElement*>(element.Get());
+    if (container) {
+      Collect(document, *container->content, elements, depth);
+      continue;
+    }
+    elements.push_back(element);
+    auto* const form = dynamic_cast<FormElement*>(element.Get());
+    if (!form || form->Type() != ElementType::Form || depth > 3) continue;
+    Collect(document, *document.Part<LiveContent>().OfForm(*form), elements, depth + 1);
+  }
+}
+
+// Positions are written with six decimals, which can bring a glyph to the next quarter of a pixel.
+bool AreAlike(std::vector<uint8_t> const& a, std::vector<uint8_t> const& b) {
+  constexpr int kVisible = 8;
+  size_t differences = 0;
+  for (size_t i = 0; i < a.size(); i++) differences += std::abs(a[i] - b[i]) > kVisible;
+  return differences <= a.size() / 5000;
+}
+
+// One element at a time, evenly spread over the first page. Answers what has changed.
+std::string Try(CorpusFile const& file) {
+  constexpr size_t kTries = 12;
+  std::string changes;
+  Look before;
+  for (size_t i = 0, count = 1; i < std::min(count, kTries); i++) {
+    StatusOf([&] {
+      TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
+      Document& document = Document::Of(opened.doc);
+      QorObj const page = document.Part<Pages>().At(0);
+      if (!i) before = LookOf(document, page);
+      std::vector<Ref<Element>> elements;
+      Ref<ElementList> const content = document.Part<LiveContent>().OfPage(page);
+      Collect(document, *content, elements);
+      count = elements.size();
+      if (!count) return;
+      size_t const index = i * count / std::min(count, kTries);
+      elements[index]->SetMatrix(elements[index]->GetMatrix());
+      document.Part<LiveContent>().WritePage(page);
+      Look const after = LookOf(document, page);
+      if (!AreAlike(before.pixels, after.pixels)) changes += "pixels with element " + std::to_string(index) + ", ";
+      if (before.words != after.words) changes += "words with element " + std::to_string(index) + ", ";
+    });
+  }
+  return changes;
+}
+
+// Text that clips is written once more for its clip, and so found twice.
+constexpr char const* kException = "text-render-modes-handwritten.pdf";
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
+TEST(EditedPages, LookTheSameWithAnElementWrittenAnew) {
+  std::vector<CorpusFile> const files = CorpusFiles();
+  if (files.empty()) GTEST_SKIP() << "there is no corpus";
+  std::vector<std::string> changes(files.size());
+  ForEachFile(files, [&](size_t i, std::string const&) { changes[i] = Try(files[i]); });
+  for (size_t i = 0; i < files.size(); i++) {
+    if (files[i].Name() == kException) continue;
+    EXPECT_EQ(changes[i], "") << files[i].Name();
+  }
+}
+#endif
+
+}  // namespace

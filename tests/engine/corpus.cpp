@@ -1,5 +1,6 @@
 #include "tests/engine/corpus.h"
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <fstream>
@@ -23,6 +24,13 @@ std::vector<CorpusFile> CorpusFiles() {
     file.path = CORPUS "/" + file.path;
     if (std::filesystem::path(file.path).extension() == ".pdf") files.push_back(file);
   }
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  // They take ten times as long, so a file of each kind must do, which the first word of its name says.
+  auto const kindOf = [](CorpusFile const& file) { return file.Name().substr(0, file.Name().find('-')); };
+  files.erase(std::unique(files.begin(), files.end(),
+                          [&](CorpusFile const& a, CorpusFile const& b) { return kindOf(a) == kindOf(b); }),
+              files.end());
+#endif
   return files;
 }
 

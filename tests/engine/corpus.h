@@ -11,7 +11,7 @@ struct CorpusFile {
   std::string Name() const;
 };
 
-std::vector<CorpusFile> CorpusFiles();  // all PDF files
+std::vector<CorpusFile> CorpusFiles();  // all PDF files, but with sanitizers only one of each kind
 
 // Calls the procedure for each, on several threads that have the engine, with a path of the thread's own to write to.
 void ForEachFile(std::vector<CorpusFile> const& files,

@@ -6,13 +6,8 @@
   extern "C"        \
       __attribute__((visibility("default"), weak)) void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory) {}
 
-LATER(ColorConvertActions)
-LATER(ColorConvertParams)
-LATER(FlattenTransparencyParams)
 LATER(OCREngine)
-LATER(PDFAConvertParams)
 LATER(PDFOptimizer)
-LATER(PDFXConvertParams)
 LATER(PaperSource)
 LATER(PrintParams)
 LATER(PrintUserParams)

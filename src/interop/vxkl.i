@@ -8,6 +8,7 @@
 %include "interop/streams.i"
 %include "pdfobjects/pdfobjects.i"
 %include "services/xps_convert_params.i"
+%include "services/conversions.i"
 %include "navigation/attachments.i"
 %include "navigation/page_label.i"
 %include "optionalcontent/optional_content.i"

@@ -2,6 +2,7 @@
 //   pictures split FILE PREFIX    writes them as PREFIX-000.tif and so on, uncompressed
 //   pictures join FILE COPY       writes them as the pages of one TIFF file
 //   pictures put FILE COPY        makes a document of them, a page for each
+//   pictures read FILE COPY       puts the text that they show under them, so that it can be found; English only
 #include <cstdio>
 #include <fstream>
 #include <string>
@@ -13,6 +14,7 @@
 #include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/collection.h"
+#include "ocr/engine.h"
 #include "page/page.h"
 
 namespace {
@@ -55,6 +57,29 @@ void Put(CImageCollection const& images, std::string const& copy) {
   document.Save(SaveFlags::Full | SaveFlags::CloseAfterSave, StringToWString(copy));
 }
 
+void PlaceTextUnderImages(CContent content, CDocument const& document, COCREngine const& engine) {
+  for (int32_t i = 0; i < content.GetNumElements(); i++) {
+    std::unique_ptr<CElement> const element = content.GetElement(i);
+    if (auto const* const image = dynamic_cast<CImage const*>(element.get())) {
+      content.AddElement(engine.PlaceTextUnder(*image, document), i);
+      content.RemoveElement(i);
+    } else if (auto const* const container = dynamic_cast<CContainer const*>(element.get())) {
+      PlaceTextUnderImages(*container->GetContent(), document, engine);
+    }
+  }
+}
+
+void Read(std::string const& path, std::string const& copy) {
+  CDocument document(StringToWString(path));
+  COCREngine const engine;
+  for (int32_t i = 0; i < document.GetNumPages(); i++) {
+    CPage page = document.GetPage(i);
+    PlaceTextUnderImages(page.GetContent(), document, engine);
+    page.UpdateContent();
+  }
+  document.Save(SaveFlags::Full, StringToWString(copy));
+}
+
 bool IsPicture(std::string const& path) {
   std::ifstream file(path);
   return file.get() != '%';
@@ -74,14 +99,18 @@ void Run(void (*command)(CImageCollection const&, std::string const&), std::stri
 int main(int count, char** arguments) {
   std::string const command = count == 4 ? arguments[1] : "";
   auto const run = command == "split" ? Split : command == "join" ? Join : command == "put" ? Put : nullptr;
-  if (!run) {
-    std::fprintf(stderr, "pictures split|join|put FILE COPY\n");
+  bool const reads = command == "read";
+  if (!run && !reads) {
+    std::fprintf(stderr, "pictures split|join|put|read FILE COPY\n");
     return 2;
   }
   try {
     CLibrary const library;
     CoreErrorHandlerScope const errors;
-    Run(run, arguments[2], arguments[3]);
+    std::string const path = arguments[2], copy = arguments[3];
+    bool const isPicture = IsPicture(path);
+    if (run || isPicture) Run(run ? run : Put, path, copy);
+    if (reads) Read(isPicture ? copy : path, copy);
     return 0;
   } catch (std::exception const& error) {
     std::fprintf(stderr, "%s\n", error.what());

@@ -10,9 +10,9 @@
 
 namespace {
 
-CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* document) {
+CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* document, CRect const& box) {
   CoreContentRecord info;
-  info.box = content.GetBoundingBox().ToCoreRect();
+  info.box = box.ToCoreRect();
   NewFilter const flate("FlateDecode");
   QorDoc const store = RARuziv::GetObjectStore(document ? document->GetCoreDocument() : GetLibraryTempDocument());
   QorObj stream, resources;
@@ -24,7 +24,8 @@ CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* do
 
 }  // namespace
 
-CForm::CForm(CContent const& content, CDocument const* document) : ElementKind(MakeForm(content, document)) {}
+CForm::CForm(CContent const& content, CDocument const* document, CRect const& box)
+    : ElementKind(MakeForm(content, document, box)) {}
 
 std::unique_ptr<CContent> CForm::GetContent() const {
   return std::make_unique<CContent>(CoreReference<CoreContent>(ZURIdidWrite::GetFormContent(GetPDEElement())));

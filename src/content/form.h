@@ -14,7 +14,9 @@ class CForm : public ElementKind<CForm, LayeredElement> {
   using ElementKind::ElementKind;
 
   // A copy of the content as it is now. Null is the library's temporary document; a form can be used in any.
-  explicit CForm(CContent const& content, CDocument const* document = nullptr);
+  explicit CForm(CContent const& content, CDocument const* document = nullptr)
+      : CForm(content, document, content.GetBoundingBox()) {}
+  CForm(CContent const& content, CDocument const* document, CRect const& box);  // shows nothing outside it
 
   // Changes in it change the form, wherever it is drawn.
   std::unique_ptr<CContent> GetContent() const;

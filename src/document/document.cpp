@@ -21,6 +21,7 @@ CDocumentImpl::CDocumentImpl(Container const& library, CoreDocumentHolder docume
 
 void CDocumentImpl::Release() {
   threadState->documents.erase(document_.Get());
+  ocrFonts.clear();
   struct Closed {
     std::shared_ptr<CoreFileHolder> file;
     CoreDocumentHolder document;  // goes first

@@ -10,6 +10,7 @@
 
 #include "document/password.h"
 #include "engine/api/brio_support.h"
+#include "framework/core_reference.h"
 #include "framework/handles.h"
 #include "framework/scope_guard.h"
 #include "pdfobjects/dictionary.h"
@@ -53,7 +54,8 @@ class CDocumentImpl : public Disposable {
   void SetFileName(WString const& path);
   bool IsOwnFile(WString const& path) const;
 
-  std::shared_ptr<CoreFileHolder> file;  // the caller's stream that it reads from, or null
+  std::shared_ptr<CoreFileHolder> file;           // the caller's stream that it reads from, or null
+  std::vector<CoreReference<CoreFont>> ocrFonts;  // of recognised text, until they are embedded
 
  private:
   void Release() override;
@@ -242,7 +244,8 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // The same for some of the document's fonts. Throws std::runtime_error when one is another document's.
   void EmbedFonts(std::vector<CFont> const& fonts, EmbedFlags flags = EmbedFlags::None,
                   CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr, CReportProc* report = nullptr);
-  void EmbedOCRFonts();  // those of recognised text
+  void AddOCRFont(CoreFont font) const;  // of recognised text, for the next save
+  void EmbedOCRFonts();                  // at once
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

@@ -1,4 +1,5 @@
 // The fonts of a document.
+#include <algorithm>
 #include <optional>
 
 #include "content/font.h"
@@ -6,6 +7,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/qor.h"
 #include "engine/api/zuridid_write.h"
+#include "framework/core_errors.h"
 #include "interop/callbacks.h"
 #include "page/callbacks.h"
 
@@ -82,5 +84,18 @@ void CDocument::EmbedFonts(std::vector<CFont> const& fonts, EmbedFlags flags, CP
   KXExtras::EmbedFonts(GetCoreDocument(), list.data(), static_cast<int32_t>(list.size()), flags, &listeners);
 }
 
-// Only text recognition makes fonts that wait for this.
-void CDocument::EmbedOCRFonts() { implementation_->CheckObjectUsable(); }
+void CDocument::AddOCRFont(CoreFont font) const {
+  auto& fonts = implementation_->ocrFonts;
+  auto const isSame = [font](CoreReference<CoreFont> const& other) { return other.Get() == font; };
+  if (std::none_of(fonts.begin(), fonts.end(), isSame)) fonts.push_back(AddCoreReference(font));
+}
+
+void CDocument::EmbedOCRFonts() {
+  auto& fonts = implementation_->ocrFonts;
+  QorDoc const store = RARuziv::GetObjectStore(GetCoreDocument());
+  for (auto const& font : fonts) {
+    EngineError const error = CatchCoreError([&] { ZURIdidWrite::EmbedFont(font.Get(), store); });
+    if (error != EngineError::None && error != EngineError::CannotEmbed) RaiseAgain();
+  }
+  fonts.clear();
+}

@@ -36,6 +36,7 @@ bool CDocumentImpl::IsOwnFile(WString const& path) const {
 // `record` names the target; `title` stands before the message of a failure.
 void CDocument::Write(SaveFlags flags, CoreSaveRecord record, WString const& title, CProgressMonitor* monitor,
                       CCancelProc* cancel, WString const* newName) {
+  EmbedOCRFonts();
   record.SetFlags(flags & ~(SaveFlags::CloseAfterSave | SaveFlags::KeepDates));
   record.keepDates = Has(flags, SaveFlags::KeepDates);
   record.majorVersion = pendingVersion_->major;

@@ -279,7 +279,8 @@ Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options,
   return picture;
 }
 
-// For files that have no alpha: what it leaves of the colours on white.
+}  // namespace
+
 void PutOnPaper(Picture& picture) {
   std::vector<uint8_t> const alpha = std::move(picture.alpha);
   picture.alpha.clear();
@@ -294,8 +295,6 @@ void PutOnPaper(Picture& picture) {
     }
   }
 }
-
-}  // namespace
 
 void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options) {
   PictureNeeds needs;

@@ -21,6 +21,9 @@ struct PictureNeeds {
 };
 Picture PictureOf(CoreElement image, PictureNeeds const& needs);
 
+// Instead of its alpha, what that leaves of the colours on white.
+void PutOnPaper(Picture& picture);
+
 // The space of the device that colours of the space end up in: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK. Raises
 // for spaces that have none, such as Lab.
 CNamedColorSpace GetDeviceFamily(CColorSpace const& space);

@@ -6,7 +6,6 @@
   extern "C"        \
       __attribute__((visibility("default"), weak)) void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory) {}
 
-LATER(OCREngine)
 LATER(PDFOptimizer)
 LATER(PaperSource)
 LATER(PrintParams)

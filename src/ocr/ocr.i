@@ -1,5 +1,5 @@
 %{
-#include "ocr/params.h"
+#include "ocr/engine.h"
 %}
 
 /// One of the languages in which text may be written. Never changes: make a new one, and set a new list.
@@ -32,4 +32,20 @@ struct COCRParams {
   FIELD(double, Resolution)
   /// The name of the engine that came with the library.
   STATIC_READ_ONLY(std::string, Tesseract3Engine)
+};
+
+/// Makes the text in images searchable: a scanned page looks as before, but its words can be found, marked and copied.
+/// Making one takes a moment, so use it for all images.
+EXPORT(OCREngine)
+class COCREngine {
+ public:
+  /// For English text.
+  COCREngine();
+  /// For text as the parameters say. Throws when there is no such engine, or when it lacks the data of a language.
+  COCREngine(COCRParams const& parameters);
+  ~COCREngine();
+  /// A form that looks like the image, with its text underneath. It belongs where the image is: add it to the same content
+  /// and remove the image. It is stored in the document, if one is given, and can be used in any.
+  CForm PlaceTextUnder(CImage const& image) const;
+  CForm PlaceTextUnder(CImage const& image, CDocument const& document) const;
 };

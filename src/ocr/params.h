@@ -1,4 +1,4 @@
-// How text in pictures is recognised.
+// How text in pictures is recognised. Whoever recognises it gets the whole record: see plugin.h.
 #pragma once
 
 #include <algorithm>

@@ -1,7 +1,20 @@
-// Text recognition.
+// Text recognition. The scans are pages that the library draws itself.
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+
+#include "content/clip.h"
+#include "content/path.h"
+#include "content/text.h"
+#include "content/words.h"
+#include "document/document.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
+#include "ocr/engine.h"
+#include "page/draw_params.h"
+#include "page/page.h"
 #include "tests/model/caller.h"
 
 namespace {
@@ -32,6 +45,182 @@ TEST(OcrParameters, KeepOnlyWhatTheyKnow) {
 
   for (int32_t const level : {2, 7, -1}) CSharp_OCRParams_Performance_set(parameters, level);
   EXPECT_EQ(2, CSharp_OCRParams_Performance_get(parameters));
+}
+
+class Recognition : public testing::Test {
+ protected:
+  static constexpr double kWidth = 300, kHeight = 100;  // points
+
+  // A page with some lines, as a scanner sees it.
+  static CImage Scan(std::vector<WString> const& lines, char16_t const* font = u"Liberation Serif") {
+    CDocument document;
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+    CText text;
+    CTextState state;
+    state.SetFontSize(14);
+    for (size_t i = 0; i < lines.size(); i++) {
+      text.AddRun(CTextRun(lines[i], CFont(font), CGraphicState(), state, {1, 0, 0, 1, 20, 70 - 20. * double(i)}));
+    }
+    page.GetContent().AddElement(text);
+    page.UpdateContent();
+    CPageImageParams params;
+    params.SetHorizontalResolution(200);
+    params.SetVerticalResolution(200);
+    params.Smoothing = SmoothFlags::Text;
+    CImage image = page.GetImage({0, 0, kWidth, kHeight}, params);
+    image.SetMatrix({kWidth, 0, 0, kHeight, 0, 0});
+    return image;
+  }
+
+  CLibrary const library_;
+  CoreErrorHandlerScope const errors_;
+};
+
+TEST_F(Recognition, RefusesWhatCannotRun) {
+  COCRParams good;
+  auto const with = [&good](auto change) {
+    COCRParams parameters = good;
+    change(parameters);
+    return ErrorOf([&] { COCREngine const engine(parameters); });
+  };
+  auto const named = [&](char const* name) {
+    return with([name](COCRParams& parameters) { parameters.Engine = name; });
+  };
+  EXPECT_EQ("The name of an OCR engine consists of letters, digits, '-' and '_'", named("../Evil"));
+
+  std::string const missing = named("Some-Thing_9");
+  EXPECT_EQ(0u, missing.find("Could not find the kxsome-thing_9 plugin: ")) << missing;
+  size_t const places = missing.find("\n  looked in: \n    \"/");
+  ASSERT_NE(std::string::npos, places) << missing;
+  EXPECT_NE(std::string::npos, missing.find("/lib\"\n", places)) << missing;
+
+  // A library that is no engine: that of the core.
+  std::string const other = named("180VXKL");
+  EXPECT_EQ(0u, other.find("Could not load the kx180vxkl plugin from \"/")) << other;
+  EXPECT_NE(std::string::npos, other.find("180VXKLEngineFactory")) << other;
+
+  for (double const resolution : {0., -1., std::numeric_limits<double>::quiet_NaN(), HUGE_VAL}) {
+    EXPECT_EQ("The resolution for text recognition must be above 0",
+              with([resolution](COCRParams& parameters) { parameters.Resolution = resolution; }));
+  }
+
+  using Settings = std::vector<CLanguageSetting>;
+  for (Settings const& languages : {Settings{}, Settings{{OcrLanguage::German, false}, {OcrLanguage::German, true}}}) {
+    EXPECT_EQ("There is no language to recognise text in",
+              with([&](COCRParams& parameters) { parameters.SetLanguages(languages); }));
+  }
+  setenv("TESSDATA_PREFIX", "/nowhere", 1);
+  std::string const noData = with([](COCRParams& parameters) {
+    parameters.SetLanguages({{OcrLanguage::Thai, false}});
+  });
+  unsetenv("TESSDATA_PREFIX");
+  EXPECT_EQ(0u, noData.find("The data to recognise text in Thai are missing: tha.traineddata")) << noData;
+}
+
+// The words of the page, each where its picture shows it: within a few points of that place.
+TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
+  CImage const scan = Scan({u"A scan looks as before", u"but its words can be found"});
+  struct {
+    char const* what;
+    CMatrix matrix;
+    CRect mediaBox;
+    std::optional<CRect> clip;
+    char const* words;
+    double h, v;  // where "looks" begins
+  } const kCases[] = {
+      {"upright",
+       {300, 0, 0, 100, 0, 0},
+       {0, 0, 300, 100},
+       {},
+       "A scan looks as before but its words can be found",
+       63,
+       70},
+      {"turned by 90 degrees",
+       {0, 300, -100, 0, 100, 0},
+       {0, 0, 100, 300},
+       {},
+       "A scan looks as before but its words can be found",
+       30,
+       63},
+      {"upside down",
+       {-300, 0, 0, -100, 300, 100},
+       {0, 0, 300, 100},
+       {},
+       "A scan looks as before but its words can be found",
+       237,
+       30},
+      {"twice as wide",
+       {600, 0, 0, 100, 0, 0},
+       {0, 0, 600, 100},
+       {},
+       "A scan looks as before but its words can be found",
+       126,
+       70},
+      {"cropped", {300, 0, 0, 100, 0, 0}, {0, 0, 300, 100}, CRect(58, 60, 120, 100), "looks as", 63, 70},
+  };
+  COCREngine const engine;
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.what);
+    std::unique_ptr<CImage> const image = scan.Clone();
+    image->SetMatrix(test.matrix);
+    if (test.clip) {
+      CClip clip;
+      CPath path;
+      path.AddRect({test.clip->LLx, test.clip->LLy}, test.clip->GetWidth(), test.clip->GetHeight());
+      clip.AddElement(path);
+      image->SetClip(&clip);
+    }
+    CDocument document;
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, test.mediaBox);
+    page.GetContent().AddElement(engine.PlaceTextUnder(*image, document));
+    page.UpdateContent();
+    std::string words;
+    for (CWord const& word : CWordFinder(document, 0, nullptr).GetWordList(0)) {
+      std::string const text = WStringToString(word.GetText());
+      words += (words.empty() ? "" : " ") + text;
+      if (text != "looks") continue;
+      CPoint const start = word.GetQuads()[0].BottomLeft;
+      EXPECT_LT(std::hypot(start.H - test.h, start.V - test.v), 6) << start.H << ' ' << start.V;
+    }
+    EXPECT_EQ(test.words, words);
+  }
+}
+
+// Also on pixels that the picture covers in part, and where its clip cuts through them.
+TEST_F(Recognition, ChangesNoPixel) {
+  CImage scan = Scan({u"as before"});
+  scan.SetMatrix({88.3, 7.1, -3.3, 61.7, 6.1, 5.3});
+  CClip clip;
+  CPath circle;
+  circle.MoveTo({10.4, 30.2});
+  circle.AddCurve({10.4, 90}, {90.7, 90}, {90.7, 30.2});
+  clip.AddElement(circle);
+  scan.SetClip(&clip);
+  auto const draw = [](CElement const& element) {
+    CDocument document;
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, 100, 100});
+    page.GetContent().AddElement(element);
+    page.UpdateContent();
+    CPageImageParams params;
+    params.Smoothing = SmoothFlags::LineArt | SmoothFlags::Images;
+    return page.GetImage({0, 0, 100, 100}, params).GetData();
+  };
+  EXPECT_TRUE(draw(scan) == draw(COCREngine().PlaceTextUnder(scan)));
+}
+
+// Also by a save that prepares no other fonts, and once for all pictures.
+TEST_F(Recognition, EmbedsItsFonts) {
+  std::string const path = testing::TempDir() + "ocr-fonts.pdf";
+  COCREngine const engine;
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  for (char16_t const* text : {u"one", u"two"})
+    page.GetContent().AddElement(engine.PlaceTextUnder(Scan({text}), document));
+  page.UpdateContent();
+  document.Save(SaveFlags::Full | SaveFlags::SkipFontPreparation, StringToWString(path));
+  std::vector<CFont> const fonts = CDocument(StringToWString(path)).GetFonts(0, 0);
+  ASSERT_EQ(1u, fonts.size());
+  EXPECT_TRUE(fonts[0].GetEmbedded());
 }
 
 }  // namespace

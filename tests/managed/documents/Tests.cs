@@ -124,6 +124,7 @@ static class Tests {
       Contents.Test();
       Images.Test();
       Drawings.Test();
+      Recognition.Test(arguments[0]);
     }
     return Failures == 0 ? 0 : 1;
   }

@@ -1,0 +1,89 @@
+#include "ocr/text_layer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/exceptions.h"
+
+namespace {
+
+// The first that has a word counts: plain letters look like those of a book.
+constexpr char16_t const* kFonts[] = {
+    u"Liberation Serif",    u"Liberation Sans", u"Liberation Mono", u"Symbol",
+    u"WenQuanYi Micro Hei",  // Japanese, Korean and Chinese
+    u"DejaVu Sans",          // Arabic and Hebrew
+    u"Noto Sans Thai",      u"ZapfDingbats",
+};
+
+CPoint operator-(CPoint const& a, CPoint const& b) { return {a.H - b.H, a.V - b.V}; }
+CPoint operator*(CPoint const& a, double factor) { return {a.H * factor, a.V * factor}; }
+
+// Where a word stands, from its first letter to behind its last one, and how high its letters are.
+struct Place {
+  CPoint start, right, up;
+
+  // Programs look for words in letters that stand level, and take others apart. So what hardly leans is put straight.
+  void Straighten() {
+    constexpr double kHardly = 0.35;  // of its height, over the whole word
+    double const most = kHardly * std::hypot(up.H, up.V);
+    if (std::fabs(right.V) < most && std::fabs(right.V) < std::fabs(right.H)) {
+      start.V += right.V / 2;
+      right.V = up.H = 0;
+    } else if (std::fabs(right.H) < most) {
+      start.H += right.H / 2;
+      right.H = up.V = 0;
+    }
+  }
+};
+
+}  // namespace
+
+CFont const* TextLayerFonts::FontFor(WString const& text) {
+  if (!areFound_) {
+    for (char16_t const* name : kFonts) {
+      try {
+        fonts_.emplace_back(CFont(name, FontCreateFlags::EmbedOnSave));
+      } catch (BadInput const&) {  // the machine does not have it
+      }
+    }
+    areFound_ = true;
+  }
+  for (auto const& font : fonts_) {
+    if (font->IsTextRepresentable(text)) return &*font;
+  }
+  return nullptr;
+}
+
+CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vector<CRect> const& areas,
+                    TextLayerFonts& fonts) {
+  constexpr double kLetters = 0.92, kBelowLine = 0.21;  // heights in proportion to the font size
+  CTextState state;
+  state.SetRenderMode(TextRenderMode::Invisible);
+  auto const at = [&](OCRPoint const& point) { return CPoint(point.h, point.v).Transform(toContent); };
+
+  CText layer;
+  for (OCRWord const& word : words) {
+    CPoint const topLeft = at(word.topLeft), bottomLeft = at(word.bottomLeft), bottomRight = at(word.bottomRight);
+    double const middleH = (topLeft.H + bottomRight.H) / 2, middleV = (topLeft.V + bottomRight.V) / 2;
+    CRect const middle(middleH, middleV, middleH, middleV);
+    auto const hides = [&](CRect const& area) { return !middle.InRect(area); };
+    if (std::any_of(areas.begin(), areas.end(), hides)) continue;
+
+    WString const text = StringToWString(word.text);
+    CFont const* const font = fonts.FontFor(text);
+    if (!font) continue;
+    CPoint const up = (topLeft - bottomLeft) * (1 / kLetters);
+    Place place = {bottomLeft - up * -kBelowLine, bottomRight - bottomLeft, up};
+    if (word.baseline) place = {at(word.baseline->start), at(word.baseline->end) - at(word.baseline->start), up};
+    place.Straighten();
+
+    CTextRun run(text, *font, CGraphicState(), state, CMatrix());
+    CPoint const right = place.right * (1 / run.GetAdvance());
+    CMatrix const matrix(right.H, right.V, place.up.H, place.up.V, place.start.H, place.start.V);
+    double const extent = std::fabs(matrix.A * matrix.D - matrix.B * matrix.C);
+    if (!std::isfinite(extent) || !extent) continue;
+    run.SetMatrix(matrix);
+    layer.AddRun(run);
+  }
+  return layer;
+}

@@ -1,0 +1,21 @@
+// Recognised words as text that nobody sees, but that can be found and marked where the letters are.
+#pragma once
+
+#include "content/text.h"
+#include "ocr/plugin.h"
+
+// The fonts that such text is set in.
+class TextLayerFonts {
+ public:
+  // The first one that has all of the text, of those that the machine has; null for none.
+  CFont const* FontFor(WString const& text);
+
+ private:
+  std::vector<std::optional<CFont>> fonts_;
+  bool areFound_ = false;
+};
+
+// Without the words that no font can show, and without those whose middle lies outside one of the areas. The matrix
+// leads from the pixels of the picture to the content.
+CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vector<CRect> const& areas,
+                    TextLayerFonts& fonts);

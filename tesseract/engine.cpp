@@ -1,0 +1,153 @@
+// The engine "Tesseract3".
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+#include <stdexcept>
+
+#include "tesseract/reading.h"
+
+using namespace tesseract;
+
+// Of the library that runs Tesseract's threads, whichever compiler builds this.
+extern "C" int omp_get_max_active_levels();
+extern "C" void omp_set_max_active_levels(int levels);
+
+namespace {
+
+struct Language {
+  char const* code;
+  char const* name;
+} constexpr kLanguages[] = {
+    {"eng", "English"},
+    {"fra", "French"},
+    {"deu", "German"},
+    {"spa", "Spanish"},
+    {"jpn", "Japanese"},
+    {"kor", "Korean"},
+    {"chi_tra", "Chinese (traditional)"},
+    {"chi_sim", "Chinese (simplified)"},
+    {"ara", "Arabic"},
+    {"heb", "Hebrew"},
+    {"tha", "Thai"},
+};
+
+// Its own threads cost far more than they bring. Set back for the caller's code, which may use the same library.
+class OneThread {
+ public:
+  OneThread() { omp_set_max_active_levels(0); }
+  ~OneThread() { omp_set_max_active_levels(levels_); }
+  OneThread(OneThread const&) = delete;
+  OneThread& operator=(OneThread const&) = delete;
+
+ private:
+  int const levels_ = omp_get_max_active_levels();
+};
+
+PageSegMode ModeOf(PageSegmentation mode) {
+  switch (mode) {
+    case PageSegmentation::VerticalBlock:
+      return PSM_SINGLE_BLOCK_VERT_TEXT;
+    case PageSegmentation::Automatic:
+      return PSM_AUTO;
+    default:
+      return mode < PageSegmentation() || mode > PageSegmentation::SparseTextWithOrientation ? PSM_AUTO
+                                                                                             : PageSegMode(mode);
+  }
+}
+
+class Engine final : public OCREngine {
+ public:
+  explicit Engine(COCRParams const& parameters)
+      : mode_(ModeOf(parameters.PageSegmentationMode)), performance_(parameters.GetPerformance()) {
+    static std::once_flag once;
+    std::call_once(once, [this] {  // for the process: messages would go to the caller's standard error
+      tesseract_.SetVariable("debug_file", "/dev/null");
+      setMsgSeverity(L_SEVERITY_NONE);
+    });
+    Load(parameters.GetLanguages());
+  }
+
+  void SetImage(ColorView const& image) override { scan_ = ScanOf(image); }
+  void SetImage(GrayView const& image) override { scan_ = ScanOf(image); }
+  void SetResolution(double pixelsPerInch) override { scan_.resolution = pixelsPerInch; }
+  void Recognize() override;
+  OCRResult GetResult() override { return result_; }
+
+ private:
+  void Load(std::vector<CLanguageSetting> const& languages);
+  Reading Read(Scan const& scan, PageSegMode mode);
+
+  TessBaseAPI tesseract_;
+  PageSegMode const mode_;
+  OcrPerformance const performance_;
+  Scan scan_;
+  OCRResult result_;
+};
+
+void Engine::Load(std::vector<CLanguageSetting> const& languages) {
+  std::string list;
+  std::vector<Language> wanted;
+  for (CLanguageSetting const& setting : languages) {
+    Language const& language = kLanguages[int(setting.Language)];
+    auto const isSame = [&](CLanguageSetting const& other) {
+      return other.Language == setting.Language && other.Prohibit;
+    };
+    bool const isProhibited = std::any_of(languages.begin(), languages.end(), isSame);
+    if (!isProhibited) wanted.push_back(language);
+    list += (list.empty() ? "" : "+") + std::string(isProhibited ? "~" : "") + language.code;
+  }
+  if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
+  OneThread const alone;
+  std::vector<std::string> loaded;
+  if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
+  for (Language const& language : wanted) {
+    if (std::find(loaded.begin(), loaded.end(), language.code) != loaded.end()) continue;
+    throw std::runtime_error(std::string("The data to recognise text in ") + language.name + " are missing: " +
+                             language.code + ".traineddata, in the folder that TESSDATA_PREFIX names if it is set");
+  }
+}
+
+Reading Engine::Read(Scan const& scan, PageSegMode mode) {
+  constexpr double kLowest = 70, kHighest = 2400;  // what Tesseract believes
+  tesseract_.SetPageSegMode(mode);
+  tesseract_.SetImage(scan.gray.get());
+  tesseract_.SetSourceResolution(int(std::clamp(scan.resolution, kLowest, kHighest)));
+  Reading reading;
+  if (!tesseract_.Recognize(nullptr)) reading = ReadingOf(tesseract_, scan);
+  tesseract_.Clear();
+  return reading;
+}
+
+void Engine::Recognize() {
+  constexpr int kSmallest = 8;  // pixels in which a letter can be told
+  constexpr double kDoubtful = 60;
+  result_.clear();
+  if (mode_ == PSM_OSD_ONLY || mode_ == PSM_AUTO_ONLY) return;
+  if (!scan_.gray || std::min(pixGetWidth(scan_.gray.get()), pixGetHeight(scan_.gray.get())) < kSmallest) return;
+
+  OneThread const alone;
+  if (performance_ == OcrPerformance::Fast) {
+    result_ = Read(scan_, mode_).words;
+    return;
+  }
+  Scan const page = Prepared(scan_);
+  Reading best = Read(page, mode_);
+  bool const tryAll = performance_ == OcrPerformance::Accurate;
+  auto const take = [&best](Reading other) {
+    if (other.evidence > best.evidence) best = std::move(other);
+  };
+  if (tryAll || best.confidence < kDoubtful) take(Read(UpsideDown(page), mode_));
+  if (mode_ == PSM_AUTO && (tryAll || best.words.empty())) take(Read(page, PSM_SINGLE_COLUMN));
+  result_ = std::move(best.words);
+}
+
+class Factory final : public OCREngineFactory {
+  std::unique_ptr<OCREngine> Create(COCRParams const& parameters) override {
+    return std::make_unique<Engine>(parameters);
+  }
+};
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) Factory Tesseract3EngineFactory;
+Factory Tesseract3EngineFactory;

@@ -1,0 +1,64 @@
+#include "tesseract/reading.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace tesseract;
+
+namespace {
+
+// One word, or one character of a script that has no blanks.
+struct Piece {
+  std::string text;
+  double startH, startV, endH, endV;  // of the line on which it stands, in the scan
+  double ascent, descent;             // of its whole line, both upwards
+};
+
+bool ReadPiece(ResultIterator const& words, Piece& piece) {
+  std::unique_ptr<char[]> const text(words.GetUTF8Text(RIL_WORD));
+  int startH = 0, startV = 0, endH = 0, endV = 0;
+  if (!text || !*text.get() || !words.Baseline(RIL_WORD, &startH, &startV, &endH, &endV)) return false;
+  float height = 0, descent = 0, ascenders = 0;
+  words.RowAttributes(&height, &descent, &ascenders);
+  piece = {text.get(), double(startH), double(startV), double(endH), double(endV), height + descent, descent};
+  return true;
+}
+
+OCRWord WordOf(Piece const& piece, Scan const& scan) {
+  double const length = std::max(1., std::hypot(piece.endH - piece.startH, piece.endV - piece.startV));
+  double const upH = (piece.endV - piece.startV) / length, upV = (piece.startH - piece.endH) / length;
+  auto const start = [&](double up) { return scan.ToPicture(piece.startH + up * upH, piece.startV + up * upV); };
+  auto const end = [&](double up) { return scan.ToPicture(piece.endH + up * upH, piece.endV + up * upV); };
+  return {piece.text,           start(piece.ascent), end(piece.ascent),
+          start(piece.descent), end(piece.descent),  OCRBaseline{start(0), end(0)}};
+}
+
+}  // namespace
+
+Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
+  Reading reading;
+  std::unique_ptr<ResultIterator> const words(tesseract.GetIterator());
+  if (!words) return reading;
+  std::vector<Piece> pieces;
+  double letters = 0, sum = 0;
+  do {
+    Piece piece;
+    if (words->Empty(RIL_WORD) || !ReadPiece(*words, piece)) continue;
+    double const count = double(piece.text.size());
+    letters += count;
+    sum += count * words->Confidence(RIL_WORD);
+    bool const goesOn = !pieces.empty() && !words->BlanksBeforeWord() && !words->IsAtBeginningOf(RIL_TEXTLINE);
+    if (!goesOn) {
+      pieces.push_back(std::move(piece));
+      continue;
+    }
+    pieces.back().text += piece.text;
+    pieces.back().endH = piece.endH;
+    pieces.back().endV = piece.endV;
+  } while (words->Next(RIL_WORD));
+  constexpr double kLikely = 50;
+  if (letters) reading.confidence = sum / letters;
+  reading.evidence = sum - kLikely * letters;
+  for (Piece const& piece : pieces) reading.words.push_back(WordOf(piece, scan));
+  return reading;
+}

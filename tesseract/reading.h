@@ -1,0 +1,15 @@
+// What Tesseract has read, as callers get it.
+#pragma once
+
+#include <tesseract/baseapi.h>
+
+#include "tesseract/scan.h"
+
+struct Reading {
+  OCRResult words;
+  double confidence = 0;  // of its letters, up to 100
+  double evidence = 0;  // that this is the text at all: letters count for it that are likely, and against it otherwise
+};
+
+// Of the scan that was recognised.
+Reading ReadingOf(tesseract::TessBaseAPI& tesseract, Scan const& scan);

@@ -1,0 +1,169 @@
+#include "tesseract/scan.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+#include <tuple>
+#include <vector>
+
+namespace {
+
+constexpr int kLongestSide = 32000;  // of what Tesseract takes
+
+PixHolder Held(Pix* pix) {
+  if (!pix) throw std::runtime_error("The picture is too large to recognise text in it");
+  return PixHolder(pix);
+}
+
+// ---- Pictures of the caller -----------------------------------------------------------------------------------------
+
+template <class GrayOf>
+Scan Read(PixelView const& picture, GrayOf grayOf) {
+  Scan scan;
+  if (picture.width <= 0 || picture.height <= 0) return scan;
+  PixHolder const gray = Held(pixCreateNoInit(int32_t(picture.width), int32_t(picture.height), 8));
+  for (int64_t y = 0; y < picture.height; y++) {
+    l_uint32* const line = pixGetData(gray.get()) + y * pixGetWpl(gray.get());
+    uint8_t const* const row = picture.pixels + y * picture.stride;
+    for (int64_t x = 0; x < picture.width; x++) SET_DATA_BYTE(line, x, grayOf(row, x));
+  }
+  float const scale = std::min(1.f, float(kLongestSide) / float(std::max(picture.width, picture.height)));
+  scan.gray = Held(scale < 1 ? pixScale(gray.get(), scale, scale) : pixClone(gray.get()));
+  scan.right.h = double(picture.width) / pixGetWidth(scan.gray.get());
+  scan.down.v = double(picture.height) / pixGetHeight(scan.gray.get());
+  return scan;
+}
+
+// ---- What is wrong with them ----------------------------------------------------------------------------------------
+
+// Bright text on dark paper stays as it is: there, paper cannot be told from print.
+PixHolder WithoutShadows(Pix* gray) {
+  constexpr int kTile = 16, kInk = 60, kFewest = 40, kWhite = 240, kVisible = 40;
+  Pix* levels = nullptr;
+  l_uint32 darkest = 0, brightest = 0;
+  if (pixGetBackgroundGrayMap(gray, nullptr, kTile, kTile, kInk, kFewest, &levels)) return PixHolder(pixClone(gray));
+  PixHolder const paper(levels);
+  pixGetRankValue(levels, 1, 0.02f, &darkest);
+  pixGetRankValue(levels, 1, 0.98f, &brightest);
+  if (brightest < darkest + kVisible) return PixHolder(pixClone(gray));
+  PixHolder const factors(pixGetInvBackgroundMap(levels, kWhite, 2, 1));  // null for the smallest pictures
+  return Held(factors ? pixApplyInvBackgroundGrayMap(gray, factors.get(), kTile, kTile) : pixClone(gray));
+}
+
+PixHolder BlackAndWhite(Pix* gray) {
+  int threshold = 128;
+  pixSplitDistributionFgBg(gray, 0.1f, 4, &threshold, nullptr, nullptr, nullptr);
+  PixHolder print = Held(pixThresholdToBinary(gray, threshold));
+  float black = 0;
+  pixForegroundFraction(print.get(), &black);
+  if (black > 0.5f) pixInvert(print.get(), print.get());
+  return print;
+}
+
+// How far lines run clockwise, in radians. Where they run down the page, so do the lines of the turned one.
+double SkewOf(Pix* print) {
+  constexpr float kSure = 3, kVisible = 0.15f;
+  float angle = 0, confidence = 0, sideAngle = 0, sideConfidence = 0;
+  PixHolder const side = Held(pixRotateOrth(print, 1));
+  pixFindSkew(print, &angle, &confidence);
+  pixFindSkew(side.get(), &sideAngle, &sideConfidence);
+  if (sideConfidence > confidence) std::tie(angle, confidence) = std::tie(sideAngle, sideConfidence);
+  return confidence < kSure || std::fabs(angle) < kVisible ? 0 : -angle * M_PI / 180;
+}
+
+// That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none.
+int LetterHeight(Pix* print) {
+  Boxa* parts = pixConnCompBB(print, 8);
+  std::vector<int> sides[2];
+  for (int i = 0; i < boxaGetCount(parts); i++) {
+    int size[2];
+    boxaGetBoxGeometry(parts, i, nullptr, nullptr, &size[0], &size[1]);
+    auto const [less, more] = std::minmax(size[0], size[1]);
+    if (less < 2 || more < 4 || more >= 8 * less) continue;
+    for (int side : {0, 1}) sides[side].push_back(size[side]);
+  }
+  boxaDestroy(&parts);
+  int height = 0;
+  for (std::vector<int>& values : sides) {
+    if (values.empty()) return 0;
+    auto const middle = values.begin() + ptrdiff_t(values.size() / 2);
+    std::nth_element(values.begin(), middle, values.end());
+    height = std::max(height, *middle);
+  }
+  return height;
+}
+
+// ---- How it is mended -----------------------------------------------------------------------------------------------
+
+// The whole of it, turned counterclockwise by an angle in radians and `scale` times as large, on white.
+Scan Turned(Scan const& scan, double angle, double scale) {
+  int const width = pixGetWidth(scan.gray.get()), height = pixGetHeight(scan.gray.get());
+  double const cosine = std::cos(angle), sine = std::sin(angle);
+  int const newWidth = int(std::ceil((width * cosine + height * std::fabs(sine)) * scale));
+  int const newHeight = int(std::ceil((height * cosine + width * std::fabs(sine)) * scale));
+  Scan result;
+  result.gray = Held(pixCreateNoInit(newWidth, newHeight, 8));
+  double const stepH = cosine / scale, stepV = sine / scale;  // in the old one, for one pixel of the new one
+  double const cornerH = (width - newWidth * stepH + newHeight * stepV) / 2;
+  double const cornerV = (height - newWidth * stepV - newHeight * stepH) / 2;
+  auto const move = [&](double h, double v) {
+    return OCRPoint{h * scan.right.h + v * scan.down.h, h * scan.right.v + v * scan.down.v};
+  };
+  result.corner = scan.ToPicture(cornerH, cornerV);
+  result.right = move(stepH, stepV);
+  result.down = move(-stepV, stepH);
+
+  l_uint32 const* const data = pixGetData(scan.gray.get());
+  int const words = pixGetWpl(scan.gray.get());
+  auto const pixelAt = [&](int x, int y) {
+    return x < 0 || y < 0 || x >= width || y >= height ? 255 : int(GET_DATA_BYTE(data + ptrdiff_t{words} * y, x));
+  };
+  constexpr int kOne = 1 << 8;
+  for (int y = 0; y < newHeight; y++) {
+    l_uint32* const line = pixGetData(result.gray.get()) + ptrdiff_t{pixGetWpl(result.gray.get())} * y;
+    for (int x = 0; x < newWidth; x++) {
+      // Centres of pixels lie at halves.
+      int const h = int(std::lround((cornerH + (x + .5) * stepH - (y + .5) * stepV - .5) * kOne));
+      int const v = int(std::lround((cornerV + (x + .5) * stepV + (y + .5) * stepH - .5) * kOne));
+      int const left = h >> 8, top = v >> 8, partH = h & (kOne - 1), partV = v & (kOne - 1);
+      int const upper = pixelAt(left, top) * (kOne - partH) + pixelAt(left + 1, top) * partH;
+      int const lower = pixelAt(left, top + 1) * (kOne - partH) + pixelAt(left + 1, top + 1) * partH;
+      SET_DATA_BYTE(line, x, (upper * (kOne - partV) + lower * partV + kOne * kOne / 2) >> 16);
+    }
+  }
+  return result;
+}
+
+}  // namespace
+
+Scan ScanOf(ColorView const& picture) {
+  return Read(picture, [](uint8_t const* row, int64_t x) {
+    return (row[3 * x] * 77 + row[3 * x + 1] * 150 + row[3 * x + 2] * 29) >> 8;
+  });
+}
+
+Scan ScanOf(GrayView const& picture) {
+  return Read(picture, [](uint8_t const* row, int64_t x) { return row[x]; });
+}
+
+Scan Prepared(Scan const& scan) {
+  constexpr double kSmall = 12, kGood = 16;  // pixels
+  constexpr double kBook = 12.5;             // those of 300 in an inch for one pixel of its letters
+  Scan result = scan.With(WithoutShadows(scan.gray.get()));
+  PixHolder const print = BlackAndWhite(result.gray.get());
+  int const height = LetterHeight(print.get());
+  double const skew = SkewOf(print.get());
+  double const longest = std::max(pixGetWidth(print.get()), pixGetHeight(print.get())) * 1.2;
+  double const scale = height && height < kSmall ? std::min(std::round(kGood / height), kLongestSide / longest) : 1;
+  if (skew || scale > 1) result = Turned(result, skew, std::max(scale, 1.));
+  result.resolution = height * std::max(scale, 1.) * kBook;
+  return result;
+}
+
+Scan UpsideDown(Scan const& scan) {
+  Scan result = scan.With(Held(pixRotate180(nullptr, scan.gray.get())));
+  result.corner = scan.ToPicture(pixGetWidth(scan.gray.get()), pixGetHeight(scan.gray.get()));
+  result.right = {-scan.right.h, -scan.right.v};
+  result.down = {-scan.down.h, -scan.down.v};
+  return result;
+}

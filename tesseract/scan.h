@@ -1,0 +1,40 @@
+// Pictures as text is best recognised in them. Each knows where it lies in the one that the caller gave.
+#pragma once
+
+#include <allheaders.h>
+
+#include <memory>
+#include <utility>
+
+#include "ocr/plugin.h"
+
+struct DestroyPix {
+  void operator()(Pix* pix) const { pixDestroy(&pix); }
+};
+using PixHolder = std::unique_ptr<Pix, DestroyPix>;
+
+struct Scan {
+  PixHolder gray;  // null when there is nothing to see
+
+  // In the given picture: its upper left corner, and a step of one of its own pixels to the right and down.
+  OCRPoint corner{0, 0}, right{1, 0}, down{0, 1};
+
+  // What its letters would measure in a printed book; 0 when it shows none.
+  double resolution = 0;
+
+  // With other pixels in the same place.
+  Scan With(PixHolder pixels) const { return {std::move(pixels), corner, right, down, resolution}; }
+
+  OCRPoint ToPicture(double h, double v) const {
+    return {corner.h + h * right.h + v * down.h, corner.v + h * right.v + v * down.v};
+  }
+};
+
+// Smaller when the picture is larger than Tesseract takes.
+Scan ScanOf(ColorView const& picture);
+Scan ScanOf(GrayView const& picture);
+
+// Without shadows, with straight lines, and with letters of a good size.
+Scan Prepared(Scan const& scan);
+
+Scan UpsideDown(Scan const& scan);

@@ -11,6 +11,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/content/embed_fonts.h"
+#include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/made_font.h"
@@ -139,6 +140,7 @@ void FillDocumentFontSlots() {
   Fill(RARuziv::EnumFonts, [](CoreDoc doc, int32_t first, int32_t last, CoreFontProc procedure, void* data,
                               CoreProgressRecord const* monitor, void* monitorData) {
     if (!procedure) Fail(EngineError::BadArgument);
+    if (last == PagePosition::Last) last = Document::Of(doc).Part<Pages>().Count() - 1;
     Progress progress(monitor, monitorData, nullptr, nullptr, std::max(last - first + 1, 0));
     FontSearch search;
     search.take = [&](QorObj font) { return procedure(HandOut(font), data) != 0; };

@@ -200,7 +200,9 @@ void Font::Body::ReadCodes() {
     std::u16string meaning = FindText(code);
     if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
     read->longest = std::max(read->longest, meaning.size());
-    read->byText.emplace(std::move(meaning), code);  // the first code stays
+    auto const [place, isNew] = read->byText.emplace(std::move(meaning), code);
+    // The first code stays, but for one that a subset has no shape for.
+    if (!isNew && program && !CanShow(place->second) && CanShow(code)) place->second = code;
   };
   if (font.kind_ != FontKind::Composite) {
     for (uint32_t i = 0; i < 256; i++) add({i, i, 1});

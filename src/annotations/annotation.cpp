@@ -225,12 +225,13 @@ std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
   QorObj resources = Qor::GetByKey(form, "Resources");
   if (Qor::TypeOf(resources) == ObjectType::Null) resources = RARuziv::GetPageResources(GetPage().GetCorePage());
   if (Qor::TypeOf(resources) == ObjectType::Null) return nullptr;
-  FixedMatrix matrix = FixedMatrix::Identity();
+  DoubleMatrix matrix{1, 0, 0, 1, 0, 0};  // fixed-point numbers would not do for small scales
   if (QorObj const numbers = Qor::GetByKey(form, "Matrix"); Qor::CountItems(numbers) == 6) {
-    Fixed* const parts[] = {&matrix.a, &matrix.b, &matrix.c, &matrix.d, &matrix.h, &matrix.v};
-    for (int32_t i = 0; i < 6; i++) *parts[i] = Qor::GetFixed(Qor::GetItem(numbers, i));
+    double* const parts[] = {&matrix.a, &matrix.b, &matrix.c, &matrix.d, &matrix.h, &matrix.v};
+    for (int32_t i = 0; i < 6; i++) *parts[i] = Qor::GetDouble(Qor::GetItem(numbers, i));
   }
-  return std::make_unique<CForm>(CoreReference<CoreElement>(ZURIdidWrite::CreateForm(&form, &resources, &matrix)));
+  return std::make_unique<CForm>(
+      CoreReference<CoreElement>(ZURIdidWrite::CreateFormDouble(&form, &resources, &matrix)));
 }
 
 void CAnnotation::SetNormalAppearance(CForm const* form) {

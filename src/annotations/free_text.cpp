@@ -1,10 +1,12 @@
 #include "annotations/free_text.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <map>
 
 #include "annotations/appearance.h"
+#include "content/container.h"
 #include "content/text.h"
 #include "framework/exceptions.h"
 
@@ -46,11 +48,15 @@ bool IsInstalled(WString const& font) {
   return bool(PDSysFont::FindFont(&query, sizeof query, FontMatch::ByName));
 }
 
-CFont FontFor(WString const& face, WString const& text) {
+// Another one may help out, but not for a font that the caller has asked for and that is not installed.
+CFont FontFor(WString const& face, bool isWanted, WString const& text) {
   if (face.empty()) throw BadInput("A font name must be specified");
   std::vector<WString> names{face};
   for (auto const& [name, font] : kFormFonts) {
     if (face == name) names.push_back(font);
+  }
+  if (isWanted && std::none_of(names.begin(), names.end(), IsInstalled)) {
+    throw BadInput("The specified font could not be found.");
   }
   names.insert(names.end(), std::begin(kOtherFonts), std::end(kOtherFonts));
   std::optional<CFont> first;
@@ -62,6 +68,21 @@ CFont FontFor(WString const& face, WString const& text) {
   }
   if (!first) throw BadInput("The specified font could not be found.");
   return *first;
+}
+
+// Marks may be around it.
+std::optional<CTextRun> FirstRun(CContent const& content) {
+  for (int32_t i = 0; i < content.GetNumElements(); i++) {
+    std::unique_ptr<CElement> element = content.GetElement(i);
+    std::optional<CTextRun> run;
+    if (auto const* const container = dynamic_cast<CContainer const*>(element.get())) {
+      run = FirstRun(*container->GetContent());
+    } else if (auto const* const text = dynamic_cast<CText const*>(element.get()); text && text->GetNumberOfRuns()) {
+      run = text->GetRun(0);
+    }
+    if (run) return run;
+  }
+  return std::nullopt;
 }
 
 // Measures and breaks text as a run of it will be set.
@@ -163,17 +184,17 @@ CFreeTextAnnotation::TextLook& CFreeTextAnnotation::Look() const {
 CFreeTextAnnotation::TextLook CFreeTextAnnotation::ReadLook() const {
   TextLook look;
   if (std::unique_ptr<CForm> const form = GetNormalAppearance()) {
-    std::unique_ptr<CContent> const content = form->GetContent();
-    for (int32_t i = 0; i < content->GetNumElements(); i++) {
-      auto const text = As<CText>(content->GetElement(i));
-      if (!text || !text->GetNumberOfRuns()) continue;
-      CTextRun const run = text->GetRun(0);
-      return {run.GetFont().GetName(), run.GetTextState().GetFontSize(), run.GetGraphicState()->GetFillColor()};
+    if (std::optional<CTextRun> const run = FirstRun(*form->GetContent())) {
+      return {run->GetFont().GetName(), run->GetTextState().GetFontSize(), run->GetGraphicState()->GetFillColor()};
     }
   }
   std::vector<std::string> const words = Words(WStringToString(GetDefaultAppearance()));
-  auto const number = [&](size_t before, size_t at) {
-    return before > at ? 0 : std::strtod(words[at - before].c_str(), nullptr);
+  auto const number = [&](size_t before, size_t at) {  // whatever the locale
+    double value = 0;
+    std::string_view word = before > at ? "" : words[at - before];
+    if (!word.empty() && word[0] == '+') word.remove_prefix(1);
+    std::from_chars(word.data(), word.data() + word.size(), value);
+    return value;
   };
   for (size_t i = 0; i < words.size(); i++) {
     if (words[i] == "Tf" && i > 1 && words[i - 2][0] == '/') {
@@ -228,7 +249,7 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
       contents.begin(), contents.end(), [](char16_t c) { return c < u' ' && c != u'\r' && c != u'\n'; }, u' ');
   if (contents.empty()) return appearance->MakeForm();
   TextLook const& look = Look();
-  CFont const font = FontFor(look.face, contents);
+  CFont const font = FontFor(look.face, look.isFaceWanted, contents);
   CTextState state;
   state.SetFontSize(look.size);
   CGraphicState colors;

@@ -21,7 +21,10 @@ class CFreeTextAnnotation : public BorderedAnnotation {
   // How the next generated appearance sets the text. At first as the annotation looks now; where it has no appearance
   // yet, as the default one says. The document keeps them in the appearance alone.
   WString GetFontFace() const { return Look().face; }
-  void SetFontFace(WString const& face) { Look().face = face; }
+  void SetFontFace(WString const& face) {  // of the machine: generating fails without it
+    Look().face = face;
+    Look().isFaceWanted = true;
+  }
   double GetFontSize() const { return Look().size; }
   void SetFontSize(double size) { Look().size = size; }
   CColor GetTextColor() const { return Look().color; }
@@ -37,6 +40,7 @@ class CFreeTextAnnotation : public BorderedAnnotation {
     WString face = u"Arial MT";
     double size = 12;
     CColor color{0, 0, 0};
+    bool isFaceWanted = false;  // a caller has set it
   };
   class Implementation;
   TextLook& Look() const;

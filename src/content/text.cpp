@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "engine/api/brio_support.h"
 #include "engine/api/zuridid_write.h"
@@ -30,12 +29,12 @@ void CText::RemoveRuns(int32_t index, int32_t count) {
   ZURIdidWrite::RemoveRuns(GetPDEElement(), index, count);
 }
 
-void CText::AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t> const& uniText, CFont const& font,
-                      CGraphicState const& state, CTextState const& textState, CMatrix const& matrix, int32_t flags,
-                      int32_t index) {
-  Require(!glyphIDs.empty(), "glyphIDs can not be an empty list");
-  Require(!uniText.empty(), "uniText can not be an empty list");
-  Require(glyphIDs.size() == uniText.size(), "glyphIDs and uniText lists must be the same size");
+void CText::AddGlyphs(uint8_t const* glyphIDs, int32_t idBytes, uint8_t const* uniText, int32_t textBytes,
+                      CFont const& font, CGraphicState const& state, CTextState const& textState, CMatrix const& matrix,
+                      int32_t flags, int32_t index) {
+  Require(glyphIDs && idBytes > 0, "glyphIDs can not be an empty list");
+  Require(uniText && textBytes > 0, "uniText can not be an empty list");
+  Require(idBytes == textBytes, "glyphIDs and uniText lists must be the same size");
   CoreFont const unicodeFont = font.GetPDEFontForUnicode();
   CoreFontRecord info;
   ZURIdidRead::GetFontInfo(unicodeFont, &info, sizeof(info));
@@ -46,10 +45,8 @@ void CText::AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t>
     throw InternalError("Unsupported encoding type, only Identity-H or Indentity-V are supported.");
   }
 
-  uint32_t const count = uint32_t(glyphIDs.size() / 2);
-  auto const number = [](std::vector<uint8_t> const& bytes, uint32_t i) {
-    return bytes[2 * i] << 8 | bytes[2 * i + 1];
-  };
+  uint32_t const count = uint32_t(idBytes) / 2;
+  auto const number = [](uint8_t const* bytes, uint32_t i) { return bytes[2 * i] << 8 | bytes[2 * i + 1]; };
   std::vector<CoreGlyphRecord> glyphs(count);
   std::vector<uint16_t> indexes(count);
   std::vector<uint32_t> unicodes(count);
@@ -134,17 +131,23 @@ void CText::ChangeMatrices(Change change) {
   }
 }
 
+// Runs keep their distances. What differs from the first in size or direction does so afterwards.
 void CText::SetMatrix(CMatrix const& matrix) {
-  std::optional<CMatrix> first;
+  CMatrix const first = GetMatrix();
+  double const determinant = first.A * first.D - first.B * first.C;
+  CMatrix const back(first.D / determinant, -first.B / determinant, -first.C / determinant, first.A / determinant, 0,
+                     0);
   ChangeMatrices([&](CMatrix const& old) {
-    if (!first) first = old;
-    double const h = matrix.H + old.H - first->H, v = matrix.V + old.V - first->V;
-    return CMatrix(matrix.A, matrix.B, matrix.C, matrix.D, h, v);
+    bool const isAsFirst = old.A == first.A && old.B == first.B && old.C == first.C && old.D == first.D;
+    CMatrix const turned = isAsFirst || determinant == 0 ? matrix : matrix.Concat(back).Concat(old);
+    double const h = matrix.H + old.H - first.H, v = matrix.V + old.V - first.V;
+    return CMatrix(turned.A, turned.B, turned.C, turned.D, h, v);
   });
 }
 
 void CText::Translate(double tx, double ty) {
-  ChangeMatrices([&](CMatrix const& matrix) { return matrix.Translate(tx, ty); });
+  CPoint const way = CPoint(tx, ty).DistanceTransform(GetMatrix());
+  ChangeMatrices([&](CMatrix const& old) { return CMatrix(old.A, old.B, old.C, old.D, old.H + way.H, old.V + way.V); });
 }
 
 void CText::Rotate(double degrees) {

@@ -19,7 +19,7 @@ class CText : public ElementKind<CText> {
   void RemoveRuns(int32_t index, int32_t count);
 
   // A run of glyphs with the characters that they stand for, two bytes each, the high one first.
-  void AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t> const& uniText, CFont const& font,
+  void AddGlyphs(uint8_t const* glyphIDs, int32_t idBytes, uint8_t const* uniText, int32_t textBytes, CFont const& font,
                  CGraphicState const& state, CTextState const& textState, CMatrix const& matrix, int32_t flags,
                  int32_t index = 0);
 

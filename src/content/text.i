@@ -2,6 +2,14 @@
 #include "content/text.h"
 %}
 
+// Bytes of the caller, whose number comes behind them.
+%typemap(ctype) uint8_t const *uniText "uint8_t *"
+%typemap(imtype) uint8_t const *uniText "byte[]"
+%typemap(cstype) uint8_t const *uniText "byte[]"
+%typemap(csin) uint8_t const *uniText "$csinput"
+%typemap(in) uint8_t const *uniText "$1 = $input;"
+%apply uint8_t const *uniText { uint8_t const *glyphIDs };
+
 /// How letters are set. What you do not set has the size 1, the scale 100 and 0 of everything else.
 EXPORT(TextState)
 class CTextState {
@@ -65,11 +73,10 @@ class CText : public CElement {
   void AddRun(CTextRun run, int32_t index);
   /// Removes `count` runs from that one on.
   void RemoveRuns(int32_t index, int32_t count);
-  /// Adds a run of glyphs by their numbers in a TrueType font, before the run with the number `index` or all others.
-  /// `uniText` tells the characters that they stand for. Both have two bytes for each glyph, the high one first.
-  void AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t> const& uniText, CFont& font,
+  %csmethodmodifiers AddGlyphs "private";
+  void AddGlyphs(uint8_t const *glyphIDs, int32_t idBytes, uint8_t const *uniText, int32_t textBytes, CFont& font,
                  CGraphicState const& graphicState, CTextState const& textState, CMatrix const& matrix, int32_t flags);
-  void AddGlyphs(std::vector<uint8_t> const& glyphIDs, std::vector<uint8_t> const& uniText, CFont& font,
+  void AddGlyphs(uint8_t const *glyphIDs, int32_t idBytes, uint8_t const *uniText, int32_t textBytes, CFont& font,
                  CGraphicState const& graphicState, CTextState const& textState, CMatrix const& matrix, int32_t flags,
                  int32_t index);
   /// The number of the run that holds the character.

@@ -72,7 +72,7 @@ class CStyle {
   READ_ONLY(WString, FontName)
   /// Their size as seen on the page.
   READ_ONLY(double, FontSize)
-  WString ToString() const;
+  WString ToString();
 
  private:
   CStyle();
@@ -86,7 +86,7 @@ struct CStyleTransition {
   PART(CStyle, Style)
   /// The index of the first character in that style, counted from 0.
   READ_ONLY_FIELD(int32_t, CharIndex)
-  WString ToString() const;
+  WString ToString();
 
  private:
   CStyleTransition();

@@ -265,7 +265,7 @@ class CDocument {
   bool FlattenOptionalContent(COptionalContentContext context);
 
   /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
-  /// annotations.
+  /// annotations. `PagePosition` names the last page, too.
   std::vector<CFont> GetFonts(int32_t first, int32_t last) const;
   /// The fonts that were read since it was opened.
   READ_ONLY(std::vector<CFont>, LoadedFonts)

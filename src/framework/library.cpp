@@ -40,7 +40,11 @@ void StartCore(std::vector<WString> const& fontDirectories, WString const& cmapD
     bool const isNew = std::find(fonts.begin(), fonts.end(), directory) == fonts.end();
     if (isNew && !directory.empty()) fonts.push_back(directory);
   };
-  if (char const* more = std::getenv("KXE_ADDITIONAL_FONTS")) addFonts(StringToWString(more));
+  static WString const& more = *new WString([] {  // read once: callers may change the environment on another thread
+    char const* const value = std::getenv("KXE_ADDITIONAL_FONTS");
+    return value ? StringToWString(value) : WString();
+  }());
+  addFonts(more);
   for (WString const& directory : fontDirectories) addFonts(directory);
   std::vector<char16_t const*> fontTexts;
   for (WString const& directory : fonts) fontTexts.push_back(directory.c_str());

@@ -106,6 +106,7 @@ void CImage::Save(WString const& path, ImageType type) const { Save(path, type, 
 
 void CImage::Save(WString const& path, ImageType type, CImageSaveParams const& params) const {
   Require(type != ImageType::Unknown, "This is not an acceptable image type for saving to a file.");
+  if (type < ImageType::Unknown || type > ImageType::GIF) Core::Raise(EngineError::BadArgument);
   bool const isSeparated = Own().origin.separations.size() >= 4;
   bool const isGray = !isSeparated && GetDeviceFamily(*GetColorSpace()).ToString() == u"DeviceGray";
   bool const isTiff = type == ImageType::TIFF, isPng = type == ImageType::PNG, isJpeg = type == ImageType::JPEG;

@@ -62,8 +62,8 @@ class CImage : public CElement {
   COLOR_CONVERT(CImage)
 
   /// Writes it to a file, which replaces another one. Throws for parameters that do not fit the type and the colours.
-  void Save(WString const& path, ImageType type, CImageSaveParams parameters) const;
-  void Save(WString const& path, ImageType type) const;
+  void Save(WString const& path, ImageType type, CImageSaveParams parameters);
+  void Save(WString const& path, ImageType type);
 
   %csmethodmodifiers InternalGetData "private";
   %csmethodmodifiers internalGetColorSpaceHival "internal";

@@ -11,7 +11,6 @@
 
 #include "image/picture_files.h"
 
-#include <jerror.h>
 #include <jpeglib.h>
 
 namespace {
@@ -42,10 +41,7 @@ class Errors : public jpeg_error_mgr {
       self->format_message(info, self->message_);
       std::longjmp(self->recovery_, 1);
     };
-    emit_message = [](j_common_ptr info, int level) {
-      auto* const self = static_cast<Errors*>(info->err);
-      if (level < 0 && self->msg_code == JWRN_HIT_MARKER) self->isCutShort = true;
-    };
+    emit_message = [](j_common_ptr, int) {};
     output_message = [](j_common_ptr) {};
   }
 
@@ -55,36 +51,13 @@ class Errors : public jpeg_error_mgr {
     step();
   }
 
-  bool isCutShort = false;  // data have ended before the picture
-
  private:
   std::jmp_buf recovery_;
   char message_[JMSG_LENGTH_MAX] = {};
 };
 
-// Whether there are data for all of the picture. They must end with the mark of the end.
-bool IsComplete(std::vector<uint8_t> const& data) {
-  Errors errors;
-  jpeg_decompress_struct info{};
-  info.err = &errors;
-  ScopeGuard const end([&] { jpeg_destroy_decompress(&info); });
-  std::vector<JSAMPLE> row;
-  errors.Run([&] {
-    jpeg_create_decompress(&info);
-    jpeg_mem_src(&info, data.data(), data.size());
-    jpeg_read_header(&info, TRUE);
-    info.scale_denom = 8;
-    jpeg_start_decompress(&info);
-  });
-  row.resize(size_t{info.output_width} * uint32_t(info.output_components));
-  JSAMPROW rows = row.data();
-  errors.Run([&] {
-    while (info.output_scanline < info.output_height) jpeg_read_scanlines(&info, &rows, 1);
-  });
-  return !errors.isCutShort;
-}
-
-// The very same picture with Huffman codes, where the file has arithmetic ones, which PDF does not know.
+// The very same picture with Huffman codes, where the file has arithmetic ones, which PDF does not know. What has been
+// cut off becomes gray.
 std::vector<uint8_t> CodeAnew(std::vector<uint8_t> const& data) {
   Errors errors;
   jpeg_decompress_struct source{};
@@ -340,9 +313,8 @@ ReadPicture ReadJpeg(PictureFile const& file) {
   if (!segments.end) {
     picture.samples.insert(picture.samples.end(), {0xFF, 0xD9});
     picture.hadWarnings = true;
-    Require(!isArithmetic && IsComplete(picture.samples), "The image file is truncated.");
   }
-  if (isArithmetic) picture.samples = CodeAnew(picture.samples);
+  if (isArithmetic || !segments.end) picture.samples = CodeAnew(picture.samples);
   return picture;
 }
 

@@ -42,7 +42,14 @@ CRect CPage::GetBBox() const {
   return CRect(box);
 }
 
-CContent CPage::GetContent() const { return CContent(*this); }
+CContent CPage::GetContent() const {
+  CoreDoc const document = RARuziv::GetPageDocument(GetCorePage());
+  PermStatus const status =
+      RARuziv::RequestPermission(document, RARuziv::kDocumentObject, PermOperation::UsePageContent, nullptr);
+  if (status != PermStatus::Granted) Core::Raise(EngineError::NotPermitted);
+  return CContent(*this);
+}
+
 void CPage::UpdateContent() { PagePDEContent::WriteContent(GetCorePage(), 0); }
 
 bool CPage::HasTransparency(bool withAnnotations) const {

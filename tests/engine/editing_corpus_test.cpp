@@ -87,6 +87,35 @@ std::string Try(CorpusFile const& file) {
 // Text that clips is written once more for its clip, and so found twice.
 constexpr char const* kException = "text-render-modes-handwritten.pdf";
 
+// Characters that their own fonts refuse.
+std::string FindRefused(CorpusFile const& file) {
+  std::string refused;
+  StatusOf([&] {
+    TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
+    Document& document = Document::Of(opened.doc);
+    std::vector<Ref<Element>> elements;
+    Ref<ElementList> const content = document.Part<LiveContent>().OfPage(document.Part<Pages>().At(0));
+    Collect(document, *content, elements);
+    for (Ref<Element> const& element : elements) {
+      auto const* const text = dynamic_cast<TextElement const*>(element.Get());
+      for (Ref<TextRun> const& run : text ? text->runs : std::vector<Ref<TextRun>>()) {
+        Font const& font = *run->state->text.font;
+        std::string const codes = run->Codes();
+        for (std::string_view rest = codes; !rest.empty();) {
+          std::u16string const character(font.TextOf(font.Next(rest)));
+          if (!font.Encode(character)) refused += Utf16ToUtf8(character);
+        }
+      }
+    }
+  });
+  return refused;
+}
+
+TEST(EditedPages, HaveFontsForTheCharactersThatTheyShow) {
+  std::vector<CorpusFile> const files = CorpusFiles();
+  ForEachFile(files, [&](size_t i, std::string const&) { EXPECT_EQ(FindRefused(files[i]), "") << files[i].Name(); });
+}
+
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
 TEST(EditedPages, LookTheSameWithAnElementWrittenAnew) {
   std::vector<CorpusFile> const files = CorpusFiles();

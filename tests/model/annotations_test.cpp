@@ -154,6 +154,19 @@ TEST_F(Annotations, LinksAreCopied) {
   EXPECT_EQ(far->GetDestination(), nullptr);
 }
 
+TEST_F(Annotations, LookAsTheyDid) {
+  CPage page = Open({"<</Subtype/FreeText/Rect[0 0 9 9]/DA(0 g /Helv 9 Tf)/AP<</N 6 0 R>>>>",
+                     "<</Subtype/Form/BBox[0 0 9 9]/Matrix[.00024 0 0 .00024 0 0]/Resources<</Font<</F<</Type/Font"
+                     "/Subtype/Type1/BaseFont/Courier>>>>>>/Length 44>> stream\n"
+                     "/Tx BMC BT 1 0 0 rg /F 8 Tf (a) Tj ET EMC   \nendstream",
+                     "<</Subtype/Link/Rect[0 0 9 9]/C[]>>", "<</Subtype/Link/Rect[0 0 9 9]>>"});
+  auto const text = page.GetAnnotation(0), invisible = page.GetAnnotation(2), link = page.GetAnnotation(3);
+  EXPECT_EQ(dynamic_cast<CFreeTextAnnotation&>(*text).GetTextColor().ToString(), CColor(1, 0, 0).ToString());
+  EXPECT_EQ(text->GetNormalAppearance()->GetMatrix().A, .00024);
+  EXPECT_EQ(invisible->GenerateAppearance()->GetContent()->GetNumElements(), 0);
+  EXPECT_EQ(link->GenerateAppearance()->GetContent()->GetNumElements(), 1);
+}
+
 // Those of other programs have boxes of their own, which must not become the annotation's rectangle.
 TEST_F(Annotations, AppearancesStayWhatTheyAre) {
   CPage page = Open({"<</Subtype/Stamp/Rect[100 100 200 150]/AP<</N 6 0 R>>>>",
@@ -181,6 +194,11 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
   EXPECT_EQ(text.GetFontSize(), 10.5);
   EXPECT_TRUE(text.GetTextColor().SameTypeEquals(CColor(1, 0, 0)));
   EXPECT_FALSE(text.GetPDFDict().Contains(u"C"));  // looking writes nothing
+
+  // A font of the file may be replaced, one that the caller asks for may not.
+  text.GenerateAppearance();
+  text.SetFontFace(u"Unheard Of");
+  EXPECT_EQ(ErrorOf([&] { text.GenerateAppearance(); }), "The specified font could not be found.");
 
   // Each line is a run: blank ones count, long words are broken, and every line has a letter.
   struct {

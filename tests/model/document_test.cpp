@@ -283,6 +283,8 @@ TEST_F(Document, PasswordsProtect) {
     } else {
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_1(opened, int(PermOperation::Print)), 1u);
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_1(opened, int(PermOperation::Modify)), 0u);
+      CSharp_Page_Content_get(Object(CSharp_Document_GetPage(opened, 0)));  // neither to copy nor to change
+      EXPECT_EQ(TakeFailure().substr(0, 28), "LibraryException 1073938472:");
       CSharp_Document_Unsecure(opened);
       EXPECT_EQ(TakeFailure(), "ApplicationException: Cannot change security settings");
       EXPECT_EQ(CSharp_Document_PermRequest__SWIG_0(opened, Text("wrong"), int(PermOperation::Modify)), 0u);

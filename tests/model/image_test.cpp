@@ -274,6 +274,7 @@ TEST_F(Images, AreOnlySavedWithFittingParameters) {
     return ErrorOf([&] { gray->Save(u"/tmp/no such folder/file", type, params); });
   };
   EXPECT_EQ("This is not an acceptable image type for saving to a file.", save(ImageType::Unknown, [](auto&) {}));
+  EXPECT_EQ(ErrorOf([] { Core::Raise(EngineError::BadArgument); }), save(ImageType{6}, [](auto&) {}));
   EXPECT_EQ("JPEGQuality can only be set to a non-zero value when saving a JPEG image.",
             save(ImageType::PNG, [](auto& params) { params.SetJPEGQuality(80); }));
   EXPECT_EQ("This Compression type can only be set with saving a TIFF image with a DeviceGray Colorspace.",

@@ -117,14 +117,20 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
   } const cut[] = {{"bmp-24-bit.bmp"},
                    {"bmp-4-bit-rle.bmp"},
                    {"gif-interlaced.gif"},
-                   {"jpeg-baseline.jpg"},
-                   {"jpeg-progressive.jpg"},
                    {"png-rgb-8-bit.png"},
                    {"tiff-lzw.tif", "Quillery Error: the image data cannot be read, Error number: 1073741825"},
                    {"tiff-5-pages.tif", "Error reading TIFF file"}};
   for (auto const& test : cut) {
     std::string const bytes = BytesOf(test.file);
     EXPECT_EQ(ErrorOf([&] { ReadAll(bytes.substr(0, bytes.size() * 2 / 3)); }), test.message) << test.file;
+  }
+
+  // What is left of these is a picture, which is made whole.
+  for (char const* const file : {"jpeg-baseline.jpg", "jpeg-progressive.jpg"}) {
+    std::string const bytes = BytesOf(file);
+    ReadPicture const picture = ReadAll(bytes.substr(0, bytes.size() * 2 / 3)).front();
+    EXPECT_TRUE(picture.hadWarnings && picture.samples.size() > 1000) << file;
+    EXPECT_NE(ErrorOf([&] { ReadAll(bytes.substr(0, 300)); }), "") << file;
   }
 }
 

@@ -59,8 +59,15 @@ TEST_F(Texts, MoveWithAllTheirRuns) {
   CSharp_Element_Rotate(text, 90);
   EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -2, 0, 50, 50}, {0, 2, -2, 0, 70, 50}}));
   CSharp_Element_Scale(text, 0.5, 1);
-  CSharp_Element_Translate(text, 0, 10);  // in each run's own space
+  CSharp_Element_Translate(text, 0, 10);  // in the first run's space
   EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -1, 0, 40, 50}, {0, 2, -1, 0, 50, 50}}));
+
+  // Runs of other sizes keep them, and their places beside the first.
+  CSharp_Text_ChangeMatrixForTextRun(text, Object(CSharp_new_Matrix__SWIG_1(0, 8, -4, 0, 50, 50)), 1);
+  CSharp_Element_Translate(text, 5, 0);
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{0, 2, -1, 0, 40, 60}, {0, 8, -4, 0, 50, 60}}));
+  CSharp_Element_Matrix_set(text, Object(CSharp_new_Matrix__SWIG_1(2, 0, 0, 1, 0, 0)));
+  EXPECT_EQ(MatricesOf(text), (std::vector<Numbers>{{2, 0, 0, 1, 0, 0}, {8, 0, 0, 4, 10, 0}}));
 
   // Large drawings have small scales and far places.
   CSharp_Element_Matrix_set(text, Object(CSharp_new_Matrix__SWIG_1(0.00024, 0, 0, 0.00024, 100000, 0)));

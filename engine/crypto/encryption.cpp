@@ -414,6 +414,12 @@ Encryption Encryption::Create(Wish const& wish) {
 std::string Encryption::DecryptString(std::string_view bytes, uint32_t number, uint32_t generation) const {
   CryptMethod const method = state_->entries.strings;
   bool const isAes = method == CryptMethod::Aes128 || method == CryptMethod::Aes256;
+  // An empty one may come without padding, as a vector alone. Text that was never encrypted has more letters than that.
+  constexpr int kFewestLetters = 12;
+  bool const isVector =
+      bytes.size() == kBlock && bytes.substr(0, 2) != "\xFE\xFF" &&
+      std::count_if(bytes.begin(), bytes.end(), [](char c) { return c >= ' ' && c <= '~'; }) < kFewestLetters;
+  if (isAes && isVector) return {};
   // Some writers leave a few strings as they are.
   if (isAes && (bytes.size() < 2 * kBlock || bytes.size() % kBlock != 0)) return std::string(bytes);
   return Decrypt(method, bytes, number, generation);

@@ -74,10 +74,14 @@ std::vector<uint8_t> PaletteOf(CoreColorSpace space) {
   return palette;
 }
 
-std::vector<uint8_t> ProfileOf(CColorSpace const& space) {
+// Empty also for a profile of other colours than the space has.
+std::vector<uint8_t> ProfileOf(CColorSpace const& space, uint32_t components) {
   auto const* const profiled = dynamic_cast<CICCBasedColorSpace const*>(&space);
   if (!profiled) return {};
   std::string const bytes = ReadStreamData(profiled->GetStream().GetQorObj(), StreamMode::Decoded);
+  constexpr size_t kSpaceAt = 16;
+  char const* const wanted = components == 1 ? "GRAY" : components == 3 ? "RGB " : "CMYK";
+  if (bytes.size() < kSpaceAt + 4 || bytes.compare(kSpaceAt, 4, wanted) != 0) return {};
   return {bytes.begin(), bytes.end()};
 }
 
@@ -231,7 +235,7 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
     if (space->GetName() == u"Indexed") {
       picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
     } else {
-      picture.profile = ProfileOf(*space);
+      picture.profile = ProfileOf(*space, picture.components);
     }
     picture.inks = InksOf(*space);
   }

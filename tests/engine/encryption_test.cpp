@@ -303,6 +303,8 @@ TEST(Encryption, ReadsDamagedData) {
     EXPECT_EQ(expected, ReadAll(*encryption.DecryptStream(CryptMethod::Aes128, 1, 0, ReadCopy(data))));
   }
   EXPECT_EQ("D:20240101", encryption.DecryptString("D:20240101", 1, 0));
+  EXPECT_EQ("Caf\xE9 de la gare!", encryption.DecryptString("Caf\xE9 de la gare!", 1, 0));
+  EXPECT_EQ("", encryption.DecryptString(encryption.EncryptString("", 1, 0).substr(0, 16), 1, 0));
 }
 
 // Where the last block has room for the length, and where it has not.

@@ -5,6 +5,7 @@
 
 #include <boost/make_shared.hpp>
 #include <cmath>
+#include <fstream>
 #include <sstream>
 
 #include "color/color.h"
@@ -281,6 +282,17 @@ TEST_F(Images, AreOnlySavedWithFittingParameters) {
             save(ImageType::PNG, [](auto& params) { params.Compression = ImageCompression::CCITTG4; }));
   EXPECT_EQ("Compression type can only be set to this value when saving a TIFF image.",
             save(ImageType::JPEG, [](auto& params) { params.Compression = ImageCompression::LZW; }));
+}
+
+TEST_F(Images, AreSavedWithoutProfilesOfOtherColours) {
+  std::ifstream profile(RESOURCES_DIR "/Color/Profiles/sRGB.icc", std::ios::binary);
+  std::string const bytes{std::istreambuf_iterator<char>(profile), {}};
+  ASSERT_FALSE(bytes.empty());
+  auto const gray = Open({"/Width 4/Height 2/ColorSpace[/ICCBased 6 0 R]|12345678", "/N 1|" + bytes});
+  WString const path = u"/tmp/image_test.png";
+  gray->Save(path, ImageType::PNG);
+  EXPECT_EQ(Hex(CImage(path).GetData()), Hex(gray->GetData()));
+  std::remove(WStringToString(path).c_str());
 }
 
 TEST_F(Images, OfInksMixThemWhereTheyAreMissing) {

@@ -9,6 +9,7 @@
 #include "engine/document/pages.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -180,11 +181,17 @@ void LiveContent::UpdateBox(QorObj stream) {
 }
 
 bool LiveContent::HasPendingChanges() {
-  if (seen_ == EditCount()) return false;
+  if (forms_.empty()) return false;
+  // Callers also change elements through objects that they have from them.
+  bool const isSame = seen_ == EditCount() && !ownObjects_.HasChanged() && !looseObjects_.HasChanged();
+  if (isSame) return false;
   for (auto const& [stream, held] : forms_) {
     if (held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
   }
   seen_ = EditCount();
+  ownObjects_ = ObjectWatch(document_.Store());
+  looseObjects_ = ObjectWatch(TemporaryStore());
+  for (ObjectWatch* const watch : {&ownObjects_, &looseObjects_}) watch->AddAll(), watch->Accept();
   return false;
 }
 

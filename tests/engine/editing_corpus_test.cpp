@@ -1,10 +1,15 @@
 // Pages of other people's files whose elements are written anew where they are: nobody should see it.
 #include <cmath>
+#include <functional>
 
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/live_content.h"
+#include "engine/content/records.h"
 #include "engine/document/pages.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
 #include "tests/engine/corpus.h"
@@ -34,24 +39,25 @@ Look LookOf(Document& document, QorObj page) {
   return look;
 }
 
-// Also those in containers and forms.
-void Collect(Document& document, ElementList& list, std::vector<Ref<Element>>& elements, int depth = 0) {
+// Also those in containers, and as many levels of forms.
+void Collect(Document& document, ElementList& list, std::vector<Ref<Element>>& elements, int forms = 4) {
   for (Ref<Element> const& element : list.elements) {
     auto* const container = dynamic_cast<ContainerElement*>(element.Get());
     if (container) {
-      Collect(document, *container->content, elements, depth);
+      Collect(document, *container->content, elements, forms);
       continue;
     }
     elements.push_back(element);
     auto* const form = dynamic_cast<FormElement*>(element.Get());
-    if (!form || form->Type() != ElementType::Form || depth > 3) continue;
-    Collect(document, *document.Part<LiveContent>().OfForm(*form), elements, depth + 1);
+    if (!form || form->Type() != ElementType::Form || !forms) continue;
+    Collect(document, *document.Part<LiveContent>().OfForm(*form), elements, forms - 1);
   }
 }
 
 // Positions are written with six decimals, which can bring a glyph to the next quarter of a pixel.
 bool AreAlike(std::vector<uint8_t> const& a, std::vector<uint8_t> const& b) {
   constexpr int kVisible = 8;
+  if (a.size() != b.size()) return false;
   size_t differences = 0;
   for (size_t i = 0; i < a.size(); i++) differences += std::abs(a[i] - b[i]) > kVisible;
   return differences <= a.size() / 5000;
@@ -84,8 +90,82 @@ std::string Try(CorpusFile const& file) {
   return changes;
 }
 
+// ---- Gone in several ways -------------------------------------------------------------------------------------------
+
+bool Remove(ElementList& list, Element& element) {
+  for (size_t i = 0; i < list.elements.size(); i++) {
+    auto* const container = dynamic_cast<ContainerElement*>(list.elements[i].Get());
+    if (container && Remove(*container->content, element)) return true;
+    if (list.elements[i].Get() != &element) continue;
+    list.elements.erase(list.elements.begin() + static_cast<ptrdiff_t>(i));
+    list.lastEdit = NewEdit();
+    return true;
+  }
+  return false;
+}
+
+// As callers do it, in an extended graphic state of its own.
+void MakeTransparent(Element& element) {
+  std::vector<Ref<Element>> parts{&element};
+  if (auto* const text = dynamic_cast<TextElement*>(&element)) parts.assign(text->runs.begin(), text->runs.end());
+  for (Ref<Element> const& part : parts) {
+    CoreGraphicStateRecord record = ToRecord(*part->state);
+    record.extended = ZURIdidWrite::CreateExtGState(TemporaryStore().Handle());
+    FromRecord(record, part->ChangeState());
+    ZURIdidWrite::SetFillOpacity(record.extended, {});
+    ZURIdidWrite::SetStrokeOpacity(record.extended, {});
+    ZURIdidRead::Release(record.extended);
+  }
+}
+
+void ClipAway(Element& element) {
+  auto path = MakeRef<PathElement>();
+  path->path.Rectangle(0, 0, 0, 0);
+  path->paint = PaintOp::Fill;
+  path->ChangeState();
+  auto clip = MakeRef<ClipList>();
+  clip->elements.push_back(path);
+  element.SetClip(clip);
+}
+
+// The first page without one of its elements, of which `count` are told.
+std::vector<uint8_t> DrawWithout(CorpusFile const& file, size_t index, size_t& count,
+                                 std::function<void(ElementList& list, Element& element)> const& hide) {
+  std::vector<uint8_t> pixels;
+  StatusOf([&] {
+    TestDocument const opened(OpenOnDisk(file.path, file.password.c_str()));
+    Document& document = Document::Of(opened.doc);
+    QorObj const page = document.Part<Pages>().At(0);
+    Ref<ElementList> const content = document.Part<LiveContent>().OfPage(page);
+    std::vector<Ref<Element>> elements;
+    Collect(document, *content, elements, 0);
+    count = elements.size();
+    if (index >= count) return;
+    hide(*content, *elements[index]);
+    document.Part<LiveContent>().WritePage(page);
+    pixels = LookOf(document, page).pixels;
+  });
+  return pixels;
+}
+
+// What still shows when it should be hidden.
+std::string TryToHide(CorpusFile const& file) {
+  constexpr size_t kTries = 4;
+  std::string remains;
+  for (size_t index = 0, count = 1; index < count; index += std::max<size_t>(1, count / kTries)) {
+    auto const without = DrawWithout(file, index, count, &Remove);
+    auto const transparent = DrawWithout(file, index, count, [](auto&, Element& one) { MakeTransparent(one); });
+    auto const clipped = DrawWithout(file, index, count, [](auto&, Element& one) { ClipAway(one); });
+    if (!AreAlike(without, transparent)) remains += "transparent element " + std::to_string(index) + ", ";
+    if (!AreAlike(without, clipped)) remains += "clipped element " + std::to_string(index) + ", ";
+  }
+  return remains;
+}
+
 // Text that clips is written once more for its clip, and so found twice.
-constexpr char const* kException = "text-render-modes-handwritten.pdf";
+constexpr char const* kFoundTwice = "text-render-modes-handwritten.pdf";
+// Its glyphs set an opacity of their own.
+constexpr char const* kStaysOpaque = "font-colour-layers-fpdf2.pdf";
 
 // Characters that their own fonts refuse.
 std::string FindRefused(CorpusFile const& file) {
@@ -117,13 +197,23 @@ TEST(EditedPages, HaveFontsForTheCharactersThatTheyShow) {
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
+TEST(EditedPages, LookTheSameHoweverAnElementIsHidden) {
+  std::vector<CorpusFile> const files = CorpusFiles();
+  std::vector<std::string> remains(files.size());
+  ForEachFile(files, [&](size_t i, std::string const&) { remains[i] = TryToHide(files[i]); });
+  for (size_t i = 0; i < files.size(); i++) {
+    if (files[i].Name() == kStaysOpaque) continue;
+    EXPECT_EQ(remains[i], "") << files[i].Name();
+  }
+}
+
 TEST(EditedPages, LookTheSameWithAnElementWrittenAnew) {
   std::vector<CorpusFile> const files = CorpusFiles();
   if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::string> changes(files.size());
   ForEachFile(files, [&](size_t i, std::string const&) { changes[i] = Try(files[i]); });
   for (size_t i = 0; i < files.size(); i++) {
-    if (files[i].Name() == kException) continue;
+    if (files[i].Name() == kFoundTwice) continue;
     EXPECT_EQ(changes[i], "") << files[i].Name();
   }
 }

@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/objects/temporary_store.h"
 #include "tests/engine/save_support.h"
 #include "tests/engine/support.h"
 
@@ -423,6 +424,19 @@ TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
       };
       EXPECT_EQ(boxAfterMoving(0), (Box{0, 0, 20, 20}));
       EXPECT_EQ(boxAfterMoving(1), (Box{0, 0, 33, 20}));
+
+      // A state changes with its object, which callers need not set again.
+      CoreGraphicStateRecord state;
+      GetGraphicState(GetElement(inner, 0), &state, sizeof state);
+      state.extended = CreateExtGState(TemporaryStore().Handle());
+      SetGraphicState(GetElement(inner, 0), &state, sizeof state);
+      QorObj changed;
+      GetFormObject(form, &changed);
+      SetFillOpacity(state.extended, Fixed::Whole(0));
+      GetFormObject(form, &changed);
+      QorObj const states = GetEntry(GetEntry(changed, Names::Resources), Names::ExtGState);
+      EXPECT_TRUE(HasEntry(GetEntry(states, Name("GS1")), Names::ca));
+      Release(state.extended);
       Release(inner);
     }
     QorObj stream;

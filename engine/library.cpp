@@ -1,6 +1,7 @@
 // The start-up exports, and the one list of what fills the engine's tables.
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <mutex>
 
 #include "engine/api/core.h"
@@ -87,8 +88,10 @@ void FillTables() {
   });
 }
 
+// The program may change its own folder later.
 std::string Folder(char16_t const* path) {
-  std::string folder = path ? PathToUtf8(path) : std::string();
+  if (!path || !*path) return {};
+  std::string folder = std::filesystem::absolute(PathToUtf8(path)).lexically_normal();
   while (folder.size() > 1 && folder.back() == '/') folder.pop_back();
   return folder;
 }

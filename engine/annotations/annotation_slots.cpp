@@ -1,10 +1,14 @@
 // Annotations as the object model reaches them; everything that all kinds have.
+#include <algorithm>
+
 #include "engine/annotations/annotation_copy.h"
 #include "engine/annotations/annotations.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/colour/values.h"
+#include "engine/content/default_appearance.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
@@ -19,18 +23,22 @@ constexpr int ComponentsOf(ColorFamily family) {
   return family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;
 }
 
+// Black, which callers take for granted, for what is no colour.
+CoreColorValueRecord ColorOf(std::vector<double> const& components) {
+  CoreColorValueRecord color;
+  for (ColorFamily const family : {ColorFamily::DeviceGray, ColorFamily::DeviceRGB, ColorFamily::DeviceCMYK}) {
+    if (components.size() != static_cast<size_t>(ComponentsOf(family))) continue;
+    color.family = family;
+    std::transform(components.begin(), components.end(), color.components, [](double one) { return ToFixed(one); });
+  }
+  return color;
+}
+
 Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
   if (!color) Fail(EngineError::BadArgument);
-  *color = {};  // black, which callers take for granted
-  QorObj const components = GetEntry(annotation, Names::C);
-  for (ColorFamily const family : {ColorFamily::DeviceGray, ColorFamily::DeviceRGB, ColorFamily::DeviceCMYK}) {
-    int const count = ComponentsOf(family);
-    if (CountItems(components) != count) continue;
-    color->family = family;
-    for (int i = 0; i < count; i++) color->components[i] = ToFixed(GetDouble(GetItem(components, i)));
-    return 1;
-  }
-  return 0;
+  std::vector<double> const components = NumbersOf(GetEntry(annotation, Names::C));
+  *color = ColorOf(components);
+  return components.size() == 1 || components.size() == 3 || components.size() == 4;
 }
 
 void SetColor(QorObj annotation, CoreColorValueRecord const* color) {
@@ -154,6 +162,17 @@ void FillAnnotationSlots() {
 
   Fill(RARuziv::SetNormalAppearance,
        [](CoreAnnotation annotation, QorObj form) { SetNormalAppearance(DictionaryOf(annotation), form); });
+
+  Fill(RARuziv::GetDefaultAppearance, [](CoreAnnotation annotation, CoreDefaultAppearanceRecord* record) {
+    if (!record) Fail(EngineError::BadArgument);
+    QorObj const text = GetEntry(DictionaryOf(annotation), Names::DA);
+    if (TypeOf(text) != ObjectType::String) return Bool16(0);
+    DefaultAppearance const look = ReadDefaultAppearance(GetString(text));
+    record->font = look.font.empty() ? Atom::None : MakeAtom(look.font);
+    record->fontSize = look.size;
+    record->color = ColorOf(look.color);
+    return Bool16(1);
+  });
 
   Fill(RARuziv::SetLinkAction, [](CoreAnnotation annotation, CoreAction action) {
     PutAction(DictionaryOf(annotation), action);

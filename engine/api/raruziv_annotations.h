@@ -41,6 +41,14 @@ struct CoreRedactionListRecord {
 };
 static_assert(sizeof(CoreRedactionListRecord) == 40);
 
+// What a "DA" string says, such as "0 g /Helv 12 Tf".
+struct CoreDefaultAppearanceRecord {
+  FIELD(0, Atom, font, Atom::None);  // None: it names none
+  FIELD(4, CoreColorValueRecord, color);
+  FIELD(24, double, fontSize);
+};
+static_assert(sizeof(CoreDefaultAppearanceRecord) == 32);
+
 // Where a watermark goes.
 struct CoreWatermarkRecord {
   FIELD(0, uint64_t, size, sizeof(CoreWatermarkRecord));
@@ -134,6 +142,10 @@ inline constexpr Slot<Table::RARuziv, 539, void(CoreAnnotation annotation, CoreT
 // Makes a form XObject the normal appearance. One that is used elsewhere is copied with its box and matrix; the others
 // are drawn in the page's space, so that their box becomes the annotation's rectangle.
 inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, QorObj form)> SetNormalAppearance{};
+
+// Answers 0 when there is no "DA".
+inline constexpr Slot<Table::RARuziv, 1002, Bool16(CoreAnnotation annotation, CoreDefaultAppearanceRecord* look)>
+    GetDefaultAppearance{};
 
 // ---- Links ----------------------------------------------------------------------------------------------------------
 

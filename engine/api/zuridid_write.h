@@ -111,6 +111,18 @@ struct CoreDeviceNRecord {
 };
 static_assert(sizeof(CoreDeviceNRecord) == 40);
 
+// Where new text goes, and how. Lengths are in points.
+struct CoreTextBoxRecord {
+  FIELD(0, double, left);
+  FIELD(8, double, top);  // of the first line
+  FIELD(16, double, width);
+  FIELD(24, double, fontSize);
+  FIELD(32, TextAlign, align);
+  RESERVED(34, 40);
+  FIELD(40, CoreGraphicStateRecord const*, state);
+};
+static_assert(sizeof(CoreTextBoxRecord) == 48);
+
 namespace ZURIdidWrite {
 
 // ---- Elements of a content ------------------------------------------------------------------------------------------
@@ -243,6 +255,13 @@ inline constexpr Slot<Table::ZURIdidWrite, 26, void(CoreClip clip, int32_t index
 
 // Without runs.
 inline constexpr Slot<Table::ZURIdidWrite, 17, CoreElement()> CreateText{};
+
+// As many lines as the text needs, from the top of the box down: wrapped, aligned, each script ordered and joined as it
+// is written. Other fonts help out for characters that this one lacks. `font` is a name, also one that forms use, such
+// as "Helv"; null without such a font.
+inline constexpr Slot<Table::ZURIdidWrite, 1000,
+                      CoreElement(CoreTextHandle text, Atom font, CoreTextBoxRecord const* box)>
+    CreateTextInBox{};
 
 // Puts the run itself, not a copy, into the text; position as in InsertElement. A run that another text holds is
 // copied.

@@ -1,6 +1,7 @@
 #include "engine/content/appearances.h"
 
 #include "engine/base/names.h"
+#include "engine/content/field_looks.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -21,9 +22,10 @@ bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
   return IsNull(layer) || IsShown(layer, layers);
 }
 
-// In its present state; null for none.
-QorObj FormOf(QorObj annotation) {
+// In its present state; null for none. Fields have one in any case.
+QorObj FormOf(Document& document, QorObj annotation) {
   QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  if (IsNull(form)) return MakeFieldLook(document, annotation);
   if (IsDictionary(form)) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
   return TypeOf(form) == ObjectType::Stream ? form : QorObj();
 }
@@ -58,7 +60,7 @@ std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPr
     MeetsDamage([&] {
       QorObj const annotation = GetItem(annotations, i);
       if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
-      QorObj const form = FormOf(annotation);
+      QorObj const form = FormOf(document, annotation);
       std::optional<Matrix> const place = PlaceOf(annotation, form);
       appearances.push_back(
           {annotation, place ? form : QorObj(), place.value_or(Matrix{}) * Upright(annotation, rotation)});

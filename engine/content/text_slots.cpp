@@ -10,6 +10,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/content/element_handles.h"
+#include "engine/content/lettering.h"
 #include "engine/content/records.h"
 #include "engine/fonts/made_font.h"
 
@@ -202,8 +203,12 @@ std::string Encode(Font const& font, CoreGlyphRunRecord const* run) {
     uint32_t const glyph = run->glyphs[i].glyph;
     if (glyph > 0xFFFF) Fail(EngineError::BadArgument);
     // The codes of a file's font are the numbers, if it has an Identity map.
-    codes += SystemFontOf(font) ? CodeOfGlyph(font, glyph, TextOf(*run, run->glyphs[i]))
-                                : std::string{static_cast<char>(glyph >> 8), static_cast<char>(glyph)};
+    if (SystemFontOf(font)) {
+      std::u16string const text = TextOf(*run, run->glyphs[i]);
+      codes += CodeOfGlyph(font, glyph, text.empty() ? std::nullopt : std::optional<std::u16string_view>(text));
+    } else {
+      codes += {static_cast<char>(glyph >> 8), static_cast<char>(glyph)};
+    }
   }
   return codes;
 }
@@ -255,7 +260,21 @@ void SetFont(TextRun& run, Ref<Font> font) {
   run.pieces = std::move(pieces);
 }
 
+CoreElement CreateTextInBox(CoreTextHandle text, Atom fontName, CoreTextBoxRecord const* record) {
+  Need(record);
+  Need(record->state);
+  Ref<Font> const font = FontCalled(AtomText(fontName));
+  if (!font) return {};
+  TextSetting setting;
+  setting.size = record->fontSize;
+  setting.align = record->align;
+  FromRecord(*record->state, setting.state);
+  Box const box{record->left, record->top, record->left + record->width, record->top};
+  return GiveOut<CoreElement>(Lettering(TextOf(text), font).Set(box, setting));
+}
+
 void FillNewTextSlots() {
+  Fill(ZURIdidWrite::CreateTextInBox, &CreateTextInBox);
   Fill(KXExtras::CanShowText, [](CoreFont font, CoreTextHandle handle, int32_t* firstMissing) {
     std::u16string const& text = TextOf(handle);
     size_t missing = 0;

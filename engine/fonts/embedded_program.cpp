@@ -1,6 +1,5 @@
 #include "engine/fonts/embedded_program.h"
 
-#include <hb-ot.h>
 #include <hb-subset.h>
 #include <hb.h>
 
@@ -29,24 +28,14 @@ LATE_FUNCTION(kHarfBuzz, hb_blob_create)
 LATE_FUNCTION(kHarfBuzz, hb_blob_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_blob_get_data)
 LATE_FUNCTION(kHarfBuzz, hb_blob_get_length)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_add_codepoints)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_clear_contents)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_create)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_destroy)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_get_glyph_infos)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_guess_segment_properties)
-LATE_FUNCTION(kHarfBuzz, hb_buffer_set_direction)
 LATE_FUNCTION(kHarfBuzz, hb_face_builder_add_table)
 LATE_FUNCTION(kHarfBuzz, hb_face_builder_create)
 LATE_FUNCTION(kHarfBuzz, hb_face_create)
 LATE_FUNCTION(kHarfBuzz, hb_face_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_face_reference_blob)
 LATE_FUNCTION(kHarfBuzz, hb_face_reference_table)
-LATE_FUNCTION(kHarfBuzz, hb_font_create)
-LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_map_get)
 LATE_FUNCTION(kHarfBuzz, hb_set_add)
-LATE_FUNCTION(kHarfBuzz, hb_shape)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_create_or_fail)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_glyph_set)
@@ -62,9 +51,7 @@ LATE_FUNCTION(kHarfBuzz, hb_tag_from_string)
 
 struct Deleter {
   void operator()(hb_blob_t* blob) const { lib::hb_blob_destroy(blob); }
-  void operator()(hb_buffer_t* buffer) const { lib::hb_buffer_destroy(buffer); }
   void operator()(hb_face_t* face) const { lib::hb_face_destroy(face); }
-  void operator()(hb_font_t* font) const { lib::hb_font_destroy(font); }
   void operator()(hb_subset_input_t* input) const { lib::hb_subset_input_destroy(input); }
   void operator()(hb_subset_plan_t* plan) const { lib::hb_subset_plan_destroy(plan); }
 };
@@ -399,26 +386,4 @@ uint32_t FindGlyph(FontProgram const& program, char32_t character) {
   }
   char32_t const twin = TwinOf(character);
   return twin ? program.GlyphOfCharacter(twin) : 0;
-}
-
-struct VerticalForms::Body {
-  Held<hb_font_t> font;
-  Held<hb_buffer_t> buffer{lib::hb_buffer_create()};
-};
-
-VerticalForms::VerticalForms(FontProgram const& program)
-    : body_(new Body{Held<hb_font_t>(lib::hb_font_create(FaceOf(program).get()))}) {}
-VerticalForms::~VerticalForms() = default;
-
-uint32_t VerticalForms::Of(char32_t character, uint32_t glyph) {
-  hb_buffer_t* const buffer = body_->buffer.get();
-  hb_codepoint_t const text = character;
-  lib::hb_buffer_clear_contents(buffer);
-  lib::hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
-  lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
-  lib::hb_buffer_guess_segment_properties(buffer);
-  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
-  unsigned count;
-  hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
-  return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
 }

@@ -37,16 +37,3 @@ EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByt
 
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);
-
-// The glyphs that stand for characters in vertical writing. The program must live as long.
-class VerticalForms {
- public:
-  explicit VerticalForms(FontProgram const& program);
-  ~VerticalForms();
-
-  uint32_t Of(char32_t character, uint32_t glyph);  // `glyph` where there is no special one
-
- private:
-  struct Body;
-  std::unique_ptr<Body> const body_;
-};

@@ -18,6 +18,7 @@
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
 
 struct Font::Body {
@@ -98,11 +99,11 @@ struct Font::Body {
 
   bool hasReadProgram = false;
   std::shared_ptr<FontProgram const> embedded;
-  Ref<SystemFont> substitute;                    // when there is no embedded one
-  bool isInstalled = false;                      // it is the very font, as far as names tell
-  std::vector<Ref<SystemFont>> helpers;          // for characters that the substitute lacks
-  std::unique_ptr<VerticalForms> verticalForms;  // of the substitute
-  int searches = 0;                              // for these
+  Ref<SystemFont> substitute;             // when there is no embedded one
+  bool isInstalled = false;               // it is the very font, as far as names tell
+  std::vector<Ref<SystemFont>> helpers;   // for characters that the substitute lacks
+  std::unique_ptr<Shaper> verticalForms;  // of the substitute
+  int searches = 0;                       // for these
 
   std::string glyphsByCid;  // two bytes each: "CIDToGIDMap"
   struct Glyph {

@@ -8,6 +8,7 @@
 #include "engine/base/names.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/font_dictionary.h"
+#include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
 #include "engine/objects/object.h"
 
@@ -26,7 +27,7 @@ class Embedding {
       Fail(EngineError::CannotEmbed, font_->Name() + " has a licence that forbids it");
     }
     if (!Program().GetFacts().mayBeSubset) part_ = EmbeddedPart::Whole;
-    if (font_->IsVertical()) vertical_ = std::make_unique<VerticalForms>(Program());
+    if (font_->IsVertical()) vertical_ = std::make_unique<Shaper>(Program());
   }
 
   void Run(std::vector<FontCode> const& codes) {
@@ -53,7 +54,7 @@ class Embedding {
   Ref<Font> const font_;
   Ref<SystemFont> const installed_;
   EmbeddedPart part_;
-  std::unique_ptr<VerticalForms> vertical_;  // of a font for vertical writing
+  std::unique_ptr<Shaper> vertical_;  // of a font for vertical writing
 
   std::vector<CodeText> texts_;
   std::string shown_;  // tells subsets apart
@@ -81,7 +82,7 @@ uint32_t Embedding::GlyphOfText(FontCode code) const {
   char32_t const character = text.empty() ? 0 : CharacterAt(text, 0);
   if (!character || text.size() > (character < 0x10000 ? 1 : 2)) return 0;
   uint32_t const glyph = FindGlyph(Program(), character);
-  return glyph && vertical_ ? vertical_->Of(character, glyph) : glyph;
+  return glyph && vertical_ ? vertical_->VerticalForm(character, glyph) : glyph;
 }
 
 uint32_t Embedding::GlyphOfByte(FontCode code, std::string const& name) const {

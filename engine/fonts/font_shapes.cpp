@@ -227,8 +227,8 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   if (!character && font.kind_ == FontKind::Composite && map->IsIdentity()) character = UsualCharacterOf(code.cid);
   if (uint32_t const glyph = ::FindGlyph(program, character)) {
     if (!font.IsVertical()) return glyph;
-    if (!verticalForms) verticalForms = std::make_unique<VerticalForms>(program);
-    return verticalForms->Of(character, glyph);
+    if (!verticalForms) verticalForms = std::make_unique<Shaper>(program);
+    return verticalForms->VerticalForm(character, glyph);
   }
   if (isInstalled && font.kind_ != FontKind::Composite) {
     if (uint32_t const glyph = GlyphOfSymbol(program, code.value)) return glyph;

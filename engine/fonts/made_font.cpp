@@ -19,6 +19,7 @@
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
+#include "engine/fonts/shaping.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -166,28 +167,34 @@ class MadeFont final : public Font {
   void Write(QorDoc store);
 
   Plan const& GetPlan() const { return plan_; }
-  std::string CodeOfGlyph(uint32_t glyph, std::u16string_view text) const;
+  std::string CodeOfGlyph(uint32_t glyph, std::optional<std::u16string_view> text) const;
 
  private:
   MadeFont(Plan plan, QorObj dictionary)
       : Font(dictionary),
         plan_(std::move(plan)),
         program_(plan_.font->Program()),
-        vertical_(IsVertical() ? new VerticalForms(program_) : nullptr) {}
+        vertical_(IsVertical() ? new Shaper(program_) : nullptr) {}
   std::optional<FontCode> CodeOf(char32_t character) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   uint32_t CidOf(uint32_t glyph) const;
-  void Note(uint32_t cid, std::u16string text) const;
+  uint32_t CidOf(uint32_t glyph, std::u16string_view text) const;  // that stands for the text
+  uint32_t NewCid() const;                                         // 0: there are no more
+  std::u16string_view Note(uint32_t cid, std::u16string_view text) const;
   NewProgram WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap) const;
 
   Plan const plan_;
   FontProgram const& program_;
-  std::unique_ptr<VerticalForms> const vertical_;  // of a font for vertical writing
-  std::unordered_map<uint64_t, Use> uses_;         // by store
+  std::unique_ptr<Shaper> const vertical_;  // of a font for vertical writing
+  std::unordered_map<uint64_t, Use> uses_;  // by store
 
   mutable std::deque<std::u16string> texts_;
-  mutable std::unordered_map<uint32_t, std::u16string const*> textOf_;  // by CID
-  mutable std::unordered_map<uint32_t, uint32_t> cids_;                 // by glyph, of a font that has its own
+  mutable std::unordered_map<uint32_t, std::u16string_view> textOf_;  // by CID
+  mutable std::unordered_map<uint32_t, uint32_t> cids_;               // by glyph, of a font that has its own
+  // Glyphs that stand for several texts have more CIDs.
+  mutable std::map<std::pair<uint32_t, std::u16string_view>, uint32_t> moreCids_;
+  mutable std::unordered_map<uint32_t, uint32_t> glyphOfMore_;
+  mutable uint32_t lastCid_ = 0x10000;  // of those, which come from the end
   mutable std::unordered_map<uint32_t, std::unique_ptr<Path>> outlines_;
 };
 
@@ -216,14 +223,17 @@ Ref<MadeFont> MadeFont::Make(Plan plan) {
 
 uint32_t MadeFont::GlyphOf(FontCode code) const {
   if (!plan_.map) return plan_.bytes[code.value & 0xFF].glyph;
-  if (IsIdentity()) return program_.GlyphOfCid(code.cid);
+  if (IsIdentity()) {
+    auto const found = glyphOfMore_.find(code.cid);
+    return found == glyphOfMore_.end() ? program_.GlyphOfCid(code.cid) : found->second;
+  }
   std::u16string_view const text = Font::TextOf(code);
   return text.empty() ? 0 : GlyphOfCharacter(CharacterAt(text, 0));
 }
 
 uint32_t MadeFont::GlyphOfCharacter(char32_t character) const {
   uint32_t const glyph = FindGlyph(program_, character);
-  return glyph && vertical_ ? vertical_->Of(character, glyph) : glyph;
+  return glyph && vertical_ ? vertical_->VerticalForm(character, glyph) : glyph;
 }
 
 uint32_t MadeFont::CidOf(uint32_t glyph) const {
@@ -235,13 +245,31 @@ uint32_t MadeFont::CidOf(uint32_t glyph) const {
   return found == cids_.end() ? 0 : found->second;
 }
 
-// What a code stands for where the font itself does not tell. Of characters that share a glyph, the font's own counts.
-void MadeFont::Note(uint32_t cid, std::u16string text) const {
-  std::u16string const*& known = textOf_[cid];
-  if (known && *known == text) return;
-  if (known) text = ToText(program_.CharacterOfGlyph(program_.GlyphOfCid(cid)));
-  texts_.push_back(std::move(text));
-  known = &texts_.back();
+uint32_t MadeFont::NewCid() const {
+  auto const isTaken = [this](uint32_t cid) {
+    return program_.IsCidKeyed() ? program_.GlyphOfCid(cid) != 0 : cid < program_.GlyphCount();
+  };
+  while (lastCid_ > 1) {
+    if (!isTaken(--lastCid_)) return lastCid_;
+  }
+  return 0;
+}
+
+uint32_t MadeFont::CidOf(uint32_t glyph, std::u16string_view text) const {
+  uint32_t const usual = CidOf(glyph);
+  if (!usual) return 0;
+  auto const known = textOf_.find(usual);
+  if (known == textOf_.end()) Note(usual, text);
+  if (known == textOf_.end() || known->second == text) return usual;
+  if (auto const more = moreCids_.find({glyph, text}); more != moreCids_.end()) return more->second;
+  uint32_t const cid = NewCid();
+  if (!cid) return usual;
+  glyphOfMore_[cid] = glyph;
+  return moreCids_[{glyph, Note(cid, text)}] = cid;
+}
+
+std::u16string_view MadeFont::Note(uint32_t cid, std::u16string_view text) const {
+  return textOf_[cid] = texts_.emplace_back(text);
 }
 
 std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
@@ -261,9 +289,8 @@ std::optional<FontCode> MadeFont::CodeOf(char32_t character) const {
     return code;
   }
   if (!program_.GetFacts().mayBeEmbedded) return std::nullopt;
-  uint32_t const glyph = GlyphOfCharacter(character), cid = glyph ? CidOf(glyph) : 0;
+  uint32_t const glyph = GlyphOfCharacter(character), cid = glyph ? CidOf(glyph, ToText(character)) : 0;
   if (!cid) return std::nullopt;
-  Note(cid, ToText(character));
   return FontCode{cid, cid, 2};
 }
 
@@ -282,22 +309,21 @@ std::optional<std::string> MadeFont::Encode(std::u16string_view text, size_t* fi
   return codes;
 }
 
-std::string MadeFont::CodeOfGlyph(uint32_t glyph, std::u16string_view text) const {
+std::string MadeFont::CodeOfGlyph(uint32_t glyph, std::optional<std::u16string_view> text) const {
   if (!IsIdentity()) Refuse("Writing glyphs by their numbers in a font without an Identity map");
-  uint32_t const cid = glyph < program_.GlyphCount() ? CidOf(glyph) : 0;
+  uint32_t cid = 0;
+  if (glyph < program_.GlyphCount()) cid = text ? CidOf(glyph, *text) : CidOf(glyph);
   if (!cid) Fail(EngineError::CharacterMissing, "glyph " + std::to_string(glyph));
   CheckRights();
-  if (!text.empty()) Note(cid, std::u16string(text));
   return {static_cast<char>(cid >> 8), static_cast<char>(cid)};
 }
 
 std::u16string_view MadeFont::TextOf(FontCode code) const {
   if (plan_.map && !IsIdentity()) return Font::TextOf(code);
-  if (auto const found = textOf_.find(code.cid); found != textOf_.end()) return *found->second;
+  if (auto const found = textOf_.find(code.cid); found != textOf_.end()) return found->second;
   char32_t const character =
       plan_.map ? program_.CharacterOfGlyph(GlyphOf(code)) : plan_.bytes[code.value & 0xFF].character;
-  Note(code.cid, ToText(character));
-  return *textOf_[code.cid];
+  return Note(code.cid, ToText(character));
 }
 
 Path const* MadeFont::OutlineOf(uint32_t glyph) const {
@@ -344,9 +370,11 @@ NewProgram MadeFont::WriteProgram(QorDoc store, Use const& use, QorObj& glyphMap
     glyphs.push_back({CidOf(glyph), glyph});
   }
   for (FontCode const code : use.codes) {
-    if (!isWhole || !IsIdentity()) glyphs.push_back({code.cid, GlyphOf(code)});
+    if (!isWhole || !IsIdentity() || glyphOfMore_.count(code.cid)) glyphs.push_back({code.cid, GlyphOf(code)});
   }
-  if (plan_.IsTrueType() && !IsIdentity()) glyphMap = NewGlyphMap(store, glyphs);
+  bool const areNumbers =
+      std::all_of(glyphs.begin(), glyphs.end(), [](GlyphOfCid one) { return one.cid == one.glyph; });
+  if (plan_.IsTrueType() && !areNumbers) glyphMap = NewGlyphMap(store, glyphs);
   return NewProgramStream(store, EmbedForCids(program_, glyphs));
 }
 
@@ -453,7 +481,7 @@ Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, A
   return MadeFont::Make({font, map, PdfNameOf(isNamed ? AtomText(name) : font->Name()), flags, {}});
 }
 
-std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::u16string_view text) {
+std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16string_view> text) {
   MadeFont const* const made = AsMade(font);
   if (!made) Refuse("Writing glyphs by their numbers in a file's font");
   return made->CodeOfGlyph(glyph, text);

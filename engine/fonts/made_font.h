@@ -8,6 +8,7 @@
 // it. What is shown there is known (UseFont), so that a save embeds no more than that. Later text makes it grow.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,9 +23,9 @@ Ref<Font> MakeFont(Ref<SystemFont> const& font, FontCreateFlags flags);
 // be None.
 Ref<Font> MakeCompositeFont(Ref<SystemFont> const& font, Ref<CMap> const& map, Atom name, FontCreateFlags flags);
 
-// The code that shows a glyph, and stands for this text from now on. Raises for fonts that were not made here with an
-// Identity map, and for glyphs that they lack.
-std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::u16string_view text);
+// The code that shows a glyph and stands for this text, which may be empty; none: for what the glyph usually means.
+// Raises for fonts that were not made here with an Identity map, and for glyphs that they lack.
+std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16string_view> text);
 
 // The dictionary of the font in this store, where these codes are shown from now on. For fonts of files that is their
 // own dictionary, copied in when it comes from elsewhere. Raises CannotEmbed when that has to be and may not be.

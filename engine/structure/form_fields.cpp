@@ -18,15 +18,6 @@ using Objects = std::unordered_set<uint64_t>;
 
 QorObj Form(Document& document) { return GetEntry(document.Store().Catalog(), Names::AcroForm); }
 
-QorObj InheritedEntry(QorObj field, Atom key) {
-  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
-    QorObj const value = GetEntry(field, key);
-    if (!IsNull(value)) return value;
-    field = GetEntry(field, Names::Parent);
-  }
-  return {};
-}
-
 void RemoveItems(QorObj array, Objects const& objects) {
   for (int32_t i = CountItems(array); i-- > 0;) {
     if (objects.count(GetItem(array, i).value)) RemoveItem(array, i);
@@ -165,6 +156,15 @@ class FieldNames : public DocumentPart {
 };
 
 }  // namespace
+
+QorObj InheritedEntry(QorObj field, Atom key) {
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    QorObj const value = GetEntry(field, key);
+    if (!IsNull(value)) return value;
+    field = GetEntry(field, Names::Parent);
+  }
+  return {};
+}
 
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure) {
   Tolerance const tolerance(document.Store(), Damage::Accept);

@@ -11,6 +11,9 @@
 bool HasSignature(Document& document);  // whether a signature field holds one
 bool IsSigned(QorObj field);            // whether it is such a field
 
+// What a field or widget has, or else the nearest field above it.
+QorObj InheritedEntry(QorObj field, Atom key);
+
 // Every field and widget below the form, each once.
 void ForEachField(Document& document, std::function<void(QorObj field)> const& procedure);
 // Their handles. Valid until the document changes.
@@ -20,7 +23,6 @@ std::unordered_set<uint64_t> const& AllFields(Document& document);
 // themselves stay what they are.
 void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);
 void RemoveFields(Document& document, std::vector<QorObj> const& pages);
-void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets);  // the same, for these alone
 
 // Copies of another form's fields, or of this one's, join the form. Names that are taken get a number.
 struct CopiedField {

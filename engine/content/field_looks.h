@@ -1,0 +1,10 @@
+// What form fields look like that a file gives a value but no appearance.
+//
+//   QorObj const form = MakeFieldLook(document, widget);  // in the temporary document: nothing is stored
+#pragma once
+
+#include "engine/document/document.h"
+
+// A form XObject as high and wide as the widget's rectangle: background, border and value. Null for what is no field,
+// and for one that shows nothing.
+QorObj MakeFieldLook(Document& document, QorObj widget);

@@ -1,0 +1,104 @@
+#include "engine/fonts/shaping.h"
+
+#include <hb.h>
+
+#include "engine/api/late_library.h"
+#include "engine/base/error.h"
+
+namespace {
+
+namespace lib {
+
+constexpr LateLibrary kHarfBuzz{"libharfbuzz.so.0", "Joining letters", Refuse};
+LATE_FUNCTION(kHarfBuzz, hb_blob_create)
+LATE_FUNCTION(kHarfBuzz, hb_blob_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_add_codepoints)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_add_utf16)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_clear_contents)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_create)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_get_glyph_infos)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_get_glyph_positions)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_guess_segment_properties)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_set_cluster_level)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_set_direction)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_set_flags)
+LATE_FUNCTION(kHarfBuzz, hb_buffer_set_language)
+LATE_FUNCTION(kHarfBuzz, hb_face_create)
+LATE_FUNCTION(kHarfBuzz, hb_face_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_face_get_upem)
+LATE_FUNCTION(kHarfBuzz, hb_font_create)
+LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_language_from_string)
+LATE_FUNCTION(kHarfBuzz, hb_shape)
+
+}  // namespace lib
+
+struct Deleter {
+  void operator()(hb_blob_t* blob) const { lib::hb_blob_destroy(blob); }
+  void operator()(hb_buffer_t* buffer) const { lib::hb_buffer_destroy(buffer); }
+  void operator()(hb_face_t* face) const { lib::hb_face_destroy(face); }
+  void operator()(hb_font_t* font) const { lib::hb_font_destroy(font); }
+};
+template <class T>
+using Held = std::unique_ptr<T, Deleter>;
+
+}  // namespace
+
+struct Shaper::Body {
+  explicit Body(FontProgram const& program) {
+    Held<hb_blob_t> const bytes(lib::hb_blob_create(program.Bytes().data(),
+                                                    static_cast<unsigned>(program.Bytes().size()),
+                                                    HB_MEMORY_MODE_READONLY, nullptr, nullptr));
+    face.reset(lib::hb_face_create(bytes.get(), static_cast<unsigned>(program.Index())));
+    font.reset(lib::hb_font_create(face.get()));
+  }
+
+  Held<hb_face_t> face;
+  Held<hb_font_t> font;
+  Held<hb_buffer_t> const buffer{lib::hb_buffer_create()};
+};
+
+Shaper::Shaper(FontProgram const& program) : body_(new Body(program)) {}
+Shaper::~Shaper() = default;
+
+bool Shaper::CanShape(FontProgram const& program) { return program.OutlineFormat() != FontProgram::Format::Type1; }
+
+std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, size_t end, WritingDirection direction) {
+  hb_buffer_t* const buffer = body_->buffer.get();
+  lib::hb_buffer_clear_contents(buffer);
+  lib::hb_buffer_add_utf16(buffer, reinterpret_cast<uint16_t const*>(text.data()), static_cast<int>(text.size()),
+                           static_cast<unsigned>(begin), static_cast<int>(end - begin));
+  lib::hb_buffer_set_direction(buffer,
+                               direction == WritingDirection::RightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
+  lib::hb_buffer_guess_segment_properties(buffer);
+  lib::hb_buffer_set_language(buffer, lib::hb_language_from_string("und", -1));  // not that of the process
+  lib::hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
+  lib::hb_buffer_set_flags(buffer, HB_BUFFER_FLAG_REMOVE_DEFAULT_IGNORABLES);
+  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
+  unsigned count;
+  hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
+  hb_glyph_position_t const* const places = lib::hb_buffer_get_glyph_positions(buffer, &count);
+  double const em = lib::hb_face_get_upem(body_->face.get());
+  std::vector<ShapedGlyph> glyphs;
+  for (unsigned i = 0; i < count; i++) {
+    glyphs.push_back({shaped[i].codepoint,
+                      shaped[i].cluster,
+                      places[i].x_advance / em,
+                      {places[i].x_offset / em, places[i].y_offset / em}});
+  }
+  return glyphs;
+}
+
+uint32_t Shaper::VerticalForm(char32_t character, uint32_t glyph) {
+  hb_buffer_t* const buffer = body_->buffer.get();
+  hb_codepoint_t const text = character;
+  lib::hb_buffer_clear_contents(buffer);
+  lib::hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
+  lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
+  lib::hb_buffer_guess_segment_properties(buffer);
+  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
+  unsigned count;
+  hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
+  return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
+}

@@ -79,6 +79,7 @@ struct Font::Body {
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
+  bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"
   std::u16string FindSimpleText(FontCode code);
   std::u16string FindCompositeText(FontCode code);
   std::u16string FindTextOfGlyph(FontCode code, NamesOf list);
@@ -107,7 +108,7 @@ struct Font::Body {
 
   std::string glyphsByCid;  // two bytes each: "CIDToGIDMap"
   struct Glyph {
-    static constexpr uint32_t kNotAsked = 0xFFFFFFFF;
+    static constexpr uint32_t kNotAsked = 0xFFFFFFFF, kNone = 0xFFFFFFFE;
     uint32_t number = kNotAsked;
     float stretch = 0;  // 0: not asked
   };

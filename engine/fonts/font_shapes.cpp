@@ -155,6 +155,7 @@ uint32_t Font::GlyphOf(FontCode code) const {
 
 uint32_t Font::Body::FindGlyph(FontCode code) {
   if (!font.Program()) return 0;
+  if (HasNoGlyph(code)) return Glyph::kNone;
   if (!embedded) return FindSubstituteGlyph(code);
   if (font.kind_ == FontKind::Composite) return FindCompositeGlyph(code);
   bool const isTrueType = embedded->OutlineFormat() == FontProgram::Format::TrueType;
@@ -254,6 +255,7 @@ FontProgram const* Font::ProgramOf(uint32_t glyph) const {
 }
 
 Path const* Font::OutlineOf(uint32_t glyph) const {
+  if (glyph == Body::Glyph::kNone) return nullptr;
   Body::Outline& outline = body_->outlines[glyph];
   if (!outline.isRead) {
     FontProgram const* const program = ProgramOf(glyph);

@@ -152,6 +152,7 @@ std::u16string Font::Body::FindText(FontCode code) {
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   std::u16string said = text->toUnicode ? text->toUnicode->TextOf(code.value) : std::u16string();
   if (IsTelling(said) || (said.empty() && text->toUnicode && text->toUnicode->IsSilent(code.value))) return said;
+  if (HasNoGlyph(code)) return u"";
   std::u16string found = font.kind_ == FontKind::Composite ? FindCompositeText(code) : FindSimpleText(code);
   if (!found.empty()) return found;
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
@@ -160,6 +161,10 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   CodeNames const& given = GlyphNamesByCode();
   if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return u"";
   return {};
+}
+
+bool Font::Body::HasNoGlyph(FontCode code) {
+  return font.kind_ != FontKind::Composite && GlyphNamesByCode().byCode[code.value & 0xFF] == ".notdef";
 }
 
 std::u16string Font::Body::FindSimpleText(FontCode code) {

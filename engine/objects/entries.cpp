@@ -56,8 +56,8 @@ void EntryTable::Learn(uint32_t number, Entry const& found) {
   bool const isFree = entries_[id].state == Entry::State::Free && entries_[id].position != Entry::kNowhere;
   if (isFree && found.IsFromFile()) entries_[id].wasFreed = true;
   if (entries_[id].state != Entry::State::Unknown) return;
-  if (number < askedUpTo_ && found.IsFromFile() && found.generation) {
-    // References that were met before mean an older object.
+  if (number < askedUpTo_ && found.IsFromFile() && found.generation != entries_[id].generation) {
+    // References that were met before mean another object.
     entries_[id].state = Entry::State::Free;
     entries_[id].number = 0;
     id = Append(number);

@@ -113,6 +113,8 @@ class EntryTable {
   EntryId Refer(uint32_t number, uint16_t generation) {
     if (!generation && number < askedUpTo_ && !isAsked_[number / kGroup]) return number;
     EntryId const id = FindOrAdd(number);
+    // Trailers are read before anything is known of the objects.
+    if (generation && entries_[id].state == Entry::State::Unknown) entries_[id].generation = generation;
     return !entries_[id].IsInUse() || entries_[id].generation == generation ? id : kNoEntry;
   }
   // Whether a number of which nothing else is said needs no entry to be free.

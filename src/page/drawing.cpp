@@ -181,9 +181,8 @@ ImagePlace PlaceImage(CPage const& page, CRect const& rect, CPageImageParams con
   double const horizontal = resolution(params.GetHorizontalResolution());
   double const vertical = resolution(params.GetVerticalResolution());
   double sx = horizontal / 72, sy = vertical / 72;
-  // Callers compute the size themselves, in these steps.
-  double width = std::floor(horizontal * static_cast<float>(across / 72));
-  double height = std::floor(vertical * static_cast<float>(up / 72));
+  constexpr double kRounding = 0.001;  // boxes have single precision
+  double width = std::floor(across * sx + kRounding), height = std::floor(up * sy + kRounding);
   if (columns && rows) {
     sx = columns / across, sy = rows / up;
     width = columns, height = rows;

@@ -51,7 +51,7 @@ class CPage {
   BOX(BleedBox)
   /// What viewers show of it; null when the page does not say, which means all of the media box.
   BOX(CropBox)
-  /// The sheet, in points (1/72 inch); null in damaged files only.
+  /// The sheet, in points (1/72 inch); null in damaged files only, whose pages are taken for 612 x 792.
   BOX(MediaBox)
   /// Where the sheet is cut after printing; null when the page does not say.
   BOX(TrimBox)

@@ -108,6 +108,7 @@ TEST(Fonts, TextIsWhatTellsMost) {
       {"/Subtype/TrueType/BaseFont/Arial", "", "\x27\x80", "'€"},
       {"/Subtype/Type1/BaseFont/Symbol/Encoding/WinAnsiEncoding", "", "ab", "αβ"},
       {"/Subtype/Type1/Encoding<</Differences[65/uni0416/f_i 200/zero]>>", "", "AB\xC8", "Жfi0"},
+      {"/Subtype/Type1/Encoding<</Differences[65/.notdef]>>", "", "AB", "B"},
       // Maps that say nothing, for some codes or for all.
       {"/Subtype/Type1/ToUnicode 3 0 R", "2 beginbfchar <41> <0000> <42> <F042> endbfchar", "ABC", "ABC"},
       {"/Subtype/Type1/ToUnicode 3 0 R", "", "A", "A"},

@@ -47,6 +47,13 @@ TEST(Syntax, ReferencesToFormerObjectsStayNullWhenTheNextOneOfThatNumberChanges)
   EXPECT_EQ("[null]", TextOf(store->FindByNumber(3)));
 }
 
+TEST(Syntax, CatalogsMayHaveAGeneration) {
+  std::string file = MakePdf({"<</Pages 2 0 R>>", "<<>>"}, "/Root 1 1 R");
+  file.replace(file.find("1 0 obj"), 7, "1 1 obj");
+  file.replace(file.find("00000 n"), 7, "00001 n");
+  EXPECT_TRUE(IsDictionary(OpenPdf(file, Damage::Refuse)->Catalog()));
+}
+
 TEST(Syntax, NumbersStayWhatTheyAre) {
   struct {
     char const* text;

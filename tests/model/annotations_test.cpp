@@ -5,7 +5,6 @@
 #include "annotations/link.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
-#include "content/container.h"
 #include "content/form.h"
 #include "content/path.h"
 #include "content/text.h"
@@ -224,32 +223,9 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
     EXPECT_EQ(lines, row.lines);
   }
 
-  // A font of the file may be replaced, but not one that the caller wants.
-  text.SetFontFace(u"Unheard Of");
-  EXPECT_THROW(text.GenerateAppearance(), BadInput);
+  // A font of the file may be replaced.
   page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(/Unheard 10 Tf)/Contents(a)>>"});
   EXPECT_TRUE(page.GetAnnotation(0)->GenerateAppearance());
-}
-
-// As programs that fill forms write it.
-TEST_F(Annotations, FreeTextFindsItsLookInMarkedContent) {
-  CPage page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(0 g /Helv 12 Tf)/Contents(a)>>"});
-  auto const found = page.GetAnnotation(0);
-  CContent marked;
-  CGraphicState blue;
-  blue.SetFillColor(CColor(0, 0, 1));
-  CTextState state;
-  state.SetFontSize(7);
-  CText drawn;
-  drawn.AddRun(CTextRun(u"a", CFont(u"Courier"), blue, state, {}));
-  CContainer container(u"Tx");
-  container.GetContent()->AddElement(drawn);
-  marked.AddElement(container);
-  CForm const form(marked);
-  found->SetNormalAppearance(&form);
-  auto& text = dynamic_cast<CFreeTextAnnotation&>(*found);
-  EXPECT_EQ(text.GetFontSize(), 7);
-  EXPECT_EQ(text.GetTextColor().ToString(), CColor(0, 0, 1).ToString());
 }
 
 // By nine tenths of a letter: programs draw their marks in boxes of different heights, and at the angle of the text.

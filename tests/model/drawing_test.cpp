@@ -78,6 +78,7 @@ TEST_F(Drawings, SizesFollowResolutionOrPixels) {
     double resolution;
     int pixelWidth, pixelHeight, width, height;
   } const kCases[] = {{{0, 0, 595, 842}, 150, 0, 0, 1239, 1754},
+                      {{0, 0, 100, 50}, 72, 0, 0, 100, 50},
                       {{0, 0, 612, 792}, 300, 1000, 0, 1000, 1294},
                       {{0, 0, 612, 792}, 300, 0, 792, 612, 792},
                       {{0, 0, 612, 792}, 300, 10, 20, 10, 20}};

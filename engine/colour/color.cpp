@@ -10,8 +10,11 @@
 
 // ---- Patterns and states --------------------------------------------------------------------------------------------
 
-Pattern::Pattern(QorObj object)
-    : Counted(kKind), object_(object), isShading_(GetInteger(GetEntry(object, Names::PatternType)) == 2) {
+Pattern::Pattern(QorObj object, Matrix const& space)
+    : Counted(kKind),
+      object_(object),
+      isShading_(GetInteger(GetEntry(object, Names::PatternType)) == 2),
+      space_(space) {
   bool const isTiling = TypeOf(object) == ObjectType::Stream && !isShading_;
   if (!isTiling && !(isShading_ && IsDictionary(object))) Fail(EngineError::BadArgument);
 }

@@ -5,6 +5,7 @@
 
 #include "engine/api/content_records.h"
 #include "engine/base/counted.h"
+#include "engine/base/geometry.h"
 #include "engine/colour/color_space.h"
 
 // A tiling or a shading, as its dictionary or stream describes it.
@@ -12,13 +13,17 @@ class Pattern : public Counted {
  public:
   static constexpr CountedKind kKind = CountedKind::Pattern;
 
-  explicit Pattern(QorObj object);  // throws BadArgument for what is no pattern
+  // Throws BadArgument for what is no pattern. The space is that of the content that chooses it, to the outermost
+  // one's.
+  explicit Pattern(QorObj object, Matrix const& space = {});
   QorObj Object() const { return object_; }
   bool IsShading() const { return isShading_; }
+  Matrix const& Space() const { return space_; }
 
  private:
   HeldObject const object_;
   bool const isShading_;
+  Matrix const space_;
 };
 
 // The components of a DeviceN colour, which never change.

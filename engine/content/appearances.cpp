@@ -68,3 +68,7 @@ std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPr
   }
   return appearances;
 }
+
+Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form) {
+  return PlaceOf(annotation, form).value_or(Matrix{}) * Upright(annotation, document.Part<Pages>().Rotation(page));
+}

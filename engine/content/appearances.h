@@ -16,5 +16,8 @@ struct Appearance {
   Matrix place;  // what its own matrix leads to, to the page's space
 };
 
+// Where the page has a form that shows the annotation, whatever its present state: what the form's own matrix leads to.
+Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form);
+
 // Of those that are visible, in the order of drawing. What is damaged is left out.
 std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);

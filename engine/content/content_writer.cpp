@@ -164,17 +164,15 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
     if (step->kind == StateStep::Kind::Save) overridden.clear();
     if (step->kind == StateStep::Kind::Operators) {
       std::string_view name = NameOfOperator(step->text);
-      bool const isDevice = name == "g" || name == "rg" || name == "k",
-                 isStrokeDevice = name == "G" || name == "RG" || name == "K";
-      bool const isFill = isDevice || name == "cs", isStroke = isStrokeDevice || name == "CS";
-      bool const isValue = name == "sc" || name == "scn" || name == "SC" || name == "SCN";
+      OperatorInfo const& info = OperatorNamed(name);
+      bool const isFill = info.Does(OperatorInfo::kSetsFill), isStroke = info.Does(OperatorInfo::kSetsStroke);
+      bool const isValue = (isFill || isStroke) && !info.Does(OperatorInfo::kSetsSpace);
       if (name == "gs") name = step->text;  // others may set other things
-      if (isFill) name = "cs";
-      if (isStroke) name = "CS";
-      if (isValue) name = name[0] == 's' ? "scn" : "SCN";
+      if (isFill) name = isValue ? "scn" : "cs";
+      if (isStroke) name = isValue ? "SCN" : "CS";
       bool const isAdded = name == "cm" || name == "Tr" || step->text[0] == ' ';
       if (!isAdded && overridden.count(name)) continue;
-      if (isValue && overridden.count(name[0] == 's' ? "cs" : "CS")) continue;
+      if (isValue && overridden.count(isFill ? "cs" : "CS")) continue;
       if (!isAdded) overridden.insert(name);
     }
     steps.push_back(step);

@@ -76,6 +76,7 @@ class ElementReader : public Sink {
     Add(element, form.state, form.range);
     return false;
   }
+  void SkipForm(PlacedForm const& form, Nested) override { BeginForm(form); }  // an element like others
 
   void BeginMarkedContent(MarkedContent const& marked) override {
     if (levels_.size() > ElementList::kMostLevels) Refuse("Taking apart content with so many marks within each other");
@@ -196,10 +197,6 @@ class ElementReader : public Sink {
   StateStep const* textSetup_ = nullptr;
 };
 
-bool IsOneOf(std::string_view name, std::initializer_list<std::string_view> names) {
-  return std::find(names.begin(), names.end(), name) != names.end();
-}
-
 // The text object once more, but only to clip: what it has shown already is not shown again. Its first mode stands
 // before it, since there is a reader that clips wrongly when an object that begins in mode 7 changes it.
 std::string AsClipOnly(std::string_view text, TextRenderMode modeBefore) {
@@ -224,14 +221,14 @@ std::string AsClipOnly(std::string_view text, TextRenderMode modeBefore) {
 void ElementReader::TakeOperator(Operator const& op) {
   std::string_view const text = TextOf(op.range);
   GraphicState const& state = op.state;
-  if (IsOneOf(op.name, {"m", "l", "c", "v", "y", "re", "h", "W", "W*"})) {
+  if (op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips)) {
     if (pathBegin_ == Element::kNowhere) pathBegin_ = op.range.begin;
     return;
   }
-  if (op.name == "q") {
+  if (op.info.Does(OperatorInfo::kSaves)) {
     AddStep(StateStep::Kind::Save, "q");
     saves_.push_back(now_);
-  } else if (op.name == "Q") {
+  } else if (op.info.Does(OperatorInfo::kRestores)) {
     if (saves_.empty()) {
       read_->superfluous.push_back(op.range);
     } else {
@@ -239,7 +236,7 @@ void ElementReader::TakeOperator(Operator const& op) {
       saves_.pop_back();
     }
     snapshot_ = {};
-  } else if (op.name == "BT") {
+  } else if (op.info.Does(OperatorInfo::kBeginsText)) {
     isInText_ = true;
     isTextUsed_ = false;
     textBegin_ = op.range.begin;
@@ -247,7 +244,7 @@ void ElementReader::TakeOperator(Operator const& op) {
     textSetup_ = now_;
     modeBefore_ = state.text.mode;
     levels_.back().text = {};
-  } else if (op.name == "ET") {
+  } else if (op.info.Does(OperatorInfo::kEndsText)) {
     EndText(op);
   } else if (op.name == "TD") {  // this and the next also set what others set alone
     AddOwnStep(SpellNumber(state.text.leading) + " TL");
@@ -256,10 +253,9 @@ void ElementReader::TakeOperator(Operator const& op) {
     AddOwnStep(SpellNumber(state.text.characterSpacing) + " Tc");
     TextElement const* const shown = levels_.back().text.Get();
     if (shown && shown->range.end == op.range.end) shown->runs.back()->setup = now_;
-  } else if (IsOneOf(op.name, {"cm", "w",  "J",  "j",  "M",  "d",   "ri",  "i",  "gs", "g",  "G",  "rg", "RG", "k",
-                               "K",  "cs", "CS", "sc", "SC", "scn", "SCN", "Tc", "Tw", "Tz", "TL", "Tf", "Tr", "Ts"})) {
+  } else if (op.info.Does(OperatorInfo::kSetsState)) {
     AddStep(StateStep::Kind::Operators, text);
-  } else if (IsOneOf(op.name, {"MP", "DP"})) {
+  } else if (op.info.Does(OperatorInfo::kIsMark)) {
     Add(MakeRef<OtherElement>(), state, op.range);
   } else if (pathBegin_ != Element::kNowhere && state.clip != clip_) {
     std::string_view path = TextOf({pathBegin_, op.range.begin});

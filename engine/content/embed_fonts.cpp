@@ -9,6 +9,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/fonts/document_fonts.h"
@@ -98,9 +99,9 @@ class Embedding {
 };
 
 void Embedding::Find(std::vector<QorObj> const* fonts) {
-  FontSearch search;
-  search.take = [&](QorObj font) {
-    if (!fonts) Add(font);
+  ResourceWalk search;
+  search.take = [&](ResourceKind kind, QorObj object) {
+    if (!fonts && kind == ResourceKind::Font) Add(object);
     return true;
   };
   search.content = [&](QorObj stream, QorObj resources) { contents_.emplace_back(stream, resources); };

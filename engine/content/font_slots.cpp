@@ -11,6 +11,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/content/embed_fonts.h"
+#include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/fonts/document_fonts.h"
@@ -142,8 +143,10 @@ void FillDocumentFontSlots() {
     if (!procedure) Fail(EngineError::BadArgument);
     if (last == PagePosition::Last) last = Document::Of(doc).Part<Pages>().Count() - 1;
     Progress progress(monitor, monitorData, nullptr, nullptr, std::max(last - first + 1, 0));
-    FontSearch search;
-    search.take = [&](QorObj font) { return procedure(HandOut(font), data) != 0; };
+    ResourceWalk search;
+    search.take = [&](ResourceKind kind, QorObj object) {
+      return kind != ResourceKind::Font || procedure(HandOut(object), data) != 0;
+    };
     search.reach = [&](int32_t page) { progress.Reach(page - first); };
     search.Run(Document::Of(doc), first, last);
   });

@@ -21,62 +21,113 @@ using syntax::TokenKind;
 
 namespace {
 
-constexpr int kMostForms = 100;                // within each other
 constexpr size_t kMostStates = 5000;           // saved at once; more "q" than that do nothing
 constexpr size_t kMostOperands = 1 << 20;      // of one operator
 constexpr size_t kMostText = size_t{1} << 29;  // of one interpreter, forms counted each time
 constexpr size_t kCostOfContent = 512;         // as text: forms may be placed again and again
+constexpr size_t kCostOfInner = 2048;          // the same for tiles and glyphs
 constexpr size_t kMostClipGlyphs = 1 << 20;    // of one text
+
+}  // namespace
+
+// What is being run, one within the other.
+class Nesting {
+ public:
+  size_t text = 0;         // interpreted so far
+  size_t textObjects = 0;  // the same
+
+  static constexpr int kMostLevels = 60, kForm = 1, kInner = 3;
+
+  Nested StateOf(QorObj content, int levels) const {
+    auto const isSame = [content](Open const& open) { return open.content == content; };
+    if (!IsNull(content) && std::any_of(open_.begin(), open_.end(), isSame)) return Nested::WithinItself;
+    return open_.empty() || levels_ + levels <= kMostLevels ? Nested::Runs : Nested::TooDeep;
+  }
+  bool IsOutermost() const { return open_.empty(); }
+  QorObj Resources() const { return open_.empty() ? QorObj() : open_.back().resources; }
+
+  // While it lives, the content is being run.
+  class Level {
+   public:
+    Level(Nesting& nesting, QorObj content, QorObj resources, int levels) : nesting_(nesting), levels_(levels) {
+      nesting.open_.push_back({content, resources});
+      nesting.levels_ += levels;
+    }
+    ~Level() {
+      nesting_.open_.pop_back();
+      nesting_.levels_ -= levels_;
+    }
+    Level(Level const&) = delete;
+    Level& operator=(Level const&) = delete;
+
+   private:
+    Nesting& nesting_;
+    int const levels_;
+  };
+
+  std::shared_ptr<ContentSource const> Read(QorObj stream) {
+    constexpr size_t kMostText = 1 << 16, kMostTexts = 1 << 25;
+    auto const known = known_.find(stream.value);
+    if (known != known_.end()) return known->second;
+    auto source = std::make_shared<ContentSource>(ContentSource::OfStream(stream));
+    size_t const size = source->text.size() + kCostOfContent;
+    if (size > kMostText || knownText_ + size > kMostTexts) return source;
+    source->text.shrink_to_fit();
+    knownText_ += size;
+    return known_[stream.value] = std::move(source);
+  }
+
+ private:
+  struct Open {
+    QorObj content, resources;
+  };
+  std::vector<Open> open_;
+  int levels_ = 0;
+  std::unordered_map<uint64_t, std::shared_ptr<ContentSource const>> known_;  // by their streams
+  size_t knownText_ = 0;
+};
+
+namespace {
 
 struct Run {
   Document& document;
   Sink& sink;
   unsigned const wishes;
   CoreOCContext layers;
-  size_t& text;  // interpreted so far
-  Interpreter::KnownForms* knownForms;
-
-  std::vector<QorObj> forms = {};  // that are being drawn
-  size_t textObjects = 0;
+  Nesting& nesting;
 
   bool Wants(unsigned what) const { return wishes & what; }
-};
 
-void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range);
+  Nested Form(QorObj stream, GraphicState const& state, Range range, int levels = Nesting::kForm);
+  Nested Inner(InnerContent const& inner);
+};
 
 Matrix MatrixOf(double const* n) { return {n[0], n[1], n[2], n[3], n[4], n[5]}; }
 
 class Content;
 
-struct OperatorEntry {
-  char name[4];
-  int8_t numbers;  // that it needs; it takes the last ones
-  void (*action)(Content& content, double const* numbers);
-};
-
 // One content stream on its way from start to end.
 class Content {
  public:
-  Content(Run& run, ContentSource const& source, GraphicState const& state, Resources const* around)
+  Content(Run& run, ContentSource const& source, QorObj resources, GraphicState const& state, bool isColored)
       : run_(run),
-        resources_(run.document, source.resources, around),
+        resources_(run.document, resources, state.matrix),
         owner_(source.owner),
         text_(source.text),
         lexer_(text_),
         state_(state),
-        ignoresColors_(!source.isColored) {
+        ignoresColors_(!isColored),
+        textObject_(run.nesting.textObjects) {
     resources_.SetDefaults(state_);
   }
 
   void Execute();
 
  private:
-  friend class OperatorTable;
-  static OperatorEntry const kOperators[];
+  friend struct OperatorActions;
   using Numbers = double const*;
 
   void Do(std::string_view name);
-  void Tell(std::string_view name, size_t end);
   Range Here() const { return {begin_, lexer_.Position()}; }
 
   // States.
@@ -119,6 +170,8 @@ class Content {
   void PlaceObject();
   void PaintShading();
   void PlaceInlineImage();
+  void RunPaints(bool fills, bool strokes);  // what lies in the tiles and masks that something is painted with
+  void RunInner(InnerContent const& inner);
 
   // Marked content.
   void BeginMarked(bool hasProperties);
@@ -151,6 +204,7 @@ class Content {
   size_t pathBegin_ = 0;
   enum class ClipRule : uint8_t { None, Winding, EvenOdd } nextClip_ = ClipRule::None;
 
+  size_t textObject_;
   Matrix textMatrix_, lineMatrix_;
   std::vector<ShownText::Piece> pieces_;
   std::string strings_;                 // decoded, for the pieces
@@ -167,137 +221,116 @@ class Content {
 // ---- Operators ------------------------------------------------------------------------------------------------------
 
 // `c` is the content, `n` the numbers.
-#define ON(name, numbers, ...)                                                                        \
-  {                                                                                                   \
-    name, numbers, []([[maybe_unused]] Content& c, [[maybe_unused]] double const* n) { __VA_ARGS__; } \
+#define ON(name, ...)                                                                        \
+  {                                                                                          \
+    name, []([[maybe_unused]] Content& c, [[maybe_unused]] double const* n) { __VA_ARGS__; } \
   }
 
-OperatorEntry const Content::kOperators[] = {
-    // States
-    ON("q", 0, c.Save()),
-    ON("Q", 0, c.Restore()),
-    ON("cm", 6, c.state_.matrix = MatrixOf(n) * c.state_.matrix),
-    ON("w", 1, c.state_.line.width = std::abs(n[0])),
-    ON("J", 1, c.state_.line.cap = static_cast<LineCap>(std::clamp(n[0], 0.0, 2.0))),
-    ON("j", 1, c.state_.line.join = static_cast<LineJoin>(std::clamp(n[0], 0.0, 2.0))),
-    ON("M", 1, c.state_.line.miterLimit = n[0]),
-    ON("d", 1, c.SetDashes()),
-    ON("ri", 0, c.state_.intent = c.resources_.AtomOf(c.NameOperand())),
-    ON("i", 1, c.state_.flatness = n[0]),
-    ON("gs", 0, c.SetExtGState()),
-    // Colours
-    ON("g", 1, c.SetDevice(Fill, n, 1)),
-    ON("G", 1, c.SetDevice(Stroke, n, 1)),
-    ON("rg", 3, c.SetDevice(Fill, n, 3)),
-    ON("RG", 3, c.SetDevice(Stroke, n, 3)),
-    ON("k", 4, c.SetDevice(Fill, n, 4)),
-    ON("K", 4, c.SetDevice(Stroke, n, 4)),
-    ON("cs", 0, c.SetSpace(Fill)),
-    ON("CS", 0, c.SetSpace(Stroke)),
-    ON("sc", 0, c.SetColor(Fill)),
-    ON("SC", 0, c.SetColor(Stroke)),
-    ON("scn", 0, c.SetColor(Fill)),
-    ON("SCN", 0, c.SetColor(Stroke)),
-    // Paths
-    ON("m", 2, c.Add(PathOperator::MoveTo, n)),
-    ON("l", 2, c.Add(PathOperator::LineTo, n)),
-    ON("c", 6, c.Add(PathOperator::CurveTo, n)),
-    ON("v", 4, c.Add(PathOperator::CurveToV, n)),
-    ON("y", 4, c.Add(PathOperator::CurveToY, n)),
-    ON("re", 4, c.Add(PathOperator::Rect, n)),
-    ON("h", 0, c.Add(PathOperator::ClosePath, n)),
-    ON("S", 0, c.Paint(PaintOp::Stroke)),
-    ON("s", 0, c.Close(), c.Paint(PaintOp::Stroke)),
-    ON("f", 0, c.Paint(PaintOp::Fill)),
-    ON("F", 0, c.Paint(PaintOp::Fill)),
-    ON("f*", 0, c.Paint(PaintOp::EvenOddFill)),
-    ON("B", 0, c.Paint(PaintOp::Fill | PaintOp::Stroke)),
-    ON("B*", 0, c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
-    ON("b", 0, c.Close(), c.Paint(PaintOp::Fill | PaintOp::Stroke)),
-    ON("b*", 0, c.Close(), c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
-    ON("n", 0, c.EndPath()),
-    ON("W", 0, c.nextClip_ = ClipRule::Winding),
-    ON("W*", 0, c.nextClip_ = ClipRule::EvenOdd),
-    // Text
-    ON("BT", 0, c.SetTextMatrix({}), c.run_.textObjects++),
-    ON("ET", 0, c.EndText()),
-    ON("Tc", 1, c.Settle(), c.state_.text.characterSpacing = n[0]),
-    ON("Tw", 1, c.Settle(), c.state_.text.wordSpacing = n[0]),
-    ON("Tz", 1, c.Settle(), c.state_.text.scale = n[0] / 100),
-    ON("TL", 1, c.state_.text.leading = n[0]),
-    ON("Tf", 1, c.Settle(), c.SetFont(n[0])),
-    ON("Tr", 1, c.state_.text.mode = static_cast<TextRenderMode>(std::clamp(n[0], 0.0, 7.0))),
-    ON("Ts", 1, c.Settle(), c.state_.text.rise = n[0]),
-    ON("Td", 2, c.MoveLine(n[0], n[1])),
-    ON("TD", 2, c.state_.text.leading = -n[1], c.MoveLine(n[0], n[1])),
-    ON("Tm", 6, c.SetTextMatrix(MatrixOf(n))),
-    ON("T*", 0, c.NextLine()),
-    ON("Tj", 0, c.Show(false)),
-    ON("TJ", 0, c.Show(true)),
-    ON("'", 0, c.NextLine(), c.Show(false)),
-    ON("\"", 2, c.NextLine(), c.SetSpacing(n[0], n[1]), c.Show(false)),
-    // Things
-    ON("Do", 0, c.PlaceObject()),
-    ON("sh", 0, c.PaintShading()),
-    ON("BI", 0, c.PlaceInlineImage()),
-    // Marked content
-    ON("BMC", 0, c.BeginMarked(false)),
-    ON("BDC", 0, c.BeginMarked(true)),
-    ON("EMC", 0, c.EndMarked()),
-    ON("MP", 0, ),
-    ON("DP", 0, ),
-    // What older readers may not know
-    ON("BX", 0, c.newerParts_++),
-    ON("EX", 0, c.newerParts_--),
-    // Type 3 glyphs: one that is a mere shape has the colour of its text
-    ON("d0", 0, ),
-    ON("d1", 0, c.BecomeShape()),
+struct OperatorActions {
+  using Action = void (*)(Content& content, double const* numbers);
+  static constexpr size_t kCount = std::size(operators::kAll);
+
+  static constexpr Content::Which Fill = Content::Fill, Stroke = Content::Stroke;
+  using ClipRule = Content::ClipRule;
+  static constexpr std::pair<std::string_view, Action> kNamed[] = {
+      // States
+      ON("q", c.Save()),
+      ON("Q", c.Restore()),
+      ON("cm", c.state_.matrix = MatrixOf(n) * c.state_.matrix),
+      ON("w", c.state_.line.width = std::abs(n[0])),
+      ON("J", c.state_.line.cap = static_cast<LineCap>(std::clamp(n[0], 0.0, 2.0))),
+      ON("j", c.state_.line.join = static_cast<LineJoin>(std::clamp(n[0], 0.0, 2.0))),
+      ON("M", c.state_.line.miterLimit = n[0]),
+      ON("d", c.SetDashes()),
+      ON("ri", c.state_.intent = c.resources_.AtomOf(c.NameOperand())),
+      ON("i", c.state_.flatness = n[0]),
+      ON("gs", c.SetExtGState()),
+      // Colours
+      ON("g", c.SetDevice(Fill, n, 1)),
+      ON("G", c.SetDevice(Stroke, n, 1)),
+      ON("rg", c.SetDevice(Fill, n, 3)),
+      ON("RG", c.SetDevice(Stroke, n, 3)),
+      ON("k", c.SetDevice(Fill, n, 4)),
+      ON("K", c.SetDevice(Stroke, n, 4)),
+      ON("cs", c.SetSpace(Fill)),
+      ON("CS", c.SetSpace(Stroke)),
+      ON("sc", c.SetColor(Fill)),
+      ON("SC", c.SetColor(Stroke)),
+      ON("scn", c.SetColor(Fill)),
+      ON("SCN", c.SetColor(Stroke)),
+      // Paths
+      ON("m", c.Add(PathOperator::MoveTo, n)),
+      ON("l", c.Add(PathOperator::LineTo, n)),
+      ON("c", c.Add(PathOperator::CurveTo, n)),
+      ON("v", c.Add(PathOperator::CurveToV, n)),
+      ON("y", c.Add(PathOperator::CurveToY, n)),
+      ON("re", c.Add(PathOperator::Rect, n)),
+      ON("h", c.Add(PathOperator::ClosePath, n)),
+      ON("S", c.Paint(PaintOp::Stroke)),
+      ON("s", c.Close(), c.Paint(PaintOp::Stroke)),
+      ON("f", c.Paint(PaintOp::Fill)),
+      ON("F", c.Paint(PaintOp::Fill)),
+      ON("f*", c.Paint(PaintOp::EvenOddFill)),
+      ON("B", c.Paint(PaintOp::Fill | PaintOp::Stroke)),
+      ON("B*", c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
+      ON("b", c.Close(), c.Paint(PaintOp::Fill | PaintOp::Stroke)),
+      ON("b*", c.Close(), c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
+      ON("n", c.EndPath()),
+      ON("W", c.nextClip_ = ClipRule::Winding),
+      ON("W*", c.nextClip_ = ClipRule::EvenOdd),
+      // Text
+      ON("BT", c.SetTextMatrix({}), c.textObject_ = ++c.run_.nesting.textObjects),
+      ON("ET", c.EndText()),
+      ON("Tc", c.Settle(), c.state_.text.characterSpacing = n[0]),
+      ON("Tw", c.Settle(), c.state_.text.wordSpacing = n[0]),
+      ON("Tz", c.Settle(), c.state_.text.scale = n[0] / 100),
+      ON("TL", c.state_.text.leading = n[0]),
+      ON("Tf", c.Settle(), c.SetFont(n[0])),
+      ON("Tr", c.state_.text.mode = static_cast<TextRenderMode>(std::clamp(n[0], 0.0, 7.0))),
+      ON("Ts", c.Settle(), c.state_.text.rise = n[0]),
+      ON("Td", c.MoveLine(n[0], n[1])),
+      ON("TD", c.state_.text.leading = -n[1], c.MoveLine(n[0], n[1])),
+      ON("Tm", c.SetTextMatrix(MatrixOf(n))),
+      ON("T*", c.NextLine()),
+      ON("Tj", c.Show(false)),
+      ON("TJ", c.Show(true)),
+      ON("'", c.NextLine(), c.Show(false)),
+      ON("\"", c.NextLine(), c.SetSpacing(n[0], n[1]), c.Show(false)),
+      // Things
+      ON("Do", c.PlaceObject()),
+      ON("sh", c.PaintShading()),
+      ON("BI", c.PlaceInlineImage()),
+      // Marked content
+      ON("BMC", c.BeginMarked(false)),
+      ON("BDC", c.BeginMarked(true)),
+      ON("EMC", c.EndMarked()),
+      ON("MP", ),
+      ON("DP", ),
+      // What older readers may not know
+      ON("BX", c.newerParts_++),
+      ON("EX", c.newerParts_--),
+      // Type 3 glyphs: one that is a mere shape has the colour of its text
+      ON("d0", ),
+      ON("d1", c.BecomeShape()),
+  };
+
+  std::array<Action, kCount> all{};  // null for unknown operators
+
+  constexpr OperatorActions() {
+    for (auto const& [name, action] : kNamed) all[operators::IndexOf(name)] = action;
+  }
 };
 
 #undef ON
 
-class OperatorTable {
- public:
-  static OperatorEntry const* Find(std::string_view name) {
-    static OperatorTable const table;
-    uint32_t const packed = Pack(name);
-    for (uint32_t i = Hash(packed);; i++) {
-      Place const& place = table.places_[i % kPlaces];
-      if (place.packed == packed || !place.packed) return place.entry;
-    }
-  }
-
- private:
-  static constexpr size_t kPlaces = 512;
-  struct Place {
-    uint32_t packed = 0;
-    OperatorEntry const* entry = nullptr;
-  };
-
-  OperatorTable() {
-    for (OperatorEntry const& entry : Content::kOperators) {
-      uint32_t const packed = Pack(entry.name);
-      uint32_t i = Hash(packed);
-      while (places_[i % kPlaces].packed) i++;
-      places_[i % kPlaces] = {packed, &entry};
-    }
-  }
-  static uint32_t Pack(std::string_view name) {
-    if (name.size() > 3) return UINT32_MAX;
-    uint32_t packed = 0;
-    for (char const c : name) packed = packed << 8 | static_cast<uint8_t>(c);
-    return packed;
-  }
-  static uint32_t Hash(uint32_t packed) { return packed * 0x9E3779B1 >> 23; }
-
-  std::array<Place, kPlaces> places_;
-};
+constexpr OperatorActions kActions;
+static_assert(std::size(OperatorActions::kNamed) + 1 == OperatorActions::kCount);
 
 // ---- From start to end ----------------------------------------------------------------------------------------------
 
 void Content::Execute() {
-  run_.text += text_.size() + kCostOfContent;
-  if (run_.text > kMostText) return;
+  run_.nesting.text += text_.size() + kCostOfContent;
+  if (run_.nesting.text > kMostText) return;
   bool isNew = true;
   for (;;) {
     Token& token = operands_.emplace_back();
@@ -327,22 +360,23 @@ void Content::Execute() {
 
 void Content::Do(std::string_view name) {
   EndIfCancelled();
-  OperatorEntry const* const entry = OperatorTable::Find(name);
-  if (entry) {
+  size_t const index = operators::IndexOf(name);
+  OperatorInfo const& info = operators::kAll[index];
+  if (info.IsKnown()) {
     double numbers[6];
-    int missing = entry->numbers;
+    int missing = info.numbers;
     for (size_t i = operands_.size(); missing && i-- > 0;) {
       if (operands_[i].kind == TokenKind::Number) numbers[--missing] = operands_[i].Number();
     }
     if (missing) {
       MeetDamage("has an operator in its content that lacks numbers");
     } else {
-      entry->action(*this, numbers);
+      kActions.all[index](*this, numbers);
     }
   } else if (newerParts_ <= 0) {
     MeetDamage("has an unknown operator in its content");
   }
-  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, operands_, state_, resources_, Here()});
+  if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here()});
 }
 
 // Only the first of each content: what reads as garbage may go on for long.
@@ -467,6 +501,7 @@ void Content::Paint(PaintOp paint) {
   if (!path_.IsEmpty()) {
     if (run_.Wants(Sink::kPaths) && (IsShown() || run_.Wants(Sink::kHidden))) {
       run_.sink.TakePath({state_, path_, paint, {pathBegin_, lexer_.Position()}});
+      RunPaints(Fills(paint), Strokes(paint));
     }
   }
   EndPath();
@@ -526,8 +561,15 @@ void Content::Show(bool hasAdjustments) {
 void Content::ShowPieces() {
   if (pieces_.empty()) return;
   ShownText& text = unsettled_.emplace(state_, textMatrix_, pieces_, Here());
-  text.textObject = run_.textObjects;
-  if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) run_.sink.TakeText(text);
+  text.textObject = textObject_;
+  if (run_.Wants(Sink::kText) && (IsShown() || run_.Wants(Sink::kHidden))) {
+    run_.sink.TakeText(text);
+    if (run_.Wants(Sink::kInner)) {
+      ForEachGlyph(text, [this](InnerContent const& glyph) { RunInner(glyph); });
+      bool const isOutline = state_.text.font->Type() != FontKind::Type3;
+      RunPaints(isOutline && Fills(state_.text.mode), isOutline && Strokes(state_.text.mode));
+    }
+  }
   bool const clips = state_.text.mode >= TextRenderMode::FillClip && state_.text.font->Type() != FontKind::Type3;
   if (clips && run_.Wants(Sink::kClips)) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
@@ -550,16 +592,35 @@ void Content::PlaceObject() {
   if (!run_.Wants(Sink::kHidden) && (!IsShown() || !IsShown(GetEntry(object, Names::OC)))) return;
   Atom const subtype = GetName(GetEntry(object, Names::Subtype));
   if (subtype == Names::Image) {
-    if (run_.Wants(Sink::kImages)) run_.sink.TakeImage({state_, object, nullptr, resources_.Dictionary(), Here()});
+    if (!run_.Wants(Sink::kImages)) return;
+    run_.sink.TakeImage({state_, object, nullptr, resources_.Dictionary(), Here()});
+    RunPaints(GetBoolean(GetEntry(object, Names::ImageMask)), false);
   } else {
-    RunForm(run_, object, state_, &resources_, Here());
+    run_.Form(object, state_, Here());
   }
+}
+
+void Content::RunPaints(bool fills, bool strokes) {
+  if (!run_.Wants(Sink::kInner)) return;
+  for (Color const* const color : {fills ? &state_.fill : nullptr, strokes ? &state_.stroke : nullptr}) {
+    if (!color || !color->Pattern()) continue;
+    if (std::optional<InnerContent> const tile = TileOf(*color)) RunInner(*tile);
+  }
+  if (std::optional<InnerContent> const mask = MaskOf(*state_.effects)) RunInner(*mask);
+}
+
+void Content::RunInner(InnerContent const& inner) {
+  if (!run_.sink.BeginInner(inner)) return;
+  run_.Inner(inner);
+  run_.sink.EndInner(inner);
 }
 
 void Content::PaintShading() {
   if (!run_.Wants(Sink::kShadings) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
   QorObj const shading = resources_.Find(ResourceKind::Shading, NameOperand());
-  if (!IsNull(shading)) run_.sink.TakeShading({state_, shading, Here()});
+  if (IsNull(shading)) return;
+  run_.sink.TakeShading({state_, shading, Here()});
+  RunPaints(false, false);
 }
 
 // An object that stands in the content, for as long as it is looked at.
@@ -583,6 +644,9 @@ void Content::PlaceInlineImage() {
   TextObject const dictionary(text.entries);
   InlineImage const image{dictionary.Get(), text.entries, text.data};
   run_.sink.TakeImage({state_, {}, &image, resources_.Dictionary(), Here()});
+  bool const isStencil =
+      GetBoolean(GetEntry(dictionary.Get(), Names::IM)) || GetBoolean(GetEntry(dictionary.Get(), Names::ImageMask));
+  RunPaints(isStencil, false);
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------
@@ -590,17 +654,19 @@ void Content::PlaceInlineImage() {
 void Content::BeginMarked(bool hasProperties) {
   std::string_view inlineEntries;
   Token const* tag = nullptr;
-  Token const* name = nullptr;
   for (Token const& token : operands_) {
     if (token.kind == TokenKind::DictionaryStart) {
       Token const& last = operands_.back();
       inlineEntries = {token.text.data(), static_cast<size_t>(last.text.data() + last.text.size() - token.text.data())};
       break;
     }
-    if (token.kind == TokenKind::Name) (tag ? name : tag) = &token;
+    if (token.kind == TokenKind::Name && !tag) tag = &token;
   }
   QorObj properties;
-  if (hasProperties && name) properties = resources_.Find(ResourceKind::Properties, name->text);
+  if (hasProperties) {
+    Token const* const name = OperatorNamed("BDC").ResourceAmong(operands_);
+    if (name) properties = resources_.Find(ResourceKind::Properties, name->text);
+  }
   Atom const tagName = tag ? resources_.AtomOf(tag->text) : Atom::Empty;
   marked_.push_back(tagName != Names::OC || IsShown(properties));
   if (!marked_.back()) hidden_++;
@@ -614,44 +680,61 @@ void Content::EndMarked() {
   run_.sink.EndMarkedContent(Here());
 }
 
-// ---- Forms ----------------------------------------------------------------------------------------------------------
+// ---- Content within it ----------------------------------------------------------------------------------------------
 
-// What it answers may be `own`.
-ContentSource const& ReadForm(Run& run, QorObj stream, ContentSource& own) {
-  constexpr size_t kMostText = 1 << 12, kMostForms = 1 << 12;
-  if (run.knownForms) {
-    auto const known = run.knownForms->find(stream.value);
-    if (known != run.knownForms->end()) return known->second;
-  }
-  own = ContentSource::OfStream(stream);
-  if (!run.knownForms || own.text.size() > kMostText || run.knownForms->size() >= kMostForms) return own;
-  own.text.shrink_to_fit();
-  return run.knownForms->emplace(stream.value, std::move(own)).first->second;
+void ClipToBox(QorObj stream, GraphicState& state) {
+  std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox));
+  if (!box) return;
+  Path path;
+  path.Rectangle(box->left, box->bottom, box->Width(), box->Height());
+  AddToClip(state, std::move(path), false);
 }
 
-void RunForm(Run& run, QorObj stream, GraphicState const& state, Resources const* around, Range range) {
-  if (run.text > kMostText) return;
+Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int levels) {
+  if (nesting.text > kMostText) return Nested::Runs;
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
   QorObj const group = GetEntry(stream, Names::Group);
   bool const isPostScript = GetName(GetEntry(stream, Names::Subtype)) == Names::PS;
-  PlacedForm const form{state, stream, matrix, IsDictionary(group) ? group : QorObj(), isPostScript, range};
-  bool const isOpen = std::find(run.forms.begin(), run.forms.end(), stream) != run.forms.end();
-  if (isOpen || run.forms.size() >= kMostForms) return run.sink.SkipForm(form);
-  if (!run.sink.BeginForm(form) || isPostScript) return;
+  QorObj resources = GetEntry(stream, Names::Resources);
+  if (IsNull(resources)) resources = nesting.Resources();
+  PlacedForm const form{state, stream, resources, matrix, IsDictionary(group) ? group : QorObj(), isPostScript, range};
+  Nested const nested = nesting.StateOf(stream, levels);
+  if (nested != Nested::Runs) {
+    sink.SkipForm(form, nested);
+    return nested;
+  }
+  if (!sink.BeginForm(form) || isPostScript) return nested;
 
   GraphicState inner = state;
   inner.matrix = matrix * state.matrix;
-  if (std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox)); box && run.Wants(Sink::kClips)) {
-    Path path;
-    path.Rectangle(box->left, box->bottom, box->Width(), box->Height());
-    AddToClip(inner, std::move(path), false);
-  }
+  if (Wants(Sink::kClips)) ClipToBox(stream, inner);
   if (!IsNull(form.group)) inner.effects = EffectsInGroup(*inner.effects);
-  run.forms.push_back(stream);
-  ContentSource own;
-  Content(run, ReadForm(run, stream, own), inner, around).Execute();
-  run.forms.pop_back();
-  run.sink.EndForm(form);
+  std::shared_ptr<ContentSource const> const source = nesting.Read(stream);
+  {
+    Nesting::Level const level(nesting, stream, resources, levels);
+    Content(*this, *source, resources, inner, true).Execute();
+  }
+  sink.EndForm(form);
+  return nested;
+}
+
+Nested Run::Inner(InnerContent const& inner) {
+  if (inner.kind == InnerContent::Mask) return Form(inner.stream, inner.state, {}, Nesting::kInner);
+  nesting.text += kCostOfInner;
+  Nested const nested = nesting.StateOf(inner.stream, Nesting::kInner);
+  if (nested != Nested::Runs || nesting.text > kMostText) return nested;
+  std::shared_ptr<ContentSource const> const source = inner.source ? inner.source : nesting.Read(inner.stream);
+  QorObj resources = IsNull(inner.resources) ? source->resources : inner.resources;
+  if (IsNull(resources)) resources = nesting.Resources();
+  Nesting::Level const level(nesting, inner.stream, resources, Nesting::kInner);
+  if (inner.kind == InnerContent::Glyph || !Wants(Sink::kClips)) {
+    Content(*this, *source, resources, inner.state, inner.isColored).Execute();
+  } else {
+    GraphicState clipped = inner.state;
+    ClipToBox(inner.stream, clipped);
+    Content(*this, *source, resources, clipped, inner.isColored).Execute();
+  }
+  return nested;
 }
 
 }  // namespace
@@ -667,12 +750,13 @@ void AppendStream(QorObj stream, std::string& text) {
     // Room that is not used costs nothing, while growing costs more than the decoding.
     constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
     text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
-    char piece[1 << 15];
+    constexpr size_t kPiece = 1 << 15;
+    std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
     while (text.size() < kMostText) {
       EndIfCancelled();
-      size_t const count = reader->Read(piece, sizeof piece);
+      size_t const count = reader->Read(piece.get(), kPiece);
       if (!count) break;
-      text.append(piece, count);
+      text.append(piece.get(), count);
     }
   });
 }
@@ -708,20 +792,38 @@ GraphicState Interpreter::InitialState(Matrix const& matrix) {
   return state;
 }
 
+Interpreter::Interpreter(Document& document, Sink& sink)
+    : document_(document), sink_(sink), nesting_(std::make_shared<Nesting>()) {}
+
+Interpreter::Interpreter(Interpreter const& around, Sink& sink)
+    : layers(around.layers), document_(around.document_), sink_(sink), nesting_(around.nesting_) {}
+
 void Interpreter::RunPage(QorObj page) { Run(ContentSource::OfPage(document_, page), InitialState()); }
 
-void Interpreter::Run(ContentSource const& source, GraphicState const& state) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, text_, forms};
-  Content(run, source, state, nullptr).Execute();
+Nested Interpreter::Run(ContentSource const& source, GraphicState const& state) {
+  int const levels = nesting_->IsOutermost() ? 0 : Nesting::kInner;
+  Nested const nested = nesting_->StateOf(source.owner, levels);
+  if (nested != Nested::Runs) return nested;
+  Nesting::Level const level(*nesting_, source.owner, source.resources, levels);
+  ::Run run{document_, sink_, sink_.Wishes(), layers, *nesting_};
+  Content(run, source, source.resources, state, source.isColored).Execute();
+  return nested;
 }
 
-void Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
-  ::Run run{document_, sink_, sink_.Wishes(), layers, text_, forms};
-  Resources const around(document_, resourcesAround, nullptr);
-  ::RunForm(run, stream, state, &around, {});
+Nested Interpreter::RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
+  ::Run run{document_, sink_, sink_.Wishes(), layers, *nesting_};
+  if (IsNull(resourcesAround)) return run.Form(stream, state, {});
+  Nesting::Level const around(*nesting_, {}, resourcesAround, 0);
+  return run.Form(stream, state, {});
 }
 
-bool Interpreter::IsComplete() const { return text_ <= kMostText; }
+Nested Interpreter::Run(InnerContent const& inner) {
+  return ::Run{document_, sink_, sink_.Wishes(), layers, *nesting_}.Inner(inner);
+}
+
+std::shared_ptr<ContentSource const> Interpreter::Read(QorObj stream) { return nesting_->Read(stream); }
+
+bool Interpreter::IsComplete() const { return nesting_->text <= kMostText; }
 
 // ---- Inline images --------------------------------------------------------------------------------------------------
 
@@ -741,7 +843,7 @@ size_t FindEndOfData(std::string_view text, size_t begin) {
     for (int i = 0; i < kTokensToTry && isContent; i++) {
       Token const token = lexer.Next();
       if (!token || (token.isCut && near.size() < text.size())) break;
-      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorTable::Find(token.text));
+      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorNamed(token.text).IsKnown());
       if (token.kind == TokenKind::Keyword) break;
     }
     if (isContent) return place;

@@ -6,12 +6,15 @@
 // Content streams of pages, forms, tiling patterns, Type 3 glyphs and appearances are all the same to it. What is wrong
 // in them is taken as most readers take it, and recorded as damage. Nothing raises but Cancelled, MemoryLimit, what a
 // sink throws, and damage in a document that was opened to refuse any.
+//
+// Content lies within other content only so deep, whoever runs it: 60 levels, of which a tile, glyph or mask counts as
+// three. A stack of 256 kB bears that, so sinks should keep little on it while they run what lies within.
 #pragma once
 
+#include <memory>
 #include <string>
-#include <unordered_map>
 
-#include "engine/content/sink.h"
+#include "engine/content/inner_content.h"
 #include "engine/document/document.h"
 
 // A piece of content with what its names mean.
@@ -25,34 +28,39 @@ struct ContentSource {
   static ContentSource OfStream(QorObj stream);                  // of a form, pattern or glyph
 };
 
+class Nesting;
+
 class Interpreter {
  public:
-  Interpreter(Document& document, Sink& sink) : document_(document), sink_(sink) {}
+  Interpreter(Document& document, Sink& sink);
+  // For what another sink takes of the content that `around` is running.
+  Interpreter(Interpreter const& around, Sink& sink);
 
-  CoreOCContext layers;  // what is shown; null: the document's own state
-
-  // By their streams. Small forms are kept there, if anywhere, since maps and patterns show the same one many times.
-  using KnownForms = std::unordered_map<uint64_t, ContentSource>;
-  KnownForms* forms = nullptr;
+  CoreOCContext layers = {};  // what is shown; null: the document's own state
 
   static GraphicState InitialState(Matrix const& matrix = {});
 
   // In the page's own space, before its rotation, and not clipped to any of its boxes.
   void RunPage(QorObj page);
-  void Run(ContentSource const& source, GraphicState const& state);
+  Nested Run(ContentSource const& source, GraphicState const& state);
 
   // As "Do" places it: with its matrix, clipped to its box.
-  void RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround = {});
+  Nested RunForm(QorObj stream, GraphicState const& state, QorObj resourcesAround = {});
+
+  // Clipped to its box, too, if it has one. Sinks call this while they are told what paints with it.
+  Nested Run(InnerContent const& inner);
+
+  // A form, pattern or glyph. Small ones are remembered, since maps and texts show the same one many times.
+  std::shared_ptr<ContentSource const> Read(QorObj stream);
 
   // All runs together, with forms counted each time, are held to a length that no sound file comes near. False when the
   // rest was left out.
   bool IsComplete() const;
-  size_t TextLength() const { return text_; }
 
  private:
   Document& document_;
   Sink& sink_;
-  size_t text_ = 0;  // interpreted so far
+  std::shared_ptr<Nesting> nesting_;
 };
 
 // An inline image as it stands in the content. The lexer is behind "BI", and then behind "EI".

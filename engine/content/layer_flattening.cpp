@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "engine/base/names.h"
+#include "engine/content/dropped_content.h"
 #include "engine/content/operator_filter.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
@@ -15,145 +16,6 @@
 #include "engine/structure/layers.h"
 
 namespace {
-
-// ---- What remains of hidden content: all that changes the state for what follows ------------------------------------
-
-class HiddenContent {
- public:
-  HiddenContent(size_t begin, bool isInPath) : begin_(begin), isInPath_(isInPath) {}
-
-  size_t Begin() const { return begin_; }
-  void TakeText(ShownText const& text);  // before its operator
-  void Take(Operator const& op, std::string text);
-  std::string Rest() const;
-
-  static bool IsInPathAfter(std::string_view name) { return PartOf(name) == Part::Path || PartOf(name) == Part::Clip; }
-
- private:
-  enum class Part : uint8_t {
-    Paint,
-    State,
-    Save,
-    Restore,
-    BeginText,
-    EndText,
-    Place,
-    Show,
-    Path,
-    Clip,
-    EndPath,
-    TextClip
-  };
-  struct Kept {
-    Part part;
-    std::string text;
-  };
-  static Part PartOf(std::string_view name);
-
-  void Keep(Part part, std::string text) { kept_.push_back({part, std::move(text)}); }
-  bool CutFrom(Part first, std::initializer_list<Part> butNot);
-  void EndPath();
-
-  size_t begin_;
-  bool isInPath_;  // that began before
-  std::vector<Kept> kept_;
-  std::string advance_;  // moves on as the last text does that is not shown any more
-};
-
-HiddenContent::Part HiddenContent::PartOf(std::string_view name) {
-  static std::unordered_map<std::string_view, Part> const parts = [] {
-    std::unordered_map<std::string_view, Part> all = {{"q", Part::Save},       {"Q", Part::Restore},
-                                                      {"BT", Part::BeginText}, {"ET", Part::EndText},
-                                                      {"W", Part::Clip},       {"W*", Part::Clip}};
-    auto const add = [&all](Part part, std::initializer_list<char const*> names) {
-      for (char const* const one : names) all[one] = part;
-    };
-    add(Part::State, {"cm", "w",  "J",  "j",  "M",   "d",   "ri", "i",  "gs", "g",  "G",  "rg", "RG", "k",  "K",
-                      "cs", "CS", "sc", "SC", "scn", "SCN", "Tc", "Tw", "Tz", "TL", "Tf", "Tr", "Ts", "d0", "d1"});
-    add(Part::Place, {"Td", "TD", "Tm", "T*"});
-    add(Part::Show, {"Tj", "TJ", "'", "\""});
-    add(Part::Path, {"m", "l", "c", "v", "y", "re", "h"});
-    add(Part::EndPath, {"S", "s", "f", "F", "f*", "B", "B*", "b", "b*", "n"});
-    return all;
-  }();
-  auto const found = parts.find(name);
-  return found == parts.end() ? Part::Paint : found->second;
-}
-
-void HiddenContent::TakeText(ShownText const& text) {
-  TextState const& state = text.state.text;
-  Point const advance = text.Advance();
-  double const distance = state.font->IsVertical() ? advance.y : state.scale == 0 ? 0 : advance.x / state.scale;
-  advance_.clear();
-  if (distance != 0 && state.size != 0) advance_ = "[" + SpellNumber(distance / state.size * -1000) + "] TJ";
-}
-
-void HiddenContent::Take(Operator const& op, std::string text) {
-  TextState const& state = op.state.text;
-  Part const part = PartOf(op.name);
-  switch (part) {
-    case Part::Paint:
-      return;
-    case Part::Restore:
-      if (!CutFrom(Part::Save, {})) Keep(part, std::move(text));
-      return;
-    case Part::EndText:
-      if (!CutFrom(Part::BeginText, {Part::State, Part::TextClip})) Keep(part, std::move(text));
-      return;
-    case Part::EndPath:
-      return EndPath();
-    case Part::Place:
-      if (op.name == "TD") Keep(Part::State, SpellNumber(state.leading) + " TL");
-      return Keep(part, std::move(text));
-    case Part::Show:
-      if (op.name == "\"") {
-        Keep(Part::State, SpellNumber(state.wordSpacing) + " Tw " + SpellNumber(state.characterSpacing) + " Tc");
-      }
-      if (op.name == "'" || op.name == "\"") Keep(Part::Place, "T*");
-      if (!advance_.empty()) Keep(Part::Place, std::move(advance_));
-      if (state.mode >= TextRenderMode::FillClip) Keep(Part::TextClip, {});
-      return advance_.clear();
-    default:
-      return Keep(part, std::move(text));
-  }
-}
-
-// Drops what was kept since the last `first`, and it too, but not what other states depend on. False when there is
-// none.
-bool HiddenContent::CutFrom(Part first, std::initializer_list<Part> butNot) {
-  size_t from = kept_.size();
-  while (from && kept_[from - 1].part != first) from--;
-  if (!from) return false;
-  auto const isCut = [&](Kept const& kept) {
-    return std::find(butNot.begin(), butNot.end(), kept.part) == butNot.end();
-  };
-  kept_.erase(std::remove_if(kept_.begin() + (from - 1), kept_.end(), isCut), kept_.end());
-  return true;
-}
-
-void HiddenContent::EndPath() {
-  size_t begin = kept_.size();
-  bool isNeeded = isInPath_;
-  while (begin && (kept_[begin - 1].part == Part::Path || kept_[begin - 1].part == Part::Clip)) {
-    begin--;
-    isNeeded = isNeeded || kept_[begin].part == Part::Clip;
-  }
-  if (isNeeded) {
-    Keep(Part::State, "n");
-  } else {
-    kept_.resize(begin);
-  }
-  isInPath_ = false;
-}
-
-std::string HiddenContent::Rest() const {
-  std::string rest;
-  for (Kept const& kept : kept_) {
-    if (kept.part == Part::TextClip) Refuse("Deleting hidden text that clips what follows");
-    rest += (rest.empty() ? "" : "\n") + kept.text;
-  }
-  return rest;
-}
 
 // ---- The filter -----------------------------------------------------------------------------------------------------
 
@@ -174,6 +36,7 @@ class LayerFilter : public OperatorFilter {
     if (marked.isShown) return;
     hasHidden_ = true;
     hidden_.emplace(marked.range.begin, isInPath_);
+    BeginGap();
     hiddenMark_ = marks_.size();
   }
 
@@ -183,13 +46,14 @@ class LayerFilter : public OperatorFilter {
     if (endsHidden) {
       Replace({hidden_->Begin(), range.end}, hidden_->Rest());
       hidden_.reset();
+      EndGap();
     } else if (isLayer && !hidden_) {
       Drop(range);
     }
   }
 
   void TakeText(ShownText const& text) override {
-    if (hidden_) hidden_->TakeText(text);
+    if (hidden_) DropLetters(text, [](FontCode, Matrix const&, Point) { return true; });
   }
 
   void TakeImage(ShownImage const& image) override {
@@ -215,22 +79,17 @@ class LayerFilter : public OperatorFilter {
     return follows;
   }
 
-  bool BeginStream(QorObj stream) override {
-    if (HasEntry(stream, Names::OC)) DropEntry(Names::OC);
-    return IsVisible(GetEntry(stream, Names::OC));
-  }
-
   void TakeOperator(Operator const& op) override {
     // What the operator uses is rewritten here and now, and is no part of what is hidden around it.
-    std::optional<HiddenContent> hidden = std::exchange(hidden_, std::nullopt);
+    std::optional<DroppedContent> hidden = std::exchange(hidden_, std::nullopt);
     if (hidden) {
-      std::optional<std::string> const text = WithNewResource(op);
+      std::optional<std::string> const text = Rewritten(op);
       hidden->Take(op, text ? *text : Spell(op));
     } else {
       OperatorFilter::TakeOperator(op);
     }
     hidden_ = std::move(hidden);
-    isInPath_ = HiddenContent::IsInPathAfter(op.name);
+    isInPath_ = op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips);
   }
 
   void TakeAnnotation(QorObj annotation) override {
@@ -255,7 +114,7 @@ class LayerFilter : public OperatorFilter {
   std::unordered_map<uint64_t, QorObj> unmarkedImages_;
 
   std::vector<bool> marks_;  // whether each is one of a layer
-  std::optional<HiddenContent> hidden_;
+  std::optional<DroppedContent> hidden_;
   size_t hiddenMark_ = 0;  // how many marks there were with its own
   bool isInPath_ = false;
 };
@@ -362,8 +221,8 @@ class ElementFlattening {
       RemoveEntry(changed, Names::OC);
     } else {
       LayerFilter filter(document, context_, false);
-      changed = filter.RewriteStream(stream, resources);
-      if (filter.HasHidden()) changed = LayerFilter(document, context_, true).RewriteStream(stream, resources);
+      changed = filter.RewriteForm(stream, resources);
+      if (filter.HasHidden()) changed = LayerFilter(document, context_, true).RewriteForm(stream, resources);
     }
     undo.isDone = true;
     return changed;

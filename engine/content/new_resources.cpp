@@ -5,16 +5,13 @@
 
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/resource_walk.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "engine/syntax/lexer.h"
 #include "engine/writing/spelling.h"
 
 namespace {
-
-constexpr ResourceKind kKinds[] = {ResourceKind::Font,      ResourceKind::ColorSpace, ResourceKind::Pattern,
-                                   ResourceKind::ExtGState, ResourceKind::XObject,    ResourceKind::Shading,
-                                   ResourceKind::Properties};
 
 // What new names begin with.
 char const* PrefixOf(ResourceKind kind) {
@@ -87,17 +84,14 @@ using ResourceNames = std::set<std::pair<ResourceKind, std::string>>;
 
 ResourceNames NamesIn(std::string_view text, QorObj resources) {
   ResourceNames names;
-  std::vector<QorObj> guests;  // forms and glyphs that have no resources of their own
+  std::vector<QorObj> guests;  // what has no resources of its own
   auto const collect = [&](std::string_view content) {
     RenameResources(content, [&](ResourceKind kind, std::string_view spelled) {
       std::string const name = syntax::Lexer(spelled).Next().Bytes();
       if (!names.emplace(kind, name).second) return std::string(spelled);
       QorObj const category = GetEntry(resources, CategoryOf(kind)), object = GetEntry(category, KeyIn(category, name));
-      if (HasEntry(object, Names::Resources)) return std::string(spelled);
-      if (GetName(GetEntry(object, Names::Subtype)) == Names::Form) guests.push_back(object);
-      EnumerateEntries(GetEntry(object, Names::CharProcs), [&](QorObj, QorObj glyph) {
-        guests.push_back(glyph);
-        return true;
+      ForEachContentIn(object, [&](QorObj stream, QorObj own) {
+        if (IsNull(own)) guests.push_back(stream);
       });
       return std::string(spelled);
     });
@@ -114,7 +108,7 @@ ResourceNames NamesIn(std::string_view text, QorObj resources) {
 // Calls the procedure with the kind and key of each resource that is not named. False stops, and is the answer then.
 template <class Procedure>
 bool ForEachUnused(QorObj resources, ResourceNames const& names, Procedure procedure) {
-  for (ResourceKind const kind : kKinds) {
+  for (ResourceKind const kind : kResourceKinds) {
     bool const goesOn = EnumerateEntries(GetEntry(resources, CategoryOf(kind)), [&](QorObj key, QorObj) {
       Atom const name = GetName(key);
       bool const isDefault = name == Names::DefaultGray || name == Names::DefaultRGB || name == Names::DefaultCMYK;
@@ -150,28 +144,23 @@ std::string RenameResources(std::string_view text, Rename const& rename) {
   std::string result;
   size_t copied = 0;
   syntax::Lexer lexer(text);
-  syntax::Token first, last;  // names among the operands
-  bool hasEntries = false;    // they stand in the content
+  std::vector<syntax::Token> operands;
   auto const replace = [&](ResourceKind kind, syntax::Token const& name) {
-    if (!name) return;
     size_t const place = lexer.PositionOf(name);
     result += text.substr(copied, place - copied);
     result += rename(kind, name.text);
     copied = place + name.text.size();
   };
   while (syntax::Token const token = lexer.Next()) {
-    if (token.kind == syntax::TokenKind::Name) (first ? last : first) = token;
-    if (token.kind == syntax::TokenKind::DictionaryStart) hasEntries = true;
-    if (token.kind != syntax::TokenKind::Keyword) continue;
-    std::string_view const op = token.text;
-    if (op == "Tf") replace(ResourceKind::Font, first);
-    if (op == "gs") replace(ResourceKind::ExtGState, first);
-    if (op == "cs" || op == "CS") replace(ResourceKind::ColorSpace, first);
-    if (op == "scn" || op == "SCN" || op == "sc" || op == "SC") replace(ResourceKind::Pattern, first);
-    if (op == "Do") replace(ResourceKind::XObject, first);
-    if (op == "sh") replace(ResourceKind::Shading, first);
-    if ((op == "BDC" || op == "DP") && !hasEntries) replace(ResourceKind::Properties, last);
-    if (op == "BI") {
+    if (token.kind != syntax::TokenKind::Keyword) {
+      constexpr size_t kMostOperands = 1 << 10;
+      if (operands.size() == kMostOperands) operands.pop_back();
+      operands.push_back(token);
+      continue;
+    }
+    OperatorInfo const& info = OperatorNamed(token.text);
+    if (syntax::Token const* const name = info.ResourceAmong(operands)) replace(*info.resource, *name);
+    if (token.text == "BI") {
       syntax::Lexer entries = lexer;
       bool isSpace = false;
       while (syntax::Token const entry = entries.Next()) {
@@ -181,8 +170,7 @@ std::string RenameResources(std::string_view text, Rename const& rename) {
       }
       ReadInlineImage(text, lexer);
     }
-    first = last = {};
-    hasEntries = false;
+    operands.clear();
   }
   result += text.substr(copied);
   return result;

@@ -1,21 +1,11 @@
 #include "engine/content/operator_filter.h"
 
 #include "engine/base/names.h"
+#include "engine/content/appearances.h"
 #include "engine/content/live_content.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/syntax/characters.h"
-
-namespace {
-
-constexpr size_t kMostLevels = 100;  // of patterns, masks and glyphs within each other
-
-QorObj ResourcesIn(QorObj stream, QorObj around) {
-  QorObj const own = GetEntry(stream, Names::Resources);
-  return IsNull(own) ? around : own;
-}
-
-}  // namespace
 
 struct OperatorFilter::Work {
   Undo undo;
@@ -39,10 +29,12 @@ void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
 
 void OperatorFilter::RewritePage(QorObj page) {
   ContentSource const source = ContentSource::OfPage(document_, page);
-  levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{source.resources, nullptr})});
-  Run(source, ContentKind::Page, Interpreter::InitialState());
-  Level const level = std::move(levels_.back());
-  levels_.pop_back();
+  Begin(page, source.resources);
+  GraphicState const state = Interpreter::InitialState();
+  BeginContent(ContentKind::Page, state);
+  Need(interpreter_.Run(source, state));
+  EndContent();
+  Level const level = End();
   std::string const text = Edited(source.text, level.edits);
   DropUnused(*level.names, text);
   if (!level.edits.empty()) PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
@@ -60,10 +52,12 @@ void OperatorFilter::RewritePage(QorObj page) {
 void OperatorFilter::TakeAnnotation(QorObj annotation) {
   QorObj const old = GetEntry(annotation, Names::AP);
   if (!IsDictionary(old)) return;
+  QorObj const page = pages_.back(), resources = document_.Part<Pages>().Attribute(page, Names::Resources);
   QorObj appearance;  // a copy, once something in it changes
   EnumerateEntries(old, [&](QorObj key, QorObj value) {
     auto const put = [&](Atom state, QorObj form) {
-      QorObj const changed = RewriteStream(form, {});
+      Matrix const place = PlaceOfForm(document_, page, annotation, form);
+      QorObj const changed = RewriteForm(form, resources, Interpreter::InitialState(place));
       if (changed == form) return;
       if (IsNull(appearance)) appearance = Copy(old, document_.Store().Handle(), Indirect::Yes);
       if (state == Atom::None) return PutEntry(appearance, GetName(key), changed);
@@ -93,10 +87,20 @@ void OperatorFilter::Apply() {
 
 // ---- From start to end ----------------------------------------------------------------------------------------------
 
-void OperatorFilter::Run(ContentSource const& source, ContentKind kind, GraphicState const& state) {
-  BeginContent(kind, state);
-  interpreter_.Run(source, state);
-  EndContent();
+void OperatorFilter::Begin(QorObj content, QorObj resources) {
+  levels_.push_back({content, std::make_shared<ResourceNames>(ResourceNames{resources, nullptr})});
+}
+
+OperatorFilter::Level OperatorFilter::End() {
+  Level level = std::move(levels_.back());
+  levels_.pop_back();
+  return level;
+}
+
+// What was not read must not stay as it is.
+void OperatorFilter::Need(Nested nested) const {
+  if (nested == Nested::WithinItself) Refuse("Rewriting content that contains itself");
+  if (nested == Nested::TooDeep) Refuse("Rewriting content that lies so deep in other content");
   if (!interpreter_.IsComplete()) Refuse("Rewriting so much content");
 }
 
@@ -127,13 +131,10 @@ bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {
   return true;
 }
 
-// Ends the content of a stream, and answers what it has become.
-QorObj OperatorFilter::Finish(QorObj stream, bool ownsResources) {
-  Level const level = std::move(levels_.back());
-  levels_.pop_back();
+QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResources) {
   std::string text;
   if (!level.edits.empty() || (ownsResources && DropsUnused())) {
-    text = Edited(ContentSource::OfStream(stream).text, level.edits);
+    text = Edited(interpreter_.Read(stream)->text, level.edits);
   }
   if (ownsResources) DropUnused(*level.names, text);
   bool const hasNewNames = ownsResources && level.names->changed;
@@ -165,145 +166,204 @@ void OperatorFilter::DropEntry(Atom key) { levels_.back().droppedEntries.push_ba
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
-OperatorFilter::Use OperatorFilter::KeyOf(QorObj stream, GraphicState const& state, QorObj resourcesAround) {
-  std::string use = UseOf(state);
-  // One without resources means what is around it.
-  if (!HasEntry(stream, Names::Resources)) use += ' ' + std::to_string(resourcesAround.value);
-  return {stream.value, use};
+OperatorFilter::Use OperatorFilter::KeyOf(QorObj object, QorObj resources, GraphicState const* state) {
+  std::string const use = state ? UseOf(*state) : std::string();
+  return {object.value, use + ' ' + std::to_string(resources.value)};
+}
+
+// What lacks content around it serves this use alone. Files where that goes on and on are made to.
+void OperatorFilter::Remember(Use use, QorObj changed, bool isWhole) {
+  constexpr int kMostInParts = 1 << 10;
+  if (isWhole) {
+    done_[std::move(use)] = changed;
+  } else if (++inParts_ > kMostInParts) {
+    Refuse("Rewriting so many forms that contain each other");
+  }
 }
 
 bool OperatorFilter::BeginForm(PlacedForm const& form) {
   if (form.isPostScript) return false;
-  QorObj const around = levels_.back().names->old;
-  auto const found = done_.find(KeyOf(form.stream, form.state, around));
-  if (found == done_.end()) {
-    levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{ResourcesIn(form.stream, around), nullptr})});
-    BeginContent(ContentKind::Form, form.state);
-    return true;
+  auto const found = done_.find(KeyOf(form.stream, form.resources, &form.state));
+  if (found != done_.end()) {
+    Place(form, found->second);
+    return false;
   }
-  if (!found->second) {
-    SkipForm(form);  // it is being rewritten
-  } else if (found->second != form.stream) {
-    Replace(form.range, NameOf(ResourceKind::XObject, found->second) + " Do");
-  }
-  return false;
+  Begin(form.stream, form.resources);
+  BeginContent(ContentKind::Form, form.state);
+  return true;
 }
 
 void OperatorFilter::EndForm(PlacedForm const& form) {
   EndContent();
-  QorObj const changed = Finish(form.stream, true);
-  done_[KeyOf(form.stream, form.state, levels_.back().names->old)] = changed;
+  Level const level = End();
+  QorObj const changed = Changed(form.stream, level, true);
+  Remember(KeyOf(form.stream, form.resources, &form.state), changed, level.isWhole);
+  Place(form, changed);
+}
+
+void OperatorFilter::Place(PlacedForm const& form, QorObj changed) {
+  lastForm_ = changed;
   if (changed != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, changed) + " Do");
 }
 
-void OperatorFilter::SkipForm(PlacedForm const& form) { Drop(form.range); }
+void OperatorFilter::SkipForm(PlacedForm const& form, Nested nested) {
+  if (nested != Nested::WithinItself) Need(nested);
+  Drop(form.range);
+  for (size_t i = levels_.size(); i-- > 0 && levels_[i].content != form.stream;) levels_[i].isWhole = false;
+}
+
+QorObj OperatorFilter::RewriteForm(QorObj stream, QorObj resourcesAround, GraphicState const& state) {
+  return RewriteAlone(stream, resourcesAround, [&] { return interpreter_.RunForm(stream, state, resourcesAround); });
+}
+
+// As if content had nothing but this form.
+template <class Procedure>
+QorObj OperatorFilter::RewriteAlone(QorObj stream, QorObj resourcesAround, Procedure&& run) {
+  Begin({}, resourcesAround);
+  lastForm_ = {};
+  Need(run());
+  bool const isDropped = !End().edits.empty();
+  if (lastForm_) return lastForm_;
+  if (!isDropped) return stream;
+  QorObj const empty = Copy(stream, document_.Store().Handle(), Indirect::Yes);
+  ReplaceWithFlate(empty, {});
+  return empty;
+}
 
 // ---- Other resources ------------------------------------------------------------------------------------------------
 
 void OperatorFilter::TakeOperator(Operator const& op) {
-  if (std::optional<std::string> text = WithNewResource(op)) Replace(op.range, std::move(*text));
+  if (std::optional<std::string> text = Rewritten(op)) Replace(op.range, std::move(*text));
 }
 
-std::string OperatorFilter::Spell(Operator const& op) {
-  std::string text;
-  for (syntax::Token const& operand : op.operands) text.append(operand.text) += ' ';
-  return text.append(op.name);
+std::optional<std::string> OperatorFilter::Rewritten(Operator const& op) {
+  std::optional<std::string> text = WithNewResource(op);  // first, since it adds levels for a while
+  return levels_.back().gap.Take(op, std::move(text));
 }
 
 std::optional<std::string> OperatorFilter::WithNewResource(Operator const& op) {
-  static constexpr struct {
-    char const* name;
-    ResourceKind kind;
-  } kUsers[] = {{"Tf", ResourceKind::Font},     {"gs", ResourceKind::ExtGState}, {"scn", ResourceKind::Pattern},
-                {"SCN", ResourceKind::Pattern}, {"sc", ResourceKind::Pattern},   {"SC", ResourceKind::Pattern}};
-  for (auto const& user : kUsers) {
-    if (op.name != user.name) continue;
-    syntax::Token const* name = nullptr;
-    for (syntax::Token const& operand : op.operands) {
-      if (operand.kind == syntax::TokenKind::Name) name = &operand;
-    }
-    QorObj const old = name ? op.resources.Find(user.kind, name->text) : QorObj();
-    if (IsNull(old)) return {};
-    QorObj const changed = RewriteResource(user.kind, old, levels_.back().names->old);
-    if (changed == old) return {};
-    std::string text;
-    for (syntax::Token const& operand : op.operands) {
-      text += &operand == name ? NameOf(user.kind, changed) : std::string(operand.text);
-      text += ' ';
-    }
-    return text + user.name;
-  }
-  return {};
-}
-
-QorObj OperatorFilter::RewriteResource(ResourceKind kind, QorObj object, QorObj resourcesAround) {
+  ResourceKind const kind = op.info.resource.value_or(ResourceKind::XObject);
+  if (kind != ResourceKind::Font && kind != ResourceKind::ExtGState && kind != ResourceKind::Pattern) return {};
+  syntax::Token const* const name = op.info.ResourceAmong(op.operands);
+  QorObj const old = name ? op.resources.Find(kind, name->text) : QorObj();
+  if (IsNull(old)) return {};
+  QorObj changed;
   if (kind == ResourceKind::Pattern) {
-    return TypeOf(object) == ObjectType::Stream ? RewriteStream(object, resourcesAround) : object;
-  }
-  auto const [place, isNew] = done_.try_emplace({object.value, {}});
-  if (!isNew) return IsNull(place->second) ? object : place->second;
-  place->second = object;
-  QorObj const changed =
-      kind == ResourceKind::Font ? RewriteFont(object, resourcesAround) : RewriteState(object, resourcesAround);
-  return done_[{object.value, {}}] = changed;
-}
-
-QorObj OperatorFilter::RewriteStream(QorObj stream, QorObj resourcesAround, GraphicState const& state) {
-  Use const use = KeyOf(stream, state, resourcesAround);
-  auto const [place, isNew] = done_.try_emplace(use);
-  if (!isNew && !place->second) Refuse("Rewriting content that contains itself");
-  if (!isNew) return place->second;
-  if (levels_.size() >= kMostLevels) Refuse("Rewriting content that lies so deep in other content");
-  ContentSource source = ContentSource::OfStream(stream);
-  source.resources = ResourcesIn(stream, resourcesAround);
-  levels_.push_back({std::make_shared<ResourceNames>(ResourceNames{source.resources, nullptr})});
-  if (BeginStream(stream)) {
-    bool const isPattern = HasEntry(stream, Names::PatternType);
-    Run(source, isPattern ? ContentKind::Pattern : ContentKind::Form, state);
+    Ref<Pattern> const pattern = op.resources.PatternOf(name->text);
+    if (!pattern) return {};
+    Color const& color = op.info.Does(OperatorInfo::kSetsFill) ? op.state.fill : op.state.stroke;
+    std::optional<InnerContent> const tile = color.Pattern() == pattern ? TileOf(color) : std::nullopt;
+    changed = RewriteResource(kind, old, tile ? tile->state : Interpreter::InitialState(PlaceOf(*pattern)));
   } else {
-    Drop({0, source.text.size()});
+    changed = RewriteResource(kind, old, op.state);
   }
-  QorObj const changed = Finish(stream, true);
-  return done_[use] = changed;
+  if (changed == old) return {};
+  std::string text;
+  for (syntax::Token const& operand : op.operands) {
+    text += &operand == name ? NameOf(kind, changed) : std::string(operand.text);
+    text += ' ';
+  }
+  return text.append(op.name);
 }
 
-// The glyphs of a Type 3 font share their resources.
-QorObj OperatorFilter::RewriteFont(QorObj font, QorObj resourcesAround) {
+QorObj OperatorFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) {
+  switch (kind) {
+    case ResourceKind::Pattern:
+      if (TypeOf(object) != ObjectType::Stream) return object;
+      return RewriteInner({InnerContent::Tile, object, {}, state, GetInteger(GetEntry(object, Names::PaintType)) != 2});
+    case ResourceKind::Font:
+      return RewriteFont(object);
+    case ResourceKind::ExtGState:
+      return RewriteExtGState(object, state);
+    default:
+      return object;
+  }
+}
+
+QorObj OperatorFilter::RewriteInner(InnerContent const& inner) {
+  if (inner.kind == InnerContent::Mask) {
+    return RewriteAlone(inner.stream, ResourcesAround(), [&] { return interpreter_.Run(inner); });
+  }
+  QorObj resources = IsNull(inner.resources) ? GetEntry(inner.stream, Names::Resources) : inner.resources;
+  if (IsNull(resources)) resources = ResourcesAround();
+  Use const use = KeyOf(inner.stream, resources, &inner.state);
+  auto const known = done_.find(use);
+  if (known != done_.end()) return known->second;
+  Begin(inner.stream, resources);
+  Run(inner);
+  Level const level = End();
+  QorObj const changed = Changed(inner.stream, level, true);
+  Remember(use, changed, level.isWhole);
+  return changed;
+}
+
+void OperatorFilter::Run(InnerContent const& inner) {
+  BeginContent(inner.kind == InnerContent::Tile ? ContentKind::Pattern : ContentKind::Glyph, inner.state);
+  Need(interpreter_.Run(inner));
+  EndContent();
+}
+
+// The glyphs of a Type 3 font share its resources. Where it has none, they may have their own.
+QorObj OperatorFilter::RewriteFont(QorObj font) {
   QorObj const glyphs = GetEntry(font, Names::CharProcs);
   if (!IsDictionary(glyphs)) return font;
-  if (levels_.size() >= kMostLevels) Refuse("Rewriting content that lies so deep in other content");
-  auto const names = std::make_shared<ResourceNames>(ResourceNames{ResourcesIn(font, resourcesAround), nullptr});
+  QorObj const own = GetEntry(font, Names::Resources);
+  auto const names = std::make_shared<ResourceNames>(ResourceNames{IsNull(own) ? ResourcesAround() : own, nullptr});
+  Use const use = KeyOf(font, names->old, nullptr);
+  auto const known = done_.find(use);
+  if (known != done_.end()) return known->second;
+  // Within itself it shows nothing, but must not go on holding what it had.
+  if (!openFonts_.emplace(font.value, false).second) {
+    openFonts_[font.value] = true;
+    return font;
+  }
   QorObj changed;
   std::string texts;
+  bool isWhole = true;
   EnumerateEntries(glyphs, [&](QorObj key, QorObj glyph) {
     if (TypeOf(glyph) != ObjectType::Stream) return true;
-    ContentSource source = ContentSource::OfStream(glyph);
-    source.resources = names->old;
-    levels_.push_back({names});
-    Run(source, ContentKind::Glyph, Interpreter::InitialState());
-    if (DropsUnused()) texts += Edited(source.text, levels_.back().edits) + '\n';
-    QorObj const newGlyph = Finish(glyph, false);
+    bool const isAlone = IsNull(own) && HasEntry(glyph, Names::Resources);
+    Begin(glyph, GetEntry(glyph, Names::Resources));
+    if (!isAlone) levels_.back().names = names;
+    InnerContent inner{InnerContent::Glyph, glyph, ResourcesAround(), Interpreter::InitialState()};
+    inner.source = interpreter_.Read(glyph);
+    Run(inner);
+    Level const level = End();
+    isWhole = isWhole && level.isWhole;
+    if (DropsUnused() && !isAlone) texts += Edited(inner.source->text, level.edits) + '\n';
+    QorObj const newGlyph = Changed(glyph, level, isAlone);
     if (newGlyph == glyph) return true;
     if (IsNull(changed)) changed = Copy(glyphs, document_.Store().Handle(), Indirect::No);
     PutEntry(changed, GetName(key), newGlyph);
     return true;
   });
   DropUnused(*names, texts);
-  if (IsNull(changed) && !names->changed) return font;
-  QorObj const result = Copy(font, document_.Store().Handle(), Indirect::Yes);
-  if (!IsNull(changed)) PutEntry(result, Names::CharProcs, changed);
-  if (names->changed) PutEntry(result, Names::Resources, names->changed->Dictionary());
+  bool const namesItself = openFonts_[font.value];
+  openFonts_.erase(font.value);
+  QorObj result = font;
+  if (changed || names->changed) {
+    if (namesItself) Refuse("Rewriting a font that shows itself");
+    result = Copy(font, document_.Store().Handle(), Indirect::Yes);
+    if (changed) PutEntry(result, Names::CharProcs, changed);
+    if (names->changed) PutEntry(result, Names::Resources, names->changed->Dictionary());
+  }
+  Remember(use, result, isWhole);
   return result;
 }
 
-QorObj OperatorFilter::RewriteState(QorObj state, QorObj resourcesAround) {
+QorObj OperatorFilter::RewriteExtGState(QorObj dictionary, GraphicState const& state) {
   QorDoc const store = document_.Store().Handle();
-  QorObj const mask = GetEntry(state, Names::SMask), group = GetEntry(mask, Names::G);
-  QorObj const newGroup = TypeOf(group) == ObjectType::Stream ? RewriteStream(group, resourcesAround) : group;
-  QorObj const selection = GetEntry(state, Names::Font), font = GetItem(selection, 0);
-  QorObj const newFont = IsDictionary(font) ? RewriteResource(ResourceKind::Font, font, resourcesAround) : font;
-  if (newGroup == group && newFont == font) return state;
-  QorObj const changed = Copy(state, store, Indirect::Yes);
+  QorObj const mask = GetEntry(dictionary, Names::SMask), group = GetEntry(mask, Names::G);
+  QorObj const selection = GetEntry(dictionary, Names::Font), font = GetItem(selection, 0);
+  QorObj newGroup = group;
+  if (TypeOf(group) == ObjectType::Stream) {
+    newGroup = RewriteInner({InnerContent::Mask, group, {}, Interpreter::InitialState(state.matrix)});
+  }
+  QorObj const newFont = IsDictionary(font) ? RewriteResource(ResourceKind::Font, font, state) : font;
+  if (newGroup == group && newFont == font) return dictionary;
+  QorObj& changed = done_[{dictionary.value, std::to_string(newGroup.value) + ' ' + std::to_string(newFont.value)}];
+  if (changed) return changed;
+  changed = Copy(dictionary, store, Indirect::Yes);
   if (newGroup != group) {
     QorObj const newMask = Copy(mask, store, Indirect::No);
     PutEntry(newMask, Names::G, newGroup);

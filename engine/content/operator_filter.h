@@ -11,10 +11,16 @@
 //   filter.Apply();
 //
 // What the content uses is rewritten with it: forms, tiling patterns, soft masks, Type 3 glyphs; and so are the
-// appearances of annotations. Where others use them, too, the content gets copies of its own.
+// appearances of annotations. Where others use them, too, the content gets copies of its own. A filter whose work
+// depends on the place, the colours or the like of what it finds says so by UseOf, and gets each use for itself:
+//
+//   std::string UseOf(GraphicState const& state) override { return SpellMatrix(state.matrix); }
+//
+// Glyphs are rewritten with their font, whatever shows them, and have no place there. Where one is shown, ForEachGlyph
+// (inner_content.h) has it, and RewriteInner makes of it what that use needs.
 //
 // Nothing that is there changes before Apply, and nothing remains of a filter that goes without it. What cannot be
-// rewritten as a whole raises.
+// rewritten as a whole raises, such as content that lies too deep in other content.
 #pragma once
 
 #include <map>
@@ -26,6 +32,7 @@
 
 #include "engine/content/interpreter.h"
 #include "engine/content/new_resources.h"
+#include "engine/content/text_gap.h"
 
 class OperatorFilter : public Sink {
  public:
@@ -36,15 +43,15 @@ class OperatorFilter : public Sink {
   void Rewrite(std::vector<QorObj> const& pages);
   void Apply();
 
-  // A form, pattern or glyph alone: a new stream, or the same one when it stays as it is. Belongs to whoever calls.
-  // It begins in the given state.
-  QorObj RewriteStream(QorObj stream, QorObj resourcesAround, GraphicState const& state = Interpreter::InitialState());
+  // A form alone: a new stream, or the same one when it stays as it is. Belongs to whoever calls. It begins in the
+  // given state.
+  QorObj RewriteForm(QorObj stream, QorObj resourcesAround, GraphicState const& state = Interpreter::InitialState());
 
   // Filters that override these call them, too.
   unsigned Wishes() const override { return kPainted | kHidden | kOperators; }
   bool BeginForm(PlacedForm const& form) override;
   void EndForm(PlacedForm const& form) override;
-  void SkipForm(PlacedForm const& form) override;
+  void SkipForm(PlacedForm const& form, Nested nested) override;
   void TakeOperator(Operator const& op) override;
 
  protected:
@@ -56,16 +63,27 @@ class OperatorFilter : public Sink {
 
   std::string NameOf(ResourceKind kind, QorObj object);  // with its slash
 
-  static std::string Spell(Operator const& op);
+  // Letters go where the procedure says so, which takes them as ForEachCharacter tells them. All others stay in place,
+  // and what lay between them can't be told from the file (text_gap.h).
+  template <class Procedure>
+  void DropLetters(ShownText const& text, Procedure&& isDropped) {
+    levels_.back().gap.Drop(text, isDropped);
+  }
+  // Between these, all text is to be dropped.
+  void BeginGap() { levels_.back().gap.Begin(); }
+  void EndGap() { levels_.back().gap.End(); }
 
-  // The operator with what its resource has become; nothing when that is the same.
-  std::optional<std::string> WithNewResource(Operator const& op);
+  // What the operator becomes when its resource changes, or text is dropped around it; nothing when it stays.
+  std::optional<std::string> Rewritten(Operator const& op);
 
   void DropEntry(Atom key);  // of the form, pattern or glyph
 
+  // What a tile, glyph or mask becomes where it is used so; itself when it stays as it is.
+  QorObj RewriteInner(InnerContent const& inner);
+
   // ---- What filters may decide --------------------------------------------------------------------------------------
 
-  // What a rewritten form depends on besides its stream, of the state in which it is drawn: its place for a redaction.
+  // What rewritten content depends on besides its stream, of the state in which it begins: its place for a redaction.
   // Uses with the same answer share the result.
   virtual std::string UseOf(GraphicState const&) { return {}; }
 
@@ -73,13 +91,11 @@ class OperatorFilter : public Sink {
   virtual void BeginContent(ContentKind, GraphicState const&) {}
   virtual void EndContent() {}
 
-  // What a font, pattern or extended graphic state becomes; itself when it stays as it is.
-  virtual QorObj RewriteResource(ResourceKind kind, QorObj object, QorObj resourcesAround);
+  // What a font, pattern or extended graphic state becomes; itself when it stays as it is. The state is that in which
+  // it is chosen; that of a tiling pattern has its place and its colours.
+  virtual QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state);
 
-  // Before the content of a pattern, mask, glyph or appearance. False leaves all of that out.
-  virtual bool BeginStream(QorObj) { return true; }
-
-  virtual void TakeAnnotation(QorObj annotation);
+  virtual void TakeAnnotation(QorObj annotation);  // of the page that was rewritten last
 
   // Whether resources go that the content does not name: they may hold what was dropped elsewhere.
   virtual bool DropsUnused() const { return false; }
@@ -101,7 +117,10 @@ class OperatorFilter : public Sink {
   };
   // A content on its way.
   struct Level {
+    QorObj content;
     std::shared_ptr<ResourceNames> names;
+    TextGap gap = {};
+    bool isWhole = true;  // else it lacks content around it, which it would have elsewhere
     std::vector<Edit> edits = {};
     std::vector<Atom> droppedEntries = {};
   };
@@ -112,20 +131,32 @@ class OperatorFilter : public Sink {
   };
   using Use = std::pair<uint64_t, std::string>;
 
-  void Run(ContentSource const& source, ContentKind kind, GraphicState const& state);
+  void Begin(QorObj content, QorObj resources);
+  Level End();
+  void Need(Nested nested) const;
+  QorObj ResourcesAround() const { return levels_.empty() ? QorObj() : levels_.back().names->old; }
+  void Run(InnerContent const& inner);
   static std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
-  QorObj Finish(QorObj stream, bool ownsResources);
-  QorObj RewriteFont(QorObj font, QorObj resourcesAround);
-  QorObj RewriteState(QorObj state, QorObj resourcesAround);
-  Use KeyOf(QorObj stream, GraphicState const& state, QorObj resourcesAround);
+  QorObj Changed(QorObj stream, Level const& level, bool ownsResources);  // what it has become
+  void Place(PlacedForm const& form, QorObj changed);
+  std::optional<std::string> WithNewResource(Operator const& op);
+  template <class Procedure>
+  QorObj RewriteAlone(QorObj stream, QorObj resourcesAround, Procedure&& run);
+  QorObj RewriteFont(QorObj font);
+  QorObj RewriteExtGState(QorObj dictionary, GraphicState const& state);
+  void Remember(Use use, QorObj changed, bool isWhole);
+  Use KeyOf(QorObj object, QorObj resources, GraphicState const* state);
   void RewritePage(QorObj page);
 
   struct Work;
   std::unique_ptr<Work> work_;  // what is undone without Apply
   Interpreter interpreter_;
   std::vector<Level> levels_;
-  std::map<Use, QorObj> done_;  // by the old object; null while it is being rewritten
+  std::map<Use, QorObj> done_;                    // by the old object
+  QorObj lastForm_;                               // what that one has become
+  std::unordered_map<uint64_t, bool> openFonts_;  // that are being rewritten; whether they name themselves
+  int inParts_ = 0;
   std::vector<Change> changes_;
   std::vector<QorObj> pages_;
 };

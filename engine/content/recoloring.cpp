@@ -13,15 +13,6 @@
 
 namespace {
 
-bool Paints(PaintOp paint, bool strokes) {
-  return Has(paint, strokes ? PaintOp::Stroke : PaintOp::Fill | PaintOp::EvenOddFill);
-}
-
-bool Paints(TextRenderMode mode, bool strokes) {
-  int const plain = static_cast<int>(mode) % 4;  // the others clip, too
-  return strokes ? plain == 1 || plain == 2 : plain == 0 || plain == 2;
-}
-
 double SizeOf(ShownText const& text) { return std::abs(text.state.text.size) * text.matrix.MeanScale(); }
 
 }  // namespace
@@ -32,8 +23,9 @@ Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
   if (!color.Space()->IsPattern()) return rules_.Convert(color, use);
   if (!color.Pattern()) return color;
   QorObj const old = color.Pattern()->Object();
-  QorObj const changed = color.Pattern()->IsShading() ? ConvertShadingPattern(old, use.state)
-                                                      : RewriteResource(ResourceKind::Pattern, old, {});
+  QorObj const changed = color.Pattern()->IsShading()
+                             ? ConvertShadingPattern(old, use.state)
+                             : RewriteResource(ResourceKind::Pattern, old, TileOf(color)->state);
   Ref<ColorSpace> const& base = color.Space()->Base();
   Color const plain = base ? rules_.Convert(Color(base, color.Components(), base->Components()), use) : Color();
   bool const hasNewBase = base && plain.Space() != base;
@@ -64,12 +56,12 @@ void ColorFilter::Paint(ColorRules::Use const& use, bool fills, bool strokes, si
 }
 
 void ColorFilter::TakePath(PaintedPath const& path) {
-  Paint({ObjectAttrs::LineArt, path.state}, Paints(path.paint, false), Paints(path.paint, true), path.range.begin);
+  Paint({ObjectAttrs::LineArt, path.state}, Fills(path.paint), Strokes(path.paint), path.range.begin);
 }
 
 void ColorFilter::TakeText(ShownText const& text) {
   TextRenderMode const mode = text.state.text.mode;
-  Paint({ObjectAttrs::Text, text.state, SizeOf(text)}, Paints(mode, false), Paints(mode, true), text.range.begin);
+  Paint({ObjectAttrs::Text, text.state, SizeOf(text)}, Fills(mode), Strokes(mode), text.range.begin);
 }
 
 void ColorFilter::TakeImage(ShownImage const& shown) {
@@ -93,23 +85,20 @@ std::string ColorFilter::Spell(Color const& color, bool isStroke) {
 }
 
 void ColorFilter::TakeOperator(Operator const& op) {
-  static constexpr std::string_view kFills[] = {"g", "rg", "k", "cs", "sc", "scn"},
-                                    kStrokes[] = {"G", "RG", "K", "CS", "SC", "SCN"};
   Content& content = contents_.back();
-  if (op.name == "q") content.saved.push_back(content.now);
-  if (op.name == "Q" && !content.saved.empty()) {
+  if (op.info.Does(OperatorInfo::kSaves)) content.saved.push_back(content.now);
+  if (op.info.Does(OperatorInfo::kRestores) && !content.saved.empty()) {
     content.now = std::move(content.saved.back());
     content.saved.pop_back();
   }
   if (op.name == "d1") content.hasColors = false;
-  bool const isFill = std::find(std::begin(kFills), std::end(kFills), op.name) != std::end(kFills);
-  bool const isStroke = std::find(std::begin(kStrokes), std::end(kStrokes), op.name) != std::end(kStrokes);
-  if (!isFill && !isStroke) return OperatorFilter::TakeOperator(op);
+  bool const isFill = op.info.Does(OperatorInfo::kSetsFill);
+  if (!isFill && !op.info.Does(OperatorInfo::kSetsStroke)) return OperatorFilter::TakeOperator(op);
   if (!content.hasColors) return;
   // As paths need it; what needs another one gets that before it is painted.
   Color const& color = isFill ? op.state.fill : op.state.stroke;
   Color const changed = Convert(color, {ObjectAttrs::LineArt, op.state});
-  if (changed != color) Replace(op.range, Spell(changed, isStroke));
+  if (changed != color) Replace(op.range, Spell(changed, !isFill));
   (isFill ? contents_.back().now.fill : contents_.back().now.stroke) = changed;
 }
 
@@ -144,12 +133,12 @@ std::string ColorFilter::UseOf(GraphicState const& state) {
 
 // ---- Resources ------------------------------------------------------------------------------------------------------
 
-QorObj ColorFilter::RewriteResource(ResourceKind kind, QorObj object, QorObj resourcesAround) {
+QorObj ColorFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) {
   // The colours of masks are no colours but opacity.
   if (kind == ResourceKind::ExtGState) return object;
   constexpr int kUncolored = 2;
   if (kind == ResourceKind::Pattern && GetInteger(GetEntry(object, Names::PaintType)) == kUncolored) return object;
-  return OperatorFilter::RewriteResource(kind, object, resourcesAround);
+  return OperatorFilter::RewriteResource(kind, object, state);
 }
 
 QorObj ColorFilter::ConvertShading(QorObj shading, GraphicState const& state) {
@@ -218,10 +207,10 @@ class ElementConversion {
     } else if (auto* const run = dynamic_cast<TextRun*>(&element)) {
       run->Show([&](ShownText const& shown) {
         TextRenderMode const mode = shown.state.text.mode;
-        ConvertState(*run, {ObjectAttrs::Text, shown.state, SizeOf(shown)}, Paints(mode, false), Paints(mode, true));
+        ConvertState(*run, {ObjectAttrs::Text, shown.state, SizeOf(shown)}, Fills(mode), Strokes(mode));
       });
       if (Ref<Font> const font = run->state->text.font; font && font->Type() == FontKind::Type3) {
-        QorObj const changed = filter_.RewriteResource(ResourceKind::Font, Bring(font->Dictionary()), {});
+        QorObj const changed = filter_.RewriteResource(ResourceKind::Font, Bring(font->Dictionary()), *run->state);
         run->ChangeState().text.font = Font::Of(changed);
       }
     } else if (auto* const path = dynamic_cast<PathElement*>(&element)) {
@@ -233,7 +222,7 @@ class ElementConversion {
       shading->shading = filter_.ConvertShading(Bring(shading->shading), *shading->state);
       shading->NoteEdit();
     } else if (auto* const form = dynamic_cast<FormElement*>(&element); form && form->Type() == ElementType::Form) {
-      form->stream = filter_.RewriteStream(Bring(form->stream), Bring(form->resources), *form->state);
+      form->stream = filter_.RewriteForm(Bring(form->stream), Bring(form->resources), *form->state);
       ConvertState(*form, {ObjectAttrs::LineArt, *form->state}, true, true);
     } else if (form) {
       Refuse("Converting the colours of PostScript");

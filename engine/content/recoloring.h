@@ -16,7 +16,7 @@ class ColorFilter : public OperatorFilter {
   QorObj ConvertShading(QorObj shading, GraphicState const& state);
   QorObj ConvertImage(Image const& image, GraphicState const& state);  // null when it stays as it is
 
-  QorObj RewriteResource(ResourceKind kind, QorObj object, QorObj resourcesAround) override;
+  QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
 
  private:
   void TakePath(PaintedPath const& path) override;

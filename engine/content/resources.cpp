@@ -19,8 +19,8 @@ Atom CategoryOf(ResourceKind kind) {
   return *kCategories[static_cast<int>(kind)];
 }
 
-Resources::Resources(Document& document, QorObj dictionary, Resources const* around)
-    : document_(document), dictionary_(IsNull(dictionary) && around ? around->dictionary_ : dictionary) {}
+Resources::Resources(Document& document, QorObj dictionary, Matrix const& space)
+    : document_(document), dictionary_(dictionary), space_(space) {}
 
 Atom Resources::AtomOf(std::string_view name) const { return KeyIn(document_.Store().Trailer(), BytesOf(name)); }
 
@@ -64,7 +64,7 @@ Ref<ColorSpace> Resources::ColorSpaceOf(std::string_view name) {
 Ref<Pattern> Resources::PatternOf(std::string_view name) {
   Meaning& meaning = Look(ResourceKind::Pattern, name);
   if (!meaning.pattern && !IsNull(meaning.object)) {
-    Attempt([&] { meaning.pattern = MakeRef<Pattern>(meaning.object); });
+    Attempt([&] { meaning.pattern = MakeRef<Pattern>(meaning.object, space_); });
   }
   return meaning.pattern;
 }

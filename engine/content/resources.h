@@ -5,17 +5,20 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "engine/content/operators.h"
 #include "engine/content/state.h"
 #include "engine/document/document.h"
 
-enum class ResourceKind : uint8_t { Font, ColorSpace, Pattern, ExtGState, XObject, Shading, Properties };
+inline constexpr ResourceKind kResourceKinds[] = {
+    ResourceKind::XObject, ResourceKind::Pattern,    ResourceKind::ExtGState, ResourceKind::Font,
+    ResourceKind::Shading, ResourceKind::ColorSpace, ResourceKind::Properties};
 
 Atom CategoryOf(ResourceKind kind);  // the key in a resource dictionary
 
 class Resources {
  public:
-  // Where the dictionary is null, the resources around it serve, which must live as long as this.
-  Resources(Document& document, QorObj dictionary, Resources const* around);
+  // The space of the content, to that of the outermost one: patterns hang on it.
+  Resources(Document& document, QorObj dictionary, Matrix const& space);
 
   QorObj Dictionary() const { return dictionary_; }
 
@@ -40,7 +43,8 @@ class Resources {
   Meaning& Look(ResourceKind kind, std::string_view name);
 
   Document& document_;
-  QorObj dictionary_;
+  QorObj const dictionary_;
+  Matrix const space_;
   // By the kind and the name's text, which lies in the content.
   std::unordered_map<std::string_view, Meaning> meanings_[7];
 };

@@ -12,10 +12,11 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/content/operators.h"
 #include "engine/content/state.h"
-#include "engine/syntax/lexer.h"
 
 class Resources;
+struct InnerContent;
 
 // Where a thing stands in the text that is being interpreted (ContentSource), from its first operand to behind its last
 // operator.
@@ -87,7 +88,8 @@ struct PaintedShading {
 struct PlacedForm {
   GraphicState const& state;  // as "Do" finds it
   QorObj stream;
-  Matrix matrix;      // the form's own
+  QorObj resources;   // its own, or those around it
+  Matrix matrix;      // its own
   QorObj group;       // the attributes of a transparency group; null: none
   bool isPostScript;  // which draws nothing: BeginForm is asked, but nothing follows
   Range range;
@@ -101,9 +103,13 @@ struct MarkedContent {
   Range range;
 };
 
+// Whether content that lies within other content is run.
+enum class Nested : uint8_t { Runs, WithinItself, TooDeep };
+
 // One operator as it is spelled, after it took effect and all that it paints was told.
 struct Operator {
   std::string_view name;
+  OperatorInfo const& info;
   std::vector<syntax::Token> const& operands;  // arrays and dictionaries with their brackets
   GraphicState const& state;
   Resources& resources;  // what names in it mean
@@ -123,6 +129,7 @@ class Sink {
     kClips = 16,      // states know their clip
     kHidden = 32,     // also what layers hide
     kOperators = 64,  // TakeOperator
+    kInner = 128,     // BeginInner, and all that lies within
   };
   // What it wants to be told. The rest costs next to nothing.
   virtual unsigned Wishes() const { return kPainted | kClips; }
@@ -135,7 +142,11 @@ class Sink {
   // True: its content follows, and then the end. False: it is skipped.
   virtual bool BeginForm(PlacedForm const&) { return true; }
   virtual void EndForm(PlacedForm const&) {}
-  virtual void SkipForm(PlacedForm const&) {}  // one within itself, or in too many others: it draws nothing
+  virtual void SkipForm(PlacedForm const&, Nested) {}  // it draws nothing
+
+  // A tile, glyph or mask (inner_content.h), each time that something is painted with it.
+  virtual bool BeginInner(InnerContent const&) { return true; }
+  virtual void EndInner(InnerContent const&) {}
 
   virtual void BeginMarkedContent(MarkedContent const&) {}
   virtual void EndMarkedContent(Range) {}  // of "EMC"; empty where that is missing

@@ -4,8 +4,15 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/content/sink.h"
 #include "engine/objects/store_body.h"
 #include "engine/writing/spelling.h"
+
+std::string Spell(Operator const& op) {
+  std::string text;
+  for (syntax::Token const& operand : op.operands) text.append(operand.text) += ' ';
+  return text.append(op.name);
+}
 
 std::string SpellNumber(double number, int decimals) {
   constexpr double kLargest = 1e15;

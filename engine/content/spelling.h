@@ -7,6 +7,10 @@
 #include "engine/api/types.h"
 #include "engine/base/geometry.h"
 
+struct Operator;
+
+std::string Spell(Operator const& op);  // as it stands in the content, with one blank between operands
+
 // Six decimals are more than any device shows.
 std::string SpellNumber(double number, int decimals = 6);
 // Six numbers with blanks between them. Small scales have more decimals, since what they scale is large.

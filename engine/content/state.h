@@ -10,6 +10,12 @@
 #include "engine/fonts/font.h"
 #include "engine/objects/held_object.h"
 
+// What paths and texts are painted with.
+inline bool Fills(PaintOp paint) { return Has(paint, PaintOp::Fill) || Has(paint, PaintOp::EvenOddFill); }
+inline bool Strokes(PaintOp paint) { return Has(paint, PaintOp::Stroke); }
+inline bool Fills(TextRenderMode mode) { return static_cast<int>(mode) % 4 % 2 == 0; }  // half of them clip, too
+inline bool Strokes(TextRenderMode mode) { return static_cast<int>(mode) % 4 == 1 || static_cast<int>(mode) % 4 == 2; }
+
 // How lines are drawn, but for their colour.
 struct LineStyle {
   double width = 1;  // 0: as thin as the device can

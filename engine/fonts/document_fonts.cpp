@@ -1,75 +1,13 @@
 #include "engine/fonts/document_fonts.h"
 
 #include <cmath>
-#include <unordered_set>
-#include <vector>
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/document/pages.h"
 #include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 
 namespace {
-
-// Goes through resources and all that lies in them, each once.
-class ResourceSearch {
- public:
-  explicit ResourceSearch(FontSearch const& search) : search_(search) {}
-
-  bool Look(QorObj resources) {
-    waiting_.push_back(resources);
-    while (!waiting_.empty()) {
-      QorObj const next = waiting_.back();
-      waiting_.pop_back();
-      if (IsNew(next) && !LookIn(next)) return false;
-    }
-    return true;
-  }
-
-  // What has no resources of its own uses those around it.
-  void AddContent(QorObj stream, QorObj around) {
-    if (TypeOf(stream) != ObjectType::Stream || !seen_.insert(stream.value).second) return;
-    QorObj const own = GetEntry(stream, Names::Resources);
-    waiting_.push_back(own);
-    if (search_.content) search_.content(stream, IsNull(own) ? around : own);
-  }
-
- private:
-  bool IsNew(QorObj object) { return IsDictionary(object) && seen_.insert(object.value).second; }
-
-  bool Take(QorObj font, QorObj around) {
-    if (!IsNew(font) || !IsFontDictionary(font)) return true;
-    if (GetName(GetEntry(font, Names::Subtype)) == Names::Type3) {
-      QorObj const own = GetEntry(font, Names::Resources);
-      waiting_.push_back(own);
-      EnumerateEntries(GetEntry(font, Names::CharProcs), [&](QorObj, QorObj glyph) {
-        AddContent(glyph, IsNull(own) ? around : own);
-        return true;
-      });
-    }
-    return search_.take(font);
-  }
-
-  bool LookIn(QorObj resources) {
-    for (Atom const category : {Names::XObject, Names::Pattern}) {
-      EnumerateEntries(GetEntry(resources, category), [&](QorObj, QorObj stream) {
-        if (GetName(GetEntry(stream, Names::Subtype)) != Names::Image) AddContent(stream, resources);
-        return true;
-      });
-    }
-    bool const goesOn = EnumerateEntries(GetEntry(resources, Names::ExtGState), [&](QorObj, QorObj state) {
-      AddContent(GetEntry(GetEntry(state, Names::SMask), Names::G), resources);
-      return Take(GetItem(GetEntry(state, Names::Font), 0), resources);
-    });
-    return goesOn && EnumerateEntries(GetEntry(resources, Names::Font),
-                                      [&](QorObj, QorObj font) { return Take(font, resources); });
-  }
-
-  FontSearch const& search_;
-  std::unordered_set<uint64_t> seen_;
-  std::vector<QorObj> waiting_;
-};
 
 bool HasLatinLetters(Font const& font) {
   return font.Type() != FontKind::Composite && font.Type() != FontKind::Type3 && font.TextOf({'A', 'A', 1}) == u"A";
@@ -85,27 +23,6 @@ bool IsFontDictionary(QorObj object) {
   if (!IsDictionary(object)) return false;
   QorObj const type = GetEntry(object, Names::Type);
   return GetName(type) == Names::Font || (IsNull(type) && HasEntry(object, Names::BaseFont));
-}
-
-bool FontSearch::Run(Document& document, int32_t first, int32_t last) const {
-  Pages& pages = document.Part<Pages>();
-  ResourceSearch search(*this);
-  for (int32_t i = std::max(first, 0); i <= last && pages.Has(i); i++) {
-    if (reach) reach(i);
-    QorObj const page = pages.At(i), resources = pages.Attribute(page, Names::Resources);
-    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
-      // Each appearance is a stream, or a dictionary of one for each state.
-      return EnumerateEntries(GetEntry(annotation, Names::AP), [&](QorObj, QorObj appearance) {
-        search.AddContent(appearance, resources);
-        return !IsDictionary(appearance) || EnumerateEntries(appearance, [&](QorObj, QorObj state) {
-          search.AddContent(state, resources);
-          return true;
-        });
-      });
-    });
-    if (!search.Look(resources)) return false;
-  }
-  return true;
 }
 
 CoreFontRecord Describe(Font const& font) {

@@ -6,7 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
 #include "engine/content/appearances.h"
-#include "engine/content/interpreter.h"
+#include "engine/content/painted_walk.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
@@ -14,40 +14,43 @@
 
 namespace {
 
-class InkLister : public Sink {
+class InkLister : public PaintedWalk {
  public:
-  explicit InkLister(Document& document) : document_(document) {}
+  using PaintedWalk::PaintedWalk;
 
   std::vector<Ink> inks;  // but those of CMYK
   bool hasProcess = false;
 
-  unsigned Wishes() const override { return kPainted; }
-
-  void TakePath(PaintedPath const& path) override {
-    Take(path.state, path.paint != PaintOp::Stroke, Has(path.paint, PaintOp::Stroke));
-  }
-  void TakeText(ShownText const& text) override {
-    switch (text.state.text.mode) {
-      case TextRenderMode::Invisible:
-      case TextRenderMode::Clip:
-        return;
-      case TextRenderMode::Stroke:
-      case TextRenderMode::StrokeClip:
-        return Take(text.state, false, true);
-      case TextRenderMode::FillStroke:
-      case TextRenderMode::FillStrokeClip:
-        return Take(text.state, true, true);
-      default:
-        return Take(text.state, true, false);
+  // Glyphs and forms may paint in the colours that they find.
+  std::string UseOf(GraphicState const& state) const override {
+    std::string use;
+    for (Color const* const color : {&state.fill, &state.stroke}) {
+      Ref<ColorSpace> const& base = color->Space()->Base();
+      use += std::to_string((base ? base : color->Space())->Object().value) + ' ';
+      if (color->Pattern()) use += std::to_string(color->Pattern()->Object().value) + ' ';
     }
+    return use;
+  }
+
+  // The colours of masks are no colours but opacity.
+  bool BeginInner(InnerContent const& inner) override {
+    return inner.kind != InnerContent::Mask && PaintedWalk::BeginInner(inner);
+  }
+
+  void TakePath(PaintedPath const& path) override { Take(path.state, Fills(path.paint), Strokes(path.paint)); }
+  void TakeText(ShownText const& text) override {
+    if (text.state.text.font->Type() == FontKind::Type3) return;  // its glyphs tell
+    Take(text.state, Fills(text.state.text.mode), Strokes(text.state.text.mode));
   }
   void TakeImage(ShownImage const& shown) override {
-    if (!shown.inlineImage && !seen_.insert(shown.stream.value).second) return;
+    if (seen_.count(shown.stream.value)) return;
     Attempt([&] {
       Image const image = shown.inlineImage
                               ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
                               : Image::Of(shown.stream, shown.resources);
-      image.isStencil ? Take(shown.state, true, false) : Take(*image.space);
+      if (image.isStencil) return Take(shown.state, true, false);
+      Take(*image.space);
+      if (!shown.inlineImage) seen_.insert(shown.stream.value);
     });
   }
   void TakeShading(PaintedShading const& shading) override { TakeShading(shading.shading); }
@@ -64,16 +67,7 @@ class InkLister : public Sink {
       if (!color.Space()->IsPattern()) Take(*color.Space());
       return;
     }
-    if (color.Space()->Base()) Take(*color.Space()->Base());
-    QorObj const object = pattern->Object();
-    if (!seen_.insert(object.value).second) return;
-    if (pattern->IsShading()) {
-      TakeShading(GetEntry(object, Names::Shading));
-    } else if (GetInteger(GetEntry(object, Names::PaintType)) != 2 && depth_ < kMostDepth) {
-      depth_++;
-      Interpreter(document_, *this).Run(ContentSource::OfStream(object), Interpreter::InitialState());
-      depth_--;
-    }
+    if (pattern->IsShading()) TakeShading(GetEntry(pattern->Object(), Names::Shading));
   }
 
   void TakeShading(QorObj shading) {
@@ -118,10 +112,7 @@ class InkLister : public Sink {
     return ink;
   }
 
-  Document& document_;
-  std::unordered_set<uint64_t> seen_;
-  static constexpr int kMostDepth = 12;  // of patterns within each other, as when they are drawn
-  int depth_ = 0;
+  std::unordered_set<uint64_t> seen_;  // images
   Ref<ColorSpace> last_;
 };
 
@@ -144,10 +135,10 @@ std::vector<Ink> ProcessInks() {
 
 std::vector<Ink> InksOf(Document& document, QorObj page) {
   InkLister lister(document);
-  Interpreter(document, lister).RunPage(page);
+  lister.RunPage(page);
   for (Appearance const& shown : AppearancesOf(document, page, false, {})) {
     Attempt([&] {
-      if (!IsNull(shown.form)) Interpreter(document, lister).RunForm(shown.form, Interpreter::InitialState());
+      if (!IsNull(shown.form)) lister.RunForm(shown.form);
     });
   }
   std::vector<Ink> inks;

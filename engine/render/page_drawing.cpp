@@ -111,7 +111,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   auto const record = [&](PixelColors const& colors) {
     DisplayList list;
     Recorder recorder(document, list, colors, box, options);
-    recorder.Run(source, Interpreter::InitialState(drawing.matrix));
+    recorder.RunPage(source, Interpreter::InitialState(drawing.matrix));
     drawing.report(RenderStage::Annotations, 0.4);
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
       for (Appearance const& shown :

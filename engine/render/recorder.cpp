@@ -76,9 +76,27 @@ PixelBox PixelsOf(Box const& box) {
 
 Recorder::Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
                    RecordingOptions const& options)
-    : document_(document), list_(list), box_(box), options_(options), scopes_{{&colors, {}, {}}} {
+    : document_(document),
+      interpreter_(document, *this),
+      list_(list),
+      box_(box),
+      options_(options),
+      scopes_{{&colors}} {
+  interpreter_.layers = options.layers;
   Conversion const toSurface = options.surface ? colors.To(*options.surface) : nullptr;
   BeginLayer({colors.Kind(), toSurface, true, false}, {}, {Kind::Rectangle, box_}, toSurface != nullptr);
+}
+
+Recorder::Recorder(Recorder const& around, DisplayList& list, PixelBox const& box)
+    : document_(around.document_),
+      interpreter_(around.interpreter_, *this),
+      list_(list),
+      box_(box),
+      options_(around.options_),
+      scopes_{{&around.Colors()}},
+      isInMask_(true) {
+  options_.page = {};
+  BeginLayer({Colors().Kind(), nullptr, true, false}, {}, {Kind::Rectangle, box_}, false);
 }
 
 void Recorder::Finish(bool isOnWhitePaper) {
@@ -89,47 +107,20 @@ void Recorder::Finish(bool isOnWhitePaper) {
   EndLayer();
 }
 
-// Whether the content of a mask, a pattern or a glyph may run now: not within itself, and not for ever.
-template <class Action>
-void Recorder::RunWithin(QorObj object, Action&& run) {
-  constexpr size_t kMostDepth = 12, kMostText = size_t{1} << 28, kLeastText = 1 << 11;
-  std::vector<QorObj>& open = nesting_->open;
-  bool const isOpen = std::find(open.begin(), open.end(), object) != open.end();
-  if (isOpen || open.size() >= kMostDepth || nesting_->text > kMostText) return;
-  nesting_->text += kLeastText;
-  open.push_back(object);
-  struct Closer {
-    Recorder& recorder;
-    TextObject const around;
-    ~Closer() {
-      recorder.nesting_->open.pop_back();
-      recorder.textObject_ = around;
-    }
-  } const closer{*this, std::exchange(textObject_, {})};
-  Interpreter interpreter(document_, *this);
-  interpreter.layers = options_.layers;
-  interpreter.forms = &forms_;
+// Text objects around it go on behind it.
+void Recorder::RunInner(InnerContent const& inner) {
   EndIfCancelled();
-  run(interpreter);
-  if (open.size() > 1) nesting_->text += interpreter.TextLength();
+  TextObject const around = std::exchange(textObject_, {});
+  interpreter_.Run(inner);
+  textObject_ = around;
 }
 
-void Recorder::Run(ContentSource const& source, GraphicState const& state, QorObj object) {
-  if (nesting_->open.empty()) resources_ = source.resources;
-  RunWithin(object, [&](Interpreter& interpreter) {
-    Enter(&Colors(), state.matrix, state);
-    interpreter.Run(source, state);
-    scopes_.pop_back();
-  });
+void Recorder::RunPage(ContentSource const& source, GraphicState const& state) {
+  resources_ = source.resources;
+  interpreter_.Run(source, state);
 }
 
-void Recorder::Enter(PixelColors const* colors, Matrix const& matrix, GraphicState const& state) {
-  scopes_.push_back({colors, matrix, {state.fill.Pattern().Get(), state.stroke.Pattern().Get()}});
-}
-
-void Recorder::RunForm(QorObj stream, GraphicState const& state) {
-  RunWithin(stream, [&](Interpreter& interpreter) { interpreter.RunForm(stream, state, resources_); });
-}
+void Recorder::RunForm(QorObj stream, GraphicState const& state) { interpreter_.RunForm(stream, state, resources_); }
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------
 
@@ -432,8 +423,7 @@ bool Recorder::BeginForm(PlacedForm const& form) {
     DisplayList::Paint const paint = EffectsOf(form.state, Use::Fill, SmoothFlags::LineArt);
     BeginLayer(layer, paint, shape, !paint.IsPlain() || layer.isKnockout || layer.toLayerBelow);
   }
-  Enter(colors, matrix, form.state);
-  scopes_.back().isGroup = isGroup;
+  scopes_.push_back({colors, isGroup});
   return true;
 }
 
@@ -475,14 +465,14 @@ int32_t Recorder::SoftMaskOf(GraphicState const& state) {
   auto const known = softMasks_.find(key);
   if (known != softMasks_.end()) return known->second;
   softMasks_[key] = -1;  // for one that contains itself
-  int32_t const mask = RecordSoftMask(dictionary, state);
+  std::optional<InnerContent> const content = MaskOf(*state.effects);
+  if (!content) return -1;
+  int32_t const mask = RecordSoftMask(*content, state);
   return softMasks_[key] = mask;
 }
 
-int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
-  QorObj const form = GetEntry(dictionary, Names::G);
-  if (TypeOf(form) != ObjectType::Stream) return -1;
-  QorObj const group = GetEntry(form, Names::Group);
+int32_t Recorder::RecordSoftMask(InnerContent const& content, GraphicState const& state) {
+  QorObj const dictionary = state.effects->softMask, group = GetEntry(content.stream, Names::Group);
   DisplayList::Mask mask;
   bool const isLuminosity = GetName(GetEntry(dictionary, Names::S)) == Names::Luminosity;
   mask.kind = isLuminosity ? DisplayList::Mask::Luminosity : DisplayList::Mask::Alpha;
@@ -516,9 +506,8 @@ int32_t Recorder::RecordSoftMask(QorObj dictionary, GraphicState const& state) {
   list_.items.push_back({Kind::MaskContent, box_});
   layers_.push_back({place, true});
   list_.depth = std::max(list_.depth, ++depth_);
-  GraphicState const initial = Interpreter::InitialState(state.effects->softMaskMatrix);
-  Enter(colors, initial.matrix, initial);
-  RunForm(form, initial);
+  scopes_.push_back({colors});
+  RunInner(content);
   scopes_.pop_back();
   depth_--;
   mask.box = layers_.back().used.Intersection(box_);

@@ -2,7 +2,7 @@
 //
 //   DisplayList list;
 //   Recorder recorder(document, list, colors, {0, 0, width, height});
-//   recorder.Run(ContentSource::OfPage(document, page), Interpreter::InitialState(toPixels));
+//   recorder.RunPage(ContentSource::OfPage(document, page), Interpreter::InitialState(toPixels));
 //   recorder.Finish();
 //
 // The outermost space of the content is that of the pixels. Fonts, colours, clips and layers are resolved here, on the
@@ -43,8 +43,8 @@ class Recorder : public Sink {
   Recorder(Document& document, DisplayList& list, PixelColors const& colors, PixelBox const& box,
            RecordingOptions const& options = {});
 
-  void Run(ContentSource const& source, GraphicState const& state, QorObj object = {});  // that it comes from
-  void RunForm(QorObj stream, GraphicState const& state);
+  void RunPage(ContentSource const& source, GraphicState const& state);
+  void RunForm(QorObj stream, GraphicState const& state);  // of an annotation
 
   // All that was recorded until now becomes a group, if it must be one: its blend modes would see more than they
   // should.
@@ -74,12 +74,10 @@ class Recorder : public Sink {
     uint32_t blendModes = 0;  // of what is in it, a bit for each
     PixelBox used = {};       // by what is in it
   };
-  // Where the content comes from that is being run: a page, a form, a pattern.
+  // Of the page, forms and masks that are being run.
   struct Scope {
     PixelColors const* colors;
-    Matrix matrix;                // its first one, on which its patterns hang
-    Pattern const* inherited[2];  // those that it begins with, which hang elsewhere; may be null
-    bool isGroup = false;         // with a layer, whatever callers do to the group meanwhile
+    bool isGroup = false;  // with a layer, whatever callers do to the group meanwhile
   };
   enum class Use : uint8_t { Fill, Stroke };
 
@@ -106,8 +104,6 @@ class Recorder : public Sink {
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
 
   // Painting them.
-  void Enter(PixelColors const* colors, Matrix const& matrix, GraphicState const& state);
-  Matrix PlaceOf(Pattern const& pattern) const;
   void Paint(Item item, GraphicState const& state, Use use, SmoothFlags what = SmoothFlags::LineArt);
   void PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use, SmoothFlags what);
   void PaintShading(Item item, QorObj object, Matrix const& matrix, GraphicState const& state, DisplayList::Paint paint,
@@ -115,7 +111,6 @@ class Recorder : public Sink {
   void PaintMesh(Item item, Shading const& shading, Conversion transfer, DisplayList::Paint paint);
   void PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint);
   void PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint);
-  void ShowProcedures(ShownText const& text);
   void PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   ReadImage PixelsIn(Image const& image, ImagePart which, ImagePlace const& place, PixelBox const& visible,
@@ -127,35 +122,33 @@ class Recorder : public Sink {
   uint32_t AddPaint(DisplayList::Paint paint);
   void Add(Item const& item);
 
-  template <class Action>
-  void RunWithin(QorObj object, Action&& run);
+  void RunInner(InnerContent const& inner);
 
   // Groups and masks.
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
   void EndLayer();
   PixelColors const* ColorsOfGroup(QorObj group);
   int32_t SoftMaskOf(GraphicState const& state);
-  int32_t RecordSoftMask(QorObj dictionary, GraphicState const& state);
+  int32_t RecordSoftMask(InnerContent const& content, GraphicState const& state);
 
   bool IsSmooth(SmoothFlags what) const { return Has(options_.smoothing, what); }
   GlyphEdges EdgesOfText() const { return IsSmooth(SmoothFlags::Text) ? GlyphEdges::Smooth : GlyphEdges::Sharp; }
   PixelColors const& Colors() const { return *scopes_.back().colors; }
 
+  // For a picture of tiles.
+  Recorder(Recorder const& around, DisplayList& list, PixelBox const& box);
+
   Document& document_;
+  Interpreter interpreter_;
   DisplayList& list_;
   PixelBox const box_;
-  RecordingOptions const options_;
+  RecordingOptions options_;
   std::vector<Scope> scopes_;
   std::vector<OpenLayer> layers_;
   int depth_ = 0;  // with those around a soft mask
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
-  QorObj resources_;       // of the outermost content
+  QorObj resources_;       // of the page
   bool isInMask_ = false;  // of a soft mask
-  struct Nesting {
-    std::vector<QorObj> open = {};  // what is being run, from the outermost content on
-    size_t text = 0;                // of all that was run within the outermost content
-  };
-  std::shared_ptr<Nesting> nesting_ = std::make_shared<Nesting>();  // pictures of tiles share it
 
   struct KnownCut {
     Clip clip;  // held, so that no other one takes its place
@@ -206,8 +199,6 @@ class Recorder : public Sink {
   std::map<PlacedKey, Tiling> tilings_;
   std::map<PlacedKey, ReadImage> images_;
   ImageUnpacker unpacker_;
-  std::unordered_map<uint64_t, ContentSource> procedures_;  // of glyphs, by their streams
-  Interpreter::KnownForms forms_;
 };
 
 // Whether what is painted covers what lies below, but for its opacity.

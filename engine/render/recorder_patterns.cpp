@@ -3,6 +3,7 @@
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/tile_grid.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/render/player.h"
@@ -120,35 +121,7 @@ class TurnedTiles : public Source {
   Matrix const toPicture_;
 };
 
-struct TileRange {
-  double first, last;
-  double Count() const { return std::max(0.0, last - first + 1); }
-};
-
-// The tiles that reach into a stretch, when each goes from `low` to `high` beyond its place.
-TileRange TilesIn(double begin, double end, double low, double high, double step) {
-  return {std::ceil((begin - high) / step), std::floor((end - low) / step)};
-}
-
-// Row by row. Their numbers are not counted up from the first: far away, the next one may be the same.
-template <class Action>
-void ForEachTile(TileRange const& columns, TileRange const& rows, int most, Action&& action) {
-  for (double row = 0; row < rows.Count(); row++) {
-    for (double column = 0; column < columns.Count(); column++) {
-      if (!most--) return;
-      action(columns.first + column, rows.first + row);
-    }
-  }
-}
-
 }  // namespace
-
-// To pixels. A pattern stays where the content has it that chose it, also in forms and glyphs that are painted with it.
-Matrix Recorder::PlaceOf(Pattern const& pattern) const {
-  auto scope = scopes_.rbegin();
-  while (scope->inherited[0] == &pattern || scope->inherited[1] == &pattern) scope++;
-  return ReadMatrix(GetEntry(pattern.Object(), Names::Matrix)) * scope->matrix;
-}
 
 void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState const& state, Use use,
                             SmoothFlags what) {
@@ -246,69 +219,50 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   constexpr double kMostPixels = 1 << 22;
   constexpr int kMostLargeRuns = 1 << 12, kMostInPicture = 1 << 10;  // more would lie upon each other
 
-  QorObj const object = color.Pattern()->Object();
-  Matrix const matrix = PlaceOf(*color.Pattern());
+  InnerContent tile = *TileOf(color);
+  QorObj const object = tile.stream;
+  Matrix const matrix = tile.state.matrix;
   std::optional<Matrix> const fromPixels = matrix.Inverse();
-  std::optional<Box> const cell = ReadBox(GetEntry(object, Names::BBox));
-  if (!fromPixels || !cell || !(cell->Width() > 0) || !(cell->Height() > 0)) return;
-  double stepX = std::abs(GetDouble(GetEntry(object, Names::XStep)));
-  double stepY = std::abs(GetDouble(GetEntry(object, Names::YStep)));
-  if (!(stepX > 0)) stepX = cell->Width();
-  if (!(stepY > 0)) stepY = cell->Height();
+  std::optional<TileGrid> const grid = TileGrid::Of(object);
+  if (!fromPixels || !grid) return;
 
-  bool const isColored = GetInteger(GetEntry(object, Names::PaintType)) != 2;
-  GraphicState inner = Interpreter::InitialState();
-  if (!isColored) {
-    Ref<ColorSpace> const& base = color.Space()->Base();
-    if (base) inner.fill = inner.stroke = Color(base, color.Components(), base->Components());
-  }
   Tiling& tiling = tilings_[KeyOf(object, matrix, &Colors())];
-  if (!isColored) {
+  if (!tile.isColored) {
     std::array<uint8_t, PixelKind::kMostChannels> pixel{};
-    Attempt([&] { Colors().Convert(*inner.fill.Space(), inner.fill.Components(), state, pixel.data()); });
+    Attempt([&] { Colors().Convert(*tile.state.fill.Space(), tile.state.fill.Components(), state, pixel.data()); });
     if (pixel != tiling.color) tiling.source = nullptr;
     tiling.color = pixel;
   }
 
-  ContentSource source;
-  auto const read = [&] {
-    source = ContentSource::OfStream(object);
-    source.isColored = isColored;
-  };
-  auto const run = [&](Recorder& recorder, Matrix const& place, Clip const& clip) {
-    inner.matrix = place;
-    inner.clip = clip;
-    Path path;
-    path.Rectangle(cell->left, cell->bottom, cell->Width(), cell->Height());
-    AddToClip(inner, std::move(path), false);
-    recorder.Run(source, inner, object);
+  auto const run = [&tile](Recorder& recorder, Matrix const& place, Clip const& clip) {
+    tile.state.matrix = place;
+    tile.state.clip = clip;
+    recorder.RunInner(tile);
   };
 
   Box const visible =
       Box{double(item.box.left), double(item.box.top), double(item.box.right), double(item.box.bottom)}.Transformed(
           *fromPixels);
-  TileRange const columns = TilesIn(visible.left, visible.right, cell->left, cell->right, stepX);
-  TileRange const rows = TilesIn(visible.bottom, visible.top, cell->bottom, cell->top, stepY);
-  double const count = columns.Count() * rows.Count();
+  TileGrid::Part const tiles = grid->Under(visible);
+  double const count = tiles.Count();
   if (!(count > 0)) return;
-  Point const acrossStep = matrix.Direction({stepX, 0}), upStep = matrix.Direction({0, stepY});
+  Point const acrossStep = matrix.Direction({grid->stepX, 0}), upStep = matrix.Direction({0, grid->stepY});
   double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
   if (!tiling.source) {
-    read();
+    tile.source = interpreter_.Read(object);
+    auto const length = static_cast<double>(tile.source->text.size());
     // Small tiles are put together, so that few of them have to be moved to whole pixels.
     constexpr double kEnoughPixels = 64, kMostTextTogether = 1 << 22;
-    double const mostCopies = std::clamp(std::sqrt(kMostTextTogether / double(source.text.size() + 1)), 1.0, 16.0);
+    double const mostCopies = std::clamp(std::sqrt(kMostTextTogether / (length + 1)), 1.0, 16.0);
     double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, std::floor(mostCopies));
     double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, std::floor(mostCopies));
-    bool const isCheap = count <= 1 || (count <= kMostRuns && count * source.text.size() <= kMostText);
+    bool const isCheap = count <= 1 || (count <= kMostRuns && count * length <= kMostText);
     bool const isLarge = !(width * copiesX * height * copiesY <= kMostPixels);
     if (isLarge || (isCheap && tiling.uses++ < kMostUses)) {
       bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout;
       if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
       Clip const clip = ClipTo(CutBy(item));
-      ForEachTile(columns, rows, kMostLargeRuns, [&](double column, double row) {
-        run(*this, Matrix::Move(column * stepX, row * stepY) * matrix, clip);
-      });
+      tiles.ForEach(kMostLargeRuns, [&](Point move) { run(*this, Matrix::Move(move.x, move.y) * matrix, clip); });
       if (isOneThing) EndLayer();
       return;
     }
@@ -321,8 +275,8 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
 
     double pictureWidth = width * copiesX, pictureHeight = height * copiesY;
     if (isTurnedByRight) std::swap(pictureWidth, pictureHeight);
-    double allX = stepX * copiesX, allY = stepY * copiesY;
-    if (isTooFine) pictureWidth = pictureHeight = 16, allX = stepX, allY = stepY;
+    double allX = grid->stepX * copiesX, allY = grid->stepY * copiesY;
+    if (isTooFine) pictureWidth = pictureHeight = 16, allX = grid->stepX, allY = grid->stepY;
     Point const origin = matrix({0, 0});
     Matrix toPicture = matrix * Matrix::Move(-std::floor(origin.x + 0.5), -std::floor(origin.y + 0.5));
     // The picture reaches a bit farther than a step, whose end is somewhere in a pixel.
@@ -333,20 +287,12 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
 
     DisplayList list;
     PixelBox const box{0, 0, picture.width, picture.height};
-    RecordingOptions options = options_;
-    options.page = {};
-    Recorder recorder(document_, list, Colors(), box, options);
-    recorder.nesting_ = nesting_;
-    recorder.resources_ = resources_;
-    recorder.isInMask_ = true;
+    Recorder recorder(*this, list, box);
     std::optional<Matrix> const fromPicture = toPicture.Inverse();
     if (!fromPicture) return;
     Box const part = Box{0, 0, double(picture.width), double(picture.height)}.Transformed(*fromPicture);
-    TileRange const x = TilesIn(part.left, part.right, cell->left, cell->right, stepX);
-    TileRange const y = TilesIn(part.bottom, part.top, cell->bottom, cell->top, stepY);
-    ForEachTile(x, y, kMostInPicture, [&](double column, double row) {
-      run(recorder, Matrix::Move(column * stepX, row * stepY) * toPicture, nullptr);
-    });
+    grid->Under(part).ForEach(kMostInPicture,
+                              [&](Point move) { run(recorder, Matrix::Move(move.x, move.y) * toPicture, nullptr); });
     recorder.Finish(false);
     list_.Hold(picture.pixels.size() + picture.alpha.size());
     Player().Play(list,

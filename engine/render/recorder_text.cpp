@@ -36,7 +36,11 @@ void Recorder::TakeText(ShownText const& text) {
   if (mode == TextRenderMode::Invisible || (mode == TextRenderMode::Clip && !hasProcedures)) return;
   Item const around = ShapeIn(state);
   if (around.box.IsEmpty()) return;
-  if (hasProcedures) return ShowProcedures(text);
+  if (hasProcedures) {
+    return ForEachGlyph(text, [this](InnerContent const& glyph) {
+      if (IsPlaced(glyph.state.matrix)) RunInner(glyph);
+    });
+  }
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
@@ -180,28 +184,6 @@ bool Recorder::StrokeText(ShownText const& text, Item& item) {
     if (outline) DrawLine(writer, Transformed(*outline, place * *toState), matrix, text.state, item.box);
   });
   return AddContours(writer, false, item);
-}
-
-// Type 3: each glyph is content of its own.
-void Recorder::ShowProcedures(ShownText const& text) {
-  Font const& font = *text.state.text.font;
-  GraphicState state = text.state;
-  state.line = {};
-  state.text = {};
-  QorObj const resources = font.GlyphResources();
-  text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-    QorObj const procedure = font.ProcedureOf(code);
-    if (TypeOf(procedure) != ObjectType::Stream || !IsPlaced(glyph)) return;
-    auto const [place, isNew] = procedures_.try_emplace(procedure.value);
-    if (isNew) {
-      place->second = ContentSource::OfStream(procedure);
-      list_.Hold(place->second.text.size());
-    }
-    ContentSource& source = place->second;
-    source.resources = IsNull(resources) ? resources_ : resources;
-    state.matrix = font.GlyphMatrix() * glyph;
-    Run(source, state, procedure);
-  });
 }
 
 Recorder::Cut Recorder::CutByGlyphs(std::vector<ClipGlyph> const& glyphs, Cut const& before) {

@@ -5,8 +5,11 @@
 #include "engine/api/raruziv_layers.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
+#include "engine/base/names.h"
 #include "engine/content/operator_filter.h"
+#include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/objects/object.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -69,9 +72,12 @@ TEST(Flattening, LeavesWhatIsShownAndTheStateForIt) {
       {"/OC /Off BDC 0 0 5 5 re W f 1 1 m 2 2 l S EMC 2 2 1 1 re f", "0 0 5 5 re W n 2 2 1 1 re f"},
       {"3 3 1 1 re /OC /Off BDC 0 0 1 1 re f EMC 2 2 1 1 re f", "3 3 1 1 re 0 0 1 1 re n 2 2 1 1 re f"},
       // Hidden text still moves what follows it.
-      {"BT /F 10 Tf (A) Tj /OC /Off BDC (AB) Tj EMC (C) Tj ET", "BT /F 10 Tf (A) Tj [-1000] TJ (C) Tj ET"},
+      {"BT /F 10 Tf (A) Tj /OC /Off BDC (AB) Tj EMC (C) Tj ET", "BT /F 10 Tf (A) Tj  [-1000] TJ (C) Tj ET"},
       {"BT /F 10 Tf /OC /Off BDC 3 4 TD 1 2 (A) \" EMC (C) Tj ET",
-       "BT /F 10 Tf -4 TL 3 4 TD 1 Tw 2 Tc T* [-700] TJ (C) Tj ET"},
+       "BT /F 10 Tf -4 TL 1 Tw 2 Tc 3 8 Td [-700] TJ (C) Tj ET"},
+      // One number remains of each gap, whatever it had.
+      {"BT /F 10 Tf (A) Tj /OC /Off BDC (A) Tj 9 0 Td [(B) 30 (A)] TJ EMC /OC /Off BDC (B) Tj 5 Ts EMC [(C)] TJ ET",
+       "BT /F 10 Tf (A) Tj  5 Ts 9 0 Td [-1470] TJ [ (C) ] TJ ET"},
       {"/OC /Off BDC 0 0 1 1 re f", ""},
       {"/OC /Off BDC /OC /On BDC 0 0 1 1 re f EMC 1 1 1 1 re f EMC 2 2 1 1 re f", " 2 2 1 1 re f"},
   };
@@ -140,6 +146,73 @@ TEST(Filters, ReplaceDropAndAddOperators) {
   EXPECT_EQ(ContentOf(opened, 0), ".50 g(x)Tj 1 w 0 0 m 9 9 l S%end /P1 foo");  // not yet
   filter.Apply();
   EXPECT_EQ(ContentOf(opened, 0), "1 0 0 rg(x)Tj  0 0 m 9 9 l 5 w S%end /P1 foo");
+}
+
+// Drops all letters that begin within a stretch of the page, from 5 to 12 points.
+class Eraser : public OperatorFilter {
+ public:
+  using OperatorFilter::OperatorFilter;
+  std::string UseOf(GraphicState const& state) override { return SpellMatrix(state.matrix); }
+  void TakeText(ShownText const& text) override {
+    DropLetters(text, [](FontCode, Matrix const& glyph, Point) { return glyph.e >= 5 && glyph.e < 12; });
+  }
+};
+
+TEST(Filters, DropLettersWithoutATraceOfTheirWidths) {
+  struct {
+    char const *before, *after;  // what "BT /F 10 Tf" goes on with; letters are 5 points wide
+  } const kCases[] = {
+      {"(ABCD) Tj", "[(A)-1000(D)] TJ"},
+      {"[(AB) 10 (CD) 20 (A)] TJ", "[(A)-990(D)20(A)] TJ"},
+      {"(AB) Tj [(C) -500] TJ (D) Tj", "[(A)] TJ  [-1500] TJ (D) Tj"},
+      {"(AB) Tj 2 Ts 10 0 Td (C) Tj 6 0 Td (D) Tj", "[(A)] TJ 2 Ts    16 0 Td (D) Tj"},
+      {"(AB) Tj 1 0 0 1 9 9 Tm (C) Tj 7 0 Td [(D)] TJ", "[(A)] TJ    1 0 0 1 16 9 Tm [ (D) ] TJ"},
+      {"9 TL (AB) Tj T* (AB) ' (AD) Tj", "9 TL [(A)] TJ  0 -18 Td [(A)] TJ [-1000(D)] TJ"},
+      {"(A) Tj 1 2 (AB) \"", "(A) Tj 1 Tw 2 Tc T* [(A)] TJ"},
+      {"(AB) Tj ET BT (A) Tj", "[(A)] TJ ET BT (A) Tj"},
+      {"20 0 Td (ABCD) Tj", "20 0 Td (ABCD) Tj"},
+  };
+  for (auto const& test : kCases) {
+    std::string const begin = "BT /F 10 Tf ";
+    TestDocument const opened(WithLayers(begin + test.before + " ET"));
+    Eraser filter(Document::Of(opened.doc));
+    filter.Rewrite({Document::Of(opened.doc).Part<Pages>().At(0)});
+    filter.Apply();
+    EXPECT_EQ(ContentOf(opened, 0), begin + test.after + " ET") << test.before;
+  }
+}
+
+// What lies in forms, patterns and annotations changes where it is under the stretch, and only there.
+TEST(Filters, GetEachUseForItself) {
+  std::string const forms = "/A Do q 1 0 0 1 50 0 cm /A Do Q /A Do", tiles = "/C cs /P scn 0 0 9 9 re f",
+                    text = "BT /F 10 Tf (ABC) Tj ET", changed = "BT /F 10 Tf [(A)] TJ ET";
+  for (bool const areForms : {true, false}) {
+    TestDocument const opened(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]/Resources 5 0 R>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[<</Subtype/Stamp/Rect[0 0 99 99]/AP<</N 7 0 R>>>>"
+        "<</Subtype/Stamp/Rect[50 0 149 99]/AP<</N 7 0 R>>>>]>>",
+        Stream(areForms ? forms : tiles + " /Q scn 0 0 9 9 re f"),
+        "<</Font<</F 6 0 R>>/XObject<</A 7 0 R>>/Pattern<</P 8 0 R/Q 9 0 R>>/ColorSpace<</C/Pattern>>>>",
+        "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
+        Stream(text, "/Subtype/Form/BBox[0 0 99 99]"),
+        Stream(text, "/PatternType 1/PaintType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 5 0 R"),
+        Stream(text, "/PatternType 1/PaintType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 5 0 R/Matrix[1 0 0 1 20 0]"),
+    }));
+    Document& document = Document::Of(opened.doc);
+    QorObj const page = document.Part<Pages>().At(0);
+    Eraser filter(document);
+    filter.Rewrite({page});
+    filter.Apply();
+    EXPECT_EQ(ContentOf(opened, 0),
+              areForms ? "/X1 Do q 1 0 0 1 50 0 cm /A Do Q /X1 Do" : "/C cs /P1 scn 0 0 9 9 re f /Q scn 0 0 9 9 re f");
+    QorObj const category = GetEntry(GetEntry(page, Names::Resources), areForms ? Names::XObject : Names::Pattern);
+    EXPECT_EQ(ContentSource::OfStream(GetEntry(category, MakeAtom(areForms ? "X1" : "P1"))).text, changed);
+    for (int i : {0, 1}) {
+      QorObj const look = GetEntry(GetEntry(GetItem(GetEntry(page, Names::Annots), i), Names::AP), Names::N);
+      EXPECT_EQ(ContentSource::OfStream(look).text, i ? text : changed);
+    }
+  }
 }
 
 TEST(Pages, TellWhetherTheyAreTransparent) {

@@ -1,0 +1,98 @@
+#include "engine/content/resource_walk.h"
+
+#include <unordered_set>
+#include <vector>
+
+#include "engine/base/names.h"
+#include "engine/content/resources.h"
+#include "engine/document/pages.h"
+#include "engine/fonts/document_fonts.h"
+#include "engine/objects/object.h"
+
+void ForEachContentIn(QorObj resource, std::function<void(QorObj stream, QorObj resources)> const& take) {
+  if (TypeOf(resource) == ObjectType::Stream) {
+    if (GetName(GetEntry(resource, Names::Subtype)) != Names::Image)
+      take(resource, GetEntry(resource, Names::Resources));
+    return;
+  }
+  EnumerateEntries(GetEntry(resource, Names::CharProcs), [&](QorObj, QorObj glyph) {
+    if (TypeOf(glyph) == ObjectType::Stream) take(glyph, GetEntry(resource, Names::Resources));
+    return true;
+  });
+  QorObj const mask = GetEntry(GetEntry(resource, Names::SMask), Names::G);
+  if (TypeOf(mask) == ObjectType::Stream) take(mask, GetEntry(mask, Names::Resources));
+}
+
+namespace {
+
+class Walk {
+ public:
+  explicit Walk(ResourceWalk const& wanted) : wanted_(wanted) {}
+
+  bool Look(QorObj resources) {
+    waiting_.push_back(resources);
+    while (!waiting_.empty()) {
+      QorObj const next = waiting_.back();
+      waiting_.pop_back();
+      if (IsNew(next) && !LookIn(next)) return false;
+    }
+    return true;
+  }
+
+  void AddContentOf(QorObj resource, QorObj around) {
+    ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
+      if (!contents_.insert(stream.value).second) return;
+      waiting_.push_back(own);
+      if (wanted_.content) wanted_.content(stream, IsNull(own) ? around : own);
+    });
+  }
+
+ private:
+  bool IsNew(QorObj object) {
+    return (IsDictionary(object) || TypeOf(object) == ObjectType::Stream) && seen_.insert(object.value).second;
+  }
+
+  bool Take(ResourceKind kind, QorObj object, QorObj around) {
+    if (!IsNew(object) || (kind == ResourceKind::Font && !IsFontDictionary(object))) return true;
+    AddContentOf(object, around);
+    bool const hasFont = kind == ResourceKind::ExtGState && HasEntry(object, Names::Font);
+    if (hasFont && !Take(ResourceKind::Font, GetItem(GetEntry(object, Names::Font), 0), around)) return false;
+    return !wanted_.take || wanted_.take(kind, object);
+  }
+
+  bool LookIn(QorObj resources) {
+    for (ResourceKind const kind : kResourceKinds) {
+      bool const goesOn = EnumerateEntries(GetEntry(resources, CategoryOf(kind)),
+                                           [&](QorObj, QorObj object) { return Take(kind, object, resources); });
+      if (!goesOn) return false;
+    }
+    return true;
+  }
+
+  ResourceWalk const& wanted_;
+  std::unordered_set<uint64_t> seen_, contents_;
+  std::vector<QorObj> waiting_;
+};
+
+}  // namespace
+
+bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
+  Pages& pages = document.Part<Pages>();
+  Walk walk(*this);
+  for (int32_t i = std::max(first, 0); i <= last && pages.Has(i); i++) {
+    if (reach) reach(i);
+    QorObj const page = pages.At(i), resources = pages.Attribute(page, Names::Resources);
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      // Each appearance is a stream, or a dictionary of one for each state.
+      return EnumerateEntries(GetEntry(annotation, Names::AP), [&](QorObj, QorObj appearance) {
+        if (TypeOf(appearance) == ObjectType::Stream) walk.AddContentOf(appearance, resources);
+        return !IsDictionary(appearance) || EnumerateEntries(appearance, [&](QorObj, QorObj state) {
+          if (TypeOf(state) == ObjectType::Stream) walk.AddContentOf(state, resources);
+          return true;
+        });
+      });
+    });
+    if (!walk.Look(resources)) return false;
+  }
+  return true;
+}

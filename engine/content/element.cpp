@@ -147,6 +147,19 @@ Box TextRun::Bounds() const {
   return box;
 }
 
+Box TextRun::Ink() const {
+  Box box = Box::Empty();
+  if (!state->text.font || state->text.font->Type() == FontKind::Type3) return box;
+  Font const& font = *state->text.font;
+  Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      ::Path const* const outline = font.OutlineOf(font.GlyphOf(code));
+      if (outline) box.Add(::Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * glyph));
+    });
+  });
+  return box;
+}
+
 void TextRun::SetMatrix(Matrix const& newMatrix) {
   matrix = newMatrix;
   isMoved = true;

@@ -147,6 +147,7 @@ class TextRun : public Element {
     for (Piece const& piece : pieces) views.push_back({piece.string, piece.adjustment});
     procedure(ShownText(*state, MatrixInState(), views, range));
   }
+  Box Ink() const;  // around what the glyphs draw, which may reach beyond the bounds
   std::string Codes() const;
   Matrix MatrixInState() const;  // for "Tm"
 

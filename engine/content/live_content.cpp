@@ -45,6 +45,23 @@ void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
 
+// Letters may reach beyond their lines. They are whole in the box when these lie in it.
+Box WithWholeLetters(ElementList const& content, Box const& box) {
+  constexpr double kAlmost = 0.05;  // of the line's height: callers measure letters that lean in another way
+  Box whole = box;
+  for (Ref<Element> const& element : content.elements) {
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      whole.Add(WithWholeLetters(*container->content, box));
+    }
+    auto const* const text = dynamic_cast<TextElement const*>(element.Get());
+    for (Ref<TextRun> const& run : text ? text->runs : std::vector<Ref<TextRun>>()) {
+      Box const line = run->Bounds();
+      if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink());
+    }
+  }
+  return whole;
+}
+
 // The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
 // purpose, so that it grows only for new ones, and for changed ones that it has shown whole.
 std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
@@ -65,7 +82,7 @@ std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const
     }
     grown.Add(box);
   }
-  return grown == *old ? std::nullopt : std::optional(grown);
+  return grown == *old ? std::nullopt : std::optional(WithWholeLetters(content, grown));
 }
 
 }  // namespace
@@ -176,8 +193,9 @@ void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {
 void LiveContent::UpdateBox(QorObj stream) {
   auto const found = forms_.find(stream.value);
   if (found == forms_.end()) return;
-  Box const box = found->second.content->Bounds();
-  PutEntry(stream, Names::BBox, NewBoxArray(box.IsEmpty() ? Box() : box));
+  ElementList const& content = *found->second.content;
+  Box const box = content.Bounds();
+  PutEntry(stream, Names::BBox, NewBoxArray(box.IsEmpty() ? Box() : WithWholeLetters(content, box)));
 }
 
 bool LiveContent::HasPendingChanges() {
@@ -222,7 +240,7 @@ void LiveContent::WritePendingChanges() {
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
   NewContent const composed = ComposeContent(document, content, {});
   AddLayersFrom(composed.sources, document);
-  return NewFormStream(document, composed.text, composed.resources, box, matrix);
+  return NewFormStream(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
 }
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {

@@ -191,13 +191,13 @@ std::string FindRefused(CorpusFile const& file) {
   return refused;
 }
 
-TEST(EditedPages, HaveFontsForTheCharactersThatTheyShow) {
+TEST(EditingCorpus, HaveFontsForTheCharactersThatTheyShow) {
   std::vector<CorpusFile> const files = CorpusFiles();
   ForEachFile(files, [&](size_t i, std::string const&) { EXPECT_EQ(FindRefused(files[i]), "") << files[i].Name(); });
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
-TEST(EditedPages, LookTheSameHoweverAnElementIsHidden) {
+TEST(EditingCorpus, LookTheSameHoweverAnElementIsHidden) {
   std::vector<CorpusFile> const files = CorpusFiles();
   std::vector<std::string> remains(files.size());
   ForEachFile(files, [&](size_t i, std::string const&) { remains[i] = TryToHide(files[i]); });
@@ -207,7 +207,7 @@ TEST(EditedPages, LookTheSameHoweverAnElementIsHidden) {
   }
 }
 
-TEST(EditedPages, LookTheSameWithAnElementWrittenAnew) {
+TEST(EditingCorpus, LookTheSameWithAnElementWrittenAnew) {
   std::vector<CorpusFile> const files = CorpusFiles();
   if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::string> changes(files.size());

@@ -5,6 +5,8 @@
 
 #include "color/calibrated_spaces.h"
 #include "color/special_spaces.h"
+#include "content/form.h"
+#include "content/text.h"
 #include "engine/api/quillery.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
@@ -68,6 +70,26 @@ TEST_F(Drawings, ImagesShowPagesAsTheyAreDisplayed) {
     size_t const x = (row.redColumn * 2 + 1) * row.width / 8, y = (row.redRow * 2 + 1) * row.height / 8;
     EXPECT_EQ(pixels[3 * (y * row.width + x) + 1], 0);
     EXPECT_GT(pixels[3 * (y * row.width + x)], 200);
+  }
+}
+
+// Some lean, and some reach beyond their own width.
+TEST_F(Drawings, LettersAreWholeInNewForms) {
+  for (char16_t const* const name : {u"Times-Italic", u"Helvetica"}) {
+    Pixels pixels[2];
+    for (bool const isInForm : {false, true}) {
+      CPage page = Open({}, "");
+      CTextState state;
+      state.SetFontSize(8);
+      CText text;
+      text.AddRun(CTextRun(u"jf", CFont(name), CGraphicState(), state, CMatrix(1, 0, 0, 1, 5, 3)));
+      CContent const content(text);
+      page.GetContent().AddElement(isInForm ? CElement(CForm(content)) : CElement(text));
+      page.UpdateContent();
+      pixels[isInForm] = page.GetImage(all_).GetData();
+    }
+    EXPECT_TRUE(pixels[0] == pixels[1]) << WStringToString(name);
+    EXPECT_NE(std::count(pixels[0].begin(), pixels[0].end(), 0), 0);
   }
 }
 

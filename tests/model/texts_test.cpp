@@ -108,6 +108,18 @@ TEST_F(Texts, CharactersAreFoundWhereTheyStand) {
   EXPECT_EQ(TakeFailure(), "ApplicationException: Count must be positive number");
 }
 
+TEST_F(Texts, TakeGlyphsByTheirNumbers) {
+  Object const text = CSharp_new_Text(), font = CSharp_new_Font__SWIG_0(GivenText(u"Liberation Sans")),
+               state = CSharp_new_GraphicState(), textState = CSharp_new_TextState(),
+               matrix = CSharp_new_Matrix__SWIG_0();
+  uint8_t glyphs[] = {0, 36, 0, 37, 0, 38}, characters[] = {0, 'A', 0, 'B', 0, 'C'};
+  CSharp_Text_AddGlyphs__SWIG_0(text, glyphs, 6, characters, 4, font, state, textState, matrix, 0);
+  EXPECT_EQ(TakeFailure(), "ApplicationException: glyphIDs and uniText lists must be the same size");
+  CSharp_Text_AddGlyphs__SWIG_0(text, glyphs, 6, characters, 6, font, state, textState, matrix, 0);
+  EXPECT_EQ(TakeFailure(), "");
+  EXPECT_EQ(TakeText(CSharp_TextRun_Text_get(Object(CSharp_Text_GetRun(text, 0)))), "ABC");
+}
+
 TEST_F(Texts, RunDownInVerticalFonts) {
   CSharp_new_Font__SWIG_2(GivenText(u"DejaVu Sans"), 0, 1);
   Object const font, graphicState = CSharp_new_GraphicState(), textState = CSharp_new_TextState();

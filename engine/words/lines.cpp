@@ -52,6 +52,7 @@ class LineFinder {
   bool Belong(Piece const& left, Piece const& right);
   bool DropDoubles(Piece const& piece, Piece const& over);
   void AddLine(std::vector<uint32_t> const& pieces);
+  float PlaceOf(uint32_t letter) const;
   void SortGlyphs(Line const& line);
 
   PageGlyphs& page_;
@@ -261,19 +262,32 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   result_.lines.push_back(line);
 }
 
+// Where it stands in its line. Letters may reach over a narrow blank before them.
+float LineFinder::PlaceOf(uint32_t letter) const {
+  Glyph const* const glyph = &page_.glyphs[letter];
+  if (glyph->kind != CharacterKind::Blank || !letter || letter + 1 == page_.glyphs.size()) return glyph->start;
+  bool const isReached =
+      glyph[-1].start < glyph[1].start && glyph[1].start < glyph->start && glyph[1].end > glyph->start;
+  return isReached ? glyph[1].start : glyph->start;
+}
+
 // From left to right, and marks behind their letters.
 void LineFinder::SortGlyphs(Line const& line) {
-  auto const begin = result_.glyphs.begin() + line.begin;
-  auto const start = [&](uint32_t i) { return page_.glyphs[i].start; };
-  if (letters_.empty()) {
-    std::stable_sort(begin, result_.glyphs.end(), [&](uint32_t a, uint32_t b) { return start(a) < start(b); });
-    return;
+  struct Placed {
+    float place;
+    uint32_t letter, glyph;
+  };
+  std::vector<Placed> placed;
+  placed.reserve(line.end - line.begin);
+  for (uint32_t i = line.begin; i < line.end; i++) {
+    uint32_t const glyph = result_.glyphs[i], letter = LetterOf(glyph);
+    placed.push_back({PlaceOf(letter), letter, glyph});
   }
-  std::stable_sort(begin, result_.glyphs.end(), [&](uint32_t a, uint32_t b) {
-    uint32_t const of = letters_[a], other = letters_[b];
-    if (of == other) return b != of && (a == of || a < b);
-    return start(of) != start(other) ? start(of) < start(other) : of < other;
+  std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {
+    if (a.letter != b.letter) return a.place != b.place ? a.place < b.place : a.letter < b.letter;
+    return b.letter != b.glyph && (a.letter == a.glyph || a.glyph < b.glyph);
   });
+  for (size_t i = 0; i < placed.size(); i++) result_.glyphs[line.begin + i] = placed[i].glyph;
 }
 
 }  // namespace

@@ -22,6 +22,7 @@ class Row {
   char32_t CharacterOf(size_t i) { return IsBlank(i) ? ' ' : CharacterAt(At(i).Text(), 0); }
 
   Kind KindOf(size_t i);
+  void JoinSigns();
   bool BeginsAtRight();
   void PairBrackets();
   void FindLevels();
@@ -44,12 +45,31 @@ Row::Kind Row::KindOf(size_t i) {
   return category >= UTF8PROC_CATEGORY_LU && category <= UTF8PROC_CATEGORY_LO ? Left : Neutral;
 }
 
+// Signs within numbers and at their ends belong to them, and those that begin names to these.
+void Row::JoinSigns() {
+  constexpr std::u16string_view kWithin = u"+,-./:\u00A0\u060C\u2212",
+                                kBeside = u"#$%\u00A2\u00A3\u00A4\u00A5\u00B0\u066A\u2030\u20AC";
+  constexpr std::u16string_view kBefore = u"@#/\\~";
+  auto const isNumber = [&](size_t i) { return i < kinds_.size() && kinds_[i] == Number; };
+  for (size_t i = 0; i < kinds_.size(); i++) {
+    if (kinds_[i] != Neutral || glyphs_[i] == kGap) continue;
+    bool const beginsName =
+        i + 1 < kinds_.size() && kinds_[i + 1] == Left && kBefore.find(CharacterOf(i)) != kBefore.npos;
+    if (beginsName) kinds_[i] = Left;
+    if (!isNumber(i - 1) && !isNumber(i + 1)) continue;
+    bool const isWithin = isNumber(i - 1) && isNumber(i + 1) && kWithin.find(CharacterOf(i)) != kWithin.npos;
+    if (isWithin || kBeside.find(CharacterOf(i)) != kBeside.npos) kinds_[i] = Number;
+  }
+}
+
 // A sign such as a colon follows what it belongs to. Where the direction changes behind it, its side tells from where
 // the line is read: "Arabic: " before Arabic text is a label, " :" behind it stands between that and the rest.
-// Otherwise most letters decide.
+// Otherwise most words decide.
 bool Row::BeginsAtRight() {
   constexpr std::u16string_view kSigns = u".:;,!?\u060C\u061B\u061F";
+  auto const isSign = [&](size_t i) { return kinds_[i] == Neutral && kSigns.find(CharacterOf(i)) != kSigns.npos; };
   auto const last = std::find_if(kinds_.rbegin(), kinds_.rend(), [](Kind kind) { return kind != Neutral; });
+  if (isSign(0) && kinds_[1] == Right) return true;
   Kind before = Neutral;  // the last one that has a direction
   bool endsLabel = false;
   for (size_t i = 0; i < kinds_.size(); i++) {
@@ -58,32 +78,34 @@ bool Row::BeginsAtRight() {
       if (before == Neutral && kinds_[i] == Right) break;
       before = kinds_[i];
       endsLabel = false;
-    } else if (before != Neutral && i + 1 < kinds_.size() && kSigns.find(CharacterOf(i)) != kSigns.npos) {
+    } else if (before != Neutral && i + 1 < kinds_.size() && isSign(i)) {
       bool const isBehind = !IsBlank(i - 1) && IsBlank(i + 1);
       endsLabel = endsLabel || (isBehind && kinds_[i - 1] != Right);
       if (IsBlank(i - 1) && kinds_[i + 1] == Right && before != Right && *last == Right) return true;
     }
   }
-  return std::count(kinds_.begin(), kinds_.end(), Right) >= std::count(kinds_.begin(), kinds_.end(), Left);
+  int weights[2] = {};  // of words: some long ones, such as addresses, decide nothing
+  for (size_t i = 0; i < kinds_.size(); i++) {
+    if (kinds_[i] <= Right) weights[kinds_[i]] += i && kinds_[i - 1] == kinds_[i] ? 1 : 5;
+  }
+  return weights[Right] >= weights[Left];
 }
 
-// Both brackets of a pair are read in one direction: that of the line, unless all within and before runs the other way.
+// Both brackets of a pair are read as the line is; around text from left to right, as that before them.
 void Row::PairBrackets() {
   constexpr std::u16string_view kBrackets = u"()[]{}\u00AB\u00BB";
-  Kind const own = isRight_ ? Right : Left, other = isRight_ ? Left : Right;
   struct Bracket {
     size_t place, sign;
-    Kind before;       // the last one with a direction
-    int owns, others;  // how many of each direction were before
+    Kind before;        // the last one with a direction
+    int lefts, rights;  // how many of them there were
   };
   std::vector<Bracket> open;
   Bracket now{0, 0, Neutral, 0, 0};
-  for (size_t i = 0; i < glyphs_.size(); i++) {
-    now.place = isRight_ ? glyphs_.size() - 1 - i : i;
+  for (; now.place < glyphs_.size(); now.place++) {
     Kind const kind = kinds_[now.place];
     if (kind != Neutral) now.before = kind;
-    now.owns += kind == own;
-    now.others += kind == other;
+    now.lefts += kind == Left || kind == Number;
+    now.rights += kind == Right;
     now.sign = kind != Neutral || IsBlank(now.place) ? kBrackets.npos : kBrackets.find(At(now.place).Text());
     if (now.sign == kBrackets.npos) continue;
     // Writers that turn text around may have closing ones first.
@@ -93,15 +115,14 @@ void Row::PairBrackets() {
     }
     Bracket const begin = open.back();
     open.pop_back();
-    bool const hasOwn = now.owns > begin.owns, hasOther = now.others > begin.others;
-    if (!hasOwn && !hasOther) continue;
-    kinds_[begin.place] = kinds_[now.place] = !hasOwn && begin.before == other ? other : Line;
-    bool const isAsSeen = (begin.place < now.place ? begin : now).sign % 2 == 0;
-    if (isAsSeen && LevelOf(kinds_[now.place]) == 1) std::swap(At(begin.place).text, At(now.place).text);
+    bool const hasRight = now.rights > begin.rights;
+    if (!hasRight && now.lefts == begin.lefts) continue;
+    kinds_[begin.place] = kinds_[now.place] = !hasRight && begin.before == Left ? Left : Line;
+    if (begin.sign % 2 == 0 && LevelOf(kinds_[now.place]) == 1) std::swap(At(begin.place).text, At(now.place).text);
   }
 }
 
-// The signs between two digits or letters go with them, and those between others with the line.
+// What stands between two of one direction goes with them, and the rest with the line.
 void Row::FindLevels() {
   size_t const count = glyphs_.size();
   levels_.resize(count);
@@ -114,10 +135,10 @@ void Row::FindLevels() {
       continue;
     }
     while (end < count && kinds_[end] == Neutral) end++;
-    int const before = i ? levels_[i - 1] : isRight_, after = end < count ? LevelOf(kinds_[end]) : isRight_;
-    bool const isWithinNumber =
-        end - i == 1 && !IsBlank(i) && i && end < count && kinds_[i - 1] == Number && kinds_[end] == Number;
-    std::fill(levels_.begin() + i, levels_.begin() + end, isWithinNumber || before == after ? before : isRight_);
+    int before = i ? levels_[i - 1] : isRight_;
+    if (isRight_ && i && kinds_[i - 1] == Number) before = 1;  // what follows on the right was written before it
+    int const after = end < count ? LevelOf(kinds_[end]) : isRight_;
+    std::fill(levels_.begin() + i, levels_.begin() + end, before == after ? before : isRight_);
   }
 }
 
@@ -143,6 +164,7 @@ void Row::Order() {
   kinds_.reserve(glyphs_.size());
   for (size_t i = 0; i < glyphs_.size(); i++) kinds_.push_back(KindOf(i));
   if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) return;
+  JoinSigns();
   isRight_ = BeginsAtRight();
   PairBrackets();
   FindLevels();

@@ -79,7 +79,9 @@ float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
   while (begin > line.begin && isSame(begin - 1)) begin--;
   while (end < line.end && isSame(end)) end++;
   uint32_t pairs = 0, spaced = 0;
+  auto const isLetter = [&](uint32_t i) { return at(i).length && (IsLetter(*at(i).text) || IsDigit(*at(i).text)); };
   for (uint32_t i = begin; i < end && i + 1 < line.end; i++) {
+    if (!isLetter(i) || !isLetter(i + 1)) continue;  // dots that lead to a number may be spaced while words are not
     pairs++;
     spaced += at(i + 1).start - at(i).end > added / 2;
   }

@@ -17,9 +17,10 @@ std::string Stream(std::string const& content, std::string const& entries = "") 
   return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
 }
 
-// A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. In H, "a" to "c"
-// are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and "T" are letters of Thai;
-// "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner, all without a width.
+// A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
+// loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and
+// "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner,
+// all without a width.
 std::string PageOf(std::string const& content, std::string const& entries = "") {
   auto const widthsWithout = [](std::string_view narrow) {
     std::string list = "/FirstChar 32/Widths[";
@@ -30,7 +31,8 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
   std::string const font = "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding/WinAnsiEncoding";
   return MakePdf(
       {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 10 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 "
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Contents 4 0 R/Resources<</Font<</F 5 0 R/H 6 0 R/K 13 0 R/T "
+       "14 0 "
        "R>>>>" +
            entries + ">>",
        Stream(content), font + widths + ">>", font + narrow + "/ToUnicode 7 0 R>>",
@@ -42,7 +44,10 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
        // What is marked with 1 is read before what is marked with 0.
        "<</K[12 0 R 11 0 R]/ParentTree<</Nums[0[11 0 R 12 0 R]]>>>>", "<</S/P/P 10 0 R/Pg 3 0 R/K 0>>",
        "<</S/P/P 10 0 R/Pg 3 0 R/K 1>>",
-       "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[39/g39]>>" + widths + ">>"});
+       "<</Type/Font/Subtype/Type1/BaseFont/Courier/Encoding<</Differences[39/g39]>>" + widths + ">>",
+       "<</Type/Font/Subtype/Type3/FontBBox[0 -1000 3000 2000]/FontMatrix[.001 0 0 .001 0 0]/CharProcs<<>>/Encoding/"
+       "WinAnsiEncoding" +
+           widths + ">>"});
 }
 
 // The words with a "|" where no blank follows, and an end of line where one ends.
@@ -73,6 +78,8 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"a blank made of letter spacing", Show("(in) Tj 15 0 Td 3 Tc (ab) Tj 0 Tc 15 0 Td (ox) Tj"), "in a box"},
       {"blanks made of letter spacing that words take back",
        Show("3 Tc [(s) 300 (e) 300 (ea) 300 (t) 300 (o) 300 (n) 300 (e)] TJ"), "see atone"},
+      {"words beside spaced dots", Show("5 Tc [(o) 500 (n) 500 (et) 500 (w) 500 (o...)] TJ"), "one two . . ."},
+      {"a font with a loose box", Show("/T 10 Tf [(two) -300 (words)] TJ"), "two words"},
       {"bold by drawing twice", Show("(Total 44) Tj 0.3 0 Td (Total 44) Tj"), "Total 44"},
       {"bold by drawing more often",
        Show("(Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj"), "Total 44"},
@@ -109,9 +116,11 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"from right to left, with marks, drawn as read",
        Show("/H 10 Tf 30 0 Td [(a) 300 (P) 900 (b) 300 (P) 900 (c)] TJ"), "אָבָג"},
       {"a letter within the one before", Show("/H 10 Tf 30 0 Td [(b) 600 (A) 600 (c)] TJ"), "באג"},
+      {"a letter that reaches over a blank", Show("/H 10 Tf [(c ) 650 (ba)] TJ"), "אב ג"},
       {"a label from left to right", Show("(No: ) Tj 24 0 Td /H 10 Tf (cba) Tj"), "No: אבג"},
       {"a label from right to left", Show("(Dr No ) Tj 36 0 Td /H 10 Tf (:cba) Tj"), "אבג: Dr No"},
       {"brackets drawn as seen", Show("(No ) Tj 18 0 Td /H 10 Tf (cba \\(ba\\)) Tj"), "(אב) אבג No"},
+      {"numbers among text from right to left", Show("/H 10 Tf (cb 7% a 1.5 \\(2\\) od) Tj"), "od (2) 1.5 א 7% בג"},
       {"marks between two letters", Show("/H 10 Tf [(TM) 700 (N) -700 (S) -50 (M) 50 (T)] TJ"), "ที่นีท"},
       {"joiners, drawn or not", Show("/H 10 Tf (pZu) Tj /Span <</ActualText <FEFF200C>>> BDC EMC (n) Tj"),
        "p\u200Cu\u200Cn"},

@@ -6,15 +6,28 @@
 
 static thread_local CancelScope* innermost = nullptr;
 
-CancelScope::CancelScope(std::function<bool()> isCancelled)
-    : isCancelled_(std::move(isCancelled)), around_(std::exchange(innermost, this)) {}
+void WorkLimit::Take(int64_t work) {
+  if ((left_ -= work) < 0) Fail(EngineError::MemoryLimit, "this takes more work than anything sound");
+}
 
-CancelScope::~CancelScope() { innermost = around_; }
+CancelScope::CancelScope(std::function<bool()> isCancelled, WorkLimit* limit)
+    : isCancelled_(std::move(isCancelled)), limit_(limit), around_(std::exchange(innermost, this)) {}
 
-void EndIfCancelled() {
+CancelScope::~CancelScope() {
+  innermost = around_;
+  if (around_ && around_->limit_ == limit_) around_->work_ += work_;
+}
+
+WorkLimit* CancelScope::LimitOfThread() { return innermost ? innermost->limit_ : nullptr; }
+
+void EndIfCancelled(int64_t work) {
   CancelScope* const scope = innermost;
+  if (!scope) return;
+  constexpr int64_t kWorkBetween = 1 << 16;  // since threads share the limit
+  scope->work_ += work;
+  if (scope->work_ >= kWorkBetween && scope->limit_) scope->limit_->Take(std::exchange(scope->work_, 0));
   constexpr unsigned kCallsBetween = 16;  // since clocks take longer than most pieces
-  if (!scope || !scope->isCancelled_) return;
+  if (!scope->isCancelled_) return;
   if (scope->wasCancelled_) Fail(EngineError::Cancelled);
   if (++scope->calls_ % kCallsBetween) return;
   constexpr std::chrono::milliseconds kBetween(10);

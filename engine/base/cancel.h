@@ -1,32 +1,51 @@
 // Lets long work end early, however deep it is in.
 //
-//   CancelScope const scope([&] { return cancel(data); });  // on this thread, until the end of the block
+//   WorkLimit limit(kMost);                                    // or none
+//   CancelScope const scope([&] { return cancel(data); }, &limit);  // on this thread, until the end of the block
 //   …
-//   EndIfCancelled();  // raises Cancelled
+//   EndIfCancelled();      // raises Cancelled, or MemoryLimit where all work since the start exceeds the limit
+//   EndIfCancelled(work);  // the same after a large piece of work
 //
 // Only where nothing that outlives the work can be left half done, such as a cache.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 
+// What a task may take on all of its threads. Work is counted in nanoseconds of a usual processor, about, and never
+// measured: the same task ends in the same way wherever and whenever it runs.
+class WorkLimit {
+ public:
+  explicit WorkLimit(int64_t most) : left_(most) {}
+  void Take(int64_t work);
+
+ private:
+  std::atomic<int64_t> left_;
+};
+
 class CancelScope {
  public:
-  explicit CancelScope(
-      std::function<bool()> isCancelled);  // may be null, and is not asked more than 100 times a second
+  // The procedure may be null, and is not asked more than 100 times a second. Without a limit, that of the scope around
+  // counts.
+  explicit CancelScope(std::function<bool()> isCancelled, WorkLimit* limit = LimitOfThread());
   ~CancelScope();
   CancelScope(CancelScope const&) = delete;
   CancelScope& operator=(CancelScope const&) = delete;
 
+  static WorkLimit* LimitOfThread();  // for helpers on other threads
+
  private:
-  friend void EndIfCancelled();
+  friend void EndIfCancelled(int64_t work);
 
   std::function<bool()> const isCancelled_;
+  WorkLimit* const limit_;
   CancelScope* const around_;
   std::chrono::steady_clock::time_point asked_ = std::chrono::steady_clock::now();
   unsigned calls_ = 0;
+  int64_t work_ = 0;           // that the limit does not know yet
   bool wasCancelled_ = false;  // and stays so, where somebody has caught it
 };
 
 // Does nothing outside all scopes. It costs some nanoseconds: worth it between pieces of a microsecond.
-void EndIfCancelled();
+void EndIfCancelled(int64_t work = 100);

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/syntax/lexer.h"
 
@@ -334,6 +335,8 @@ void Calculator::Run(double const* inputs, int inputCount, double* outputs, int 
           column.numbers[lane] = inputs[(done + lanes.colors[lane]) * inputCount + lanes.depth];
         }
       }
+      constexpr int64_t kWorkForStep = 4;
+      EndIfCancelled(kWorkForStep * lanes.count * static_cast<int64_t>(steps_.size()));
       bool const isGood = RunTogether(lanes) && lanes.depth >= outputCount;
       for (int lane = 0; lane < lanes.count; lane++) {
         left &= ~(uint32_t{1} << lanes.colors[lane]);

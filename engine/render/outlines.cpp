@@ -87,7 +87,8 @@ void ContourWriter::Add(Point p) {
   list_.points.push_back({static_cast<float>(p.x), static_cast<float>(p.y)});
   constexpr size_t kBetweenChecks = 1 << 10;
   if (list_.points.size() % kBetweenChecks) return;
-  EndIfCancelled();
+  constexpr int64_t kWorkForPoint = 20;
+  EndIfCancelled(kBetweenChecks * kWorkForPoint);
   list_.CheckSize();
 }
 

@@ -276,6 +276,12 @@ PixelBox BoxOf(PageDrawing const& drawing) {
           cut(std::ceil(part.right - kHair), all.right), cut(std::ceil(part.top - kHair), all.bottom)};
 }
 
+// Pages of real files take less than a tenth of it.
+int64_t MostWork(PageBitmap const& bitmap) {
+  constexpr int64_t kMost = 30'000'000'000, kUsualPixels = 1 << 22;
+  return kMost / kUsualPixels * std::max(kUsualPixels, int64_t{bitmap.width} * bitmap.height);
+}
+
 // As many as keep a player's memory small, which has the whole band for each group within another one.
 int RowsOfBand(DisplayList const& list, int width) {
   constexpr int kRows = 64, kFewestRows = 8, kPixels = 1 << 18, kUsualDepth = 8;
@@ -320,6 +326,8 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
     if (isClosed()) Fail(EngineError::Cancelled);
   };
   drawing.report(RenderStage::Begin, 0);
+  WorkLimit limit(MostWork(drawing.bitmap));
+  CancelScope const scope(nullptr, &limit);
   DisplayList const list = Record(document, page, drawing, box);
 
   ExpectUse(drawing.bitmap.pixels, drawing.bitmap.rowBytes * drawing.bitmap.height);

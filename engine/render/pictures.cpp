@@ -235,6 +235,8 @@ void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
 
 namespace {
 
+constexpr int64_t kWorkForByte = 8;  // of samples
+
 // The stretch of rows or columns that is read.
 struct Stretch {
   int begin, end;
@@ -343,7 +345,7 @@ std::unique_ptr<RowReader> ImageUnpacker::Rows(Image const& image, ImagePart whi
   if (size > kMostHeld - held_) return rows;
   auto samples = std::make_shared<std::vector<uint8_t>>(size);
   for (size_t done = 0; done < size && rows->Next(samples->data() + done); done += shape.RowBytes()) {
-    EndIfCancelled();
+    EndIfCancelled(kWorkForByte * static_cast<int64_t>(shape.RowBytes()));
   }
   held_ += size;
   bool const isWhole = shape.width == image.shape.width && shape.height == image.shape.height;
@@ -399,7 +401,7 @@ ReadImage ReadPixels(ImageUnpacker& unpacker, Image const& image, ImagePart whic
   result.resize(size_t(bitmap.width) * components);
   int written = 0;
   for (int y = 0; y < lines.end && rows->Next(row.data()); y++) {
-    EndIfCancelled();
+    EndIfCancelled(kWorkForByte * static_cast<int64_t>(shape.RowBytes()));
     if (y < lines.begin) continue;
     uint8_t const* pixels = reader.Components(row.data(), hasKey ? opacity.data() : nullptr);
     if (convertsFirst) {

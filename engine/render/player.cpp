@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "engine/base/cancel.h"
 #include "engine/base/mapping.h"
@@ -117,7 +118,7 @@ void Player::PlayItems(uint32_t first, uint32_t count) {
   // What a group holds may reach a pixel farther than the group, where its clip is turned.
   PixelBox const visible = band_.Intersection(layers_[depth_ - 1]->box);
   for (uint32_t i = first; i < first + count; i++) {
-    EndIfCancelled();
+    EndIfCancelled(std::exchange(work_, 0));
     Item const& item = list_->items[i];
     PixelBox const box = item.box.Intersection(visible);
     if (item.kind == Item::MaskContent) {
@@ -164,6 +165,8 @@ void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const
   constexpr uint32_t kPointsBetween = 1 << 12;
   cells_.Begin(box);
   float const top = static_cast<float>(box.top), bottom = static_cast<float>(box.bottom);
+  float const width = static_cast<float>(box.Width()), height = bottom - top;
+  float lengths = 0;  // of all lines here
   uint32_t i = list_->ContourBegin(contours.first);
   for (uint32_t contour = contours.first; contour < contours.first + contours.count; contour++) {
     uint32_t const end = list_->contourEnds[contour];
@@ -173,10 +176,14 @@ void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const
       if (i % kPointsBetween == 0) EndIfCancelled();
       PixelPoint const point = list_->points[i];
       bool const isOutside = (before.y <= top && point.y <= top) || (before.y >= bottom && point.y >= bottom);
-      if (!isOutside) cells_.Line(before.x, before.y, point.x, point.y);
+      if (!isOutside) {
+        cells_.Line(before.x, before.y, point.x, point.y);
+        lengths += std::min(std::abs(point.x - before.x), width) + std::min(std::abs(point.y - before.y), height);
+      }
       before = point;
     }
   }
+  work_ += i - list_->ContourBegin(contours.first) + static_cast<int64_t>(4 * lengths);
   if (rule == FillRule::EvenOdd) {
     cells_.Sweep<FillRule::EvenOdd>(painter);
   } else {
@@ -232,6 +239,7 @@ uint8_t const* Player::ColorRow(int count) {
 }
 
 void Player::Solid(int x, int y, int count, uint8_t coverage) {
+  work_ += 8 + count / 4;
   if (coverage != 255 || !isPlain_ || (paint_->source && paint_->source->HasAlpha())) {
     if (coverage == 255) return Mask(x, y, count, full_.data());
     uint8_t* const row = shape_.data();
@@ -297,6 +305,9 @@ void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
 }
 
 void Player::Put(int x, int y, int count, uint8_t const* straight, uint8_t const* shape, uint8_t const* alpha) {
+  work_ += int64_t{count} * (paint_->blendMode <= BlendMode::Normal      ? 1
+                             : paint_->blendMode < BlendMode::Luminosity ? 8
+                                                                         : 30);
   Layer& layer = *layers_[depth_ - 1];
   layer.Touch(x, y, count);
   int const channels = layer.kind.channels;
@@ -445,6 +456,7 @@ void Player::LayDown(Layer& layer, DisplayList::Layer const& facts) {
     auto const [x, end] = layer.touched[y - layer.box.top];
     if (x >= end) continue;
     int const count = end - x;
+    work_ += int64_t{count} * (isSimple ? 3 : 15);
     uint8_t* const shape = shape_.data();
     uint8_t* const alpha = alpha_.data();
     memset(shape, 255, count);
@@ -503,6 +515,7 @@ Player::HeldMask Player::MaskOf(int32_t index) {
     mask->box = facts.box.Intersection(band_);
     if (mask->box.IsEmpty()) mask->box = {};
     mask->bytes.assign(size_t(mask->box.Width()) * mask->box.Height(), 0);
+    work_ += mask->bytes.size() / 2;
     FillMask(*mask, facts);
     if (before) {
       for (int y = mask->box.top; y < mask->box.bottom; y++) {

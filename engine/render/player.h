@@ -78,6 +78,8 @@ class Player {
   std::vector<HeldMask> masks_;  // those used last, the newest at the end
   size_t masksKept_ = 0;
 
+  int64_t work_ = 0;  // since the last item, see EndIfCancelled
+
   // What was taken.
   DisplayList::Paint const* paint_ = nullptr;
   HeldMask clip_, softMask_;

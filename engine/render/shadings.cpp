@@ -379,7 +379,8 @@ class MeshReader {
     list_.triangles.push_back(triangle);
     constexpr size_t kBetweenChecks = 1 << 12;
     if (list_.triangles.size() % kBetweenChecks == 0) {
-      EndIfCancelled();
+      constexpr int64_t kWorkForTriangle = 100;
+      EndIfCancelled(kBetweenChecks * kWorkForTriangle);
       list_.CheckSize();
     }
   }

@@ -22,6 +22,7 @@ std::atomic<int> mostWorkers{0};
 struct Job {
   std::function<void(int)> const& work;
   int const count;
+  WorkLimit* const limit = CancelScope::LimitOfThread();
   std::atomic<int> next{0};
   std::atomic<int> done{0};
   std::atomic<bool> isStopped{false};
@@ -157,7 +158,7 @@ class Crew {
       job.helpers++;
       lock.unlock();
       try {
-        CancelScope const scope([&] { return job.isStopped.load(); });
+        CancelScope const scope([&] { return job.isStopped.load(); }, job.limit);
         while (TakeOne(job)) {
         }
       } catch (...) {

@@ -10,8 +10,10 @@
 #include "engine/api/hx_extra.h"
 #include "engine/api/quillery.h"
 #include "engine/base/atom.h"
+#include "engine/base/cancel.h"
 #include "engine/base/file.h"
 #include "engine/base/tables.h"
+#include "engine/render/workers.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -105,6 +107,16 @@ TEST(Threads, PartsEndNewestFirst) {
         },
         std::runtime_error);
   }).join();
+}
+
+TEST(Threads, ShareOneLimitOfWork) {
+  WorkLimit limit(10'000'000);
+  CancelScope const scope(nullptr, &limit);
+  auto const work = [](int) {
+    for (int i = 0; i < 1000; i++) EndIfCancelled(100);
+  };
+  EXPECT_TRUE(ShareWork(50, work, nullptr));
+  EXPECT_FAILS(MemoryLimit, ShareWork(100, work, nullptr));
 }
 
 TEST(Threads, StartNeedsItsResources) {

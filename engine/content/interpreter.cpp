@@ -3,91 +3,30 @@
 #include <algorithm>
 #include <array>
 #include <optional>
-#include <unordered_map>
 
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/inline_image.h"
+#include "engine/content/nesting.h"
 #include "engine/content/resources.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
-#include "engine/syntax/characters.h"
 
 using syntax::Token;
 using syntax::TokenKind;
 
 namespace {
 
-constexpr size_t kMostStates = 5000;           // saved at once; more "q" than that do nothing
-constexpr size_t kMostOperands = 1 << 20;      // of one operator
-constexpr size_t kMostText = size_t{1} << 29;  // of one interpreter, forms counted each time
-constexpr size_t kCostOfContent = 512;         // as text: forms may be placed again and again
-constexpr size_t kCostOfInner = 2048;          // the same for tiles and glyphs
-constexpr size_t kMostClipGlyphs = 1 << 20;    // of one text
-
-}  // namespace
-
-// What is being run, one within the other.
-class Nesting {
- public:
-  size_t text = 0;         // interpreted so far
-  size_t textObjects = 0;  // the same
-
-  static constexpr int kMostLevels = 60, kForm = 1, kInner = 3;
-
-  Nested StateOf(QorObj content, int levels) const {
-    auto const isSame = [content](Open const& open) { return open.content == content; };
-    if (!IsNull(content) && std::any_of(open_.begin(), open_.end(), isSame)) return Nested::WithinItself;
-    return open_.empty() || levels_ + levels <= kMostLevels ? Nested::Runs : Nested::TooDeep;
-  }
-  bool IsOutermost() const { return open_.empty(); }
-  QorObj Resources() const { return open_.empty() ? QorObj() : open_.back().resources; }
-
-  // While it lives, the content is being run.
-  class Level {
-   public:
-    Level(Nesting& nesting, QorObj content, QorObj resources, int levels) : nesting_(nesting), levels_(levels) {
-      nesting.open_.push_back({content, resources});
-      nesting.levels_ += levels;
-    }
-    ~Level() {
-      nesting_.open_.pop_back();
-      nesting_.levels_ -= levels_;
-    }
-    Level(Level const&) = delete;
-    Level& operator=(Level const&) = delete;
-
-   private:
-    Nesting& nesting_;
-    int const levels_;
-  };
-
-  std::shared_ptr<ContentSource const> Read(QorObj stream) {
-    constexpr size_t kMostText = 1 << 16, kMostTexts = 1 << 25;
-    auto const known = known_.find(stream.value);
-    if (known != known_.end()) return known->second;
-    auto source = std::make_shared<ContentSource>(ContentSource::OfStream(stream));
-    size_t const size = source->text.size() + kCostOfContent;
-    if (size > kMostText || knownText_ + size > kMostTexts) return source;
-    source->text.shrink_to_fit();
-    knownText_ += size;
-    return known_[stream.value] = std::move(source);
-  }
-
- private:
-  struct Open {
-    QorObj content, resources;
-  };
-  std::vector<Open> open_;
-  int levels_ = 0;
-  std::unordered_map<uint64_t, std::shared_ptr<ContentSource const>> known_;  // by their streams
-  size_t knownText_ = 0;
-};
-
-namespace {
+constexpr size_t kMostStates = 5000;                    // saved at once; more "q" than that do nothing
+constexpr size_t kMostOperands = 1 << 20;               // of one operator
+constexpr size_t kMostText = ContentSource::kMostText;  // of one interpreter, forms counted each time
+constexpr size_t kCostOfContent = 512;                  // as text: forms may be placed again and again
+constexpr size_t kCostOfInner = 2048;                   // the same for tiles and glyphs
+constexpr size_t kMostClipGlyphs = 1 << 20;             // of one text
 
 struct Run {
   Document& document;
@@ -741,49 +680,6 @@ Nested Run::Inner(InnerContent const& inner) {
 
 // ---------------------------------------------------------------------------------------------------------------------
 
-namespace {
-
-// What can be read of a stream; other readers show that much, too.
-void AppendStream(QorObj stream, std::string& text) {
-  Attempt([&] {
-    std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
-    // Room that is not used costs nothing, while growing costs more than the decoding.
-    constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
-    text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
-    constexpr size_t kPiece = 1 << 15;
-    std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
-    while (text.size() < kMostText) {
-      EndIfCancelled();
-      size_t const count = reader->Read(piece.get(), kPiece);
-      if (!count) break;
-      text.append(piece.get(), count);
-    }
-  });
-}
-
-}  // namespace
-
-ContentSource ContentSource::OfPage(Document& document, QorObj page) {
-  ContentSource source;
-  source.owner = page;
-  source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
-  QorObj const contents = GetEntry(page, Names::Contents);
-  if (TypeOf(contents) == ObjectType::Stream) AppendStream(contents, source.text);
-  for (int32_t i = 0; i < CountItems(contents); i++) {
-    AppendStream(GetItem(contents, i), source.text);
-    source.text += '\n';
-  }
-  return source;
-}
-
-ContentSource ContentSource::OfStream(QorObj stream) {
-  ContentSource source;
-  source.owner = stream;
-  source.resources = GetEntry(stream, Names::Resources);
-  AppendStream(stream, source.text);
-  return source;
-}
-
 GraphicState Interpreter::InitialState(Matrix const& matrix) {
   static std::shared_ptr<Effects const> const plain = std::make_shared<Effects>();
   GraphicState state;
@@ -824,94 +720,3 @@ Nested Interpreter::Run(InnerContent const& inner) {
 std::shared_ptr<ContentSource const> Interpreter::Read(QorObj stream) { return nesting_->Read(stream); }
 
 bool Interpreter::IsComplete() const { return nesting_->text <= kMostText; }
-
-// ---- Inline images --------------------------------------------------------------------------------------------------
-
-namespace {
-
-// Where the data of an inline image end: behind them stands "EI" as a word of its own, and what follows reads like
-// content, not like more data.
-size_t FindEndOfData(std::string_view text, size_t begin) {
-  constexpr int kTokensToTry = 5;
-  constexpr size_t kBytesToTry = 100;  // a token may go on to the end of the text, and the next one as well
-  for (size_t place = text.find("EI", begin); place != std::string_view::npos; place = text.find("EI", place + 1)) {
-    if (place > begin && !syntax::IsSpace(text[place - 1])) continue;
-    if (place + 2 < text.size() && !syntax::EndsToken(text[place + 2])) continue;
-    std::string_view const near = text.substr(0, place + 2 + kBytesToTry);
-    syntax::Lexer lexer(near, place + 2);
-    bool isContent = true;
-    for (int i = 0; i < kTokensToTry && isContent; i++) {
-      Token const token = lexer.Next();
-      if (!token || (token.isCut && near.size() < text.size())) break;
-      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorNamed(token.text).IsKnown());
-      if (token.kind == TokenKind::Keyword) break;
-    }
-    if (isContent) return place;
-  }
-  return text.size();
-}
-
-// How long the data are that nothing packs, as far as the entries tell: there may be anything in them.
-class PlainSize {
- public:
-  void Take(Token const& token) {
-    if (!isValue_) {
-      key_ = token.text;
-    } else if (key_ == "/W" || key_ == "/Width") {
-      width_ = token.Number();
-    } else if (key_ == "/H" || key_ == "/Height") {
-      height_ = token.Number();
-    } else if (key_ == "/BPC" || key_ == "/BitsPerComponent") {
-      bits_ = token.Number();
-    } else if (key_ == "/IM" || key_ == "/ImageMask") {
-      isStencil_ = token.text == "true";
-    } else if (key_ == "/CS" || key_ == "/ColorSpace") {
-      components_ = token.text == "/RGB" || token.text == "/DeviceRGB"     ? 3
-                    : token.text == "/CMYK" || token.text == "/DeviceCMYK" ? 4
-                                                                           : 1;
-    } else if (key_ == "/F" || key_ == "/Filter") {
-      isPacked_ = true;
-    }
-    // Of arrays and dictionaries the first token is enough.
-    if (token.kind == TokenKind::ArrayStart || token.kind == TokenKind::DictionaryStart) depth_++;
-    if (token.kind == TokenKind::ArrayEnd || token.kind == TokenKind::DictionaryEnd) depth_--;
-    if (depth_ == 0) isValue_ = !isValue_;
-  }
-
-  size_t Bytes() const {
-    double const bits = isStencil_ ? 1 : bits_ * components_;
-    double const size = std::ceil(width_ * bits / 8) * height_;
-    return !isPacked_ && size > 0 && size < kMostText ? static_cast<size_t>(size) : 0;
-  }
-
- private:
-  std::string_view key_;
-  bool isValue_ = false, isStencil_ = false, isPacked_ = false;
-  int depth_ = 0;
-  double width_ = 0, height_ = 0, bits_ = 8, components_ = 1;
-};
-
-}  // namespace
-
-InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer) {
-  InlineImageText image;
-  PlainSize size;
-  image.entries = "<<";
-  while (Token const token = lexer.Next()) {
-    if (token.kind == TokenKind::Keyword && token.text == "ID") break;
-    if (token.kind == TokenKind::Keyword && token.text == "EI") return image;  // without data
-    image.entries += ' ';
-    image.entries += token.text;
-    size.Take(token);
-  }
-  image.entries += " >>";
-  size_t const begin = std::min(lexer.Position() + 1, text.size());  // one space stands before the data
-  // The data may be shorter than they should be.
-  size_t const plainEnd = std::min(begin + size.Bytes(), text.size());
-  bool const isWhole = text.substr(plainEnd, 4).find("EI") != std::string_view::npos;
-  size_t const end = FindEndOfData(text, isWhole ? plainEnd : begin);
-  lexer.MoveTo(std::min(end + 2, text.size()));
-  bool const hasSpace = end > begin && syntax::IsSpace(text[end - 1]);
-  image.data = text.substr(begin, end - begin - hasSpace);
-  return image;
-}

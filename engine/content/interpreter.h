@@ -14,19 +14,9 @@
 #include <memory>
 #include <string>
 
+#include "engine/content/content_source.h"
 #include "engine/content/inner_content.h"
 #include "engine/document/document.h"
-
-// A piece of content with what its names mean.
-struct ContentSource {
-  std::string text;       // decoded
-  QorObj resources;       // null: those of the content around it
-  bool isColored = true;  // else its colours are those of the state that it starts with
-  QorObj owner;           // the page or stream; null: none
-
-  static ContentSource OfPage(Document& document, QorObj page);  // all its streams, with a line end between them
-  static ContentSource OfStream(QorObj stream);                  // of a form, pattern or glyph
-};
 
 class Nesting;
 
@@ -62,10 +52,3 @@ class Interpreter {
   Sink& sink_;
   std::shared_ptr<Nesting> nesting_;
 };
-
-// An inline image as it stands in the content. The lexer is behind "BI", and then behind "EI".
-struct InlineImageText {
-  std::string entries;  // from "<<" to ">>"
-  std::string_view data;
-};
-InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer);

@@ -4,7 +4,8 @@
 #include <vector>
 
 #include "engine/base/names.h"
-#include "engine/content/interpreter.h"
+#include "engine/content/content_source.h"
+#include "engine/content/inline_image.h"
 #include "engine/content/resource_walk.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"

@@ -1,15 +1,15 @@
 // For those who only ask about what pages paint. They hear all of it, also what lies in tiles, Type 3 glyphs and soft
 // masks, but each piece of content once for each way in which it is used, however often it is painted.
 //
-//   class Opacities : public PaintedWalk {
+//   class Widths : public PaintedWalk {
 //    public:
 //     using PaintedWalk::PaintedWalk;
-//     void TakePath(PaintedPath const& path) override { all.insert(path.state.effects->fillOpacity); }
-//     std::string UseOf(GraphicState const& state) const override { return std::to_string(state.effects->fillOpacity);
-//     } std::set<double> all;
+//     std::string UseOf(GraphicState const& state) const override { return std::to_string(state.line.width); }
+//     void TakePath(PaintedPath const& path) override { all.insert(path.state.line.width); }
+//     std::set<double> all;
 //   };
-//   Opacities opacities(document);
-//   opacities.RunPage(page);
+//   Widths widths(document);
+//   widths.RunPage(page);
 //
 // What resources hold without being painted is found by ResourceWalk (resource_walk.h), which reads no content.
 #pragma once

@@ -1,0 +1,53 @@
+#include "engine/content/content_source.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "engine/base/cancel.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+// What can be read of a stream; other readers show that much, too.
+void AppendStream(QorObj stream, std::string& text) {
+  Attempt([&] {
+    std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
+    // Room that is not used costs nothing, while growing costs more than the decoding.
+    constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
+    text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
+    constexpr size_t kPiece = 1 << 15;
+    std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
+    while (text.size() < ContentSource::kMostText) {
+      EndIfCancelled();
+      size_t const count = reader->Read(piece.get(), kPiece);
+      if (!count) break;
+      text.append(piece.get(), count);
+    }
+  });
+}
+
+}  // namespace
+
+ContentSource ContentSource::OfPage(Document& document, QorObj page) {
+  ContentSource source;
+  source.owner = page;
+  source.resources = document.Part<Pages>().Attribute(page, Names::Resources);
+  QorObj const contents = GetEntry(page, Names::Contents);
+  if (TypeOf(contents) == ObjectType::Stream) AppendStream(contents, source.text);
+  for (int32_t i = 0; i < CountItems(contents); i++) {
+    AppendStream(GetItem(contents, i), source.text);
+    source.text += '\n';
+  }
+  return source;
+}
+
+ContentSource ContentSource::OfStream(QorObj stream) {
+  ContentSource source;
+  source.owner = stream;
+  source.resources = GetEntry(stream, Names::Resources);
+  AppendStream(stream, source.text);
+  return source;
+}

@@ -1,0 +1,18 @@
+// A piece of content with what its names mean.
+#pragma once
+
+#include <string>
+
+#include "engine/document/document.h"
+
+struct ContentSource {
+  std::string text;       // decoded
+  QorObj resources;       // null: those of the content around it
+  bool isColored = true;  // else its colours are those of the state that it starts with
+  QorObj owner;           // the page or stream; null: none
+
+  static constexpr size_t kMostText = size_t{1} << 29;  // the rest is left out
+
+  static ContentSource OfPage(Document& document, QorObj page);  // all its streams, with a line end between them
+  static ContentSource OfStream(QorObj stream);                  // of a form, pattern or glyph
+};

@@ -93,7 +93,7 @@ std::string TextGap::Moves() {
     moves = SpellNumber(line_->x) + ' ' + SpellNumber(line_->y) + " Td";
   }
   double const number = unit_.Number(unit_.Along(distance_));
-  if (number != 0) moves += (moves.empty() ? "[" : " [") + SpellNumber(number) + "] TJ";
+  if (number != 0) moves += (moves.empty() ? "[" : " [") + SpellNumber(number, 3) + "] TJ";
   start_ = {};
   line_ = {};
   distance_ = {};
@@ -128,7 +128,7 @@ std::string TextGap::TakeShown(Operator const& op) {
   std::string line;
   for (Piece const& piece : pieces) {
     if (!piece.codes.empty()) {
-      if (gap != 0) line += SpellNumber(gap);
+      if (gap != 0) line += SpellNumber(gap, 3);
       gap = 0;
       SpellString(piece.codes, state.font->Type() == FontKind::Composite, line);
     }
@@ -145,7 +145,7 @@ std::string TextGap::TakeShown(Operator const& op) {
   if (isOpen_) {
     distance_ = unit_.Distance(gap);
   } else if (gap != 0) {
-    line += SpellNumber(gap);
+    line += SpellNumber(gap, 3);
   }
   add('[' + line + "] TJ");
   return result;

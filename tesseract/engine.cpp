@@ -17,15 +17,16 @@ namespace {
 struct Language {
   char const* code;
   char const* name;
+  bool mayRunDown = false;
 } constexpr kLanguages[] = {
     {"eng", "English"},
     {"fra", "French"},
     {"deu", "German"},
     {"spa", "Spanish"},
-    {"jpn", "Japanese"},
-    {"kor", "Korean"},
-    {"chi_tra", "Chinese (traditional)"},
-    {"chi_sim", "Chinese (simplified)"},
+    {"jpn", "Japanese", true},
+    {"kor", "Korean", true},
+    {"chi_tra", "Chinese (traditional)", true},
+    {"chi_sim", "Chinese (simplified)", true},
     {"ara", "Arabic"},
     {"heb", "Hebrew"},
     {"tha", "Thai"},
@@ -86,24 +87,29 @@ class Engine final : public OCREngine {
 
 void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   std::string list;
-  std::vector<Language> wanted;
+  std::vector<std::pair<std::string, char const*>> wanted;  // with their names
   for (CLanguageSetting const& setting : languages) {
     Language const& language = kLanguages[int(setting.Language)];
-    auto const isSame = [&](CLanguageSetting const& other) {
+    bool const runsDown = mode_ == PSM_SINGLE_BLOCK_VERT_TEXT && language.mayRunDown;
+    std::string const code = std::string(language.code) + (runsDown ? "_vert" : "");
+    auto const forbids = [&](CLanguageSetting const& other) {
       return other.Language == setting.Language && other.Prohibit;
     };
-    bool const isProhibited = std::any_of(languages.begin(), languages.end(), isSame);
-    if (!isProhibited) wanted.push_back(language);
-    list += (list.empty() ? "" : "+") + std::string(isProhibited ? "~" : "") + language.code;
+    bool const isProhibited = std::any_of(languages.begin(), languages.end(), forbids);
+    if (!isProhibited) wanted.emplace_back(code, language.name);
+    list += (list.empty() ? "" : "+") + std::string(isProhibited ? "~" : "") + code;
   }
   if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
   OneThread const alone;
   std::vector<std::string> loaded;
   if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
-  for (Language const& language : wanted) {
-    if (std::find(loaded.begin(), loaded.end(), language.code) != loaded.end()) continue;
-    throw std::runtime_error(std::string("The data to recognise text in ") + language.name + " are missing: " +
-                             language.code + ".traineddata, in the folder that TESSDATA_PREFIX names if it is set");
+  for (auto const& [code, name] : wanted) {
+    if (std::find(loaded.begin(), loaded.end(), code) != loaded.end()) continue;
+    std::string package = "tesseract-ocr-" + code;
+    std::replace(package.begin(), package.end(), '_', '-');
+    throw std::runtime_error(std::string("The data to recognise text in ") + name +
+                             " are missing. Install the Debian package " + package + ", or name the folder of " + code +
+                             ".traineddata in TESSDATA_PREFIX");
   }
 }
 
@@ -120,7 +126,6 @@ Reading Engine::Read(Scan const& scan, PageSegMode mode) {
 
 void Engine::Recognize() {
   constexpr int kSmallest = 8;  // pixels in which a letter can be told
-  constexpr double kDoubtful = 60;
   result_.clear();
   if (mode_ == PSM_OSD_ONLY || mode_ == PSM_AUTO_ONLY) return;
   if (!scan_.gray || std::min(pixGetWidth(scan_.gray.get()), pixGetHeight(scan_.gray.get())) < kSmallest) return;
@@ -132,12 +137,14 @@ void Engine::Recognize() {
   }
   Scan const page = Prepared(scan_);
   Reading best = Read(page, mode_);
-  bool const tryAll = performance_ == OcrPerformance::Accurate;
-  auto const take = [&best](Reading other) {
-    if (other.evidence > best.evidence) best = std::move(other);
+  auto const tryAgain = [&](double below, Scan const& scan, PageSegMode mode) {
+    constexpr double kClearly = 1.2;
+    if (performance_ != OcrPerformance::Accurate && best.confidence >= below) return;
+    Reading other = Read(scan, mode);
+    if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
   };
-  if (tryAll || best.confidence < kDoubtful) take(Read(UpsideDown(page), mode_));
-  if (mode_ == PSM_AUTO && (tryAll || best.words.empty())) take(Read(page, PSM_SINGLE_COLUMN));
+  tryAgain(60, UpsideDown(page), mode_);
+  if (mode_ == PSM_AUTO) tryAgain(80, page, PSM_SINGLE_COLUMN);  // Korean lines get lost in other layouts
   result_ = std::move(best.words);
 }
 

@@ -14,6 +14,19 @@ struct Piece {
   double ascent, descent;             // of its whole line, both upwards
 };
 
+// Whether a character is of a script that has no blanks between words or none between characters, which Tesseract takes
+// for words: Thai, Chinese, Japanese, Korean. `text` begins with it in UTF-8.
+bool NeedsNoBlank(char const* text) {
+  uint8_t const first = uint8_t(*text);
+  return first >= 0xE0 && first < 0xF0 && first != 0xE2;  // 0xE2 begins dashes and quotation marks
+}
+
+char const* LastCharacter(std::string const& text) {
+  size_t at = text.size() - 1;
+  while (at && (text[at] & 0xC0) == 0x80) at--;
+  return text.c_str() + at;
+}
+
 bool ReadPiece(ResultIterator const& words, Piece& piece) {
   std::unique_ptr<char[]> const text(words.GetUTF8Text(RIL_WORD));
   int startH = 0, startV = 0, endH = 0, endV = 0;
@@ -47,7 +60,8 @@ Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
     double const count = double(piece.text.size());
     letters += count;
     sum += count * words->Confidence(RIL_WORD);
-    bool const goesOn = !pieces.empty() && !words->BlanksBeforeWord() && !words->IsAtBeginningOf(RIL_TEXTLINE);
+    bool const goesOn = !pieces.empty() && !words->BlanksBeforeWord() && !words->IsAtBeginningOf(RIL_TEXTLINE) &&
+                        (NeedsNoBlank(piece.text.c_str()) || NeedsNoBlank(LastCharacter(pieces.back().text)));
     if (!goesOn) {
       pieces.push_back(std::move(piece));
       continue;

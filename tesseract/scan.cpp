@@ -73,13 +73,15 @@ double SkewOf(Pix* print) {
 
 // That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none.
 int LetterHeight(Pix* print) {
+  int const longest = std::max(pixGetWidth(print), pixGetHeight(print));
+  int const smallest = std::clamp(longest / 400, 4, 8);  // no page has smaller ones, but specks
   Boxa* parts = pixConnCompBB(print, 8);
   std::vector<int> sides[2];
   for (int i = 0; i < boxaGetCount(parts); i++) {
     int size[2];
     boxaGetBoxGeometry(parts, i, nullptr, nullptr, &size[0], &size[1]);
     auto const [less, more] = std::minmax(size[0], size[1]);
-    if (less < 2 || more < 4 || more >= 8 * less) continue;
+    if (less < 2 || more < smallest || more >= 8 * less) continue;
     for (int side : {0, 1}) sides[side].push_back(size[side]);
   }
   boxaDestroy(&parts);
@@ -147,16 +149,25 @@ Scan ScanOf(GrayView const& picture) {
 }
 
 Scan Prepared(Scan const& scan) {
-  constexpr double kSmall = 12, kGood = 16;  // pixels
-  constexpr double kBook = 12.5;             // those of 300 in an inch for one pixel of its letters
+  constexpr double kSmall = 12, kGood = 16, kLarge = 48;  // pixels of a letter's height
+  constexpr double kMostPixels = 4e7;
+  constexpr double kBook = 12.5;  // those of 300 in an inch for one pixel of its letters
   Scan result = scan.With(WithoutShadows(scan.gray.get()));
   PixHolder const print = BlackAndWhite(result.gray.get());
   int const height = LetterHeight(print.get());
   double const skew = SkewOf(print.get());
-  double const longest = std::max(pixGetWidth(print.get()), pixGetHeight(print.get())) * 1.2;
-  double const scale = height && height < kSmall ? std::min(std::round(kGood / height), kLongestSide / longest) : 1;
-  if (skew || scale > 1) result = Turned(result, skew, std::max(scale, 1.));
-  result.resolution = height * std::max(scale, 1.) * kBook;
+  double scale = 1;
+  if (height >= kLarge) scale = 0.5;
+  if (height && height < kSmall) {
+    double const most = std::sqrt(kMostPixels / pixGetWidth(print.get()) / pixGetHeight(print.get()));
+    scale = std::clamp(std::round(kGood / height), 1., std::max(most, 1.));
+  }
+  if (skew || scale != 1) {
+    double const longest = 1.2 * std::max(pixGetWidth(print.get()), pixGetHeight(print.get()));  // when it is turned
+    scale = std::min(scale, kLongestSide / longest);
+    result = Turned(result, skew, scale);
+  }
+  result.resolution = height * scale * kBook;
   return result;
 }
 

@@ -1,6 +1,7 @@
 #include "ocr/text_layer.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cmath>
 
 #include "framework/exceptions.h"
@@ -36,6 +37,26 @@ struct Place {
   }
 };
 
+bool IsWrittenLeftwards(char16_t c) {  // Hebrew and Arabic
+  return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFE00) || (c >= 0xFE70 && c < 0xFF00);
+}
+
+bool IsWrittenRightwards(char16_t c) { return !IsWrittenLeftwards(c) && (c >= 0xC0 || std::isalnum(c) || c == '%'); }
+
+// From left to right, as text lies in documents.
+WString InVisualOrder(WString text) {
+  if (std::none_of(text.begin(), text.end(), IsWrittenLeftwards)) return text;
+  std::reverse(text.begin(), text.end());
+  for (auto from = text.begin(); from != text.end();) {  // numbers and Latin letters keep their order
+    from = std::find_if(from, text.end(), IsWrittenRightwards);
+    auto to = std::find_if(from, text.end(), IsWrittenLeftwards);
+    while (to != from && !IsWrittenRightwards(to[-1])) --to;
+    std::reverse(from, to);
+    from = to;
+  }
+  return text;
+}
+
 }  // namespace
 
 CFont const* TextLayerFonts::FontFor(WString const& text) {
@@ -69,7 +90,7 @@ CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vecto
     auto const hides = [&](CRect const& area) { return !middle.InRect(area); };
     if (std::any_of(areas.begin(), areas.end(), hides)) continue;
 
-    WString const text = StringToWString(word.text);
+    WString const text = InVisualOrder(StringToWString(word.text));
     CFont const* const font = fonts.FontFor(text);
     if (!font) continue;
     CPoint const up = (topLeft - bottomLeft) * (1 / kLetters);
@@ -77,8 +98,10 @@ CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vecto
     if (word.baseline) place = {at(word.baseline->start), at(word.baseline->end) - at(word.baseline->start), up};
     place.Straighten();
 
-    CTextRun run(text, *font, CGraphicState(), state, CMatrix());
-    CPoint const right = place.right * (1 / run.GetAdvance());
+    // A blank behind it tells programs where it ends, however near the next one is.
+    CTextRun const blank(u" ", *font, CGraphicState(), state, CMatrix());
+    CTextRun run(text + u" ", *font, CGraphicState(), state, CMatrix());
+    CPoint const right = place.right * (1 / (run.GetAdvance() - blank.GetAdvance()));
     CMatrix const matrix(right.H, right.V, place.up.H, place.up.V, place.start.H, place.start.V);
     double const extent = std::fabs(matrix.A * matrix.D - matrix.B * matrix.C);
     if (!std::isfinite(extent) || !extent) continue;

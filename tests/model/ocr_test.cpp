@@ -13,6 +13,7 @@
 #include "framework/core_errors.h"
 #include "framework/library.h"
 #include "ocr/engine.h"
+#include "ocr/loader.h"
 #include "page/draw_params.h"
 #include "page/page.h"
 #include "tests/model/caller.h"
@@ -72,6 +73,14 @@ class Recognition : public testing::Test {
     return image;
   }
 
+  static std::string WordsOf(CDocument const& document) {
+    std::string words;
+    for (CWord const& word : CWordFinder(document, 0, nullptr).GetWordList(0)) {
+      words += (words.empty() ? "" : " ") + WStringToString(word.GetText());
+    }
+    return words;
+  }
+
   CLibrary const library_;
   CoreErrorHandlerScope const errors_;
 };
@@ -114,7 +123,7 @@ TEST_F(Recognition, RefusesWhatCannotRun) {
     parameters.SetLanguages({{OcrLanguage::Thai, false}});
   });
   unsetenv("TESSDATA_PREFIX");
-  EXPECT_EQ(0u, noData.find("The data to recognise text in Thai are missing: tha.traineddata")) << noData;
+  EXPECT_EQ(0u, noData.find("The data to recognise text in Thai are missing. ")) << noData;
 }
 
 // The words of the page, each where its picture shows it: within a few points of that place.
@@ -174,16 +183,31 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
     CPage page = document.CreatePage(PagePosition::BeforeFirst, test.mediaBox);
     page.GetContent().AddElement(engine.PlaceTextUnder(*image, document));
     page.UpdateContent();
-    std::string words;
     for (CWord const& word : CWordFinder(document, 0, nullptr).GetWordList(0)) {
-      std::string const text = WStringToString(word.GetText());
-      words += (words.empty() ? "" : " ") + text;
-      if (text != "looks") continue;
+      if (word.GetText() != u"looks") continue;
       CPoint const start = word.GetQuads()[0].BottomLeft;
       EXPECT_LT(std::hypot(start.H - test.h, start.V - test.v), 6) << start.H << ' ' << start.V;
     }
-    EXPECT_EQ(test.words, words);
+    EXPECT_EQ(test.words, WordsOf(document));
   }
+}
+
+// What documents hold from left to right, and leaving out what cannot be set.
+TEST_F(Recognition, KeepsTheOrderOfLetters) {
+  OCRResult words;
+  auto const add = [&words](char const* text, double height) {
+    double const top = 30. * double(words.size()) + 10;
+    words.push_back({text, {10, top}, {90, top}, {10, top + height}, {90, top + height}, {}});
+  };
+  for (char const* text : {"שלום", "(12.5)ב", "السلام", "日本語", "ภาษาไทย", "𓀀", "Ångström"}) add(text, 15);
+  add("flat", 0);
+
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, 100, 300});
+  TextLayerFonts fonts;
+  page.GetContent().AddElement(MakeTextLayer(words, {1, 0, 0, -1, 0, 300}, {}, fonts));
+  page.UpdateContent();
+  EXPECT_EQ("שלום (12.5)ב السلام 日本語 ภาษาไทย Ångström", WordsOf(document));
 }
 
 // Also on pixels that the picture covers in part, and where its clip cuts through them.
@@ -221,6 +245,30 @@ TEST_F(Recognition, EmbedsItsFonts) {
   std::vector<CFont> const fonts = CDocument(StringToWString(path)).GetFonts(0, 0);
   ASSERT_EQ(1u, fonts.size());
   EXPECT_TRUE(fonts[0].GetEmbedded());
+}
+
+TEST_F(Recognition, TakesAnyPicture) {
+  std::unique_ptr<OCREngine> const engine = LoadOCREngine({});
+  struct {
+    int64_t width, height;
+    int gray;  // -1: noise
+  } const kCases[] = {{0, 0, 0},       {1, 1, 0},       {3, 3000, 255}, {3000, 9, 0},  {40000, 20, 255},
+                      {20, 70000, -1}, {300, 300, 255}, {300, 300, 0},  {300, 300, -1}};
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(std::to_string(test.width) + " x " + std::to_string(test.height) + ", " + std::to_string(test.gray));
+    std::vector<uint8_t> pixels(size_t(test.width * test.height * 3), uint8_t(test.gray));
+    uint32_t random = 1;
+    for (uint8_t& pixel : pixels) {
+      if (test.gray < 0) pixel = uint8_t((random = random * 1664525 + 1013904223) >> 24);
+    }
+    PixelView const view = {test.width, test.height, pixels.data(), test.width * 3};
+    engine->SetImage(ColorView{view});
+    engine->SetResolution(300);
+    engine->Recognize();
+    EXPECT_TRUE(test.gray < 0 || engine->GetResult().empty());
+    engine->SetImage(GrayView{view});
+    engine->Recognize();
+  }
 }
 
 }  // namespace

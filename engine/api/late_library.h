@@ -2,11 +2,11 @@
 // call of one of its functions, which are declared by the names they have there:
 //
 //   namespace lib {
-//   constexpr LateLibrary kGd{"libgd.so.3", "GIF files", Refuse};
-//   LATE_FUNCTION(kGd, gdImageDestroy)
+//   constexpr LateLibrary kGif{"libgif.so.7", "GIF files", Refuse};
+//   LATE_FUNCTION(kGif, DGifOpen)
 //   }
 //   …
-//   lib::gdImageDestroy(image);
+//   lib::DGifOpen(&position, Read, nullptr);
 #pragma once
 
 #include <dlfcn.h>
@@ -19,7 +19,7 @@
 struct LateLibrary {
   char const* file;
   char const* purpose;
-  void (*refuse)(std::string what);  // raises. It gets "GIF files without libgd.so.3"
+  void (*refuse)(std::string what);  // raises. It gets "GIF files without libgif.so.7"
 
   void* Find(char const* function) const {
     void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);

@@ -1,5 +1,4 @@
-// GIF through libgd. That loads some forty libraries of its own.
-#include <gd.h>
+#include <gif_lib.h>
 
 #include <algorithm>
 #include <memory>
@@ -13,23 +12,37 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kGd{"libgd.so.3", "GIF files", RefuseLibrary};
-LATE_FUNCTION(kGd, gdFree)
-LATE_FUNCTION(kGd, gdImageColorAllocate)
-LATE_FUNCTION(kGd, gdImageCreate)
-LATE_FUNCTION(kGd, gdImageCreateFromGifPtr)
-LATE_FUNCTION(kGd, gdImageDestroy)
-LATE_FUNCTION(kGd, gdImageGifPtr)
+constexpr LateLibrary kGif{"libgif.so.7", "GIF files", RefuseLibrary};
+LATE_FUNCTION(kGif, DGifCloseFile)
+LATE_FUNCTION(kGif, DGifExtensionToGCB)
+LATE_FUNCTION(kGif, DGifGetExtension)
+LATE_FUNCTION(kGif, DGifGetExtensionNext)
+LATE_FUNCTION(kGif, DGifGetImageDesc)
+LATE_FUNCTION(kGif, DGifGetLine)
+LATE_FUNCTION(kGif, DGifGetRecordType)
+LATE_FUNCTION(kGif, DGifOpen)
+LATE_FUNCTION(kGif, EGifCloseFile)
+LATE_FUNCTION(kGif, EGifOpen)
+LATE_FUNCTION(kGif, EGifPutImageDesc)
+LATE_FUNCTION(kGif, EGifPutLine)
+LATE_FUNCTION(kGif, EGifPutScreenDesc)
+LATE_FUNCTION(kGif, GifFreeMapObject)
+LATE_FUNCTION(kGif, GifMakeMapObject)
 
 }  // namespace lib
 
-struct Destroy {
-  void operator()(gdImagePtr image) const { lib::gdImageDestroy(image); }
+template <auto const& close>
+struct Close {
+  void operator()(GifFileType* file) const { close(file, nullptr); }
 };
-struct Free {
-  void operator()(void* data) const { lib::gdFree(data); }
+using GifReader = std::unique_ptr<GifFileType, Close<lib::DGifCloseFile>>;
+using GifWriter = std::unique_ptr<GifFileType, Close<lib::EGifCloseFile>>;
+
+struct FreeColors {
+  void operator()(ColorMapObject* colors) const { lib::GifFreeMapObject(colors); }
 };
-using GdImage = std::unique_ptr<gdImage, Destroy>;
+
+// ---- Reading --------------------------------------------------------------------------------------------------------
 
 // Looks for the first picture, and whether all of it is there, which the library does not tell.
 void CheckFirstPicture(std::vector<uint8_t> const& data) {
@@ -67,6 +80,58 @@ void CheckFirstPicture(std::vector<uint8_t> const& data) {
   }
 }
 
+struct Position {
+  std::vector<uint8_t> const& data;
+  size_t at = 0;
+};
+
+int ReadOn(GifFileType* file, GifByteType* bytes, int count) {
+  Position& position = *static_cast<Position*>(file->UserData);
+  size_t const read = std::min(size_t(count), position.data.size() - position.at);
+  std::copy_n(position.data.data() + position.at, read, bytes);
+  position.at += read;
+  return int(read);
+}
+
+// Goes on to the first picture, and answers its transparent colour; -1: none.
+int FindPicture(GifFileType* file) {
+  int transparent = NO_TRANSPARENT_COLOR;
+  auto const check = [](int result) { Require(result == GIF_OK, "Invalid File - is not a GIF file."); };
+  for (;;) {
+    GifRecordType kind;
+    check(lib::DGifGetRecordType(file, &kind));
+    if (kind == IMAGE_DESC_RECORD_TYPE) break;
+    Require(kind == EXTENSION_RECORD_TYPE, "Invalid File - is not a GIF file.");
+    int code;
+    GifByteType* block;  // its length, and then the bytes
+    check(lib::DGifGetExtension(file, &code, &block));
+    while (block) {
+      GraphicsControlBlock control;
+      if (code == GRAPHICS_EXT_FUNC_CODE && lib::DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK) {
+        transparent = control.TransparentColor;
+      }
+      check(lib::DGifGetExtensionNext(file, &block));
+    }
+  }
+  check(lib::DGifGetImageDesc(file));
+  return transparent;
+}
+
+// The rows in the order in which the file has them.
+std::vector<uint32_t> RowsOf(GifImageDesc const& image) {
+  struct Pass {
+    uint32_t first, step;
+  };
+  static constexpr Pass kAll[] = {{0, 1}}, kInterlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
+  std::vector<uint32_t> rows;
+  for (Pass const* pass = image.Interlace ? kInterlaced : kAll; rows.size() < uint32_t(image.Height); pass++) {
+    for (uint32_t y = pass->first; y < uint32_t(image.Height); y += pass->step) rows.push_back(y);
+  }
+  return rows;
+}
+
+// ---- Writing --------------------------------------------------------------------------------------------------------
+
 // Grays in steps of 8, white, and a cube of 6 x 6 x 6 colours.
 std::vector<uint8_t> FixedPalette() {
   std::vector<uint8_t> palette;
@@ -100,24 +165,32 @@ void ReduceColors(Picture& picture) {
 }  // namespace
 
 ReadPicture ReadGif(PictureFile const& file) {
-  Require(file.Size() <= INT32_MAX, "GIF files of 2 GB and more are not supported.");
-  std::vector<uint8_t> data = file.Bytes(0, file.Size());
+  std::vector<uint8_t> const data = file.Bytes(0, file.Size());
   CheckFirstPicture(data);
-  GdImage const image(lib::gdImageCreateFromGifPtr(int(data.size()), data.data()));
-  Require(image != nullptr, "Invalid File - is not a GIF file.");
+  Position position{data};
+  GifReader const gif(lib::DGifOpen(&position, ReadOn, nullptr));
+  Require(gif != nullptr, "Invalid File - is not a GIF file.");
+  int const transparent = FindPicture(gif.get());
 
   ReadPicture picture;
-  picture.width = uint32_t(image->sx);
-  picture.height = uint32_t(image->sy);
-  for (int i = 0; i < image->colorsTotal; i++) {
-    for (int const level : {image->red[i], image->green[i], image->blue[i]}) picture.palette.push_back(uint8_t(level));
+  picture.width = uint32_t(gif->Image.Width);
+  picture.height = uint32_t(gif->Image.Height);
+  picture.samples.resize(size_t{picture.width} * picture.height);
+  for (uint32_t const y : RowsOf(gif->Image)) {
+    picture.hadWarnings = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) != GIF_OK;
+    if (picture.hadWarnings) break;  // the rest keeps the first colour
   }
-  picture.samples.reserve(size_t{picture.width} * picture.height);
-  for (int y = 0; y < image->sy; y++) {
-    picture.samples.insert(picture.samples.end(), image->pixels[y], image->pixels[y] + image->sx);
+  if (ColorMapObject const* const colors = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
+    for (int i = 0; i < colors->ColorCount; i++) {
+      GifColorType const& color = colors->Colors[i];
+      picture.palette.insert(picture.palette.end(), {color.Red, color.Green, color.Blue});
+    }
   }
-  if (image->transparent >= 0) {
-    for (uint8_t const index : picture.samples) picture.alpha.push_back(index == image->transparent ? 0 : 255);
+  // Colours that are missing are black.
+  size_t const used = *std::max_element(picture.samples.begin(), picture.samples.end()) + size_t{1};
+  picture.palette.resize(std::max(picture.palette.size(), 3 * used));
+  if (transparent >= 0) {
+    for (uint8_t const index : picture.samples) picture.alpha.push_back(index == transparent ? 0 : 255);
   }
   return picture;
 }
@@ -131,16 +204,35 @@ void WriteGif(Picture picture, PictureTarget& target) {
     for (int gray = 0; gray < 256; gray++) picture.palette.insert(picture.palette.end(), 3, uint8_t(gray));
   }
 
-  GdImage const image(lib::gdImageCreate(int(picture.width), int(picture.height)));
-  Require(image != nullptr, "Cannot create GIF file for which to write the image.");
-  std::vector<uint8_t> const& colors = picture.palette;
-  for (size_t i = 0; i + 3 <= std::min<size_t>(colors.size(), 256 * 3); i += 3) {
-    lib::gdImageColorAllocate(image.get(), colors[i], colors[i + 1], colors[i + 2]);
+  constexpr char const* kRefusal = "Cannot create GIF file for which to write the image.";
+  constexpr int kMostColors = 256;
+  std::unique_ptr<ColorMapObject, FreeColors> const colors(lib::GifMakeMapObject(kMostColors, nullptr));
+  Require(colors != nullptr, kRefusal);
+  for (size_t i = 0; i < kMostColors && 3 * i + 3 <= picture.palette.size(); i++) {
+    uint8_t const* const color = &picture.palette[3 * i];
+    colors->Colors[i] = {color[0], color[1], color[2]};
   }
-  for (size_t y = 0; y < picture.height; y++) std::copy_n(picture.Row(y), picture.width, image->pixels[y]);
 
-  int size = 0;
-  std::unique_ptr<void, Free> const data(lib::gdImageGifPtr(image.get(), &size));
-  Require(data != nullptr, "Cannot create GIF file for which to write the image.");
-  target.Write(data.get(), size_t(size));
+  struct Sink {
+    std::vector<uint8_t> bytes;  // the library writes them in small pieces
+    KeptException kept;
+  } sink;
+  GifWriter gif(lib::EGifOpen(
+      &sink,
+      [](GifFileType* file, GifByteType const* bytes, int count) {
+        Sink& sink = *static_cast<Sink*>(file->UserData);
+        return sink.kept.Run([&] { sink.bytes.insert(sink.bytes.end(), bytes, bytes + count); }) ? count : 0;
+      },
+      nullptr));
+  Require(gif != nullptr, kRefusal);
+  int const width = int(picture.width), height = int(picture.height);
+  bool isGood = lib::EGifPutScreenDesc(gif.get(), width, height, 8, 0, colors.get()) == GIF_OK &&
+                lib::EGifPutImageDesc(gif.get(), 0, 0, width, height, false, nullptr) == GIF_OK;
+  for (size_t y = 0; isGood && y < picture.height; y++) {
+    isGood = lib::EGifPutLine(gif.get(), picture.Row(y), width) == GIF_OK;
+  }
+  isGood = lib::EGifCloseFile(gif.release(), nullptr) == GIF_OK && isGood;
+  sink.kept.ThrowOn();
+  Require(isGood, kRefusal);
+  target.Write(sink.bytes.data(), sink.bytes.size());
 }

@@ -175,6 +175,7 @@ class ByPlace : public Source {
   explicit ByPlace(Common const& common)
       : function_(common.function),
         conversion_(common.colors.From(*common.space, common.state)),
+        limits_(common.space->ComponentLimits()),
         background_(common.background) {
     std::vector<double> const domain = NumbersOf(GetEntry(common.object, Names::Domain));
     if (domain.size() >= 4) domain_ = {domain[0], domain[2], domain[1], domain[3]};
@@ -191,7 +192,9 @@ class ByPlace : public Source {
   void Read(int x, int y, int count, uint8_t* colors, uint8_t* alpha) const override {
     constexpr int kBlock = 32;
     int const channels = conversion_->Outputs();
-    double places[2 * kBlock], components[kBlock * Function::kMostOutputs], results[kBlock * PixelKind::kMostChannels];
+    double places[2 * kBlock], components[kBlock * Function::kMostOutputs];
+    // Samples become other colours many times as fast as single colours do.
+    uint16_t samples[kBlock * Function::kMostOutputs], results[kBlock * PixelKind::kMostChannels];
     for (int done = 0; done < count; done += kBlock) {
       EndIfCancelled();  // functions may take milliseconds
       int const part = std::min(kBlock, count - done);
@@ -201,9 +204,18 @@ class ByPlace : public Source {
         alpha[done + i] = domain_.Contains(p) || background_ ? 255 : 0;
       }
       function_->Evaluate(places, components, part);
-      conversion_->Convert(components, results, part);
+      double const* component = components;
+      uint16_t* sample = samples;
+      for (int i = 0; i < part; i++) {
+        for (Limits const& limits : limits_) {
+          double const place = (*component++ - limits.low) / (limits.high - limits.low);
+          *sample++ = static_cast<uint16_t>(Limits().Clip(place) * UINT16_MAX + 0.5);
+        }
+      }
+      conversion_->Convert(samples, results, part);
       uint8_t* const out = colors + size_t(done) * channels;
-      std::transform(results, results + part * channels, out, ToByte);
+      std::transform(results, results + part * channels, out,
+                     [](uint16_t result) { return static_cast<uint8_t>((result + 128) / 257); });
       if (!background_) continue;
       for (int i = 0; i < part; i++) {
         if (!domain_.Contains({places[2 * i], places[2 * i + 1]})) {
@@ -216,6 +228,7 @@ class ByPlace : public Source {
  private:
   std::shared_ptr<Function const> const function_;
   Conversion const conversion_;
+  std::vector<Limits> const limits_;  // of the components
   std::optional<Pixel> const background_;
   Box domain_{0, 0, 1, 1};
   Matrix fromPixels_;

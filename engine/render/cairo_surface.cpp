@@ -121,7 +121,7 @@ void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing
   bitmap.width = static_cast<int>(width);
   bitmap.height = static_cast<int>(height);
   bitmap.rowBytes = size_t(bitmap.width) * 4;
-  PictureBytes pixels(bitmap.rowBytes * bitmap.height);
+  PictureBytes pixels(bitmap.rowBytes * bitmap.height, 0);
   bitmap.pixels = pixels.data();
   drawing.matrix = drawing.matrix * Matrix{m.xx, m.yx, m.xy, m.yy, m.x0, m.y0} * Matrix::Move(-left, -top) *
                    Matrix{scale.x, 0, 0, scale.y, 0, 0};

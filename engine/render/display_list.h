@@ -16,7 +16,7 @@
 // Coverage of a glyph, its corner counted from the pixel that it stands in.
 struct GlyphMask {
   int left = 0, top = 0, width = 0, height = 0;
-  std::vector<uint8_t> coverage;
+  std::vector<uint8_t> coverage;  // with kMixMargin bytes behind the last row
 };
 
 // Colours that differ from pixel to pixel: images, shadings, tilings. Straight, and valid for all places that are asked

@@ -108,7 +108,7 @@ std::unique_ptr<GlyphMask const> GlyphDrawer::Draw(GlyphShape const& shape, doub
   auto mask = std::make_unique<GlyphMask>();
   mask->left = part.left, mask->top = part.top;
   mask->width = part.Width(), mask->height = part.Height();
-  mask->coverage.resize(size_t(mask->width) * mask->height);
+  mask->coverage.resize(size_t(mask->width) * mask->height + kMixMargin);
   if (edges == GlyphEdges::Sharp) {
     SharpPainter(points_, shape.contourEnds, *mask);
     return mask;
@@ -137,19 +137,29 @@ GlyphSet::GlyphSet(std::shared_ptr<GlyphDrawer> drawer, Ref<Font> font, Matrix c
     : drawer_(std::move(drawer)), font_(std::move(font)), matrix_(matrix), edges_(edges) {}
 
 GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
-  uint64_t const key = uint64_t(code.size) << 32 | code.value, place = key << 4 | quarterX << 2 | quarterY;
-  auto const known = masks_.find(place);
-  if (known != masks_.end()) return known->second.get();
-  auto shape = shapes_.find(key);
-  if (shape == shapes_.end()) {
-    shape = shapes_.emplace(key, ShapeOf(*font_, code, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0})).first;
-    size_ += sizeof(GlyphShape) + shape->second.points.size() * sizeof(PixelPoint);
+  uint64_t const key = uint64_t(code.size) << 32 | code.value;
+  Recent& recent = recent_[code.value % recent_.size()];
+  if (!recent.glyph || recent.key != key) recent = {key, &GlyphOf(key, code)};
+  Glyph& glyph = *recent.glyph;
+  int const place = quarterX << 2 | quarterY;
+  if (!(glyph.known >> place & 1)) {
+    constexpr int kMost = 1 << 12;
+    std::unique_ptr<GlyphMask const>& mask = glyph.masks[place];
+    mask = drawer_->Draw(glyph.shape, quarterX / 4.0, quarterY / 4.0, {-kMost, -kMost, kMost, kMost}, edges_);
+    glyph.known |= 1 << place;
+    size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
   }
-  constexpr int kMost = 1 << 12;
-  std::unique_ptr<GlyphMask const> mask =
-      drawer_->Draw(shape->second, quarterX / 4.0, quarterY / 4.0, {-kMost, -kMost, kMost, kMost}, edges_);
-  size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
-  return masks_.emplace(place, std::move(mask)).first->second.get();
+  return glyph.masks[place].get();
+}
+
+GlyphSet::Glyph& GlyphSet::GlyphOf(uint64_t key, FontCode code) {
+  auto const known = glyphs_.find(key);
+  if (known != glyphs_.end()) return known->second;
+  GlyphShape shape = ShapeOf(*font_, code, {matrix_.a, matrix_.b, matrix_.c, matrix_.d, 0, 0});
+  size_ += sizeof(Glyph) + shape.points.size() * sizeof(PixelPoint);
+  Glyph& glyph = glyphs_[key];
+  glyph.shape = std::move(shape);
+  return glyph;
 }
 
 std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges) {

@@ -1,6 +1,7 @@
 // Glyphs as masks, kept for the next time they are drawn in the same size.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <unordered_map>
 
@@ -49,12 +50,23 @@ class GlyphSet {
   size_t Size() const { return size_; }  // in bytes
 
  private:
+  struct Glyph {
+    GlyphShape shape;
+    std::unique_ptr<GlyphMask const> masks[16];  // by place
+    uint32_t known = 0;                          // a bit for each that was made, if only to be null
+  };
+  Glyph& GlyphOf(uint64_t key, FontCode code);
+
   std::shared_ptr<GlyphDrawer> const drawer_;
   Ref<Font> const font_;
   Matrix const matrix_;
   GlyphEdges const edges_;
-  std::unordered_map<uint64_t, GlyphShape> shapes_;                       // by code
-  std::unordered_map<uint64_t, std::unique_ptr<GlyphMask const>> masks_;  // by code and place
+  std::unordered_map<uint64_t, Glyph> glyphs_;  // by code
+  struct Recent {
+    uint64_t key;
+    Glyph* glyph;  // null: none yet
+  };
+  std::array<Recent, 256> recent_{};
   size_t size_ = 0;
 };
 

@@ -389,8 +389,8 @@ ReadImage ReadPixels(ImageUnpacker& unpacker, Image const& image, ImagePart whic
   bitmap.channels = reader.Channels();
   Bitmap alpha = bitmap;
   alpha.channels = 1;
-  alpha.bytes.resize(hasKey ? size_t(bitmap.width) * bitmap.height : 0);
-  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin);
+  alpha.bytes.resize(hasKey ? size_t(bitmap.width) * bitmap.height : 0, 0);
+  bitmap.bytes.resize(size_t(bitmap.width) * bitmap.height * bitmap.channels + kRowMargin, 0);
 
   int const components = convertsFirst ? bitmap.channels : colors ? shape.components : 1;
   bool const isSame = bitmap.width == columns.Length() && bitmap.height == lines.Length();

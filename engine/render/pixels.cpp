@@ -95,6 +95,51 @@ void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const
   }
 }
 
+namespace {
+
+using Bytes = uint8_t __attribute__((vector_size(16)));
+using Words = uint16_t __attribute__((vector_size(32)));
+
+template <int channels>
+[[gnu::always_inline]] inline void MixColor(uint8_t* target, size_t rowBytes, uint8_t const* color,
+                                            MaskRows const& mask) {
+  constexpr int kPixels = 16 / channels;  // at once
+  Bytes places, ring, all{};
+  for (int i = 0; i < 16; i++) {
+    places[i] = static_cast<uint8_t>(i / channels);
+    ring[i] = static_cast<uint8_t>(i % channels);
+  }
+  memcpy(&all, color, 4);
+  Words const paints = __builtin_convertvector(__builtin_shuffle(all, ring), Words);
+  for (int y = 0; y < mask.height; y++, target += rowBytes) {
+    uint8_t const* alpha = mask.alpha + y * mask.rowBytes;
+    uint8_t* pixels = target;
+    for (int left = mask.width; left > 0; left -= kPixels, alpha += kPixels, pixels += kPixels * channels) {
+      memcpy(&all, alpha, sizeof all);
+      Bytes const cover = __builtin_shuffle(all, places) & (places < static_cast<uint8_t>(std::min(left, kPixels)));
+      Words const covers = __builtin_convertvector(cover, Words);
+      memcpy(&all, pixels, sizeof all);
+      Words sums = __builtin_convertvector(all, Words) * (255 - covers) + paints * covers + 128;
+      sums = (sums + (sums >> 8)) >> 8;  // by 255, rounded
+      all = __builtin_convertvector(sums, Bytes);
+      memcpy(pixels, &all, sizeof all);
+    }
+  }
+}
+
+}  // namespace
+
+ROWS void MixColor(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
+  switch (channels) {
+    case 1:
+      return MixColor<1>(target, rowBytes, color, mask);
+    case 3:
+      return MixColor<3>(target, rowBytes, color, mask);
+    default:
+      return MixColor<4>(target, rowBytes, color, mask);
+  }
+}
+
 ROWS void CoverRow(uint8_t* __restrict target, uint8_t const* __restrict alpha, size_t count) {
   for (size_t i = 0; i < count; i++) {
     target[i] = static_cast<uint8_t>(By255(static_cast<uint16_t>(target[i] * (255 - alpha[i]) + 255 * alpha[i])));

@@ -77,6 +77,15 @@ void AddRow(uint32_t* sums, uint8_t const* values, uint32_t weight, size_t count
 void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size_t count);
 // The same for one colour in a short row of up to four channels.
 void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels);
+// And in a few short rows, such as those of a letter. Up to kMixMargin bytes behind each of them are read, and those of
+// the target written as they were.
+constexpr int kMixMargin = 16;
+struct MaskRows {
+  uint8_t const* alpha;
+  size_t rowBytes;
+  int width, height;
+};
+void MixColor(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask);
 // target := target · (1 - alpha) + alpha; what happens to alpha itself
 void CoverRow(uint8_t* target, uint8_t const* alpha, size_t count);
 // target := target · (1 - shape) + straight · alpha; in knockout groups

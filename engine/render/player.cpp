@@ -11,6 +11,7 @@ using Item = DisplayList::Item;
 
 namespace {
 
+constexpr int kShort = 24;  // pixels of a row, such as one of a letter
 constexpr size_t kFewestMasksKept = 12, kMostMasksKept = 500, kMostMaskBytes = 1 << 24;
 
 // The channels that overprinting leaves alone; null: they become 0.
@@ -194,6 +195,8 @@ void Player::Cover(DisplayList::Contours contours, FillRule rule, PixelBox const
 template <class Painter>
 void Player::CoverGlyphs(uint32_t first, uint32_t count, PixelBox const& box, Painter&& painter) {
   constexpr uint32_t kGlyphsBetween = 1 << 6;
+  bool const mixes = std::is_same_v<Painter, Player&> && MixesColor();
+  Layer const& layer = *layers_[depth_ - 1];
   for (uint32_t i = first; i < first + count; i++) {
     if (i % kGlyphsBetween == 0) EndIfCancelled();
     DisplayList::PlacedGlyph const& glyph = list_->glyphs[i];
@@ -202,6 +205,11 @@ void Player::CoverGlyphs(uint32_t first, uint32_t count, PixelBox const& box, Pa
     PixelBox const part = box.Intersection({x, y, x + mask.width, y + mask.height});
     if (part.IsEmpty()) continue;
     uint8_t const* row = mask.coverage.data() + size_t(part.top - y) * mask.width + (part.left - x);
+    if (mixes && part.Width() <= kShort && part.right + kMixMargin <= band_.right) {
+      MixColor(layer.kind.channels, layer.At(part.left, part.top), layer.rowBytes, paint_->color.data(),
+               {row, size_t(mask.width), part.Width(), part.Height()});
+      continue;
+    }
     for (int line = part.top; line < part.bottom; line++, row += mask.width) {
       painter.Mask(part.left, line, part.Width(), row);
     }
@@ -256,14 +264,16 @@ void Player::Solid(int x, int y, int count, uint8_t coverage) {
   if (layer.alpha) memset(layer.AlphaAt(x, y), 255, count);
 }
 
+// Into the surface itself, which needs no more.
+bool Player::MixesColor() const {
+  Layer const& layer = *layers_[depth_ - 1];
+  return isPlain_ && !paint_->source && !layer.alpha && layer.kind.channels <= 4 && layer.kind.channels != 2;
+}
+
 void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
-  constexpr int kShort = 24;  // such as a row of a letter
-  if (Layer& layer = *layers_[depth_ - 1]; count <= kShort && isPlain_ && !paint_->source && !layer.alpha) {
-    int const channels = layer.kind.channels;
-    if (channels <= 4 && channels != 2) {
-      layer.Touch(x, y, count);
-      return MixColor(channels, layer.At(x, y), paint_->color.data(), coverage, count);
-    }
+  if (count <= kShort && MixesColor()) {
+    Layer& layer = *layers_[depth_ - 1];
+    return MixColor(layer.kind.channels, layer.At(x, y), paint_->color.data(), coverage, count);
   }
   uint8_t const* straight;
   bool hasAlpha = false;

@@ -55,6 +55,7 @@ class Player {
   // Painting one stretch of a row into the uppermost layer, with what was taken.
   void Solid(int x, int y, int count, uint8_t coverage);
   void Mask(int x, int y, int count, uint8_t const* coverage);
+  bool MixesColor() const;
   void Put(int x, int y, int count, uint8_t const* straight, uint8_t const* shape, uint8_t const* alpha);
   uint8_t const* ColorRow(int count);
   bool ReadBelow(size_t depth, int x, int y, int count, uint8_t* colors, uint8_t* alpha);

@@ -114,7 +114,7 @@ void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item it
   mask->height = item.box.Height();
   size_t const size = size_t(mask->width) * mask->height;
   list_.Hold(size);
-  ResizeAhead(mask->coverage, size);
+  ResizeAhead(mask->coverage, size + kMixMargin);
   for (int line = 0, y = item.box.top; y < item.box.bottom; line++, y++) {
     PixelStretch row{item.box.left, item.box.right};
     if (item.kind == Kind::Square) row = MiddlesIn<4>(&list_.points[list_.ContourBegin(item.first)], y, item.box);

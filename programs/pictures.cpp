@@ -3,8 +3,13 @@
 //   pictures join FILE COPY       writes them as the pages of one TIFF file
 //   pictures put FILE COPY        makes a document of them, a page for each
 //   pictures read FILE COPY       puts the text that they show under them, so that it can be found; English only
+// Or draws the pages of a document, at 72 pixels per inch:
+//   pictures png|jpeg FILE PREFIX    writes them as PREFIX-0001.png and so on
+//   pictures pixels FILE -           looks at their pixels only
 #include <cstdio>
 #include <fstream>
+#include <functional>
+#include <optional>
 #include <string>
 
 #include "content/container.h"
@@ -15,6 +20,7 @@
 #include "framework/library.h"
 #include "image/collection.h"
 #include "ocr/engine.h"
+#include "page/draw_params.h"
 #include "page/page.h"
 
 namespace {
@@ -57,6 +63,22 @@ void Put(CImageCollection const& images, std::string const& copy) {
   document.Save(SaveFlags::Full | SaveFlags::CloseAfterSave, StringToWString(copy));
 }
 
+bool IsPicture(std::string const& path) {
+  std::ifstream file(path);
+  return file.get() != '%';
+}
+
+using Command = void (*)(CImageCollection const&, std::string const&);
+
+void Run(Command command, std::string const& path, std::string const& copy) {
+  CoreErrorHandlerScope const call;
+  if (IsPicture(path)) return command(CImageCollection(StringToWString(path)), copy);
+  CDocument const document(StringToWString(path));
+  CImageCollection images;
+  for (int32_t page = 0; page < document.GetNumPages(); page++) TakeImages(document.GetPage(page).GetContent(), images);
+  command(images, copy);
+}
+
 void PlaceTextUnderImages(CContent content, CDocument const& document, COCREngine const& engine) {
   for (int32_t i = 0; i < content.GetNumElements(); i++) {
     std::unique_ptr<CElement> const element = content.GetElement(i);
@@ -69,8 +91,11 @@ void PlaceTextUnderImages(CContent content, CDocument const& document, COCREngin
   }
 }
 
-void Read(std::string const& path, std::string const& copy) {
-  CDocument document(StringToWString(path));
+void Read(std::string const& file, std::string const& copy) {
+  CoreErrorHandlerScope const call;
+  bool const isPicture = IsPicture(file);
+  if (isPicture) Run(Put, file, copy);
+  CDocument document(StringToWString(isPicture ? copy : file));
   COCREngine const engine;
   for (int32_t i = 0; i < document.GetNumPages(); i++) {
     CPage page = document.GetPage(i);
@@ -80,40 +105,59 @@ void Read(std::string const& path, std::string const& copy) {
   document.Save(SaveFlags::Full, StringToWString(copy));
 }
 
-bool IsPicture(std::string const& path) {
-  std::ifstream file(path);
-  return file.get() != '%';
-}
-
-void Run(void (*command)(CImageCollection const&, std::string const&), std::string const& path,
-         std::string const& copy) {
-  if (IsPicture(path)) return command(CImageCollection(StringToWString(path)), copy);
-  CDocument const document(StringToWString(path));
-  CImageCollection images;
-  for (int32_t page = 0; page < document.GetNumPages(); page++) TakeImages(document.GetPage(page).GetContent(), images);
-  command(images, copy);
+void Draw(std::string const& path, std::string const& prefix, ImageType type) {
+  std::optional<CDocument> document;
+  {
+    CoreErrorHandlerScope const call;
+    document.emplace(StringToWString(path));
+  }
+  CPageImageParams params;
+  params.Smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
+  params.SetHorizontalResolution(72);
+  params.SetVerticalResolution(72);
+  for (int32_t i = 0; i < document->GetNumPages(); i++) {
+    CoreErrorHandlerScope const call;
+    CPage const page = document->GetPage(i);
+    std::unique_ptr<CRect> box = page.GetBox("CropBox");
+    if (!box) box = page.GetBox("MediaBox");
+    CImage const image = page.GetImage(*box, params);
+    if (type == ImageType::Unknown) {
+      image.GetData();
+      continue;
+    }
+    char name[16];
+    std::snprintf(name, sizeof name, "-%04d.%s", i + 1, type == ImageType::PNG ? "png" : "jpg");
+    image.Save(StringToWString(prefix + name), type);
+  }
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
   std::string const command = count == 4 ? arguments[1] : "";
-  auto const run = command == "split" ? Split : command == "join" ? Join : command == "put" ? Put : nullptr;
-  bool const reads = command == "read";
-  if (!run && !reads) {
-    std::fprintf(stderr, "pictures split|join|put|read FILE COPY\n");
-    return 2;
+  struct {
+    char const* name;
+    std::function<void(std::string const& path, std::string const& copy)> run;
+  } const commands[] = {
+      {"split", [](auto&& path, auto&& copy) { Run(Split, path, copy); }},
+      {"join", [](auto&& path, auto&& copy) { Run(Join, path, copy); }},
+      {"put", [](auto&& path, auto&& copy) { Run(Put, path, copy); }},
+      {"read", Read},
+      {"png", [](auto&& path, auto&& copy) { Draw(path, copy, ImageType::PNG); }},
+      {"jpeg", [](auto&& path, auto&& copy) { Draw(path, copy, ImageType::JPEG); }},
+      {"pixels", [](auto&& path, auto&& copy) { Draw(path, copy, ImageType::Unknown); }},
+  };
+  for (auto const& one : commands) {
+    if (command != one.name) continue;
+    try {
+      CLibrary const library;
+      one.run(arguments[2], arguments[3]);
+      return 0;
+    } catch (std::exception const& error) {
+      std::fprintf(stderr, "%s\n", error.what());
+      return 1;
+    }
   }
-  try {
-    CLibrary const library;
-    CoreErrorHandlerScope const errors;
-    std::string const path = arguments[2], copy = arguments[3];
-    bool const isPicture = IsPicture(path);
-    if (run || isPicture) Run(run ? run : Put, path, copy);
-    if (reads) Read(isPicture ? copy : path, copy);
-    return 0;
-  } catch (std::exception const& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
+  std::fprintf(stderr, "pictures split|join|put|read|png|jpeg|pixels FILE COPY\n");
+  return 2;
 }

@@ -37,6 +37,10 @@ Sample const k20000Pages{"20000 pages", "make_pages 20000 file.pdf"};
 Sample const kManual{"manual",
                      "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
                      "tar -xO ./usr/share/R/doc/manual/fullrefman.pdf >file.pdf"};
+// 200 pages of text and code.
+Sample const kBook{"book",
+                   "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
+                   "tar -xO ./usr/share/R/doc/manual/R-exts.pdf >file.pdf"};
 Sample const kForm{"form", "cp '" CORPUS "/form-fields-pdf-lib.pdf' file.pdf", false};
 
 // 100 pages of text, scanned black and white at 300 dpi.
@@ -129,6 +133,21 @@ Comparison const kComparisons[] = {
       "sh -c 'pdftoppm -r 150 -l 1 file.pdf page && mv page*.ppm copy.ppm'"},
      {kPage, kForm, kLongText, kScan, kPhoto},
      "head -c 2 copy.ppm"},
+    {"DrawAllPages",
+     "pictures pixels file.pdf -",
+     {"mutool draw -q -F pnm -o /dev/null file.pdf"},
+     {kBook},
+     "wc -c <output"},  // complaints; whoever fails is out anyway
+    {"DrawPngFiles",
+     "pictures png file.pdf copy",
+     {"mutool draw -q -o copy-%04d.png file.pdf"},
+     {kBook},
+     "ls copy-*.png | wc -l"},
+    {"DrawJpegFiles",
+     "pictures jpeg file.pdf copy",
+     {"pdftoppm -r 72 -jpeg file.pdf copy"},
+     {kBook},
+     "ls copy-*.jpg | wc -l"},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "engine/api/content_records.h"
+#include "engine/api/large_pages.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
@@ -141,6 +142,13 @@ inline constexpr Slot<Table::KXExtras, 23, void(CoreElement postScript, QorObj* 
 // A new image with the palette applied, in the palette's base space, 8 bits per component. The caller owns the
 // reference.
 inline constexpr Slot<Table::KXExtras, 51, CoreElement(CoreElement image)> ExpandIndexedImage{};
+
+// Image XObject in the thread's temporary document, of pixels with 8 bits for each component. It takes them over, and
+// packs them with "FlateDecode" when somebody wants them as they are stored.
+inline constexpr Slot<Table::KXExtras, 1004,
+                      CoreElement(CoreImageRecord const* info, DoubleMatrix const* matrix, CoreColorSpace space,
+                                  PictureBytes* samples)>
+    CreateImageOfPixels{};
 
 // ---- What belongs to no document, and how long it lives. Numbers from 1000 on
 // ----------------------------------------

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <new>
+#include <utility>
 #include <vector>
 
 // For memory of others that is about to be written.
@@ -48,6 +49,14 @@ struct LargePages {
     return static_cast<Value*>(memory);
   }
   void deallocate(Value* memory, size_t) { std::free(memory); }
+  template <class Other>
+  void construct(Other* place) {  // what is resized will be written, so that nothing has to be 0
+    ::new (static_cast<void*>(place)) Other;
+  }
+  template <class Other, class... Arguments>
+  void construct(Other* place, Arguments&&... arguments) {
+    ::new (static_cast<void*>(place)) Other(std::forward<Arguments>(arguments)...);
+  }
 
   friend bool operator==(LargePages const&, LargePages const&) { return true; }
   friend bool operator!=(LargePages const&, LargePages const&) { return false; }

@@ -192,6 +192,20 @@ PictureShape ShapeOf(CoreImageRecord const& info, ColorSpace const* space) {
   return shape;
 }
 
+QorObj EntriesOf(CoreImageRecord const& info, ColorSpace const* space, PictureShape const& shape, QorDoc store) {
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, space ? Names::ColorSpace : Names::ImageMask,
+           space ? BringInto(store, space->Object()) : NewBoolean({}, true));
+  uint32_t const limits = std::min<uint32_t>(2 * shape.components, std::size(info.decode));
+  if (std::any_of(info.decode, info.decode + limits, [](Fixed value) { return value.raw != 0; })) {
+    PutEntry(entries, Names::Decode, NewNumbers(info.decode, limits));
+  }
+  if (info.intent != Atom::None && info.intent != Atom::Empty) {
+    PutEntry(entries, Names::Intent, NewName({}, info.intent));
+  }
+  return entries;
+}
+
 CoreElement CreateImage(CoreImageRecord const* info, uint32_t size, Matrix const& matrix, CoreColorSpace spaceHandle,
                         CoreColorSpecRecord const* color, CoreFilterListRecord const* filters, GivenData const& given,
                         QorDoc store) {
@@ -202,17 +216,7 @@ CoreElement CreateImage(CoreImageRecord const* info, uint32_t size, Matrix const
   bool const isMask = Has(info->attributes, ImageAttributes::Mask);
   ColorSpace const* const space = isMask ? nullptr : &CountedOf<ColorSpace>(spaceHandle);
   PictureShape const shape = ShapeOf(*info, space);
-
-  QorObj const entries = NewDictionary({});
-  if (isMask) PutEntry(entries, Names::ImageMask, NewBoolean({}, true));
-  if (space) PutEntry(entries, Names::ColorSpace, BringInto(store, space->Object()));
-  uint32_t const limits = std::min<uint32_t>(2 * shape.components, std::size(info->decode));
-  if (std::any_of(info->decode, info->decode + limits, [](Fixed value) { return value.raw != 0; })) {
-    PutEntry(entries, Names::Decode, NewNumbers(info->decode, limits));
-  }
-  if (info->intent != Atom::None && info->intent != Atom::Empty) {
-    PutEntry(entries, Names::Intent, NewName({}, info->intent));
-  }
+  QorObj const entries = EntriesOf(*info, space, shape, store);
   ImageEncoding encoding;
   if (filters && filters->count) {
     encoding = {filters->filter, filters->decodeParameters, filters->encodeParameters};
@@ -228,6 +232,17 @@ CoreElement CreateImage(CoreImageRecord const* info, uint32_t size, Matrix const
   return NewElement(given.isEncoded ? NewImage(store, entries, *data, shape, encoding)
                                     : NewImage(store, entries, RowsOf(std::move(data), shape), encoding),
                     matrix);
+}
+
+CoreElement CreateImageOfPixels(CoreImageRecord const* info, DoubleMatrix const* matrix, CoreColorSpace spaceHandle,
+                                PictureBytes* pixels) {
+  Need(info), Need(matrix), Need(pixels);
+  ColorSpace const& space = CountedOf<ColorSpace>(spaceHandle);
+  PictureShape const shape = ShapeOf(*info, &space);
+  if (shape.bits != 8 || pixels->size() != ByteCountOf(shape)) Fail(EngineError::BadArgument);
+  QorDoc const store = TemporaryStore().Handle();
+  QorObj const entries = EntriesOf(*info, &space, shape, store);
+  return NewElement(NewImage(store, entries, std::move(*pixels), shape), FromDoubles(*matrix));
 }
 
 // The colours of a palette, a byte for each component.
@@ -321,6 +336,7 @@ void FillWriteSlots() {
          return CreateImage(info, size, matrix ? FromFixed(*matrix) : Matrix(), space, color, filters,
                             {stream, data, length, flags == 1}, store);
        });
+  Fill(KXExtras::CreateImageOfPixels, CreateImageOfPixels);
   Fill(ZURIdidWrite::CreateImageFromObject,
        [](QorObj const* stream, DoubleMatrix const* matrix, CoreColorSpace, CoreColorSpecRecord const*) {
          Need(stream);

@@ -10,6 +10,7 @@
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/import.h"
+#include "engine/objects/plain_data.h"
 
 namespace {
 
@@ -74,6 +75,16 @@ void Describe(QorObj entries, PictureShape const& shape, ImageEncoding const& en
     PutEntry(parameters, Names::Rows, NewInteger({}, static_cast<int32_t>(shape.height)));
   }
   PutEntry(entries, Names::DecodeParms, parameters);
+}
+
+uint64_t SizeOf(PictureShape const& shape) { return shape.RowBytes() * shape.height; }
+
+PictureBytes ReadSamples(RowReader& rows) {
+  PictureBytes samples(SizeOf(rows.Shape()));
+  size_t done = 0;
+  while (done < samples.size() && rows.Next(samples.data() + done)) done += rows.Shape().RowBytes();
+  samples.resize(done);
+  return samples;
 }
 
 QorObj Store(QorDoc store, QorObj entries, Reader& data, Encoding encoding) {
@@ -144,11 +155,24 @@ QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, I
   PictureShape const shape = rows->Shape();
   ImageFilter const filter =
       encoding.filter == Atom::None ? ImageFilter::None : ImageFilterOf(AtomText(encoding.filter));
+  bool const isPlainFlate = encoding.filter == Names::FlateDecode && IsNull(encoding.parameters);
+  if (isPlainFlate && SizeOf(shape) <= PlainData::kMost) return NewImage(store, entries, ReadSamples(*rows), shape);
   Describe(entries, shape, encoding);
   if (filter == ImageFilter::None) return Store(store, entries, *ReadRows(std::move(rows)), Encoding::ByFilter);
   std::string const data = Encode(filter, *rows, encoding);
   ViewReader reader(data);
   return Store(store, entries, reader, Encoding::AsGiven);
+}
+
+QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape const& shape) {
+  Describe(entries, shape, {Names::FlateDecode});
+  if (samples.size() > PlainData::kMost) {
+    ViewReader reader({reinterpret_cast<char const*>(samples.data()), samples.size()});
+    return Store(store, entries, reader, Encoding::ByFilter);
+  }
+  QorObj const image = NewPlainStream(store, std::move(samples), entries);
+  Destroy(entries);
+  return image;
 }
 
 QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& shape, ImageEncoding const& encoding) {

@@ -7,6 +7,7 @@
 
 #include <memory>
 
+#include "engine/api/large_pages.h"
 #include "engine/base/atom.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
@@ -20,6 +21,9 @@ struct ImageEncoding {
 // Takes over `entries`, all that is to be said besides what follows from the samples and their encoding. Raises
 // BadArgument for samples that the filter cannot encode.
 QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, ImageEncoding const& encoding);
+
+// Of samples that are all at hand, and are packed by Flate once they have to be (plain_data.h).
+QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape const& shape);
 
 // The same, but the data are as they shall be stored.
 QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& shape, ImageEncoding const& encoding);

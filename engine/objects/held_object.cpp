@@ -147,7 +147,7 @@ class Sweep {
   static uint64_t DataOf(Value value) {
     if (!IsStream(value)) return 0;
     StreamData const* const data = static_cast<StreamNode const*>(value.AsNode())->data;
-    return data ? data->held->size : 0;
+    return data ? data->Size() : 0;
   }
 
   StoreBody& body_;

@@ -7,6 +7,7 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/store_body.h"
@@ -283,6 +284,7 @@ int32_t FindItem(QorObj array, QorObj object) {
 
 QorObj GetEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Resolve(dictionary);
+  if (key == Names::Length) objects::SettleData(found);
   DictionaryNode* const node = found.Dictionary();
   Value* const place = node ? objects::Nodes::Find(*node, key) : nullptr;
   return place ? found.body->HandOut(*place) : QorObj();
@@ -290,6 +292,7 @@ QorObj GetEntry(QorObj dictionary, Atom key) {
 
 bool HasEntry(QorObj dictionary, Atom key) {
   Found const found = objects::Resolve(dictionary);
+  if (key == Names::Length) objects::SettleData(found);
   DictionaryNode* const node = found.Dictionary();
   return node && !found.body->Look(*node, key).IsNull();
 }
@@ -308,6 +311,7 @@ bool EnumerateEntries(QorObj object, std::function<bool(QorObj key, QorObj value
     }
     return true;
   }
+  objects::SettleData(found);
   DictionaryNode const* const dictionary = found.Dictionary();
   if (!dictionary) return true;
   uint32_t const store = found.body->IsLoose() ? 0 : found.body->number;

@@ -222,7 +222,7 @@ std::unique_ptr<Reader> ObjectStore::OpenStoredData(objects::StreamNode const& s
 }
 
 uint64_t ObjectStore::StoredSize(objects::StreamNode const& stream) {
-  if (stream.data) return stream.data->held->size;
+  if (stream.data) return stream.data->Stored()->size;
   if (objects::CryptMethodOf(*body_, stream) == CryptMethod::None) return body_->SizeInFile(stream);
   return objects::SizeOf(*objects::OpenStored(*body_, stream));
 }

@@ -73,6 +73,10 @@ Value const* FilterEntry(StoreBody& body, DictionaryNode const& dictionary) {
   return other;
 }
 
+bool IsPlainFlate(std::vector<Filter> const& filters) {
+  return filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
+}
+
 // Passes on to a writer that somebody else owns.
 class PassingWriter : public Writer {
  public:
@@ -164,16 +168,33 @@ StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
   return copy;
 }
 
-void SetData(StoreBody& body, StreamNode& stream, std::shared_ptr<HeldData const> data) {
+void SetData(StoreBody& body, StreamNode& stream, StreamData data) {
   if (!stream.data) stream.data = new StreamData;
-  if (data->spool && AreMemoryFilesLarge()) body.sweepAt = 0;
-  body.NoteMade(data->size);
-  stream.data->held = std::move(data);
+  if (data.held && data.held->spool && AreMemoryFilesLarge()) body.sweepAt = 0;
+  body.NoteMade(data.Size());
+  *stream.data = std::move(data);
   body.hasHeldData = true;
 }
 
+namespace {
+
+void PutLength(StoreBody& body, StreamNode& stream, uint64_t length) {
+  Value const value = length <= INT32_MAX ? Value::Integer(static_cast<int32_t>(length))
+                                          : Value(body.nodes.NewNumber(std::to_string(length), false));
+  body.Put(*stream.dictionary, Names::Length, value);
+}
+
+}  // namespace
+
+void SettleData(Found const& found) {
+  StreamNode* const stream = found.Stream();
+  if (!stream || !stream->data || !stream->data->plain) return;
+  *stream->data = {stream->data->Stored(), nullptr};
+  PutLength(*found.body, *stream, stream->data->held->size);
+}
+
 std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return Open(stream.data->held);
+  if (stream.data) return Open(stream.data->Stored());
   uint64_t const size = body.SizeInFile(stream);
   std::unique_ptr<Reader> reader = body.file->Open(stream.position, size);
   CryptMethod const method = CryptMethodOf(body, stream);
@@ -182,11 +203,11 @@ std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
   return body.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
 }
 
-std::shared_ptr<HeldData const> HoldStored(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return stream.data->held;
+StreamData HoldStored(StoreBody& body, StreamNode const& stream) {
+  if (stream.data) return *stream.data;
   HoldingWriter writer;
   CopyAll(*OpenStored(body, stream), writer);
-  return writer.Take();
+  return {writer.Take(), nullptr};
 }
 
 std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize,
@@ -203,10 +224,8 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
   }
   limit = std::min({limit, kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio)});
   if (filters.empty()) return std::string(text);
-  bool const isPlainFlate =
-      filters.size() == 1 && filters[0].name == "FlateDecode" && filters[0].parameters.predictor < 2;
   try {
-    if (isPlainFlate) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
+    if (IsPlainFlate(filters)) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
     for (Filter const& filter : filters) {
       std::string decoded = Decode(filter.name, filter.parameters, text, limit, &isDamaged);
       bytes = std::move(decoded);
@@ -246,6 +265,13 @@ ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::un
   return data;
 }
 
+// What nobody has packed yet; null for all others.
+std::unique_ptr<Reader> OpenPlain(StoreBody& body, StreamNode const& stream) {
+  bool const isPlain =
+      stream.data && stream.data->plain && objects::IsPlainFlate(objects::FiltersOf(body, *stream.dictionary));
+  return isPlain ? stream.data->plain->Open() : nullptr;
+}
+
 ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::unique_ptr<Reader> reader,
                         size_t expectedSize = 0) {
   std::vector<objects::Filter> filters = objects::FiltersOf(body, dictionary);
@@ -261,9 +287,10 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
-  std::unique_ptr<Reader> reader = objects::OpenStored(*body, *node);
-  if (mode == StreamMode::Stored) return reader;
+  if (mode == StreamMode::Stored) return objects::OpenStored(*body, *node);
   if (mode != StreamMode::Decoded && mode != StreamMode::FullyDecoded) Fail(EngineError::BadArgument);
+  if (std::unique_ptr<Reader> plain = OpenPlain(*body, *node)) return plain;
+  std::unique_ptr<Reader> reader = objects::OpenStored(*body, *node);
   std::vector<objects::Filter> filters = objects::FiltersOf(*body, *node->dictionary);
   while (!filters.empty()) {
     ImageData data = Decode(*body, filters, std::move(reader));
@@ -279,6 +306,7 @@ ImageData OpenImageData(QorObj stream, size_t expectedSize) {
   objects::Found const found = objects::ResolveToRead(stream);
   StreamNode const* const node = found.Stream();
   if (!node) Fail(EngineError::BadObject);
+  if (std::unique_ptr<Reader> plain = OpenPlain(*found.body, *node)) return {std::move(plain)};
   return OpenImageData(*found.body, *node->dictionary, objects::OpenStored(*found.body, *node), expectedSize);
 }
 
@@ -307,7 +335,7 @@ uint64_t GetStreamLength(QorObj stream) {
     std::vector<objects::Filter> const filters = objects::FiltersOf(*body, *node->dictionary);
     bool const isPlain = filters.empty() || ImageFilterOf(filters.front().name) != ImageFilter::None;
     if (isPlain && node->data) {
-      length = node->data->held->size;
+      length = node->data->Stored()->size;
     } else if (isPlain && objects::CryptMethodOf(*body, *node) == CryptMethod::None) {
       length = body->SizeInFile(*node);
     } else {
@@ -326,6 +354,7 @@ int64_t GetStreamPosition(QorObj stream) {
 
 QorObj GetStreamDictionary(QorObj stream) {
   objects::Found const found = objects::ResolveToRead(stream);
+  objects::SettleData(found);
   StoreBody* const body = found.body;
   StreamNode const* const node = found.Stream();
   if (!node) return {};
@@ -359,29 +388,42 @@ std::shared_ptr<HeldData const> Encode(StoreBody& body, QorObj entries, Reader& 
 }
 
 // Takes the entries over.
-void PutData(StoreBody& body, StreamNode& stream, DictionaryNode& entries, std::shared_ptr<HeldData const> data) {
+void PutData(StoreBody& body, StreamNode& stream, DictionaryNode& entries, StreamData data) {
   for (uint32_t i = 0; i < entries.size; i++) {
     Atom const key = entries.Keys()[i];
     if (key != Atom::None) body.Put(*stream.dictionary, key, std::exchange(entries.values[i], {}));
   }
-  Value const length = data->size <= INT32_MAX ? Value::Integer(static_cast<int32_t>(data->size))
-                                               : Value(body.nodes.NewNumber(std::to_string(data->size), false));
-  body.Put(*stream.dictionary, Names::Length, length);
+  if (data.held) objects::PutLength(body, stream, data.held->size);
   objects::SetData(body, stream, std::move(data));
+}
+
+StoreBody& BodyOf(QorDoc store) {
+  StoreBody* const body = StoreBody::Find(static_cast<uint32_t>(store.value));
+  if (!body) Fail(EngineError::NoObjectStore);
+  return *body;
+}
+
+QorObj NewStream(StoreBody& body, QorObj entries, StreamData data) {
+  StreamNode* const stream = body.nodes.NewStream(body.nodes.NewDictionary(0));
+  EntryId const id = body.AddObject(Value(stream));
+  PutData(body, *stream, *objects::Resolve(entries).Dictionary(), std::move(data));
+  Destroy(entries);
+  return body.HandOut(id);
 }
 
 }  // namespace
 
 QorObj NewStream(QorDoc store, Reader& data, Encoding encoding, QorObj dictionary, QorObj parameters) {
-  StoreBody* const body = StoreBody::Find(static_cast<uint32_t>(store.value));
-  if (!body) Fail(EngineError::NoObjectStore);
-  QorObj const entries = MakeEntries(*body, dictionary, parameters);
-  std::shared_ptr<HeldData const> held = Encode(*body, entries, data, encoding);
-  StreamNode* const stream = body->nodes.NewStream(body->nodes.NewDictionary(0));
-  EntryId const id = body->AddObject(Value(stream));
-  PutData(*body, *stream, *objects::Resolve(entries).Dictionary(), std::move(held));
-  Destroy(entries);
-  return body->HandOut(id);
+  StoreBody& body = BodyOf(store);
+  QorObj const entries = MakeEntries(body, dictionary, parameters);
+  return NewStream(body, entries, {Encode(body, entries, data, encoding), nullptr});
+}
+
+QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj dictionary) {
+  StoreBody& body = BodyOf(store);
+  QorObj const entries = MakeEntries(body, dictionary, {});
+  PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
+  return NewStream(body, entries, {nullptr, std::make_shared<PlainData>(std::move(data))});
 }
 
 void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj dictionary, QorObj parameters) {
@@ -394,7 +436,7 @@ void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj di
   for (Atom const key : {Names::Filter, Names::DecodeParms, Names::F, Names::FFilter, Names::FDecodeParms, Names::DL}) {
     found.body->Remove(*node->dictionary, key);
   }
-  PutData(*found.body, *node, *objects::Resolve(entries).Dictionary(), std::move(held));
+  PutData(*found.body, *node, *objects::Resolve(entries).Dictionary(), {std::move(held), nullptr});
   Destroy(entries);
 }
 

@@ -10,11 +10,16 @@
 #include "engine/base/held_data.h"
 #include "engine/base/stream.h"
 #include "engine/codecs/filters.h"
+#include "engine/objects/plain_data.h"
 #include "engine/objects/store_body.h"
 
-// What was made or replaced since the file was read, as it is to be stored.
+// What was made or replaced since the file was read. Copies of a stream share it.
 struct StreamData {
-  std::shared_ptr<HeldData const> held;
+  std::shared_ptr<HeldData const> held;  // as it is to be stored
+  std::shared_ptr<PlainData> plain;      // or what will be that; null: all is in `held`
+
+  uint64_t Size() const { return plain ? plain->Size() : held->size; }  // that it takes
+  std::shared_ptr<HeldData const> const& Stored() const { return plain ? plain->Packed() : held; }
 };
 
 namespace objects {
@@ -41,7 +46,7 @@ CryptMethod CryptMethodFor(ObjectStore::Body& body, StreamNode const& stream, En
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
 // The same, independent of the file. Streams share what was made since it was read.
-std::shared_ptr<HeldData const> HoldStored(ObjectStore::Body& body, StreamNode const& stream);
+StreamData HoldStored(ObjectStore::Body& body, StreamNode const& stream);
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
 // exceed the limit.
@@ -55,6 +60,9 @@ uint64_t SizeOf(Reader& reader, uint64_t most = UINT64_MAX);  // of all that is 
 StreamNode* CopyStream(ObjectStore::Body& body, StreamNode const& stream);
 
 // Gives a stream new data.
-void SetData(ObjectStore::Body& body, StreamNode& stream, std::shared_ptr<HeldData const> data);
+void SetData(ObjectStore::Body& body, StreamNode& stream, StreamData data);
+
+// For whoever looks at what describes the data as they are stored: packs those that are not yet.
+void SettleData(Found const& stream);
 
 }  // namespace objects

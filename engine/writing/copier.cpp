@@ -179,7 +179,7 @@ DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   uint64_t const lengthPosition = output.Position();
   std::string length;
   AppendNumber((newData         ? newData->size()
-                : stream_->data ? stream_->data->held->size
+                : stream_->data ? stream_->data->Stored()->size
                                 : body.SizeInFile(*stream_)) +
                    32,
                length);

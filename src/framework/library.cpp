@@ -122,7 +122,11 @@ void CLibraryImpl::EndCall(uint64_t outer) noexcept {
     Kept const destroyed = std::move(*unused);  // which may call the library again
     kept_.erase(unused);
   }
-  if (!outer && ++outerCalls_ % 16 == 0) KXExtras::EndCall();  // more often it would slow small calls down
+  constexpr uint32_t kCalls = 16;  // more often it would slow small calls down
+  if (!outer && ++callsSinceSweep_ >= kCalls) {
+    callsSinceSweep_ = 0;
+    KXExtras::EndCall();
+  }
   LetGo();
 }
 

@@ -100,6 +100,9 @@ class CLibraryImpl : public Disposable {
   void EndCall(uint64_t outer) noexcept;
   uint64_t LastCall() const { return lastCall_; }
 
+  // For calls that make large things: lets the engine look for what nobody needs any more as soon as they end.
+  void SweepAfterCall() { callsSinceSweep_ = UINT16_MAX; }
+
   // Destroys a thing of the engine once no call that began after `call` can be using it.
   void DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call);
 
@@ -113,8 +116,8 @@ class CLibraryImpl : public Disposable {
 
   int32_t holders_ = 0;
   uint64_t lastCall_ = 0;
-  uint64_t innermostCall_ = 0;  // 0 is none
-  uint32_t outerCalls_ = 0;     // that have ended
+  uint64_t innermostCall_ = 0;    // 0 is none
+  uint32_t callsSinceSweep_ = 0;  // that have ended, but for those within others
   std::vector<Kept> kept_;
 };
 

@@ -205,8 +205,7 @@ void TakeAlpha(CoreElement image, Picture& picture) {
   if (ZURIdidRead::HasSoftMask(image)) return;  // after decoding
   QorObj stream;
   ZURIdidRead::GetImageObject(image, &stream);
-  QorObj const mask =
-      Qor::TypeOf(stream) == ObjectType::Stream ? Qor::GetByKey(Qor::GetStreamDictionary(stream), "Mask") : QorObj();
+  QorObj const mask = Qor::GetByKey(stream, "Mask");
   if (Qor::TypeOf(mask) == ObjectType::Array) {
     picture.alpha = AlphaOfKey(mask, picture);
   } else if (Qor::TypeOf(mask) == ObjectType::Stream) {

@@ -1,3 +1,4 @@
+#include <libdeflate.h>
 #include <png.h>
 
 #include <algorithm>
@@ -6,6 +7,7 @@
 #include <string>
 
 #include "engine/api/brio_color.h"
+#include "engine/api/large_pages.h"
 #include "framework/core_text.h"
 #include "image/picture_files.h"
 
@@ -109,6 +111,29 @@ void AddAlpha(Picture& picture) {
   picture.components++;
 }
 
+// Each row as its differences from the one above, which suits pages: most of theirs are blank or repeat. Packed at
+// once, in a tenth of the time that the library takes.
+PictureBytes PackRows(Picture const& picture) {
+  size_t const rowBytes = picture.RowBytes();
+  constexpr int kLevel = 3;
+  PictureBytes rows((rowBytes + 1) * picture.height);
+  std::vector<uint8_t> const blank(rowBytes);
+  uint8_t* to = rows.data();
+  uint8_t const* above = blank.data();
+  for (size_t y = 0; y < picture.height; y++, to += rowBytes) {
+    uint8_t const* const row = picture.Row(y);
+    *to++ = PNG_FILTER_VALUE_UP;
+    for (size_t i = 0; i < rowBytes; i++) to[i] = uint8_t(row[i] - above[i]);
+    above = row;
+  }
+  std::unique_ptr<libdeflate_compressor, void (*)(libdeflate_compressor*)> const compressor(
+      libdeflate_alloc_compressor(kLevel), libdeflate_free_compressor);
+  if (!compressor) throw std::bad_alloc();
+  PictureBytes data(libdeflate_zlib_compress_bound(compressor.get(), rows.size()));
+  data.resize(libdeflate_zlib_compress(compressor.get(), rows.data(), rows.size(), data.data(), data.size()));
+  return data;
+}
+
 // The description that the profile has for people, as far as PNG has letters for it.
 std::string NameOf(std::vector<uint8_t> const& profile) {
   std::string name;
@@ -195,8 +220,9 @@ void WritePng(Picture picture, PictureTarget& target) {
   if (picture.components == 3 && picture.bits < 8) ChangeBits(picture, 8);
   bool const isPalette = !picture.palette.empty(), isRgb = picture.components >= 3;
   std::string const name = picture.profile.empty() ? "" : NameOf(picture.profile);
-  std::vector<png_bytep> rows(picture.height);
-  for (size_t y = 0; y < rows.size(); y++) rows[y] = picture.Row(y);
+  constexpr size_t kMostAtOnce = size_t{1} << 26;
+  bool const isPacked = picture.samples.size() <= kMostAtOnce;
+  PictureBytes const data = isPacked ? PackRows(picture) : PictureBytes();
 
   Png library(Png::Way::Write);
   library.Run([&] {
@@ -225,7 +251,12 @@ void WritePng(Picture picture, PictureTarget& target) {
                    uint32_t(picture.verticalResolution * kInchesPerMetre), PNG_RESOLUTION_METER);
     }
     png_write_info(png, info);
-    png_write_image(png, rows.data());
-    png_write_end(png, info);
+    if (isPacked) {
+      png_write_chunk(png, reinterpret_cast<png_const_bytep>("IDAT"), data.data(), data.size());
+      png_write_chunk(png, reinterpret_cast<png_const_bytep>("IEND"), nullptr, 0);
+    } else {
+      for (size_t y = 0; y < picture.height; y++) png_write_row(png, picture.Row(y));
+      png_write_end(png, info);
+    }
   });
 }

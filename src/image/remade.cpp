@@ -236,15 +236,15 @@ size_t SampleStream::Read(uint8_t* buffer, size_t count) const {
 }
 
 std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
-  constexpr size_t kStep = 1 << 26;
   SampleStream const stream(image);
   std::vector<uint8_t> samples;
   samples.reserve(size);
   ExpectUse(samples.data(), size);
+  uint8_t piece[1 << 15];  // large memory is not filled with zeros first
   while (samples.size() < size) {
-    size_t const at = samples.size(), count = std::min<size_t>(kStep, size - at);
-    samples.resize(at + count);
-    if (stream.Read(&samples[at], count) < count) throw InternalError("Cannot read image (stream)");
+    size_t const count = std::min<size_t>(sizeof piece, size - samples.size());
+    if (stream.Read(piece, count) < count) throw InternalError("Cannot read image (stream)");
+    samples.insert(samples.end(), piece, piece + count);
   }
   return samples;
 }

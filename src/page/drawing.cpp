@@ -9,6 +9,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/large_pages.h"
 #include "engine/api/raruziv_drawing.h"
+#include "framework/library.h"
 #include "image/collection.h"
 #include "optionalcontent/context.h"
 #include "page/draw_params.h"
@@ -259,7 +260,8 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   bool const hasAlpha = space->GetName() == u"DeviceRGBA";
   ImagePlace const place = PlaceImage(page, rect, params, 72);
   Require(place.width > 0 && place.height > 0, "The image would have no pixels.");
-  Drawing drawing(place.matrix, {0, 0, double(place.width), double(place.height)}, rect);
+  CRect const all{0, 0, double(place.width), double(place.height)};
+  Drawing drawing(place.matrix, all, all);
   drawing.smoothing = params.Smoothing;
   drawing.flags = params.PageDrawFlags & ~DrawFlags::BlueGreenRed;  // images have another order
   if (!hasAlpha) drawing.flags |= DrawFlags::ClearToPaper;
@@ -283,7 +285,10 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   if (Has(drawing.flags, DrawFlags::CmykOutputProfile) && space->GetName() == u"DeviceCMYK") {
     KXExtras::SetPageProfile(page.GetCorePage(), ProfileFor(*space).Get());
   }
-  DrawnImage image{place, drawing.Draw(page)};
+  CLibraryImpl::Current()->SweepAfterCall();
+  DrawnImage image{place, PictureBytes(drawing.Measure(page))};
+  if (hasAlpha) FillWithClearPaper(image.pixels.data(), image.pixels.size());  // else the drawing begins with paper
+  drawing.DrawInto(page, image.pixels.data(), image.pixels.size());
   size_t const components = !inks.empty() ? inks.size() : hasAlpha ? 4 : size_t(space->GetNumComponents());
   CloseRows(image.pixels, size_t(place.width) * components, size_t(place.height));
   return image;
@@ -300,7 +305,7 @@ CMatrix SizeInPoints(ImagePlace const& place, CPageImageParams const& params) {
 
 // An image that lies in no content yet.
 CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams const& params,
-                                       CColorSpace const& space, uint8_t const* samples, size_t size) {
+                                       CColorSpace const& space, PictureBytes pixels) {
   constexpr char const* kIntents[] = {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"};
   CoreImageRecord info;
   info.attributes = ImageAttributes::XObject;
@@ -308,12 +313,10 @@ CoreReference<CoreElement> MakeElement(ImagePlace const& place, CPageImageParams
   info.height = place.height;
   info.bitsPerComponent = 8;
   info.intent = Core::MakeAtom(kIntents[uint32_t(params.RenderIntent)]);
-  NewFilter const flate("FlateDecode");
   CMatrix const points = SizeInPoints(place, params);
   DoubleMatrix const matrix{points.A, 0, 0, points.D, 0, 0};
-  return CoreReference<CoreElement>(ZURIdidWrite::CreateImageDouble(&info, sizeof info, &matrix, 0,
-                                                                    space.GetPDEColorSpace().Get(), nullptr,
-                                                                    &flate.Record(), nullptr, samples, size));
+  return CoreReference<CoreElement>(
+      KXExtras::CreateImageOfPixels(&info, &matrix, space.GetPDEColorSpace().Get(), &pixels));
 }
 
 // Takes one of the interleaved components out, where 255 is none of the ink.
@@ -428,16 +431,17 @@ CImage CPage::GetImage(CRect const& rect, CPageImageParams const& params) const 
   origin.verticalResolution = params.GetVerticalResolution();
   std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
   if (space->GetName() != u"DeviceRGBA") {
-    return CImage(MakeElement(image.place, params, *space, image.pixels.data(), image.pixels.size()), origin);
+    return CImage(MakeElement(image.place, params, *space, std::move(image.pixels)), origin);
   }
   size_t const count = image.pixels.size() / 4;
-  std::vector<uint8_t> alpha(count);
+  PictureBytes alpha(count);
   for (size_t i = 0; i < count; i++) {
     alpha[i] = image.pixels[4 * i + 3];
     std::memmove(&image.pixels[3 * i], &image.pixels[4 * i], 3);
   }
-  auto picture = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceRGB(), image.pixels.data(), 3 * count);
-  auto const mask = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), alpha.data(), count);
+  image.pixels.resize(3 * count);
+  auto picture = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceRGB(), std::move(image.pixels));
+  auto const mask = MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), std::move(alpha));
   ZURIdidWrite::SetSoftMask(picture.Get(), mask.Get());
   return CImage(std::move(picture), origin);
 }
@@ -471,10 +475,10 @@ CImageCollection CPage::GetImageSeparations(CRect const& rect, CPageImageParams 
   CImageCollection plates;
   if (inks.empty()) return plates;
   DrawnImage const image = DrawImage(*this, rect, params, inks, progress);
-  std::vector<uint8_t> plate(image.pixels.size() / inks.size());
   for (size_t i = 0; i < inks.size(); i++) {
+    PictureBytes plate(image.pixels.size() / inks.size());
     TakePlate(image.pixels, i, inks.size(), plate.data());
-    CImage one(MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), plate.data(), plate.size()));
+    CImage one(MakeElement(image.place, params, CNamedColorSpace::MakeDeviceGray(), std::move(plate)));
     one.SetResolution(params.GetHorizontalResolution(), params.GetVerticalResolution());
     plates.Append(one);
   }

@@ -8,8 +8,11 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/qor.h"
 #include "engine/base/atom.h"
+#include "engine/base/names.h"
+#include "engine/codecs/filters.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/object.h"
+#include "engine/objects/plain_data.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/pdf.h"
@@ -176,6 +179,27 @@ TEST(Lifetimes, OfDataLeaveRoomForOthersInMemory) {
   }
   SetMemoryFilesLimit(0);
   SetTemporaryFileSystem(nullptr);
+}
+
+// Pictures, which many callers only look at.
+TEST(Lifetimes, OfPlainDataEndWhenSomebodyWantsThemPacked) {
+  std::string const text(100000, 'x');
+  std::unique_ptr<ObjectStore> const other = ObjectStore::Create();
+  QorObj const stream = NewPlainStream(TemporaryStore().Handle(), PictureBytes(text.begin(), text.end()), {});
+  QorObj const copy = Copy(stream, other->Handle(), Indirect::Yes);
+  for (QorObj const object : {copy, stream}) {
+    EXPECT_EQ(ReadAll(*OpenStream(object, StreamMode::Decoded)), text);
+    std::string const packed = ReadAll(*OpenStream(object, StreamMode::Stored));
+    EXPECT_EQ(size_t(GetInteger(GetEntry(object, Names::Length))), packed.size());
+    EXPECT_EQ(Inflate(packed), text);
+    EXPECT_EQ(ReadAll(*OpenStream(object, StreamMode::Decoded)), text);
+  }
+
+  PlainData oldest(PictureBytes(PlainData::kMost / 2)), middle(PictureBytes(PlainData::kMost / 2));
+  EXPECT_TRUE(oldest.Open());
+  PlainData const newest(PictureBytes(1));
+  EXPECT_FALSE(oldest.Open());
+  EXPECT_TRUE(middle.Open());
 }
 
 }  // namespace

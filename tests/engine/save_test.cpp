@@ -15,7 +15,10 @@
 
 #include "engine/api/brio_support.h"
 #include "engine/api/raruziv.h"
+#include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/objects/object.h"
+#include "engine/objects/plain_data.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -117,6 +120,23 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
 }
 
 // What was not read yet has gone with the old content.
+TEST(Save, PacksPicturesThatWerePlainUntilThen) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf", pixels(100000, 'x');
+  WriteFile(path, SomePdf());
+  TestDocument const document(OpenOnDisk(path));
+  for (SaveFlags const flags : {SaveFlags::None, SaveFlags::Full}) {
+    ObjectStore& store = Document::Of(document.doc).Store();
+    PutEntry(store.Catalog(), Names::Image,
+             NewPlainStream(store.Handle(), PictureBytes(pixels.begin(), pixels.end()), {}));
+    Save(document, {flags, path});
+    EXPECT_LT(ReadFile(path).size(), pixels.size());
+    TestDocument const saved(OpenOnDisk(path));
+    QorObj const picture = GetEntry(Document::Of(saved.doc).Store().Catalog(), Names::Image);
+    EXPECT_EQ(pixels, ReadAll(*OpenStream(picture, StreamMode::Decoded)));
+  }
+}
+
 TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
   Folder const folder;
   std::string const path = folder / "file.pdf", copy = folder / "copy.pdf", original = SomePdf(300'000);

@@ -1,0 +1,43 @@
+// Data that are packed by Flate when somebody wants them as they are stored, and not before: many pictures are only
+// looked at. A thread keeps 64 MB of them plain; with more, the oldest are packed.
+//
+//   QorObj const image = NewPlainStream(store, std::move(samples), entries);
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <memory>
+
+#include "engine/api/large_pages.h"
+#include "engine/api/types.h"
+#include "engine/base/held_data.h"
+
+// With the entries of a dictionary, which may be null, besides those that describe the data.
+QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj entries);
+
+class PlainData {
+ public:
+  static constexpr size_t kMost = size_t{1} << 26;
+
+  explicit PlainData(PictureBytes bytes);
+  ~PlainData();
+  PlainData(PlainData const&) = delete;
+  PlainData& operator=(PlainData const&) = delete;
+
+  uint64_t Size() const { return plain_ ? plain_->size() : packed_->size; }  // that is taken
+  std::unique_ptr<Reader> Open() const;                                      // null once they are packed
+  std::shared_ptr<HeldData const> const& Packed();
+
+ private:
+  struct Crowd {
+    std::list<PlainData*> members;  // the oldest first
+    size_t size = 0;
+  };
+  struct CrowdOfThread;
+  void Leave();
+
+  std::shared_ptr<PictureBytes const> plain_;
+  std::shared_ptr<HeldData const> packed_;
+  std::shared_ptr<Crowd> crowd_;
+  std::list<PlainData*>::iterator place_;
+};

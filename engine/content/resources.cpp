@@ -43,9 +43,7 @@ QorObj Resources::Find(ResourceKind kind, std::string_view name) { return Look(k
 Ref<Font> Resources::FontOf(std::string_view name) {
   Meaning& meaning = Look(ResourceKind::Font, name);
   if (meaning.font || name.empty()) return meaning.font;
-  // Text in a font that the resources lack is shown all the same.
-  constexpr char const* kOther = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>";
-  meaning.font = Font::Of(IsDictionary(meaning.object) ? meaning.object : NewFromText(kOther));
+  meaning.font = IsDictionary(meaning.object) ? Font::Of(meaning.object) : Font::InPlaceOfMissing(document_);
   return meaning.font;
 }
 

@@ -89,6 +89,7 @@ struct Fonts : DocumentPart {
     ObjectWatch source;
   };
   std::map<uint64_t, Known> byDictionary;
+  Ref<Font> inPlaceOfMissing;
   std::map<uint64_t, CoreFont> made;  // not held: those of the temporary document would live for ever
 };
 
@@ -112,6 +113,12 @@ Ref<Font> Font::Of(QorObj dictionary) {
   Fonts::Known& known = fonts.byDictionary[dictionary.value];
   if (known.source.HasChanged()) known = {MakeRef<Font>(dictionary), WatchSourceOf(dictionary)};
   return known.font;
+}
+
+Ref<Font> Font::InPlaceOfMissing(Document& document) {
+  Ref<Font>& font = document.Part<Fonts>().inPlaceOfMissing;
+  if (!font) font = Of(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding/WinAnsiEncoding>>"));
+  return font;
 }
 
 std::vector<QorObj> Font::KnownIn(Document& document) {

@@ -43,6 +43,7 @@ class Font : public Counted {
   // font dictionary at all gives a font that shows its text in a substitute. Raises only for null. A dictionary that
   // was written for a made font gives that font.
   static Ref<Font> Of(QorObj dictionary);
+  static Ref<Font> InPlaceOfMissing(Document& document);  // Helvetica, for names that the resources lack
 
   static std::vector<QorObj> KnownIn(Document& document);  // the dictionaries that were asked for so far
 

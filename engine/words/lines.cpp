@@ -52,7 +52,6 @@ class LineFinder {
   bool Belong(Piece const& left, Piece const& right);
   bool DropDoubles(Piece const& piece, Piece const& over);
   void AddLine(std::vector<uint32_t> const& pieces);
-  float PlaceOf(uint32_t letter) const;
   void SortGlyphs(Line const& line);
 
   PageGlyphs& page_;
@@ -262,16 +261,8 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   result_.lines.push_back(line);
 }
 
-// Where it stands in its line. Letters may reach over a narrow blank before them.
-float LineFinder::PlaceOf(uint32_t letter) const {
-  Glyph const* const glyph = &page_.glyphs[letter];
-  if (glyph->kind != CharacterKind::Blank || !letter || letter + 1 == page_.glyphs.size()) return glyph->start;
-  bool const isReached =
-      glyph[-1].start < glyph[1].start && glyph[1].start < glyph->start && glyph[1].end > glyph->start;
-  return isReached ? glyph[1].start : glyph->start;
-}
-
-// From left to right, and marks behind their letters.
+// From left to right, and marks behind their letters. Arabic letters reach over others, and over blanks: of them the
+// middles count.
 void LineFinder::SortGlyphs(Line const& line) {
   struct Placed {
     float place;
@@ -281,7 +272,9 @@ void LineFinder::SortGlyphs(Line const& line) {
   placed.reserve(line.end - line.begin);
   for (uint32_t i = line.begin; i < line.end; i++) {
     uint32_t const glyph = result_.glyphs[i], letter = LetterOf(glyph);
-    placed.push_back({PlaceOf(letter), letter, glyph});
+    Glyph const& place = page_.glyphs[letter];
+    bool const reachesOver = place.kind == CharacterKind::RightToLeft || place.kind == CharacterKind::Blank;
+    placed.push_back({reachesOver ? (place.start + place.end) / 2 : place.start, letter, glyph});
   }
   std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {
     if (a.letter != b.letter) return a.place != b.place ? a.place < b.place : a.letter < b.letter;

@@ -166,6 +166,11 @@ void Row::Order() {
   if (std::find(kinds_.begin(), kinds_.end(), Right) == kinds_.end()) return;
   JoinSigns();
   isRight_ = BeginsAtRight();
+  Kind before = Neutral;
+  for (Kind& kind : kinds_) {
+    if (kind == Number && before == Left) kind = Left;  // which it follows
+    if (kind != Neutral) before = kind;
+  }
   PairBrackets();
   FindLevels();
   Turn();

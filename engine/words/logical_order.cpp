@@ -106,7 +106,8 @@ void Row::PairBrackets() {
     if (kind != Neutral) now.before = kind;
     now.lefts += kind == Left || kind == Number;
     now.rights += kind == Right;
-    now.sign = kind != Neutral || IsBlank(now.place) ? kBrackets.npos : kBrackets.find(At(now.place).Text());
+    bool const isSign = kind == Neutral && !IsBlank(now.place) && At(now.place).length == 1;
+    now.sign = isSign ? kBrackets.find(*At(now.place).text) : kBrackets.npos;
     if (now.sign == kBrackets.npos) continue;
     // Writers that turn text around may have closing ones first.
     if (open.empty() || open.back().sign != (now.sign ^ 1)) {

@@ -170,7 +170,11 @@ StreamNode* CopyStream(StoreBody& body, StreamNode const& stream) {
 
 void SetData(StoreBody& body, StreamNode& stream, StreamData data) {
   if (!stream.data) stream.data = new StreamData;
-  if (data.held && data.held->spool && AreMemoryFilesLarge()) body.sweepAt = 0;
+  // What takes much memory shall not stay longer than somebody needs it.
+  constexpr uint64_t kMuchPlain = 1 << 20;
+  bool const takesMuch =
+      data.plain ? body.isTemporary && data.Size() > kMuchPlain : data.held->spool && AreMemoryFilesLarge();
+  if (takesMuch) body.sweepAt = 0;
   body.NoteMade(data.Size());
   *stream.data = std::move(data);
   body.hasHeldData = true;

@@ -166,10 +166,6 @@ class IdlePlayers {
   std::vector<std::unique_ptr<Player>> players_;
 };
 
-void SwapRedAndBlue(uint8_t* pixels, int count) {
-  for (int i = 0; i < count; i++, pixels += 3) std::swap(pixels[0], pixels[2]);
-}
-
 // One band of a bitmap.
 class BandDrawer {
  public:

@@ -129,6 +129,18 @@ template <int channels>
 
 }  // namespace
 
+ROWS void SwapRedAndBlue(uint8_t* rgb, size_t pixels) {
+  constexpr size_t kAtOnce = 5;  // and a byte that stays
+  constexpr Bytes kOrder = {2, 1, 0, 5, 4, 3, 8, 7, 6, 11, 10, 9, 14, 13, 12, 15};
+  for (; pixels > kAtOnce; pixels -= kAtOnce, rgb += 3 * kAtOnce) {
+    Bytes all;
+    memcpy(&all, rgb, sizeof all);
+    all = __builtin_shuffle(all, kOrder);
+    memcpy(rgb, &all, sizeof all);
+  }
+  for (; pixels; pixels--, rgb += 3) std::swap(rgb[0], rgb[2]);
+}
+
 ROWS void MixColor(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
   switch (channels) {
     case 1:

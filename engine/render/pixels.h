@@ -64,6 +64,8 @@ inline void CopyPixel(int channels, uint8_t* to, uint8_t const* from) {
   }
 }
 
+void SwapRedAndBlue(uint8_t* rgb, size_t pixels);
+
 // One byte for each pixel becomes one for each channel.
 void Spread(int channels, uint8_t* bytes, uint8_t const* values, size_t pixels);
 

@@ -150,6 +150,18 @@ inline constexpr Slot<Table::KXExtras, 1004,
                                   PictureBytes* samples)>
     CreateImageOfPixels{};
 
+// A new image that shows the same in the same place, with other pixels or another filter. Pixels are the nearest ones,
+// each so many of the old ones from the one before. Null `filters` leave it in its own kind: a JPEG picture stays one.
+inline constexpr Slot<Table::KXExtras, 1005,
+                      CoreElement(CoreElement image, double stepX, double stepY, CoreFilterListRecord const* filters)>
+    RemakeImage{};
+
+// What is seen of an image, for picture files: its samples, whose "Decode" is applied, in rows as those of ReadSamples;
+// and a byte for each pixel, 255 where it is opaque. Null when all are, and for masks of another size. Whoever takes
+// the opacity wants samples without the matte that is mixed into them. The caller closes the streams.
+inline constexpr Slot<Table::KXExtras, 1006, CoreStream(CoreElement image, Bool16 takesMatteOut)> OpenDecodedSamples{};
+inline constexpr Slot<Table::KXExtras, 1007, CoreStream(CoreElement image)> OpenOpacity{};
+
 // ---- What belongs to no document, and how long it lives. Numbers from 1000 on
 // ----------------------------------------
 

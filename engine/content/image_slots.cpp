@@ -12,7 +12,8 @@
 #include "engine/colour/profiles.h"
 #include "engine/content/element_handles.h"
 #include "engine/images/converted_rows.h"
-#include "engine/images/new_image.h"
+#include "engine/images/opacity.h"
+#include "engine/images/remade_image.h"
 #include "engine/objects/import.h"
 #include "engine/objects/temporary_store.h"
 
@@ -58,12 +59,14 @@ uint32_t ReadNumbers(QorObj array, Fixed* values, uint32_t count) {
 
 uint64_t ByteCountOf(PictureShape const& shape) { return shape.RowBytes() * shape.height; }
 
+using RowsOfImage = std::unique_ptr<RowReader> (*)(Image const& image);
+
 // Goes on working when the element has gone.
 class InlineSamples : public Reader {
  public:
-  explicit InlineSamples(Image image) : data_(image.inlineData) {
+  InlineSamples(Image image, RowsOfImage rows) : data_(image.inlineData) {
     image.inlineData = data_;
-    samples_ = ReadRows(image.Rows());
+    samples_ = ReadRows(rows(image));
   }
   size_t Read(char* buffer, size_t count) override { return samples_->Read(buffer, count); }
 
@@ -72,11 +75,13 @@ class InlineSamples : public Reader {
   std::unique_ptr<Reader> samples_;
 };
 
-std::unique_ptr<Reader> OpenSamples(ImageElement& element) {
+std::unique_ptr<RowReader> StoredRows(Image const& image) { return image.Rows(); }
+
+std::unique_ptr<Reader> OpenSamples(ImageElement& element, RowsOfImage rows = StoredRows) {
   Image image = element.Read();
   image.missing = 0;
-  if (!element.stream) return std::make_unique<InlineSamples>(std::move(image));
-  return ReadRows(image.Rows());
+  if (!element.stream) return std::make_unique<InlineSamples>(std::move(image), rows);
+  return ReadRows(rows(image));
 }
 
 CoreImageRecord InfoOf(ImageElement& element) {
@@ -137,6 +142,19 @@ void FillReadSlots() {
     std::unique_ptr<Reader> samples;
     Attempt([&] { samples = OpenSamples(ImageOf(image)); });
     return samples ? HandOut(std::move(samples)) : CoreStream();
+  });
+  Fill(KXExtras::OpenDecodedSamples, [](CoreElement image, Bool16 takesMatteOut) {
+    RowsOfImage const withMatte = [](Image const& image) {
+      Image alone = image;
+      alone.softMask = {};
+      return DecodedRows(alone);
+    };
+    return HandOut(OpenSamples(ImageOf(image), takesMatteOut ? DecodedRows : withMatte));
+  });
+  Fill(KXExtras::OpenOpacity, [](CoreElement handle) {
+    ImageElement& image = ImageOf(handle);
+    std::unique_ptr<RowReader> rows = image.stream ? OpacityRows(image.Read()) : nullptr;
+    return rows ? HandOut(ReadRows(std::move(rows))) : CoreStream();
   });
 
   Fill(ZURIdidRead::GetImageFilter, [](CoreElement image, CoreFilterListRecord* filters) {
@@ -287,12 +305,32 @@ CoreElement ExpandIndexed(ImageElement& element) {
   Image const image = element.Read();
   if (!image.space || !image.space->IsIndexed() || image.shape.bits > 8) Fail(EngineError::BadArgument);
   QorDoc const store = element.stream ? GetStore(element.stream) : TemporaryStore().Handle();
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::ColorSpace, BringInto(store, image.space->Base()->Object()));
-  if (image.intent != Atom::None) PutEntry(entries, Names::Intent, NewName({}, image.intent));
-  HeldObject const expanded = NewImage(store, entries, std::make_unique<PaletteRows>(image), {Names::FlateDecode});
-  CopyMasks(image, expanded);
-  return NewElement(expanded, element.GetMatrix());
+  Remaking remaking;
+  remaking.rows = std::make_unique<PaletteRows>(image);
+  remaking.space = image.space->Base();
+  remaking.encoding = {Names::FlateDecode};
+  return NewElement(RemakeImage(store, image, std::move(remaking)), element.GetMatrix());
+}
+
+// The same in the same place.
+CoreElement Remake(ImageElement& element, PixelStep step, CoreFilterListRecord const* filters) {
+  Image const image = element.Read();
+  QorDoc const store = element.stream ? GetStore(element.stream) : TemporaryStore().Handle();
+  std::optional<ImageEncoding> encoding;
+  if (filters) encoding.emplace();
+  if (filters && filters->count) *encoding = {filters->filter, filters->decodeParameters, filters->encodeParameters};
+  HeldObject remade;
+  if (step.x != 1 || step.y != 1) {
+    remade = ResizeImage(store, image, step, encoding);
+  } else {
+    Remaking remaking;
+    remaking.rows = encoding && AtomText(encoding->filter) == "DCTDecode" ? WidenRows(image) : image.Rows();
+    remaking.encoding = encoding;
+    remade = RemakeImage(store, image, std::move(remaking));
+  }
+  Ref<Element> const copy = element.Clone();
+  static_cast<ImageElement&>(*copy).SetStream(remade);
+  return GiveOut<CoreElement>(copy);
 }
 
 // Readers take no image whose soft mask is anything but DeviceGray.
@@ -343,6 +381,9 @@ void FillWriteSlots() {
          if (TypeOf(*stream) != ObjectType::Stream) Fail(EngineError::BadArgument);
          return NewElement(*stream, matrix ? FromDoubles(*matrix) : Matrix());
        });
+  Fill(KXExtras::RemakeImage, [](CoreElement image, double stepX, double stepY, CoreFilterListRecord const* filters) {
+    return Remake(ImageOf(image), {stepX, stepY}, filters);
+  });
   Fill(KXExtras::ExpandIndexedImage, [](CoreElement image) { return ExpandIndexed(ImageOf(image)); });
 
   Fill(ZURIdidWrite::SetDecode, [](CoreElement image, Fixed const* values, uint32_t count) {

@@ -7,9 +7,11 @@
 #include "engine/content/content_writer.h"
 #include "engine/content/shading_colors.h"
 #include "engine/document/pages.h"
-#include "engine/images/new_image.h"
+#include "engine/images/converted_rows.h"
+#include "engine/images/remade_image.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 
 namespace {
 
@@ -171,7 +173,12 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   QorObj& converted = isInline ? other : converted_[{image.dictionary.Get().value, change.space->Object().value}];
   if (converted) return converted;
   if (change.conversion && !image.space->IsIndexed()) {
-    return converted = NewImage(store, image, *change.space, change.conversion);
+    Remaking remaking;
+    remaking.rows = ConvertRows(image, change.conversion);
+    remaking.space = change.space;
+    // Nobody keeps those that belong to no document.
+    if (store == TemporaryStore().Handle()) remaking.encoding = {Names::FlateDecode};
+    return converted = RemakeImage(store, image, std::move(remaking));
   }
   // The samples stay. Where they are indexes, their palette changes.
   QorObj space = change.space->Object();

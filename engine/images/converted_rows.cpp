@@ -82,6 +82,56 @@ class Bytes : public RowReader {
   std::vector<double> matte_;
 };
 
+// Samples that mean what they say, with as many bits as before.
+class Decoded : public RowReader {
+ public:
+  explicit Decoded(Image const& image) : RowReader(image.shape), rows_(image.Rows()), row_(shape_.RowBytes()) {
+    uint32_t const highest = (1u << shape_.bits) - 1;
+    bool const isIndexed = image.space && image.space->IsIndexed();
+    double most = highest;
+    if (isIndexed) {
+      size_t const colors = image.space->Palette().size() / std::max(1, image.space->Base()->Components());
+      most = std::min(most, double(std::max<size_t>(colors, 1) - 1));
+    }
+    for (int k = 0; k < shape_.components; k++) {
+      Limits const own = image.space && !isIndexed ? image.space->ComponentLimits()[k] : Limits();
+      double const scale = isIndexed ? 1 : highest / (own.high - own.low);
+      Limits const limits{(image.decode[k].low - own.low) * scale, (image.decode[k].high - own.low) * scale};
+      std::vector<uint16_t>& table = tables_.emplace_back();
+      for (uint32_t i = 0; i <= highest; i++) {
+        double const value = limits.low + i * (limits.high - limits.low) / highest;
+        table.push_back(static_cast<uint16_t>(Limits{0, most}.Clip(value) + 0.5));
+        isSame_ = isSame_ && table.back() == i;
+      }
+    }
+  }
+
+  bool Next(uint8_t* row) override {
+    if (isSame_) return rows_->Next(row);
+    if (!rows_->Next(row_.data())) return false;
+    size_t const count = size_t{shape_.width} * shape_.components;
+    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
+    for (size_t i = 0, bit = 0; i < count; i++, bit += shape_.bits) {
+      std::vector<uint16_t> const& table = tables_[i % shape_.components];
+      if (shape_.bits == 16) {
+        uint16_t const value = table[size_t{row_[2 * i]} << 8 | row_[2 * i + 1]];
+        row[2 * i] = static_cast<uint8_t>(value >> 8);
+        row[2 * i + 1] = static_cast<uint8_t>(value);
+      } else {
+        int const shift = 8 - shape_.bits - static_cast<int>(bit % 8);
+        row[bit / 8] |= table[row_[bit / 8] >> shift & (table.size() - 1)] << shift;
+      }
+    }
+    return true;
+  }
+
+ private:
+  std::unique_ptr<RowReader> const rows_;
+  std::vector<uint8_t> row_;
+  std::vector<std::vector<uint16_t>> tables_;  // by component and sample
+  bool isSame_ = true;
+};
+
 class ConvertedBytes : public RowReader {
  public:
   ConvertedBytes(std::unique_ptr<RowReader> rows, Conversion conversion)
@@ -135,6 +185,12 @@ class ConvertedWords : public RowReader {
 std::unique_ptr<RowReader> ByteRows(Image const& image) {
   if (!image.space) Fail(EngineError::BadArgument);
   return std::make_unique<Bytes>(image);
+}
+
+std::unique_ptr<RowReader> DecodedRows(Image const& image) {
+  bool const hasMatte = image.shape.bits == 8 && HasMatte(image);
+  if (hasMatte) return ByteRows(image);
+  return std::make_unique<Decoded>(image);
 }
 
 std::unique_ptr<RowReader> ConvertRows(Image const& image, Conversion const& conversion) {

@@ -12,5 +12,9 @@ std::unique_ptr<RowReader> ConvertRows(Image const& image, Conversion const& con
 // "Decode" is applied, and a matte taken out.
 std::unique_ptr<RowReader> ByteRows(Image const& image);
 
+// The same with as many bits as the image has, for files that take them: indexes lie within their palette, stencils are
+// 0 where they paint. A matte is taken out of bytes only.
+std::unique_ptr<RowReader> DecodedRows(Image const& image);
+
 // Whether the soft mask of the image says how much of a matte is mixed into each pixel.
 bool HasMatte(Image const& image);

@@ -250,7 +250,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   image.isStencil = GetBoolean(EntryOf(dictionary, Names::ImageMask, Names::IM));
   image.isInterpolated = GetBoolean(EntryOf(dictionary, Names::Interpolate, Names::I));
   if (Atom const intent = GetName(GetEntry(dictionary, Names::Intent)); intent != Atom::Empty) image.intent = intent;
-  ImageFilter const filter = data.filter;
+  ImageFilter const filter = image.filter = data.filter;
   ReadShapeAndSpace(image, std::move(data));
 
   // No ink, as far as that can be told without converting colours; nothing where it is a stencil.

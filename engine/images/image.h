@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/codecs/filters.h"
 #include "engine/colour/color_space.h"
 #include "engine/images/rows.h"
 #include "engine/objects/held_object.h"
@@ -35,7 +36,8 @@ struct Image {
   HeldObject softMask;        // an image that is its opacity; null: none
   int softMaskInData = 0;     // "SMaskInData" of JPX; 2: its matte counts for the image itself
   std::vector<double> matte;  // of a soft mask: the colour with which the samples of its image are mixed already
-  uint8_t missing = 0;        // what stands for bytes that data without a codec lack at their end
+  ImageFilter filter = ImageFilter::None;  // that its data need besides those of all streams
+  uint8_t missing = 0;                     // what stands for bytes that data without a codec lack at their end
 
   // The samples from the first row on, each time anew. With `shrink` the picture may come out smaller by up to 2 to its
   // power, in either direction, whatever costs least: ask the rows for their shape. Averages then, never of indexes.

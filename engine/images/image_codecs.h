@@ -5,6 +5,7 @@
 // bounded memory then. Damaged data give what the well-known readers make of them.
 #pragma once
 
+#include <array>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,6 +22,24 @@ struct JpegOptions {
 std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions const& options = {});
 // Gray, RGB or CMYK, 8 bits; quality from 1 to 100.
 void WriteJpeg(RowReader& rows, int quality, Writer& target);
+
+// How a JPEG picture is packed, for one that takes its place: what both show alike is the same to the last bit or two.
+struct JpegStyle {
+  struct Component {
+    std::array<uint16_t, 64> table;  // of quantisation
+    int across, down;                // samples of it where the finest ones have their most
+  };
+  std::vector<Component> components;
+  bool isPlain = false;  // colours as they are, not turned into brightness and the rest
+  bool isProgressive = false;
+  struct Segment {
+    int marker;
+    std::string bytes;
+  };
+  std::vector<Segment> segments;  // comments, Exif and the like
+};
+JpegStyle ReadJpegStyle(std::unique_ptr<Reader> data, int colorTransform = -1);
+void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target);
 
 // ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
 

@@ -116,8 +116,13 @@ class Decompressor {
 
   Library& Calls() { return library_; }
 
-  void ReadHeader() {
+  void ReadHeader(bool keepsSegments = false) {
     FindStart();
+    constexpr unsigned kLongest = 0xFFFF;
+    for (int i = 0; keepsSegments && i < 16; i++) {
+      library_.Run([&] { jpeg_save_markers(&info, JPEG_APP0 + i, kLongest); });
+    }
+    if (keepsSegments) library_.Run([&] { jpeg_save_markers(&info, JPEG_COM, kLongest); });
     auto const read = [this] { jpeg_read_header(&info, TRUE); };
     if (!library_.Try(read)) {
       if (library_.HasThrown() || library_.Reason() != JERR_EMPTY_IMAGE || !FindHeight()) library_.Raise();
@@ -308,7 +313,11 @@ std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions co
   return std::make_unique<JpegRows>(shape, std::move(picture));
 }
 
-void WriteJpeg(RowReader& rows, int quality, Writer& target) {
+namespace {
+
+// `begin` says how, and starts the compression. It may own nothing.
+template <class Begin>
+void Write(RowReader& rows, Writer& target, Begin const& begin) {
   PictureShape const& shape = rows.Shape();
   constexpr J_COLOR_SPACE kSpaces[] = {JCS_UNKNOWN, JCS_GRAYSCALE, JCS_UNKNOWN, JCS_RGB, JCS_CMYK};
   J_COLOR_SPACE const space = shape.components <= 4 ? kSpaces[shape.components] : JCS_UNKNOWN;
@@ -322,7 +331,30 @@ void WriteJpeg(RowReader& rows, int quality, Writer& target) {
   info.in_color_space = space;
   picture.Calls().Run([&] {
     jpeg_set_defaults(&info);
-    if (space == JCS_CMYK) jpeg_set_colorspace(&info, JCS_YCCK);
+    begin(info);
+  });
+  std::vector<uint8_t> row(shape.RowBytes());
+  for (uint32_t i = 0; i < shape.height; i++) {
+    if (!rows.Next(row.data())) std::fill(row.begin(), row.end(), uint8_t{0});
+    uint8_t* const samples = row.data();
+    picture.Calls().Run([&] { jpeg_write_scanlines(&info, const_cast<uint8_t**>(&samples), 1); });
+  }
+  picture.Calls().Run([&] { jpeg_finish_compress(&info); });
+}
+
+bool StartsWith(std::string_view text, std::string_view start) { return text.substr(0, start.size()) == start; }
+
+// The library writes these itself.
+bool DescribesData(JpegStyle::Segment const& segment) {
+  return (segment.marker == JPEG_APP0 && StartsWith(segment.bytes, "JF")) ||
+         (segment.marker == JPEG_APP0 + 14 && StartsWith(segment.bytes, "Adobe"));
+}
+
+}  // namespace
+
+void WriteJpeg(RowReader& rows, int quality, Writer& target) {
+  Write(rows, target, [&](jpeg_compress_struct& info) {
+    if (info.in_color_space == JCS_CMYK) jpeg_set_colorspace(&info, JCS_YCCK);
     jpeg_set_quality(&info, quality, TRUE);
     // Whoever asks for the best wants the colours in full, too.
     constexpr int kFullColour = 90;
@@ -332,11 +364,61 @@ void WriteJpeg(RowReader& rows, int quality, Writer& target) {
     }
     jpeg_start_compress(&info, TRUE);
   });
-  std::vector<uint8_t> row(shape.RowBytes());
-  for (uint32_t i = 0; i < shape.height; i++) {
-    if (!rows.Next(row.data())) std::fill(row.begin(), row.end(), uint8_t{0});
-    uint8_t* const samples = row.data();
-    picture.Calls().Run([&] { jpeg_write_scanlines(&info, const_cast<uint8_t**>(&samples), 1); });
+}
+
+JpegStyle ReadJpegStyle(std::unique_ptr<Reader> data, int colorTransform) {
+  Decompressor picture(std::move(data));
+  picture.ReadHeader(true);
+  jpeg_decompress_struct& info = picture.info;
+  ChooseColours(info, colorTransform);
+  JpegStyle style;
+  style.isPlain = info.jpeg_color_space == JCS_RGB || info.jpeg_color_space == JCS_CMYK;
+  style.isProgressive = info.progressive_mode;
+  for (int i = 0; i < info.num_components; i++) {
+    jpeg_component_info const& part = info.comp_info[i];
+    JQUANT_TBL const* const table = info.quant_tbl_ptrs[std::clamp(part.quant_tbl_no, 0, NUM_QUANT_TBLS - 1)];
+    if (!table) Fail(EngineError::Damaged);
+    JpegStyle::Component& component = style.components.emplace_back();
+    std::copy_n(table->quantval, component.table.size(), component.table.begin());
+    component.across = part.h_samp_factor;
+    component.down = part.v_samp_factor;
   }
-  picture.Calls().Run([&] { jpeg_finish_compress(&info); });
+  for (jpeg_saved_marker_ptr marker = info.marker_list; marker; marker = marker->next) {
+    JpegStyle::Segment segment{marker->marker, {reinterpret_cast<char const*>(marker->data), marker->data_length}};
+    if (!DescribesData(segment)) style.segments.push_back(std::move(segment));
+  }
+  return style;
+}
+
+void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
+  Write(rows, target, [&](jpeg_compress_struct& info) {
+    if (info.in_color_space == JCS_CMYK && !style.isPlain) jpeg_set_colorspace(&info, JCS_YCCK);
+    if (info.in_color_space == JCS_RGB && style.isPlain) jpeg_set_colorspace(&info, JCS_RGB);
+    // Black is as fine as brightness. What one colour has two or three get, too.
+    auto const like = [&](int i) -> JpegStyle::Component const& {
+      return style.components[size_t(i) < style.components.size() && i < 3 ? i : 0];
+    };
+    int blocks = 0;
+    for (int i = 0; i < info.num_components; i++) {
+      unsigned table[DCTSIZE2];
+      std::copy(like(i).table.begin(), like(i).table.end(), table);
+      jpeg_add_quant_table(&info, i, table, 100, FALSE);
+      jpeg_component_info& part = info.comp_info[i];
+      part.quant_tbl_no = i;
+      part.h_samp_factor = like(i).across;
+      part.v_samp_factor = like(i).down;
+      blocks += part.h_samp_factor * part.v_samp_factor;
+    }
+    bool const isTooMuch = blocks > C_MAX_BLOCKS_IN_MCU || info.num_components == 1;
+    for (int i = 0; isTooMuch && i < info.num_components; i++) {
+      info.comp_info[i].h_samp_factor = info.comp_info[i].v_samp_factor = 1;
+    }
+    info.optimize_coding = TRUE;
+    if (style.isProgressive) jpeg_simple_progression(&info);
+    jpeg_start_compress(&info, TRUE);
+    for (JpegStyle::Segment const& segment : style.segments) {
+      jpeg_write_marker(&info, segment.marker, reinterpret_cast<JOCTET const*>(segment.bytes.data()),
+                        unsigned(segment.bytes.size()));
+    }
+  });
 }

@@ -7,7 +7,6 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
-#include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/import.h"
 #include "engine/objects/plain_data.h"
@@ -93,63 +92,7 @@ QorObj Store(QorDoc store, QorObj entries, Reader& data, Encoding encoding) {
   return image;
 }
 
-// ---- Masks ----------------------------------------------------------------------------------------------------------
-
-// Where a colour key lets the image be seen, as a stencil: 1 hides.
-class KeyRows : public RowReader {
- public:
-  KeyRows(std::unique_ptr<RowReader> rows, std::vector<Image::Key> key)
-      : RowReader({rows->Shape().width, rows->Shape().height, 1, 1}),
-        rows_(std::move(rows)),
-        key_(std::move(key)),
-        row_(rows_->Shape().RowBytes()) {}
-
-  bool Next(uint8_t* row) override {
-    if (!rows_->Next(row_.data())) return false;
-    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
-    uint32_t const bits = rows_->Shape().bits;
-    size_t sample = 0;
-    for (uint32_t x = 0; x < shape_.width; x++) {
-      bool isHidden = true;
-      for (Image::Key const& key : key_) {
-        uint32_t const value = Sample(sample++, bits);
-        isHidden = isHidden && value >= key.low && value <= key.high;
-      }
-      if (isHidden) row[x / 8] |= 0x80 >> x % 8;
-    }
-    return true;
-  }
-
- private:
-  uint32_t Sample(size_t index, uint32_t bits) const {
-    if (bits == 8) return row_[index];
-    if (bits == 16) return row_[2 * index] << 8 | row_[2 * index + 1];
-    size_t const bit = index * bits;
-    return row_[bit / 8] >> (8 - bits - bit % 8) & ((1u << bits) - 1);
-  }
-
-  std::unique_ptr<RowReader> const rows_;
-  std::vector<Image::Key> const key_;
-  std::vector<uint8_t> row_;
-};
-
 }  // namespace
-
-QorObj NewImage(QorDoc store, Image const& image, ColorSpace const& space, Conversion const& conversion) {
-  QorObj const entries = NewDictionary({});
-  for (Atom const key : {Names::Interpolate, Names::Intent, Names::OC, Names::StructParent}) {
-    if (HasEntry(image.dictionary, key)) PutEntry(entries, key, BringInto(store, GetEntry(image.dictionary, key)));
-  }
-  PutEntry(entries, Names::ColorSpace, space.Object());
-  QorObj const converted = NewImage(store, entries, ConvertRows(image, conversion), {Names::FlateDecode});
-  CopyMasks(image, converted);
-  if (HasMatte(image)) {  // which is in no sample any more
-    QorObj const mask = Copy(GetEntry(converted, Names::SMask), store, Indirect::Yes);
-    RemoveEntry(mask, Names::Matte);
-    PutEntry(converted, Names::SMask, mask);
-  }
-  return converted;
-}
 
 QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, ImageEncoding const& encoding) {
   PictureShape const shape = rows->Shape();
@@ -215,17 +158,4 @@ QorObj NewSoftMask(QorDoc store, Image const& image) {
     PutEntry(entries, Names::Matte, matte);
   }
   return NewImage(store, entries, std::move(alpha), {Names::FlateDecode});
-}
-
-void CopyMasks(Image const& source, QorObj image) {
-  QorDoc const store = GetStore(image);
-  if (source.softMask) PutEntry(image, Names::SMask, BringInto(store, source.softMask));
-  if (source.mask) PutEntry(image, Names::Mask, BringInto(store, source.mask));
-  if (QorObj const alpha = NewSoftMask(store, source)) PutEntry(image, Names::SMask, alpha);
-  if (!source.key.empty()) {
-    QorObj const entries = NewDictionary({});
-    PutEntry(entries, Names::ImageMask, NewBoolean({}, true));
-    auto rows = std::make_unique<KeyRows>(source.Rows(), source.key);
-    PutEntry(image, Names::Mask, NewImage(store, entries, std::move(rows), {Names::FlateDecode}));
-  }
 }

@@ -31,13 +31,5 @@ QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& 
 // What an inline image shows, with its data as they are.
 QorObj NewImage(QorDoc store, Image const& inlineImage);
 
-// The picture of an image in another space, to which its samples are converted, with all that the image is besides: its
-// masks, how it is drawn, and the layer it belongs to.
-QorObj NewImage(QorDoc store, Image const& image, ColorSpace const& space, Conversion const& conversion);
-
 // Of the opacity that JPEG 2000 data bring themselves; null when there is none.
 QorObj NewSoftMask(QorDoc store, Image const& image);
-
-// Two images that show the same have the same masks: gives `image` those of `source`, also where a colour key will not
-// do any more since the samples are others.
-void CopyMasks(Image const& source, QorObj image);

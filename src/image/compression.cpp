@@ -8,7 +8,6 @@
 #include "framework/library.h"
 #include "image/export.h"
 #include "image/image.h"
-#include "image/remade.h"
 
 std::vector<uint8_t> CImage::GetData() const {
   uint64_t const size = ZURIdidWrite::GetSampleByteCount(GetPDEElement());
@@ -57,7 +56,6 @@ void CImage::SetCompression(ImageCompression compression) {
   QorObj stream;
   ZURIdidRead::GetImageObject(GetPDEElement(), &stream);
   QorDoc const store = Qor::TypeOf(stream) == ObjectType::Stream ? Qor::GetStore(stream) : GetLibraryTempStore();
-  Remaking remaking;
   CoreFilterListRecord filters;
   switch (compression) {
     case ImageCompression::NONE:
@@ -85,7 +83,6 @@ void CImage::SetCompression(ImageCompression compression) {
       Require(!internalGetNumColorSpaceComps() && !GetIsImageMask(), "Re-Compression of this image not supported.");
       int32_t const components = GetNumberComponents();
       Require(components == 1 || components == 3 || components == 4, "Re-Compression of this image not supported.");
-      remaking.hasBytes = remaking.isLossy = true;
       NewFilter jpeg("DCTDecode", store);
       jpeg.Set("Rows", GetHeight());
       jpeg.Set("Colors", components);
@@ -97,7 +94,7 @@ void CImage::SetCompression(ImageCompression compression) {
     default:
       return;  // stays as it is
   }
-  Own().Replace(RemakeImage(GetPDEElement(), remaking, filters));
+  Own().Replace(CoreReference<CoreElement>(KXExtras::RemakeImage(GetPDEElement(), 1, 1, &filters)));
 }
 
 // ---- Files ----------------------------------------------------------------------------------------------------------

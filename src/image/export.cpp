@@ -7,14 +7,17 @@
 #include "color/calibrated_spaces.h"
 #include "color/color_profiles.h"
 #include "color/special_spaces.h"
+#include "engine/api/brio_support.h"
+#include "engine/api/large_pages.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/picture_files.h"
-#include "image/remade.h"
 #include "pdfobjects/stream.h"
 
 namespace {
 
 using Image = CoreReference<CoreElement>;
+using Stream = CoreHolder<BrioSupport::CloseStream>;
 
 // ---- Colours --------------------------------------------------------------------------------------------------------
 
@@ -101,145 +104,53 @@ std::vector<CInk> InksOf(CColorSpace const& space) {
 
 // ---- Samples --------------------------------------------------------------------------------------------------------
 
-// Applies "Decode", which says what the lowest and the highest sample mean, and keeps indexes within the palette.
-void Decode(CoreElement image, Picture& picture) {
-  std::vector<Fixed> decode(ZURIdidRead::GetDecode(image, nullptr, 0));
-  ZURIdidRead::GetDecode(image, decode.data(), uint32_t(decode.size()));
-  uint32_t const components = picture.components, highest = (1u << picture.bits) - 1;
-  bool const isIndexed = !picture.palette.empty();
-  uint32_t const limit = isIndexed ? uint32_t(picture.palette.size() / 3 - 1) : highest;
-  if (decode.size() < 2 * size_t{components}) decode.clear();
-  if (decode.empty() && limit >= highest) return;
-
-  std::vector<std::vector<uint16_t>> tables(components);
-  for (uint32_t c = 0; c < components; c++) {
-    double const most = isIndexed ? highest : 1;
-    double const low = decode.empty() ? 0 : decode[2 * c].raw / 65536.;
-    double const high = decode.empty() ? most : decode[2 * c + 1].raw / 65536.;
-    for (uint32_t i = 0; i <= highest; i++) {
-      double const value = (low + i * (high - low) / highest) * (isIndexed ? 1 : highest);
-      tables[c].push_back(uint16_t(std::clamp(std::round(value), 0., double(limit))));
-    }
+// `size` bytes. Takes memory as they arrive, since a few bytes may claim to be a huge image.
+std::vector<uint8_t> ReadAll(CoreStream stream, uint64_t size) {
+  std::vector<uint8_t> bytes;
+  bytes.reserve(size);
+  ExpectUse(bytes.data(), size);
+  uint8_t piece[1 << 15];  // large memory is not filled with zeros first
+  while (bytes.size() < size) {
+    auto const wanted = uint32_t(std::min<uint64_t>(sizeof piece, size - bytes.size()));
+    int32_t const read = BrioSupport::ReadStream(piece, 1, wanted, stream);
+    if (read <= 0) throw InternalError("Cannot read image (stream)");
+    bytes.insert(bytes.end(), piece, piece + read);
   }
-  size_t const count = size_t{picture.width} * components;
-  std::vector<uint8_t> row(count);
-  for (size_t y = 0; y < picture.height; y++) {
-    uint8_t* const samples = picture.Row(y);
-    if (picture.bits == 16) {
-      for (size_t i = 0; i < count; i++) {
-        uint16_t const value = tables[i % components][size_t(samples[2 * i] << 8 | samples[2 * i + 1])];
-        samples[2 * i] = uint8_t(value >> 8);
-        samples[2 * i + 1] = uint8_t(value);
-      }
-      continue;
-    }
-    UnpackSamples(samples, count, picture.bits, row.data());
-    for (size_t i = 0; i < count; i += components) {
-      for (uint32_t c = 0; c < components; c++) row[i + c] = uint8_t(tables[c][row[i + c]]);
-    }
-    PackSamples(row.data(), count, picture.bits, samples);
-  }
-}
-
-// Without "Decode", alpha and colours.
-Picture UndecodedPicture(CoreElement image) {
-  CoreImageRecord info;
-  ZURIdidRead::GetImageInfo(image, &info, sizeof info);
-  CoreColorSpace const space = ZURIdidRead::GetImageColorSpace(image);
-  Picture picture;
-  picture.width = uint32_t(info.width);
-  picture.height = uint32_t(info.height);
-  picture.components = space ? uint32_t(ZURIdidRead::GetComponentCount(space)) : 1;
-  picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
-  uint64_t const size = ZURIdidWrite::GetSampleByteCount(image);
-  Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
-  picture.samples = ReadSamples(image, size);
-  return picture;
-}
-
-// ---- Alpha ----------------------------------------------------------------------------------------------------------
-
-// Of a mask as large as the picture; others say nothing about its pixels.
-std::vector<uint8_t> GrayOf(CoreElement mask, Picture const& picture) {
-  Picture gray = UndecodedPicture(mask);
-  if (gray.width != picture.width || gray.height != picture.height || gray.components != 1) return {};
-  Decode(mask, gray);
-  ChangeBits(gray, 8);
-  return std::move(gray.samples);
-}
-
-// Pixels whose samples all lie within the ranges of the key are transparent.
-std::vector<uint8_t> AlphaOfKey(QorObj key, Picture const& picture) {
-  uint32_t const components = picture.components;
-  if (Qor::CountItems(key) < int32_t(2 * components)) return {};
-  std::vector<int32_t> limits;
-  for (uint32_t i = 0; i < 2 * components; i++) limits.push_back(Qor::GetInteger(Qor::GetItem(key, int32_t(i))));
-  std::vector<uint8_t> alpha;
-  alpha.reserve(size_t{picture.width} * picture.height);
-  for (size_t y = 0; y < picture.height; y++) {
-    for (uint8_t const isKey : PixelsWithin(limits, picture.Row(y), picture.width, picture.bits)) {
-      alpha.push_back(isKey ? 0 : 255);
-    }
-  }
-  return alpha;
-}
-
-// Takes out the colour that was mixed into all that is not opaque.
-void RemoveMatte(CoreElement mask, Picture& picture) {
-  std::vector<Fixed> matte(picture.components);
-  if (picture.bits != 8 || !picture.palette.empty() || !ZURIdidRead::GetMatte(mask, matte.data(), picture.components)) {
-    return;
-  }
-  uint8_t* sample = picture.samples.data();
-  for (uint8_t const alpha : picture.alpha) {
-    for (Fixed const color : matte) {
-      double const level = color.raw / 65536. * 255;
-      if (alpha) *sample = uint8_t(std::clamp(std::round(level + (*sample - level) * 255 / alpha), 0., 255.));
-      sample++;
-    }
-  }
-}
-
-// The masks of `image`, whose samples have not been decoded yet.
-void TakeAlpha(CoreElement image, Picture& picture) {
-  if (ZURIdidRead::HasSoftMask(image)) return;  // after decoding
-  QorObj stream;
-  ZURIdidRead::GetImageObject(image, &stream);
-  QorObj const mask = Qor::GetByKey(stream, "Mask");
-  if (Qor::TypeOf(mask) == ObjectType::Array) {
-    picture.alpha = AlphaOfKey(mask, picture);
-  } else if (Qor::TypeOf(mask) == ObjectType::Stream) {
-    DoubleMatrix const unit = DoubleMatrix::Identity();
-    Image const stencil(ZURIdidWrite::CreateImageFromObject(&mask, &unit, {}, nullptr));
-    picture.alpha = GrayOf(stencil.Get(), picture);
-    InvertSamples(picture.alpha);  // 0 is where it paints
-  }
-}
-
-void TakeSoftMask(CoreElement image, Picture& picture) {
-  if (!ZURIdidRead::HasSoftMask(image)) return;
-  Image const mask(ZURIdidRead::GetSoftMask(image));
-  picture.alpha = GrayOf(mask.Get(), picture);
-  picture.isAlphaMixedIn = true;
-  if (!picture.alpha.empty()) RemoveMatte(mask.Get(), picture);
+  return bytes;
 }
 
 }  // namespace
 
+std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
+  Stream const stream(ZURIdidRead::OpenSamples(image, 0));
+  if (!stream) throw InternalError("Cannot acquire image data");
+  return ReadAll(stream.Get(), size);
+}
+
 Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
   Image const image = Convert(AddCoreReference(element), needs);
-  Picture picture = UndecodedPicture(image.Get());
-  if (needs.takesAlpha) TakeAlpha(image.Get(), picture);
-  if (std::unique_ptr<CColorSpace> const space = SpaceOf(image)) {
-    if (space->GetName() == u"Indexed") {
-      picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
-    } else {
-      picture.profile = ProfileOf(*space, picture.components);
-    }
-    picture.inks = InksOf(*space);
+  CoreImageRecord info;
+  ZURIdidRead::GetImageInfo(image.Get(), &info, sizeof info);
+  std::unique_ptr<CColorSpace> const space = SpaceOf(image);
+  Picture picture;
+  picture.width = uint32_t(info.width);
+  picture.height = uint32_t(info.height);
+  picture.components = space ? uint32_t(space->GetNumComponents()) : 1;
+  picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
+  uint64_t const size = ZURIdidWrite::GetSampleByteCount(image.Get());
+  Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
+  picture.samples = ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha)).Get(), size);
+  if (needs.takesAlpha) {
+    picture.isAlphaMixedIn = ZURIdidRead::HasSoftMask(image.Get());
+    Stream const opacity(KXExtras::OpenOpacity(image.Get()));
+    if (opacity) picture.alpha = ReadAll(opacity.Get(), uint64_t{picture.width} * picture.height);
   }
-  Decode(image.Get(), picture);
-  if (needs.takesAlpha) TakeSoftMask(image.Get(), picture);
+  if (space && space->GetName() == u"Indexed") {
+    picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
+  } else if (space) {
+    picture.profile = ProfileOf(*space, picture.components);
+  }
+  if (space) picture.inks = InksOf(*space);
   return picture;
 }
 

@@ -24,6 +24,9 @@ Picture PictureOf(CoreElement image, PictureNeeds const& needs);
 // Instead of its alpha, what that leaves of the colours on white.
 void PutOnPaper(Picture& picture);
 
+// The samples of an image as it has them, `size` bytes. Raises when they cannot be read.
+std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size);
+
 // The space of the device that colours of the space end up in: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK. Raises
 // for spaces that have none, such as Lab.
 CNamedColorSpace GetDeviceFamily(CColorSpace const& space);

@@ -10,7 +10,6 @@
 #include "framework/core_errors.h"
 #include "image/export.h"
 #include "image/import.h"
-#include "image/remade.h"
 #include "image/save_params.h"
 #include "interop/streams.h"
 
@@ -251,10 +250,12 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   int32_t const bits = GetBitsPerComponent();
   Require((bits == 8 && family != u"DeviceRGBA") || (bits == 4 && family == u"DeviceRGB"),
           "Resampling of this image not supported.");
-  Require(resolution > 0, "Conversion of this image to this new resolution will fail.");
-  Remaking remaking;
-  remaking.step = {horizontal / resolution, vertical / resolution};
-  return CImage(RemakeImage(GetPDEElement(), remaking, {}));
+  constexpr double kMostEnlarged = size_t{1} << 30;  // samples, which would fill memory or a disk
+  double const stepX = horizontal / resolution, stepY = vertical / resolution;
+  double const width = std::floor(GetWidth() / stepX), height = std::floor(GetHeight() / stepY);
+  bool const isTooLarge = (stepX < 1 || stepY < 1) && width * height * GetNumberComponents() > kMostEnlarged;
+  Require(width >= 1 && height >= 1 && !isTooLarge, "Conversion of this image to this new resolution will fail.");
+  return CImage(CoreReference<CoreElement>(KXExtras::RemakeImage(GetPDEElement(), stepX, stepY, nullptr)));
 }
 
 ImageToSave CImage::ForSaving() const {

@@ -82,21 +82,6 @@ void PackSamples(uint8_t const* samples, size_t count, uint32_t bits, uint8_t* p
   std::copy_n(samples, count, packed);
 }
 
-std::vector<uint8_t> PixelsWithin(std::vector<int32_t> const& limits, uint8_t const* row, size_t width, uint32_t bits) {
-  size_t const components = limits.size() / 2;
-  bool const isWide = bits == 16;
-  std::vector<uint8_t> samples(width * components * (isWide ? 2 : 1)), isWithin(width, 1);
-  UnpackSamples(row, samples.size(), bits, samples.data());
-  uint8_t const* sample = samples.data();
-  for (uint8_t& pixel : isWithin) {
-    for (size_t c = 0; c < components; c++, sample += isWide ? 2 : 1) {
-      int32_t const value = isWide ? sample[0] << 8 | sample[1] : sample[0];
-      pixel &= value >= limits[2 * c] && value <= limits[2 * c + 1];
-    }
-  }
-  return isWithin;
-}
-
 void ExpandPalette(Picture& picture) {
   if (picture.palette.empty()) return;
   std::vector<uint8_t> colors = std::move(picture.palette);

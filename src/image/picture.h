@@ -49,10 +49,6 @@ void CheckPictureSize(Picture const& picture, uint64_t bytesInFile);
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples);
 void PackSamples(uint8_t const* samples, size_t count, uint32_t bits, uint8_t* packed);
 
-// For each pixel of a row 1 when all its samples lie within the limits, else 0. Of these there are a lowest and a
-// highest one for each component.
-std::vector<uint8_t> PixelsWithin(std::vector<int32_t> const& limits, uint8_t const* row, size_t width, uint32_t bits);
-
 void ExpandPalette(Picture& picture);                 // to RGB
 void ChangeBits(Picture& picture, uint32_t bits);     // to 8 or 16, the same colours; of indexes the same values
 void TurnUpright(Picture& picture, int orientation);  // samples and alpha

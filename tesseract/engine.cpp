@@ -56,6 +56,14 @@ PageSegMode ModeOf(PageSegmentation mode) {
   }
 }
 
+// One line of letters at least, and none that is longer than any: strips of noise would take minutes.
+bool MayHoldText(Pix* picture) {
+  constexpr int kLowest = 8, kLongest = 300;  // pixels, and times the height
+  if (!picture) return false;
+  auto const [less, more] = std::minmax({pixGetWidth(picture), pixGetHeight(picture)});
+  return less >= kLowest && more <= kLongest * less;
+}
+
 class Engine final : public OCREngine {
  public:
   explicit Engine(COCRParams const& parameters)
@@ -125,10 +133,9 @@ Reading Engine::Read(Scan const& scan, PageSegMode mode) {
 }
 
 void Engine::Recognize() {
-  constexpr int kSmallest = 8;  // pixels in which a letter can be told
   result_.clear();
   if (mode_ == PSM_OSD_ONLY || mode_ == PSM_AUTO_ONLY) return;
-  if (!scan_.gray || std::min(pixGetWidth(scan_.gray.get()), pixGetHeight(scan_.gray.get())) < kSmallest) return;
+  if (!MayHoldText(scan_.gray.get())) return;
 
   OneThread const alone;
   if (performance_ == OcrPerformance::Fast) {
@@ -139,7 +146,8 @@ void Engine::Recognize() {
   Reading best = Read(page, mode_);
   auto const tryAgain = [&](double below, Scan const& scan, PageSegMode mode) {
     constexpr double kClearly = 1.2;
-    if (performance_ != OcrPerformance::Accurate && best.confidence >= below) return;
+    bool const isDoubtful = best.confidence < below && page.hasLetters;
+    if (performance_ != OcrPerformance::Accurate && !isDoubtful) return;
     Reading other = Read(scan, mode);
     if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
   };

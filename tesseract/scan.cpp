@@ -71,23 +71,26 @@ double SkewOf(Pix* print) {
   return confidence < kSure || std::fabs(angle) < kVisible ? 0 : -angle * M_PI / 180;
 }
 
-// That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none.
+// That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none, or few
+// among the dots of a photo.
 int LetterHeight(Pix* print) {
   int const longest = std::max(pixGetWidth(print), pixGetHeight(print));
   int const smallest = std::clamp(longest / 400, 4, 8);  // no page has smaller ones, but specks
   Boxa* parts = pixConnCompBB(print, 8);
   std::vector<int> sides[2];
+  size_t specks = 0;
   for (int i = 0; i < boxaGetCount(parts); i++) {
     int size[2];
     boxaGetBoxGeometry(parts, i, nullptr, nullptr, &size[0], &size[1]);
     auto const [less, more] = std::minmax(size[0], size[1]);
+    if (more < smallest) specks++;
     if (less < 2 || more < smallest || more >= 8 * less) continue;
     for (int side : {0, 1}) sides[side].push_back(size[side]);
   }
   boxaDestroy(&parts);
+  if (sides[0].empty() || specks > 3 * sides[0].size()) return 0;
   int height = 0;
   for (std::vector<int>& values : sides) {
-    if (values.empty()) return 0;
     auto const middle = values.begin() + ptrdiff_t(values.size() / 2);
     std::nth_element(values.begin(), middle, values.end());
     height = std::max(height, *middle);
@@ -103,8 +106,7 @@ Scan Turned(Scan const& scan, double angle, double scale) {
   double const cosine = std::cos(angle), sine = std::sin(angle);
   int const newWidth = int(std::ceil((width * cosine + height * std::fabs(sine)) * scale));
   int const newHeight = int(std::ceil((height * cosine + width * std::fabs(sine)) * scale));
-  Scan result;
-  result.gray = Held(pixCreateNoInit(newWidth, newHeight, 8));
+  Scan result = scan.With(Held(pixCreateNoInit(newWidth, newHeight, 8)));
   double const stepH = cosine / scale, stepV = sine / scale;  // in the old one, for one pixel of the new one
   double const cornerH = (width - newWidth * stepH + newHeight * stepV) / 2;
   double const cornerV = (height - newWidth * stepV - newHeight * stepH) / 2;
@@ -167,7 +169,8 @@ Scan Prepared(Scan const& scan) {
     scale = std::min(scale, kLongestSide / longest);
     result = Turned(result, skew, scale);
   }
-  result.resolution = height * scale * kBook;
+  result.hasLetters = height;
+  if (height) result.resolution = height * scale * kBook;
   return result;
 }
 

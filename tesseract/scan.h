@@ -19,11 +19,11 @@ struct Scan {
   // In the given picture: its upper left corner, and a step of one of its own pixels to the right and down.
   OCRPoint corner{0, 0}, right{1, 0}, down{0, 1};
 
-  // What its letters would measure in a printed book; 0 when it shows none.
-  double resolution = 0;
+  double resolution = 300;  // pixels per inch, or what its letters would measure in a book
+  bool hasLetters = true;   // as far as one can tell at a glance
 
   // With other pixels in the same place.
-  Scan With(PixHolder pixels) const { return {std::move(pixels), corner, right, down, resolution}; }
+  Scan With(PixHolder pixels) const { return {std::move(pixels), corner, right, down, resolution, hasLetters}; }
 
   OCRPoint ToPicture(double h, double v) const {
     return {corner.h + h * right.h + v * down.h, corner.v + h * right.v + v * down.v};

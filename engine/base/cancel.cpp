@@ -11,7 +11,12 @@ void WorkLimit::Take(int64_t work) {
 }
 
 CancelScope::CancelScope(std::function<bool()> isCancelled, WorkLimit* limit)
-    : isCancelled_(std::move(isCancelled)), limit_(limit), around_(std::exchange(innermost, this)) {}
+    : isCancelled_(std::move(isCancelled)),
+      limit_(limit),
+      around_(std::exchange(innermost, this)),
+      asked_(isCancelled_ ? this
+             : around_    ? around_->asked_
+                          : nullptr) {}
 
 CancelScope::~CancelScope() {
   innermost = around_;
@@ -26,14 +31,15 @@ void EndIfCancelled(int64_t work) {
   constexpr int64_t kWorkBetween = 1 << 16;  // since threads share the limit
   scope->work_ += work;
   if (scope->work_ >= kWorkBetween && scope->limit_) scope->limit_->Take(std::exchange(scope->work_, 0));
+  CancelScope* const asked = scope->asked_;
   constexpr unsigned kCallsBetween = 16;  // since clocks take longer than most pieces
-  if (!scope->isCancelled_) return;
-  if (scope->wasCancelled_) Fail(EngineError::Cancelled);
-  if (++scope->calls_ % kCallsBetween) return;
+  if (!asked) return;
+  if (asked->wasCancelled_) Fail(EngineError::Cancelled);
+  if (++asked->calls_ % kCallsBetween) return;
   constexpr std::chrono::milliseconds kBetween(10);
   auto const now = std::chrono::steady_clock::now();
-  if (now - scope->asked_ < kBetween) return;
-  scope->wasCancelled_ = scope->isCancelled_();
-  scope->asked_ = std::chrono::steady_clock::now();
-  if (scope->wasCancelled_) Fail(EngineError::Cancelled);
+  if (now - asked->lastAsked_ < kBetween) return;
+  asked->wasCancelled_ = asked->isCancelled_();
+  asked->lastAsked_ = std::chrono::steady_clock::now();
+  if (asked->wasCancelled_) Fail(EngineError::Cancelled);
 }

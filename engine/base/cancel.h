@@ -26,8 +26,7 @@ class WorkLimit {
 
 class CancelScope {
  public:
-  // The procedure may be null, and is not asked more than 100 times a second. Without a limit, that of the scope around
-  // counts.
+  // The procedure is not asked more than 100 times a second. Without it or a limit, those of the scope around count.
   explicit CancelScope(std::function<bool()> isCancelled, WorkLimit* limit = LimitOfThread());
   ~CancelScope();
   CancelScope(CancelScope const&) = delete;
@@ -41,10 +40,24 @@ class CancelScope {
   std::function<bool()> const isCancelled_;
   WorkLimit* const limit_;
   CancelScope* const around_;
-  std::chrono::steady_clock::time_point asked_ = std::chrono::steady_clock::now();
+  CancelScope* const asked_;  // the innermost one with a procedure; null: none
+  std::chrono::steady_clock::time_point lastAsked_ = std::chrono::steady_clock::now();
   unsigned calls_ = 0;
   int64_t work_ = 0;           // that the limit does not know yet
   bool wasCancelled_ = false;  // and stays so, where somebody has caught it
+};
+
+// For what nobody cancels: a limit, unless there is one around.
+class WorkScope {
+ public:
+  WorkScope() : scope_(nullptr, CancelScope::LimitOfThread() ? CancelScope::LimitOfThread() : &own_) {}
+
+  // Pages of real files take less than a tenth of it.
+  static constexpr int64_t kMostForPage = 30'000'000'000;
+
+ private:
+  WorkLimit own_{kMostForPage};
+  CancelScope scope_;
 };
 
 // Does nothing outside all scopes. It costs some nanoseconds: worth it between pieces of a microsecond.

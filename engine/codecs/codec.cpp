@@ -1,5 +1,6 @@
 #include "engine/codecs/codec.h"
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 
 size_t Decoder::Read(char* buffer, size_t count) {
@@ -18,6 +19,8 @@ size_t Decoder::Read(char* buffer, size_t count) {
 bool Decoder::Refill() {
   if (!inputBuffer_) inputBuffer_.reset(new char[kPiece]);
   input_ = {inputBuffer_.get(), source_->Read(inputBuffer_.get(), kPiece)};
+  constexpr int64_t kWorkForByte = 4;
+  EndIfCancelled(kWorkForByte * static_cast<int64_t>(input_.size()));  // nothing may come of any amount of blanks
   return !input_.empty();
 }
 

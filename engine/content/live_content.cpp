@@ -1,5 +1,6 @@
 #include "engine/content/live_content.h"
 
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
@@ -108,6 +109,7 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
     Held const& held = found->second;
     if (held.content->References() > 1 || held.content->LastEdit() > held.written) return held.content;
   }
+  WorkScope const scope;
   ContentSource source = readSource();
   Held held;
   held.text = source.text;

@@ -272,10 +272,9 @@ PixelBox BoxOf(PageDrawing const& drawing) {
           cut(std::ceil(part.right - kHair), all.right), cut(std::ceil(part.top - kHair), all.bottom)};
 }
 
-// Pages of real files take less than a tenth of it.
 int64_t MostWork(PageBitmap const& bitmap) {
-  constexpr int64_t kMost = 30'000'000'000, kUsualPixels = 1 << 22;
-  return kMost / kUsualPixels * std::max(kUsualPixels, int64_t{bitmap.width} * bitmap.height);
+  constexpr int64_t kUsualPixels = 1 << 22;
+  return WorkScope::kMostForPage / kUsualPixels * std::max(kUsualPixels, int64_t{bitmap.width} * bitmap.height);
 }
 
 // As many as keep a player's memory small, which has the whole band for each group within another one.

@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "engine/api/utf.h"
+#include "engine/base/cancel.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/reading_order.h"
 
@@ -255,6 +256,7 @@ void WordFinder::Find() {
 }  // namespace
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options) {
+  WorkScope const scope;
   PageWords found;
   found.options = options;
   found.page = CollectGlyphs(document, page, options);

@@ -20,16 +20,17 @@ void AppendStream(QorObj stream, std::string& text) {
     text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
     constexpr size_t kPiece = 1 << 15;
     std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
-    while (text.size() < ContentSource::kMostText) {
+    while (size_t const count = reader->Read(piece.get(), kPiece)) {
       EndIfCancelled();
-      size_t const count = reader->Read(piece.get(), kPiece);
-      if (!count) break;
       text.append(piece.get(), count);
+      if (text.size() > ContentSource::kMostText) ContentSource::FailAsTooLong();
     }
   });
 }
 
 }  // namespace
+
+void ContentSource::FailAsTooLong() { Fail(EngineError::MemoryLimit, "the content of a page is too long"); }
 
 ContentSource ContentSource::OfPage(Document& document, QorObj page) {
   ContentSource source;

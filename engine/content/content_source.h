@@ -11,7 +11,8 @@ struct ContentSource {
   bool isColored = true;  // else its colours are those of the state that it starts with
   QorObj owner;           // the page or stream; null: none
 
-  static constexpr size_t kMostText = size_t{1} << 29;  // the rest is left out
+  static constexpr size_t kMostText = size_t{1} << 28;  // longer content raises MemoryLimit
+  [[noreturn]] static void FailAsTooLong();
 
   static ContentSource OfPage(Document& document, QorObj page);  // all its streams, with a line end between them
   static ContentSource OfStream(QorObj stream);                  // of a form, pattern or glyph

@@ -21,12 +21,11 @@ using syntax::TokenKind;
 
 namespace {
 
-constexpr size_t kMostStates = 5000;                    // saved at once; more "q" than that do nothing
-constexpr size_t kMostOperands = 1 << 20;               // of one operator
-constexpr size_t kMostText = ContentSource::kMostText;  // of one interpreter, forms counted each time
-constexpr size_t kCostOfContent = 512;                  // as text: forms may be placed again and again
-constexpr size_t kCostOfInner = 2048;                   // the same for tiles and glyphs
-constexpr size_t kMostClipGlyphs = 1 << 20;             // of one text
+constexpr size_t kMostStates = 5000;         // saved at once; more "q" than that do nothing
+constexpr size_t kMostOperands = 1 << 20;    // of one operator
+constexpr size_t kCostOfContent = 512;       // as text: forms may be placed again and again
+constexpr size_t kCostOfInner = 2048;        // the same for tiles and glyphs
+constexpr size_t kMostClipGlyphs = 1 << 20;  // of one text
 
 struct Run {
   Document& document;
@@ -268,8 +267,7 @@ static_assert(std::size(OperatorActions::kNamed) + 1 == OperatorActions::kCount)
 // ---- From start to end ----------------------------------------------------------------------------------------------
 
 void Content::Execute() {
-  run_.nesting.text += text_.size() + kCostOfContent;
-  if (run_.nesting.text > kMostText) return;
+  run_.nesting.Take(text_.size() + kCostOfContent);
   bool isNew = true;
   for (;;) {
     Token& token = operands_.emplace_back();
@@ -630,7 +628,6 @@ void ClipToBox(QorObj stream, GraphicState& state) {
 }
 
 Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int levels) {
-  if (nesting.text > kMostText) return Nested::Runs;
   Matrix const matrix = ReadMatrix(GetEntry(stream, Names::Matrix));
   QorObj const group = GetEntry(stream, Names::Group);
   bool const isPostScript = GetName(GetEntry(stream, Names::Subtype)) == Names::PS;
@@ -659,9 +656,9 @@ Nested Run::Form(QorObj stream, GraphicState const& state, Range range, int leve
 
 Nested Run::Inner(InnerContent const& inner) {
   if (inner.kind == InnerContent::Mask) return Form(inner.stream, inner.state, {}, Nesting::kInner);
-  nesting.text += kCostOfInner;
+  nesting.Take(kCostOfInner);
   Nested const nested = nesting.StateOf(inner.stream, Nesting::kInner);
-  if (nested != Nested::Runs || nesting.text > kMostText) return nested;
+  if (nested != Nested::Runs) return nested;
   std::shared_ptr<ContentSource const> const source = inner.source ? inner.source : nesting.Read(inner.stream);
   QorObj resources = IsNull(inner.resources) ? source->resources : inner.resources;
   if (IsNull(resources)) resources = nesting.Resources();
@@ -718,5 +715,3 @@ Nested Interpreter::Run(InnerContent const& inner) {
 }
 
 std::shared_ptr<ContentSource const> Interpreter::Read(QorObj stream) { return nesting_->Read(stream); }
-
-bool Interpreter::IsComplete() const { return nesting_->text <= kMostText; }

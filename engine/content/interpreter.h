@@ -43,10 +43,6 @@ class Interpreter {
   // A form, pattern or glyph. Small ones are remembered, since maps and texts show the same one many times.
   std::shared_ptr<ContentSource const> Read(QorObj stream);
 
-  // All runs together, with forms counted each time, are held to a length that no sound file comes near. False when the
-  // rest was left out.
-  bool IsComplete() const;
-
  private:
   Document& document_;
   Sink& sink_;

@@ -11,7 +11,13 @@
 
 class Nesting {
  public:
-  size_t text = 0, textObjects = 0;  // interpreted so far, in all
+  size_t textObjects = 0;  // interpreted so far
+
+  // Content of some hundred bytes can place a form any number of times.
+  void Take(size_t length) {
+    text_ += length;
+    if (text_ > 2 * ContentSource::kMostText) ContentSource::FailAsTooLong();
+  }
 
   static constexpr int kMostLevels = 60, kForm = 1, kInner = 3;
 
@@ -28,6 +34,7 @@ class Nesting {
   class Level {
    public:
     Level(Nesting& nesting, QorObj content, QorObj resources, int levels) : nesting_(nesting), levels_(levels) {
+      if (nesting.open_.empty()) nesting.text_ = 0;
       nesting.open_.push_back({content, resources});
       nesting.levels_ += levels;
     }
@@ -62,6 +69,7 @@ class Nesting {
   };
   std::vector<Open> open_;
   int levels_ = 0;
+  size_t text_ = 0;                                                           // of the outermost content, and in it
   std::unordered_map<uint64_t, std::shared_ptr<ContentSource const>> known_;  // by their streams
   size_t knownSize_ = 0;
 };

@@ -101,7 +101,6 @@ OperatorFilter::Level OperatorFilter::End() {
 void OperatorFilter::Need(Nested nested) const {
   if (nested == Nested::WithinItself) Refuse("Rewriting content that contains itself");
   if (nested == Nested::TooDeep) Refuse("Rewriting content that lies so deep in other content");
-  if (!interpreter_.IsComplete()) Refuse("Rewriting so much content");
 }
 
 std::string OperatorFilter::Edited(std::string_view text, std::vector<Edit> const& edits) {

@@ -19,7 +19,7 @@ size_t Decoder::Read(char* buffer, size_t count) {
 bool Decoder::Refill() {
   if (!inputBuffer_) inputBuffer_.reset(new char[kPiece]);
   input_ = {inputBuffer_.get(), source_->Read(inputBuffer_.get(), kPiece)};
-  constexpr int64_t kWorkForByte = 4;
+  constexpr int64_t kWorkForByte = 12;
   EndIfCancelled(kWorkForByte * static_cast<int64_t>(input_.size()));  // nothing may come of any amount of blanks
   return !input_.empty();
 }

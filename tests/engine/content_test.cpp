@@ -106,4 +106,28 @@ TEST(Content, IsTakenAsReadersTakeIt) {
   for (auto const& test : kCases) EXPECT_EQ(Painted(test.streams), test.painted) << test.streams[0];
 }
 
+// A file of one kilobyte can say more than there is time and memory for.
+TEST(Content, IsRefusedWhereItNeverEnds) {
+  std::string unpacks = "/Filter[/ASCIIHexDecode";
+  for (int i = 0; i < 8; i++) unpacks += "/RunLengthDecode";
+  std::string const all = "/0 Do /0 Do /0 Do /0 Do ";
+  std::vector<std::string> const pages[] = {{Stream("8181>", unpacks + "]"), "<<>>"},
+                                            {Stream(all), "<</XObject<</0 6 0 R>>>>"}};
+  for (auto const& page : pages) {
+    std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R>>"};
+    objects.insert(objects.end(), page.begin(), page.end());
+    for (int i = 7; i < 40; i++) {  // each form places the next one several times
+      objects.push_back(
+          Stream(all, "/Subtype/Form/BBox[0 0 9 9]/Resources<</XObject<</0 " + std::to_string(i) + " 0 R>>>>"));
+    }
+    TestDocument const opened(MakePdf(objects));
+    Document& document = Document::Of(opened.doc);
+    struct : Sink {
+      unsigned Wishes() const override { return kPainted; }
+    } sink;
+    EXPECT_FAILS(MemoryLimit, Interpreter(document, sink).RunPage(document.Part<Pages>().At(0)));
+  }
+}
+
 }  // namespace

@@ -83,7 +83,7 @@ class PageLabels : public DocumentPart {
     int32_t const pageCount = document_.Part<Pages>().Count();
     bool const isKnown = tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_;
     if (isKnown && !watch_.HasChanged()) return ranges_;
-    watch_.Clear();
+    watch_ = ObjectWatch(document_.Store());
     ranges_.clear();
     pageCount_ = pageCount;
     if (IsDictionary(tree)) {

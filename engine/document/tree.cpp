@@ -145,6 +145,7 @@ struct CheckedTrees : DocumentPart {
     auto& trees = document.Part<CheckedTrees>().byRoot;
     Tree& tree = trees.try_emplace(root.value, Tree{ObjectWatch(document.Store())}).first->second;
     if (tree.isChecked && !tree.watch.HasChanged()) return tree;
+    tree.isChecked = false;
     tree.watch.Clear();
     Walk<Key> walk(document, root, &tree.watch);
     tree.isChecked = true;

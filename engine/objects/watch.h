@@ -1,9 +1,11 @@
 // Tells a cache whether the objects that it rests on have changed. This is how to hear of changes, whoever made them.
 //
 //   if (!watch_.HasChanged()) return widths_;
-//   watch_.Clear();
-//   watch_.Add(font);  // from now on
-//   return widths_ = ReadWidths(font);
+//   watch_ = ObjectWatch(font);
+//   watch_.Add(font);
+//   widths_ = ReadWidths(font);
+//   watch_.Accept();  // after a failure on the way, it is read again
+//   return widths_;
 #pragma once
 
 #include <cstdint>

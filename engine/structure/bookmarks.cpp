@@ -277,12 +277,13 @@ class Outline : public DocumentPart {
   void Check() {
     QorObj const root = Root();
     if (root == checkedRoot_ && !watch_.HasChanged()) return;
-    checkedRoot_ = root;
-    watch_.Clear();
+    watch_ = ObjectWatch(document_.Store());
     wrong_ = ReadItems(root);
     auto const isGood = [](Item const& item) { return item.IsAsWritten(); };
     if (std::all_of(wrong_.all.begin(), wrong_.all.end(), isGood)) wrong_ = {};
     for (Item const& item : wrong_.all) watch_.Add(item.object);
+    checkedRoot_ = root;
+    watch_.Accept();
   }
 
   void PutInOrder() {
@@ -425,7 +426,7 @@ class ItemsOfPages : public DocumentPart {
     bool const isKnown = !items_.all.empty() && items_.all[0].object == root && version == version_;
     if (isKnown && !watch_.HasChanged()) return;
     version_ = version;
-    watch_.Clear();
+    watch_ = ObjectWatch(document_.Store());
     items_ = ReadItems(root);
     places_.clear();
     for (size_t i = 0; i < items_.all.size(); i++) {
@@ -433,6 +434,7 @@ class ItemsOfPages : public DocumentPart {
       for (QorObj const object : {item, GetEntry(item, Names::A), GetEntry(item, Names::Dest)}) watch_.Add(object);
       if (QorObj const page = PageOf(document_, item)) places_.emplace(page.value, i);
     }
+    watch_.Accept();
   }
 
   Document& document_;

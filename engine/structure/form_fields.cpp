@@ -110,7 +110,7 @@ class FieldNames : public DocumentPart {
       if (isCurrent) SetName(changed, GetText(changed, Names::T));
     }
     if (isCurrent) return;
-    roots_ = roots;
+    roots_ = {};
     watch_.Clear();
     watch_.Add(roots);
     names_.clear();
@@ -121,6 +121,7 @@ class FieldNames : public DocumentPart {
       watch_.Add(field);
       SetName(field, GetText(field, Names::T));
     }
+    roots_ = roots;
   }
 
   // The field becomes an outermost one. When its name is taken, it gets a number.
@@ -186,6 +187,7 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
 std::unordered_set<uint64_t> const& AllFields(Document& document) {
   FieldList& list = document.Part<FieldList>();
   if (list.isRead && !list.watch.HasChanged()) return list.fields;
+  list.isRead = false;
   list.fields.clear();
   list.watch.Clear();
   for (QorObj const object : {document.Store().Catalog(), Form(document), GetEntry(Form(document), Names::Fields)}) {

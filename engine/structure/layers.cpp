@@ -192,13 +192,14 @@ class ListsOfGroups : public DocumentPart {
     if (!arrays_.empty() && !watch_.HasChanged()) return;
     places_.clear();
     arrays_.clear();
-    watch_.Clear();
+    watch_ = ObjectWatch(document_.Store());
     QorObj const catalog = document_.Store().Catalog(), properties = Properties(document_);
     for (QorObj const object : {catalog, properties, GetEntry(properties, Names::Configs)}) watch_.Add(object);
     for (QorObj const configuration : Configurations(document_)) watch_.Add(configuration);
     GroupLists const lists(document_);
     for (QorObj const list : lists.states) AddList(list, {});
     for (QorObj const list : lists.views) AddList(list, list);
+    watch_.Accept();
   }
 
   void AddList(QorObj list, QorObj view) {
@@ -324,7 +325,7 @@ class Layers : public DocumentPart {
 
   void Refresh() {
     if (!watch_.HasChanged()) return;
-    watch_.Clear();
+    watch_ = ObjectWatch(document_.Store());
     QorObj const properties = Properties(document_), configuration = GetEntry(properties, Names::D);
     for (QorObj const object : {document_.Store().Catalog(), properties, configuration}) watch_.Add(object);
     for (Atom const key : {Names::ON, Names::OFF}) watch_.Add(GetEntry(configuration, key));
@@ -333,6 +334,7 @@ class Layers : public DocumentPart {
     for (QorObj const group : GroupsIn(GetEntry(configuration, isOnAtFirst_ ? Names::OFF : Names::ON))) {
       exceptions_.insert(group.value);
     }
+    watch_.Accept();
   }
 
   Document& document_;

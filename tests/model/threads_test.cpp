@@ -82,6 +82,7 @@ TEST(ThreadsDeathTest, MayWorkWhileTheProcessEnds) {
     while (busy < 8) std::this_thread::yield();
     std::exit(0);
   };
+  testing::FLAGS_gtest_death_test_style = "threadsafe";  // in a process of its own, also behind other tests
   EXPECT_EXIT(endAmidWork(), testing::ExitedWithCode(0), "");
 }
 

@@ -5,17 +5,10 @@ namespace Kestrion.Vxkl {
 /// <summary>What the library reports: a file that cannot be read or written, a damaged document, something that is not
 /// supported. Arguments that could never work throw an <see cref="ArgumentException"/>, as everywhere.</summary>
 public class LibraryException : ApplicationException {
-  internal LibraryException(string message, EngineError code = EngineError.None, string information = "")
-      : base(message) {
-    Code = code;
-    Information = information;
-  }
+  internal LibraryException(string message, EngineError code = EngineError.None) : base(message) { Code = code; }
 
   /// <summary>Tells errors apart; None for those that only have a message.</summary>
   public EngineError Code { get; private set; }
-
-  /// <summary>What is known besides, such as the reason that the system gave; often empty.</summary>
-  public string Information { get; private set; }
 }
 
 /// <summary>A protected document was opened without a password, or with one that does not permit what was asked for.

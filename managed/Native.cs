@@ -28,7 +28,8 @@ static class Native {
   [DllImport(Library)] static extern void LibraryExceptionRegisterCallback(LibraryExceptionProc proc);
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
   [DllImport(Library)] static extern void VXKLCallbackFailed();
-  [DllImport(Library)] static extern int VXKLFailureKind();
+  [DllImport(Library)] static extern uint VXKLFailureCode();
+  [DllImport(Library)] static extern IntPtr VXKLFailureSubject();
 
   // Kept, since native code calls them for as long as the process lives.
   static readonly ExceptionProc exception = message => Fail(FailureOf(message));
@@ -43,22 +44,30 @@ static class Native {
   static readonly TextProc returnText = text => text;
 
   static Native() {
-    var e = exception;
-    SWIGRegisterExceptionCallbacks_VXKL(e, e, e, e, e, e, e, e, e, e, e);
-    var a = argumentExceptions;
-    SWIGRegisterExceptionArgumentCallbacks_VXKL(a[0], a[1], a[2]);
-    LibraryExceptionRegisterCallback(libraryException);
-    SWIGRegisterStringCallback_VXKL(returnText);
+    Loader.Start(() => {
+      var e = exception;
+      SWIGRegisterExceptionCallbacks_VXKL(e, e, e, e, e, e, e, e, e, e, e);
+      var a = argumentExceptions;
+      SWIGRegisterExceptionArgumentCallbacks_VXKL(a[0], a[1], a[2]);
+      LibraryExceptionRegisterCallback(libraryException);
+      SWIGRegisterStringCallback_VXKL(returnText);
+    });
   }
 
   static Exception FailureOf(string message) {
-    switch (VXKLFailureKind()) {
-      case 1: return new LibraryException("Create a Library first, one per thread: using (new Library()) { ... }");
-      case 2: return new LibraryException("This belongs to the thread that opened the document, and now runs on another one. " +
-                                          "Code behind an await may do so.");
-      case 3: return new PasswordException(message);
-      case 4: return new OutOfMemoryException();
-      default: return new LibraryException(message);
+    var code = (EngineError)VXKLFailureCode();
+    switch (code) {
+      case EngineError.NoLibrary:
+        return new LibraryException("Create a Library first, one per thread: using (new Library()) { ... }", code);
+      case EngineError.WrongThread:
+        return new LibraryException("This belongs to the thread that opened the document, and now runs on another one. " +
+                                    "Code behind an await may do so.", code);
+      case EngineError.ResourcesMissing:
+        return new LibraryException("The folder Resources, which belongs beside libVXKL.so, is missing or not complete.", code);
+      case EngineError.MemoryLimit: return new OutOfMemoryException();
+      default:
+        var subject = TakeText(VXKLFailureSubject());
+        return EngineFailure(string.IsNullOrEmpty(subject) ? message : subject + ": " + message, code, "");
     }
   }
 
@@ -71,8 +80,9 @@ static class Native {
     int end = message.LastIndexOf(" Error number: " + (int)code, StringComparison.Ordinal);
     if (end > 0) message = message.Substring(0, end).TrimEnd(',');
     if (information != "") message += " (" + information + ")";
+    if (code == EngineError.XfaNotAccepted) message += "; Library.AllowOpeningXFA lets them in";
     return code == EngineError.PasswordNeeded ? new PasswordException(message, code)
-                                              : new LibraryException(message, code, information);
+                                              : new LibraryException(message, code);
   }
 
   // What the call in progress on this thread has to throw.
@@ -147,7 +157,7 @@ static class Native {
       owned = owns != 0;
       make = maker;
     };
-    register(factory);
+    Loader.Start(() => register(factory));
     return factory;
   }
 

@@ -20,6 +20,35 @@ public abstract class NativeObject : IDisposable {
     this.owned = owned ? 1 : 0;
   }
 
+  // ---- Equality ---------------------------------------------------------------------------------------------------
+
+  /// <summary>Whether both stand for the same part of a document, or have the same value.</summary>
+  public static bool operator ==(NativeObject one, NativeObject other) { return Equals(one, other); }
+  /// <summary>Whether they stand for different parts of documents, or have different values.</summary>
+  public static bool operator !=(NativeObject one, NativeObject other) { return !Equals(one, other); }
+
+  /// <summary>Whether both stand for the same part of a document, or have the same value. An object that has ended, or
+  /// that belongs to another thread, equals itself only.</summary>
+  public override bool Equals(object other) {
+    if (ReferenceEquals(this, other)) return true;
+    var native = other as NativeObject;
+    if (ReferenceEquals(native, null) || IsDisposed || native.IsDisposed) return false;
+    try {
+      return IsSame(native);
+    } catch (LibraryException exception) when (exception.Code == EngineError.BadObject ||
+                                               exception.Code == EngineError.WrongThread ||
+                                               exception.Code == EngineError.NoLibrary) {
+      return false;
+    }
+  }
+
+  internal virtual bool IsSame(NativeObject other) { return false; }
+
+  /// <summary>The same number for all that are equal.</summary>
+  public override int GetHashCode() { return System.Runtime.CompilerServices.RuntimeHelpers.GetHashCode(this); }
+
+  // ---- Its pointer ------------------------------------------------------------------------------------------------
+
   internal bool IsDisposed { get { return pointer.Handle == IntPtr.Zero; } }
 
   // What the generated classes pass to the library.
@@ -49,11 +78,19 @@ public abstract class NativeObject : IDisposable {
     if (store != null) store();
   }
 
-  // The garbage collector does not see native memory. An object that takes much of it tells how many bytes, and is
-  // collected the earlier.
+  // The garbage collector sees neither native memory nor open files, so objects that take much tell how many bytes. When
+  // those that nobody has disposed of weigh much, it is asked to look for those that are left; the library then ends them
+  // before it makes another.
+  const long Much = 100 << 20;
+  static long alive, limit = Much;
+
   internal void Weigh(long bytes) {
-    GC.AddMemoryPressure(bytes);
-    weight = bytes;
+    if (owned == 0) return;
+    weight += bytes;
+    if (Interlocked.Add(ref alive, bytes) <= Interlocked.Read(ref limit)) return;
+    GC.Collect();
+    GC.WaitForPendingFinalizers();
+    Interlocked.Exchange(ref limit, Math.Max(Much, 2 * Interlocked.Read(ref alive)));
   }
 
   // ---- Its end ----------------------------------------------------------------------------------------------------
@@ -77,7 +114,7 @@ public abstract class NativeObject : IDisposable {
     var handle = pointer;
     pointer = new HandleRef(this, IntPtr.Zero);
     if (!mine) return;
-    if (weight > 0) GC.RemoveMemoryPressure(weight);
+    Interlocked.Add(ref alive, -weight);
     if (disposing && Native.MayBeInUse(made)) {
       Native.DeleteLater(this, handle);
       return;

@@ -1029,6 +1029,10 @@ enum class EngineError : uint32_t {
   FullSaveNeeded = 0x4001000F,    // changes cannot be appended (DocumentFlags::RequiresFullSave)
   CharacterMissing = 0x40010010,  // the font cannot show a character; the text names it
   FileChanged = 0x40010011,       // since the document was opened or saved
+  // Of the object model, which gives them besides its messages.
+  FontMissing = 0x40010012,
+  NoLibrary = 0x40010013,
+  WrongThread = 0x40010014,
 };
 
 // Whether an error tells nothing of what a file holds: the same may work next time. Nobody takes it for damage.
@@ -1100,6 +1104,12 @@ constexpr char const* ErrorText(EngineError code) {
       return "changes cannot be appended to this file; save the whole document";
     case EngineError::CharacterMissing:
       return "the font cannot show a character of the text";
+    case EngineError::FontMissing:
+      return "there is no font of this name";
+    case EngineError::NoLibrary:
+      return "the thread has no Library";
+    case EngineError::WrongThread:
+      return "the object belongs to another thread";
   }
   return nullptr;
 }

@@ -1,12 +1,15 @@
-// Libraries that few files need, and that take longer to load than most documents to open. Each comes with the first
-// call of one of its functions, which are declared by the names they have there:
+// Libraries that few files need and that take longer to load than most documents to open, and all under licences like the
+// LGPL. Each comes with the first call of one of its functions, which are declared by the names they have there:
 //
 //   namespace lib {
-//   constexpr LateLibrary kGif{"libgif.so.7", "GIF files", Refuse};
+//   constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", Refuse};
 //   LATE_FUNCTION(kGif, DGifOpen)
 //   }
 //   …
 //   lib::DGifOpen(&position, Read, nullptr);
+//
+// They stay on the machine, whose owner installs them. The NuGet package brings what loads at once, and of these the ones
+// that it may pass on and that need nothing else (tools/nuget).
 #pragma once
 
 #include <dlfcn.h>
@@ -18,15 +21,20 @@
 
 struct LateLibrary {
   char const* file;
+  char const* package;  // Debian's
   char const* purpose;
-  void (*refuse)(std::string what);  // raises. It gets "GIF files without libgif.so.7"
+  void (*refuse)(std::string what);  // raises. It gets "GIF files without libgif.so.7 (Debian package libgif7)"
+
+  bool IsThere() const { return dlopen(file, RTLD_NOW | RTLD_LOCAL); }
 
   void* Find(char const* function) const {
     void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
     void* const found = library ? dlsym(library, function) : nullptr;
-    if (!found) refuse(std::string(purpose) + " without " + file);
+    if (!found) Refuse();
     return found;
   }
+
+  void Refuse() const { refuse(std::string(purpose) + " without " + file + " (Debian package " + package + ")"); }
 };
 
 template <class Function>

@@ -13,7 +13,7 @@ namespace {
 #pragma GCC diagnostic ignored "-Wignored-attributes"  // the library wants its results looked at, which they are
 namespace lib {
 
-constexpr LateLibrary kFriBidi{"libfribidi.so.0", "Text from right to left", Refuse};
+constexpr LateLibrary kFriBidi{"libfribidi.so.0", "libfribidi0", "Text from right to left", Refuse};
 LATE_FUNCTION(kFriBidi, fribidi_get_bidi_types)
 LATE_FUNCTION(kFriBidi, fribidi_get_bracket_types)
 LATE_FUNCTION(kFriBidi, fribidi_get_mirror_char)

@@ -11,7 +11,7 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kNettle{"libnettle.so.8", "Cryptography", Refuse};
+constexpr LateLibrary kNettle{"libnettle.so.8", "libnettle8", "Cryptography", Refuse};
 LATE_FUNCTION(kNettle, nettle_arcfour_crypt)
 LATE_FUNCTION(kNettle, nettle_arcfour_set_key)
 LATE_FUNCTION(kNettle, nettle_cbc_aes128_encrypt)

@@ -23,7 +23,7 @@ void PutNumber(std::string& bytes, uint32_t value, int size) {
 
 namespace lib {
 
-constexpr LateLibrary kHarfBuzz{"libharfbuzz-subset.so.0", "Embedding fonts", Refuse};
+constexpr LateLibrary kHarfBuzz{"libharfbuzz-subset.so.0", "libharfbuzz-subset0", "Embedding fonts", Refuse};
 LATE_FUNCTION(kHarfBuzz, hb_blob_create)
 LATE_FUNCTION(kHarfBuzz, hb_blob_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_blob_get_data)

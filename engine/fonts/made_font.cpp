@@ -154,9 +154,10 @@ class MadeFont final : public Font {
   void Show(QorDoc store, std::string_view codes);
 
   bool IsIdentity() const { return plan_.map && plan_.map->IsIdentity(); }
-  // Nobody else can read the codes of an Identity map.
+  // Nobody else can read the codes of an Identity map, and every reader has the standard fonts.
   bool IsToBeEmbedded(Use const& use) const {
-    return IsIdentity() || use.isWanted || Has(plan_.flags, FontCreateFlags::EmbedOnSave);
+    return IsIdentity() || use.isWanted || Has(plan_.flags, FontCreateFlags::EmbedOnSave) ||
+           (!Has(plan_.flags, FontCreateFlags::DoNotEmbed) && !SystemFont::IsStandard(plan_.name));
   }
   bool IsPending(Use const& use) const {
     return use.written < use.codes.size() || (IsToBeEmbedded(use) && !use.isEmbedded && !use.codes.empty());

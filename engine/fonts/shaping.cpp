@@ -9,7 +9,7 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kHarfBuzz{"libharfbuzz.so.0", "Joining letters", Refuse};
+constexpr LateLibrary kHarfBuzz{"libharfbuzz.so.0", "libharfbuzz0b", "Joining letters", Refuse};
 LATE_FUNCTION(kHarfBuzz, hb_blob_create)
 LATE_FUNCTION(kHarfBuzz, hb_blob_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_buffer_add_codepoints)

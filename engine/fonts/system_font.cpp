@@ -21,7 +21,7 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "Fonts of the machine", Refuse};
+constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "libfontconfig1", "Fonts of the machine", Refuse};
 LATE_FUNCTION(kFontconfig, FcCharSetHasChar)
 LATE_FUNCTION(kFontconfig, FcConfigAppFontAddDir)
 LATE_FUNCTION(kFontconfig, FcConfigBuildFonts)
@@ -139,15 +139,21 @@ struct FontFile {
   size_t place;  // the directories given at start-up come first, in their order
   int format;    // the better ones first
   bool isFixedPitch, isSerif, isItalic, isBold;
-  int plainness;  // 0: neither bold nor slanted nor narrow
-  FcPattern* pattern;
-  FcCharSet* characters;
+  int plainness;                                 // 0: neither bold nor slanted nor narrow
+  std::vector<std::string> fullNames, families;  // in several languages
+  FcCharSet* characters;                         // null where only the font itself can tell
 };
 
 std::string Text(FcPattern* pattern, char const* what, int number = 0) {
   FcChar8* text = nullptr;
   if (lib::FcPatternGetString(pattern, what, number, &text) != FcResultMatch) return {};
   return reinterpret_cast<char const*>(text);
+}
+
+std::vector<std::string> Texts(FcPattern* pattern, char const* what) {
+  std::vector<std::string> texts;
+  for (std::string text; !(text = Text(pattern, what, int(texts.size()))).empty();) texts.push_back(std::move(text));
+  return texts;
 }
 
 int Number(FcPattern* pattern, char const* what, int otherwise) {
@@ -207,16 +213,13 @@ bool CanKeepCaches(FcConfig* config) {
   return can;
 }
 
-void LookInto(std::string const& folder, FcFontSet* fonts) {
+template <class Procedure>
+void ForEachFile(std::string const& folder, Procedure procedure) {
   constexpr int kMostFiles = 10000;
   std::error_code error;
   std::filesystem::recursive_directory_iterator file(folder, error);
   for (int i = 0; !error && i < kMostFiles && file != std::filesystem::end(file); i++, file.increment(error)) {
-    int count;
-    std::string const path = file->path().string();
-    if (file->is_regular_file(error)) {
-      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, fonts);
-    }
+    if (file->is_regular_file(error)) procedure(file->path().string());
   }
 }
 
@@ -228,12 +231,14 @@ class FontList {
 
   explicit FontList(std::vector<std::string> directories);
   ~FontList() {
+    if (!config_) return;
     lib::FcFontSetDestroy(scanned_);
     lib::FcConfigDestroy(config_);
   }
   FontList(FontList const&) = delete;
   FontList& operator=(FontList const&) = delete;
 
+  bool IsUpToDate() const { return !config_ || lib::FcConfigUptoDate(config_); }
   std::vector<FontFile> const& Files() const { return files_; }  // by name
   FontFile const* Find(std::string const& key) const {
     auto const found = byKey_.find(key);
@@ -241,11 +246,16 @@ class FontList {
   }
 
  private:
+  void AddInstalled();
   void Add(FcFontSet const* fonts);
+  void AddDirectories();
+  void Add(FontFile file);
 
   std::vector<std::string> const directories_;
-  FcConfig* const config_;  // this and the next have the patterns that the files refer to
-  FcFontSet* const scanned_ = lib::FcFontSetCreate();
+  std::vector<std::string> folders_;  // the same, as they begin the paths of files
+  // These two have the characters that the files refer to. Null on machines without their library.
+  FcConfig* config_ = nullptr;
+  FcFontSet* scanned_ = nullptr;
   std::vector<FontFile> files_;
   std::unordered_map<std::string, size_t> byKey_;
 };
@@ -255,25 +265,22 @@ std::shared_ptr<FontList const> FontList::Get() {
   static std::shared_ptr<FontList const> present;
   std::lock_guard const lock(mutex);
   std::vector<std::string> const& directories = ThreadOptions().fontDirectories;
-  if (!present || present->directories_ != directories || !lib::FcConfigUptoDate(present->config_)) {
+  if (!present || present->directories_ != directories || !present->IsUpToDate()) {
     present = std::make_shared<FontList>(directories);
   }
   return present;
 }
 
-FontList::FontList(std::vector<std::string> directories) : directories_(std::move(directories)), config_(LoadFonts()) {
-  if (!config_) throw std::bad_alloc();
-  // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
-  bool const keepsCaches = CanKeepCaches(config_);
+FontList::FontList(std::vector<std::string> directories) : directories_(std::move(directories)) {
+  std::error_code error;
   for (std::string const& directory : directories_) {
-    if (keepsCaches) {
-      lib::FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(directory.c_str()));
-    } else {
-      LookInto(directory, scanned_);
-    }
+    folders_.push_back(std::filesystem::absolute(directory, error).lexically_normal().string());
   }
-  Add(keepsCaches ? lib::FcConfigGetFonts(config_, FcSetApplication) : scanned_);
-  Add(lib::FcConfigGetFonts(config_, FcSetSystem));
+  if (lib::kFontconfig.IsThere()) {
+    AddInstalled();
+  } else {
+    AddDirectories();
+  }
 
   // Of fonts with the same name, the first stays.
   std::sort(files_.begin(), files_.end(), [](FontFile const& a, FontFile const& b) {
@@ -286,24 +293,42 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
   // A PostScript name counts more than a full name, and that more than the name of a family, which means its plainest
   // font.
   for (size_t i = 0; i < files_.size(); i++) byKey_.emplace(KeyOf(files_[i].name), i);
-  for (char const* const what : {FC_FULLNAME, FC_FAMILY}) {
+  for (auto const names : {&FontFile::fullNames, &FontFile::families}) {
     std::vector<size_t> order(files_.size());
     for (size_t i = 0; i < order.size(); i++) order[i] = i;
     std::stable_sort(order.begin(), order.end(), [this](size_t a, size_t b) {
       return std::tie(files_[a].plainness, files_[a].place) < std::tie(files_[b].plainness, files_[b].place);
     });
     for (size_t const i : order) {
-      std::string name;
-      for (int n = 0; !(name = Text(files_[i].pattern, what, n)).empty(); n++) byKey_.emplace(KeyOf(name), i);
+      for (std::string const& name : files_[i].*names) byKey_.emplace(KeyOf(name), i);
     }
   }
+}
+
+void FontList::AddInstalled() {
+  config_ = LoadFonts();
+  if (!config_) throw std::bad_alloc();
+  scanned_ = lib::FcFontSetCreate();
+  // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
+  bool const keepsCaches = CanKeepCaches(config_);
+  for (std::string const& folder : folders_) {
+    if (keepsCaches) {
+      lib::FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(folder.c_str()));
+      continue;
+    }
+    ForEachFile(folder, [this](std::string const& path) {
+      int count;
+      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, scanned_);
+    });
+  }
+  Add(keepsCaches ? lib::FcConfigGetFonts(config_, FcSetApplication) : scanned_);
+  Add(lib::FcConfigGetFonts(config_, FcSetSystem));
 }
 
 void FontList::Add(FcFontSet const* fonts) {
   for (int i = 0; fonts && i < fonts->nfont; i++) {
     FcPattern* const pattern = fonts->fonts[i];
     FontFile file;
-    file.pattern = pattern;
     file.path = Text(pattern, FC_FILE);
     file.index = Number(pattern, FC_INDEX, 0);
     file.name = Text(pattern, FC_POSTSCRIPT_NAME);
@@ -316,20 +341,52 @@ void FontList::Add(FcFontSet const* fonts) {
     if (!hasOutlines || file.format == 3 || isInstance || file.name.empty() || file.path.empty()) continue;
     if (lib::FcPatternGetCharSet(pattern, FC_CHARSET, 0, &file.characters) != FcResultMatch) continue;
 
-    auto const holds = [&](std::string const& directory) {
-      return file.path.compare(0, directory.size() + 1, directory + '/') == 0;
-    };
-    file.place = std::find_if(directories_.begin(), directories_.end(), holds) - directories_.begin();
     int const weight = Number(pattern, FC_WEIGHT, FC_WEIGHT_NORMAL), width = Number(pattern, FC_WIDTH, FC_WIDTH_NORMAL);
     int const slant = Number(pattern, FC_SLANT, FC_SLANT_ROMAN);
     file.isBold = weight >= FC_WEIGHT_DEMIBOLD;
     file.isItalic = slant != FC_SLANT_ROMAN;
     file.isFixedPitch = Number(pattern, FC_SPACING, FC_PROPORTIONAL) >= FC_MONO;
-    std::string const family = KeyOf(Text(pattern, FC_FAMILY));
-    file.isSerif = Contains(family, "serif") && !Contains(family, "sans");
+    file.fullNames = Texts(pattern, FC_FULLNAME);
+    file.families = Texts(pattern, FC_FAMILY);
     file.plainness = std::abs(weight - FC_WEIGHT_NORMAL) + std::abs(width - FC_WIDTH_NORMAL) + slant;
-    files_.push_back(std::move(file));
+    Add(std::move(file));
   }
+}
+
+// Without the library that knows the machine's fonts, there are only those delivered and those of the caller.
+void FontList::AddDirectories() {
+  for (std::string const& folder : folders_) {
+    ForEachFile(folder, [this](std::string const& path) {
+      std::shared_ptr<FontProgram const> program;
+      for (int index = 0; (program = FontProgram::Open(path, index)); index++) {
+        FontProgram::Facts const& facts = program->GetFacts();
+        FontFile file;
+        file.path = path;
+        file.index = index;
+        file.name = facts.postScriptName.empty() ? facts.fullName : facts.postScriptName;
+        if (file.name.empty()) continue;
+        file.format = 0;
+        file.isFixedPitch = facts.isFixedPitch;
+        file.isItalic = facts.isItalic;
+        file.isBold = facts.isBold;
+        file.plainness = 100 * facts.isBold + 100 * facts.isItalic;
+        file.fullNames = {facts.fullName};
+        file.families = {facts.family};
+        file.characters = nullptr;
+        Add(std::move(file));
+      }
+    });
+  }
+}
+
+void FontList::Add(FontFile file) {
+  auto const holds = [&](std::string const& folder) {
+    return file.path.compare(0, folder.size() + 1, folder + '/') == 0;
+  };
+  file.place = size_t(std::find_if(folders_.begin(), folders_.end(), holds) - folders_.begin());
+  std::string const family = file.families.empty() ? "" : KeyOf(file.families[0]);
+  file.isSerif = Contains(family, "serif") && !Contains(family, "sans");
+  files_.push_back(std::move(file));
 }
 
 struct SystemFonts : ThreadPart {
@@ -440,9 +497,13 @@ Ref<SystemFont> SystemFont::WithCharacter(char32_t character, Wanted const& aske
     return std::make_tuple(file.place, difference, file.plainness);
   };
   std::shared_ptr<FontList const> const list = InstalledFonts();
+  auto const shows = [character](FontFile const& file) {
+    if (file.characters) return bool(lib::FcCharSetHasChar(file.characters, character));
+    return Get(file.path, file.index, file.name, false)->Open()->GlyphOfCharacter(character) != 0;
+  };
   FontFile const* best = nullptr;
   for (FontFile const& file : list->Files()) {
-    if (lib::FcCharSetHasChar(file.characters, character) && (!best || rank(file) < rank(*best))) best = &file;
+    if ((!best || rank(file) < rank(*best)) && shows(file)) best = &file;
   }
   return best ? Get(best->path, best->index, best->name, false) : nullptr;
 }

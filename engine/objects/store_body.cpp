@@ -287,7 +287,7 @@ void StoreBody::Record(EngineError error, std::string text) {
 void StoreBody::MeetDamage(Damage needed, std::string text) {
   if (recorded_.insert(text).second) Record(EngineError::Damaged, text);
   if (Leniency() >= needed) return;
-  if (Leniency() == Damage::Repair) text += " Relaxed syntax may read it.";
+  if (Leniency() == Damage::Repair) text += " With SuppressErrors it reads as null.";
   Fail(EngineError::Damaged, std::move(text));
 }
 

@@ -3,10 +3,10 @@ using System.Linq;
 namespace Kestrion.Vxkl {
 
 public partial class Color {
-  /// <summary>Whether both have the same components in the same colour space, or are the same pattern.</summary>
-  public override bool Equals(object other) {
+  // They have the same components in the same colour space, or are the same pattern.
+  internal override bool IsSame(NativeObject other) {
     var color = other as Color;
-    return ReferenceEquals(this, color) || color != null && Value.SequenceEqual(color.Value) &&
+    return color != null && Value.SequenceEqual(color.Value) &&
            Space.Equals(color.Space) && Equals(Pattern, color.Pattern);
   }
 

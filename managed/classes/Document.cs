@@ -1,7 +1,5 @@
-using System;
 using System.Collections.Generic;
 using System.IO;
-using System.Threading;
 
 namespace Kestrion.Vxkl {
 
@@ -51,23 +49,8 @@ public partial class Document {
     try {
       if (disposing && !IsView && !IsDisposed) DisposeChildren();
     } finally {
-      if (!IsDisposed) Interlocked.Decrement(ref alive);
       base.Dispose(disposing);
     }
-  }
-
-  // The garbage collector sees neither the memory of a document nor its open file. Every so many documents that nobody
-  // has disposed of, it is asked to look for those that are left; the library then closes them before it opens another.
-  const int Many = 100;
-  static int alive, limit = Many;
-
-  static IntPtr MakeRoom() {
-    if (Volatile.Read(ref alive) >= Volatile.Read(ref limit)) {
-      GC.Collect();
-      GC.WaitForPendingFinalizers();
-      Volatile.Write(ref limit, Math.Max(Many, 2 * Volatile.Read(ref alive)));
-    }
-    return IntPtr.Zero;
   }
 }
 

@@ -131,7 +131,9 @@ std::unique_ptr<CForm> CFreeTextAnnotation::GenerateAppearance() const {
   };
   CoreReference<CoreElement> text = set(look.face);
   if (!text.Get() && !look.isFaceWanted) text = set(kOtherFont);
-  if (!text.Get()) throw BadInput("The specified font could not be found.");
+  if (!text.Get()) {
+    throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", look.face);
+  }
   appearance->Add(CText(std::move(text)));
   // There, all of them share a font.
   return appearance->MakeForm(FindDocument(RARuziv::GetPageDocument(GetPage().GetCorePage())).get());

@@ -367,7 +367,7 @@ class CColor {
   READ_ONLY(std::vector<double>, Value)
   /// What the components mean.
   READ_ONLY(std::unique_ptr<CColorSpace>, Space)
-  /// Null unless it is one.
+  /// The pattern; null when it is none.
   READ_ONLY(std::unique_ptr<CPattern>, Pattern)
   %csmethodmodifiers SameTypeEquals "private";
   bool SameTypeEquals(CColor const& other) const;

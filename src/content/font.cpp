@@ -2,6 +2,7 @@
 
 #include "document/document.h"
 #include "engine/api/kx_extras.h"
+#include "engine/api/late_library.h"
 #include "engine/api/qor.h"
 #include "engine/api/zuridid_write.h"
 #include "framework/core_errors.h"
@@ -10,13 +11,21 @@
 
 namespace {
 
+// Not called here. Without it, the engine finds no other fonts than those delivered.
+constexpr LateLibrary kFontconfig{
+    "libfontconfig.so.1", "libfontconfig1", "Other fonts than those delivered",
+    [](std::string what) { throw Coded<InternalError>(EngineError::Unsupported, what + " is not supported"); }};
+
 CoreReference<CoreSystemFont> FindSystemFont(WString const& name, WritingMode writingMode) {
   if (name.empty()) throw BadInput("A font name must be specified");
   CoreFontRecord query = {};
   query.name = MakeAtom(name);
   query.writingMode = writingMode;
   CoreSystemFont const font = PDSysFont::FindFont(&query, sizeof query, FontMatch::ByName);
-  if (!font) throw BadInput("The specified font could not be found.");
+  if (!font) {
+    if (!kFontconfig.IsThere()) kFontconfig.Refuse();
+    throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", name);
+  }
   return AddCoreReference(font);
 }
 

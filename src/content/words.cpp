@@ -103,10 +103,10 @@ std::vector<CStyleTransition> CWord::GetStyleTransitions() const {
 
 namespace {
 
-// All words that end together.
+// All words that end together. The finder keeps them; they must not keep it, or neither would ever end.
 class CWordsImpl : public Disposable {
  public:
-  explicit CWordsImpl(Container const& finder) : Disposable(finder) {}
+  explicit CWordsImpl(Container const& document) : Disposable(document) {}
 
  private:
   void Release() override {}
@@ -143,7 +143,7 @@ CoreWordFinderHolder CWordFinderImpl::NewFinder() const {
 }
 
 Container CWordFinderImpl::Words() {
-  if (!words_) words_ = Disposable::New<CWordsImpl>(*this);
+  if (!words_) words_ = Disposable::New<CWordsImpl>(Owner());
   return *words_;
 }
 

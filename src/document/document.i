@@ -46,11 +46,8 @@
 
 %typemap(csbody) CDocument %{
   internal Document(global::System.IntPtr pointer, bool owned) : base(pointer, owned) {
-    global::System.Threading.Interlocked.Increment(ref alive);
-    Weigh(1 << 20);  // more or less
+    Weigh(1 << 20);  // more or less, so that no more than a hundred are left open
   }
-%}
-%typemap(csconstruct) CDocument %{: this(Native.New(MakeRoom(), $imcall), true) {}
 %}
 
 /// A PDF document. It belongs to the thread that opened it, and so does all that is obtained from it, which ends with

@@ -44,7 +44,10 @@ class Authorization {
     if (status_ == PermStatus::UnknownOperation) {
       throw std::runtime_error(place + "Target operation unknown for the permission request.");
     }
-    if (!document) throw WrongPassword(place + "Invalid password. Document open request denied!");
+    if (!document) {
+      throw Coded<std::runtime_error>(EngineError::PasswordNeeded,
+                                      place + "Invalid password. Document open request denied!");
+    }
     return document;
   }
 

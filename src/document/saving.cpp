@@ -54,7 +54,11 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, WString const& tit
   CoreDoc const core = document->CoreDocument();
   std::shared_ptr<CoreFileHolder> const file = document->file;
   std::shared_ptr<Version> const version = pendingVersion_;
-  if (CatchCoreError([&] { RARuziv::SaveDocument(core, &record); }) != EngineError::None) throw LastCoreError(title);
+  EngineError const error = CatchCoreError([&] { RARuziv::SaveDocument(core, &record); });
+  // Damage is in what is read, not in what is written.
+  if (error != EngineError::None) {
+    throw LastCoreError(error == EngineError::Damaged ? document->FileName().value_or(WString()) : title);
+  }
   *version = {};
   if (Has(flags, SaveFlags::Full) && !Has(flags, SaveFlags::Copy)) {
     if (file) *file->Receive() = {};  // the engine has closed it

@@ -16,7 +16,8 @@ uint64_t ThreadNumber() {
 }  // namespace
 
 void ThrowDisposed() {
-  throw std::runtime_error("Object is no longer valid (perhaps a parent object was already destroyed)");
+  throw Coded<std::runtime_error>(EngineError::BadObject,
+                                  "Object is no longer valid (perhaps a parent object was already destroyed)");
 }
 
 DisposalManager::DisposalManager() : thread_(ThreadNumber()) {}

@@ -18,15 +18,24 @@
 inline constexpr char kNotInitialized[] = "The Quillery is not initialized on the current thread.";
 inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thread other than where it was created";
 
-// What the managed side tells apart although both are plain messages.
-struct NotInitialized : std::runtime_error {
-  NotInitialized() : runtime_error(kNotInitialized) {}
+// A failure with a code besides its message, by which managed callers tell it apart, and perhaps what it is about:
+//
+//   throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", name);
+struct HasCode {
+  EngineError Code;
+  WString Subject;  // a file or a font
 };
-struct WrongThread : std::runtime_error {
-  WrongThread() : runtime_error(kWrongThread) {}
+template <class Error>
+struct Coded : Error, HasCode {
+  Coded(EngineError code, std::string const& message, WString subject = {})
+      : Error(message), HasCode{code, std::move(subject)} {}
 };
-struct WrongPassword : std::runtime_error {
-  using runtime_error::runtime_error;
+
+struct NotInitialized : Coded<std::runtime_error> {
+  NotInitialized() : Coded(EngineError::NoLibrary, kNotInitialized) {}
+};
+struct WrongThread : Coded<std::runtime_error> {
+  WrongThread() : Coded(EngineError::WrongThread, kWrongThread) {}
 };
 
 namespace KX::Framework {
@@ -71,6 +80,20 @@ using namespace KX::Framework;
 // For arguments: throws std::runtime_error with the message unless the condition holds.
 inline void Require(bool condition, char const* message) {
   if (!condition) throw std::runtime_error(message);
+}
+
+// Runs something whose failures are all of a kind: those without a code of their own get this one.
+template <class Function>
+auto FailWith(EngineError code, WString const& subject, Function&& function) {
+  try {
+    return function();
+  } catch (QuilleryError const&) {
+    throw;
+  } catch (HasCode const&) {
+    throw;
+  } catch (std::runtime_error const& error) {
+    throw Coded<std::runtime_error>(code, error.what(), subject);
+  }
 }
 
 // Runs something whose failure nobody can be told, such as a release in a destructor, and logs it.

@@ -16,6 +16,9 @@ class CLogParams {
   PROPERTY(WString, LogFormat)
 };
 
+%typemap(csconstruct) CLibrary %{: this(Native.New(Loader.Load(), $imcall), true) {}
+%}
+
 /// Every thread that uses the library needs one while it does so: `using (new Library()) { ... }`. Documents and all that
 /// is obtained from them belong to the thread that opened them, and end with its library.
 EXPORT(Library)

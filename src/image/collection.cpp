@@ -13,10 +13,12 @@ CImageCollection::CImageCollection(WString const& path, CDocument const* documen
       BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), FileOpenMode::Read, core.Receive());
   if (error != EngineError::None) throw QuilleryError(error, path);
   PictureFile const file(core.Get());
-  Require(DetectImageType(file) != ImageType::Unknown, "Invalid Image file");
   QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
-  ReadPictures(file, PicturesWanted::All,
-               [&](ReadPicture const& picture) { images_.emplace_back(ImportPicture(picture, store)); });
+  FailWith(EngineError::CannotRead, path, [&] {
+    Require(DetectImageType(file) != ImageType::Unknown, "Invalid Image file");
+    ReadPictures(file, PicturesWanted::All,
+                 [&](ReadPicture const& picture) { images_.emplace_back(ImportPicture(picture, store)); });
+  });
 }
 
 CImage CImageCollection::GetImage(int32_t index) const {

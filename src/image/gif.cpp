@@ -12,7 +12,7 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kGif{"libgif.so.7", "GIF files", RefuseLibrary};
+constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", RefuseLibrary};
 LATE_FUNCTION(kGif, DGifCloseFile)
 LATE_FUNCTION(kGif, DGifExtensionToGCB)
 LATE_FUNCTION(kGif, DGifGetExtension)

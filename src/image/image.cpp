@@ -22,7 +22,8 @@ ImportedImage Import(CoreFileSystem const* system, CorePath path, WString const&
   FileOpenMode const mode = system ? FileOpenMode::None : FileOpenMode::Read;
   EngineError const error = BrioSupport::OpenFile(system, path, mode, file.Receive());
   if (error != EngineError::None || !file) throw QuilleryError(error, title);
-  return ImportFirstPicture(file.Get(), document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc());
+  QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
+  return FailWith(EngineError::CannotRead, title, [&] { return ImportFirstPicture(file.Get(), store); });
 }
 
 ImageOrigin OriginOf(ImportedImage const& imported) {

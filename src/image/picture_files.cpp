@@ -65,7 +65,9 @@ void SavePicture(WString const& path, std::function<void(PictureTarget&)> const&
   if (!place.TakePlace()) check(EngineError::WriteFailed);
 }
 
-void RefuseLibrary(std::string what) { throw InternalError(what + " is not supported"); }
+void RefuseLibrary(std::string what) {
+  throw Coded<InternalError>(EngineError::Unsupported, what + " is not supported");
+}
 
 ImageType DetectImageType(PictureFile const& file) {
   static constexpr struct {

@@ -18,7 +18,7 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kTiff{"libtiff.so.6", "TIFF files", RefuseLibrary};
+constexpr LateLibrary kTiff{"libtiff.so.6", "libtiff6", "TIFF files", RefuseLibrary};
 LATE_FUNCTION(kTiff, TIFFClientOpenExt)
 LATE_FUNCTION(kTiff, TIFFClose)
 LATE_FUNCTION(kTiff, TIFFGetField)

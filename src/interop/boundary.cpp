@@ -33,17 +33,7 @@ TextProc wideTextProc;  // kept, as its registration is part of the interface; n
 
 thread_local bool callbackFailed = false;
 
-// What VXKLFailureKind answers.
-enum class FailureKind : int32_t { Other, NotInitialized, WrongThread, WrongPassword, NoMemory };
-thread_local FailureKind failureKind;
-
-FailureKind KindOf(std::exception const& error) {
-  if (dynamic_cast<NotInitialized const*>(&error)) return FailureKind::NotInitialized;
-  if (dynamic_cast<WrongThread const*>(&error)) return FailureKind::WrongThread;
-  if (dynamic_cast<WrongPassword const*>(&error)) return FailureKind::WrongPassword;
-  if (dynamic_cast<std::bad_alloc const*>(&error)) return FailureKind::NoMemory;
-  return FailureKind::Other;
-}
+thread_local std::exception const* failure = nullptr;  // while its procedure runs
 
 // Text for the managed side, whose process ends at once when it is no UTF-8. Messages name what stands in files.
 class ReadableText {
@@ -111,7 +101,6 @@ void RefuseNullText() { throw NullArgument{"null string"}; }
 void RefuseNullResult(char const* message) { throw NullArgument{TypeText(message)}; }
 
 void ReportFailure() noexcept {
-  failureKind = FailureKind::Other;
   try {
     throw;
   } catch (NullArgument const& error) {
@@ -139,8 +128,9 @@ void ReportFailure() noexcept {
   } catch (std::length_error const& error) {
     Call(exceptionProcs[IndexOutOfRange], error.what());
   } catch (std::exception const& error) {
-    failureKind = KindOf(error);
+    failure = &error;
     Call(exceptionProcs[Application], error.what());
+    failure = nullptr;
   } catch (...) {
     Call(exceptionProcs[Application], "Unknown exception");
   }
@@ -191,8 +181,15 @@ void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExcept
 // The managed side says that a procedure of the caller has thrown, before that procedure returns.
 void VXKLCallbackFailed() { callbackFailed = true; }
 
-// Tells more of a failure than its message, while the procedure registered for it runs.
-int32_t VXKLFailureKind() { return int32_t(failureKind); }
+// Tell more of a failure than its message, while the procedure registered for it runs.
+uint32_t VXKLFailureCode() {
+  if (auto const* const coded = dynamic_cast<HasCode const*>(failure)) return uint32_t(coded->Code);
+  return uint32_t(dynamic_cast<std::bad_alloc const*>(failure) ? EngineError::MemoryLimit : EngineError::None);
+}
+Bstr VXKLFailureSubject() {
+  auto const* const coded = dynamic_cast<HasCode const*>(failure);
+  return coded ? WStringToBstr(coded->Subject) : nullptr;
+}
 
 // Into an array that was just made.
 void VXKLCopyBytes(void* to, void const* from, int32_t count) {

@@ -57,13 +57,14 @@ struct BadRange : std::invalid_argument {
 // returned; this one ends the operation until then.
 struct CallbackFailure {};
 
-// Around what starts or ends the library: there, an error of the engine is one like any other, without its code.
+// Around what starts or ends the library: there, an error of the engine is one like any other, whose code is only told
+// besides.
 template <class Function>
 void ReportWithoutCode(Function&& function) {
   try {
     function();
   } catch (QuilleryError const& error) {
-    throw std::runtime_error(error.what());
+    throw Coded<std::runtime_error>(EngineError(error.ErrorCode), error.what());
   }
 }
 

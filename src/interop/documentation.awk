@@ -74,10 +74,18 @@ function documentation(class, name, n,    known, macros, i) {
   for (i in macros) if (count[macros[i], name]) return documentation(macros[i], name, n)
 }
 
+/^\[/ {  # an attribute, which comes after the documentation
+  attribute = $0
+  next
+}
 /^public .*class / {
   match($0, /class [A-Za-z]+/)
   class = substr($0, RSTART + 6, RLENGTH - 6)
   if (count[class, ""]) print summary(docs[class, "", 1])
+}
+attribute && /class / {
+  print attribute
+  attribute = ""
 }
 /^}/ { class = "" }
 
@@ -93,6 +101,9 @@ class && /^  public / {
   }
   if (name == class) name = "new"
   found = documentation(class, name, ++seen[class, name])
+  # Callers with nullable reference types are warned of what may be null.
+  mayBeNull = found ~ /(^|[^A-Za-z])[Nn]ull (when|for|as long) / && found !~ /damaged/ && head !~ / void /
+  if (mayBeNull) $0 = "  [" (head ~ /\(/ ? "return: " : "") "System.Diagnostics.CodeAnalysis.MaybeNull]\n" $0
   if (found) print "  " summary(found)
   else if (/^  public override/) print "  /// <inheritdoc/>"
 }

@@ -172,8 +172,13 @@ OBJECT(CLASS)
 %enddef
 
 // A class whose virtual members callers implement.
-%define CALLBACK_AS(NAME, CLASS)
+%define DIRECTOR(CLASS)
 %feature("director") CLASS;
+// SWIG asks reflection which methods are overridden. Native AOT keeps them for it when it is told to.
+%typemap(csattributes) CLASS "[System.Diagnostics.CodeAnalysis.DynamicallyAccessedMembers((System.Diagnostics.CodeAnalysis.DynamicallyAccessedMemberTypes)(8 | 16))]"
+%enddef
+%define CALLBACK_AS(NAME, CLASS)
+DIRECTOR(CLASS)
 EXPORT_AS(NAME, CLASS)
 %enddef
 %define CALLBACK(NAME)
@@ -303,7 +308,7 @@ EXPORT_AS(NAME, CLASS)
   %csmethodmodifiers SameTypeEquals "private";
   bool SameTypeEquals(CLASS const& other) const;
   %proxycode {
-  public override bool Equals(object other) {
+  internal override bool IsSame(NativeObject other) {
     return other is $typemap(cstype, CLASS) && SameTypeEquals(($typemap(cstype, CLASS))other);
   }
   public override int GetHashCode() { return HASH; }
@@ -313,9 +318,8 @@ EXPORT_AS(NAME, CLASS)
 // The same for handles without SameTypeEquals: they stand for the same thing when their PARTs are equal.
 %define EQUAL_BY(CLASS, PART)
   %proxycode {
-  public override bool Equals(object other) {
-    return ReferenceEquals(this, other) ||
-           other is $typemap(cstype, CLASS) && PART.Equals((($typemap(cstype, CLASS))other).PART);
+  internal override bool IsSame(NativeObject other) {
+    return other is $typemap(cstype, CLASS) && PART.Equals((($typemap(cstype, CLASS))other).PART);
   }
   public override int GetHashCode() { return PART.GetHashCode(); }
   }

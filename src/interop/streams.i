@@ -34,7 +34,7 @@ class BaseOutputNozzle {
 
 // Comes back as an address.
 %typemap(csclassmodifiers) CDotNetStreamFile "partial class"
-%feature("director") CDotNetStreamFile;
+DIRECTOR(CDotNetStreamFile)
 OBJECT(CDotNetStreamFile)
 %typemap(csconstruct, directorconnect=" SwigDirectorConnect(); ") CDotNetStreamFile
   %{: this(Native.Result($imcall), true) {$directorconnect}

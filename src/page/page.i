@@ -94,6 +94,11 @@ class CPage {
                                   CRenderProgressProc *progress);
   /// The size in pixels that an image of that part of the page has.
   void CalculateBufferDimension(int32_t &width, int32_t &height, CRect const& rect, CPageImageParams& parameters);
+  %typemap(csout) CImage CPage::GetImage {
+    var image = Native.Made<Image>($imcall);
+    image.Weigh(3L * image.Width * image.Height);
+    return image;
+  }
   /// An image of a part of the page, as the page is displayed. Without parameters it is RGB at 300 pixels per inch, without
   /// smooth edges. With inks it has a component for each.
   CImage GetImage(CRect rect, CPageImageParams parameters);

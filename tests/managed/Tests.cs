@@ -104,9 +104,8 @@ static class Tests {
     } catch (LibraryException error) {
       Equal(EngineError.BadPage, error.Code);
       Equal("there is no such page", error.Message);
-      Equal("", error.Information);
     }
-    Equal(true, ErrorOf(() => probe.Throw("without code")).StartsWith("LibraryException: Quillery Error: "));
+    Equal(true, ErrorOf(() => probe.Throw("without code")).StartsWith("LibraryException: there is no such page"));
     Equal("none", ErrorOf(() => { var text = probe.Text; }));  // a failure is thrown once
   }
 
@@ -127,10 +126,13 @@ static class Tests {
     Equal("texts", MissingArgument(() => probe.Join(null)));
     Equal("item", MissingArgument(() => probe.Join(new[] { "a", null })));
     var disposed = new Rect();
+    var disposedMatrix = new Matrix();
+    disposedMatrix.Dispose();
     disposed.Dispose();
     disposed.Dispose();
     Equal("ObjectDisposedException", ErrorOf(() => disposed.IsEmpty()).Split(':')[0]);
-    Equal("ObjectDisposedException", ErrorOf(() => new Rect().Equals(disposed)).Split(':')[0]);
+    Equal("ObjectDisposedException", ErrorOf(() => new Rect().Transform(disposedMatrix)).Split(':')[0]);
+    Equal(false, new Rect().Equals(disposed));
   }
 
   static void TextIsKeptUnitByUnit(Probe probe) {

@@ -5,6 +5,7 @@ using System.IO;
 using System.Linq;
 using System.Net;
 using System.Net.Sockets;
+using System.Reflection;
 using System.Text;
 using System.Threading;
 using Kestrion.Vxkl;
@@ -149,12 +150,18 @@ static class Programs {
           Errors(() => new Document(damaged, "", PermOperation.Open, false)));
     using (var document = new Document(damaged)) {
       Equal("BadArgument: a value is not accepted here (The text is not XML.)", Errors(() => document.XMPMetadata = "R&D"));
-      Equal("Damaged: the file is damaged (Object 4 is malformed. Relaxed syntax may read it.)",
+      Equal("Damaged: the file is damaged (Object 4 is malformed. With SuppressErrors it reads as null.)",
             Errors(() => document.FindPDFObjectByID(4)));
+      Equal("FontMissing: Nowhere Sans: The specified font could not be found.", Errors(() => new Font("Nowhere Sans")));
+      File.WriteAllText(In("no.png"), "no picture at all");
+      Equal("CannotRead: " + In("no.png"), Errors(() => new Image(In("no.png"))).Split(':')[0] + ": " + In("no.png"));
+      var page = document.GetPage(0);
+      document.Close();
+      Equal("BadObject", Errors(() => page.GetAnnotation(0)).Split(':')[0]);
       OnAnotherThread(() => {
-        Equal("None: Create a Library first, one per thread: using (new Library()) { ... }",
+        Equal("NoLibrary: Create a Library first, one per thread: using (new Library()) { ... }",
               Errors(() => new Document("any.pdf")));
-        using (new Library()) Equal("None: This belongs to the thread that opened the document, and now runs on another one. " +
+        using (new Library()) Equal("WrongThread: This belongs to the thread that opened the document, and now runs on another one. " +
                                     "Code behind an await may do so.", Errors(() => document.GetPage(0)));
       });
     }
@@ -187,10 +194,17 @@ static class Programs {
                    new object[] { document, document.Root.Document, other, null },
                }) {
         Equal(row[0], row[1]);
+        Equal(true, (NativeObject)row[0] == (NativeObject)row[1] && (NativeObject)row[0] != (NativeObject)row[2]);
         Equal(row[0].GetHashCode(), row[1].GetHashCode());
         Equal(false, row[0].Equals(row[2]));
         Equal(false, row[0].Equals(row[3]));
       }
+      var page = document.GetPage(0);
+      Equal(true, page.MediaBox == page.MediaBox && page != null);
+      var same = document.GetPage(0);
+      OnAnotherThread(() => Equal(false, page == same));
+      other.Close();
+      Equal(false, other == document);
     }
   }
 
@@ -215,6 +229,21 @@ static class Programs {
       Equal("PDFDict", dictionary.Clone().GetType().Name);
       Equal("PDFInteger", dictionary["A"].Clone(document, true).GetType().Name);
     }
+  }
+
+  static bool MayBeNull(MemberInfo member) {
+    var method = member as MethodInfo;
+    var result = method == null ? member : (ICustomAttributeProvider)method.ReturnParameter;
+    return result.GetCustomAttributes(false).Any(attribute => attribute.GetType().Name == "MaybeNullAttribute");
+  }
+
+  // So that compilers warn of it.
+  static void WhatMayBeNullIsMarked() {
+    Func<Type, string> marked = type => string.Join(" ", type.GetMembers().Where(m => m.DeclaringType == type && MayBeNull(m))
+        .Select(m => m.Name).Distinct().OrderBy(name => name, StringComparer.Ordinal));
+    Equal("ArtBox BleedBox CropBox TrimBox", marked(typeof(Page)));
+    Equal("Action Color FindDescendentBookmark FirstChild LastChild Next Parent Previous ViewDestination",
+          marked(typeof(Bookmark)));
   }
 
   static void WhatIsNotGivenIsNull() {
@@ -246,7 +275,9 @@ static class Programs {
 
   static void DocumentsAreClosedByTheCollector() {
     var path = Make("left.pdf", 1);
-    for (int i = 0; i < 2000; i++) Equal(1, new Document(path).NumPages);
+    for (int i = 0; i < 2000; i++) {
+      Equal(0, new WordFinder(new Document(path)).GetWordList(0).Count);
+    }
   }
 
   static long PeakMemory() {
@@ -277,6 +308,7 @@ static class Programs {
     TwoHandlesOfOneThingAreEqual();
     ListsEndAForeachWhenTheyChange();
     DictionariesAreSequences();
+    WhatMayBeNullIsMarked();
     WhatIsNotGivenIsNull();
     ChangesAreNotLostOnCopies(library);
     DocumentsAreClosedByTheCollector();

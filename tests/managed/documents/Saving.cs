@@ -136,7 +136,7 @@ static class Saving {
       Equal("an error", "none");
     } catch (LibraryException error) {
       Equal(EngineError.WriteFailed, error.Code);
-      Equal("No such file or directory", error.Information);
+      Equal(true, error.Message.EndsWith("(No such file or directory)"));
     }
   }
 

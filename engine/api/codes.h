@@ -66,24 +66,24 @@ enum class LogLevel : int32_t {  // How grave a message is.
 
 // With neither Compressed nor Uncompressed, as in the source file.
 enum class SaveFlags : uint32_t {
-  None = 0,
-  Full = 0x00000001,        // write a complete new file; without it, append the changes
-  Copy = 0x00000002,        // the document keeps the file it came from
-  Linearized = 0x00000004,  // order the file for fast web view; needs Full
-  SkipFontPreparation = 0x00000200,
-  CloseAfterSave = 0x00004000,
-  KeepDates = 0x00008000,     // leave ModDate and the XMP dates alone
-  Compressed = 0x00010000,    // object streams
-  Uncompressed = 0x00020000,  // no object streams, cross-reference table; wins over Compressed
+  None = 0,                          // appends the changes to the document's own file
+  Full = 0x00000001,                 // write a complete new file; without it, append the changes
+  Copy = 0x00000002,                 // the document keeps the file it came from
+  Linearized = 0x00000004,           // order the file for fast web view; needs Full
+  SkipFontPreparation = 0x00000200,  // fonts that were used since the last save are not brought up to date
+  CloseAfterSave = 0x00004000,       // the document is closed once it has been written
+  KeepDates = 0x00008000,            // leave ModDate and the XMP dates alone
+  Compressed = 0x00010000,           // object streams
+  Uncompressed = 0x00020000,         // no object streams, cross-reference table; wins over Compressed
 };
 
 enum class DocumentFlags : uint32_t {  // What is known of a document.
-  None = 0,
-  NeedsSave = 0x0001,         // something changed since the last save
-  RequiresFullSave = 0x0002,  // appending is impossible: repaired, security changed, or no file yet
-  IsModified = 0x0004,        // the same, but only the engine sets it
-  DeleteOnClose = 0x0008,     // set by the caller: the file is removed when the document closes
-  WasRepaired = 0x0010,       // the cross-reference data had to be rebuilt
+  None = 0,                            // nothing of this
+  NeedsSave = 0x0001,                  // something changed since the last save
+  RequiresFullSave = 0x0002,           // appending is impossible: repaired, security changed, or no file yet
+  IsModified = 0x0004,                 // the same, but only the engine sets it
+  DeleteOnClose = 0x0008,              // set by the caller: the file is removed when the document closes
+  WasRepaired = 0x0010,                // the cross-reference data had to be rebuilt
   MajorVersionIsNewerThanCurrentLibrary = 0x0020,  // version 2 or higher
   MinorVersionIsNewerThanCurrentLibrary = 0x0040,  // version 1.8 or 1.9
   VersionIsOlderThanCurrentLibrary = 0x0080,       // version below 1.7
@@ -108,34 +108,34 @@ enum class OpenFlag : int32_t {  // What viewers do with the file as they open i
 
 // Pages count from 0; a position is the page after which something goes.
 namespace PagePosition {
-inline constexpr int32_t BeforeFirst = -1;
-inline constexpr int32_t Last = -2;
+inline constexpr int32_t BeforeFirst = -1;    // the new page becomes the first
+inline constexpr int32_t Last = -2;           // the new page becomes the last
 inline constexpr int32_t All = -3;            // as a count: up to the source's last page
 inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the end of a page range
 }  // namespace PagePosition
 
 // Which pages of a range are meant.
 enum class PageSpec : int32_t {
-  AllPages = -3,  // default
-  OddPages = -4,  // first, third, … page of the document
-  EvenPages = -5,
+  AllPages = -3,   // default
+  OddPages = -4,   // first, third, … page of the document
+  EvenPages = -5,  // second, fourth, … page of the document
 };
 
 // What comes along with copied pages.
 enum class InsertFlags : uint16_t {
-  None = 0,
+  None = 0,                  // pages come with annotations, but without bookmarks
   WithBookmarks = 0x1,       // copy the bookmarks that lead to these pages
   WithoutAnnotations = 0x2,  // leave annotations and form fields out
 };
 
 // What viewers show beside the pages when they open a document.
 enum class PageMode : int16_t {
-  UseNone = 0,  // also when the file has no entry
-  UseOutlines = 1,
-  UseThumbs = 2,
-  FullScreen = 3,
-  UseOC = 4,
-  UseAttachments = 5,
+  UseNone = 0,         // also when the file has no entry
+  UseOutlines = 1,     // the bookmarks
+  UseThumbs = 2,       // small pictures of the pages
+  FullScreen = 3,      // nothing, not even a menu
+  UseOC = 4,           // the layers
+  UseAttachments = 5,  // the attached files
 };
 
 enum class PdfAType : int32_t {  // A version of the standard for archives.
@@ -153,31 +153,31 @@ enum class PdfXType : int32_t {  // A version of the standard for printing press
 };
 
 enum class EmbedFlags : uint32_t {  // How fonts are embedded.
-  None = 0,
-  WholeFonts = 0x00001,      // no subsets
-  SkipStandard14 = 0x00002,  // leave the 14 standard fonts out
-  PerFont = 0x10000,         // one by one, without callbacks; never reaches the engine
+  None = 0,                         // the characters that the document shows, of all fonts
+  WholeFonts = 0x00001,             // no subsets
+  SkipStandard14 = 0x00002,         // leave the 14 standard fonts out
+  PerFont = 0x10000,                // one by one, without callbacks; never reaches the engine
 };
 
 // How bad it is what an operation reports.
 enum class ReportKind : int16_t {
-  Note = 0,
-  Warning = 1,
-  Error = 2,
+  Note = 0,     // nothing is wrong
+  Warning = 1,  // the result may look other than meant
+  Error = 2,    // something could not be done
 };
 
 // How two objects are ordered.
 enum class CompareResult : int32_t {
-  Less = 0,
-  Equal = 1,
-  Greater = 2,
+  Less = 0,     // the first comes before the second
+  Equal = 1,    // neither comes first
+  Greater = 2,  // the first comes after the second
 };
 
 // How much of the data of a stream is decoded.
 enum class StreamMode : uint16_t {
-  Stored = 0,   // bytes of the file, decrypted
-  Decoded = 1,  // image filters (DCT, JPX, JBIG2, CCITT) stay
-  FullyDecoded = 2,
+  Stored = 0,        // bytes of the file, decrypted
+  Decoded = 1,       // image filters (DCT, JPX, JBIG2, CCITT) stay
+  FullyDecoded = 2,  // also the image filters: samples
 };
 
 // ---- Security -------------------------------------------------------------------------------------------------------
@@ -185,17 +185,17 @@ enum class StreamMode : uint16_t {
 // What the user password permits.
 // In the file, P is (permissions & 0x0F3C) | 0xFFFFF0C0; read back, permissions are (P & 0x0F3C) | Open | Reserved.
 enum class Permissions : uint32_t {
-  None = 0,
-  Open = 0x0001,  // always added
-  Print = 0x0004,
-  Modify = 0x0008,
-  Copy = 0x0010,
-  Annotate = 0x0020,
-  FillForms = 0x0100,
-  ExtractForAccessibility = 0x0200,
-  Assemble = 0x0400,
-  PrintHighQuality = 0x0800,
-  Reserved = 0x8000,  // always added
+  None = 0,                          // only opening it
+  Open = 0x0001,                     // always added
+  Print = 0x0004,                    // on paper, perhaps coarsely
+  Modify = 0x0008,                   // what no other permission names
+  Copy = 0x0010,                     // text and pictures out of it
+  Annotate = 0x0020,                 // adding comments, and filling in forms
+  FillForms = 0x0100,                // filling in the form fields that it has, and signing
+  ExtractForAccessibility = 0x0200,  // text, for people who cannot see it
+  Assemble = 0x0400,                 // adding, turning and removing pages and bookmarks
+  PrintHighQuality = 0x0800,         // as finely as the printer can
+  Reserved = 0x8000,                 // always added
 };
 
 // What a permission is asked for. The owner password grants everything.
@@ -231,8 +231,8 @@ enum class EncryptionType : int32_t {
 // ---- Drawing --------------------------------------------------------------------------------------------------------
 
 // The engine leaves RegenerateAppearances, ApplyCalibration and CmykOutputProfile to whoever calls it.
-enum class DrawFlags : uint32_t {  // What is drawn, and how.
-  None = 0,
+enum class DrawFlags : uint32_t {      // What is drawn, and how.
+  None = 0,                            // annotations too, over what the buffer holds
   ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
   HideAnnotations = 0x00000002,        // leave annotations out
   ForPrinting = 0x00000004,            // with the annotations and layers that are meant for paper
@@ -243,10 +243,10 @@ enum class DrawFlags : uint32_t {  // What is drawn, and how.
 };
 
 enum class SmoothFlags : uint32_t {  // What is drawn with smooth edges.
-  None = 0,
-  Text = 0x1,
-  LineArt = 0x2,
-  Images = 0x4,
+  None = 0,                          // all edges are jagged, which is fastest
+  Text = 0x1,                        // letters
+  LineArt = 0x2,                     // lines and areas
+  Images = 0x4,                      // pictures that are enlarged or shrunk
 };
 
 // The thread's own smoothing (Quillery::SetSmoothing) has other bits than a drawing's.
@@ -264,11 +264,11 @@ enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
 
 // How colours are converted that the target does not have.
 enum class RenderIntent : int32_t {
-  Perceptual = 0,
+  Perceptual = 0,            // all colours move a little, so that photographs look natural
   RelativeColorimetric = 1,  // default when drawing
-  Saturation = 2,
-  AbsoluteColorimetric = 3,
-  UseProfileIntent = 4,  // refused by graphic states and page images; elsewhere the profile decides
+  Saturation = 2,            // bright colours stay bright, as charts want it
+  AbsoluteColorimetric = 3,  // colours stay as measured, the white of the paper included
+  UseProfileIntent = 4,      // refused by graphic states and page images; elsewhere the profile decides
 };
 
 enum class TransparencyScope : uint16_t {  // Where transparency is looked for.
@@ -277,38 +277,38 @@ enum class TransparencyScope : uint16_t {  // Where transparency is looked for.
 };
 
 enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
-  None = 0,
-  FormNeedsAppearances = 0x1,         // its form wants viewers to draw the fields anew
-  RichTextWithoutAppearance = 0x2,    // an annotation has rich text, but does not say what it looks like
-  AppearanceCannotBeGenerated = 0x4,  // nor does another one, of a kind that nothing can be made for
-  FontSubstituted = 0x8,              // other fonts were taken for missing ones; known once pages are drawn
+  None = 0,                             // it looks as meant
+  FormNeedsAppearances = 0x1,           // its form wants viewers to draw the fields anew
+  RichTextWithoutAppearance = 0x2,      // an annotation has rich text, but does not say what it looks like
+  AppearanceCannotBeGenerated = 0x4,    // nor does another one, of a kind that nothing can be made for
+  FontSubstituted = 0x8,                // other fonts were taken for missing ones; known once pages are drawn
 };
 
 // Reported under the name "VXKL".
 enum class RenderStage : int32_t {  // How far the drawing of a page has come.
   Begin = 0,                        // always shown as 0.0
-  Content = 1,
-  Annotations = 2,
-  ColorConversion = 3,
-  End = 9,  // with 1.0
+  Content = 1,                      // what the page itself shows
+  Annotations = 2,                  // what lies on it
+  ColorConversion = 3,              // pixels become those of the target's profile
+  End = 9,                          // with 1.0
 };
 
 // Belongs to the name "Flattening". The engine reports it less kFlattenStageBase.
 inline constexpr int32_t kFlattenStageBase = 100;
 // How far the flattening of transparency has come.
 enum class FlattenStage : int32_t {
-  Begin = 100,
-  Search = 101,
-  Page = 102,
-  End = 107,
+  Begin = 100,   // nothing has been done yet
+  Search = 101,  // looking for what is transparent
+  Page = 102,    // a page is being made anew
+  End = 107,     // all pages are done
 };
 
 // Reported under the name "PrintingProgressName".
 enum class PrintStage : int32_t {  // How far the printing of a page has come.
-  Begin = 1,
-  Page = 2,
-  End = 21,
-  PageNotification = 200,  // made by the caller, from PrintNotification: begins at 0.0, ends at 1.0
+  Begin = 1,                       // nothing has been printed yet
+  Page = 2,                        // a page is being written
+  End = 21,                        // all pages have been written
+  PageNotification = 200,          // made by the caller, from PrintNotification: begins at 0.0, ends at 1.0
 };
 
 // What Quillery::AddNotification can announce.
@@ -341,23 +341,23 @@ enum class PrintAnnots : int16_t {  // Which annotations are printed.
 // What "not set" looks like in a print job. Page numbers 0 to 0 mean the whole document, 0 copies mean one.
 namespace PrintNotSet {
 inline constexpr uint16_t PaperSize = 0xFFFF;  // width or height
-inline constexpr int32_t PaperSource = -1;
+inline constexpr int32_t PaperSource = -1;     // the printer's usual tray
 }  // namespace PrintNotSet
 
 enum class MirrorPrint : uint16_t {  // Whether pages are printed as in a mirror.
   Off = 0,                           // 1 means the same
-  Horizontal = 2,
-  Vertical = 3,
-  Both = 4,
+  Horizontal = 2,                    // left and right change places
+  Vertical = 3,                      // top and bottom change places
+  Both = 4,                          // as if turned by 180 degrees
 };
 
 enum class PageMarks : uint32_t {  // What is printed beside a page.
-  None = 0,
-  Trim = 0x01,
-  Bleed = 0x02,
-  Registration = 0x04,
-  ColorBars = 0x08,
-  PageInformation = 0x10,
+  None = 0,                        // nothing but the page
+  Trim = 0x01,                     // where the sheet is cut
+  Bleed = 0x02,                    // up to where it is printed beyond the cut
+  Registration = 0x04,             // crosses by which the inks are aligned
+  ColorBars = 0x08,                // patches by which the inks are measured
+  PageInformation = 0x10,          // the name of the file, the page and the time
 };
 
 enum class OutputType : int16_t {  // What printing makes.
@@ -366,24 +366,24 @@ enum class OutputType : int16_t {  // What printing makes.
 };
 
 enum class EmitFontOption : uint16_t {  // How fonts reach the printer.
-  None = 0,
-  EmbeddedOnly = 1,
-  All = 2,  // default
+  None = 0,                             // the printer must have them
+  EmbeddedOnly = 1,                     // those that the file has itself
+  All = 2,                              // default
 };
 
 // How an ink covers others.
 enum class InkType : uint8_t {
-  Normal = 0,
-  Transparent = 1,
-  Opaque = 2,
-  OpaqueIgnore = 3,
+  Normal = 0,        // mixes with those beneath it
+  Transparent = 1,   // lets those beneath it show through, such as varnish
+  Opaque = 2,        // hides those beneath it, such as metallic inks
+  OpaqueIgnore = 3,  // hides them, but is itself left out of account
 };
 
 // How a preview shows an ink.
 enum class PreviewOption : uint8_t {
-  Shown = 0,
+  Shown = 0,      // as it would be printed
   AsProcess = 1,  // shown through its CMYK equivalent
-  Hidden = 2,
+  Hidden = 2,     // as if there were none of it
 };
 
 // ---- Colour ---------------------------------------------------------------------------------------------------------
@@ -455,62 +455,62 @@ constexpr uint32_t ProfileCode(ColorProfile profile) {
 
 // Which objects a conversion rule is for. None is no test.
 enum class ObjectAttrs : uint32_t {
-  None = 0,
-  Image = 0x1,
-  Text = 0x2,
-  LineArt = 0x4,
-  Shading = 0x8,
+  None = 0,       // all objects
+  Image = 0x1,    // pictures
+  Text = 0x2,     // letters
+  LineArt = 0x4,  // lines and areas
+  Shading = 0x8,  // gradients
 };
 
 enum class ColorSpaceAttrs : uint32_t {  // Properties of colour spaces.
-  None = 0,
-  Gray = 0x001,
-  Rgb = 0x002,
-  Cmyk = 0x004,
-  Lab = 0x008,
-  Device = 0x010,
-  Calibrated = 0x020,  // CalGray, CalRGB, Lab, ICCBased
-  Separation = 0x040,
-  DeviceN = 0x080,
-  Indexed = 0x100,
+  None = 0,                              // all colour spaces
+  Gray = 0x001,                          // with one component, for gray
+  Rgb = 0x002,                           // with red, green and blue
+  Cmyk = 0x004,                          // with the four process inks
+  Lab = 0x008,                           // measured by how people see colours
+  Device = 0x010,                        // without a profile
+  Calibrated = 0x020,                    // CalGray, CalRGB, Lab, ICCBased
+  Separation = 0x040,                    // with one ink of its own name
+  DeviceN = 0x080,                       // with several inks of their own names
+  Indexed = 0x100,                       // with a palette
 };
 
 enum class ConvertAction : int32_t {  // What happens to a colour.
-  Keep = 0,
-  Convert = 1,      // to the profile; ink rules: to process colours
-  Decalibrate = 2,  // keep the numbers, drop the profile; ink rules: rename to the alias
+  Keep = 0,                           // nothing
+  Convert = 1,                        // to the profile; ink rules: to process colours
+  Decalibrate = 2,                    // keep the numbers, drop the profile; ink rules: rename to the alias
 };
 
 // ---- Page content ---------------------------------------------------------------------------------------------------
 
 enum class PaintOp : uint32_t {  // How a path is painted.
-  None = 0,
-  Stroke = 0x1,
-  Fill = 0x2,         // non-zero winding
-  EvenOddFill = 0x4,  // wins over Fill
+  None = 0,                      // not at all, as for a clip
+  Stroke = 0x1,                  // along its lines
+  Fill = 0x2,                    // non-zero winding
+  EvenOddFill = 0x4,             // wins over Fill
 };
 
 enum class LineCap : int32_t {  // How lines end.
-  Butt = 0,
-  Round = 1,
-  Square = 2,
+  Butt = 0,                     // right at the end point
+  Round = 1,                    // with half a circle around the end point
+  Square = 2,                   // with half a square beyond the end point
 };
 
 enum class LineJoin : int32_t {  // How lines meet.
-  Miter = 0,
-  Round = 1,
-  Bevel = 2,
+  Miter = 0,                     // with a corner, up to the miter limit
+  Round = 1,                     // with a part of a circle
+  Bevel = 2,                     // with the corner cut off
 };
 
 enum class TextRenderMode : int32_t {  // What is done with letters.
-  Fill = 0,
-  Stroke = 1,
-  FillStroke = 2,
-  Invisible = 3,
-  FillClip = 4,
-  StrokeClip = 5,
-  FillStrokeClip = 6,
-  Clip = 7,
+  Fill = 0,                            // they are filled, as usual
+  Stroke = 1,                          // their outlines are drawn
+  FillStroke = 2,                      // they are filled, and their outlines are drawn
+  Invisible = 3,                       // nothing is seen; the text can be found and copied
+  FillClip = 4,                        // they are filled, and clip what follows
+  StrokeClip = 5,                      // their outlines are drawn, and they clip what follows
+  FillStrokeClip = 6,                  // both, and they clip what follows
+  Clip = 7,                            // they only clip what follows
 };
 
 // Which fields of a text state are set.
@@ -539,37 +539,37 @@ enum class GraphicStateMarks : uint32_t {
 };
 
 enum class CloneFlags : uint32_t {  // What a copy of an element takes along.
-  None = 0,
-  NoGraphicState = 0x1,  // default graphic state, no clip
-  CopyClipping = 0x2,    // a clip of its own; without it the clip is shared
+  None = 0,                         // its graphic state, and the clip that it shares
+  NoGraphicState = 0x1,             // default graphic state, no clip
+  CopyClipping = 0x2,               // a clip of its own; without it the clip is shared
 };
 
 // The element or text run after which another one goes. A number past the end is the last one, too.
 namespace ContentPosition {
-inline constexpr int32_t First = -1;
-inline constexpr int32_t Last = 0x7FFFFFFE;
+inline constexpr int32_t First = -1;         // before all others
+inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others
 }  // namespace ContentPosition
 
 // How colours mix with what is beneath them.
 enum class BlendMode : int32_t {
-  Compatible = 0,
-  Normal = 1,
-  Multiply = 2,
-  Screen = 3,
-  Difference = 4,
-  Darken = 5,
-  Lighten = 6,
-  ColorDodge = 7,
-  ColorBurn = 8,
-  Exclusion = 9,
-  HardLight = 10,
-  Overlay = 11,
-  SoftLight = 12,
-  Luminosity = 13,
-  Hue = 14,
-  Saturation = 15,
-  Color = 16,
-  Other = 17,  // read only
+  Compatible = 0,   // as Normal
+  Normal = 1,       // the colour covers what is beneath
+  Multiply = 2,     // darker, as two slides over each other
+  Screen = 3,       // lighter, as two slides from two projectors
+  Difference = 4,   // the darker colour is taken from the lighter one
+  Darken = 5,       // the darker of both stays
+  Lighten = 6,      // the lighter of both stays
+  ColorDodge = 7,   // what is beneath gets brighter where the colour is bright
+  ColorBurn = 8,    // what is beneath gets darker where the colour is dark
+  Exclusion = 9,    // as Difference, with less contrast
+  HardLight = 10,   // Multiply where the colour is dark, Screen where it is light
+  Overlay = 11,     // Multiply where the backdrop is dark, Screen where it is light
+  SoftLight = 12,   // darker or lighter, as under a soft lamp
+  Luminosity = 13,  // its brightness, with the hue and saturation beneath
+  Hue = 14,         // its hue, with the saturation and brightness beneath
+  Saturation = 15,  // its saturation, with the hue and brightness beneath
+  Color = 16,       // its hue and saturation, with the brightness beneath
+  Other = 17,       // read only
 };
 
 // As PDF files spell them, by BlendMode.
@@ -610,45 +610,45 @@ enum class PathOperator : int32_t {
 
 // ---- Fonts and words ------------------------------------------------------------------------------------------------
 
-// With neither, a font is embedded only when asked. Composite fonts with Identity codes always are, since nobody else
-// can read their codes.
+// Whether documents get the font embedded. Composite fonts with Identity codes always are, since nobody else can read
+// their codes.
 enum class FontCreateFlags : uint32_t {
-  None = 0,
+  None = 0,            // as EmbedOnSave, but for the 14 standard fonts
   EmbedOnSave = 0x02,  // as a subset
-  DoNotEmbed = 0x04,
+  DoNotEmbed = 0x04,   // files only name it, and may look different elsewhere
 };
 
 enum class WritingMode : uint16_t {  // The direction of lines of text.
-  Horizontal = 0,
-  Vertical = 1,
+  Horizontal = 0,                    // to the right
+  Vertical = 1,                      // down
 };
 
 // The font descriptor's flags.
 enum class FontFlags : uint32_t {
-  None = 0,
-  FixedPitch = 0x00001,
-  Serif = 0x00002,
-  Symbolic = 0x00004,
-  Script = 0x00008,
-  Nonsymbolic = 0x00020,
-  Italic = 0x00040,
-  AllCap = 0x10000,
-  SmallCap = 0x20000,
-  ForceBold = 0x40000,
+  None = 0,               // nothing special
+  FixedPitch = 0x00001,   // all letters are equally wide
+  Serif = 0x00002,        // letters have serifs
+  Symbolic = 0x00004,     // it has signs other than Latin letters
+  Script = 0x00008,       // letters look like handwriting
+  Nonsymbolic = 0x00020,  // it has Latin letters
+  Italic = 0x00040,       // letters lean
+  AllCap = 0x10000,       // it has capitals only
+  SmallCap = 0x20000,     // small letters look like small capitals
+  ForceBold = 0x40000,    // bold letters stay bold at small sizes
 };
 
 enum class WordAttributes : uint32_t {  // What a word consists of, and what follows it.
-  None = 0,
-  Letters = 0x0001,
-  Capitals = 0x0002,
-  Digits = 0x0004,
-  Punctuation = 0x0008,
-  Hyphenated = 0x0010,  // joined from two lines
-  Rotated = 0x0020,
-  Invisible = 0x0040,
-  RightToLeft = 0x0080,
-  SpaceAfter = 0x0800,
-  LastOnLine = 0x8000,
+  None = 0,                             // nothing of this
+  Letters = 0x0001,                     // it has letters
+  Capitals = 0x0002,                    // it has capital letters
+  Digits = 0x0004,                      // it has digits
+  Punctuation = 0x0008,                 // it has punctuation marks
+  Hyphenated = 0x0010,                  // joined from two lines
+  Rotated = 0x0020,                     // it does not run to the right
+  Invisible = 0x0040,                   // nobody sees it, as the text of scans
+  RightToLeft = 0x0080,                 // it is read from right to left
+  SpaceAfter = 0x0800,                  // a blank follows
+  LastOnLine = 0x8000,                  // the next word is on another line
 };
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
@@ -656,19 +656,19 @@ enum class WordAttributes : uint32_t {  // What a word consists of, and what fol
 // The format of a picture file.
 enum class ImageType : int32_t {
   Unknown = 0,  // refused when saving
-  TIFF = 1,
-  JPEG = 2,
-  BMP = 3,
-  PNG = 4,
-  GIF = 5,
+  TIFF = 1,     // any colours, several pictures in a file
+  JPEG = 2,     // photographs, with some loss
+  BMP = 3,      // uncompressed
+  PNG = 4,      // any picture, without loss
+  GIF = 5,      // up to 256 colours
 };
 
 // How the data of an image are compressed.
 enum class ImageCompression : int32_t {
   Default = 0,  // the writer's choice; optimizer: keep the image's own
-  NONE = 1,
-  FLATE = 2,
-  LZW = 3,
+  NONE = 1,     // not at all
+  FLATE = 2,    // without loss, as in PNG files
+  LZW = 3,      // without loss, larger than FLATE
   CCITTG3 = 4,  // fax, Group 3: black and white only; so is CCITTG4
   CCITTG4 = 5,  // fax, Group 4: the smallest for scanned text
   DCT = 6,      // as in JPEG files, with some loss
@@ -677,121 +677,121 @@ enum class ImageCompression : int32_t {
 
 // Of the numbers in a TIFF file.
 enum class TIFFByteOrder : int32_t {
-  BigEndian = 0,
-  LittleEndian = 1,
-  Machine = 2,  // as the processor has it
+  BigEndian = 0,     // the highest byte comes first
+  LittleEndian = 1,  // the lowest byte comes first
+  Machine = 2,       // as the processor has it
 };
 
 // ---- OCR ------------------------------------------------------------------------------------------------------------
 
 // What text may be written in.
 enum class OcrLanguage : int32_t {
-  English = 0,
-  French = 1,
-  German = 2,
-  Spanish = 3,
-  Japanese = 4,
-  Korean = 5,
-  ChineseTraditional = 6,
-  ChineseSimplified = 7,
-  Arabic = 8,
-  Hebrew = 9,
-  Thai = 10,
+  English = 0,             // needs the Debian package tesseract-ocr-eng
+  French = 1,              // needs the Debian package tesseract-ocr-fra
+  German = 2,              // needs the Debian package tesseract-ocr-deu
+  Spanish = 3,             // needs the Debian package tesseract-ocr-spa
+  Japanese = 4,            // needs the Debian package tesseract-ocr-jpn
+  Korean = 5,              // needs the Debian package tesseract-ocr-kor
+  ChineseTraditional = 6,  // needs the Debian package tesseract-ocr-chi-tra
+  ChineseSimplified = 7,   // needs the Debian package tesseract-ocr-chi-sim
+  Arabic = 8,              // needs the Debian package tesseract-ocr-ara
+  Hebrew = 9,              // needs the Debian package tesseract-ocr-heb
+  Thai = 10,               // needs the Debian package tesseract-ocr-tha
 };
 
 // What a picture shows, for those who look for text in it.
 enum class PageSegmentation : int32_t {
-  OrientationOnly = 0,           // nothing to read
-  AutomaticWithOrientation = 1,  // a page that may lie on any side
-  LayoutOnly = 2,                // nothing to read
-  VerticalBlock = 3,             // lines that run down
-  SingleColumn = 4,              // with text of several sizes
-  Automatic = 5,                 // a page, the default
-  SingleBlock = 6,               // of one size
-  SingleLine = 7,
-  SingleWord = 8,
-  CircledWord = 9,
-  SingleCharacter = 10,
-  SparseText = 11,  // words here and there
-  SparseTextWithOrientation = 12,
+  OrientationOnly = 0,             // nothing to read
+  AutomaticWithOrientation = 1,    // a page that may lie on any side
+  LayoutOnly = 2,                  // nothing to read
+  VerticalBlock = 3,               // lines that run down
+  SingleColumn = 4,                // with text of several sizes
+  Automatic = 5,                   // a page, the default
+  SingleBlock = 6,                 // of one size
+  SingleLine = 7,                  // one line of text
+  SingleWord = 8,                  // one word
+  CircledWord = 9,                 // one word in a circle
+  SingleCharacter = 10,            // one character
+  SparseText = 11,                 // words here and there
+  SparseTextWithOrientation = 12,  // words here and there, on any side
 };
 
 enum class OcrPerformance : int32_t {  // What counts when text is recognised.
-  Default = 0,
-  Accurate = 1,
-  Balanced = 2,
-  Fast = 3,
+  Default = 0,                         // as Balanced
+  Accurate = 1,                        // few faults
+  Balanced = 2,                        // between the two
+  Fast = 3,                            // little time
 };
 
 // ---- Annotations ----------------------------------------------------------------------------------------------------
 
 enum class AnnotationFlags : int32_t {  // How viewers treat an annotation.
-  None = 0,
-  Invisible = 0x001,
-  Hidden = 0x002,
-  Print = 0x004,
-  NoZoom = 0x008,
-  NoRotate = 0x010,
-  NoView = 0x020,
-  ReadOnly = 0x040,
-  Locked = 0x080,
-  ToggleNoView = 0x100,
-  LockedContents = 0x200,
+  None = 0,                             // viewers show it, but do not print it
+  Invisible = 0x001,                    // viewers that do not know its kind leave it out
+  Hidden = 0x002,                       // neither shown nor printed
+  Print = 0x004,                        // printed with the page
+  NoZoom = 0x008,                       // as large at every zoom
+  NoRotate = 0x010,                     // upright when the page is turned
+  NoView = 0x020,                       // not shown, but perhaps printed
+  ReadOnly = 0x040,                     // people cannot use it
+  Locked = 0x080,                       // people cannot move or remove it
+  ToggleNoView = 0x100,                 // NoView is reversed while it is pointed at
+  LockedContents = 0x200,               // people cannot change its text
 };
 
 // Names of the annotations whose appearance is generated. Any other name is a plain annotation.
 namespace AnnotationSubtype {
-inline constexpr char Line[] = "Line";
-inline constexpr char FreeText[] = "FreeText";
-inline constexpr char Square[] = "Square";
-inline constexpr char Circle[] = "Circle";
-inline constexpr char Link[] = "Link";
-inline constexpr char Polygon[] = "Polygon";
-inline constexpr char PolyLine[] = "PolyLine";
-inline constexpr char Ink[] = "Ink";
-inline constexpr char Highlight[] = "Highlight";
-inline constexpr char Underline[] = "Underline";
-inline constexpr char Redact[] = "Redact";
+inline constexpr char Line[] = "Line";            // a line, perhaps with arrows
+inline constexpr char FreeText[] = "FreeText";    // text on the page
+inline constexpr char Square[] = "Square";        // a rectangle
+inline constexpr char Circle[] = "Circle";        // an ellipse
+inline constexpr char Link[] = "Link";            // leads to a place or does something
+inline constexpr char Polygon[] = "Polygon";      // a closed shape of straight lines
+inline constexpr char PolyLine[] = "PolyLine";    // several straight lines, end to end
+inline constexpr char Ink[] = "Ink";              // lines drawn by hand
+inline constexpr char Highlight[] = "Highlight";  // text marked as with a highlighter
+inline constexpr char Underline[] = "Underline";  // underlined text
+inline constexpr char Redact[] = "Redact";        // what is to be removed for good
 }  // namespace AnnotationSubtype
 
 // The index an annotation takes in its page's list. A negative one, or one past the end, is the last.
 namespace AnnotationPosition {
-inline constexpr int32_t Last = -2;
+inline constexpr int32_t Last = -2;  // over all others
 }  // namespace AnnotationPosition
 
 // Names in the file.
 namespace BorderStyle {
-inline constexpr char Solid[] = "S";  // default
-inline constexpr char Dashed[] = "D";
-inline constexpr char Bevelled[] = "B";  // this and the next two are drawn solid
-inline constexpr char Inset[] = "I";
-inline constexpr char Underlined[] = "U";
+inline constexpr char Solid[] = "S";       // default
+inline constexpr char Dashed[] = "D";      // a dashed line
+inline constexpr char Bevelled[] = "B";    // this and the next two are drawn solid
+inline constexpr char Inset[] = "I";       // as if pressed into the page
+inline constexpr char Underlined[] = "U";  // a line at the bottom
 }  // namespace BorderStyle
 
 enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
-  Square = 0,
-  Circle = 1,
-  Diamond = 2,
-  OpenArrow = 3,
-  ClosedArrow = 4,
-  Butt = 5,
-  ReverseOpenArrow = 6,    // in the file "ROpenArrow"
-  ReverseClosedArrow = 7,  // in the file "RClosedArrow"
-  Slash = 8,
-  None = 9,
+  Square = 0,                           // a filled square
+  Circle = 1,                           // a filled circle
+  Diamond = 2,                          // a filled diamond
+  OpenArrow = 3,                        // an arrow of two lines
+  ClosedArrow = 4,                      // an arrow with a filled head
+  Butt = 5,                             // a short line across
+  ReverseOpenArrow = 6,                 // in the file "ROpenArrow"
+  ReverseClosedArrow = 7,               // in the file "RClosedArrow"
+  Slash = 8,                            // a short line across that leans
+  None = 9,                             // nothing
 };
 
 enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicked.
-  None = 0,
-  Invert = 1,
-  Outline = 2,
-  Push = 3,
+  None = 0,                               // as before
+  Invert = 1,                             // its colours are reversed
+  Outline = 2,                            // its border is reversed
+  Push = 3,                               // as if pressed into the page
 };
 
 enum class TextAlign : int16_t {  // Where lines of text stand.
-  Left = 0,
-  Center = 1,
-  Right = 2,
+  Left = 0,                       // they begin on the left
+  Center = 1,                     // in the middle
+  Right = 2,                      // they end on the right
 };
 
 // ---- Navigation -----------------------------------------------------------------------------------------------------
@@ -810,22 +810,22 @@ inline constexpr char FitBV[] = "FitBV";  // the height of that, from left on
 
 // Names of the actions that have a class of their own.
 namespace ActionSubtype {
-inline constexpr char GoTo[] = "GoTo";
-inline constexpr char GoToR[] = "GoToR";
-inline constexpr char Launch[] = "Launch";
-inline constexpr char URI[] = "URI";
+inline constexpr char GoTo[] = "GoTo";      // goes to a place in the document
+inline constexpr char GoToR[] = "GoToR";    // goes to a place in another PDF file
+inline constexpr char Launch[] = "Launch";  // opens a file of any kind
+inline constexpr char URI[] = "URI";        // opens an address on the web
 }  // namespace ActionSubtype
 
 // How the title of a bookmark is set.
 enum class BookmarkFlags : int32_t {
-  None = 0,
-  ITALIC = 0x1,
-  BOLD = 0x2,
+  None = 0,      // upright and thin
+  ITALIC = 0x1,  // leaning letters
+  BOLD = 0x2,    // thick letters
 };
 
 // How many levels a search goes down; 1 is the direct children.
 namespace BookmarkDepth {
-inline constexpr int32_t AllLevels = -1;
+inline constexpr int32_t AllLevels = -1;  // however deep
 }  // namespace BookmarkDepth
 
 // How the pages of a range are numbered.
@@ -842,89 +842,89 @@ enum class PageLabelStyle : int32_t {
 
 // What a field of a portfolio shows: its own value, or a property of the file.
 enum class CollectionSchemaFieldSubtype : int32_t {
-  Text = 0,         // "S"
-  Date = 1,         // "D"
-  Number = 2,       // "N"
-  FileName = 3,     // "F"
-  Description = 4,  // "Desc"
-  ModDate = 5,
-  CreationDate = 6,
-  Size = 7,
+  Text = 0,          // "S"
+  Date = 1,          // "D"
+  Number = 2,        // "N"
+  FileName = 3,      // "F"
+  Description = 4,   // "Desc"
+  ModDate = 5,       // when the file was changed
+  CreationDate = 6,  // when the file was made
+  Size = 7,          // the bytes of the file
 };
 
 // How viewers show the files of a portfolio.
 enum class CollectionView : uint16_t {
-  Details = 0,
-  Tile = 1,
-  Hidden = 2,
+  Details = 0,  // a table with a line for each
+  Tile = 1,     // small pictures
+  Hidden = 2,   // not at all, at first
 };
 
 // How viewers divide their window between a portfolio and a file in it.
 enum class CollectionSplit : uint16_t {
-  Unchanged = 0,
-  Horizontal = 1,
-  Vertical = 2,
-  None = 3,
+  Unchanged = 0,   // as it was
+  Horizontal = 1,  // one above the other
+  Vertical = 2,    // side by side
+  None = 3,        // only one of them is seen
 };
 
 // ---- Optional content -----------------------------------------------------------------------------------------------
 
 // Whether layers are shown at first that are in no list of a configuration.
 enum class BaseState : uint8_t {
-  On = 0,  // default
-  Off = 1,
-  Unchanged = 2,
+  On = 0,         // default
+  Off = 1,        // they are hidden
+  Unchanged = 2,  // they stay as they are
 };
 
 // Which of its layers must be shown for some content to appear.
 enum class VisibilityPolicy : uint8_t {
-  AllOn = 0,
-  AnyOn = 1,
-  AnyOff = 2,
-  AllOff = 3,
+  AllOn = 0,   // all of them
+  AnyOn = 1,   // one or more
+  AnyOff = 2,  // one or more must be hidden
+  AllOff = 3,  // all must be hidden
 };
 
 // Whether what is shown follows the layers.
 enum class DrawOptionalContent : uint8_t {
   AsContext = 0,  // the groups' states decide; default
-  ShowAll = 1,
-  ShowNone = 2,
+  ShowAll = 1,    // all layers are shown
+  ShowNone = 2,   // all layers are hidden
 };
 
 // ---- Services -------------------------------------------------------------------------------------------------------
 
 enum class HorizAlign : int16_t {  // Where something stands across the page.
-  Left = 0,
-  Center = 1,  // default
-  Right = 2,
+  Left = 0,                        // on the left
+  Center = 1,                      // default
+  Right = 2,                       // on the right
 };
 
 enum class VertAlign : int16_t {  // Where something stands up the page.
-  Top = 0,
-  Middle = 1,  // default
-  Bottom = 2,
+  Top = 0,                        // at the top
+  Middle = 1,                     // default
+  Bottom = 2,                     // at the bottom
 };
 
 enum class ColorCompressionScheme : int32_t {  // How coloured pictures are compressed.
-  JPEGCompression = 0,
-  ZIPCompression = 1,
-  JPEG2000Compression = 2,
+  JPEGCompression = 0,                         // small, with some loss
+  ZIPCompression = 1,                          // without loss
+  JPEG2000Compression = 2,                     // smaller than JPEG, and slower
 };
 
 enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
-  MonoCCITTGroup3Compression = 0,
-  MonoCCITTGroup4Compression = 1,  // default
-  MonoRunLengthCompression = 2,
-  MonoZIPCompression = 3,
+  MonoCCITTGroup3Compression = 0,             // as early fax machines
+  MonoCCITTGroup4Compression = 1,             // default
+  MonoRunLengthCompression = 2,               // for large areas of one colour
+  MonoZIPCompression = 3,                     // for patterns that repeat
 };
 
 enum class ImageQuality : int32_t {  // How well pictures are kept.
-  Minimum = 0,
-  Low = 1,
-  Medium = 2,
-  High = 3,  // default
-  Maximum = 4,
-  JPEG2000Lossless = 5,
+  Minimum = 0,                       // the smallest data
+  Low = 1,                           // losses are seen at once
+  Medium = 2,                        // losses are seen at a second look
+  High = 3,                          // default
+  Maximum = 4,                       // losses are hardly seen
+  JPEG2000Lossless = 5,              // without loss, by JPEG 2000 only
 };
 
 enum class OptimizerImageKind : int32_t {  // A kind of picture.

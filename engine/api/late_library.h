@@ -1,5 +1,5 @@
-// Libraries that few files need and that take longer to load than most documents to open, and all under licences like the
-// LGPL. Each comes with the first call of one of its functions, which are declared by the names they have there:
+// Libraries that few files need and that take longer to load than most documents to open, and all under licences like
+// the LGPL. Each comes with the first call of one of its functions, which are declared by the names they have there:
 //
 //   namespace lib {
 //   constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", Refuse};
@@ -8,8 +8,8 @@
 //   …
 //   lib::DGifOpen(&position, Read, nullptr);
 //
-// They stay on the machine, whose owner installs them. The NuGet package brings what loads at once, and of these the ones
-// that it may pass on and that need nothing else (tools/nuget).
+// They stay on the machine, whose owner installs them. The NuGet package brings what loads at once, and of these the
+// ones that it may pass on and that need nothing else (tools/nuget).
 #pragma once
 
 #include <dlfcn.h>

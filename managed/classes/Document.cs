@@ -21,7 +21,8 @@ public partial class Document {
   /// to seek or to read.</summary>
   public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
 
-  /// <summary>The embedded files, in the order of their names. The list is a copy, the files in it are not.</summary>
+  /// <summary>The embedded files, in the order of their names, but for those of annotations. The list is a copy, the files
+  /// in it are not.</summary>
   public IReadOnlyList<FileAttachment> Attachments {
     get {
       var found = new FileAttachmentPtrVector();

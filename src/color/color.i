@@ -192,7 +192,7 @@ class CICCBasedColorSpace : public CColorSpace {
  public:
   /// The space keeps a copy of the profile, which must have 1, 3 or 4 components.
   CICCBasedColorSpace(CPDFStream const& profile, int32_t componentCount);
-  /// The same, with as many components as the profile says.
+  /// With as many components as the profile says.
   CICCBasedColorSpace(CPDFStream const& profile);
   ~CICCBasedColorSpace();
   /// A space with as many components for programs that cannot use the profile; null for none.

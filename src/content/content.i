@@ -282,8 +282,8 @@ class CContent {
   void AddElement(CElement element, int32_t index);
   /// Takes out the element with that number.
   void RemoveElement(int32_t index);
-  /// Puts a whole page on the element with the number `index`, as one form. `matrix` says where it goes and `box` what is
-  /// shown of it; both may be null.
+  /// Puts a whole page on the element with the number `index`, as one form, without its annotations and form fields.
+  /// `matrix` says where it goes and `box` what is shown of it; both may be null.
   void AddPage(int32_t index, CDocument& document, CPage& page, CMatrix *matrix, std::vector<WString> *names,
                int32_t flags, CRect *box);
   /// Around all elements. Turned inside out when there is nothing to see.

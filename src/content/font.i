@@ -33,11 +33,11 @@ EXPORT(Font)
 class CFont {
  public:
   /// A font of the machine, by its PostScript, full or family name. Throws when there is none. The 14 standard fonts
-  /// are always there.
+  /// are always there. Files that show it get the characters that they need of it, except of the standard fonts.
   CFont(WString const& name);
-  /// The same. The flags say whether documents get it embedded.
+  /// A font of the machine. The flags say whether files get it embedded.
   CFont(WString const& name, FontCreateFlags flags);
-  /// The same for text that runs down the page.
+  /// A font of the machine for text that may run down the page.
   CFont(WString const& name, FontCreateFlags flags, WritingMode writingMode);
   virtual ~CFont();
 
@@ -52,7 +52,7 @@ class CFont {
   READ_ONLY(WString, CidFontType)
   /// The name of its encoding or character map; empty for a font that has its own.
   READ_ONLY(WString, Encoding)
-  /// The same with the names of the glyphs.
+  /// Its encoding with the names of the glyphs.
   READ_ONLY(std::unique_ptr<CEncodingInfo>, EncodingInfo)
   /// How it looks in general.
   READ_ONLY(FontFlags, Flags)

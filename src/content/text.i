@@ -31,7 +31,8 @@ class CTextState {
   PROPERTY(TextRenderMode, RenderMode)
 };
 
-/// A piece of text in one font, size and colour.
+/// A piece of text in one font, size and colour. Its characters are drawn from left to right in the order given, each by
+/// itself: Arabic letters are not joined, and Hebrew has to be given in the order in which it is seen.
 EXPORT(TextRun)
 class CTextRun : public CElement {
  public:
@@ -89,7 +90,7 @@ class CText : public CElement {
   CMatrix GetTextMatrixForCharacter(int32_t index) const;
   /// Moves, turns or scales one run.
   void ChangeMatrixForTextRun(CMatrix matrix, int32_t index);
-  /// The same: a run has one matrix.
+  /// Moves, turns or scales one run, as ChangeMatrixForTextRun does.
   void ChangeTextMatrixForTextRun(CMatrix matrix, int32_t index);
   /// From where the run begins to where the next one would, in the space of the content.
   CPoint GetAdvanceForTextRun(int32_t index) const;

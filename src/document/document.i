@@ -95,11 +95,11 @@ class CDocument {
   /// `SaveFlags.Copy`, too. Without Full the changes only, behind the old content of its own file. A failed save
   /// changes nothing.
   void Save(SaveFlags flags, WString const& path);
-  /// The same. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
+  /// Writes it to a file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
   /// Saves it to its own file: with `SaveFlags.Full` anew, without it by adding the changes behind the old content.
   void Save(SaveFlags flags);
-  /// The same. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
+  /// Saves it to its own file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
   %typemap(csin) SaveFlags "(int)($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
   /// Writes a copy to a stream, from the position of the stream on. The monitor hears how far it is, the cancel
@@ -121,9 +121,9 @@ class CDocument {
   /// Protects it, from the next save on. The user's password only opens it, with these permissions; the owner's gives
   /// all rights. Without one for the user (null) anybody opens it; one for the user alone counts as both.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword);
-  /// The same with a certain kind of encryption.
+  /// Protects it by a certain kind of encryption.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type);
-  /// The same; the metadata may stay readable for everybody.
+  /// Protects it by a certain kind of encryption, perhaps with metadata that stay readable for everybody.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
               bool encryptMetadata);
   /// Removes the protection, from the next save on. Throws unless changing it is permitted.
@@ -227,7 +227,7 @@ class CDocument {
 
   /// A table in the catalog's name dictionary, such as "Dests"; null when there is none.
   std::unique_ptr<CNameTree> GetNameTree(WString const& name);
-  /// The same, but a missing one is made.
+  /// A table in the catalog's name dictionary, which is made when it is missing.
   CNameTree CreateNameTree(WString const& name);
   /// Removes a table from the catalog's name dictionary.
   void RemoveNameTree(WString const& name);
@@ -258,7 +258,8 @@ class CDocument {
   READ_ONLY(std::vector<COptionalContentConfig>, OptionalContentConfigs)
   /// Deletes what is hidden, and makes the rest ordinary content, on all pages. True when that is done.
   bool FlattenOptionalContent();
-  /// The same with other layers shown than now.
+  /// Deletes what is hidden while the layers have these states, and makes the rest ordinary content. True when that is
+  /// done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
   /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
@@ -269,16 +270,17 @@ class CDocument {
   /// Embeds the fonts that the file only names, as far as its text needs them, so that it looks the same everywhere.
   /// What is not installed, or may not be embedded, stays as it is.
   void EmbedFonts();
-  /// The same in another way.
+  /// Embeds them whole, or not all of them.
   void EmbedFonts(EmbedFlags flags);
-  /// The same. The monitor hears how far it is, the cancel procedure can stop it, the report procedure hears of each
+  /// Embeds them. The monitor hears how far it is, the cancel procedure can stop it, the report procedure hears of each
   /// font that cannot be embedded; all three may be null.
   void EmbedFonts(EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel, CReportProc *report);
   /// Embeds some of the document's fonts. Throws when one of them is another document's.
   void EmbedFonts(std::vector<CFont>& fonts);
-  /// The same in another way.
+  /// Embeds some of the document's fonts, perhaps whole.
   void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags);
-  /// The same, with the three procedures, each of which may be null.
+  /// Embeds some of the document's fonts. The monitor hears how far it is, the cancel procedure can stop it, the report
+  /// procedure hears of each font that cannot be embedded; all three may be null.
   void EmbedFonts(std::vector<CFont>& fonts, EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel,
                   CReportProc *report);
   /// Embeds the fonts of recognised text. Saving does that, too.

@@ -50,7 +50,7 @@ struct CPoint {
   VALUE_FIELD(double, V)
   /// Where the matrix takes it.
   CPoint Transform(CMatrix const& matrix);
-  /// The same for a distance: the matrix turns and stretches it, but does not move it.
+  /// Where the matrix leads it as a distance, which is turned and stretched, but not moved.
   CPoint DistanceTransform(CMatrix const& matrix);
   EQUALITY(CPoint, 0)  // differences may be tiny
   WString ToString();
@@ -65,13 +65,13 @@ struct CRect {
   CRect();
   /// From any two opposite corners.
   CRect(double x1, double y1, double x2, double y2);
-  /// The same as Left.
+  /// The left edge, as Left.
   VALUE_FIELD(double, LLx)
-  /// The same as Bottom.
+  /// The lower edge, as Bottom.
   VALUE_FIELD(double, LLy)
-  /// The same as Right.
+  /// The right edge, as Right.
   VALUE_FIELD(double, URx)
-  /// The same as Top.
+  /// The upper edge, as Top.
   VALUE_FIELD(double, URy)
   /// The left edge.
   VALUE_PROPERTY(double, Left)
@@ -134,7 +134,7 @@ struct PDPageRange {
   PDPageRange();
   /// From one page to another, both included and counted from 0. All of them, or every second.
   PDPageRange(int32_t start, int32_t end, PageSpec spec);
-  /// The same, for printing from a certain tray.
+  /// Pages to print from a certain tray.
   PDPageRange(int32_t start, int32_t end, PageSpec spec, uint16_t paperSource);
   /// The first page, counted from 0.
   VALUE_FIELD(int32_t, StartPage)

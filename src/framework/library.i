@@ -19,15 +19,16 @@ class CLogParams {
 %typemap(csconstruct) CLibrary %{: this(Native.New(Loader.Load(), $imcall), true) {}
 %}
 
-/// Every thread that uses the library needs one while it does so: `using (new Library()) { ... }`. Documents and all that
-/// is obtained from them belong to the thread that opened them, and end with its library.
+/// Every thread that uses the library needs one while it does so: `using (new Library()) { ... }`. Its settings hold for
+/// this thread. Documents and all that is obtained from them belong to the thread that opened them, and end with its
+/// library.
 EXPORT(Library)
 class CLibrary {
  public:
   LIFECYCLE
   /// Starts the library on this thread. Further ones on the same thread only count.
   CLibrary();
-  /// The same; the flags are reserved.
+  /// Starts the library on this thread; the flags are reserved.
   CLibrary(uint32_t flags);
   /// Also looks for fonts in these folders.
   CLibrary(std::vector<WString> const& fontDirectories);
@@ -38,21 +39,21 @@ class CLibrary {
   CLibrary(std::vector<WString> const& fontDirectories, WString const& cmapDirectory, WString const& unicodeDirectory,
            WString const& profileDirectory, uint32_t flags);
   ~CLibrary();
-  /// The same as Dispose, but throws on a thread other than its own.
+  /// Ends it as Dispose does, but throws on a thread other than its own.
   void Terminate();
   /// Whether this thread has one.
   static bool Initialized();
   /// Chooses what CMYK without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceCMYK(WString const& path);
-  /// The same with a profile that came with the library.
+  /// Chooses what CMYK without a profile means, by a profile that came with the library.
   void ChangeWorkingSpaceCMYK(ColorProfile profile);
   /// Chooses what gray without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceGray(WString const& path);
-  /// The same with a profile that came with the library.
+  /// Chooses what gray without a profile means, by a profile that came with the library.
   void ChangeWorkingSpaceGray(ColorProfile profile);
   /// Chooses what RGB without a profile means, by the path of a profile. Throws for a profile of another kind.
   void ChangeWorkingSpaceRGB(WString const& path);
-  /// The same with a profile that came with the library.
+  /// Chooses what RGB without a profile means, by a profile that came with the library.
   void ChangeWorkingSpaceRGB(ColorProfile profile);
   GUARDED
 

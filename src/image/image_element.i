@@ -56,7 +56,7 @@ class CImage : public CElement {
   void Translate(double horizontal, double vertical);
   /// Turns it counterclockwise around its lower left corner.
   void Rotate(double degrees);
-  /// The same picture in the same place with that many pixels per inch. For images that are upright or turned by a quarter.
+  /// Another image that shows the picture in its place with that many pixels per inch. For images that are upright or turned by a quarter.
   CImage ChangeResolution(int32_t resolution);
   CLONES(CImage)
   COLOR_CONVERT(CImage)

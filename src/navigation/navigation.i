@@ -196,7 +196,7 @@ class CBookmark {
   /// Whether those below it are shown at first.
   PROPERTY(bool, Open)
   %feature("action") IsOpen "result = arg1->GetOpen();"
-  /// The same as Open.
+  /// Whether viewers show what is below it.
   bool IsOpen() const;
   /// How deep it lies: 0 for the root and for those directly below it.
   READ_ONLY(int32_t, Indent)
@@ -212,7 +212,7 @@ class CBookmark {
 
   /// A new one, last among those directly below it, that leads to the top of a page.
   CBookmark CreateNewChild(CPage page, WString const& title);
-  /// The same, leading nowhere yet.
+  /// A new one below it, leading nowhere yet.
   CBookmark CreateNewChild(WString const& title);
   /// A new one behind it, leading nowhere yet.
   CBookmark CreateNewSibling(WString const& title);

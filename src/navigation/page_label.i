@@ -7,7 +7,7 @@ EXPORT(PageLabel)
 struct CPageLabel {
   /// From that page on, counted from 0, pages are numbered in this style. The prefix stands before each number.
   CPageLabel(int32_t start, PageLabelStyle style, WString const& prefix, int32_t firstNumber);
-  /// The same, from 1 on and without a prefix.
+  /// Numbers from 1 on, without a prefix, from a page on.
   CPageLabel(int32_t start, PageLabelStyle style);
   /// The first page, counted from 0.
   VALUE_FIELD(int32_t, StartPageIndex)

@@ -52,7 +52,7 @@ class COptionalContentMembershipDict {
   /// A new one for these layers of the document.
   COptionalContentMembershipDict(CDocument const& document, std::vector<COptionalContentGroup> const& groups,
                                  VisibilityPolicy policy);
-  /// The same with an expression, such as an array of the name And, a layer, and an array of the name Not and another
+  /// Shows content by an expression, such as an array of the name And, a layer, and an array of the name Not and another
   /// layer. It decides alone; older viewers go by the policy.
   COptionalContentMembershipDict(CDocument const& document, std::vector<COptionalContentGroup> const& groups,
                                  VisibilityPolicy policy, CPDFArray const& expression);
@@ -96,7 +96,7 @@ class COptionalContentOrderArray : public COptionalContentOrderNode {
  public:
   /// A new, empty one that is part of nothing yet.
   COptionalContentOrderArray(CDocument& document);
-  /// The same with a title.
+  /// An empty list with a title.
   COptionalContentOrderArray(CDocument& document, WString const& title);
   ~COptionalContentOrderArray();
   /// How many entries it has.

@@ -373,7 +373,8 @@ void CPage::DrawContentsToCSharpBitmap(BitmapDescription const* description, CRe
   if (!(params.GetHorizontalResolution() > 0)) params.SetHorizontalResolution(72);
   if (!(params.GetVerticalResolution() > 0)) params.SetVerticalResolution(72);
   WString const family = params.GetImageColorSpace()->GetName();
-  Require(family == u"DeviceRGB" || family == u"DeviceGray", "Unsupported bitmap pixel format");
+  Require(bitmap.format != PixelFormat::Argb32 && (family == u"DeviceRGB" || family == u"DeviceGray"),
+          "Unsupported bitmap pixel format");
   CRect const pixels = PixelsOf(bitmap);
   ImagePlace const place = PlaceImage(*this, rect, params, 72);
   if (place.width != bitmap.width) throw InternalError("Bitmap width disagreement");

@@ -65,7 +65,8 @@ class CPage {
   bool HasTransparency(bool withAnnotations);
   /// Deletes what is hidden, annotations included, and makes the rest ordinary content. True when that is done.
   bool FlattenOptionalContent();
-  /// The same with other layers shown than now.
+  /// Deletes what is hidden while the layers have these states, and makes the rest ordinary content. True when that is
+  /// done.
   bool FlattenOptionalContent(COptionalContentContext context);
   /// How many annotations it has.
   READ_ONLY(int32_t, NumAnnotations)

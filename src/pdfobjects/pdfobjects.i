@@ -52,7 +52,7 @@ class CPDFObject {
   CPDFObject Clone(CPDFObject const& other, bool indirect);
   /// A fixed order among objects: by type, then by value or number.
   CompareResult CompareTo(CPDFObject const& other);
-  /// The same as GetHashCode.
+  /// A number that equal objects share, as GetHashCode.
   EQUALITY(CPDFObject, PDFHashValue)
   /// Removes it from its document. References to it read as null from then on.
   void Destroy();
@@ -83,7 +83,7 @@ class CPDFBoolean : public CPDFObject {
  public:
   /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
   CPDFBoolean(bool value, CDocument& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFBoolean(bool value, CPDFObject const& sibling, bool indirect);
   ~CPDFBoolean();
   /// The value.
@@ -97,7 +97,7 @@ class CPDFInteger : public CPDFObject {
  public:
   /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
   CPDFInteger(int32_t value, CDocument& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFInteger(int32_t value, CPDFObject const& sibling, bool indirect);
   ~CPDFInteger();
   /// The value.
@@ -111,7 +111,7 @@ class CPDFReal : public CPDFObject {
  public:
   /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
   CPDFReal(double value, CDocument& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFReal(double value, CPDFObject const& sibling, bool indirect);
   ~CPDFReal();
   /// The value.
@@ -125,7 +125,7 @@ class CPDFName : public CPDFObject {
  public:
   /// A new one in the document. An indirect one has a number of its own; others can only be parts of other objects.
   CPDFName(WString const& value, CDocument const& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFName(WString const& value, CPDFObject const& sibling, bool indirect);
   ~CPDFName();
   /// The value.
@@ -140,15 +140,15 @@ class CPDFString : public CPDFObject {
   /// A new one from bytes; with `hex` they are written in hexadecimal. An indirect one has a number of its own; others
   /// can only be parts of other objects.
   CPDFString(std::vector<uint8_t> const& bytes, CDocument& document, bool indirect, bool hex);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFString(std::vector<uint8_t> const& bytes, CPDFObject const& sibling, bool indirect, bool hex);
   /// A new one from a text, which takes UTF-16 if it must, or always with `unicode`.
   CPDFString(WString const& text, CDocument& document, bool indirect, bool hex, bool unicode);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFString(WString const& text, CPDFObject const& sibling, bool indirect, bool hex, bool unicode);
   /// A new one from a text, which takes UTF-16 if it must.
   CPDFString(WString const& text, CDocument& document, bool indirect, bool hex);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFString(WString const& text, CPDFObject const& sibling, bool indirect, bool hex);
   ~CPDFString();
   /// The bytes, as a copy.
@@ -168,7 +168,7 @@ class CPDFArray : public CPDFObject {
   /// A new, empty one in the document. An indirect one has a number of its own; others can only be parts of other
   /// objects.
   CPDFArray(CDocument& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFArray(CPDFObject const& sibling, bool indirect);
   ~CPDFArray();
   /// How many items it has.
@@ -196,7 +196,7 @@ class CPDFDict : public CPDFObject {
   /// A new, empty one in the document. An indirect one has a number of its own; others can only be parts of other
   /// objects.
   CPDFDict(CDocument& document, bool indirect);
-  /// The same in the document of another object.
+  /// A new one in the document of another object.
   CPDFDict(CPDFObject const& sibling, bool indirect);
   ~CPDFDict();
   /// The value of a key, given as a PDFName; null for an absent one.

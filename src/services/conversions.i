@@ -7,7 +7,7 @@ EXPORT(FlattenTransparencyParams)
 struct CFlattenTransparencyParams {
   /// For pages that are printed: pictures of 150 pixels per inch, lines of 300.
   CFlattenTransparencyParams();
-  /// The same with other values of the most important settings.
+  /// With values of your own for the most important settings.
   CFlattenTransparencyParams(bool useTextOutlines, bool convertStrokesToOutlines, bool clipComplexRegions,
                              int32_t internalDPI, int32_t externalDPI, bool preserveOverprint, int32_t quality);
   ~CFlattenTransparencyParams();
@@ -47,7 +47,7 @@ EXPORT(PDFAConvertParams)
 struct CPDFAConvertParams {
   /// Keeps all that the standard allows.
   CPDFAConvertParams();
-  /// The same with other values of the most important settings.
+  /// With values of your own for the most important settings.
   CPDFAConvertParams(bool removeAllAnnotations, bool ignoreFontErrors, bool abortIfXFAIsPresent);
   CPDFAConvertParams(bool removeAllAnnotations, bool ignoreFontErrors, bool abortIfXFAIsPresent,
                      bool noValidationErrors, uint16_t rasterizationResolution);
@@ -76,7 +76,7 @@ EXPORT(PDFXConvertParams)
 struct CPDFXConvertParams {
   /// Keeps all that the standard allows.
   CPDFXConvertParams();
-  /// The same with other values of the most important settings.
+  /// With values of your own for the most important settings.
   CPDFXConvertParams(bool removeAllAnnotations, bool abortIfXFAIsPresent);
   ~CPDFXConvertParams();
   /// Leaves out all annotations, links and form fields included.

@@ -12,7 +12,7 @@ sealed class DynamicallyAccessedMembersAttribute : Attribute {
   public DynamicallyAccessedMemberTypes MemberTypes { get; private set; }
 }
 
-[AttributeUsage(AttributeTargets.Property | AttributeTargets.ReturnValue)]
+[AttributeUsage(AttributeTargets.ReturnValue)]
 sealed class MaybeNullAttribute : Attribute {}
 
 }

@@ -27,7 +27,11 @@ public partial class Image {
 
   /// <summary>The colours that the samples of an image number, with a byte for each of their components; null for an image
   /// without a palette.</summary>
-  public byte[] Palette { get { return internalGetNumColorSpaceComps() > 0 ? internalGetColorSpaceTable() : null; } }
+  public byte[] Palette {
+    [return: System.Diagnostics.CodeAnalysis.MaybeNull] get {
+      return internalGetNumColorSpaceComps() > 0 ? internalGetColorSpaceTable() : null;
+    }
+  }
 }
 
 public partial class ImageCollection {

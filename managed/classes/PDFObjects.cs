@@ -19,7 +19,10 @@ public partial class PDFObject {
 
 public partial class PDFDict : IEnumerable<KeyValuePair<string, PDFObject>> {
   /// <summary>The value of a key; null for an absent one, and to remove it.</summary>
-  public PDFObject this[string key] { get { return Get(key); } set { Put(key, value); } }
+  public PDFObject this[string key] {
+    [return: System.Diagnostics.CodeAnalysis.MaybeNull] get { return Get(key); }
+    set { Put(key, value); }
+  }
 
   /// <summary>The keys that it has now.</summary>
   public IReadOnlyList<string> Keys { get { return Keys_get().Select(key => ((PDFName)key).Value).ToArray(); } }

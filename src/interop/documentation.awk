@@ -1,6 +1,8 @@
 # Puts the documentation of the *.i files into the C# classes: the lines after "///" above a class, a member or the first
 # of its overloads. Reads these files, then Classes.cs.
 
+BEGIN { MAY_BE_NULL = "[return: System.Diagnostics.CodeAnalysis.MaybeNull]" }
+
 # What is declared on a line: a member's name; "new" for a constructor.
 function nameOf(line, class,    name) {
   if (line ~ /^[A-Z_]+\(/) {  # PROPERTY(int32_t, Rotation)
@@ -103,8 +105,10 @@ class && /^  public / {
   found = documentation(class, name, ++seen[class, name])
   # Callers with nullable reference types are warned of what may be null.
   mayBeNull = found ~ /(^|[^A-Za-z])[Nn]ull (when|for|as long) / && found !~ /damaged/ && head !~ / void /
-  if (mayBeNull) $0 = "  [" (head ~ /\(/ ? "return: " : "") "System.Diagnostics.CodeAnalysis.MaybeNull]\n" $0
+  if (mayBeNull && head ~ /\(/) $0 = "  " MAY_BE_NULL "\n" $0
+  else markGetter = mayBeNull
   if (found) print "  " summary(found)
   else if (/^  public override/) print "  /// <inheritdoc/>"
 }
+markGetter && sub(/ get \{/, " " MAY_BE_NULL "&") { markGetter = 0 }
 { print }

@@ -5,7 +5,6 @@ using System.IO;
 using System.Linq;
 using System.Net;
 using System.Net.Sockets;
-using System.Reflection;
 using System.Text;
 using System.Threading;
 using Kestrion.Vxkl;
@@ -231,16 +230,11 @@ static class Programs {
     }
   }
 
-  static bool MayBeNull(MemberInfo member) {
-    var method = member as MethodInfo;
-    var result = method == null ? member : (ICustomAttributeProvider)method.ReturnParameter;
-    return result.GetCustomAttributes(false).Any(attribute => attribute.GetType().Name == "MaybeNullAttribute");
-  }
-
   // So that compilers warn of it.
   static void WhatMayBeNullIsMarked() {
-    Func<Type, string> marked = type => string.Join(" ", type.GetMembers().Where(m => m.DeclaringType == type && MayBeNull(m))
-        .Select(m => m.Name).Distinct().OrderBy(name => name, StringComparer.Ordinal));
+    Func<Type, string> marked = type => string.Join(" ", type.GetMethods().Where(m => m.DeclaringType == type)
+        .Where(m => m.ReturnParameter.GetCustomAttributes(false).Any(a => a.GetType().Name == "MaybeNullAttribute"))
+        .Select(m => m.Name.Replace("get_", "")).Distinct().OrderBy(name => name, StringComparer.Ordinal));
     Equal("ArtBox BleedBox CropBox TrimBox", marked(typeof(Page)));
     Equal("Action Color FindDescendentBookmark FirstChild LastChild Next Parent Previous ViewDestination",
           marked(typeof(Bookmark)));

@@ -31,7 +31,7 @@ std::string Encode(ImageFilter filter, RowReader& rows, ImageEncoding const& enc
   PictureShape const& shape = rows.Shape();
   switch (filter) {
     case ImageFilter::Dct:
-      WriteJpeg(rows, QualityOf(encoding.how), target);
+      encoding.style ? WriteJpeg(rows, *encoding.style, target) : WriteJpeg(rows, QualityOf(encoding.how), target);
       break;
     case ImageFilter::Jpx:
       return WriteJpeg2000(rows, QualityOf(encoding.how));

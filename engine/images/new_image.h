@@ -12,10 +12,13 @@
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 
+struct JpegStyle;  // image_codecs.h
+
 struct ImageEncoding {
   Atom filter = Atom::None;  // None stores the samples as they are
   QorObj parameters = {};    // "DecodeParms", or null
   QorObj how = {};           // of DCTDecode: "QFactor", 0.5 without it, where less is better; or null
+  std::shared_ptr<JpegStyle const> style = nullptr;  // of DCTDecode: that of another picture, in place of `how`
 };
 
 // Takes over `entries`, all that is to be said besides what follows from the samples and their encoding. Raises

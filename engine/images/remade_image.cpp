@@ -7,7 +7,6 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/codecs/codec.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/images/opacity.h"
@@ -15,12 +14,6 @@
 #include "engine/objects/import.h"
 
 namespace {
-
-class TextWriter : public Writer {
- public:
-  void Write(std::string_view bytes) override { text.append(bytes); }
-  std::string text;
-};
 
 // ---- What the dictionary says besides -------------------------------------------------------------------------------
 
@@ -111,11 +104,6 @@ ImageData DataOf(Image const& image) {
                                                         : OpenImageData(image.dictionary, image.inlineData);
 }
 
-bool IsPhoto(std::optional<ImageEncoding> const& encoding) {
-  ImageFilter const filter = encoding ? ImageFilterOf(AtomText(encoding->filter)) : ImageFilter::None;
-  return filter == ImageFilter::Dct || filter == ImageFilter::Jpx;
-}
-
 ImageFilter KindFor(Image const& image, Remaking const& remaking) {
   PictureShape const& shape = remaking.rows->Shape();
   bool const isPhoto = shape.components == 1 || shape.components == 3 || shape.components == 4;
@@ -135,19 +123,16 @@ ImageFilter KindFor(Image const& image, Remaking const& remaking) {
   return ImageFilter::None;
 }
 
-std::string WriteLikeJpeg(Image const& image, Remaking const& remaking) {
+std::shared_ptr<JpegStyle const> StyleFor(Image const& image, Remaking const& remaking) {
   ImageData data = DataOf(image);
   QorObj const transform = GetEntry(data.parameters, Names::ColorTransform);
-  JpegStyle style = ReadJpegStyle(std::move(data.reader), IsNull(transform) ? -1 : GetInteger(transform));
+  auto style = std::make_shared<JpegStyle>(
+      ReadJpegStyle(std::move(data.reader), IsNull(transform) ? -1 : GetInteger(transform)));
+  std::vector<JpegStyle::Segment>& segments = style->segments;
   auto const isProfile = [](JpegStyle::Segment const& s) { return s.bytes.compare(0, 11, "ICC_PROFILE") == 0; };
-  if (remaking.removesContent) {
-    style.segments.clear();
-  } else if (remaking.space) {
-    style.segments.erase(std::remove_if(style.segments.begin(), style.segments.end(), isProfile), style.segments.end());
-  }
-  TextWriter target;
-  WriteJpeg(*remaking.rows, style, target);
-  return std::move(target.text);
+  if (remaking.space) segments.erase(std::remove_if(segments.begin(), segments.end(), isProfile), segments.end());
+  if (remaking.removesContent) segments.clear();
+  return style;
 }
 
 // Whether its data have all of the samples.
@@ -158,30 +143,31 @@ bool IsLossless(Image const& jpeg2000) {
   return coding != std::string::npos && coding + kTransform < start.size() && start[coding + kTransform] == 1;
 }
 
+ImageEncoding OwnEncoding(Image const& image, Remaking const& remaking) {
+  ImageFilter const kind = KindFor(image, remaking);
+  if (kind == ImageFilter::None) return {Names::FlateDecode};
+  ImageEncoding encoding{MakeAtom(NameOf(kind))};
+  auto const say = [](Atom key, QorObj value) {
+    QorObj const dictionary = NewDictionary({});
+    PutEntry(dictionary, key, value);
+    return dictionary;
+  };
+  if (kind == ImageFilter::Dct) encoding.style = StyleFor(image, remaking);
+  if (kind == ImageFilter::Jpx) encoding.how = say(Names::QFactor, NewNumber({}, IsLossless(image) ? "0" : "0.2"));
+  if (kind == ImageFilter::CcittFax) encoding.parameters = say(Names::K, NewInteger({}, -1));
+  return encoding;
+}
+
 }  // namespace
 
 QorObj RemakeImage(QorDoc store, Image const& image, Remaking remaking) {
-  PictureShape const shape = remaking.rows->Shape();
-  ImageFilter const kind = remaking.encoding ? ImageFilter::None : KindFor(image, remaking);
-  bool const isPhoto = kind == ImageFilter::Dct || kind == ImageFilter::Jpx;
+  ImageEncoding const encoding = remaking.encoding ? *remaking.encoding : OwnEncoding(image, remaking);
+  ImageFilter const filter = ImageFilterOf(AtomText(encoding.filter));
   QorObj const entries = KeptEntries(store, image, remaking);
-  PutMasks(store, image, entries, remaking, isPhoto || IsPhoto(remaking.encoding));
-  if (image.filter == ImageFilter::Jpx && kind != ImageFilter::Jpx) RemoveEntry(entries, Names::Decode);  // unheeded
-  FitDecode(image, entries, shape);
-  if (isPhoto) {
-    constexpr int kQuality = 90;
-    std::string const data = kind == ImageFilter::Dct
-                                 ? WriteLikeJpeg(image, remaking)
-                                 : WriteJpeg2000(*remaking.rows, IsLossless(image) ? 100 : kQuality);
-    ViewReader reader(data);
-    return NewImage(store, entries, reader, shape, ImageEncoding{MakeAtom(NameOf(kind))});
-  }
-  ImageEncoding encoding{Names::FlateDecode};
-  if (kind == ImageFilter::CcittFax) {
-    encoding = {Names::CCITTFaxDecode, NewDictionary({})};
-    PutEntry(encoding.parameters, Names::K, NewInteger({}, -1));
-  }
-  return NewImage(store, entries, std::move(remaking.rows), remaking.encoding.value_or(encoding));
+  PutMasks(store, image, entries, remaking, filter == ImageFilter::Dct || filter == ImageFilter::Jpx);
+  if (filter != image.filter && image.filter == ImageFilter::Jpx) RemoveEntry(entries, Names::Decode);  // unheeded
+  FitDecode(image, entries, remaking.rows->Shape());
+  return NewImage(store, entries, std::move(remaking.rows), encoding);
 }
 
 // ---- Sizes ----------------------------------------------------------------------------------------------------------

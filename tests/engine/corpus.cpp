@@ -2,13 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <thread>
 
-#include "engine/base/thread.h"
 #include "tests/engine/save_support.h"
+#include "tests/engine/support.h"
 
 std::string CorpusFile::Name() const { return std::filesystem::path(path).filename(); }
 
@@ -38,14 +39,11 @@ void ForEachFile(std::vector<CorpusFile> const& files,
                  std::function<void(size_t index, std::string const& target)> const& procedure) {
   Folder const folder;
   std::atomic<size_t> next{0};
-  std::vector<std::thread> threads;
+  std::deque<SmallThread> threads;
   for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); i++) {
     threads.emplace_back([&, i] {
-      StartEngine();
       std::string const target = folder / (std::to_string(i) + ".pdf").c_str();
       for (size_t index; (index = next++) < files.size();) procedure(index, target);
-      EndThread();
     });
   }
-  for (std::thread& thread : threads) thread.join();
 }

@@ -13,6 +13,6 @@ struct CorpusFile {
 
 std::vector<CorpusFile> CorpusFiles();  // all PDF files, but with sanitizers only one of each kind
 
-// Calls the procedure for each, on several threads that have the engine, with a path of the thread's own to write to.
+// Calls the procedure for each, on several threads with small stacks, with a path of the thread's own to write to.
 void ForEachFile(std::vector<CorpusFile> const& files,
                  std::function<void(size_t index, std::string const& target)> const& procedure);

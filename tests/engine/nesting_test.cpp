@@ -1,13 +1,7 @@
 // Content within other content: how deep it may lie, and that a small stack bears it.
 #include <gtest/gtest.h>
-#include <pthread.h>
 
-#include <functional>
-#include <set>
-
-#include "engine/base/thread.h"
 #include "engine/content/layer_flattening.h"
-#include "engine/content/operator_filter.h"
 #include "engine/content/painted_walk.h"
 #include "engine/document/pages.h"
 #include "engine/render/page_drawing.h"
@@ -51,26 +45,6 @@ std::string Chain(Kind const& kind, int levels) {
   return MakePdf(objects);
 }
 
-void RunOnStack(size_t size, std::function<void()> action) {
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  size *= 16;
-#endif
-  pthread_attr_t attributes;
-  pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, size);
-  pthread_attr_setguardsize(&attributes, 1 << 16);
-  pthread_t thread;
-  auto const run = [](void* data) -> void* {
-    StartEngine();
-    (*static_cast<std::function<void()>*>(data))();
-    EndThread();
-    return nullptr;
-  };
-  ASSERT_EQ(0, pthread_create(&thread, &attributes, run, &action));
-  pthread_join(thread, nullptr);
-  pthread_attr_destroy(&attributes);
-}
-
 struct Paths : PaintedWalk {
   using PaintedWalk::PaintedWalk;
   void TakePath(PaintedPath const& path) override { boxes.push_back(Bounds(path.path, path.state.matrix)); }
@@ -93,7 +67,7 @@ uint8_t MiddleOf(Document& document, QorObj page) {
 TEST(Nesting, HasOneLimitThatASmallStackBears) {
   for (Kind const& kind : kKinds) {
     for (bool const isTooDeep : {false, true}) {
-      RunOnStack(256 << 10, [&] {
+      SmallThread const thread([&] {
         SCOPED_TRACE(std::string(kind.name) + (isTooDeep ? ", too deep" : ""));
         TestDocument const opened(Chain(kind, kind.most + isTooDeep));
         Document& document = Document::Of(opened.doc);

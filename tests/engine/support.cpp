@@ -27,6 +27,27 @@ int32_t StartEngine(std::string const& resources) {
   return status;
 }
 
+SmallThread::SmallThread(std::function<void()> action) : action_(std::move(action)) {
+  size_t size = 256 << 10;
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  size *= 16;
+#endif
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, size);
+  pthread_attr_setguardsize(&attributes, 1 << 16);  // so that large frames do not leap over it
+  auto const run = [](void* data) -> void* {
+    StartEngine();
+    static_cast<SmallThread*>(data)->action_();
+    EndThread();
+    return nullptr;
+  };
+  if (pthread_create(&thread_, &attributes, run, this)) abort();
+  pthread_attr_destroy(&attributes);
+}
+
+SmallThread::~SmallThread() { pthread_join(thread_, nullptr); }
+
 std::string OutputOfTool(std::string const& command) {
   std::string output;
   std::FILE* const pipe = popen((command + " 2>/dev/null").c_str(), "r");

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -13,6 +15,18 @@
 
 // Starts the engine on the calling thread, as a caller does, and answers the status.
 int32_t StartEngine(std::string const& resources = RESOURCES_DIR);
+
+// A thread with the engine and a small stack, as some callers have. It ends before this does.
+class SmallThread {
+ public:
+  explicit SmallThread(std::function<void()> action);
+  ~SmallThread();
+  SmallThread(SmallThread const&) = delete;
+
+ private:
+  std::function<void()> const action_;
+  pthread_t thread_;
+};
 
 // What another program prints.
 std::string OutputOfTool(std::string const& command);

@@ -16,8 +16,9 @@
 //
 //   std::string UseOf(GraphicState const& state) override { return SpellMatrix(state.matrix); }
 //
-// Glyphs are rewritten with their font, whatever shows them, and have no place there. Where one is shown, ForEachGlyph
-// (inner_content.h) has it, and RewriteInner makes of it what that use needs.
+// Tiles and glyphs have many places: a pattern is rewritten as its first tile lies, a font without any place. Filters
+// that look at places leave both as they are (RewriteResource), and take tiles and glyphs where they are painted:
+// TileOf and ForEachGlyph (inner_content.h) and TileGrid have them, and RewriteInner makes of each what that use needs.
 //
 // Nothing that is there changes before Apply, and nothing remains of a filter that goes without it. What cannot be
 // rewritten as a whole raises, such as content that lies too deep in other content.

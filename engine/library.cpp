@@ -40,6 +40,7 @@ void FillImageSlots();
 void FillDrawingSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
+void FillRedactionMarkSlots();
 void FillFontSlots();
 void FillWordFinderSlots();
 
@@ -83,6 +84,7 @@ void FillTables() {
     FillDrawingSlots();
     FillTextElementSlots();
     FillAnnotationSlots();
+    FillRedactionMarkSlots();
     FillFontSlots();
     FillWordFinderSlots();
   });

@@ -1,8 +1,7 @@
 // Annotations as the object model reaches them; everything that all kinds have.
-#include <algorithm>
-
 #include "engine/annotations/annotation_copy.h"
 #include "engine/annotations/annotations.h"
+#include "engine/annotations/device_color.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
@@ -18,21 +17,6 @@
 #include "engine/structure/layers.h"
 
 namespace {
-
-constexpr int ComponentsOf(ColorFamily family) {
-  return family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;
-}
-
-// Black, which callers take for granted, for what is no colour.
-CoreColorValueRecord ColorOf(std::vector<double> const& components) {
-  CoreColorValueRecord color;
-  for (ColorFamily const family : {ColorFamily::DeviceGray, ColorFamily::DeviceRGB, ColorFamily::DeviceCMYK}) {
-    if (components.size() != static_cast<size_t>(ComponentsOf(family))) continue;
-    color.family = family;
-    std::transform(components.begin(), components.end(), color.components, [](double one) { return ToFixed(one); });
-  }
-  return color;
-}
 
 Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
   if (!color) Fail(EngineError::BadArgument);

@@ -5,6 +5,7 @@
 
 #include "annotations/free_text.h"
 #include "annotations/link.h"
+#include "annotations/redaction.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
 #include "content/form.h"
@@ -37,7 +38,7 @@ struct {
     {AnnotationSubtype::Ink, Make<CInkAnnotation>},
     {AnnotationSubtype::Highlight, Make<CHighlightAnnotation>},
     {AnnotationSubtype::Underline, Make<CUnderlineAnnotation>},
-    {AnnotationSubtype::Redact, Make<CAnnotation>},
+    {AnnotationSubtype::Redact, Make<CRedaction>},
 };
 
 char const* const kNoMarkup[] = {"Link",        "Popup",   "Movie",     "Widget", "Screen",

@@ -1,6 +1,7 @@
 %{
 #include "annotations/free_text.h"
 #include "annotations/link.h"
+#include "annotations/redaction.h"
 #include "annotations/shapes.h"
 #include "annotations/text_markup.h"
 #include "content/form.h"
@@ -246,4 +247,62 @@ class CFreeTextAnnotation : public CAnnotation {
   PROPERTY(TextAlign, Quadding)
   BORDER
   APPEARANCE
+};
+
+/// A mark over what is to be removed from a page: `Document.ApplyRedactions` does that.
+EXPORT(Redaction)
+class CRedaction : public CAnnotation {
+ public:
+  /// A new one on the page, on top of the others. The colours are device colours: `internalColor` is that of the areas
+  /// once redacted, `borderColor` and `fillColor` those of the mark, `textColor` that of the text that will stand there.
+  /// Throws when the machine does not have the font.
+  CRedaction(CPage& page, std::vector<CQuad> const& quads, CColor const& internalColor = CColor(0.0),
+             bool fillRedacted = true, bool drawBorder = true, CColor const& borderColor = CColor(0.0),
+             bool fillNormal = false, CColor const& fillColor = CColor(1.0), double fillOpacity = 0,
+             WString overlayText = {}, CColor const& textColor = CColor(1.0), WString fontFace = u"Helvetica",
+             double fontSize = 12, bool repeat = false, bool scaleToFit = false);
+  CRedaction(CPage& page, std::vector<CQuad> const& quads, CFont overlayFont,
+             CColor const& internalColor = CColor(0.0), bool fillRedacted = true, bool drawBorder = true,
+             CColor const& borderColor = CColor(0.0), bool fillNormal = false, CColor const& fillColor = CColor(1.0),
+             double fillOpacity = 0, WString overlayText = {}, CColor const& textColor = CColor(1.0),
+             double fontSize = 12, bool repeat = false, bool scaleToFit = false);
+  ~CRedaction();
+  /// What is to be removed, such as the quads of a word. Nothing for an empty list.
+  PROPERTY(std::vector<CQuad>, Quads)
+  /// Of the areas once they are redacted, if `FillRedacted` says so. Device colours only, as all colours here.
+  PROPERTY(CColor, InternalColor)
+  /// Whether the areas are filled once they are redacted. Else what lies beneath the page's content shows.
+  PROPERTY(bool, FillRedacted)
+  /// Of the mark's border, if `DrawBorder` says so.
+  PROPERTY(CColor, BorderColor)
+  /// Whether the mark has a border.
+  PROPERTY(bool, DrawBorder)
+  /// Of the inside of the mark, if `FillNormal` says so. `SetFillColor` changes it.
+  READ_ONLY(CColor, FillColor)
+  /// Of the inside of the mark, from 0 to 1. `SetFillColor` changes it.
+  READ_ONLY(double, FillOpacity)
+  /// Sets `FillColor` and `FillOpacity`.
+  void SetFillColor(CColor color, double opacity);
+  /// Whether the mark is filled.
+  PROPERTY(bool, FillNormal)
+  /// What is written over each area once it is redacted.
+  PROPERTY(WString, OverlayText)
+  /// Of that text.
+  PROPERTY(CColor, TextColor)
+  /// The name of that text's font. Setting it takes the place of `OverlayFont`. Throws when the machine does not have it.
+  PROPERTY(WString, FontFace)
+  /// The font of that text; null as long as none was set. Setting it takes the place of `FontFace`.
+  PROPERTY_OF(std::unique_ptr<CFont>, CFont, OverlayFont)
+  /// In points.
+  PROPERTY(double, FontSize)
+  /// Where the lines of that text stand.
+  PROPERTY(TextAlign, Align)
+  /// Whether that text is repeated until it fills the area.
+  PROPERTY(bool, Repeat)
+  /// Whether that text is as large as fits, whatever `FontSize` says.
+  PROPERTY(bool, ScaleToFit)
+  /// A note about the mark, besides its `Contents`.
+  PROPERTY(WString, Note)
+  /// The number of its page, counted from 0. Setting it does nothing: the mark stays on its page.
+  PROPERTY(int32_t, PageNo)
 };

@@ -1,0 +1,47 @@
+// A mark for redaction: an annotation that says what is to be removed, and what the place looks like then.
+//
+//   RedactionMark mark = ReadRedactionMark(annotation);
+//   mark.text = u"Not to be passed on";
+//   WriteRedactionMark(annotation, mark);
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "engine/api/codes.h"
+#include "engine/base/geometry.h"
+#include "engine/fonts/font.h"
+
+struct RedactionMark {
+  // Upper left, upper right, lower left, lower right, as what is written there runs.
+  using Quad = std::array<Point, 4>;
+  std::vector<Quad> quads;  // none: nothing will be removed
+
+  // In gray, RGB or CMYK, by their number; empty: none.
+  using Color = std::vector<double>;
+
+  // Of the place once redacted.
+  QorObj form;  // drawn in the place of all that follows; null: none
+  Color interior;
+  std::u16string text;
+  TextAlign align = TextAlign::Left;
+  Color textColor;
+  double fontSize = 12;
+  Ref<Font> font;
+  std::string fontName;  // when there is no font
+  bool isRepeated = false, isScaled = false;
+
+  // Of the mark itself.
+  Color fill, border;
+  double fillOpacity = 0;
+  std::u16string note;
+};
+
+// Raises Damaged when nobody can tell what is to be removed.
+RedactionMark ReadRedactionMark(QorObj annotation);
+
+// With its rectangle and its appearance. The form goes when what it stands for changes.
+void WriteRedactionMark(QorObj annotation, RedactionMark const& mark);
+
+Box Bounds(std::vector<RedactionMark::Quad> const& quads);

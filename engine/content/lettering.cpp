@@ -376,17 +376,7 @@ void Lettering::Body::BreakParagraph(size_t begin, size_t end, double limit, std
 template <class Procedure>
 void Lettering::Body::ForEachGlyph(Line const& line, Procedure&& procedure) const {
   std::vector<Stretch> stretches = StretchesOf(line.begin, line.end);
-  uint8_t highest = 0;
-  for (Stretch const& stretch : stretches) highest = std::max(highest, stretch.level);
-  for (uint8_t level = highest; level > 0; level--) {
-    for (auto begin = stretches.begin(); begin != stretches.end();) {
-      auto const isBelow = [level](Stretch const& stretch) { return stretch.level < level; };
-      begin = std::find_if_not(begin, stretches.end(), isBelow);
-      auto const end = std::find_if(begin, stretches.end(), isBelow);
-      std::reverse(begin, end);
-      begin = end;
-    }
-  }
+  OrderFromLeft(stretches);
   for (Stretch const& stretch : stretches) ForEachGlyph(stretch, procedure);
 }
 

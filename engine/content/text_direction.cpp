@@ -53,6 +53,23 @@ std::vector<uint8_t> DirectionLevels(std::u16string_view paragraph) {
   return result;
 }
 
+std::u16string OrderFromLeft(std::u16string_view line) {
+  std::vector<uint8_t> const levels = DirectionLevels(line);
+  if (levels.empty()) return std::u16string(line);
+  struct Character {
+    std::u16string_view units;
+    uint8_t level;
+  };
+  std::vector<Character> characters;
+  for (size_t i = 0; i < line.size(); i += characters.back().units.size()) {
+    characters.push_back({line.substr(i, CharacterAt(line, i) < 0x10000 ? 1 : 2), levels[i]});
+  }
+  OrderFromLeft(characters);
+  std::u16string ordered;
+  for (Character const& character : characters) ordered += character.units;
+  return ordered;
+}
+
 char32_t MirrorOf(char32_t character) {
   FriBidiChar mirrored = character;
   lib::fribidi_get_mirror_char(character, &mirrored);

@@ -12,6 +12,7 @@
 #include "engine/content/element_handles.h"
 #include "engine/content/lettering.h"
 #include "engine/content/records.h"
+#include "engine/content/text_direction.h"
 #include "engine/fonts/made_font.h"
 
 namespace {
@@ -282,6 +283,7 @@ void FillNewTextSlots() {
     if (!canShow && firstMissing) *firstMissing = static_cast<int32_t>(missing);
     return Bool16(canShow);
   });
+  Fill(KXExtras::OrderText, [](CoreTextHandle line) { TextOf(line) = OrderFromLeft(TextOf(line)); });
   Fill(KXExtras::CreateTextRun, [](CoreTextHandle text, CoreFont font, CoreGraphicStateRecord const* graphicState,
                                    uint32_t graphicStateSize, CoreTextStateRecord const* textState,
                                    uint32_t textStateSize, FixedMatrix const* matrix) {

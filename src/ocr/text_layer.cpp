@@ -1,9 +1,10 @@
 #include "ocr/text_layer.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cmath>
 
+#include "engine/api/kx_extras.h"
+#include "framework/core_text.h"
 #include "framework/exceptions.h"
 
 namespace {
@@ -37,24 +38,11 @@ struct Place {
   }
 };
 
-bool IsWrittenLeftwards(char16_t c) {  // Hebrew and Arabic
-  return (c >= 0x590 && c < 0x900) || (c >= 0xFB1D && c < 0xFE00) || (c >= 0xFE70 && c < 0xFF00);
-}
-
-bool IsWrittenRightwards(char16_t c) { return !IsWrittenLeftwards(c) && (c >= 0xC0 || std::isalnum(c) || c == '%'); }
-
-// From left to right, as text lies in documents.
-WString InVisualOrder(WString text) {
-  if (std::none_of(text.begin(), text.end(), IsWrittenLeftwards)) return text;
-  std::reverse(text.begin(), text.end());
-  for (auto from = text.begin(); from != text.end();) {  // numbers and Latin letters keep their order
-    from = std::find_if(from, text.end(), IsWrittenRightwards);
-    auto to = std::find_if(from, text.end(), IsWrittenLeftwards);
-    while (to != from && !IsWrittenRightwards(to[-1])) --to;
-    std::reverse(from, to);
-    from = to;
-  }
-  return text;
+// As text lies in documents.
+WString FromLeftToRight(WString const& text) {
+  CoreText const line(text);
+  KXExtras::OrderText(line.Get());
+  return line.ToWString();
 }
 
 }  // namespace
@@ -90,7 +78,7 @@ CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vecto
     auto const hides = [&](CRect const& area) { return !middle.InRect(area); };
     if (std::any_of(areas.begin(), areas.end(), hides)) continue;
 
-    WString const text = InVisualOrder(StringToWString(word.text));
+    WString const text = FromLeftToRight(StringToWString(word.text));
     CFont const* const font = fonts.FontFor(text);
     if (!font) continue;
     CPoint const up = (topLeft - bottomLeft) * (1 / kLetters);

@@ -199,7 +199,7 @@ TEST_F(Recognition, KeepsTheOrderOfLetters) {
     double const top = 30. * double(words.size()) + 10;
     words.push_back({text, {10, top}, {90, top}, {10, top + height}, {90, top + height}, {}});
   };
-  for (char const* text : {"שלום", "(12.5)ב", "السلام", "日本語", "ภาษาไทย", "𓀀", "Ångström"}) add(text, 15);
+  for (char const* text : {"שלום", "(12.5%)ב", "السلام", "日本語", "ภาษาไทย", "𓀀", "Ångström"}) add(text, 15);
   add("flat", 0);
 
   CDocument document;
@@ -207,7 +207,7 @@ TEST_F(Recognition, KeepsTheOrderOfLetters) {
   TextLayerFonts fonts;
   page.GetContent().AddElement(MakeTextLayer(words, {1, 0, 0, -1, 0, 300}, {}, fonts));
   page.UpdateContent();
-  EXPECT_EQ("שלום (12.5)ב السلام 日本語 ภาษาไทย Ångström", WordsOf(document));
+  EXPECT_EQ("שלום (12.5%)ב السلام 日本語 ภาษาไทย Ångström", WordsOf(document));
 }
 
 // Also on pixels that the picture covers in part, and where its clip cuts through them.

@@ -14,10 +14,9 @@ struct Piece {
   double ascent, descent;             // of its whole line, both upwards
 };
 
-// Whether a character is of a script that has no blanks between words or none between characters, which Tesseract takes
-// for words: Thai, Chinese, Japanese, Korean. `text` begins with it in UTF-8.
-bool NeedsNoBlank(char const* text) {
-  uint8_t const first = uint8_t(*text);
+// Whether Tesseract takes the first character for a word of its own: in Thai, Chinese, Japanese and Korean.
+bool StandsAlone(char const* text) {
+  uint8_t const first = uint8_t(*text);                   // of its UTF-8
   return first >= 0xE0 && first < 0xF0 && first != 0xE2;  // 0xE2 begins dashes and quotation marks
 }
 
@@ -61,7 +60,7 @@ Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
     letters += count;
     sum += count * words->Confidence(RIL_WORD);
     bool const goesOn = !pieces.empty() && !words->BlanksBeforeWord() && !words->IsAtBeginningOf(RIL_TEXTLINE) &&
-                        (NeedsNoBlank(piece.text.c_str()) || NeedsNoBlank(LastCharacter(pieces.back().text)));
+                        (StandsAlone(piece.text.c_str()) || StandsAlone(LastCharacter(pieces.back().text)));
     if (!goesOn) {
       pieces.push_back(std::move(piece));
       continue;

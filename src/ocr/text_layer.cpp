@@ -26,9 +26,8 @@ struct Place {
 
   // Programs look for words in letters that stand level, and take others apart. So what hardly leans is put straight.
   void Straighten() {
-    constexpr double kHardly = 0.35;  // of its height, over the whole word
-    double const most = kHardly * std::hypot(up.H, up.V);
-    if (std::fabs(right.V) < most && std::fabs(right.V) < std::fabs(right.H)) {
+    double const most = std::min(0.35 * std::hypot(up.H, up.V), 0.2 * std::hypot(right.H, right.V));
+    if (std::fabs(right.V) < most) {
       start.V += right.V / 2;
       right.V = up.H = 0;
     } else if (std::fabs(right.H) < most) {

@@ -52,17 +52,11 @@ class Recognition : public testing::Test {
  protected:
   static constexpr double kWidth = 300, kHeight = 100;  // points
 
-  // A page with some lines, as a scanner sees it.
-  static CImage Scan(std::vector<WString> const& lines, char16_t const* font = u"Liberation Serif") {
+  // As a scanner sees a page that shows the element.
+  static CImage Scan(CElement const& element) {
     CDocument document;
     CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
-    CText text;
-    CTextState state;
-    state.SetFontSize(14);
-    for (size_t i = 0; i < lines.size(); i++) {
-      text.AddRun(CTextRun(lines[i], CFont(font), CGraphicState(), state, {1, 0, 0, 1, 20, 70 - 20. * double(i)}));
-    }
-    page.GetContent().AddElement(text);
+    page.GetContent().AddElement(element);
     page.UpdateContent();
     CPageImageParams params;
     params.SetHorizontalResolution(200);
@@ -71,6 +65,17 @@ class Recognition : public testing::Test {
     CImage image = page.GetImage({0, 0, kWidth, kHeight}, params);
     image.SetMatrix({kWidth, 0, 0, kHeight, 0, 0});
     return image;
+  }
+
+  static CImage Scan(std::vector<WString> const& lines) {
+    CText text;
+    CTextState state;
+    state.SetFontSize(14);
+    CFont const font(u"Liberation Serif");
+    for (size_t i = 0; i < lines.size(); i++) {
+      text.AddRun(CTextRun(lines[i], font, CGraphicState(), state, {1, 0, 0, 1, 20, 70 - 20. * double(i)}));
+    }
+    return Scan(text);
   }
 
   static std::string WordsOf(CDocument const& document) {
@@ -126,51 +131,30 @@ TEST_F(Recognition, RefusesWhatCannotRun) {
   EXPECT_EQ(0u, noData.find("The data to recognise text in Thai are missing. ")) << noData;
 }
 
-// The words of the page, each where its picture shows it: within a few points of that place.
 TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
   CImage const scan = Scan({u"A scan looks as before", u"but its words can be found"});
+  CImage turned = *scan.Clone();
+  turned.SetMatrix({kWidth, 0, 0, -kHeight, 0, kHeight});
+  CImage const mirrored = Scan(turned);  // in its data
+  constexpr char kAll[] = "A scan looks as before but its words can be found";
   struct {
     char const* what;
+    CImage const& image;
     CMatrix matrix;
-    CRect mediaBox;
     std::optional<CRect> clip;
     char const* words;
-    double h, v;  // where "looks" begins
   } const kCases[] = {
-      {"upright",
-       {300, 0, 0, 100, 0, 0},
-       {0, 0, 300, 100},
-       {},
-       "A scan looks as before but its words can be found",
-       63,
-       70},
-      {"turned by 90 degrees",
-       {0, 300, -100, 0, 100, 0},
-       {0, 0, 100, 300},
-       {},
-       "A scan looks as before but its words can be found",
-       30,
-       63},
-      {"upside down",
-       {-300, 0, 0, -100, 300, 100},
-       {0, 0, 300, 100},
-       {},
-       "A scan looks as before but its words can be found",
-       237,
-       30},
-      {"twice as wide",
-       {600, 0, 0, 100, 0, 0},
-       {0, 0, 600, 100},
-       {},
-       "A scan looks as before but its words can be found",
-       126,
-       70},
-      {"cropped", {300, 0, 0, 100, 0, 0}, {0, 0, 300, 100}, CRect(58, 60, 120, 100), "looks as", 63, 70},
+      {"upright", scan, {300, 0, 0, 100, 0, 0}, {}, kAll},
+      {"turned by 90 degrees", scan, {0, 300, -100, 0, 100, 0}, {}, kAll},
+      {"upside down", scan, {-300, 0, 0, -100, 300, 100}, {}, kAll},
+      {"twice as wide", scan, {600, 0, 0, 100, 0, 0}, {}, kAll},
+      {"mirrored", mirrored, {300, 0, 0, -100, 0, 100}, {}, kAll},
+      {"cropped", scan, {300, 0, 0, 100, 0, 0}, CRect(58, 60, 120, 100), "looks as"},
   };
   COCREngine const engine;
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.what);
-    std::unique_ptr<CImage> const image = scan.Clone();
+    std::unique_ptr<CImage> const image = test.image.Clone();
     image->SetMatrix(test.matrix);
     if (test.clip) {
       CClip clip;
@@ -180,13 +164,14 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
       image->SetClip(&clip);
     }
     CDocument document;
-    CPage page = document.CreatePage(PagePosition::BeforeFirst, test.mediaBox);
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, image->GetBoundingBox());
     page.GetContent().AddElement(engine.PlaceTextUnder(*image, document));
     page.UpdateContent();
     for (CWord const& word : CWordFinder(document, 0, nullptr).GetWordList(0)) {
       if (word.GetText() != u"looks") continue;
       CPoint const start = word.GetQuads()[0].BottomLeft;
-      EXPECT_LT(std::hypot(start.H - test.h, start.V - test.v), 6) << start.H << ' ' << start.V;
+      CPoint const letters = CPoint(63 / kWidth, (&test.image == &mirrored ? 30 : 70) / kHeight).Transform(test.matrix);
+      EXPECT_LT(std::hypot(start.H - letters.H, start.V - letters.V), 6) << start.H << ' ' << start.V;
     }
     EXPECT_EQ(test.words, WordsOf(document));
   }

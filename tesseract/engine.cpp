@@ -84,6 +84,7 @@ class Engine final : public OCREngine {
 
  private:
   void Load(std::vector<CLanguageSetting> const& languages);
+  void Show(Scan const& scan, PageSegMode mode);
   Reading Read(Scan const& scan, PageSegMode mode);
 
   TessBaseAPI tesseract_;
@@ -121,13 +122,26 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   }
 }
 
-Reading Engine::Read(Scan const& scan, PageSegMode mode) {
+void Engine::Show(Scan const& scan, PageSegMode mode) {
   constexpr double kLowest = 70, kHighest = 2400;  // what Tesseract believes
   tesseract_.SetPageSegMode(mode);
   tesseract_.SetImage(scan.gray.get());
   tesseract_.SetSourceResolution(int(std::clamp(scan.resolution, kLowest, kHighest)));
+}
+
+Reading Engine::Read(Scan const& scan, PageSegMode mode) {
+  Show(scan, mode);
+  Scan level;
+  if (mode == PSM_AUTO) {  // which reads lines that run down, too, but misses some
+    std::unique_ptr<PageIterator> const lines(tesseract_.AnalyseLayout());
+    int const quarters = lines ? QuartersToLevel(*lines) : 0;
+    if (quarters) {
+      level = Turned(scan, quarters);
+      Show(level, mode);
+    }
+  }
   Reading reading;
-  if (!tesseract_.Recognize(nullptr)) reading = ReadingOf(tesseract_, scan);
+  if (!tesseract_.Recognize(nullptr)) reading = ReadingOf(tesseract_, level.gray ? level : scan);
   tesseract_.Clear();
   return reading;
 }
@@ -144,15 +158,14 @@ void Engine::Recognize() {
   }
   Scan const page = Prepared(scan_);
   Reading best = Read(page, mode_);
-  auto const tryAgain = [&](double below, Scan const& scan, PageSegMode mode) {
+  auto const tryAgain = [&](bool isNeeded, int quarters, PageSegMode mode) {
     constexpr double kClearly = 1.2;
-    bool const isDoubtful = best.confidence < below && page.hasLetters;
-    if (performance_ != OcrPerformance::Accurate && !isDoubtful) return;
-    Reading other = Read(scan, mode);
+    if (performance_ != OcrPerformance::Accurate && !(isNeeded && page.hasLetters)) return;
+    Reading other = Read(Turned(page, quarters), mode);
     if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
   };
-  tryAgain(60, UpsideDown(page), mode_);
-  if (mode_ == PSM_AUTO) tryAgain(80, page, PSM_SINGLE_COLUMN);  // Korean lines get lost in other layouts
+  tryAgain(best.confidence < 60, 2, mode_);
+  if (mode_ == PSM_AUTO) tryAgain(best.confidence < 80, 0, PSM_SINGLE_COLUMN);  // Korean lines get lost elsewhere
   result_ = std::move(best.words);
 }
 

@@ -47,6 +47,17 @@ OCRWord WordOf(Piece const& piece, Scan const& scan) {
 
 }  // namespace
 
+int QuartersToLevel(PageIterator& lines) {
+  double right = 0, down = 0;
+  do {
+    int startH = 0, startV = 0, endH = 0, endV = 0;
+    if (lines.Empty(RIL_TEXTLINE) || !lines.Baseline(RIL_TEXTLINE, &startH, &startV, &endH, &endV)) continue;
+    right += endH - startH;
+    down += endV - startV;
+  } while (lines.Next(RIL_TEXTLINE));
+  return std::fabs(down) <= std::fabs(right) ? 0 : down > 0 ? 3 : 1;
+}
+
 Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
   Reading reading;
   std::unique_ptr<ResultIterator> const words(tesseract.GetIterator());

@@ -11,5 +11,8 @@ struct Reading {
   double evidence = 0;  // that this is the text at all: letters count for it that are likely, and against it otherwise
 };
 
+// How many quarters a scan must be turned clockwise for most of its lines to run to the right or left: 0, 1 or 3.
+int QuartersToLevel(tesseract::PageIterator& lines);
+
 // Of the scan that was recognised.
 Reading ReadingOf(tesseract::TessBaseAPI& tesseract, Scan const& scan);

@@ -101,7 +101,7 @@ int LetterHeight(Pix* print) {
 // ---- How it is mended -----------------------------------------------------------------------------------------------
 
 // The whole of it, turned counterclockwise by an angle in radians and `scale` times as large, on white.
-Scan Turned(Scan const& scan, double angle, double scale) {
+Scan Straightened(Scan const& scan, double angle, double scale) {
   int const width = pixGetWidth(scan.gray.get()), height = pixGetHeight(scan.gray.get());
   double const cosine = std::cos(angle), sine = std::sin(angle);
   int const newWidth = int(std::ceil((width * cosine + height * std::fabs(sine)) * scale));
@@ -167,17 +167,20 @@ Scan Prepared(Scan const& scan) {
   if (skew || scale != 1) {
     double const longest = 1.2 * std::max(pixGetWidth(print.get()), pixGetHeight(print.get()));  // when it is turned
     scale = std::min(scale, kLongestSide / longest);
-    result = Turned(result, skew, scale);
+    result = Straightened(result, skew, scale);
   }
-  result.hasLetters = height;
+  result.hasLetters = height > 0;
   if (height) result.resolution = height * scale * kBook;
   return result;
 }
 
-Scan UpsideDown(Scan const& scan) {
-  Scan result = scan.With(Held(pixRotate180(nullptr, scan.gray.get())));
-  result.corner = scan.ToPicture(pixGetWidth(scan.gray.get()), pixGetHeight(scan.gray.get()));
-  result.right = {-scan.right.h, -scan.right.v};
-  result.down = {-scan.down.h, -scan.down.v};
+Scan Turned(Scan const& scan, int quarters) {
+  Scan result = scan.With(Held(pixRotateOrth(scan.gray.get(), quarters)));
+  int const width = pixGetWidth(scan.gray.get()), height = pixGetHeight(scan.gray.get());
+  auto const back = [](OCRPoint const& step) { return OCRPoint{-step.h, -step.v}; };
+  for (int i = 0; i < quarters; i++) {  // the new corner is the lower left one before
+    result.corner = result.ToPicture(0, i % 2 ? width : height);
+    result.down = std::exchange(result.right, back(result.down));
+  }
   return result;
 }

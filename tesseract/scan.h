@@ -37,4 +37,5 @@ Scan ScanOf(GrayView const& picture);
 // Without shadows, with straight lines, and with letters of a good size.
 Scan Prepared(Scan const& scan);
 
-Scan UpsideDown(Scan const& scan);
+// Turned clockwise by so many quarters, 0 to 3.
+Scan Turned(Scan const& scan, int quarters);

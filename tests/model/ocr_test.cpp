@@ -237,7 +237,7 @@ TEST_F(Recognition, TakesAnyPicture) {
   struct {
     int64_t width, height;
     int gray;  // -1: noise
-  } const kCases[] = {{0, 0, 0},       {1, 1, 0},       {3, 3000, 255}, {3000, 9, 0},  {40000, 20, 255},
+  } const kCases[] = {{0, 0, 0},       {1, 1, 0},       {3, 3000, 255}, {3000, 9, 0},  {40000, 200, 255},
                       {20, 70000, -1}, {300, 300, 255}, {300, 300, 0},  {300, 300, -1}};
   for (auto const& test : kCases) {
     SCOPED_TRACE(std::to_string(test.width) + " x " + std::to_string(test.height) + ", " + std::to_string(test.gray));

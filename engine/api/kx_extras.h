@@ -102,7 +102,7 @@ inline constexpr Slot<Table::KXExtras, 18, Bool16(CoreFont font, CoreTextHandle 
     CanShowText{};
 
 // Puts the characters of a line into the order in which they stand from left to right, as runs of text hold them.
-inline constexpr Slot<Table::KXExtras, 1004, void(CoreTextHandle line)> OrderText{};
+inline constexpr Slot<Table::KXExtras, 1008, void(CoreTextHandle line)> OrderText{};
 
 // A new run; the caller owns the reference. Encodes the text through the font and raises when the font is null or lacks
 // a character. The sizes are those of the records.

@@ -43,6 +43,7 @@ void FillAnnotationSlots();
 void FillRedactionMarkSlots();
 void FillFontSlots();
 void FillWordFinderSlots();
+void FillXpsSlots();
 
 // Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
@@ -87,6 +88,7 @@ void FillTables() {
     FillRedactionMarkSlots();
     FillFontSlots();
     FillWordFinderSlots();
+    FillXpsSlots();
   });
 }
 

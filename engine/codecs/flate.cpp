@@ -250,3 +250,16 @@ std::string Deflate(std::string_view data, int level) {
   std::unique_ptr<char[]> const buffer(new char[room]);
   return {buffer.get(), libdeflate_zlib_compress(compressor.get(), data.data(), data.size(), buffer.get(), room)};
 }
+
+std::string InflateBare(std::string_view data, size_t size) {
+  if (size / 1032 > data.size()) Fail(EngineError::Damaged);  // deflate packs no better
+  auto const decompressor = Own(libdeflate_alloc_decompressor());
+  std::string text;
+  ResizeAhead(text, size);
+  libdeflate_result const result =
+      libdeflate_deflate_decompress(decompressor.get(), data.data(), data.size(), text.data(), size, nullptr);
+  if (result != LIBDEFLATE_SUCCESS) Fail(EngineError::Damaged);
+  return text;
+}
+
+uint32_t Crc32(std::string_view data) { return libdeflate_crc32(0, data.data(), data.size()); }

@@ -37,6 +37,9 @@ NewResources::NewResources(Document& target, QorObj old)
     PutEntry(dictionary_, GetName(key), IsDictionary(value) ? CopyEntries(value) : value);
     return true;
   });
+  for (ResourceKind const kind : kResourceKinds) {
+    if (HasEntry(dictionary_, CategoryOf(kind))) old_.insert(kind);
+  }
 }
 
 // The object itself, or a copy that can lie here.
@@ -65,12 +68,14 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   if (IsNull(object)) Refuse("Writing an image, colour or other thing that has gone with its document");
   QorObj const own = Bring(object), category = NeedCategory(kind);
   Atom found = Atom::None;
-  EnumerateEntries(category, [&](QorObj entry, QorObj value) {
-    if (AreEqual(value, own)) found = GetName(entry);
-    return found == Atom::None;
-  });
-  for (int number = 1; found == Atom::None; number++) {
-    Atom const candidate = KeyIn(category, PrefixOf(kind) + std::to_string(number));
+  if (old_.count(kind)) {
+    EnumerateEntries(category, [&](QorObj entry, QorObj value) {
+      if (AreEqual(value, own)) found = GetName(entry);
+      return found == Atom::None;
+    });
+  }
+  for (int& number = numbers_[kind]; found == Atom::None;) {
+    Atom const candidate = KeyIn(category, PrefixOf(kind) + std::to_string(++number));
     if (HasEntry(category, candidate)) continue;
     PutEntry(category, candidate, own);
     found = candidate;

@@ -35,6 +35,8 @@ class NewResources {
 
   Document& target_;
   QorObj const dictionary_;
+  std::map<ResourceKind, int> numbers_;                             // of the last new names
+  std::set<ResourceKind> old_;                                      // kinds that had names from the start
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
   std::set<Document*> sources_;
 };

@@ -278,6 +278,11 @@ void EditDates(Document& document, time_t now, Edits& edits) {
   });
 }
 
+void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries) {
+  for (InfoEntry const& entry : entries) PutInfo(document, entry.key, entry.value);
+  if (!entries.empty()) WritePacket(document.Store().Catalog(), PacketOf(document)->Text());
+}
+
 void FillMetadataSlots() {
   FillInfoSlots();
   Fill(PDMetadata::GetPacket,

@@ -2,9 +2,18 @@
 #pragma once
 
 #include <ctime>
+#include <string>
+#include <vector>
 
 #include "engine/document/document.h"
 #include "engine/writing/edits.h"
 
 // When the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);
+
+// What a new document says, in its information dictionary and in XMP.
+struct InfoEntry {
+  Atom key;
+  std::u16string value;
+};
+void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries);

@@ -440,6 +440,16 @@ Ref<SystemFont> SystemFont::Find(std::string_view name, bool isVertical) {
   return standard.isAlias ? FromResources(kStandardFonts[standard.number].file, name, isVertical) : nullptr;
 }
 
+Ref<SystemFont> SystemFont::Read(std::string bytes, int index) {
+  std::shared_ptr<FontProgram const> program = FontProgram::Read(std::move(bytes), index);
+  if (!program) return nullptr;
+  FontProgram::Facts const& facts = program->GetFacts();
+  std::string const& name = facts.postScriptName.empty() ? facts.fullName : facts.postScriptName;
+  Ref<SystemFont> font = new SystemFont({}, index, name.empty() ? "Unnamed" : name, false);
+  font->program_ = std::move(program);
+  return font;
+}
+
 bool SystemFont::IsStandard(std::string_view name) {
   StandardName const standard = FindStandardName(KeyOf(name));
   return standard.number >= 0 && !standard.isAlias;

@@ -52,6 +52,8 @@ class CDocumentImpl : public Disposable {
   // The path of the file that it reads and is saved to, as the caller gave it.
   std::optional<WString> const& FileName() const { return fileName_; }
   void SetFileName(WString const& path);
+  void SetSourceName(WString const& path) { fileName_ = path; }  // of a file in another format, which is never saved to
+  bool HasOwnFile() const { return !place_.empty(); }
   bool IsOwnFile(WString const& path) const;
 
   std::shared_ptr<CoreFileHolder> file;           // the caller's stream that it reads from, or null

@@ -62,7 +62,7 @@ class CDocument {
   /// Opens a protected file with a password that permits an operation. Throws a PasswordException for one that does
   /// not. Without `repair`, a damaged file is refused.
   CDocument(WString const& path, Password const& password, PermOperation operation, bool repair);
-  /// Converts an XPS file.
+  /// Converts an XPS or OpenXPS file. Save the document with a path: its `FileName` is that of the XPS file.
   CDocument(WString const& path, CXPSConvertParams parameters);
   /// Opens a document from a stream, which it reads until it is closed: always from the beginning. A stream that cannot
   /// seek is read into memory at once.

@@ -1,4 +1,6 @@
 // How documents are made and opened.
+#include <filesystem>
+#include <mutex>
 #include <stdexcept>
 
 #include "document/document.h"
@@ -67,6 +69,32 @@ class Authorization {
   EngineError error_ = EngineError::None;
 };
 
+// ---- From XPS ------------------------------------------------------------------------------------------------------
+
+void PutInMap(CoreMap map, char const* key, WString const& text) {
+  HXExtra::PutInMap(map, key, HXExtra::TextFromString(text.c_str(), TextFormat::Utf16Machine));
+}
+
+CoreDocumentHolder ConvertXps(WString const& path, WString const& settings) {
+  std::error_code error;
+  if (!std::filesystem::is_regular_file(WStringToString(settings), error)) {
+    throw std::runtime_error("The specified .joboptions file does not exist!");
+  }
+  static std::recursive_mutex onlyOne;
+  std::lock_guard const lock(onlyOne);
+  CoreHolder<HXExtra::DestroyMap> const map(HXExtra::CreateMap());
+  PutInMap(map.Get(), "PDFSettingsLang", u"ENU");
+  PutInMap(map.Get(), "PDFSettings", settings);
+  if (!DOV2OZU::Start() || !BrioSupport::IsTableReady(CoreTable(Table::DOV2OZU))) {
+    throw std::runtime_error("Error initializing XPS converter.");
+  }
+  ScopeGuard const end([] { DOV2OZU::End(); });
+  CoreDocumentHolder document;
+  DOV2OZU::ConvertXps(map.Get(), nullptr, CorePathName(path).Get(), nullptr, document.Receive(), nullptr);
+  if (!document) throw InternalError("XPS to PDF conversion failed. No document was created.");
+  return document;
+}
+
 // ---- Streams -------------------------------------------------------------------------------------------------------
 
 constexpr char16_t kStreamTitle[] = u"Error opening document";
@@ -97,12 +125,10 @@ CDocument::CDocument(WString const& path, Password const& password, PermOperatio
   implementation_->SetFileName(path);
 }
 
-CDocument::CDocument(WString const& path, CXPSConvertParams const&)
-    : CDocument([&] {
-        CoreDocumentHolder document;
-        DOV2OZU::ConvertXps(nullptr, nullptr, CorePathName(path).Get(), nullptr, document.Receive(), nullptr);
-        return document;
-      }()) {}
+CDocument::CDocument(WString const& path, CXPSConvertParams const& parameters)
+    : CDocument(ConvertXps(path, parameters.PathToSettingsFile)) {
+  implementation_->SetSourceName(path);
+}
 
 CDocument::CDocument(CDotNetStreamFile* stream)
     : CDocument(OpenStream(

@@ -30,7 +30,7 @@ void CDocumentImpl::SetFileName(WString const& path) {
 bool CDocumentImpl::IsOwnFile(WString const& path) const {
   std::error_code error;
   std::string const given = AbsolutePath(path);
-  return fileName_ && (given == place_ || std::filesystem::equivalent(given, place_, error));
+  return HasOwnFile() && (given == place_ || std::filesystem::equivalent(given, place_, error));
 }
 
 // `record` names the target; `title` stands before the message of a failure.
@@ -81,7 +81,7 @@ void CDocument::Save(SaveFlags flags, WString const& path, CProgressMonitor* mon
 
 void CDocument::Save(SaveFlags flags, CProgressMonitor* monitor, CCancelProc* cancel) {
   std::optional<WString> const path = GetFileName();
-  if (!path) throw std::runtime_error("Document does not have a saved filename");
+  if (!path || !implementation_->HasOwnFile()) throw std::runtime_error("Document does not have a saved filename");
   Write(flags, {}, *path, monitor, cancel);
 }
 

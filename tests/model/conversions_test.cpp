@@ -1,8 +1,14 @@
 // Settings of the conversions.
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <filesystem>
+#include <thread>
+
+#include "document/document.h"
 #include "framework/library.h"
 #include "services/conversion_params.h"
+#include "services/xps_convert_params.h"
 #include "tests/model/caller.h"
 
 namespace {
@@ -61,6 +67,45 @@ TEST(ConversionSettings, GiveRulesMoreBitsAndKeepCopiesOfThem) {
   CSharp_ColorConvertActionsVector_Clear(rules);
   Returned<CSharp_delete_ColorConvertActionsVector> const kept(CSharp_ColorConvertParams_ColorConvActions_get(params));
   EXPECT_EQ(1u, CSharp_ColorConvertActionsVector_size(kept));
+}
+
+constexpr char16_t kXps[] = u"" TEST_DATA "/xps-packages/square.xps";
+
+TEST(XpsConversion, MakesDocumentsThatNeverReplaceTheirSource) {
+  CLibrary const library;
+  auto const convert = [](WString const& path, CXPSConvertParams const& settings) {
+    return ErrorOf([&] { CDocument(path, settings); });
+  };
+  constexpr char kNoSettings[] = "The specified .joboptions file does not exist!";
+  EXPECT_EQ(kNoSettings, convert(u"", CXPSConvertParams(u"/tmp/no such file")));
+  EXPECT_EQ(kNoSettings, convert(u"", CXPSConvertParams(u"/tmp")));
+  EXPECT_EQ("empty file name", convert(u"", {}));
+  EXPECT_NE("none", convert(u"/tmp/no such file", {}));
+
+  CDocument document(kXps, {});
+  EXPECT_EQ(1, document.GetNumPages());
+  EXPECT_EQ(kXps, document.GetFileName());
+  EXPECT_EQ("Document does not have a saved filename",
+            ErrorOf([&] { document.Save(SaveFlags::Full, static_cast<CProgressMonitor*>(nullptr), nullptr); }));
+  EXPECT_NE("none", ErrorOf([&] { document.Save(SaveFlags::None, kXps, nullptr, nullptr); }));
+  std::string const copy = "/tmp/conversions_test." + std::to_string(getpid()) + ".pdf";
+  document.Save(SaveFlags::Full, StringToWString(copy), nullptr, nullptr);
+  EXPECT_EQ(1, CDocument(StringToWString(copy)).GetNumPages());
+  std::filesystem::remove(copy);
+  EXPECT_NE("none", ErrorOf([&] { document.Save(SaveFlags::Full, u"/dev/full", nullptr, nullptr); }));
+}
+
+TEST(XpsConversion, ServesAllThreads) {
+  std::atomic<int> pages{0};
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 8; i++) {
+    threads.emplace_back([&] {
+      CLibrary const library;
+      for (int n = 0; n < 5; n++) pages += CDocument(kXps, {}).GetNumPages();
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(40, pages);
 }
 
 }  // namespace

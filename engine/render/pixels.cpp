@@ -100,6 +100,16 @@ namespace {
 using Bytes = uint8_t __attribute__((vector_size(16)));
 using Words = uint16_t __attribute__((vector_size(32)));
 
+[[gnu::always_inline]] inline Bytes Pick(Bytes const& from, Bytes const& places) {
+#ifdef __clang__  // which builds the fuzzers, and has no such function
+  Bytes picked;
+  for (int i = 0; i < 16; i++) picked[i] = from[places[i] & 15];
+  return picked;
+#else
+  return __builtin_shuffle(from, places);
+#endif
+}
+
 template <int channels>
 [[gnu::always_inline]] inline void MixColor(uint8_t* target, size_t rowBytes, uint8_t const* color,
                                             MaskRows const& mask) {
@@ -110,13 +120,13 @@ template <int channels>
     ring[i] = static_cast<uint8_t>(i % channels);
   }
   memcpy(&all, color, 4);
-  Words const paints = __builtin_convertvector(__builtin_shuffle(all, ring), Words);
+  Words const paints = __builtin_convertvector(Pick(all, ring), Words);
   for (int y = 0; y < mask.height; y++, target += rowBytes) {
     uint8_t const* alpha = mask.alpha + y * mask.rowBytes;
     uint8_t* pixels = target;
     for (int left = mask.width; left > 0; left -= kPixels, alpha += kPixels, pixels += kPixels * channels) {
       memcpy(&all, alpha, sizeof all);
-      Bytes const cover = __builtin_shuffle(all, places) & (places < static_cast<uint8_t>(std::min(left, kPixels)));
+      Bytes const cover = Pick(all, places) & (places < static_cast<uint8_t>(std::min(left, kPixels)));
       Words const covers = __builtin_convertvector(cover, Words);
       memcpy(&all, pixels, sizeof all);
       Words sums = __builtin_convertvector(all, Words) * (255 - covers) + paints * covers + 128;
@@ -135,7 +145,7 @@ ROWS void SwapRedAndBlue(uint8_t* rgb, size_t pixels) {
   for (; pixels > kAtOnce; pixels -= kAtOnce, rgb += 3 * kAtOnce) {
     Bytes all;
     memcpy(&all, rgb, sizeof all);
-    all = __builtin_shuffle(all, kOrder);
+    all = Pick(all, kOrder);
     memcpy(rgb, &all, sizeof all);
   }
   for (; pixels; pixels--, rgb += 3) std::swap(rgb[0], rgb[2]);

@@ -107,7 +107,7 @@ QorObj XpsBrush::Mask(XpsContent& content, Box const& area) const {
     XpsGradient const gradient(conversion_, value_.node, area);
     if (!gradient.opacities.empty() && OpacityOf(value_.node) == 1) return MaskOf(content, gradient, area);
   }
-  XpsConversion::Level const level(conversion_, value_.owner);
+  XpsConversion::Level const level(conversion_, value_.owner, XpsConversion::kBrush);
   XpsContent painted(content.GetDocument(), area, content.ToPage());
   Path all;
   all.Rectangle(area.left, area.bottom, area.Width(), area.Height());

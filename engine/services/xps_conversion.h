@@ -44,20 +44,23 @@ struct XpsConversion {
     if (known_.insert(xml.Part()).second) read_ += xml.ElementCount();
   }
 
-  // While it lives, content lies one level deeper, be it in groups or in brushes.
+  // While it lives, content lies deeper, by what it takes of the stack and of what readers of the document draw.
+  enum Weight : int { kElement = 1, kGroup = 3, kBrush = 7 };
   class Level {
    public:
-    Level(XpsConversion& conversion, XpsNode const& node) : levels_(conversion.levels_) {
-      constexpr int kMostLevels = 50;  // more are not drawn by many programs
-      if (levels_ == kMostLevels) node.Refuse("its brushes or groups lie too deep in each other, or in themselves");
-      levels_++;
+    Level(XpsConversion& conversion, XpsNode const& node, Weight weight)
+        : levels_(conversion.levels_), weight_(weight) {
+      constexpr int kMost = 150;
+      if (levels_ + weight > kMost) node.Refuse("its elements lie too deep in each other, or in themselves");
+      levels_ += weight;
     }
-    ~Level() { levels_--; }
+    ~Level() { levels_ -= weight_; }
     Level(Level const&) = delete;
     Level& operator=(Level const&) = delete;
 
    private:
     int& levels_;
+    int const weight_;
   };
 
   // While it lives, elements are no places to click on or to lead to.

@@ -25,7 +25,8 @@ XpsGeometry GeometryOf(XpsConversion& conversion, XpsNode const& node, std::stri
 
 double OpacityOf(XpsNode const& element) { return std::clamp(XpsNumber(element.Attribute("Opacity"), 1), 0.0, 1.0); }
 
-Box ShowPath(XpsConversion& conversion, XpsContent& content, XpsNode const& element, double opacity) {
+// Neither this nor the next is to take the stack of elements that lie in each other.
+[[gnu::noinline]] Box ShowPath(XpsConversion& conversion, XpsContent& content, XpsNode const& element, double opacity) {
   XpsGeometry const geometry = GeometryOf(conversion, element, "Data");
   XpsValue const fill = element.Property("Fill"), stroke = element.Property("Stroke");
   Box box = Bounds(geometry.fill);
@@ -58,9 +59,9 @@ bool HasLayers(XpsNode const& element) {
          (element.Name() == "Path" && element.Property("Fill").IsGiven() && element.Property("Stroke").IsGiven());
 }
 
-Box ShowGroup(XpsConversion& conversion, XpsContent& content, XpsNode const& element, XpsValue const& mask,
-              double opacity) {
-  XpsConversion::Level const level(conversion, element);
+[[gnu::noinline]] Box ShowGroup(XpsConversion& conversion, XpsContent& content, XpsNode const& element,
+                                XpsValue const& mask, double opacity) {
+  XpsConversion::Level const level(conversion, element, XpsConversion::kGroup);
   Box const area = content.Area();
   XpsContent group(conversion.document, area, content.ToPage());
   Box const box = ShowInside(conversion, group, element, 1);
@@ -87,6 +88,7 @@ void NotePlace(XpsConversion& conversion, XpsNode const& element, Box const& box
 
 Box ShowXpsElement(XpsConversion& conversion, XpsContent& content, XpsNode const& outer, double opacity) {
   conversion.CountElement();
+  XpsConversion::Level const level(conversion, outer, XpsConversion::kElement);
   XpsNode element = outer;
   std::optional<XpsDictionary> own;
   if (element.Name() == "Canvas") {

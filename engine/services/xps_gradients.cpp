@@ -84,16 +84,21 @@ std::string SpellLevels(XpsColor const& color, bool isOpacity) {
   return text + ']';
 }
 
+std::string SpellSegment(Stop const& from, Stop const& to, bool isOpacity) {
+  return "<</FunctionType 2/N 1/Domain[0 1]/C0" + SpellLevels(from.color, isOpacity) + "/C1" +
+         SpellLevels(to.color, isOpacity) + ">>";
+}
+
 // The stops again and again, from one whole number to another.
 std::string SpellFunction(std::vector<Stop> const& stops, int first, int last, bool isReflected, bool isOpacity) {
+  if (stops.size() == 2 && first == 0 && last == 1) return SpellSegment(stops[0], stops[1], isOpacity);
   std::string functions, bounds, encode;
   for (int period = first; period < last; period++) {
     bool const isBackwards = isReflected && period % 2;
     for (size_t i = 1; i < stops.size(); i++) {
       Stop const& from = isBackwards ? stops[stops.size() - i] : stops[i - 1];
       Stop const& to = isBackwards ? stops[stops.size() - i - 1] : stops[i];
-      functions += "<</FunctionType 2/N 1/Domain[0 1]/C0" + SpellLevels(from.color, isOpacity) + "/C1" +
-                   SpellLevels(to.color, isOpacity) + ">>";
+      functions += SpellSegment(from, to, isOpacity);
       encode += "0 1 ";
       bool const isLast = period + 1 == last && i + 1 == stops.size();
       if (!isLast) bounds += SpellNumber(period + (isBackwards ? 1 - to.offset : to.offset)) + ' ';
@@ -187,11 +192,13 @@ XpsGradient::XpsGradient(XpsConversion& conversion, XpsNode const& brush, Box co
   }
 
   auto const spell = [&](bool isOpacity) {
-    std::string const last3 = SpellLevels(stops.back().color, isOpacity);
-    return "<</ShadingType " + std::string(course.isRadial ? "3" : "2") + "/ColorSpace/" +
-           (isOpacity ? "DeviceGray" : "DeviceRGB") + "/Extend[true true]/Domain[" + std::to_string(first) + ' ' +
-           std::to_string(last) + "]/Coords[" + course.Coordinates(first, last) + "]/Background" + last3 + "/Function" +
-           SpellFunction(stops, first, last, spread == "Reflect", isOpacity) + ">>";
+    std::string text = "<</ShadingType " + std::string(course.isRadial ? "3" : "2") + "/ColorSpace/" +
+                       (isOpacity ? "DeviceGray" : "DeviceRGB") + "/Extend[true true]/Coords[" +
+                       course.Coordinates(first, last) + ']';
+    // Circles may not reach everywhere.
+    if (course.isRadial) text += "/Background" + SpellLevels(stops.back().color, isOpacity);
+    if (first != 0 || last != 1) text += "/Domain[" + std::to_string(first) + ' ' + std::to_string(last) + ']';
+    return text + "/Function" + SpellFunction(stops, first, last, spread == "Reflect", isOpacity) + ">>";
   };
   colors = spell(false);
   bool const isEven = std::all_of(stops.begin(), stops.end(),

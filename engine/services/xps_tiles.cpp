@@ -67,7 +67,7 @@ void XpsTile::ShowCell(XpsContent& content, double opacity) const {
                      Matrix::Move(viewport_.left, viewport_.bottom);
   content.Save();
   if (visual_) {
-    XpsConversion::Level const level(conversion_, brush_);
+    XpsConversion::Level const level(conversion_, brush_, XpsConversion::kBrush);
     XpsConversion::InBrush const inBrush(conversion_);
     content.Clip(PathAround(viewport_), false);
     content.Transform(fit);

@@ -233,14 +233,16 @@ TEST(Xps, WhatIsWrongIsNamed) {
       "<FixedPage.Resources><ResourceDictionary><VisualBrush x:Key='v' Viewbox='0,0,1,1' "
       "Viewport='0,0,1,1'><VisualBrush.Visual><Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource "
       "v}'/></VisualBrush.Visual></VisualBrush></ResourceDictionary></FixedPage.Resources>";
-  std::string twice = "<FixedPage.Resources><ResourceDictionary>", deep;
-  for (int i = 0; i < 40; i++) {
-    std::string const next = "Fill='{StaticResource v" + std::to_string(i + 1) + "}'/>";
-    twice += "<VisualBrush x:Key='v" + std::to_string(i) + "' Viewbox='0,0,1,1' Viewport='0,0,1," +
-             std::to_string(i + 1) + "'><VisualBrush.Visual><Canvas><Path Data='M 0,0 H 1 V 1 Z' " + next +
-             "<Path Data='M 0,0 V 1 H 1 Z' " + next + "</Canvas></VisualBrush.Visual></VisualBrush>";
+  std::string often = "<FixedPage.Resources><ResourceDictionary>", deep;
+  for (int i = 0; i < 15; i++) {
+    often += "<VisualBrush x:Key='v" + std::to_string(i) +
+             "' Viewbox='0,0,1,1' Viewport='0,0,1,1'><VisualBrush.Visual><Canvas>";
+    for (int n = 0; n < 4; n++) {
+      often += "<Path Data='M 0,0 H 1 V 1 Z' Fill='{StaticResource v" + std::to_string(i + 1) + "}'/>";
+    }
+    often += "</Canvas></VisualBrush.Visual></VisualBrush>";
   }
-  twice += "<SolidColorBrush x:Key='v40' Color='#000000'/></ResourceDictionary></FixedPage.Resources>";
+  often += "<SolidColorBrush x:Key='v15' Color='#000000'/></ResourceDictionary></FixedPage.Resources>";
   for (int i = 0; i < 100000; i++) deep += "<Canvas>";
   std::vector<XpsPart> bomb = XpsPartsOf({""});
   bomb.push_back({"P.png", "tiny", 0xFFFFFFF0});
@@ -258,7 +260,7 @@ TEST(Xps, WhatIsWrongIsNamed) {
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "no picture"}})), "/p.png"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", kPicture.substr(0, 40)}})), "/p.png"},
       {ZipOf(XpsPartsOf({self + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v}'/>"})), "in themselves"},
-      {ZipOf(XpsPartsOf({twice + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v0}'/>"})), "far too often"},
+      {ZipOf(XpsPartsOf({often + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v0}'/>"})), "far too often"},
       {ZipOf(XpsPartsOf({deep})), "/pages/1.fpage"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "tiny", 0xFFFFFFF0}})), "far more"},
       {ZipOf(XpsPartsOf({"<Path Fill='#0' Data=''/>"})).substr(0, 900), "no XPS package"},
@@ -272,6 +274,29 @@ TEST(Xps, WhatIsWrongIsNamed) {
       EXPECT_NE(std::string::npos, error.Detail().find(test.message)) << error.Detail();
     }
   }
+}
+
+TEST(Xps, DeepPagesNeedLittleStack) {
+  auto const nest = [](std::string const& before, std::string const& after, int levels) {
+    std::string text = "<Path Fill='#000000' Data='M 0,0 H 9 V 9 Z'/>";
+    for (int i = 0; i < levels; i++) text = before + text + after;
+    return text;
+  };
+  std::string const brush = "<VisualBrush Viewbox='0,0,9,9' Viewport='0,0,9,9' TileMode='Tile'><VisualBrush.Visual>",
+                    end = "</VisualBrush.Visual></VisualBrush>", path = " Data='M 0,0 H 99 V 99 Z'>";
+  std::string const pages[] = {
+      nest("<Canvas>", "</Canvas>", 145),
+      nest("<Canvas Opacity='.9' Clip='M 0,0 H 9 V 9 Z'>", "</Canvas>", 37),
+      nest("<Path" + path + "<Path.Fill>" + brush, end + "</Path.Fill></Path>", 18),
+      nest("<Path" + path + "<Path.Stroke>" + brush, end + "</Path.Stroke></Path>", 18),
+      nest("<Path Fill='#000000'" + path + "<Path.OpacityMask>" + brush, end + "</Path.OpacityMask></Path>", 8),
+  };
+  SmallThread const thread([&] {
+    for (std::string const& page : pages) {
+      SCOPED_TRACE(page.substr(0, 200));
+      EXPECT_EQ(EngineError::None, StatusOf([&] { Converted const converted(ZipOf(XpsPartsOf({page}))); }));
+    }
+  });
 }
 
 TEST(Xps, SettingsSayHowPhotographsArePacked) {

@@ -88,11 +88,9 @@ class ByProfiles : public Converter<ByProfiles> {
         transform_(std::move(transform)),
         limits_(std::move(limits)),
         isLab_(transform_->Source()->ColorSpace() == kLab) {
-    // The transform's own limits.
-    static constexpr Limits kLabLimits[] = {{0, 100}, {-128, 127}, {-128, 127}};
     isPlain_ = true;
     for (int i = 0; i < Inputs(); i++) {
-      Limits const own = isLab_ ? kLabLimits[i] : Limits();
+      Limits const own = isLab_ ? kLabLimits[i] : Limits();  // of the transform
       Limits const& given = limits_[i];
       // Other spaces than Lab span their limits, whatever these are.
       axes_[i] =

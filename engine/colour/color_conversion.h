@@ -35,6 +35,8 @@ class ColorConversion {
 
 using Conversion = std::shared_ptr<ColorConversion const>;
 
+inline constexpr Limits kLabLimits[] = {{0, 100}, {-128, 127}, {-128, 127}};  // of the colours of ICC profiles
+
 Conversion KeepColors(int components);
 Conversion GrayToRgb();
 Conversion GrayToBlackInk();  // of CMYK

@@ -270,10 +270,16 @@ class SpaceReader {
     bool const isGood = limits.size() >= static_cast<size_t>(count) &&
                         std::all_of(limits.begin(), limits.end(), [](Limits l) { return l.low < l.high; });
     if (!isGood) limits.clear();
+    if (!isGood && count == 3 && IsLab(stream)) limits.assign(std::begin(kLabLimits), std::end(kLabLimits));
     limits.resize(count);
     return MakeRef<ProfiledSpace>(ColorSpace::Facts{Names::ICCBased, object, std::move(limits), alternate}, open);
   }
   static constexpr int32_t kMostChannels = 15;  // of a profile
+
+  static bool IsLab(QorObj profile) {
+    std::string const head = BytesOf(profile, 20);
+    return head.size() == 20 && head.substr(16) == "Lab ";
+  }
 
   Ref<ColorSpace> ReadIndexed(QorObj object) {
     Ref<ColorSpace> const base = Read(GetItem(object, 1));

@@ -95,8 +95,10 @@ FaxParameters FaxParametersOf(QorObj entries) {
 
 namespace {
 
-Jpeg2000 OpenJpeg2000(Reader& data, int shrink, int components) {
-  return ReadJpeg2000(ReadUpTo(kMostEncoded, data), shrink, components);
+// `space` is that of the image; may be null.
+Jpeg2000 OpenJpeg2000(Reader& data, ColorSpace const* space, int shrink = 0) {
+  return ReadJpeg2000(ReadUpTo(kMostEncoded, data),
+                      {shrink, space ? space->Components() : 0, space && space->IsIndexed()});
 }
 
 std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape const& shape) {
@@ -104,14 +106,15 @@ std::unique_ptr<RowReader> Fit(std::unique_ptr<RowReader> rows, PictureShape con
   return std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
 }
 
-std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int shrink, uint8_t missing) {
+std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, ColorSpace const* space, int shrink,
+                                uint8_t missing) {
   switch (data.filter) {
     case ImageFilter::Dct: {
       QorObj const transform = GetEntry(data.parameters, Names::ColorTransform);
       return ReadJpeg(std::move(data.reader), {IsNull(transform) ? -1 : GetInteger(transform), shrink});
     }
     case ImageFilter::Jpx:
-      return OpenJpeg2000(*data.reader, shrink, shape.components).rows;
+      return OpenJpeg2000(*data.reader, space, shrink).rows;
     case ImageFilter::CcittFax: {
       FaxParameters parameters = FaxParametersOf(data.parameters);
       if (!parameters.rows) parameters.rows = shape.height;
@@ -128,8 +131,9 @@ std::unique_ptr<RowReader> Open(ImageData data, PictureShape const& shape, int s
 }
 
 // `shape` is what the dictionary says, or empty; JPEG and JPEG 2000 know better.
-std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, int shrink = 0, uint8_t missing = 0) {
-  std::unique_ptr<RowReader> rows = Open(std::move(data), shape, shrink, missing);
+std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, ColorSpace const* space = nullptr,
+                                    int shrink = 0, uint8_t missing = 0) {
+  std::unique_ptr<RowReader> rows = Open(std::move(data), shape, space, shrink, missing);
   uint64_t const samples = RowSamples(rows->Shape());
   if (!samples || samples > kMostRowSamples) NoImage();
   return rows;
@@ -221,7 +225,7 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
       image.shape = OpenRows(std::move(data), {})->Shape();
       hasOwnShape = true;
     } else if (data.filter == ImageFilter::Jpx) {
-      Jpeg2000 const picture = OpenJpeg2000(*data.reader, 0, image.space ? image.space->Components() : 0);
+      Jpeg2000 const picture = OpenJpeg2000(*data.reader, image.space.Get());
       image.shape = picture.rows->Shape();
       hasOwnShape = true;
       if (!image.isStencil && !image.space) ownSpace = SpaceOf(picture);
@@ -287,7 +291,9 @@ std::unique_ptr<Reader> DecodeStream(ImageData data, QorObj stream) {
   PictureShape shape;
   shape.width = std::max(GetInteger(EntryOf(stream, Names::Width, Names::W)), 0);
   shape.height = std::max(GetInteger(EntryOf(stream, Names::Height, Names::H)), 0);
-  return ReadRows(OpenRows(std::move(data), shape));
+  Ref<ColorSpace> space;
+  if (data.filter == ImageFilter::Jpx) space = SpaceOf(EntryOf(stream, Names::ColorSpace, Names::CS), {});
+  return ReadRows(OpenRows(std::move(data), shape, space.Get()));
 }
 
 [[maybe_unused]] bool const areDecodersSet = [] {
@@ -308,7 +314,7 @@ Image Image::Of(QorObj dictionary, std::string_view data, QorObj resources) {
 std::unique_ptr<RowReader> Image::Rows(int shrink) const {
   // The average of two indexes or of a transparent sample and another one means nothing.
   if (!key.empty() || (space && space->IsIndexed())) shrink = 0;
-  std::unique_ptr<RowReader> rows = OpenRows(DataOf(*this), shape, isStencil ? 0 : shrink, missing);
+  std::unique_ptr<RowReader> rows = OpenRows(DataOf(*this), shape, space.Get(), isStencil ? 0 : shrink, missing);
   PictureShape const& found = rows->Shape();
   if (isStencil && found.bits != 1) rows = std::make_unique<BitRows>(std::move(rows), shape.width, shape.height);
   return rows;
@@ -316,5 +322,5 @@ std::unique_ptr<RowReader> Image::Rows(int shrink) const {
 
 std::unique_ptr<RowReader> Image::AlphaRows(int shrink) const {
   if (!softMaskInData) return nullptr;
-  return OpenJpeg2000(*DataOf(*this).reader, shrink, shape.components).alpha;
+  return OpenJpeg2000(*DataOf(*this).reader, space.Get(), shrink).alpha;
 }

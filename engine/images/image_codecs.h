@@ -50,8 +50,12 @@ struct Jpeg2000 {
   enum class Space : uint8_t { Unknown, Gray, Rgb, Cmyk, Lab } space = Space::Unknown;  // of the samples as they arrive
   std::string profile;                                                                  // ICC, when the file has one
 };
-// `expected` is how many components the colours of the image have, which counts where the data do not tell; 0: unknown.
-Jpeg2000 ReadJpeg2000(std::string data, int shrink = 0, int expected = 0);
+struct Jpeg2000Options {
+  int shrink = 0;           // as for JPEG
+  int components = 0;       // that the colours of the image have, which counts where the data do not tell; 0: unknown
+  bool areIndexes = false;  // into a palette of the image, whatever one the data have
+};
+Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options = {});
 // Gray, RGB or CMYK, 8 or 16 bits. Without loss for quality 100.
 std::string WriteJpeg2000(RowReader& rows, int quality);
 

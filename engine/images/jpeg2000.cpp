@@ -281,11 +281,18 @@ uint32_t DivideUp(uint64_t value, uint64_t by) { return uint32_t((value + by - 1
 // The components of a picture, unpacked in as few parts as memory allows.
 class Picture {
  public:
-  Picture(std::string data, int shrink) : data_(std::move(data)) {
+  Picture(std::string data, int shrink, bool areIndexes) : data_(std::move(data)) {
     ReadBoxes(data_, boxes_);
     size_t const start = data_.find(kCodeStart);  // also without boxes, or with damaged ones
     if (boxes_.code.empty() && start != data_.npos) boxes_.code = std::string_view(data_).substr(start);
     code_ = ReadCodeStream(boxes_.code);
+    areIndexes_ = areIndexes && code_.components.size() == 1;
+    if (areIndexes_) {  // as they are stored
+      boxes_.channels.clear();
+      boxes_.definitions.clear();
+      boxes_.colours.reset();
+      shrink = 0;
+    }
     if (boxes_.channels.empty()) {
       for (size_t i = 0; i < code_.components.size(); i++) boxes_.channels.push_back({i});
     }
@@ -310,6 +317,7 @@ class Picture {
   }
 
   Boxes const& Facts() const { return boxes_; }
+  bool AreIndexes() const { return areIndexes_; }
   uint32_t Width() const { return width_; }
   uint32_t Height() const { return height_; }
   int BitsOf(Channel const& channel) const { return KindOf(channel).bits; }
@@ -389,6 +397,7 @@ class Picture {
   std::string data_;
   Boxes boxes_;
   CodeStream code_;
+  bool areIndexes_;
   int shrink_ = 0;
   uint32_t stepX_, stepY_;  // of the finest component, whose samples are the picture's
   uint32_t left_, top_, width_, height_;
@@ -490,7 +499,7 @@ class Jpeg2000Rows : public RowReader {
     for (size_t i = 0; i < channels_.size(); i++) {
       picture_->Read(channels_[i], next_, lines_[i].data());
       int64_t const bits = picture_->BitsOf(channels_[i]), own = (int64_t{1} << bits) - 1;
-      if (own == highest) continue;
+      if (own == highest || picture_->AreIndexes()) continue;
       for (int32_t& sample : lines_[i]) sample = int32_t((sample * int64_t{highest} + own / 2) / own);
     }
     if (convert_) convert_(lines_, highest, picture_->Facts());
@@ -542,8 +551,8 @@ size_t ColoursOf(std::string_view profile) {
 
 }  // namespace
 
-Jpeg2000 ReadJpeg2000(std::string data, int shrink, int expected) {
-  auto const picture = std::make_shared<Picture>(std::move(data), shrink);
+Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options) {
+  auto const picture = std::make_shared<Picture>(std::move(data), options.shrink, options.areIndexes);
   Boxes const& facts = picture->Facts();
 
   std::vector<Channel> colours = facts.channels;
@@ -575,7 +584,8 @@ Jpeg2000 ReadJpeg2000(std::string data, int shrink, int expected) {
     count = known->channels;
     result.space = known->space;
     convert = known->convert;
-  } else if (count == 2 || count == size_t(expected) + 1 || count == ColoursOf(facts.profile) + 1) {
+  } else if (count > 1 &&
+             (count == 2 || count == size_t(options.components) + 1 || count == ColoursOf(facts.profile) + 1)) {
     count--;
   }
   if (count < colours.size()) {  // what else there is has no colour

@@ -87,8 +87,15 @@ class InkLister : public PaintedWalk {
       bool const isProcess =
           name == Names::Cyan || name == Names::Magenta || name == Names::Yellow || name == Names::Black;
       hasProcess = hasProcess || isProcess;
-      auto const isSame = [&](Ink const& ink) { return ink.name == name; };
-      if (!isProcess && std::none_of(inks.begin(), inks.end(), isSame)) inks.push_back(Describe(colors, name));
+      if (isProcess) continue;
+      auto const known = std::find_if(inks.begin(), inks.end(), [&](Ink const& ink) { return ink.name == name; });
+      bool const isAlone = colors.Family() == Names::Separation;  // which knows best what the ink looks like
+      if (known == inks.end()) {
+        inks.push_back(Describe(colors, name));
+      } else if (isAlone && !alone_.count(name)) {
+        *known = Describe(colors, name);
+      }
+      if (isAlone) alone_.insert(name);
     }
   }
 
@@ -113,6 +120,7 @@ class InkLister : public PaintedWalk {
   }
 
   std::unordered_set<uint64_t> seen_;  // images
+  std::unordered_set<Atom> alone_;     // inks with a Separation space
   Ref<ColorSpace> last_;
 };
 

@@ -7,6 +7,7 @@
 #include <stdexcept>
 #include <string>
 
+#include "color/color_value_converter.h"
 #include "engine/api/core.h"
 #include "engine/api/late_library.h"
 #include "image/picture_files.h"
@@ -161,6 +162,7 @@ class Page {
     throw std::runtime_error(message);
   }
 
+  bool IsLab() const { return photometric_ == PHOTOMETRIC_CIELAB || photometric_ == PHOTOMETRIC_ICCLAB; }
   bool IsGray() const { return photometric_ == PHOTOMETRIC_MINISWHITE || photometric_ == PHOTOMETRIC_MINISBLACK; }
 
   void TakeResolution() {
@@ -264,11 +266,11 @@ class Page {
     Take(TIFFTAG_INKSET, inks);
     Take(TIFFTAG_SAMPLEFORMAT, format);
     uint32_t const colors = IsGray() || photometric_ == PHOTOMETRIC_PALETTE                ? 1
-                            : photometric_ == PHOTOMETRIC_RGB                              ? 3
+                            : photometric_ == PHOTOMETRIC_RGB || IsLab()                   ? 3
                             : photometric_ == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK ? 4
                                                                                            : 0;
     if (!colors || samplesPerPixel_ < colors || compression_ == COMPRESSION_OJPEG) return false;
-    bool const isKnownDepth = bits_ == 1 || bits_ == 2 || bits_ == 4 || bits_ == 8 || bits_ == 16;
+    bool const isKnownDepth = (!IsLab() && (bits_ == 1 || bits_ == 2 || bits_ == 4)) || bits_ == 8 || bits_ == 16;
     Require(isKnownDepth && format != SAMPLEFORMAT_IEEEFP && !(photometric_ == PHOTOMETRIC_PALETTE && bits_ == 16),
             "libtiff: Unsupported bit depth(TIFFTAG_BITSPERSAMPLE).");
 
@@ -284,8 +286,20 @@ class Page {
     if (photometric_ == PHOTOMETRIC_PALETTE) TakePalette();
     if (samplesPerPixel_ > colors) SplitExtraSamples(colors);
     if (photometric_ == PHOTOMETRIC_MINISWHITE) InvertSamples(picture_.samples);
+    if (IsLab()) TurnLabIntoRgb();
     ExpandPalette(picture_);
     return true;
+  }
+
+  void TurnLabIntoRgb() {
+    uint8_t const sign = photometric_ == PHOTOMETRIC_CIELAB ? 0x80 : 0;  // that a and b have
+    size_t const bytes = picture_.bits / 8, pixels = size_t{picture_.width} * picture_.height;
+    std::vector<uint8_t> lab(3 * pixels);
+    for (size_t i = 0; i < lab.size(); i++) lab[i] = picture_.samples[i * bytes] ^ (i % 3 ? sign : 0);
+    picture_.samples = CColorValueConverter().ConvertValues(ColorProfile::LD50, ColorProfile::sRGB,
+                                                            RenderIntent::RelativeColorimetric, uint32_t(pixels), lab);
+    picture_.bits = 8;
+    picture_.profile.clear();  // it was for the colours before
   }
 
   // With `planes`, each component has strips or tiles of its own.

@@ -42,6 +42,7 @@ struct SpaceFile {
             "[/ICCBased 13 0 R]", Stream("/N 3/Alternate 12 0 R", "no profile"),  // 13: within itself
             "[/Separation/Spot 14 0 R 3 0 R]",                                    // 14: the same
             Stream("/N 3/Range[0 100 -128 127 -128 127]", Known(ColorProfile::LD50)->Bytes()),  // 15
+            Stream("/N 3", Known(ColorProfile::LD50)->Bytes()),                                 // 16
         }))) {}
   QorObj Object() const { return store->FindByNumber(2); }
 
@@ -79,6 +80,7 @@ TEST(ColorSpace, ColoursOfEveryFamilyReachTheScreen) {
       {"[/Lab<</WhitePoint[0.9642 1 0.8249]/Range[-50 50 -50 50]>>]", {100, 70, 0}, {1, 0.848, 1}, kStep},  // clipped
       {"/Lab", {53.585, 0, 0}, {0.5, 0.5, 0.5}, kStep},
       {"[/ICCBased 15 0 R]", {53.585, 0, 0}, {0.5, 0.5, 0.5}, kStep},
+      {"[/ICCBased 16 0 R]", {53.585, 0, 0}, {0.5, 0.5, 0.5}, kStep},
       {"[/ICCBased 7 0 R]", {0.1, 0.2, 0.3}, {0.1, 0.2, 0.3}, 0},
       {"[/ICCBased 8 0 R]", {0.1, 0.2, 0.3}, {0.1, 0.2, 0.3}, 0},      // as the device's
       {"[/ICCBased 9 0 R]", {0.5, 0.6, 1}, {0.5, 0.6, 1}, 2 * kStep},  // as the alternate's
@@ -107,8 +109,9 @@ TEST(ColorSpace, SamplesGiveWhatNumbersGive) {
   for (char const* const text :
        {"/DeviceGray", "/DeviceRGB", "/DeviceCMYK", "/LabA", "/DeviceRGBA",
         "[/CalGray<</WhitePoint[0.9505 1 1.089]/Gamma 2.2>>]", "[/Lab<</WhitePoint[0.9642 1 0.8249]>>]",
-        "[/ICCBased 7 0 R]", "[/ICCBased 11 0 R]", "[/ICCBased 15 0 R]", "[/Separation/Spot/DeviceCMYK 3 0 R]",
-        "[/Separation/Spot[/Lab<</WhitePoint[0.9642 1 0.8249]>>]5 0 R]", "[/DeviceN[/A/Spot]/DeviceCMYK 6 0 R]"}) {
+        "[/ICCBased 7 0 R]", "[/ICCBased 11 0 R]", "[/ICCBased 15 0 R]", "[/ICCBased 16 0 R]",
+        "[/Separation/Spot/DeviceCMYK 3 0 R]", "[/Separation/Spot[/Lab<</WhitePoint[0.9642 1 0.8249]>>]5 0 R]",
+        "[/DeviceN[/A/Spot]/DeviceCMYK 6 0 R]"}) {
     SpaceFile const file(text);
     Ref<ColorSpace> const space = ColorSpace::From(file.Object());
     int const inputs = space->Components();

@@ -14,18 +14,21 @@ namespace {
 // 90 by 60 points, green but for a red square at the lower left, in gold and cyan, and gray. A glyph is silver.
 std::string Pdf() {
   std::string const content =
-      "0 1 0 rg 0 0 90 60 re f 1 0 0 rg 0 0 30 30 re f /G cs 1 scn 80 0 5 5 re f /C cs 1 scn 80 0 5 5 re f "
+      "0 1 0 rg 0 0 90 60 re f 1 0 0 rg 0 0 30 30 re f /N cs 1 scn 80 0 5 5 re f /G cs 1 scn 80 0 5 5 re f /C cs 1 scn "
+      "80 0 5 5 re f "
       "BT /F 1 Tf 85 0 Td (A) Tj ET";
   std::string const glyph = "5 0 d0 /S cs 1 scn 0 0 5 5 re f";
-  return MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
-                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 60]/Contents 4 0 R/Resources<</ColorSpace<<"
-                  "/G[/Separation/Gold/DeviceCMYK 5 0 R]/C[/Separation/Cyan/DeviceCMYK 5 0 R]"
-                  "/S[/Separation/Silver/DeviceCMYK 5 0 R]>>/Font<</F 6 0 R>>>>>>",
-                  "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
-                  "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .5 1 0]/N 1>>",
-                  "<</Type/Font/Subtype/Type3/FontBBox[0 0 5 5]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 7 0 R>>"
-                  "/Encoding<</Differences[65/a]>>/FirstChar 65/LastChar 65/Widths[5]>>",
-                  "<</Length " + std::to_string(glyph.size()) + ">>stream\n" + glyph + "\nendstream"});
+  return MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 60]/Contents 4 0 R/Resources<</ColorSpace<<"
+       "/N[/DeviceN[/Gold]/DeviceCMYK 8 0 R]/G[/Separation/Gold/DeviceCMYK 5 0 R]/C[/Separation/Cyan/DeviceCMYK 5 0 R]"
+       "/S[/Separation/Silver/DeviceCMYK 5 0 R]>>/Font<</F 6 0 R>>>>>>",
+       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+       "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 .5 1 0]/N 1>>",
+       "<</Type/Font/Subtype/Type3/FontBBox[0 0 5 5]/FontMatrix[1 0 0 1 0 0]/CharProcs<</a 7 0 R>>"
+       "/Encoding<</Differences[65/a]>>/FirstChar 65/LastChar 65/Widths[5]>>",
+       "<</Length " + std::to_string(glyph.size()) + ">>stream\n" + glyph + "\nendstream",
+       "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[1 1 1 1]/N 1>>"});  // of a space that knows gold less well
 }
 
 struct OpenPage {

@@ -52,7 +52,7 @@ TEST(Jpeg2000, BoxesSayWhatComponentsMean) {
   // Both entries of the palette have three colours; the channels take them from the last to the first.
   std::string const palette = Box("pclr", Bytes({0, 2, 3, 7, 7, 7, 1, 2, 3, 4, 5, 6})) +
                               Box("cmap", Bytes({0, 0, 1, 2, 0, 0, 1, 1, 0, 0, 1, 0}));
-  std::string const indexed = ReadSamples(ReadJpeg2000(WithBoxes(Packed(1), palette), 2).rows);
+  std::string const indexed = ReadSamples(ReadJpeg2000(WithBoxes(Packed(1), palette), {2}).rows);
   ASSERT_EQ(samples.size() * 3, indexed.size());
   EXPECT_EQ("\x6\x5\x4", indexed.substr(0, 3));
 
@@ -75,14 +75,33 @@ TEST(Jpeg2000, BoxesSayWhatComponentsMean) {
 TEST(Jpeg2000, WithoutBoxesHasTheColoursOfItsImage) {
   std::string const data = Packed(4), bare = data.substr(data.find("\xFF\x4F"));
   EXPECT_EQ(4, ReadJpeg2000(bare).rows->Shape().components);
-  Jpeg2000 picture = ReadJpeg2000(bare, 0, 3);
+  Jpeg2000 picture = ReadJpeg2000(bare, {0, 3});
   EXPECT_EQ(3, picture.rows->Shape().components);
   ASSERT_TRUE(picture.alpha);
   EXPECT_EQ(Samples(4, 8)[3], ReadSamples(std::move(picture.alpha))[0]);
+
+  std::string const gray = Packed(1), bareGray = gray.substr(gray.find("\xFF\x4F"));
+  for (int const expected : {0, 1}) {
+    Jpeg2000 const alone = ReadJpeg2000(bareGray, {0, expected});
+    EXPECT_EQ(1, alone.rows->Shape().components);
+    EXPECT_FALSE(alone.alpha);
+  }
+}
+
+// The file's palette says nothing then, nor do fewer bits than a byte has make a larger index.
+TEST(Jpeg2000, KeepsIndexesIntoThePaletteOfItsImage) {
+  std::string const palette = Box("pclr", Bytes({0, 2, 3, 7, 7, 7, 1, 2, 3, 4, 5, 6})) +
+                              Box("cmap", Bytes({0, 0, 1, 0, 0, 0, 1, 1, 0, 0, 1, 2}));
+  std::string data = WithBoxes(Packed(1), palette);
+  EXPECT_EQ(Samples(1, 8), ReadSamples(ReadJpeg2000(data, {2, 1, true}).rows));
+  MadeRows rows({8, 8, 1, 8}, [](uint32_t, uint32_t, int) { return 128 + 3; });
+  data = WriteJpeg2000(rows, 100);
+  data[data.find("\xFF\x4F") + 42] = 4;  // 5 bits, so that their middle is 16
+  EXPECT_EQ(std::string(64, 16 + 3), ReadSamples(ReadJpeg2000(data, {0, 1, true}).rows));
 }
 
 TEST(Jpeg2000, ComesOutSmallerWhenAsked) {
-  auto const rows = ReadJpeg2000(Packed(3), 2).rows;
+  auto const rows = ReadJpeg2000(Packed(3), {2}).rows;
   EXPECT_EQ(16u, rows->Shape().width);
   EXPECT_EQ(11u, rows->Shape().height);
 }

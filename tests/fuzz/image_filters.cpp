@@ -16,7 +16,7 @@ std::unique_ptr<RowReader> Open(std::string data) {
   uint8_t const choice = uint8_t(data.back());
   if (begins("\xFF\xD8")) return ReadJpeg(ReadCopy(std::move(data)), {choice % 3 - 1, choice / 3 % 4});
   if (begins("\xFF\x4F") || begins(std::string_view("\0\0\0\x0C", 4))) {
-    return ReadJpeg2000(std::move(data), choice % 4).rows;
+    return ReadJpeg2000(std::move(data), {choice % 4, 0, (choice & 4) != 0}).rows;
   }
   if (begins(std::string_view("\0\0", 2))) return ReadJbig2(data, data.substr(data.size() / 2));
   FaxParameters parameters;

@@ -97,6 +97,36 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
   EXPECT_EQ(ReadAll(BytesOf("tiff-5-pages.tif")).size(), 5u);
 }
 
+// White, a red and a blue, in the three ways in which such files count.
+TEST_F(PictureFiles, OfLabAreReadInTheirColours) {
+  struct {
+    int photometric, bits;
+    std::string samples;
+  } const cases[] = {
+      {8, 8, {char(255), 0, 0, char(138), 81, 70, 75, 68, char(-112)}},
+      {8, 16, {char(255), char(255), 0, 0, 0, 0, char(138), 0, 81, 0, 70, 0, 75, 0, 68, 0, char(-112), 0}},
+      {9, 8, {char(255), char(128), char(128), char(138), char(209), char(198), 75, char(196), 16}},
+  };
+  for (auto const& test : cases) {
+    std::string file("MM\0*\0\0\0\x8\0\x9", 10);
+    auto const put = [&](uint32_t number, int bytes) {
+      while (bytes--) file += char(number >> 8 * bytes);
+    };
+    constexpr int kShort = 3, kLong = 4, kEnd = 10 + 9 * 12 + 4;
+    auto const entry = [&](int tag, int value) { put(tag, 2), put(kLong, 2), put(1, 4), put(value, 4); };
+    entry(256, 3), entry(257, 1);
+    put(258, 2), put(kShort, 2), put(3, 4), put(kEnd, 4);
+    entry(259, 1), entry(262, test.photometric), entry(273, kEnd + 6), entry(277, 3), entry(278, 1);
+    entry(279, int(test.samples.size()));
+    put(0, 4);
+    for (int i = 0; i < 3; i++) put(test.bits, 2);
+    ReadPicture const picture = ReadAll(file + test.samples).front();
+    ASSERT_EQ("3x1 3x8 96dpi", Describe(picture));
+    constexpr int kColors[] = {255, 255, 255, 255, 0, 0, 0, 0, 255};
+    for (int i = 0; i < 9; i++) EXPECT_NEAR(kColors[i], picture.samples[i], 3) << test.photometric << ", " << i;
+  }
+}
+
 TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
   if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   struct {

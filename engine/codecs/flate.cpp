@@ -244,6 +244,23 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bo
   return ReadUpTo(limit, reader);
 }
 
+size_t SizeOfFlate(std::string_view data, size_t most) {
+  z_stream stream{};
+  stream.next_in = Bytes(data.data());
+  stream.avail_in = Clamp(data.size());
+  if (inflateInit(&stream) != Z_OK) throw std::bad_alloc();
+  int status = Z_OK;
+  while (status == Z_OK && stream.total_out <= most) {
+    char out[kPiece];
+    stream.next_out = Bytes(out);
+    stream.avail_out = sizeof out;
+    status = inflate(&stream, Z_NO_FLUSH);
+  }
+  size_t const size = status == Z_STREAM_END ? stream.total_in : 0;
+  inflateEnd(&stream);
+  return size;
+}
+
 std::string Deflate(std::string_view data, int level) {
   auto const compressor = Own(libdeflate_alloc_compressor(level));
   size_t const room = libdeflate_zlib_compress_bound(compressor.get(), data.size());

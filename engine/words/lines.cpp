@@ -67,6 +67,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   Glyph const& glyph = page_.glyphs[number];
   uint32_t const letter = LetterOf(number);
   if (letter >= piece.begin && letter < number) return true;
+  if (LetterOf(piece.end - 1) == number) return true;  // its marks come first
   Look const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);

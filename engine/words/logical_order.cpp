@@ -118,8 +118,9 @@ void Row::PairBrackets() {
     open.pop_back();
     bool const hasRight = now.rights > begin.rights;
     if (!hasRight && now.lefts == begin.lefts) continue;
-    kinds_[begin.place] = kinds_[now.place] = !hasRight && begin.before == Left ? Left : Line;
-    if (begin.sign % 2 == 0 && LevelOf(kinds_[now.place]) == 1) std::swap(At(begin.place).text, At(now.place).text);
+    bool const isAsSeen = begin.sign % 2 == 0, isLeft = isAsSeen && !hasRight && begin.before == Left;
+    kinds_[begin.place] = kinds_[now.place] = isLeft ? Left : Line;
+    if (isAsSeen && LevelOf(kinds_[now.place]) == 1) std::swap(At(begin.place).text, At(now.place).text);
   }
 }
 

@@ -161,7 +161,11 @@ WordFont::Character const& WordFont::Find(FontCode code) {
   if (text.empty()) {
     bool drawsNothing = false;
     Attempt([&] { drawsNothing = font_->Type() != FontKind::Type3 && !font_->OutlineOf(font_->GlyphOf(code)); });
-    if (drawsNothing) found->kind = CharacterKind::Blank;
+    if (drawsNothing) {
+      found->kind = CharacterKind::Blank;
+    } else if (font_->Type() == FontKind::Composite && font_->WidthOf(code) == 0) {
+      found->kind = CharacterKind::Combining;  // a part of the letter beside it, which has the text
+    }
   }
   found->isKnown = true;
   return *found;

@@ -5,6 +5,7 @@
 
 #include <sstream>
 
+#include "engine/codecs/filters.h"
 #include "engine/document/pages.h"
 #include "tests/engine/document_support.h"
 #include "tests/engine/support.h"
@@ -82,7 +83,7 @@ std::string Painted(std::vector<std::string> const& streams) {
 TEST(Content, IsTakenAsReadersTakeIt) {
   struct {
     std::vector<std::string> streams;
-    char const* painted;
+    std::string painted;
   } const kCases[] = {
       {{"1 2 3 4 re f"}, "path 2 [1 2 4 6]\n"},
       {{"2 0 0 2 10 0 cm 1 1 m 2 2 l 3 1 l b*"}, "path 5 [12 2 16 4]\n"},
@@ -100,6 +101,9 @@ TEST(Content, IsTakenAsReadersTakeIt) {
       // Data of an inline image may hold what ends them.
       {{"3 0 0 3 0 0 cm BI /W 9 /H 1 /BPC 8 /CS /G ID ab EI \x01\x02\x03 EI 0 0 1 1 re f"},
        "image ab EI \x01\x02\x03 [0 0 3 3]\npath 2 [0 0 3 3]\n"},
+      {{"BI /W 1 /H 1 /F [/AHx] ID 00>EI 0 0 1 1 re f"}, "image 00> [0 0 1 1]\npath 2 [0 0 1 1]\n"},
+      {{"BI /W 2 /H 1 /F /Fl /BPC 8 /CS /G ID " + Deflate("ab") + "EI 0 0 1 1 re f"},
+       "image " + Deflate("ab") + " [0 0 1 1]\npath 2 [0 0 1 1]\n"},
       {{"/X Do 0 0 1 1 re f"}, "form\npath 2 [5 5 45 45] in [5 5 25 25]\nend\npath 2 [0 0 1 1]\n"},
       {{"/OC /L BDC 0 0 1 1 re f /X Do /OC /None BDC EMC 2 g EMC /Y Do 1 1 1 1 re f"}, "path 2 [1 1 2 2] gray 2\n"},
   };

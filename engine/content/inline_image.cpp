@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "engine/codecs/filters.h"
 #include "engine/content/operators.h"
@@ -29,13 +28,14 @@ class OwnEnd {
     if (filter_ == "/RL" || filter_ == "/RunLengthDecode") return endsWith("\x80");
     if (filter_ != "/Fl" && filter_ != "/FlateDecode") return false;
     constexpr size_t kMost = 1 << 20;  // inline images are small
-    if (!size_) size_ = SizeOfFlate(data_, kMost);
-    return *size_ == place;
+    if (size_ == kNotAsked) size_ = SizeOfFlate(data_, kMost);
+    return size_ == place;
   }
 
  private:
   std::string_view const filter_, data_;
-  std::optional<size_t> size_;  // once somebody has asked
+  static constexpr size_t kNotAsked = SIZE_MAX;
+  size_t size_ = kNotAsked;
 };
 
 // Where the data of an inline image end: behind them stands "EI" as a word of its own, and what follows reads like

@@ -82,10 +82,14 @@ bool IsIdeographic(char16_t unit) {
 
 class Face {
  public:
-  explicit Face(Ref<Font> const& font) : font_(font), system_(SystemFontOf(*font)) { FindWhetherShaped(); }
+  explicit Face(Ref<Font> const& font)
+      : font_(font),
+        system_(SystemFontOf(*font)),
+        canShape_(system_ && Program().GetFacts().mayBeEmbedded && Shaper::CanShape(Program()) && !font->IsVertical()) {
+  }
   explicit Face(Ref<SystemFont> const& font) : Face(MakeFont(font, FontCreateFlags::EmbedOnSave)) {}
 
-  Font const& GetFont() const { return *font_; }
+  Ref<Font> const& GetFont() const { return font_; }
   bool Has(char32_t character) const {
     return canShape_ ? FindGlyph(Program(), character) != 0 : bool(CodeOf(character));
   }
@@ -106,13 +110,10 @@ class Face {
 
  private:
   FontProgram const& Program() const { return system_->Program(); }
-  void FindWhetherShaped() {
-    canShape_ = system_ && Program().GetFacts().mayBeEmbedded && Shaper::CanShape(Program()) && !font_->IsVertical();
-  }
 
   Ref<Font> font_;
   Ref<SystemFont> const system_;  // null for a font of a file
-  bool canShape_ = false;
+  bool const canShape_;
   std::unique_ptr<Shaper> shaper_;
 };
 
@@ -222,7 +223,7 @@ Face* Lettering::Body::FindFace(char32_t character, Face* before, bool isRightTo
   for (auto const& face : faces_) {
     if (face->Has(character)) return face.get();
   }
-  Font const& first = faces_[0]->GetFont();
+  Font const& first = *faces_[0]->GetFont();
   SystemFont::Wanted wanted{first.Name()};
   wanted.isBold = first.IsBold();
   wanted.isItalic = first.IsItalic();
@@ -288,7 +289,7 @@ void Lettering::Body::ForEachGlyph(Stretch const& stretch, Procedure&& procedure
       for (auto glyph = glyphs.begin() + i; glyph != glyphs.begin() + next; ++glyph) {
         std::u16string_view const meaning =
             glyph == widest ? text.substr(glyph->begin, end - glyph->begin) : std::u16string_view();
-        procedure(SetGlyph{*face, CodeOfGlyph(face->GetFont(), glyph->glyph, meaning), glyph->begin, glyph->advance,
+        procedure(SetGlyph{*face, CodeOfGlyph(*face->GetFont(), glyph->glyph, meaning), glyph->begin, glyph->advance,
                            glyph->offset});
       }
     }
@@ -304,7 +305,7 @@ void Lettering::Body::ForEachGlyph(Stretch const& stretch, Procedure&& procedure
     if (!codes) codes = face->CodeOf(character);
     if (!codes) continue;
     double width = 0;
-    for (std::string_view rest = *codes; !rest.empty();) width += face->GetFont().WidthOf(face->GetFont().Next(rest));
+    for (std::string_view rest = *codes; !rest.empty();) width += face->GetFont()->WidthOf(face->GetFont()->Next(rest));
     procedure(SetGlyph{*face, *std::move(codes), place, width, {}});
   }
 }
@@ -396,9 +397,9 @@ class RunMaker {
   }
 
   void Add(SetGlyph const& glyph) {
-    Font const& font = glyph.face.GetFont();
+    Ref<Font> const& font = glyph.face.GetFont();
     Point const place{pen_ + glyph.offset.x, glyph.offset.y};
-    if (!run_ || run_->state->text.font.Get() != &font || rise_ != place.y) Begin(font, place);
+    if (!run_ || run_->state->text.font != font || rise_ != place.y) Begin(font, place);
     // Widths in files are whole thousandths.
     if (double const gap = std::round((place.x - reached_) * 1000); gap != 0) {
       run_->pieces.back().adjustment -= gap;
@@ -406,17 +407,19 @@ class RunMaker {
     }
     if (run_->pieces.back().adjustment != 0) run_->pieces.push_back({});
     run_->pieces.back().string += glyph.codes;
-    for (std::string_view rest = glyph.codes; !rest.empty();) reached_ += font.WidthOf(font.Next(rest));
+    for (std::string_view rest = glyph.codes; !rest.empty();) reached_ += font->WidthOf(font->Next(rest));
     pen_ += glyph.advance;
   }
 
  private:
-  void Begin(Font const& font, Point place) {
-    std::shared_ptr<GraphicState const>& state = states_[&font];
+  void Begin(Ref<Font> const& font, Point place) {
+    std::shared_ptr<GraphicState const>& state = states_[font.Get()];
     if (!state) {
       auto own = std::make_shared<GraphicState>(setting_.state);
-      own->text.font = Ref<Font>(const_cast<Font*>(&font));
+      own->text = {};
+      own->text.font = font;
       own->text.size = setting_.size;
+      own->text.mode = setting_.state.text.mode;
       state = own;
     }
     auto run = MakeRef<TextRun>();

@@ -85,10 +85,8 @@ std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, s
     size_t first = shaped[i].cluster;
     // Joiners have no glyph any more, and go with the letter before them.
     while (first > begin && first + 1 < end && text[first] >= 0x200B && text[first] <= 0x200D) first++;
-    glyphs.push_back({shaped[i].codepoint,
-                      first,
-                      places[i].x_advance / em,
-                      {places[i].x_offset / em, places[i].y_offset / em}});
+    glyphs.push_back(
+        {shaped[i].codepoint, first, places[i].x_advance / em, {places[i].x_offset / em, places[i].y_offset / em}});
   }
   return glyphs;
 }

@@ -106,6 +106,14 @@ TEST(Lettering, StandsInItsBox) {
     EXPECT_EQ(one.lines, lines) << one.text;
   }
 
+  TextSetting cut;
+  cut.size = 10;
+  cut.isCut = true;
+  cut.matrix = {0, 1, -1, 0, 300, 0};  // upwards
+  Ref<TextElement> const cutText = Lettering(u"one\ntwo\nthree", FontCalled("Courier")).Set({0, 0, 60, 25}, cut);
+  ASSERT_EQ(2, cutText->runs.size());
+  EXPECT_NEAR(300 - 25 + 8.5 + 12, cutText->runs[1]->matrix.e, 1e-9);
+
   Lettering const text(u"four short words here", FontCalled("Courier"));
   EXPECT_NEAR(10, text.LargestSize({0, 0, 30, 48.1}, 4, 20), 0.05);  // a line for each word
   EXPECT_EQ(4, text.LargestSize({0, 0, 5, 5}, 4, 20));

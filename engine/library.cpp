@@ -41,6 +41,7 @@ void FillDrawingSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
 void FillRedactionMarkSlots();
+void FillRedactionSlots();
 void FillFontSlots();
 void FillWordFinderSlots();
 void FillXpsSlots();
@@ -86,6 +87,7 @@ void FillTables() {
     FillTextElementSlots();
     FillAnnotationSlots();
     FillRedactionMarkSlots();
+    FillRedactionSlots();
     FillFontSlots();
     FillWordFinderSlots();
     FillXpsSlots();

@@ -440,12 +440,7 @@ void Composer::WriteColor(Color const& color, bool isStroke) {
 
 void Composer::WritePath(Path const& path, Matrix const& matrix) {
   if (matrix == Matrix()) {  // as it is spelled
-    static constexpr char const* kNames[] = {"m", "l", "c", "v", "y", "re", "h"};
-    double const* number = path.numbers.data();
-    for (PathOperator const kind : path.operators) {
-      for (int i = 0; i < NumbersOf(kind); i++) out_ += SpellNumber(*number++) + ' ';
-      Put(kNames[static_cast<int>(kind)]);
-    }
+    out_ += SpellPath(path);
     return;
   }
   struct Pen {

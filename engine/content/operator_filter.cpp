@@ -151,7 +151,9 @@ void OperatorFilter::Replace(Range range, std::string text) {
   std::vector<Edit>& edits = levels_.back().edits;
   auto place = edits.end();
   while (place != edits.begin() && (place - 1)->range.begin >= range.begin) --place;
-  if (range.end > range.begin) place = edits.erase(place, edits.end());
+  auto last = place;
+  while (last != edits.end() && last->range.begin < range.end) ++last;
+  place = edits.erase(place, last);
   edits.insert(place, {range, std::move(text)});
 }
 

@@ -79,6 +79,8 @@ class OperatorFilter : public Sink {
 
   void DropEntry(Atom key);  // of the form, pattern or glyph
 
+  QorObj LastForm() const { return lastForm_; }  // what the one that ended last has become
+
   // What a tile, glyph or mask becomes where it is used so; itself when it stays as it is.
   QorObj RewriteInner(InnerContent const& inner);
 

@@ -35,6 +35,18 @@ std::string SpellMatrix(Matrix const& matrix) {
   return text + SpellNumber(matrix.e) + ' ' + SpellNumber(matrix.f);
 }
 
+std::string SpellPath(Path const& path) {
+  static constexpr char const* kNames[] = {"m", "l", "c", "v", "y", "re", "h"};
+  std::string text;
+  double const* number = path.numbers.data();
+  for (PathOperator const kind : path.operators) {
+    for (int i = 0; i < NumbersOf(kind); i++) text += SpellNumber(*number++) + ' ';
+    text += kNames[static_cast<int>(kind)];
+    text += '\n';
+  }
+  return text;
+}
+
 SpelledObject SpellObject(QorObj object) {
   struct Rules : SpellingRules {
     void SpellReference(EntryId entry, std::string& text) const override {

@@ -15,6 +15,8 @@ std::string Spell(Operator const& op);  // as it stands in the content, with one
 std::string SpellNumber(double number, int decimals = 6);
 // Six numbers with blanks between them. Small scales have more decimals, since what they scale is large.
 std::string SpellMatrix(Matrix const& matrix);
+// The operators that build it, with a line end behind each.
+std::string SpellPath(Path const& path);
 
 // A direct object, or what an indirect one holds. References stand as numbers that are good for comparing only.
 struct SpelledObject {

@@ -285,7 +285,7 @@ uint64_t Document::ChangeCount() { return store_->ChangeCount() + Part<Security>
 // ---- Saving ---------------------------------------------------------------------------------------------------------
 
 bool Document::NeedsFullSave() {
-  return !source_.file || store_->Facts().wasRepaired || Part<Security>().IsChanged() ||
+  return !source_.file || isFileOutlawed_ || store_->Facts().wasRepaired || Part<Security>().IsChanged() ||
          Has(callersFlags_, DocumentFlags::RequiresFullSave);
 }
 
@@ -308,6 +308,7 @@ void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace pla
     callersFlags_ &= ~DocumentFlags::DeleteOnClose;
   }
   source_ = {newFile, std::move(place), nullptr, std::move(stamp)};
+  isFileOutlawed_ = false;
   ForgetChanges();
 }
 

@@ -129,6 +129,8 @@ class Document {
   // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
   // there is none yet, or the caller asked for it.
   bool NeedsFullSave();
+  // Until its own file is new: the old one holds what was removed for good. Callers cannot take that back.
+  void RequireFullSave() { isFileOutlawed_ = true; }
 
   // How the next full save protects the document; null: not at all. The first string of the new file's "ID" must be
   // its Entries().fileIdentifier. It is the file's own encryption, keys included, unless callers changed the security.
@@ -172,6 +174,7 @@ class Document {
   DocumentFile source_;
   int references_ = 1;
   DocumentFlags callersFlags_ = DocumentFlags::None;
+  bool isFileOutlawed_ = false;
   std::optional<uint64_t> neededNoSave_;              // changes when the caller said that no save is needed
   bool isNotOptimized_ = false;                       // the caller said so
   std::vector<std::unique_ptr<DocumentPart>> parts_;  // the oldest first

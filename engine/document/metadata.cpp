@@ -42,20 +42,20 @@ void PutInfo(Document& document, Atom key, std::u16string const& value) {
   }
 }
 
+}  // namespace
+
 // ---- Packets --------------------------------------------------------------------------------------------------------
 
-constexpr size_t kLargestPacket = 1 << 26;
+static bool HasPacket(QorObj owner) { return TypeOf(GetEntry(owner, Names::Metadata)) == ObjectType::Stream; }
 
-bool HasPacket(QorObj owner) { return TypeOf(GetEntry(owner, Names::Metadata)) == ObjectType::Stream; }
-
-// In UTF-8; empty when there is none.
 std::string ReadPacket(QorObj owner) {
   if (!HasPacket(owner)) return {};
   std::unique_ptr<Reader> const reader = OpenStream(GetEntry(owner, Names::Metadata), StreamMode::Decoded);
   std::string bytes;
   char buffer[4096];
   while (size_t const count = reader->Read(buffer, sizeof buffer)) {
-    if (bytes.size() > kLargestPacket) Fail(EngineError::MemoryLimit);
+    constexpr size_t kLargest = 1 << 26;
+    if (bytes.size() > kLargest) Fail(EngineError::MemoryLimit);
     bytes.append(buffer, count);
   }
   // Without a mark, UTF-16 shows itself by the first "<".
@@ -65,12 +65,16 @@ std::string ReadPacket(QorObj owner) {
   return isUtf16 ? Utf16ToUtf8(DecodeTextString(bytes)) : bytes;
 }
 
+namespace {
+
 // The document's own packet, once it was written.
 struct WrittenPacket : DocumentPart {
   QorObj stream;
 
   explicit WrittenPacket(Document&) {}
 };
+
+}  // namespace
 
 void WritePacket(QorObj owner, std::string const& text) {
   if (text.empty()) return RemoveEntry(owner, Names::Metadata);
@@ -88,6 +92,8 @@ void WritePacket(QorObj owner, std::string const& text) {
   PutEntry(owner, Names::Metadata, NewStream(GetStore(owner), *reader, Encoding::AsGiven, dictionary));
   if (owner == document.Store().Catalog()) written = GetEntry(owner, Names::Metadata);
 }
+
+namespace {
 
 // ---- Both in step ---------------------------------------------------------------------------------------------------
 

@@ -8,6 +8,10 @@
 #include "engine/document/document.h"
 #include "engine/writing/edits.h"
 
+// The XMP of an object, in UTF-8; empty when it has none.
+std::string ReadPacket(QorObj owner);
+void WritePacket(QorObj owner, std::string const& text);
+
 // When the document was saved last: in the information dictionary and in XMP, where it has them.
 void EditDates(Document& document, time_t now, Edits& edits);
 

@@ -29,6 +29,7 @@ class CPage;
 class CPDFArray;
 class CPDFObjectEnumProc;
 class CProgressMonitor;
+class CRedaction;
 class CReportProc;
 struct CPageLabel;
 struct CRect;
@@ -233,6 +234,12 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // Deletes what is hidden and makes the rest ordinary content.
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
+
+  // ---- Redaction (redaction.cpp) ------------------------------------------------------------------------------------
+
+  // Removes what a mark covers, or all marks (null), with the marks, for good. Always false; throws std::runtime_error,
+  // with nothing changed.
+  bool ApplyRedactions(CRedaction const* redaction = nullptr);
 
   // ---- Its fonts (fonts.cpp) ----------------------------------------------------------------------------------------
 

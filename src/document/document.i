@@ -262,6 +262,14 @@ class CDocument {
   /// done.
   bool FlattenOptionalContent(COptionalContentContext context);
 
+  /// Removes for good what a redaction covers, or all of them for null: text, drawings, pictures, annotations and form
+  /// fields, seen or not. What else tells of them goes, too: descriptions in tags, previews, and the form's XFA data.
+  /// Each area gets its colour and its text. Bookmarks, other metadata, destinations and attachments stay. Always false:
+  /// throws, with nothing changed, where something cannot be removed faithfully. The next save needs `SaveFlags.Full`,
+  /// since the old file still holds it all.
+  bool ApplyRedactions(CRedaction *redaction);
+  bool ApplyRedactions();
+
   /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
   /// annotations. `PagePosition` names the last page, too.
   std::vector<CFont> GetFonts(int32_t first, int32_t last) const;

@@ -128,4 +128,15 @@ TEST_F(Redactions, OfOtherProgramsAreRead) {
   EXPECT_FALSE(mark.GetPDFDict().Contains(u"RO"));
 }
 
+TEST_F(Redactions, AreAppliedOneByOneOrAll) {
+  CPage page = Open("");
+  CRedaction const first(page, {quads_[0]}), second(page, {quads_[1]}), third(page, {quads_[1]});
+  document_->ApplyRedactions(&second);
+  EXPECT_EQ(page.GetNumAnnotations(), 2);
+  EXPECT_TRUE(document_->Is(DocumentFlags::RequiresFullSave));
+  EXPECT_EQ(ErrorOf([&] { CDocument().ApplyRedactions(&first); }).find("Applying redactions generated an error. "), 0u);
+  document_->ApplyRedactions();
+  EXPECT_EQ(page.GetNumAnnotations(), 0);
+}
+
 }  // namespace

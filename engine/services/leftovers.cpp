@@ -1,0 +1,100 @@
+#include "engine/services/leftovers.h"
+
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/users.h"
+#include "engine/services/redacted_structure.h"
+
+void Leftovers::NoteLoss(QorObj stream) {
+  if (stream && known_.insert(stream.value).second) lost_.push_back(stream);
+}
+
+// Pages from which something leads to these objects.
+std::vector<QorObj> Leftovers::PagesWith(std::vector<QorObj> const& objects) {
+  Pages& pages = document_.Part<Pages>();
+  std::vector<QorObj> found, open = objects;
+  std::unordered_set<uint64_t> seen;
+  bool isInherited = false;
+  while (!open.empty()) {
+    QorObj const object = open.back();
+    open.pop_back();
+    for (QorObj const user : UsersOf(object)) {
+      if (!seen.insert(user.value).second || !IsReadable(user)) continue;
+      Atom const type = GetName(GetEntry(user, Names::Type));
+      if (type == Names::Pages) {
+        isInherited = true;  // what they share with the pages below
+      } else if (type == Names::Page) {
+        found.push_back(user);
+      } else if (type == Names::Catalog || (HasEntry(user, Names::S) && HasEntry(user, Names::P))) {
+        continue;  // draws nothing
+      } else if (IsDictionary(user) && HasEntry(user, Names::Rect)) {
+        QorObj const page = GetEntry(user, Names::P);  // of an annotation
+        IsDictionary(page) ? found.push_back(page) : open.push_back(user);
+      } else {
+        open.push_back(user);
+      }
+    }
+  }
+  if (!isInherited) return found;
+  found.clear();
+  for (int32_t i = 0; i < pages.Count(); i++) found.push_back(pages.At(i));
+  return found;
+}
+
+void Leftovers::AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& gone) {
+  QorObj const list = GetEntry(page, Names::Annots),
+               resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+  for (int32_t i = 0; i < CountItems(list); i++) {
+    QorObj const annotation = GetItem(list, i);
+    if (gone.count(annotation.value)) continue;
+    std::vector<QorObj> open{GetEntry(annotation, Names::AP)};
+    for (int level = 0; level < 3; level++) {  // forms lie in two dictionaries at most
+      std::vector<QorObj> next;
+      for (QorObj const object : open) {
+        if (TypeOf(object) == ObjectType::Stream) {
+          drawn_.interpreter.RunForm(object, Interpreter::InitialState(), resources);
+        } else if (IsDictionary(object)) {
+          EnumerateEntries(object, [&](QorObj, QorObj value) {
+            next.push_back(value);
+            return true;
+          });
+        }
+      }
+      open = std::move(next);
+    }
+  }
+}
+
+void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations) {
+  auto const isDrawn = [this](QorObj stream) { return drawn_.streams.count(stream.value) > 0; };
+  auto const drop = [&] { lost_.erase(std::remove_if(lost_.begin(), lost_.end(), isDrawn), lost_.end()); };
+  drop();
+  if (lost_.empty()) return;
+  std::unordered_set<uint64_t> gone, changed;
+  for (QorObj const annotation : goneAnnotations) gone.insert(annotation.value);
+  for (QorObj const page : pages) changed.insert(page.value);
+  for (QorObj const page : PagesWith(lost_)) {
+    if (!changed.count(page.value)) drawn_.interpreter.RunPage(page);
+    AddAnnotations(page, gone);
+  }
+  drop();
+}
+
+void Leftovers::Destroy() {
+  for (QorObj const stream : lost_) {
+    Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
+    if (subtype == Names::Image || subtype == Names::Form) {
+      ::Destroy(stream);
+    } else if (TypeOf(stream) == ObjectType::Stream) {
+      // Tiles that content may still choose, although it paints nothing with them, and glyphs that fonts have.
+      if (HasEntry(stream, Names::Resources)) PutEntry(stream, Names::Resources, NewDictionary({}));
+      ReplaceWithFlate(stream, {});
+    } else {
+      for (Atom const key : kDescriptions) RemoveEntry(stream, key);  // of marked content
+    }
+  }
+  lost_.clear();
+}

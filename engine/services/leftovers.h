@@ -1,0 +1,59 @@
+// Forms, pictures, tiles, glyphs and descriptions of which some place has lost a part. Where others still draw them,
+// they stay. Else nothing may go on holding them, such as resources that pages share.
+//
+//   Leftovers leftovers(document);
+//   leftovers.NoteLoss(form.stream);
+//   leftovers.NoteDrawn(image.stream);  // by another place
+//   leftovers.Find(pages);
+//   …                                   // when the pages have their new content:
+//   leftovers.Destroy();
+#pragma once
+
+#include <unordered_set>
+#include <vector>
+
+#include "engine/content/interpreter.h"
+
+class Leftovers {
+ public:
+  explicit Leftovers(Document& document) : document_(document), drawn_(document) {}
+
+  void NoteLoss(QorObj stream);
+  void NoteDrawn(QorObj stream) { drawn_.streams.insert(stream.value); }
+  void NoteDrawn(InnerContent const& inner) { drawn_.Run(inner); }  // with all that lies in it
+
+  // Looks for those that other pages draw, or annotations. `pages` get new content, but keep these annotations.
+  void Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations);
+
+  // What Find left over. References to it read as null from then on.
+  void Destroy();
+
+ private:
+  // All that content draws, however deep it lies.
+  struct Drawn : Sink {
+    explicit Drawn(Document& document) : interpreter(document, *this) {}
+
+    unsigned Wishes() const override { return kPainted | kHidden | kInner; }
+    bool BeginForm(PlacedForm const& form) override { return !form.isPostScript && IsNew(form.stream); }
+    bool BeginInner(InnerContent const& inner) override {
+      return inner.kind == InnerContent::Mask || IsNew(inner.stream);  // a mask's form follows
+    }
+    void TakeImage(ShownImage const& image) override { streams.insert(image.stream.value); }
+    void BeginMarkedContent(MarkedContent const& marked) override { streams.insert(marked.properties.value); }
+    bool IsNew(QorObj stream) { return streams.insert(stream.value).second; }
+    void Run(InnerContent const& inner) {
+      if (BeginInner(inner)) interpreter.Run(inner);
+    }
+
+    Interpreter interpreter;
+    std::unordered_set<uint64_t> streams;
+  };
+
+  void AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& gone);
+  std::vector<QorObj> PagesWith(std::vector<QorObj> const& objects);
+
+  Document& document_;
+  std::vector<QorObj> lost_;
+  std::unordered_set<uint64_t> known_;  // of them
+  Drawn drawn_;
+};

@@ -1,0 +1,51 @@
+// What is to be emptied of a page, in its space.
+//
+//   RedactedArea const area(mark.quads);
+//   if (area.ShareOf(PolygonAround(letter)) > 0.5) …
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "engine/base/geometry.h"
+
+using Polygon = std::vector<Point>;
+
+Box BoundsOf(Polygon const& polygon);
+Polygon PolygonAround(Box const& box, Matrix const& matrix = {});
+
+// A part without dents. It lies to the left of its sides.
+class ConvexPart {
+ public:
+  explicit ConvexPart(Polygon const& points);  // the smallest one that has them all
+
+  Polygon const& Corners() const { return corners_; }
+  Box const& Bounds() const { return bounds_; }
+  Point Middle() const;                                      // a place in it
+  bool Contains(Point point) const;                          // its edge does not count
+  std::pair<double, double> PartOf(Point a, Point b) const;  // of a line, from 0 to 1; the first is larger for none
+
+  // What remains of a polygon. The second one cuts it into pieces. Both run around each place as often as it did, so
+  // that every fill rule shows the same, and nothing is left of the corners that they lack.
+  Polygon Inside(Polygon polygon) const;
+  void AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const;
+
+ private:
+  Polygon corners_;
+  Box bounds_;
+};
+
+class RedactedArea {
+ public:
+  explicit RedactedArea(std::vector<std::array<Point, 4>> const& quads);
+
+  std::vector<ConvexPart> const& Parts() const { return parts_; }
+  Box const& Bounds() const { return bounds_; }
+
+  bool Touches(Polygon const& convex) const;    // also one that is flat
+  double ShareOf(Polygon const& convex) const;  // how much of it one of the parts covers
+
+ private:
+  std::vector<ConvexPart> parts_;
+  Box bounds_ = Box::Empty();
+};

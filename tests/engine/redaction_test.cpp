@@ -1,0 +1,183 @@
+// What is left of files whose marks for redaction have been applied.
+#include <functional>
+
+#include "engine/api/kx_extras.h"
+#include "engine/api/raruziv_annotations.h"
+#include "engine/base/names.h"
+#include "engine/content/content_source.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "tests/engine/save_support.h"
+
+namespace {
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+constexpr char kMark[] = "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]>>";  // covers 20 to 50, 20 to 40
+
+// Two pages that share their resources. The first has the content and the mark, which is object 5.
+std::string Marked(std::string const& content, std::vector<std::string> const& more = {},
+                   std::string const& mark = kMark, std::string const& catalog = "", std::string const& page = "") {
+  std::vector<std::string> objects = {
+      "<</Type/Catalog/Pages 2 0 R" + catalog + ">>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 8 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 0" + page +
+          (page.find("/Annots") == std::string::npos ? "/Annots[5 0 R]>>" : ">>"),
+      "<</Type/Page/Parent 2 0 R/Contents 7 0 R>>",
+      mark,
+      Stream(content),
+      Stream("/Shared Do"),
+      "<</Font<</F 9 0 R/T 10 0 R>>/Properties<</M 11 0 R>>/XObject<</Shared 12 0 R/Own 13 0 R>>/Pattern<</P 14 0 R>>"
+      "/ColorSpace<</C/Pattern>>/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]"
+      "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>/Mesh 15 0 R>>>>",
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500 500 500 500 500 500 500"
+      " 500 500 500 500 500 500 500 500 500 500 500 500 500 500 500]>>",
+      "<</Type/Font/Subtype/Type3/FontBBox[0 0 5 7]/FontMatrix[.1 0 0 .1 0 0]/FirstChar 65/Widths[5 5]"
+      "/Encoding<</Differences[65/x/y]>>/CharProcs<</x 16 0 R/y 17 0 R>>/Resources<<>>>>",
+      "<</ActualText(SECRET M)/MCID 0>>",
+      Stream("BT /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 9 9 re f", "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R"),
+      Stream("BT /F 10 Tf 20 26 Td (SECRETO) Tj ET", "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R/StructParents 1"),
+      Stream("BT /F 10 Tf 20 26 Td (SECRETP) Tj ET BT /F 10 Tf 20 70 Td (KEPTP) Tj ET",
+             "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100/Resources 8 0 R"),
+      "<</ShadingType 5>>",
+      Stream("500 0 d0 0 0 5 7 re f %SECRETX"),
+      Stream("500 0 d0 0 0 5 5 re f %KEPTY"),
+  };
+  objects.insert(objects.end(), more.begin(), more.end());
+  return MakePdf(objects);
+}
+
+std::string ContentOf(CoreDoc doc, int32_t index) {
+  Document& document = Document::Of(doc);
+  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(index)).text;
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  while (!text.empty() && text.back() == ' ') text.pop_back();
+  return text;
+}
+
+// All that a new file of the document holds, decoded.
+std::string Saved(CoreDoc doc) {
+  Folder const folder;
+  std::string const path = folder / "saved.pdf";
+  Save(doc, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, path));
+  TestDocument const saved(OpenOnDisk(path));
+  std::string all;
+  for (QorObj const object : Document::Of(saved).Store().IndirectObjects()) {
+    if (TypeOf(object) == ObjectType::Stream) all += ReadAll(*OpenStream(object, StreamMode::Decoded));
+    all += SpellObject(object).text + '\n';
+  }
+  return all;
+}
+
+TEST(Redaction, LeavesWhatLiesBesideTheArea) {
+  struct {
+    char const *before, *after;
+  } const kCases[] = {
+      // Letters go as a whole. Those that the area only grazes stay, and one number stands for all between them.
+      {"BT /F 10 Tf 10 26 Td (AB) Tj (SEC) Tj [(RE) 20 (T)] TJ (CD) Tj ET",
+       "BT /F 10 Tf 10 26 Td (AB) Tj   [-2980] TJ (CD) Tj ET"},
+      {"BT /F 10 Tf 20 40 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET",
+       "BT /F 10 Tf 20 40 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET"},
+      {"BT 7 Tr /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 9 9 re f",
+       "BT 7 Tr /F 10 Tf 20 26 Td  ET 0 0 0 0 re W n  0 0 9 9 re f"},
+      // Shapes are cut, and lines become what is left of their outlines.
+      {"10 30 30 30 re f 0 0 5 5 re f",
+       "40 40 m 40 60 l 10 60 l 10 40 l h 10 30 m 20 30 l 20 40 l 10 40 l h f  0 0 5 5 re f"},
+      {"30 25 5 5 re f", ""},
+      {"0 0 100 100 re W n 30 25 5 5 re W n 1 1 1 1 re f", "0 0 100 100 re W n 0 0 0 0 re W n  1 1 1 1 re f"},
+      {"2 w 10 30 m 60 30 l S 10 80 m 60 80 l S",
+       "2 w q 0 g 50 29 m 60 29 l 60 31 l 50 31 l h 10 31 m 10 29 l 20 29 l 20 31 l h f Q  10 80 m 60 80 l S"},
+      {"10 10 50 50 re W n /S sh",
+       "10 10 50 50 re W n q 10 10 m 60 10 l 60 20 l 10 20 l h 60 20 m 60 60 l 50 60 l 50 20 l h 50 60 m 10 60 l 10 40 "
+       "l 50 40 l h 10 40 m 10 20 l 20 20 l 20 40 l h W n /Sh1 sh Q"},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked(test.before));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(ContentOf(document, 0), test.after) << test.before;
+  }
+}
+
+TEST(Redaction, LeavesNoTraceInTheFile) {
+  std::string const content =
+      "/Span /M BDC /Own Do EMC /Span <</ActualText(SECRET I)/MCID 1>> BDC BT /T 10 Tf 20 26 Td (A) Tj 60 0 Td (B) Tj "
+      "ET EMC "
+      "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f /Shared Do";
+  std::vector<std::string> const more = {
+      // From object 18 on: the structure tree, the annotations, and what tells of the page elsewhere.
+      "<</Type/StructTreeRoot/K 19 0 R/ParentTree<</Nums[0[20 0 R 20 0 R 21 0 R]1[20 0 R]2 20 0 R]>>>>",
+      "<</Type/StructElem/S/Sect/P 18 0 R/K[20 0 R 21 0 R]/Alt(SECRET S)>>",
+      "<</Type/StructElem/S/P/P 19 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>>]/ActualText(SECRET P)>>",
+      "<</Type/StructElem/S/P/P 19 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
+      "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 23 0 R/StructParent 2>>",
+      "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 22 0 R/Contents(SECRET U)>>",
+      "<</Type/Annot/Subtype/Text/Rect[80 80 90 90]/IRT 22 0 R/Contents(SECRET R)>>",
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(SECRET T)/V(SECRET V)/Rect[20 20 50 40]>>",
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(KEPT T)/V(KEPT V)/Rect[20 60 50 70]>>",
+      Stream("SECRET XFA"),
+      Stream(
+          "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\"><rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
+          "<rdf:Description xmlns:xmp=\"http://ns.adobe.com/xap/1.0/\" xmlns:dc=\"http://purl.org/dc/elements/1.1/\">"
+          "<xmp:Thumbnails><rdf:Alt><rdf:li>SECRET X</rdf:li></rdf:Alt></xmp:Thumbnails><dc:format>KEPT X</dc:format>"
+          "</rdf:Description></rdf:RDF></x:xmpmeta>",
+          "/Type/Metadata/Subtype/XML"),
+  };
+  KXExtras::SetAcceptXFA(1);
+  TestDocument const document(Marked(
+      content, more, kMark, "/StructTreeRoot 18 0 R/Metadata 28 0 R/AcroForm<</Fields[25 0 R 26 0 R]/XFA 27 0 R>>",
+      "/Annots[22 0 R 23 0 R 24 0 R 25 0 R 26 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 27 0 R"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::string const all = Saved(document);
+  KXExtras::SetAcceptXFA(0);
+  // The other page goes on drawing its form.
+  size_t const shared = all.find("(SECRET)");
+  EXPECT_NE(shared, std::string::npos);
+  for (size_t place = 0; (place = all.find("SECRET", place)) != std::string::npos; place++) {
+    EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
+  }
+  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT P", "KEPT T", "KEPT V", "KEPT X"}) {
+    EXPECT_NE(all.find(kept), std::string::npos) << kept;
+  }
+  EXPECT_EQ(all.find("/Redact"), std::string::npos);
+}
+
+TEST(Redaction, NeedsANewFile) {
+  Folder const folder;
+  std::string const path = folder / "marked.pdf";
+  WriteFile(path, Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj ET"));
+  TestDocument const document(OpenOnDisk(path));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  Document::Of(document).ClearFlags(DocumentFlags::RequiresFullSave);
+  Save(document, Target(SaveFlags::Full | SaveFlags::Copy, folder / "copy.pdf"));
+  EXPECT_EQ(StatusOf([&] { Save(document, Target(SaveFlags::None)); }), EngineError::FullSaveNeeded);
+  Save(document, Target(SaveFlags::Full));
+  SetTitle(document, "New");
+  Save(document, Target(SaveFlags::None));
+}
+
+TEST(Redaction, ChangesNothingWhenItFails) {
+  std::string const text = "BT /F 10 Tf 20 26 Td (SECRET) Tj ET ";
+  struct {
+    std::string content, mark;
+  } const kCases[] = {
+      {text, "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/QuadPoints[20 20 50]>>"},
+      {text + "/Mesh sh", kMark},
+      {text + "q 30 0 0 30 10 10 cm BI /W 2 /H 2 /BPC 8 /CS /Nothing ID abcd EI Q", kMark},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked(test.content, {}, test.mark));
+    ThrowErrors const throws;
+    std::string const before = Saved(document);
+    EXPECT_NE(StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); }), EngineError::None) << test.content;
+    EXPECT_EQ(Saved(document), before);
+    EXPECT_FALSE(Has(Document::Of(document).Flags(), DocumentFlags::RequiresFullSave));
+  }
+}
+
+}  // namespace

@@ -28,6 +28,9 @@ class COptionalContentGroup;
 class CPage;
 class CPDFArray;
 class CPDFObjectEnumProc;
+class CPrintCancelProc;
+class CPrintProgressProc;
+class CPrintUserParams;
 class CProgressMonitor;
 class CRedaction;
 class CReportProc;
@@ -128,6 +131,29 @@ class CDocument : public HasImplementation<CDocumentImpl> {
             CCancelProc* cancel = nullptr);
 
   void Close();  // ends all that was obtained from the document
+
+  // ---- Printing (printing.cpp) --------------------------------------------------------------------------------------
+  // Both procedures may be null.
+
+  void Print(CPrintUserParams& params, CPrintCancelProc* cancel = nullptr, CPrintProgressProc* progress = nullptr);
+
+  // What the printer would get.
+  void PrintToFile(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
+                   WString const& path);
+  void PrintToFile(CPrintUserParams& params, CPrintCancelProc* cancel, WString const& path) {
+    PrintToFile(params, cancel, nullptr, path);
+  }
+  void PrintToFile(CPrintUserParams& params, WString const& path) { PrintToFile(params, nullptr, nullptr, path); }
+
+  // For no printer in particular.
+  void ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
+                          WString const& path);
+  void ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, WString const& path) {
+    ExportAsPostScript(params, cancel, nullptr, path);
+  }
+  void ExportAsPostScript(CPrintUserParams& params, WString const& path) {
+    ExportAsPostScript(params, nullptr, nullptr, path);
+  }
 
   // ---- Protection (security.cpp) ------------------------------------------------------------------------------------
 

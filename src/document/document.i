@@ -8,6 +8,7 @@
 #include "optionalcontent/context.h"
 #include "page/page.h"
 #include "pdfobjects/trees.h"
+#include "services/print_user_params.h"
 %}
 
 // Texts that leave no copies behind.
@@ -110,6 +111,28 @@ class CDocument {
   %typemap(csin) SaveFlags "(int)$csinput"
   /// Closes it and its file. Whatever was obtained from it ends; changes that were not saved are lost.
   void Close();
+
+  /// Prints it.
+  void Print(CPrintUserParams &parameters);
+  /// Prints it. The cancel procedure can stop it; it may be null.
+  void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel);
+  /// Prints it. The cancel procedure can stop it, the other hears how far it is; both may be null.
+  void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress);
+  /// Writes what the printer would get to a file.
+  void PrintToFile(CPrintUserParams &parameters, WString const &path);
+  /// Writes what the printer would get to a file. The cancel procedure can stop it; it may be null.
+  void PrintToFile(CPrintUserParams &parameters, CPrintCancelProc *cancel, WString const &path);
+  /// Writes what the printer would get to a file. The cancel procedure can stop it, the other hears how far it is; both
+  /// may be null.
+  void PrintToFile(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress,
+                   WString const &path);
+  /// Writes PostScript to a file, for no printer in particular.
+  void ExportAsPostScript(CPrintUserParams &parameters, WString const &path);
+  /// Writes PostScript to a file. The cancel procedure can stop it; it may be null.
+  void ExportAsPostScript(CPrintUserParams &parameters, CPrintCancelProc *cancel, WString const &path);
+  /// Writes PostScript to a file. The cancel procedure can stop it, the other hears how far it is; both may be null.
+  void ExportAsPostScript(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress,
+                          WString const &path);
 
   /// Whether an operation is permitted with a password. A right one widens what is permitted for as long as the
   /// document is open.

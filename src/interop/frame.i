@@ -237,22 +237,28 @@ EXPORT_AS(NAME, CLASS)
   }
 %enddef
 
-// A field of a record, read and written directly.
-%define FIELD_ACCESS(TYPE, NAME)
+// A field of a record, read and written directly. PLACE is where it lies in the object.
+%define FIELD_ACCESS_AT(TYPE, PLACE, NAME)
   %csmethodmodifiers NAME##_get "private";
   %csmethodmodifiers NAME##_set "private";
   %feature("except") NAME##_get "$action";
   %feature("except") NAME##_set "$action";
-  %feature("action") NAME##_get "result = arg1->" #NAME ";";
-  %feature("action") NAME##_set "arg1->" #NAME " = arg2;";
+  %feature("action") NAME##_get "result = arg1->" #PLACE ";";
+  %feature("action") NAME##_set "arg1->" #PLACE " = arg2;";
   TYPE NAME##_get();
   void NAME##_set(TYPE value);
 %enddef
-%define FIELD(TYPE, NAME)
-  FIELD_ACCESS(TYPE, NAME)
+%define FIELD_ACCESS(TYPE, NAME)
+  FIELD_ACCESS_AT(TYPE, NAME, NAME)
+%enddef
+%define FIELD_AT(TYPE, PLACE, NAME)
+  FIELD_ACCESS_AT(TYPE, PLACE, NAME)
   %proxycode {
   public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); Changed(); } }
   }
+%enddef
+%define FIELD(TYPE, NAME)
+  FIELD_AT(TYPE, NAME, NAME)
 %enddef
 
 // The parts of a value, such as a point: in C# only its constructor sets them, so that nobody changes a copy in vain.

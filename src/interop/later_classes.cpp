@@ -7,8 +7,5 @@
       __attribute__((visibility("default"), weak)) void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory) {}
 
 LATER(PDFOptimizer)
-LATER(PaperSource)
-LATER(PrintParams)
-LATER(PrintUserParams)
 LATER(WatermarkParams)
 LATER(WatermarkTextParams)

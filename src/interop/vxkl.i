@@ -24,6 +24,7 @@
 %include "ocr/ocr.i"
 %include "page/page.i"
 %include "page/drawing.i"
+%include "services/printing.i"
 %include "content/words.i"
 %include "navigation/navigation.i"
 %include "annotations/annotations.i"

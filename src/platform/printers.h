@@ -1,0 +1,34 @@
+// The printers that this machine knows.
+//
+//   Printer const printer = FindPrinter("office");
+//   for (Paper const& paper : printer.papers) …
+#pragma once
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "engine/api/codes.h"
+
+struct Paper {
+  std::string name;              // as print servers know it: iso_a4_210x297mm
+  double width = 0, height = 0;  // points
+};
+
+// What a printer has, and what it does when it is asked for nothing else.
+struct Printer {
+  std::string name, model, address;
+  std::vector<Paper> papers;
+  std::vector<std::string> trays;  // as people call them
+  Paper paper;                     // without a name when the printer does not tell
+  int32_t tray = 0;                // counted from 1; 0 when the printer does not tell
+  Duplex sides = Duplex::PrinterDefault;
+};
+
+struct NoPrinter : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// Each throws NoPrinter when there is none, or no print server.
+Printer FindPrinter(std::string const& name);
+Printer FindDefaultPrinter();

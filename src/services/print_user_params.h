@@ -1,0 +1,76 @@
+// What a caller says for printing: where to, on which paper, and which pages. Where `PrintParams` have the same option,
+// what is set here counts, except that their page ranges do.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/printers.h"
+#include "services/print_params.h"
+
+class CDocument;
+
+struct CPaperSource {};  // callers know the class, and never get one
+
+class CPrintUserParams {
+ public:
+  CPrintUserParams() { record.options = &PrintParams.record; }
+  CPrintUserParams(CPrintUserParams const&) = delete;  // the record points into the object
+  CPrintUserParams& operator=(CPrintUserParams const&) = delete;
+
+  CPrintParams PrintParams;
+  CorePrintJobRecord record;  // without texts and procedures
+
+  WString DeviceName, DriverName, PortName;
+  WString InFileName, OutFileName;
+
+  bool GetShrinkToFit() const { return record.shrinkToFit; }
+  void SetShrinkToFit(bool on) { record.shrinkToFit = on; }
+  ::PrintAnnots GetPrintAnnots() const { return ::PrintAnnots(record.printAnnots); }
+  void SetPrintAnnots(::PrintAnnots which) { record.printAnnots = int32_t(which); }
+  int16_t GetFarEastFontOpt() const { return int16_t(record.farEastFontOpt); }
+  void SetFarEastFontOpt(int16_t option) { record.farEastFontOpt = option; }
+
+  // ---- The printer --------------------------------------------------------------------------------------------------
+  // DeviceName says which. What it is asked for is known from the first call on that needs it.
+
+  void UseDefaultPrinter(CDocument const& document);  // for all pages
+  bool PosePrintDialog(CDocument const& document);    // the same, as there is no dialog; false without a printer
+
+  // The smallest paper on which a page of that size finds room, upright or not. It counts until a size is set.
+  void ChoosePaperSourceBySize(double width, double height);
+
+  int32_t GetPaperSource() const;
+  void SetPaperSource(int32_t tray) { paperSource_ = tray; }
+  std::vector<WString> EnumeratePaperSources();
+  int32_t PaperSourceIdByName(WString const& name);
+
+  bool GetCollate() const { return collate_.value_or(settings_ && settings_->collate); }
+  void SetCollate(bool on) { collate_ = on; }
+
+  void UpdateDevModeAndNamesFromPrintDlgInternal(void* settings, void* names);  // throws
+  void UpdateDevModeFromPrintUserParamsInternal();
+  void UpdatePrintUserParamsFromDevModeInternal();
+
+ private:
+  // What the printer is asked for.
+  struct Settings {
+    explicit Settings(Printer found) : printer(std::move(found)) {}
+
+    Printer printer;
+    Paper paper = printer.paper;
+    int32_t tray = printer.tray;
+    Duplex sides = printer.sides;
+    int32_t copies = 1;
+    bool collate = false;
+  };
+  using PaperSize = std::pair<uint16_t, uint16_t>;
+
+  Settings SettingsNow() const;  // those that there are, unless they are for another printer
+
+  std::optional<Settings> settings_;
+  PaperSize ignoredSize_{PrintNotSet::PaperSize, PrintNotSet::PaperSize};  // of the record: it was not the caller's
+  int32_t paperSource_ = PrintNotSet::PaperSource;
+  std::optional<bool> collate_;
+};

@@ -3,6 +3,7 @@
 //   document save FILE COPY [FLAG …]   compressed, uncompressed, linearized
 //   document append FILE               changes how it opens, and writes that behind the file
 //   document insert FILE COPY          puts a copy of the first page before it
+//   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
 #include <map>
@@ -12,6 +13,7 @@
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
+#include "services/conversion_params.h"
 
 namespace {
 
@@ -24,6 +26,17 @@ void Split(CDocument& document, std::string const& prefix) {
     part.Save(SaveFlags::Full | SaveFlags::CloseAfterSave,
               StringToWString(prefix + "-" + std::to_string(page + 1) + ".pdf"));
   }
+}
+
+void MakeCmyk(CDocument& document, bool preserveBlack) {
+  CColorConvertActions rule;
+  rule.SetMustMatchAnyCSAttrs(ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Lab);
+  rule.Action = ConvertAction::Convert;
+  rule.ConvertProfile = ColorProfile::zqv9;
+  rule.ConvertIntent = RenderIntent::RelativeColorimetric;
+  rule.UseBlackPointCompensation = true;
+  rule.PreserveBlack = preserveBlack;
+  document.ColorConvertPages(CColorConvertParams({rule}));
 }
 
 SaveFlags FlagsOf(Arguments const& names) {
@@ -45,6 +58,12 @@ std::map<std::string, Command> const kCommands = {
      {1,
       [](CDocument& document, Arguments const& arguments) {
         document.Save(FlagsOf({arguments.begin() + 1, arguments.end()}), StringToWString(arguments[0]));
+      }}},
+    {"cmyk",
+     {1,
+      [](CDocument& document, Arguments const& arguments) {
+        MakeCmyk(document, arguments.size() > 1);
+        document.Save(SaveFlags::Full | SaveFlags::Compressed, StringToWString(arguments[0]));
       }}},
     {"append",
      {0,

@@ -1,9 +1,9 @@
 #include "engine/content/color_rules.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
@@ -131,18 +131,35 @@ ColorRules::ColorRules(Document& document, CoreColorConvertRecord const& record)
         Fail(EngineError::BadArgument);
       }
       rules.push_back({records[i], records[i].profile ? ProfileOf(records[i].profile) : nullptr});
+      rules.back().record.profile = {};
     }
   };
   if (record.size != sizeof record) Fail(EngineError::BadArgument);
   read(inkRules_, record.inkRules, record.inkRuleCount);
   read(rules_, record.colorRules, record.colorRuleCount);
   QorDoc const store = TemporaryStore().Handle();
-  if (record.grayProfile) gray_ = NewSpace(store, *ProfileOf(record.grayProfile));
-  if (record.rgbProfile) rgb_ = NewSpace(store, *ProfileOf(record.rgbProfile));
-  if (record.cmykProfile) cmyk_ = NewSpace(store, *ProfileOf(record.cmykProfile));
+  CoreProfile const profiles[] = {record.grayProfile, record.rgbProfile, record.cmykProfile};
+  Ref<ColorSpace>* const spaces[] = {&gray_, &rgb_, &cmyk_};
+  for (int i = 0; i < 3; i++) {
+    if (!profiles[i]) continue;
+    profiles_[i] = ProfileOf(profiles[i]);
+    *spaces[i] = NewSpace(store, *profiles_[i]);
+  }
   intents_[0] = record.grayIntent;
   intents_[1] = record.rgbIntent;
   intents_[2] = record.cmykIntent;
+}
+
+bool ColorRules::operator==(ColorRules const& other) const {
+  auto const isSame = [](Rule const& a, Rule const& b) {
+    return a.profile == b.profile && std::memcmp(&a.record, &b.record, sizeof a.record) == 0;
+  };
+  auto const areSame = [&](std::vector<Rule> const& a, std::vector<Rule> const& b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), isSame);
+  };
+  return workingSpaceChanges_ == other.workingSpaceChanges_ && areSame(inkRules_, other.inkRules_) &&
+         areSame(rules_, other.rules_) && std::equal(profiles_, profiles_ + 3, other.profiles_) &&
+         std::equal(intents_, intents_ + 3, other.intents_);
 }
 
 // ---- Spaces ---------------------------------------------------------------------------------------------------------
@@ -161,7 +178,7 @@ ColorOutput ColorRules::OutputFor(Profile const& profile, Use const& use) const 
   return output;
 }
 
-ColorRules::Change ColorRules::ForSpace(Ref<ColorSpace> const& space, Use const& use) const {
+ColorRules::Change ColorRules::Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
   bool const hasInks = space->Family() == Names::Separation || space->Family() == Names::DeviceN;
   if (hasInks) {
     if (Change const change = ByInk(space, use); change.space) return change;
@@ -171,12 +188,12 @@ ColorRules::Change ColorRules::ForSpace(Ref<ColorSpace> const& space, Use const&
     if (std::all_of(inks.begin(), inks.end(), isSpecial)) return {space, nullptr};
   }
   for (Rule const& rule : rules_) {
-    if (Matches(rule.record, *space, use)) return To(rule, space, use);
+    if (Matches(rule.record, *space, use)) return To(rule, space, use, isAlone);
   }
   return {space, nullptr};
 }
 
-ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use) const {
+ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
   CoreColorRuleRecord const& record = rule.record;
   bool const isIcc =
       space->Family() == Names::ICCBased || space->Family() == Names::CalRGB || space->Family() == Names::CalGray;
@@ -206,10 +223,10 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
 
   Conversion conversion = space->To(output);
   constexpr ColorSpaceAttrs kPlain = ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk;
-  bool const keeps = record.preserveBlack || record.grayToCmyk || record.keepCmykPrimaries;
+  bool const keepsBlack = record.preserveBlack && isAlone, keepsPrimaries = record.keepCmykPrimaries && isAlone;
+  bool const keeps = keepsBlack || record.grayToCmyk || keepsPrimaries;
   if (components == 4 && keeps && Has(AttributesOf(*space), kPlain) && !space->IsIndexed()) {
-    conversion =
-        std::make_shared<KeepingInks>(conversion, record.preserveBlack, record.grayToCmyk, record.keepCmykPrimaries);
+    conversion = std::make_shared<KeepingInks>(conversion, keepsBlack, record.grayToCmyk, keepsPrimaries);
   }
   return {target, conversion};
 }
@@ -236,10 +253,49 @@ ColorRules::Change ColorRules::ByInk(Ref<ColorSpace> const& space, Use const& us
 }
 
 Color ColorRules::Convert(Color const& color, Use const& use) const {
-  Change const change = ForSpace(color.Space(), use);
+  Change const change = Find(color.Space(), use, true);
   if (change.space == color.Space()) return color;
   double converted[ColorSpace::kMostComponents];
   if (!change.conversion) return Color(change.space, color.Components(), change.space->Components());
   change.conversion->Convert(color.Components(), converted, 1);
   return Color(change.space, converted, change.space->Components());
+}
+
+Ref<ColorSpace> ColorRules::ForGroup(Ref<ColorSpace> const& space, GraphicState const& state) const {
+  constexpr double kUsualSize = 12;
+  Ref<ColorSpace> common;
+  for (ObjectAttrs const object : {ObjectAttrs::Image, ObjectAttrs::Text, ObjectAttrs::LineArt, ObjectAttrs::Shading}) {
+    Ref<ColorSpace> const changed = ForSpace(space, {object, state, kUsualSize}).space;
+    if (common && !changed->Equals(*common)) return space;
+    common = changed;
+  }
+  return common;
+}
+
+std::string ColorRules::UseOf(GraphicState const& state) const {
+  std::string use;
+  if (state.defaults) {
+    for (Ref<ColorSpace> const& space : {state.defaults->gray, state.defaults->rgb, state.defaults->cmyk}) {
+      use += space ? std::to_string(KnownAs(space).value) + ' ' : "- ";
+    }
+  }
+  auto const any = [this](auto&& asks) { return std::any_of(rules_.begin(), rules_.end(), asks); };
+  if (any([](Rule const& rule) { return rule.record.intentToMatch != RenderIntent::Perceptual; })) {
+    use += AtomText(state.intent);
+  }
+  if (any([](Rule const& rule) { return rule.record.minFontSize > 0 || rule.record.maxFontSize > 0; })) {
+    use += ' ' + std::to_string(state.matrix.MeanScale());
+  }
+  return use;
+}
+
+// Each page may have an array of its own for the same space.
+QorObj ColorRules::KnownAs(Ref<ColorSpace> const& space) const {
+  constexpr size_t kMostKnown = 16;
+  auto const isSame = [&](Ref<ColorSpace> const& known) { return known == space || known->Equals(*space); };
+  auto const found = std::find_if(defaults_.begin(), defaults_.end(), isSame);
+  if (found != defaults_.end()) return (*found)->Object();
+  if (defaults_.size() == kMostKnown) defaults_.erase(defaults_.begin());
+  defaults_.push_back(space);
+  return space->Object();
 }

@@ -5,9 +5,11 @@
 #pragma once
 
 #include <map>
+#include <string>
 #include <vector>
 
 #include "engine/api/brio_color.h"
+#include "engine/colour/profiles.h"
 #include "engine/content/state.h"
 #include "engine/document/document.h"
 
@@ -16,6 +18,9 @@ class ColorRules {
   // Everything goes to the device space of the profile's family.
   ColorRules(Document& document, Profile profile, RenderIntent intent, bool blackPointCompensation);
   ColorRules(Document& document, CoreColorConvertRecord const& record);
+
+  // Whether they make the same of everything. Rules go out of date when the thread changes its working spaces.
+  bool operator==(ColorRules const& other) const;
 
   // What is painted with a colour, and in which state.
   struct Use {
@@ -30,9 +35,15 @@ class ColorRules {
     Ref<ColorSpace> space;
     Conversion conversion;
   };
-  Change ForSpace(Ref<ColorSpace> const& space, Use const& use) const;
+  Change ForSpace(Ref<ColorSpace> const& space, Use const& use) const { return Find(space, use, false); }
 
   Color Convert(Color const& color, Use const& use) const;  // not of a pattern
+
+  // The space in which a group is mixed follows all that may be in it, once that ends up in one space.
+  Ref<ColorSpace> ForGroup(Ref<ColorSpace> const& space, GraphicState const& state) const;
+
+  // What the answers depend on besides colours and objects: in states with the same text they are the same.
+  std::string UseOf(GraphicState const& state) const;
 
  private:
   struct Rule {
@@ -40,15 +51,21 @@ class ColorRules {
     Profile profile;
   };
 
+  // Black and pure inks are kept in colours that stand alone: among others, as in pictures, they would stand out.
+  Change Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;
   Change ByInk(Ref<ColorSpace> const& space, Use const& use) const;
-  Change To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use) const;
+  Change To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;
   ColorOutput OutputFor(Profile const& profile, Use const& use) const;
   Ref<ColorSpace> SpaceOf(Profile const& profile) const;  // in the document
+  QorObj KnownAs(Ref<ColorSpace> const& space) const;
 
   Document& document_;
   std::vector<Rule> inkRules_, rules_;
-  Ref<ColorSpace> gray_, rgb_, cmyk_;  // what device colours mean; null: as the thread has it
+  Profile profiles_[3];                // what device gray, RGB and CMYK mean; null: as the thread has it
+  Ref<ColorSpace> gray_, rgb_, cmyk_;  // the same as spaces
   RenderIntent intents_[3] = {};       // of gray, RGB and CMYK, where the profile is to decide
+  uint32_t const workingSpaceChanges_ = WorkingSpaceChanges();
   mutable std::map<IccProfile const*, Ref<ColorSpace>> profiled_;
   mutable std::map<std::pair<ColorSpace const*, Atom>, std::pair<Ref<ColorSpace>, Ref<ColorSpace>>> renamed_;
+  mutable std::vector<Ref<ColorSpace>> defaults_;  // that UseOf has met last
 };

@@ -545,6 +545,7 @@ std::string SpellColor(Color const& color, bool isStroke,
     name = nameOf(ResourceKind::ColorSpace, object);
   }
   name += isStroke ? " CS " : " cs ";
+  if (space.IsPattern() && !color.Pattern()) return name;  // none has been chosen yet
   if (color.Pattern()) line += nameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
   return name + line + (isStroke ? "SCN" : "scn");
 }

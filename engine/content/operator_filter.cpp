@@ -37,12 +37,14 @@ void OperatorFilter::RewritePage(QorObj page) {
   Level const level = End();
   std::string const text = Edited(source.text, level.edits);
   DropUnused(*level.names, text);
+  DropReplaced(*level.names, source.text, text);
   if (!level.edits.empty()) PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
   if (level.names->changed) {
     PutLater(page, Names::Resources, level.names->changed->Dictionary());
   } else if (DropsUnused()) {
     PutLater(page, Names::Resources, source.resources);  // so that it inherits none
   }
+  for (auto const& [key, value] : level.newEntries) PutLater(page, key, value);
   pages_.push_back(page);
 
   QorObj const annotations = GetEntry(page, Names::Annots);
@@ -130,18 +132,25 @@ bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {
   return true;
 }
 
+// What the old content named and the new one does not, such as a picture whose place another one takes.
+void OperatorFilter::DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const {
+  if (names.changed && !DropsUnused()) names.changed->Forget(oldText, text);
+}
+
 QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResources) {
   std::string text;
   if (!level.edits.empty() || (ownsResources && DropsUnused())) {
-    text = Edited(interpreter_.Read(stream)->text, level.edits);
+    std::shared_ptr<ContentSource const> const source = interpreter_.Read(stream);
+    text = Edited(source->text, level.edits);
+    if (ownsResources) DropReplaced(*level.names, source->text, text);
   }
   if (ownsResources) DropUnused(*level.names, text);
   bool const hasNewNames = ownsResources && level.names->changed;
-  if (level.edits.empty() && level.droppedEntries.empty() && !hasNewNames) return stream;
+  if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
   QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);
   if (!level.edits.empty()) ReplaceWithFlate(changed, text);
   if (hasNewNames) PutEntry(changed, Names::Resources, level.names->changed->Dictionary());
-  for (Atom const key : level.droppedEntries) RemoveEntry(changed, key);
+  for (auto const& [key, value] : level.newEntries) PutEntry(changed, key, value);
   return changed;
 }
 
@@ -162,8 +171,6 @@ std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
   if (!names.changed) names.changed = std::make_unique<NewResources>(document_, names.old);
   return names.changed->NameOf(kind, object);
 }
-
-void OperatorFilter::DropEntry(Atom key) { levels_.back().droppedEntries.push_back(key); }
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 

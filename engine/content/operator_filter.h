@@ -77,7 +77,10 @@ class OperatorFilter : public Sink {
   // What the operator becomes when its resource changes, or text is dropped around it; nothing when it stays.
   std::optional<std::string> Rewritten(Operator const& op);
 
-  void DropEntry(Atom key);  // of the form, pattern or glyph
+  // The page, form, pattern or glyph, and a new value for one of its entries; null removes it.
+  QorObj ContentObject() const { return levels_.back().content; }
+  void ChangeEntry(Atom key, QorObj value) { levels_.back().newEntries.emplace_back(key, value); }
+  void DropEntry(Atom key) { ChangeEntry(key, {}); }
 
   QorObj LastForm() const { return lastForm_; }  // what the one that ended last has become
 
@@ -125,7 +128,7 @@ class OperatorFilter : public Sink {
     TextGap gap = {};
     bool isWhole = true;  // else it lacks content around it, which it would have elsewhere
     std::vector<Edit> edits = {};
-    std::vector<Atom> droppedEntries = {};
+    std::vector<std::pair<Atom, QorObj>> newEntries = {};
   };
   struct Change {
     QorObj owner;
@@ -141,6 +144,7 @@ class OperatorFilter : public Sink {
   void Run(InnerContent const& inner);
   static std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
+  void DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const;
   QorObj Changed(QorObj stream, Level const& level, bool ownsResources);  // what it has become
   void Place(PlacedForm const& form, QorObj changed);
   std::optional<std::string> WithNewResource(Operator const& op);

@@ -5,6 +5,7 @@
 #include "engine/base/tables.h"
 #include "engine/colour/profiles.h"
 #include "engine/content/content_writer.h"
+#include "engine/content/live_content.h"
 #include "engine/content/shading_colors.h"
 #include "engine/document/pages.h"
 #include "engine/images/converted_rows.h"
@@ -23,11 +24,12 @@ double SizeOf(ShownText const& text) { return std::abs(text.state.text.size) * t
 
 Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
   if (!color.Space()->IsPattern()) return rules_.Convert(color, use);
-  if (!color.Pattern()) return color;
-  QorObj const old = color.Pattern()->Object();
-  QorObj const changed = color.Pattern()->IsShading()
-                             ? ConvertShadingPattern(old, use.state)
-                             : RewriteResource(ResourceKind::Pattern, old, TileOf(color)->state);
+  QorObj old, changed;
+  if (color.Pattern()) {
+    old = color.Pattern()->Object();
+    changed = color.Pattern()->IsShading() ? ConvertShadingPattern(old, use.state)
+                                           : RewriteResource(ResourceKind::Pattern, old, TileOf(color)->state);
+  }
   Ref<ColorSpace> const& base = color.Space()->Base();
   Color const plain = base ? rules_.Convert(Color(base, color.Components(), base->Components()), use) : Color();
   bool const hasNewBase = base && plain.Space() != base;
@@ -105,6 +107,16 @@ void ColorFilter::TakeOperator(Operator const& op) {
 }
 
 void ColorFilter::BeginContent(ContentKind kind, GraphicState const& state) {
+  QorObj const group = GetEntry(ContentObject(), Names::Group), mixed = GetEntry(group, Names::CS);
+  Ref<ColorSpace> space;
+  if (!IsNull(mixed) && Attempt([&] { space = ColorSpace::From(mixed); })) {
+    Ref<ColorSpace> const changed = rules_.ForGroup(space, state);
+    if (changed != space) {
+      QorObj const newGroup = Copy(group, document_.Store().Handle(), Indirect::Yes);
+      PutEntry(newGroup, Names::CS, changed->Object());
+      ChangeEntry(Names::Group, newGroup);
+    }
+  }
   Content content;
   if (kind == ContentKind::Form && !contents_.empty()) {
     content.now = contents_.back().now;
@@ -115,7 +127,7 @@ void ColorFilter::BeginContent(ContentKind kind, GraphicState const& state) {
 }
 
 std::string ColorFilter::UseOf(GraphicState const& state) {
-  std::string use;
+  std::string use = rules_.UseOf(state);
   auto const add = [&use](Color const& color) {
     use += std::to_string(color.Space()->Object().value);
     int const count = color.Space()->IsPattern() ? 0 : color.Space()->Components();
@@ -143,11 +155,15 @@ QorObj ColorFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicSta
   return OperatorFilter::RewriteResource(kind, object, state);
 }
 
+QorObj& ColorFilter::Converted(QorObj object, QorObj space, GraphicState const& state) {
+  return converted_[{object.value, space.value, rules_.UseOf(state)}];
+}
+
 QorObj ColorFilter::ConvertShading(QorObj shading, GraphicState const& state) {
   Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
   ColorRules::Change const change = rules_.ForSpace(space, {ObjectAttrs::Shading, state});
   if (change.space == space) return shading;
-  QorObj& converted = converted_[{shading.value, change.space->Object().value}];
+  QorObj& converted = Converted(shading, change.space->Object(), state);
   if (!converted) converted = WithColors(document_.Store().Handle(), shading, *change.space, change.conversion);
   return converted;
 }
@@ -155,7 +171,7 @@ QorObj ColorFilter::ConvertShading(QorObj shading, GraphicState const& state) {
 QorObj ColorFilter::ConvertShadingPattern(QorObj pattern, GraphicState const& state) {
   QorObj const shading = GetEntry(pattern, Names::Shading), changed = ConvertShading(shading, state);
   if (changed == shading) return pattern;
-  QorObj& converted = converted_[{pattern.value, changed.value}];
+  QorObj& converted = Converted(pattern, changed, state);
   if (!converted) {
     converted = Copy(pattern, document_.Store().Handle(), Indirect::Yes);
     PutEntry(converted, Names::Shading, changed);
@@ -170,7 +186,7 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   if (change.space == image.space) return {};
   bool const isInline = !image.inlineData.empty();
   QorObj other;
-  QorObj& converted = isInline ? other : converted_[{image.dictionary.Get().value, change.space->Object().value}];
+  QorObj& converted = isInline ? other : Converted(image.dictionary.Get(), change.space->Object(), state);
   if (converted) return converted;
   if (change.conversion && !image.space->IsIndexed()) {
     Remaking remaking;
@@ -260,6 +276,48 @@ Ref<Element> ConvertColors(Document& document, Element const& element, ColorRule
   return copy;
 }
 
+// ---- Pages ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class ConvertedPages : public DocumentPart {
+ public:
+  explicit ConvertedPages(Document& document) : document_(document) {}
+
+  void Convert(QorObj page, CoreColorConvertRecord const& record) {
+    document_.Part<LiveContent>().WritePage(page);
+    document_.WritePendingChanges();
+    std::unique_ptr<Work> work = std::move(last_);
+    auto rules = std::make_unique<ColorRules>(document_, record);
+    if (!work || !(*work->rules == *rules) || work->changeCount != document_.ChangeCount()) {
+      work = std::make_unique<Work>(document_, std::move(rules));
+    }
+    work->filter.Rewrite({page});
+    work->filter.Apply();
+    work->changeCount = document_.ChangeCount();
+    last_ = std::move(work);
+  }
+
+  void PrepareSave(SaveFlags) override { last_ = {}; }
+
+ private:
+  struct Work {
+    Work(Document& document, std::unique_ptr<ColorRules> given) : rules(std::move(given)), filter(document, *rules) {}
+    std::unique_ptr<ColorRules> const rules;
+    ColorFilter filter;
+    uint64_t changeCount = 0;  // behind it; whatever has changed since may be what it has converted
+  };
+
+  Document& document_;
+  std::unique_ptr<Work> last_;
+};
+
+}  // namespace
+
+void ConvertColors(Document& document, int32_t page, CoreColorConvertRecord const& record) {
+  document.Part<ConvertedPages>().Convert(document.Part<Pages>().At(page), record);
+}
+
 void FillRecoloringSlots() {
   Fill(BrioColorHFT::ConvertElement,
        [](CoreDoc doc, CoreElement element, CoreProfile profile, RenderIntent intent, Bool16 blackPoint) {
@@ -276,10 +334,6 @@ void FillRecoloringSlots() {
   Fill(BrioColorHFT::ConvertPage,
        [](CoreDoc doc, CoreColorConvertRecord const* record, int32_t page, void*, void*, void*, void*, uint64_t*) {
          if (!record) Fail(EngineError::BadArgument);
-         Document& document = Document::Of(doc);
-         ColorRules const rules(document, *record);
-         ColorFilter filter(document, rules);
-         filter.Rewrite({document.Part<Pages>().At(page)});
-         filter.Apply();
+         ConvertColors(Document::Of(doc), page, *record);
        });
 }

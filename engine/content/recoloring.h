@@ -1,6 +1,9 @@
 // Converts the colours of content: of what is painted, and of all that it uses.
 #pragma once
 
+#include <map>
+#include <tuple>
+
 #include "engine/content/color_rules.h"
 #include "engine/content/element.h"
 #include "engine/content/operator_filter.h"
@@ -44,8 +47,12 @@ class ColorFilter : public OperatorFilter {
 
   ColorRules const& rules_;
   std::vector<Content> contents_;
-  std::map<std::pair<uint64_t, uint64_t>, QorObj> converted_;  // shadings and images, by what their colours are now
+  QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
+  std::map<std::tuple<uint64_t, uint64_t, std::string>, QorObj> converted_;  // shadings and images
 };
+
+// Pages that follow each other with the same rules share what was converted, as they did before.
+void ConvertColors(Document& document, int32_t page, CoreColorConvertRecord const& record);
 
 // A converted copy in the document; the element stays as it is.
 Ref<Element> ConvertColors(Document& document, Element const& element, ColorRules const& rules);

@@ -394,14 +394,19 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
   Write(rows, target, [&](jpeg_compress_struct& info) {
     if (info.in_color_space == JCS_CMYK && !style.isPlain) jpeg_set_colorspace(&info, JCS_YCCK);
     if (info.in_color_space == JCS_RGB && style.isPlain) jpeg_set_colorspace(&info, JCS_RGB);
-    // Black is as fine as brightness. What one colour has two or three get, too.
+    // What one colour has two or three get, too. Black has the tables of brightness, but coarser ones where it is new:
+    // it repeats what brightness says.
     auto const like = [&](int i) -> JpegStyle::Component const& {
       return style.components[size_t(i) < style.components.size() && i < 3 ? i : 0];
     };
+    constexpr double kNewBlack = 2.5;
     int blocks = 0;
     for (int i = 0; i < info.num_components; i++) {
       unsigned table[DCTSIZE2];
       std::copy(like(i).table.begin(), like(i).table.end(), table);
+      if (i == 3 && style.components.size() < 4) {
+        for (unsigned& step : table) step = static_cast<unsigned>(std::min(255.0, step * kNewBlack));
+      }
       jpeg_add_quant_table(&info, i, table, 100, FALSE);
       jpeg_component_info& part = info.comp_info[i];
       part.quant_tbl_no = i;

@@ -34,6 +34,7 @@ class CPrintUserParams;
 class CProgressMonitor;
 class CRedaction;
 class CReportProc;
+struct CColorConvertParams;
 struct CPageLabel;
 struct CRect;
 struct CXPSConvertParams;
@@ -281,6 +282,11 @@ class CDocument : public HasImplementation<CDocumentImpl> {
                   CProgressMonitor* monitor = nullptr, CCancelProc* cancel = nullptr, CReportProc* report = nullptr);
   void AddOCRFont(CoreFont font) const;  // of recognised text, for the next save
   void EmbedOCRFonts();                  // at once
+
+  // ---- Conversions (services) ---------------------------------------------------------------------------------------
+
+  // All pages, one after the other: those before a failure stay converted.
+  bool ColorConvertPages(CColorConvertParams const& params);
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

@@ -317,6 +317,10 @@ class CDocument {
   /// Embeds the fonts of recognised text. Saving does that, too.
   void EmbedOCRFonts();
 
+  /// Converts the colours on all pages, annotations included, by the first rule that fits. Pictures that pages share stay
+  /// shared. After a failure, the pages before that one are converted.
+  bool ColorConvertPages(CColorConvertParams params);
+
   /// The catalog: the dictionary that all else in the file hangs on.
   READ_ONLY(CPDFDict, Root)
   EQUAL_BY(CDocument, Root)

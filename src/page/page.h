@@ -17,6 +17,7 @@ class CImageCollection;
 class CPageImageParams;
 class CRenderProgressProc;
 class CSeparationColorSpace;
+struct CColorConvertParams;
 struct CDrawParams;
 struct CInk;
 struct CSeparationParams;
@@ -65,6 +66,9 @@ class CPage : public HasImplementation<CPageImpl> {
   // Deletes what is hidden, now or by another context, and makes the rest ordinary content.
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
+
+  // By the rules for colours (services/color_conversion.cpp). A failure leaves the page as it was.
+  bool ColorConvertContent(CColorConvertParams const& params);
 
   // ---- Annotations (annotations.cpp) --------------------------------------------------------------------------------
 

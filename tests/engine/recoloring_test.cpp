@@ -57,10 +57,10 @@ struct Rules {
   }
   ~Rules() { BrioColorHFT::ReleaseProfile(profile); }
 
-  void Apply(CoreDoc doc, bool isForInks = false) {
+  void Apply(CoreDoc doc, bool isForInks = false, int32_t page = 0) {
     (isForInks ? record.inkRuleCount : record.colorRuleCount) = 1;
     (isForInks ? record.inkRules : record.colorRules) = &rule;
-    BrioColorHFT::ConvertPage(doc, &record, 0, nullptr, nullptr, nullptr, nullptr, nullptr);
+    BrioColorHFT::ConvertPage(doc, &record, page, nullptr, nullptr, nullptr, nullptr, nullptr);
   }
 };
 
@@ -91,6 +91,8 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"1 1 1 rg 0 0 1 1 re f", "GG22", "1 1 1 rg 0 0 1 1 re f",
        [](CoreColorRuleRecord& r) { r.allSpaceAttributes = ColorSpaceAttrs::Cmyk; }},
       {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/All cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      // A space for patterns in which none is chosen.
+      {"/U cs", "GG22", "/CS1 cs", [](CoreColorRuleRecord&) {}},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Colorful(test.before));
@@ -151,6 +153,43 @@ TEST(Recoloring, ReachesAllThatAPageUses) {
   Families families(document);
   Interpreter(document, families).RunPage(document.Part<Pages>().At(0));
   EXPECT_EQ(families.names, std::set<std::string>{"DeviceGray"}) << ContentOf(opened);
+}
+
+TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
+  std::string const page =
+      "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources<</XObject<</I 6 0 R/X 7 0 R>>>>"
+      "/Group<</S/Transparency/CS/DeviceRGB>>>>";
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 8 0 R]/Count 3/MediaBox[0 0 100 100]>>",
+      page,
+      page,
+      Stream("/I Do /X Do"),
+      Stream("\xFF\xFF\xFF", "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB"),
+      Stream("", "/Subtype/Form/BBox[0 0 9 9]/Group<</S/Transparency/I true/CS/DeviceRGB>>"),
+      page,
+  }));
+  ThrowErrors const throws;
+  Rules rules("GG22");
+  auto const convert = [&](int32_t number) {
+    rules.Apply(document, false, number);
+    QorObj const converted = Document::Of(document.doc).Part<Pages>().At(number);
+    EXPECT_EQ(GetName(GetEntry(GetEntry(converted, Names::Group), Names::CS)), Names::DeviceGray);
+    std::vector<QorObj> pictures;
+    EnumerateEntries(GetEntry(GetEntry(converted, Names::Resources), Names::XObject), [&](QorObj, QorObj object) {
+      QorObj const group = GetEntry(object, Names::Group);
+      if (IsNull(group)) pictures.push_back(object);
+      if (!IsNull(group)) EXPECT_EQ(GetName(GetEntry(group, Names::CS)), Names::DeviceGray);
+      return true;
+    });
+    EXPECT_EQ(pictures.size(), 1u);
+    return pictures.at(0);
+  };
+  QorObj const first = convert(0);
+  EXPECT_EQ(convert(1), first);
+  // What somebody has changed meanwhile is another picture.
+  PutEntry(document.Object(6), Names::Interpolate, NewBoolean({}, true));
+  EXPECT_TRUE(GetBoolean(GetEntry(convert(2), Names::Interpolate)));
 }
 
 TEST(Recoloring, MakesCopiesOfElements) {

@@ -1,0 +1,43 @@
+// What the conversions make of pages.
+#include <gtest/gtest.h>
+
+#include "document/document.h"
+#include "framework/library.h"
+#include "page/page.h"
+#include "pdfobjects/stream.h"
+#include "services/conversion_params.h"
+#include "tests/model/support.h"
+
+namespace {
+
+std::string PageWith(std::string const& content) {
+  return "%PDF-1.7\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj "
+         "3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Contents 4 0 R/Resources<</ExtGState<</Half<</ca .5>>>>>>"
+         ">>endobj 4 0 obj<</Length " +
+         std::to_string(content.size()) + ">>stream\n" + content + "\nendstream endobj trailer<</Root 1 0 R>>";
+}
+
+TEST(ColorConversion, FollowsItsRulesAndSaysWhatIsWrongWithThem) {
+  CLibrary const library;
+  Bytes file(PageWith("1 0 0 rg 0 0 9 9 re f"));
+  CDocument document(&file);
+  CColorConvertActions rule;
+  auto const convert = [&] { document.ColorConvertPages(CColorConvertParams({rule})); };
+  EXPECT_EQ(ErrorOf([&] { document.ColorConvertPages(CColorConvertParams({})); }),
+            "No color conversion action or ink action was specified.\n");
+  EXPECT_EQ(ErrorOf(convert), "none");  // keeps all colours, and needs no profile for it
+  rule.Action = ConvertAction::Convert;
+  EXPECT_EQ(ErrorOf(convert), "A rule that converts colors needs a profile");
+  rule.ConvertProfilePath = u"/nowhere.icc";
+  EXPECT_EQ(ErrorOf(convert), "The profile could not be loaded from the specified path.\n");
+  rule.ConvertProfile = ColorProfile::LD50;
+  std::string const refused = ErrorOf(convert);
+  EXPECT_EQ(refused.find("An error was encountered while processing page 0 The parameter block is ill-formed\n"), 0u);
+  EXPECT_NE(refused.find("Converting content to Lab"), std::string::npos) << refused;
+  rule.ConvertProfile = ColorProfile::zqv9;
+  EXPECT_TRUE(document.ColorConvertPages(CColorConvertParams({rule})));
+  std::unique_ptr<CPDFObject> const converted = document.GetPage(0).GetPDFDict().Get(u"Contents");
+  EXPECT_NE(ReadStreamData(converted->GetQorObj(), StreamMode::Decoded).find(" k "), std::string::npos);
+}
+
+}  // namespace

@@ -45,6 +45,7 @@ void FillRedactionSlots();
 void FillFontSlots();
 void FillWordFinderSlots();
 void FillXpsSlots();
+void FillFlatteningSlots();
 
 // Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
@@ -91,6 +92,7 @@ void FillTables() {
     FillFontSlots();
     FillWordFinderSlots();
     FillXpsSlots();
+    FillFlatteningSlots();
   });
 }
 

@@ -4,6 +4,7 @@
 //   document append FILE               changes how it opens, and writes that behind the file
 //   document insert FILE COPY          puts a copy of the first page before it
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
+//   document flatten FILE COPY [whole] without transparency; whole pages as pictures
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
 #include <map>
@@ -63,6 +64,14 @@ std::map<std::string, Command> const kCommands = {
      {1,
       [](CDocument& document, Arguments const& arguments) {
         MakeCmyk(document, arguments.size() > 1);
+        document.Save(SaveFlags::Full | SaveFlags::Compressed, StringToWString(arguments[0]));
+      }}},
+    {"flatten",
+     {1,
+      [](CDocument& document, Arguments const& arguments) {
+        CFlattenTransparencyParams params;
+        if (arguments.size() > 1) params.SetQuality(0);
+        std::printf("%d\n", document.FlattenTransparency(params));
         document.Save(SaveFlags::Full | SaveFlags::Compressed, StringToWString(arguments[0]));
       }}},
     {"append",

@@ -88,15 +88,6 @@ bool Matches(CoreColorRuleRecord const& rule, ColorSpace const& space, ColorRule
          (anyIntent || rule.intentToMatch == IntentOf(use.state.intent)) && hasSize;
 }
 
-Ref<ColorSpace> NewSpace(QorDoc store, IccProfile const& profile) {
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::N, NewInteger({}, profile.Components()));
-  QorObj const array = NewArray(store, Indirect::Yes);
-  InsertItem(array, 0, NewName({}, Names::ICCBased));
-  InsertItem(array, 1, NewFlateStream(store, profile.Bytes(), entries));
-  return ColorSpace::From(array);
-}
-
 // The array of a Separation or DeviceN space with another name for an ink.
 QorObj WithInk(QorDoc store, QorObj space, Atom ink, Atom alias) {
   QorObj const renamed = Copy(space, store, Indirect::Yes);
@@ -113,6 +104,15 @@ QorObj WithInk(QorDoc store, QorObj space, Atom ink, Atom alias) {
 }
 
 }  // namespace
+
+Ref<ColorSpace> NewSpace(QorDoc store, IccProfile const& profile) {
+  QorObj const entries = NewDictionary({});
+  PutEntry(entries, Names::N, NewInteger({}, profile.Components()));
+  QorObj const array = NewArray(store, Indirect::Yes);
+  InsertItem(array, 0, NewName({}, Names::ICCBased));
+  InsertItem(array, 1, NewFlateStream(store, profile.Bytes(), entries));
+  return ColorSpace::From(array);
+}
 
 ColorRules::ColorRules(Document& document, Profile profile, RenderIntent intent, bool blackPointCompensation)
     : document_(document) {

@@ -159,7 +159,11 @@ QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResou
 void OperatorFilter::Replace(Range range, std::string text) {
   std::vector<Edit>& edits = levels_.back().edits;
   auto place = edits.end();
-  while (place != edits.begin() && (place - 1)->range.begin >= range.begin) --place;
+  auto const isBefore = [&](Edit const& edit) {
+    bool const adds = edit.range.begin == edit.range.end;
+    return edit.range.begin < range.begin || (adds && edit.range.begin == range.begin);
+  };
+  while (place != edits.begin() && !isBefore(*(place - 1))) --place;
   auto last = place;
   while (last != edits.end() && last->range.begin < range.end) ++last;
   place = edits.erase(place, last);

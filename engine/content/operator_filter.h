@@ -58,7 +58,8 @@ class OperatorFilter : public Sink {
  protected:
   // ---- Of the content that is being interpreted ---------------------------------------------------------------------
 
-  // Takes the place of earlier edits that begin in the range; an empty range adds. No text needs blanks around it.
+  // Takes the place of earlier edits that begin in the range. An empty range adds: before what stands there, whatever
+  // that becomes, and behind what was added there before. No text needs blanks around it.
   void Replace(Range range, std::string text);
   void Drop(Range range) { Replace(range, {}); }
 
@@ -83,6 +84,7 @@ class OperatorFilter : public Sink {
   void DropEntry(Atom key) { ChangeEntry(key, {}); }
 
   QorObj LastForm() const { return lastForm_; }  // what the one that ended last has become
+  Interpreter const& Running() const { return interpreter_; }
 
   // What a tile, glyph or mask becomes where it is used so; itself when it stays as it is.
   QorObj RewriteInner(InnerContent const& inner);

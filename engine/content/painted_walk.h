@@ -23,9 +23,13 @@
 class PaintedWalk : public Sink {
  public:
   explicit PaintedWalk(Document& document) : interpreter_(document, *this) {}
+  // Of what lies within the content that `around` is running.
+  explicit PaintedWalk(Interpreter const& around) : interpreter_(around, *this) {}
 
   void RunPage(QorObj page) { interpreter_.RunPage(page); }
   void RunForm(QorObj form, Matrix const& place = {}) { interpreter_.RunForm(form, Interpreter::InitialState(place)); }
+
+  void RunInner(InnerContent const& inner) { interpreter_.Run(inner); }
 
   // What the answer depends on, of the state in which content begins: ways of use with the same text are one.
   virtual std::string UseOf(GraphicState const&) const { return {}; }

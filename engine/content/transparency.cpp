@@ -6,6 +6,11 @@
 
 namespace {
 
+bool HasOpacity(ShownImage const& image) {
+  return TypeOf(GetEntry(image.stream, Names::SMask)) == ObjectType::Stream ||
+         GetInteger(GetEntry(image.stream, Names::SMaskInData));
+}
+
 class TransparencyFinder : public PaintedWalk {
  public:
   using PaintedWalk::PaintedWalk;
@@ -23,9 +28,7 @@ class TransparencyFinder : public PaintedWalk {
     Look(text.state, Fills(mode), Strokes(mode));
   }
   void TakeImage(ShownImage const& image) override {
-    bool const hasMask = TypeOf(GetEntry(image.stream, Names::SMask)) == ObjectType::Stream ||
-                         GetInteger(GetEntry(image.stream, Names::SMaskInData));
-    isFound_ = isFound_ || hasMask;
+    isFound_ = isFound_ || HasOpacity(image);
     Look(image.state, true, false);
   }
   void TakeShading(PaintedShading const& shading) override { Look(shading.state, true, false); }
@@ -36,12 +39,6 @@ class TransparencyFinder : public PaintedWalk {
   bool BeginInner(InnerContent const& inner) override { return !isFound_ && PaintedWalk::BeginInner(inner); }
 
  private:
-  static bool IsOpaque(GraphicState const& state, bool fills, bool strokes) {
-    Effects const& effects = *state.effects;
-    bool const isPlain = effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
-    return (!fills || effects.fillOpacity == 1) && (!strokes || effects.strokeOpacity == 1) && isPlain &&
-           IsNull(effects.softMask);
-  }
   void Look(GraphicState const& state, bool fills, bool strokes) {
     isFound_ = isFound_ || ((fills || strokes) && !IsOpaque(state, fills, strokes));
   }
@@ -63,3 +60,52 @@ bool HasTransparency(Document& document, QorObj page, bool withAnnotations) {
   }
   return finder.IsFound();
 }
+
+bool HasTransparency(Document& document, QorObj form) {
+  TransparencyFinder finder(document);
+  finder.RunForm(form);
+  return finder.IsFound();
+}
+
+bool IsOpaque(GraphicState const& state, bool fills, bool strokes) {
+  Effects const& effects = *state.effects;
+  bool const isPlain = effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
+  return (!fills || effects.fillOpacity == 1) && (!strokes || effects.strokeOpacity == 1) && isPlain &&
+         IsNull(effects.softMask);
+}
+
+// ---- Single things --------------------------------------------------------------------------------------------------
+
+bool MixingThings::Mixes(InnerContent const& inner) {
+  auto const [known, isNew] = inner_.emplace(inner.stream.value, false);
+  if (!isNew) return known->second;
+  TransparencyFinder finder(interpreter_);
+  finder.RunInner(inner);
+  return inner_[inner.stream.value] = finder.IsFound();
+}
+
+bool MixingThings::Mixes(GraphicState const& state, bool fills, bool strokes) {
+  if (!fills && !strokes) return false;
+  if (!IsOpaque(state, fills, strokes)) return true;
+  for (Color const* const color : {fills ? &state.fill : nullptr, strokes ? &state.stroke : nullptr}) {
+    std::optional<InnerContent> const tile = color ? TileOf(*color) : std::nullopt;
+    if (tile && Mixes(*tile)) return true;
+  }
+  return false;
+}
+
+bool MixingThings::Mixes(PaintedPath const& path) { return Mixes(path.state, Fills(path.paint), Strokes(path.paint)); }
+
+bool MixingThings::Mixes(ShownText const& text) {
+  TextRenderMode const mode = text.state.text.mode;
+  if (Mixes(text.state, Fills(mode), Strokes(mode))) return true;
+  bool isFound = false;
+  ForEachGlyph(text, [&](InnerContent const& glyph) { isFound = isFound || Mixes(glyph); });
+  return isFound;
+}
+
+bool MixingThings::Mixes(ShownImage const& image) { return HasOpacity(image) || Mixes(image.state, true, false); }
+
+bool MixingThings::Mixes(PaintedShading const& shading) { return !IsOpaque(shading.state, true, false); }
+
+bool MixingThings::Mixes(PlacedForm const& form) { return !IsNull(form.group) && !IsOpaque(form.state, true, false); }

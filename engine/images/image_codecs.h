@@ -13,6 +13,13 @@
 #include "engine/api/types.h"
 #include "engine/images/rows.h"
 
+// What codecs write, in memory.
+class TextWriter : public Writer {
+ public:
+  void Write(std::string_view bytes) override { text.append(bytes); }
+  std::string text;
+};
+
 // ---- DCT (jpeg.cpp) -------------------------------------------------------------------------------------------------
 
 struct JpegOptions {

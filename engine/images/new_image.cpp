@@ -13,12 +13,6 @@
 
 namespace {
 
-class TextWriter : public Writer {
- public:
-  void Write(std::string_view bytes) override { text.append(bytes); }
-  std::string text;
-};
-
 // As PostScript has it: what the usual tables of quantisation are multiplied by.
 int QualityOf(QorObj how) {
   double const factor = HasEntry(how, Names::QFactor) ? GetDouble(GetEntry(how, Names::QFactor)) : 0.5;

@@ -9,7 +9,6 @@
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
 #include "engine/colour/profiles.h"
-#include "engine/content/appearances.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
@@ -105,6 +104,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.layers = drawing.layers;
   options.smoothing = drawing.smoothing;
   options.areLinesAdjusted = drawing.areLinesAdjusted;
+  options.draws = drawing.draws;
   options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
 
   ContentSource const source = ContentSource::OfPage(document, page);
@@ -114,8 +114,11 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     recorder.RunPage(source, Interpreter::InitialState(drawing.matrix));
     drawing.report(RenderStage::Annotations, 0.4);
     if (!Has(drawing.flags, DrawFlags::HideAnnotations)) {
-      for (Appearance const& shown :
-           AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers)) {
+      std::vector<Appearance> const shownAppearances =
+          drawing.appearances
+              ? *drawing.appearances
+              : AppearancesOf(document, page, Has(drawing.flags, DrawFlags::ForPrinting), drawing.layers);
+      for (Appearance const& shown : shownAppearances) {
         EndIfCancelled();
         Attempt([&] {  // one that is damaged does not hide the others
           if (IsNull(shown.form)) return DrawLinkBorder(recorder, shown.annotation, drawing.matrix);

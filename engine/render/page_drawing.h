@@ -10,6 +10,8 @@
 
 #include "engine/base/geometry.h"
 #include "engine/colour/color_space.h"
+#include "engine/content/appearances.h"
+#include "engine/content/paint_place.h"
 #include "engine/document/document.h"
 
 struct PageBitmap {
@@ -29,8 +31,10 @@ struct PageDrawing {
   DrawFlags flags = DrawFlags::ClearToPaper;
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;
-  ColorOutput colors = {};    // without a profile: the working space
-  CoreOCContext layers = {};  // null: the document's own state
+  ColorOutput colors = {};                               // without a profile: the working space
+  CoreOCContext layers = {};                             // null: the document's own state
+  std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all
+  std::vector<Appearance> const* appearances = nullptr;  // in the place of those that the page has
   std::function<bool()> isCancelled = {};
   std::function<void(RenderStage stage, double progress)> report = {};
 };

@@ -96,6 +96,7 @@ Recorder::Recorder(Recorder const& around, DisplayList& list, PixelBox const& bo
       scopes_{{&around.Colors()}},
       isInMask_(true) {
   options_.page = {};
+  options_.draws = nullptr;
   BeginLayer({Colors().Kind(), nullptr, true, false}, {}, {Kind::Rectangle, box_}, false);
 }
 
@@ -111,7 +112,9 @@ void Recorder::Finish(bool isOnWhitePaper) {
 void Recorder::RunInner(InnerContent const& inner) {
   EndIfCancelled();
   TextObject const around = std::exchange(textObject_, {});
+  auto const draws = std::exchange(options_.draws, nullptr);  // it belongs to what paints with it
   interpreter_.Run(inner);
+  options_.draws = draws;
   textObject_ = around;
 }
 
@@ -120,7 +123,10 @@ void Recorder::RunPage(ContentSource const& source, GraphicState const& state) {
   interpreter_.Run(source, state);
 }
 
-void Recorder::RunForm(QorObj stream, GraphicState const& state) { interpreter_.RunForm(stream, state, resources_); }
+void Recorder::RunForm(QorObj stream, GraphicState const& state) {
+  options_.draws = nullptr;
+  interpreter_.RunForm(stream, state, resources_);
+}
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------
 
@@ -238,6 +244,7 @@ bool Recorder::AddContours(ContourWriter& writer, bool isEvenOdd, Item& item) {
 }
 
 void Recorder::TakePath(PaintedPath const& path) {
+  if (IsLeftOut(path.range)) return;
   Item const around = ShapeIn(path.state);
   if (around.box.IsEmpty()) return;
   bool const isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
@@ -404,7 +411,7 @@ void Recorder::EndLayer() {
 }
 
 bool Recorder::BeginForm(PlacedForm const& form) {
-  if (form.isPostScript) return false;
+  if (form.isPostScript || IsLeftOut(form.range)) return false;
   Matrix const matrix = form.matrix * form.state.matrix;
   PixelColors const* colors = &Colors();
   bool const isGroup = !IsNull(form.group);
@@ -424,10 +431,12 @@ bool Recorder::BeginForm(PlacedForm const& form) {
     BeginLayer(layer, paint, shape, !paint.IsPlain() || layer.isKnockout || layer.toLayerBelow);
   }
   scopes_.push_back({colors, isGroup});
+  place_.Enter(form.range);
   return true;
 }
 
 void Recorder::EndForm(PlacedForm const&) {
+  place_.Leave();
   if (scopes_.back().isGroup) EndLayer();
   scopes_.pop_back();
 }

@@ -9,11 +9,13 @@
 // thread of the document; the list knows none of them.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <tuple>
 #include <unordered_map>
 
 #include "engine/content/interpreter.h"
+#include "engine/content/paint_place.h"
 #include "engine/objects/object.h"
 #include "engine/render/display_list.h"
 #include "engine/render/glyphs.h"
@@ -28,6 +30,8 @@ struct RecordingOptions {
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
   PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do
+
+  std::function<bool(PaintPlace const&)> draws = {};  // null: everything
 
   // Of the pixels below, if the content mixes its colours in others.
   PixelColors const* surface = nullptr;
@@ -123,6 +127,7 @@ class Recorder : public Sink {
   void Add(Item const& item);
 
   void RunInner(InnerContent const& inner);
+  bool IsLeftOut(Range range) const { return options_.draws && !options_.draws(place_.Of(range)); }
 
   // Groups and masks.
   void BeginLayer(DisplayList::Layer const& layer, DisplayList::Paint const& paint, Item const& shape, bool isNeeded);
@@ -146,6 +151,7 @@ class Recorder : public Sink {
   std::vector<Scope> scopes_;
   std::vector<OpenLayer> layers_;
   int depth_ = 0;  // with those around a soft mask
+  PaintPlaces place_;
   std::vector<std::unique_ptr<PixelColors>> groupColors_;
   QorObj resources_;       // of the page
   bool isInMask_ = false;  // of a soft mask

@@ -53,6 +53,7 @@ class ImageSource : public Source {
 }  // namespace
 
 void Recorder::TakeImage(ShownImage const& shown) {
+  if (IsLeftOut(shown.range)) return;
   Item item = ShapeIn(shown.state);
   ImagePlace const place(shown.state.matrix);
   if (place.isUpright) {

@@ -135,6 +135,7 @@ void Recorder::PaintPattern(Item const& item, Color const& color, GraphicState c
 }
 
 void Recorder::TakeShading(PaintedShading const& shading) {
+  if (IsLeftOut(shading.range)) return;
   Item const item = ShapeIn(shading.state);
   if (item.box.IsEmpty()) return;
   PaintShading(item, shading.shading, shading.state.matrix, shading.state,

@@ -30,6 +30,7 @@ Path Transformed(Path const& path, Matrix const& matrix) {
 }  // namespace
 
 void Recorder::TakeText(ShownText const& text) {
+  if (IsLeftOut(text.range)) return;
   GraphicState const& state = text.state;
   TextRenderMode const mode = state.text.mode;
   bool const hasProcedures = state.text.font->Type() == FontKind::Type3;  // these never clip

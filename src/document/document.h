@@ -35,6 +35,7 @@ class CProgressMonitor;
 class CRedaction;
 class CReportProc;
 struct CColorConvertParams;
+struct CFlattenTransparencyParams;
 struct CPageLabel;
 struct CRect;
 struct CXPSConvertParams;
@@ -287,6 +288,11 @@ class CDocument : public HasImplementation<CDocumentImpl> {
 
   // All pages, one after the other: those before a failure stay converted.
   bool ColorConvertPages(CColorConvertParams const& params);
+
+  // Makes what is transparent opaque, and leaves the look. The answer is how many pages have changed.
+  int32_t FlattenTransparency();
+  int32_t FlattenTransparency(CFlattenTransparencyParams const& params, int32_t firstPage = 0,
+                              int32_t lastPage = PagePosition::Last);
 
   // ---- Its objects --------------------------------------------------------------------------------------------------
 

@@ -321,6 +321,17 @@ class CDocument {
   /// shared. After a failure, the pages before that one are converted.
   bool ColorConvertPages(CColorConvertParams params);
 
+  /// Makes what is transparent opaque on all pages, for archives, presses and printers that know no transparency. They
+  /// look as before: only what something transparent touches becomes a picture, under which text can still be found. What
+  /// layers hide now is left out where it is transparent. The answer is how many pages had any transparency; all others
+  /// stay as they are.
+  int32_t FlattenTransparency();
+  /// The same with settings.
+  int32_t FlattenTransparency(CFlattenTransparencyParams params);
+  /// The same on the pages from the first to the last, both included and counted from 0. The last may be
+  /// `PagePosition.Last`.
+  int32_t FlattenTransparency(CFlattenTransparencyParams params, int32_t firstPage, int32_t lastPage);
+
   /// The catalog: the dictionary that all else in the file hangs on.
   READ_ONLY(CPDFDict, Root)
   EQUAL_BY(CDocument, Root)

@@ -178,8 +178,8 @@ TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
     std::vector<QorObj> pictures;
     EnumerateEntries(GetEntry(GetEntry(converted, Names::Resources), Names::XObject), [&](QorObj, QorObj object) {
       QorObj const group = GetEntry(object, Names::Group);
-      if (IsNull(group)) pictures.push_back(object);
-      if (!IsNull(group)) EXPECT_EQ(GetName(GetEntry(group, Names::CS)), Names::DeviceGray);
+      if (IsNull(group)) return pictures.push_back(object), true;
+      EXPECT_EQ(GetName(GetEntry(group, Names::CS)), Names::DeviceGray);
       return true;
     });
     EXPECT_EQ(pictures.size(), 1u);

@@ -8,6 +8,7 @@
 #include "engine/content/live_content.h"
 #include "engine/content/recoloring.h"
 #include "engine/content/transparency.h"
+#include "engine/services/flattening.h"
 #include "tests/fuzz/small_page.h"
 
 namespace {
@@ -83,6 +84,7 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   TryDrawing(text);
   TryWords(text);
   TryPage(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
+  TryPage(text, [](Document& document, QorObj page) { FlattenTransparency(document, {page}, {}); });
   TryPage(text, [](Document& document, QorObj page) {
     ColorRules const rules(document, WorkingProfile(WorkingSpace::Cmyk), RenderIntent::Perceptual, false);
     ColorFilter filter(document, rules);

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "document/document.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "page/page.h"
 #include "pdfobjects/stream.h"
@@ -38,6 +39,21 @@ TEST(ColorConversion, FollowsItsRulesAndSaysWhatIsWrongWithThem) {
   EXPECT_TRUE(document.ColorConvertPages(CColorConvertParams({rule})));
   std::unique_ptr<CPDFObject> const converted = document.GetPage(0).GetPDFDict().Get(u"Contents");
   EXPECT_NE(ReadStreamData(converted->GetQorObj(), StreamMode::Decoded).find(" k "), std::string::npos);
+}
+
+TEST(TransparencyFlattening, TakesItsSettingsAndCountsPages) {
+  CLibrary const library;
+  CoreErrorHandlerScope const errors;
+  Bytes file(PageWith("/Half gs 1 0 0 rg 0 0 9 9 re f"));
+  CDocument document(&file);
+  CFlattenTransparencyParams params;
+  EXPECT_EQ(0, document.FlattenTransparency(params, 0, -1));
+  EXPECT_TRUE(document.GetPage(0).HasTransparency(true));
+  params.ProfileDescription = u"Sepia";
+  EXPECT_NE(ErrorOf([&] { document.FlattenTransparency(params); }).find("Sepia"), std::string::npos);
+  EXPECT_EQ(1, document.FlattenTransparency());
+  EXPECT_FALSE(document.GetPage(0).HasTransparency(true));
+  EXPECT_EQ(0, document.FlattenTransparency());
 }
 
 }  // namespace

@@ -1,0 +1,402 @@
+#include "engine/services/area_pictures.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/base/cancel.h"
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/codecs/codec.h"
+#include "engine/colour/profiles.h"
+#include "engine/content/color_rules.h"
+#include "engine/content/graphic_state.h"
+#include "engine/crypto/crypto.h"
+#include "engine/document/pages.h"
+#include "engine/images/image_codecs.h"
+#include "engine/objects/object.h"
+#include "engine/render/inks.h"
+
+struct AreaPainter::Colors {
+  PageBitmap::Format format = PageBitmap::Rgb;
+  Profile profile;
+  bool isNamed = false;    // the profile comes with the picture
+  std::vector<Ink> spots;  // behind the process inks
+};
+
+struct AreaPainter::Part {
+  PictureShape shape;
+  PictureBytes bytes;
+  PictureBytes hidden;  // a bit for each pixel that need not be covered; empty: none
+};
+
+namespace {
+
+class KeptRows : public RowReader {
+ public:
+  KeptRows(PictureShape const& shape, PictureBytes bytes) : RowReader(shape), bytes_(std::move(bytes)) {}
+  bool Next(uint8_t* row) override {
+    size_t const length = shape_.RowBytes();
+    if (place_ + length > bytes_.size()) return false;
+    std::copy_n(&bytes_[place_], length, row);
+    place_ += length;
+    return true;
+  }
+
+ private:
+  PictureBytes const bytes_;
+  size_t place_ = 0;
+};
+
+QorObj Pack(QorDoc store, QorObj entries, PictureShape const& shape, PictureBytes bytes,
+            PictureSettings::Packing const& packing) {
+  std::string data = Deflate({reinterpret_cast<char const*>(bytes.data()), bytes.size()});
+  Atom filter = Names::FlateDecode;
+  if (packing.kind != ImageFilter::None && shape.components <= 4) {
+    KeptRows rows(shape, std::move(bytes));
+    TextWriter small;
+    if (packing.kind == ImageFilter::Jpx) {
+      small.text = WriteJpeg2000(rows, packing.quality);
+    } else {
+      WriteJpeg(rows, packing.quality, small);
+    }
+    if (small.text.size() < data.size()) {
+      data = std::move(small.text);
+      filter = MakeAtom(NameOf(packing.kind));
+    }
+  }
+  ViewReader reader(data);
+  return NewImage(store, entries, reader, shape, {filter});
+}
+
+QorObj NamesOf(std::vector<Ink> const& spots) {
+  QorObj const names = NewArray({});
+  for (Atom const name : {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black}) {
+    InsertItem(names, CountItems(names), NewName({}, name));
+  }
+  for (Ink const& spot : spots) InsertItem(names, CountItems(names), NewName({}, spot.name));
+  return names;
+}
+
+// What all inks together look like in CMYK, for where a press lacks some: each ink adds its own to the others.
+QorObj TintOf(QorDoc store, std::vector<Ink> const& spots) {
+  size_t const count = 4 + spots.size();
+  std::string program = "{";
+  for (int k = 0; k < 4; k++) {
+    // The inks stand below the results that are there already.
+    program += std::to_string(count - 1) + " index ";
+    for (size_t i = 0; i < spots.size(); i++) {
+      program += std::to_string(spots.size() - i + k) + " index " + FormatReal(spots[i].cmyk[k]) + " mul add ";
+    }
+    program += "dup 1 gt {pop 1} if ";
+  }
+  program += std::to_string(count + 4) + " 4 roll";
+  for (size_t i = 0; i < count; i++) program += " pop";
+  program += "}";
+  QorObj const entries = NewDictionary({}), domain = NewArray({}), range = NewArray({});
+  for (size_t i = 0; i < 2 * count; i++) InsertItem(domain, static_cast<int32_t>(i), NewInteger({}, i % 2));
+  for (int32_t i = 0; i < 8; i++) InsertItem(range, i, NewInteger({}, i % 2));
+  PutEntry(entries, Names::FunctionType, NewInteger({}, 4));
+  PutEntry(entries, Names::Domain, domain);
+  PutEntry(entries, Names::Range, range);
+  return NewFlateStream(store, program, entries);
+}
+
+bool HasDefaultSpaces(Document& document, QorObj page) {
+  QorObj const spaces = GetEntry(document.Part<Pages>().Attribute(page, Names::Resources), Names::ColorSpace);
+  return HasEntry(spaces, Names::DefaultRGB) || HasEntry(spaces, Names::DefaultCMYK) ||
+         HasEntry(spaces, Names::DefaultGray);
+}
+
+}  // namespace
+
+// ---- Colours --------------------------------------------------------------------------------------------------------
+
+// Those in which the page mixes them, if it says so; else those of what is there.
+AreaPainter::Colors AreaPainter::ColorsFor(QorObj page, SeenColors seen) const {
+  Colors colors;
+  int mixed = 0;
+  QorObj const space = GetEntry(GetEntry(page, Names::Group), Names::CS);
+  if (!IsNull(space)) Attempt([&] { mixed = ColorSpace::From(space)->Components(); });
+  if (mixed == 4 || (seen.hasCmyk && mixed == 0)) colors.format = PageBitmap::Cmyk;
+  if (settings_.profile) {
+    colors.format = settings_.profile->Components() == 4 ? PageBitmap::Cmyk : PageBitmap::Rgb;
+    colors.profile = settings_.profile;
+  }
+  if (seen.hasSpots) {
+    for (Ink const& ink : InksOf(document_, page)) {
+      if (!ink.isProcess) colors.spots.push_back(ink);
+    }
+  }
+  constexpr size_t kMostSpots = 28;  // of a DeviceN space, besides the process inks
+  if (colors.spots.size() > kMostSpots) Refuse("Flattening what is printed with so many inks");
+  if (!colors.spots.empty()) {
+    colors.format = PageBitmap::Inks;
+    if (colors.profile && colors.profile->Components() != 4) colors.profile = nullptr;
+  }
+  colors.isNamed = colors.profile || HasDefaultSpaces(document_, page);
+  if (!colors.profile) {
+    colors.profile = WorkingProfile(colors.format == PageBitmap::Rgb ? WorkingSpace::Rgb : WorkingSpace::Cmyk);
+  }
+  return colors;
+}
+
+QorObj AreaPainter::SpaceOf(Colors const& colors, std::vector<Ink> const& spots) {
+  if (!colors.isNamed && spots.empty()) return ColorSpace::Device(colors.profile->Components())->Object();
+  std::string key = std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
+  for (Ink const& spot : spots) key += '/' + std::string(AtomText(spot.name));
+  QorObj& space = spaces_[key];
+  if (space) return space;
+  QorDoc const store = document_.Store().Handle();
+  if (spots.empty()) return space = NewSpace(store, *colors.profile)->Object();
+  QorObj const process = SpaceOf(colors, {});
+  space = NewArray(store, Indirect::Yes);
+  InsertItem(space, 0, NewName({}, Names::DeviceN));
+  InsertItem(space, 1, NamesOf(spots));
+  InsertItem(space, 2, process);
+  InsertItem(space, 3, TintOf(store, spots));
+  return space;
+}
+
+// ---- Pixels ---------------------------------------------------------------------------------------------------------
+
+PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, Colors const& colors,
+                               PictureShape const& shape) const {
+  PictureBytes pixels(shape.RowBytes() * shape.height);
+  drawing.colors.profile = colors.profile;
+  drawing.isCancelled = isCancelled;
+  drawing.bitmap.format = colors.format;
+  drawing.bitmap.width = static_cast<int>(shape.width);
+  drawing.bitmap.height = static_cast<int>(shape.height);
+  drawing.bitmap.rowBytes = shape.RowBytes();
+  drawing.bitmap.pixels = pixels.data();
+  if (colors.format == PageBitmap::Inks) {
+    drawing.bitmap.inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+    for (Ink const& spot : colors.spots) drawing.bitmap.inks.push_back(spot.name);
+  }
+  DrawPage(document_, page, drawing);
+  return pixels;
+}
+
+// Which pixels a picture has to cover.
+struct AreaPainter::Cover {
+  uint32_t left = UINT32_MAX, top = UINT32_MAX, right = 0, bottom = 0;  // around them
+  std::vector<bool> pixels;                                             // empty: all
+
+  void Add(uint32_t x, uint32_t y) {
+    left = std::min(left, x), right = std::max(right, x + 1);
+    top = std::min(top, y), bottom = std::max(bottom, y + 1);
+  }
+};
+
+AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b) {
+  Cover cover;
+  cover.pixels.resize(size_t{shape.width} * shape.height);
+  size_t const rowBytes = shape.RowBytes(), count = shape.components;
+  for (uint32_t y = 0; y < shape.height; y++) {
+    uint8_t const *p = &a[y * rowBytes], *q = &b[y * rowBytes];
+    if (!std::memcmp(p, q, rowBytes)) continue;
+    for (uint32_t x = 0; x < shape.width; x++, p += count, q += count) {
+      if (!std::memcmp(p, q, count)) continue;
+      cover.pixels[size_t{y} * shape.width + x] = true;
+      cover.Add(x, y);
+    }
+  }
+  return cover;
+}
+
+namespace {
+
+// What nobody sees costs room only. Encoders work on squares, and those that have something to show stay whole.
+void BlankUnseen(PictureShape const& shape, PictureBytes const& hidden, PictureBytes& bytes) {
+  constexpr uint32_t kSquare = 16;
+  size_t const rowBytes = (shape.width + 7) / 8;
+  for (uint32_t top = 0; top < shape.height; top += kSquare) {
+    uint32_t const bottom = std::min(shape.height, top + kSquare);
+    for (uint32_t left = 0; left < shape.width; left += kSquare) {
+      uint32_t const right = std::min(shape.width, left + kSquare);
+      bool isSeen = false;
+      for (uint32_t y = top ? top - 1 : 0; y < std::min(shape.height, bottom + 1) && !isSeen; y++) {
+        for (uint32_t x = left ? left - 1 : 0; x < std::min(shape.width, right + 1) && !isSeen; x++) {
+          isSeen = !(hidden[y * rowBytes + x / 8] & 0x80 >> x % 8);
+        }
+      }
+      for (uint32_t y = top; y < bottom && !isSeen; y++) {
+        std::fill_n(&bytes[(size_t{y} * shape.width + left) * shape.components], (right - left) * shape.components,
+                    uint8_t{255});
+      }
+    }
+  }
+}
+
+// Gray ones take one component: of RGB where all three are the same, of CMYK where there is only black ink.
+bool MakeGray(PictureShape& shape, PictureBytes& bytes) {
+  size_t const count = size_t{shape.width} * shape.height, components = shape.components;
+  if (components != 3 && components != 4) return false;
+  for (size_t i = 0; i < count; i++) {
+    uint8_t const* const pixel = &bytes[i * components];
+    if (components == 3 ? pixel[0] != pixel[1] || pixel[1] != pixel[2] : pixel[0] || pixel[1] || pixel[2]) return false;
+  }
+  for (size_t i = 0; i < count; i++) {
+    bytes[i] = components == 3 ? bytes[i * 3] : static_cast<uint8_t>(255 - bytes[i * 4 + 3]);
+  }
+  bytes.resize(count);
+  shape.components = 1;
+  return true;
+}
+
+// A bit for each byte that is not 0.
+PictureBytes BitsOf(PictureShape const& shape, PictureBytes const& bytes) {
+  size_t const rowBytes = (shape.width + 7) / 8;
+  PictureBytes bits;
+  bits.assign(rowBytes * shape.height, 0);
+  for (uint32_t y = 0; y < shape.height; y++) {
+    for (uint32_t x = 0; x < shape.width; x++) {
+      if (bytes[size_t{y} * shape.width + x]) bits[y * rowBytes + x / 8] |= 0x80 >> x % 8;
+    }
+  }
+  return bits;
+}
+
+bool IsBlackAndWhite(PictureBytes const& gray) {
+  return std::all_of(gray.begin(), gray.end(), [](uint8_t level) { return level == 0 || level == 255; });
+}
+
+}  // namespace
+
+// What has to be covered, without inks that are not there.
+AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover) {
+  Part part;
+  part.shape = shape;
+  part.shape.width = cover.right - cover.left;
+  part.shape.height = cover.bottom - cover.top;
+  size_t const all = shape.components;
+  auto const at = [&](uint32_t x, uint32_t y) {
+    return &pixels[(size_t{y + cover.top} * shape.width + x + cover.left) * all];
+  };
+  if (all > 4) {
+    bool hasSpots = false;
+    for (uint32_t y = 0; y < part.shape.height && !hasSpots; y++) {
+      for (uint32_t x = 0; x < part.shape.width && !hasSpots; x++) {
+        hasSpots = std::any_of(at(x, y) + 4, at(x, y) + all, [](uint8_t ink) { return ink; });
+      }
+    }
+    if (!hasSpots) part.shape.components = 4;
+  }
+  part.bytes.resize(part.shape.RowBytes() * part.shape.height);
+  PictureBytes hidden(cover.pixels.empty() ? 0 : size_t{part.shape.width} * part.shape.height);
+  uint8_t* to = part.bytes.data();
+  bool isCut = false;
+  for (uint32_t y = 0; y < part.shape.height; y++) {
+    for (uint32_t x = 0; x < part.shape.width; x++) {
+      to = std::copy_n(at(x, y), part.shape.components, to);
+      if (hidden.empty()) continue;
+      bool const isHidden = !cover.pixels[size_t{y + cover.top} * shape.width + x + cover.left];
+      hidden[size_t{y} * part.shape.width + x] = isHidden;
+      isCut = isCut || isHidden;
+    }
+  }
+  if (isCut) part.hidden = BitsOf(part.shape, hidden);
+  return part;
+}
+
+AreaPicture AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
+                               PageDrawing const* without) {
+  constexpr double kPointsPerInch = 72, kMostPixels = 1 << 25;
+  if (box.IsEmpty()) return {};
+  double scale = dpi / kPointsPerInch;
+  double const pixelCount = (box.Width() * scale + 2) * (box.Height() * scale + 2);
+  if (!(pixelCount < 1e15)) Fail(EngineError::MemoryLimit);
+  if (pixelCount > kMostPixels) scale *= std::sqrt(kMostPixels / pixelCount);
+  double const left = std::floor(box.left * scale), top = std::ceil(box.top * scale);
+
+  PictureShape shape;
+  shape.width = static_cast<uint32_t>(std::max(1.0, std::ceil(box.right * scale) - left));
+  shape.height = static_cast<uint32_t>(std::max(1.0, top - std::floor(box.bottom * scale)));
+  shape.components = static_cast<uint8_t>(colors.format == PageBitmap::Rgb ? 3 : 4 + colors.spots.size());
+  auto const draw = [&](PageDrawing drawing) {
+    drawing.matrix = {scale, 0, 0, -scale, -left, top};
+    return Draw(page, std::move(drawing), colors, shape);
+  };
+  PictureBytes const pixels = draw(with);
+  Cover cover;
+  if (without) {
+    cover = ChangeBetween(shape, pixels, draw(*without));
+    if (cover.right == 0) return {};
+  } else {
+    cover.Add(0, 0);
+    cover.Add(shape.width - 1, shape.height - 1);
+  }
+  QorObj const image = ImageOf(PartOf(shape, pixels, cover), colors);
+  double const width = (cover.right - cover.left) / scale, height = (cover.bottom - cover.top) / scale;
+  return {image, {width, 0, 0, height, (left + cover.left) / scale, (top - cover.bottom) / scale}};
+}
+
+// Headers and logos are the same on many pages.
+QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
+  auto const view = [](PictureBytes const& bytes) {
+    return std::string_view(reinterpret_cast<char const*>(bytes.data()), bytes.size());
+  };
+  bool const isCut = settings_.isCut && !part.hidden.empty();
+  std::vector<Ink> const& spots = part.shape.components > 4 ? colors.spots : std::vector<Ink>();
+  std::string kind = std::to_string(part.shape.width) + ' ' + std::to_string(part.shape.components) + ' ' +
+                     std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
+  for (Ink const& spot : spots) kind += '/' + std::string(AtomText(spot.name));
+  if (isCut) BlankUnseen(part.shape, part.hidden, part.bytes);
+  Secret const digest = Hasher().Hash(Digest::Sha256, {kind, view(part.bytes), isCut ? view(part.hidden) : ""});
+  QorObj& image = images_[std::string(std::string_view(digest))];
+  if (image) return image;
+
+  QorDoc const store = document_.Store().Handle();
+  QorObj const entries = NewDictionary({});
+  if (isCut) {
+    PictureShape shape = part.shape;
+    shape.components = shape.bits = 1;
+    QorObj const mask = NewDictionary({});
+    PutEntry(mask, Names::ImageMask, NewBoolean({}, true));
+    PutEntry(entries, Names::Mask, NewImage(store, mask, std::move(part.hidden), shape));
+  }
+  PictureSettings::Packing packing = settings_.color;
+  if (!colors.isNamed && MakeGray(part.shape, part.bytes)) {
+    packing = settings_.gray;
+    PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
+  } else {
+    PutEntry(entries, Names::ColorSpace, SpaceOf(colors, spots));
+  }
+  if (part.shape.components != 1 || !IsBlackAndWhite(part.bytes)) {
+    return image = Pack(store, entries, part.shape, std::move(part.bytes), packing);
+  }
+  PictureBytes bits = BitsOf(part.shape, part.bytes);
+  part.shape.bits = 1;
+  return image = NewImage(store, entries, std::make_unique<KeptRows>(part.shape, std::move(bits)), settings_.mono);
+}
+
+// ---- What there is to draw ------------------------------------------------------------------------------------------
+
+AreaPicture AreaPainter::Paint(QorObj page, TransparentArea const& area) {
+  PageDrawing with, without;
+  with.flags = without.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
+  with.draws = [&](PaintPlace const& place) { return place < area.end; };
+  without.draws = [&](PaintPlace const& place) {
+    return place < area.end && !std::binary_search(area.things.begin(), area.things.end(), place);
+  };
+  return Paint(page, area.box, area.isFine ? settings_.fineDpi : settings_.coarseDpi, ColorsFor(page, area.colors),
+               with, &without);
+}
+
+AreaPicture AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {
+  Appearance const& last = appearances.back();
+  std::optional<Box> const own = ReadBox(GetEntry(last.form, Names::BBox));
+  if (!own) return {};
+  std::vector<Appearance> const below(appearances.begin(), appearances.end() - 1);
+  PageDrawing with, without;
+  with.appearances = &appearances;
+  without.appearances = &below;
+  Box const box = own->Transformed(ReadMatrix(GetEntry(last.form, Names::Matrix)) * last.place);
+  return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), with, &without);
+}
+
+AreaPicture AreaPainter::PaintWhole(QorObj page, SeenColors colors, Box const& box) {
+  PageDrawing drawing;
+  drawing.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
+  return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), drawing, nullptr);
+}

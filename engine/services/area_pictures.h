@@ -1,0 +1,67 @@
+// Parts of pages as opaque pictures, for those who cover what is transparent there.
+//
+//   AreaPainter painter(document, settings);
+//   if (AreaPicture const picture = painter.Paint(page, area)) Show(picture.image, picture.place);
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "engine/base/names.h"
+#include "engine/images/new_image.h"
+#include "engine/render/inks.h"
+#include "engine/render/page_drawing.h"
+#include "engine/services/transparent_areas.h"
+
+struct PictureSettings {
+  double fineDpi = 300, coarseDpi = 150;  // of text and lines, and of all else
+  bool isCut = true;                      // to the pixels that something transparent has changed
+  Profile profile;                        // of their colours; null: the device colours that fit the page
+
+  // JPEG and JPEG 2000 have a quality of 0 to 100. What takes no more room without loss has none.
+  struct Packing {
+    ImageFilter kind = ImageFilter::Dct;  // None: without loss, by Flate
+    int quality = 85;
+  } color, gray;
+  ImageEncoding mono = {Names::FlateDecode};
+};
+
+struct AreaPicture {
+  QorObj image;
+  Matrix place;  // of the unit square in the page's space
+  explicit operator bool() const { return !IsNull(image); }
+};
+
+class AreaPainter {
+ public:
+  AreaPainter(Document& document, PictureSettings settings) : document_(document), settings_(std::move(settings)) {}
+
+  std::function<bool()> isCancelled = {};
+
+  // All that has been painted until the end of the area. No picture when what is transparent there cannot be seen.
+  AreaPicture Paint(QorObj page, TransparentArea const& area);
+
+  // The last one of them, with the page and the others below it.
+  AreaPicture Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);
+
+  // The page as it is, but for its annotations.
+  AreaPicture PaintWhole(QorObj page, SeenColors colors, Box const& box);
+
+ private:
+  struct Colors;
+  struct Cover;
+  struct Part;
+  Colors ColorsFor(QorObj page, SeenColors seen) const;
+  AreaPicture Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
+                    PageDrawing const* without);
+  PictureBytes Draw(QorObj page, PageDrawing drawing, Colors const& colors, PictureShape const& shape) const;
+  static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
+  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover);
+  QorObj ImageOf(Part part, Colors const& colors);
+  QorObj SpaceOf(Colors const& colors, std::vector<Ink> const& spots);
+
+  Document& document_;
+  PictureSettings const settings_;
+  std::map<std::string, QorObj> images_, spaces_;  // that were made, by what they are
+};

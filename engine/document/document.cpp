@@ -140,6 +140,13 @@ Document& Document::Open(DocumentFile source, Damage damage) {
   return Add(std::move(store), std::move(source));
 }
 
+Document& Document::Open(std::unique_ptr<File> file, Damage damage) {
+  DocumentFile source;
+  source.file = file.get();
+  source.stamp = file->Stamp();
+  return Add(ObjectStore::Open(std::move(file), damage), std::move(source));
+}
+
 Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
   store_->BeforeReading([this] { WritePendingChanges(); });

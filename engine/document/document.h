@@ -86,7 +86,8 @@ class Document {
 
   // Both give one reference. `source.callers` says who owns the file; otherwise the document opens it at its place.
   static Document& Create();
-  static Document& Open(DocumentFile source, Damage damage);  // may be locked: store.h
+  static Document& Open(DocumentFile source, Damage damage);         // may be locked: store.h
+  static Document& Open(std::unique_ptr<File> file, Damage damage);  // that has no place
   void Retain();
   void Release();  // the last one closes the document; then this object is gone
 

@@ -1,0 +1,41 @@
+// Puts forms on pages, above or below what they have. The pages' own content stays byte for byte, and what damaged
+// content leaves open is closed first: states, texts, marked content, even a string.
+//
+//   PageStamps stamps(document);
+//   for (QorObj const page : pages) stamps.Put(page, form, Matrix::Move(72, 72), PageStamps::Side::Above);
+//
+// What is put there is no part of the text for those who read tagged documents aloud. A thousand pages with one form
+// share all that they can.
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "engine/base/geometry.h"
+#include "engine/document/document.h"
+
+class PageStamps {
+ public:
+  enum class Side : uint8_t { Above, Below };
+
+  explicit PageStamps(Document& document) : document_(document) {}
+
+  // The matrix leads from the space around the form to the page's. Edits of the page that callers have not written yet
+  // are written first.
+  void Put(QorObj page, QorObj form, Matrix const& place, Side side);
+
+ private:
+  std::string NameIn(QorObj page, QorObj form);
+  QorObj StreamOf(std::string const& text);
+
+  Document& document_;
+  std::map<std::string, QorObj> streams_;                       // by their text
+  std::map<std::pair<uint64_t, uint64_t>, std::string> names_;  // by resources and form
+};
+
+// What has to stand around content so that the state in which it began returns: before it, the "q" that it closes
+// without having opened them.
+struct Enclosure {
+  std::string before, after;
+};
+Enclosure EnclosureOf(std::string_view content);

@@ -1,0 +1,31 @@
+#include "engine/document/document_copy.h"
+
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/document/pages.h"
+#include "engine/writing/writer.h"
+
+DocumentCopy::DocumentCopy(Document& original) {
+  ObjectStore& store = original.Store();
+  if (store.IsLocked()) Fail(EngineError::PasswordNeeded);
+  original.Part<Pages>();  // which puts a damaged tree in order
+  original.PrepareSave(SaveFlags::Full | SaveFlags::Copy);
+  PdfVersion const version = original.Version();
+  WriteSettings settings;
+  settings.major = version.major;
+  settings.minor = version.minor;
+  std::unique_ptr<File> file = MakeTemporaryFile();
+  WriteWhole(store, *file, settings);
+  copy_ = &Document::Open(std::move(file), Damage::Repair);
+  if (Has(original.Flags(), DocumentFlags::SuppressErrors)) copy_->SetFlags(DocumentFlags::SuppressErrors);
+}
+
+DocumentCopy::~DocumentCopy() {
+  if (copy_) copy_->Release();
+}
+
+CoreDoc DocumentCopy::GiveOut() {
+  copy_->SetFlags(DocumentFlags::RequiresFullSave);
+  return std::exchange(copy_, nullptr)->Handle();
+}

@@ -1,0 +1,27 @@
+// A whole document as a copy in the temporary store, which can be changed and given out, or thrown away, while the
+// original stays as it is:
+//
+//   DocumentCopy copy(document);
+//   FlattenTransparency(*copy, pages);
+//   return copy.GiveOut();
+//
+// It has all changes that a save would write, and no protection.
+#pragma once
+
+#include "engine/document/document.h"
+
+class DocumentCopy {
+ public:
+  explicit DocumentCopy(Document& original);
+  ~DocumentCopy();  // closes it
+  DocumentCopy(DocumentCopy const&) = delete;
+
+  Document& operator*() const { return *copy_; }
+  Document* operator->() const { return copy_; }
+
+  // To a caller, who closes it. It has no file yet.
+  CoreDoc GiveOut();
+
+ private:
+  Document* copy_;
+};

@@ -1,0 +1,77 @@
+// Forms put on pages, and whole documents as copies.
+#include "engine/content/page_stamp.h"
+
+#include "engine/api/raruziv_documents.h"
+#include "engine/base/atom.h"
+#include "engine/document/document_copy.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "tests/engine/structure_support.h"
+
+namespace {
+
+std::string Stream(std::string const& content, std::string const& entries = "") {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
+// A page of 10 by 10 points with that content, and a black form, object 5, of 4 by 4.
+std::string PageWith(std::string const& content) {
+  return MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 10 10]/Contents 4 0 R/Resources<</XObject<</Stamp 5 0 R>>>>>>",
+       Stream(content), Stream("0 0 4 4 re f", "/Subtype/Form/BBox[0 0 4 4]")});
+}
+
+TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
+  if (OutputOfTool("mutool -v 2>&1; (pdftoppm -v 2>&1)").find("pdftoppm version") == std::string::npos) GTEST_SKIP();
+  constexpr char const* kContents[] = {
+      "",
+      "q 0 0 1 1 re W n",
+      "Q Q 5 0 0 5 3 3 cm Q",
+      "5 0 0 5 0 0 cm 1 1 1 rg /A BMC /B <</MCID 0>> BDC BT 3 Tr",
+      "1 g 2 0 0 2 0 0 cm 0 0 1 1 re",
+      "q 9 0 0 9 0 0 cm BT (an open string \\(",
+      "q 9 0 0 9 0 0 cm BT [(a) <41",
+      "9 0 0 9 0 0 cm % an open comment",
+  };
+  for (char const* const content : kContents) {
+    SCOPED_TRACE(content);
+    TestDocument const opened(PageWith(content));
+    Document& document = Document::Of(opened.doc);
+    PageStamps stamps(document);
+    QorObj const page = document.Part<Pages>().At(0);
+    stamps.Put(page, opened.Object(5), Matrix::Move(6, 0), PageStamps::Side::Above);
+    stamps.Put(page, opened.Object(5), Matrix::Move(0, 6), PageStamps::Side::Below);
+    SavedCopy const copy(opened);
+    std::string expected = "P5\n10 10\n255\n";
+    for (int y = 0; y < 10; y++) {
+      for (int x = 0; x < 10; x++) expected += y < 4 ? (x < 4 ? '\0' : '\xFF') : y >= 6 && x >= 6 ? '\0' : '\xFF';
+    }
+    EXPECT_EQ(expected, OutputOfTool("pdftoppm -gray -r 72 -aaVector no '" + copy.path + "' 2>/dev/null"));
+    EXPECT_EQ(expected.substr(expected.size() - 100), OutputOfTool("mutool draw -q -A 0 -r 72 -c gray -F pgm -o - '" +
+                                                                   copy.path + "' 2>/dev/null | tail -c 100"));
+  }
+}
+
+TEST(DocumentCopies, AreDocumentsOfTheirOwn) {
+  TestDocument const opened(PageWith("0 0 1 1 re f"));
+  Document& document = Document::Of(opened.doc);
+  PutEntry(document.Store().Catalog(), MakeAtom("Lang"), NewString({}, "de"));
+  CoreDoc given;
+  {
+    DocumentCopy copy(document);
+    PutEntry(copy->Store().Catalog(), MakeAtom("Lang"), NewString({}, "en"));
+    given = copy.GiveOut();
+  }
+  TestDocument const copy(given);
+  EXPECT_EQ("de", GetString(GetEntry(document.Store().Catalog(), MakeAtom("Lang"))));
+  EXPECT_EQ("en", GetString(GetEntry(Document::Of(given).Store().Catalog(), MakeAtom("Lang"))));
+  ThrowErrors const errors;
+  CoreSaveRecord record;
+  record.SetFlags(SaveFlags::None);
+  EXPECT_FAILS(FullSaveNeeded, RARuziv::SaveDocument(copy, &record));
+  SavedCopy const saved(copy);
+  EXPECT_EQ("1\n", OutputOfTool("qpdf --show-npages '" + saved.path + "'"));
+}
+
+}  // namespace

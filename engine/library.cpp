@@ -46,6 +46,7 @@ void FillFontSlots();
 void FillWordFinderSlots();
 void FillXpsSlots();
 void FillFlatteningSlots();
+void FillWatermarkSlots();
 
 // Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
@@ -93,6 +94,7 @@ void FillTables() {
     FillWordFinderSlots();
     FillXpsSlots();
     FillFlatteningSlots();
+    FillWatermarkSlots();
   });
 }
 

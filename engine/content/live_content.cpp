@@ -31,17 +31,6 @@ QorObj NewMatrixArray(Matrix const& m) {
   return array;
 }
 
-QorObj NewFormStream(Document& document, std::string_view text, QorObj resources, Box const& box,
-                     Matrix const& matrix) {
-  QorObj const stream = NewFlateStream(document.Store().Handle(), text);
-  PutEntry(stream, Names::Type, NewName({}, Names::XObject));
-  PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
-  PutEntry(stream, Names::BBox, NewBoxArray(box));
-  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
-  PutEntry(stream, Names::Resources, resources);
-  return stream;
-}
-
 void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
 }
@@ -239,10 +228,20 @@ void LiveContent::WritePendingChanges() {
   }
 }
 
+QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix) {
+  QorObj const stream = NewFlateStream(document.Store().Handle(), text);
+  PutEntry(stream, Names::Type, NewName({}, Names::XObject));
+  PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+  PutEntry(stream, Names::BBox, NewBoxArray(box));
+  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
+  PutEntry(stream, Names::Resources, resources);
+  return stream;
+}
+
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
   NewContent const composed = ComposeContent(document, content, {});
   AddLayersFrom(composed.sources, document);
-  return NewFormStream(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
+  return NewForm(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
 }
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
@@ -271,7 +270,7 @@ QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optio
     resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
     AddCopiedLayers(source, target);
   }
-  QorObj const form = NewFormStream(target, content.text, resources, *box, turned);
+  QorObj const form = NewForm(target, content.text, resources, *box, turned);
   if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {
     PutEntry(form, Names::Group,
              &target == &source ? group : Import(source.Store(), target.Store()).Copy(group, Indirect::No));

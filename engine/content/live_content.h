@@ -56,5 +56,6 @@ class LiveContent : public DocumentPart {
 
 // A new form XObject, with a box and a matrix.
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix);
+QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix = {});
 // The page as it is displayed, in one form.
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box);

@@ -89,43 +89,66 @@ Enclosure EnclosureOf(std::string_view content) {
 }
 
 void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
-  LiveContent& live = document_.Part<LiveContent>();
-  live.WritePage(page);
-  std::string const stamp = "/Artifact BMC\nq\n" + SpellMatrix(place) + " cm\n" + NameIn(page, form) + " Do\nQ\nEMC\n";
-  QorObj const old = GetEntry(page, Names::Contents), contents = NewArray(document_.Store().Handle());
+  document_.Part<LiveContent>().WritePage(page);
+  Atom const name = NameOf(page, form);
+  std::string const stamp =
+      "/Artifact BMC\nq\n" + SpellMatrix(place) + " cm\n/" + std::string(AtomText(name)) + " Do\nQ\nEMC\n";
+  Change& change = changes_[page.value];
+  QorObj const old = IsNull(change.contents) ? GetEntry(page, Names::Contents) : change.contents;
+  QorObj const contents = NewArray(document_.Store().Handle());
   auto const addOld = [&] {
-    if (!IsArray(old)) return IsNull(old) ? void() : Append(contents, old);
+    if (!IsArray(old) && !IsNull(old)) Append(contents, old);
     for (int32_t i = 0; i < CountItems(old); i++) Append(contents, GetItem(old, i));
   };
   if (side == Side::Below) {
     Append(contents, StreamOf(stamp));
     addOld();
   } else {
-    Enclosure const enclosure = EnclosureOf(ContentSource::OfPage(document_, page).text);
+    Enclosure const enclosure =
+        change.isClosed ? Enclosure{"q\n", "Q\n"} : EnclosureOf(ContentSource::OfPage(document_, page).text);
     Append(contents, StreamOf(enclosure.before));
     addOld();
     Append(contents, StreamOf(enclosure.after + stamp));
+    change.isClosed = true;
   }
-  PutEntry(page, Names::Contents, contents);
-  live.ReadPageAgain(page);
+  change.contents = contents;
+  change.forms.emplace_back(name, form);
 }
 
-// One that other pages with these resources, which get it too, can go on ignoring.
-std::string PageStamps::NameIn(QorObj page, QorObj form) {
-  QorDoc const store = document_.Store().Handle();
-  QorObj resources = document_.Part<Pages>().Attribute(page, Names::Resources);
-  if (!IsDictionary(resources)) resources = NeedDictionary(store, page, Names::Resources);
-  std::string& name = names_[{resources.value, form.value}];
-  if (!name.empty()) return name;
-  QorObj const forms = NeedDictionary(store, resources, Names::XObject);
-  Atom key = KeyIn(forms, "Stamp");
-  for (int number = 1; HasEntry(forms, key); number++) key = KeyIn(forms, "Stamp" + std::to_string(number));
-  PutEntry(forms, key, form);
-  return name = '/' + std::string(AtomText(key));
+// One that other pages with these resources, which get the form too, can go on ignoring.
+Atom PageStamps::NameOf(QorObj page, QorObj form) {
+  QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+  Atom& name =
+      names_.emplace(std::make_pair(IsDictionary(resources) ? resources.value : page.value, form.value), Atom::None)
+          .first->second;
+  if (name != Atom::None) return name;
+  QorObj const forms = GetEntry(resources, Names::XObject);
+  auto const isTaken = [&](Atom key) {
+    return HasEntry(forms, key) ||
+           std::any_of(names_.begin(), names_.end(), [&](auto const& known) { return known.second == key; });
+  };
+  Atom key = KeyIn(page, "Stamp");
+  for (int number = 1; isTaken(key); number++) key = KeyIn(page, "Stamp" + std::to_string(number));
+  return name = key;
 }
 
 QorObj PageStamps::StreamOf(std::string const& text) {
   QorObj& stream = streams_[text];
   if (IsNull(stream)) stream = NewFlateStream(document_.Store().Handle(), text);
   return stream;
+}
+
+void PageStamps::Apply() {
+  QorDoc const store = document_.Store().Handle();
+  for (auto const& [handle, change] : std::exchange(changes_, {})) {
+    QorObj const page{{handle}};
+    QorObj resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+    if (!IsDictionary(resources)) resources = NeedDictionary(store, page, Names::Resources);
+    QorObj const forms = NeedDictionary(store, resources, Names::XObject);
+    for (auto const& [name, form] : change.forms) {
+      if (!HasEntry(forms, name)) PutEntry(forms, name, form);
+    }
+    PutEntry(page, Names::Contents, change.contents);
+    document_.Part<LiveContent>().ReadPageAgain(page);
+  }
 }

@@ -3,6 +3,7 @@
 //
 //   PageStamps stamps(document);
 //   for (QorObj const page : pages) stamps.Put(page, form, Matrix::Move(72, 72), PageStamps::Side::Above);
+//   stamps.Apply();  // nothing changes before
 //
 // What is put there is no part of the text for those who read tagged documents aloud. A thousand pages with one form
 // share all that they can.
@@ -10,6 +11,8 @@
 
 #include <map>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "engine/base/geometry.h"
 #include "engine/document/document.h"
@@ -23,14 +26,22 @@ class PageStamps {
   // The matrix leads from the space around the form to the page's. Edits of the page that callers have not written yet
   // are written first.
   void Put(QorObj page, QorObj form, Matrix const& place, Side side);
+  void Apply();
 
  private:
-  std::string NameIn(QorObj page, QorObj form);
+  struct Change {
+    QorObj contents;                             // the new ones
+    std::vector<std::pair<Atom, QorObj>> forms;  // for its resources
+    bool isClosed = false;                       // leaves nothing open any more
+  };
+
+  Atom NameOf(QorObj page, QorObj form);
   QorObj StreamOf(std::string const& text);
 
   Document& document_;
-  std::map<std::string, QorObj> streams_;                       // by their text
-  std::map<std::pair<uint64_t, uint64_t>, std::string> names_;  // by resources and form
+  std::map<std::string, QorObj> streams_;                // by their text
+  std::map<std::pair<uint64_t, uint64_t>, Atom> names_;  // by resources and form
+  std::map<uint64_t, Change> changes_;                   // by the page
 };
 
 // What has to stand around content so that the state in which it began returns: before it, the "q" that it closes

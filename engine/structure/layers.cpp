@@ -464,19 +464,8 @@ QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPol
 void FillGroupSlots() {
   Fill(RARuziv::GetGroups,
        [](CoreDoc doc) { return HandOutGroups(GetEntry(Properties(Document::Of(doc)), Names::OCGs)); });
-  Fill(RARuziv::CreateGroup, [](CoreDoc doc, CoreTextHandle name) {
-    Document& document = Document::Of(doc);
-    std::u16string const& text = TextOf(name);
-    QorObj const properties = NeedProperties(document), defaults = GetEntry(properties, Names::D);
-    QorDoc const store = document.Store().Handle();
-    QorObj const group = NewDictionary(store, Indirect::Yes);
-    PutEntry(group, Names::Type, NewName({}, Names::OCG));
-    PutText(group, Names::Name, text);
-    Append(GetEntry(properties, Names::OCGs), group);
-    if (GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF)
-      Append(NeedArray(store, defaults, Names::ON), group);
-    return HandleOf<CoreOCG>(group);
-  });
+  Fill(RARuziv::CreateGroup,
+       [](CoreDoc doc, CoreTextHandle name) { return HandleOf<CoreOCG>(NewLayer(Document::Of(doc), TextOf(name))); });
   Fill(RARuziv::DestroyGroup, [](CoreOCG group) { DestroyGroup(DictionaryOf(group)); });
   Fill(RARuziv::ReplaceGroup, [](CoreOCG group, CoreOCG by) { ReplaceGroup(DictionaryOf(group), DictionaryOf(by)); });
   Fill(RARuziv::GetGroupObject, [](CoreOCG group) { return FindDictionary(group); });
@@ -612,6 +601,41 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
   return Visibility(context).Of(mark);
 }
 
+QorObj NewLayer(Document& document, std::u16string_view name) {
+  QorObj const properties = NeedProperties(document), defaults = GetEntry(properties, Names::D);
+  QorDoc const store = document.Store().Handle();
+  QorObj const group = NewDictionary(store, Indirect::Yes);
+  PutEntry(group, Names::Type, NewName({}, Names::OCG));
+  PutText(group, Names::Name, name);
+  Append(GetEntry(properties, Names::OCGs), group);
+  if (GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF) Append(NeedArray(store, defaults, Names::ON), group);
+  return group;
+}
+
+QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScreen, bool isInPrint) {
+  QorObj const group = NewLayer(document, name);
+  QorDoc const store = document.Store().Handle();
+  QorObj const defaults = GetEntry(Properties(document), Names::D);
+  if (!isOnScreen) {
+    RemoveFrom(GetEntry(defaults, Names::ON), group);
+    Append(NeedArray(store, defaults, Names::OFF), group);
+  }
+  struct {
+    Atom event, state;
+    bool isOn;
+  } const uses[] = {{Names::View, Names::ViewState, isOnScreen}, {Names::Print, Names::PrintState, isInPrint}};
+  for (auto const& use : uses) {
+    QorObj const usage = NeedDictionary(store, group, Names::Usage);
+    PutEntry(NeedDictionary(store, usage, use.event), use.state, NewName({}, use.isOn ? Names::ON : Names::OFF));
+    QorObj const automatic = NewDictionary({});
+    PutEntry(automatic, Names::Event, NewName({}, use.event));
+    Append(NeedArray(store, automatic, Names::Category), NewName({}, use.event));
+    Append(NeedArray(store, automatic, Names::OCGs), group);
+    Append(NeedArray(store, defaults, Names::AS), automatic);
+  }
+  return group;
+}
+
 PrintingContext::PrintingContext(Document& document, CoreOCContext context) : document_(document.Handle()) {
   Layers& layers = document.Part<Layers>();
   Context copy(layers.Find(context ? context : layers.Own()));
@@ -619,7 +643,7 @@ PrintingContext::PrintingContext(Document& document, CoreOCContext context) : do
   QorObj const automatic = GetEntry(GetEntry(Properties(document), Names::D), Names::AS);
   for (int32_t i = 0; i < CountItems(automatic); i++) {
     QorObj const usage = GetItem(automatic, i);
-    if (GetName(GetEntry(usage, KeyIn(usage, "Event"))) != Names::Print) continue;
+    if (GetName(GetEntry(usage, Names::Event)) != Names::Print) continue;
     for (QorObj const group : GroupsIn(GetEntry(usage, Names::OCGs))) {
       QorObj const wanted = GetEntry(GetEntry(group, Names::Usage), Names::Print);
       Atom const state = GetName(GetEntry(wanted, Names::PrintState));

@@ -26,5 +26,10 @@ class PrintingContext {
 // switching does it.
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);
 
+// A new group, which is shown. One that is to be seen only on screens, only in print, or never, stays out of the lists
+// that people see.
+QorObj NewLayer(Document& document, std::u16string_view name);
+QorObj NewHiddenLayer(Document& document, std::u16string_view name, bool isOnScreen, bool isInPrint);
+
 // Optional content that was copied into another document keeps the state in which the source shows it at first.
 void AddCopiedLayers(Document& source, Document& target);

@@ -36,8 +36,10 @@ class CRedaction;
 class CReportProc;
 struct CColorConvertParams;
 struct CFlattenTransparencyParams;
+class CWatermarkTextParams;
 struct CPageLabel;
 struct CRect;
+struct CWatermarkParams;
 struct CXPSConvertParams;
 
 using CoreFileHolder = CoreHolder<BrioSupport::CloseFile>;
@@ -262,6 +264,12 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // Deletes what is hidden and makes the rest ordinary content.
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
+
+  // ---- Services (services/) -----------------------------------------------------------------------------------------
+
+  // With the look of a page, of any document, or with text.
+  void Watermark(CPage const& source, CWatermarkParams const& placement);
+  void Watermark(CWatermarkTextParams const& text, CWatermarkParams const& placement);
 
   // ---- Redaction (redaction.cpp) ------------------------------------------------------------------------------------
 

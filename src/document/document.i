@@ -292,6 +292,10 @@ class CDocument {
   /// since the old file still holds it all.
   bool ApplyRedactions(CRedaction *redaction);
   bool ApplyRedactions();
+  /// Stamps pages with the look of a page, which may be of another document. Its annotations are left out.
+  void Watermark(CPage& page, CWatermarkParams& placement);
+  /// Stamps pages with text. Throws when its font is not installed, or lacks a character that no other one has.
+  void Watermark(CWatermarkTextParams& text, CWatermarkParams& placement);
 
   /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
   /// annotations. `PagePosition` names the last page, too.

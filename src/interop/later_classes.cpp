@@ -7,5 +7,3 @@
       __attribute__((visibility("default"), weak)) void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory) {}
 
 LATER(PDFOptimizer)
-LATER(WatermarkParams)
-LATER(WatermarkTextParams)

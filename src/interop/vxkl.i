@@ -13,6 +13,7 @@
 %include "navigation/page_label.i"
 %include "optionalcontent/optional_content.i"
 %include "content/font.i"
+%include "services/watermark_params.i"
 %include "document/document.i"
 %include "page/callbacks.i"
 %include "color/color.i"

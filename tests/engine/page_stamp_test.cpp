@@ -23,7 +23,7 @@ std::string PageWith(std::string const& content) {
 }
 
 TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
-  if (OutputOfTool("mutool -v 2>&1; (pdftoppm -v 2>&1)").find("pdftoppm version") == std::string::npos) GTEST_SKIP();
+  if (OutputOfTool("command -v mutool && command -v pdftoppm").empty()) GTEST_SKIP();
   constexpr char const* kContents[] = {
       "",
       "q 0 0 1 1 re W n",
@@ -42,6 +42,7 @@ TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
     QorObj const page = document.Part<Pages>().At(0);
     stamps.Put(page, opened.Object(5), Matrix::Move(6, 0), PageStamps::Side::Above);
     stamps.Put(page, opened.Object(5), Matrix::Move(0, 6), PageStamps::Side::Below);
+    stamps.Apply();
     SavedCopy const copy(opened);
     std::string expected = "P5\n10 10\n255\n";
     for (int y = 0; y < 10; y++) {

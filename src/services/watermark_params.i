@@ -1,0 +1,58 @@
+%{
+#include "services/watermark_params.h"
+%}
+
+class CColor;
+
+/// Where pages are stamped, and which ones. All of it counts for the page as it is shown, however it is turned.
+EXPORT(WatermarkParams)
+struct CWatermarkParams {
+  /// In the middle of every page, above what it has, half as large as it is.
+  CWatermarkParams();
+  ~CWatermarkParams();
+  /// The pages. Change it to choose others.
+  PART(PDPageRange, TargetRange)
+  /// Prints it in the same place and size on every paper. It is a note above the page then, whatever `ZOrderTop` says.
+  FIELD(bool, FixedPrint)
+  /// Above what the page has, else below.
+  FIELD(bool, ZOrderTop)
+  /// Shows it on screens.
+  FIELD(bool, ShowOnScreen)
+  /// Prints it.
+  FIELD(bool, ShowOnPrint)
+  /// The side of the page from which `HorizValue` counts.
+  FIELD(HorizAlign, HorizAlign)
+  /// The end of the page from which `VertValue` counts.
+  FIELD(VertAlign, VertAlign)
+  /// How far it is from that side; from the middle, to the right.
+  FIELD(float, HorizValue)
+  /// How far it is from that end; from the middle, up.
+  FIELD(float, VertValue)
+  /// Makes these two percent of the page, else they are points.
+  FIELD(bool, PercentageVals)
+  /// How large it is, as a factor.
+  FIELD(float, Scale)
+  /// How far it is turned, in degrees, against the clock.
+  FIELD(float, Rotation)
+  /// From 0, which shows nothing, to 1, which hides what lies below.
+  FIELD(float, Opacity)
+};
+
+/// Text to stamp pages with.
+EXPORT(WatermarkTextParams)
+class CWatermarkTextParams {
+ public:
+  /// No text yet, in Courier, 24 points, black.
+  CWatermarkTextParams();
+  ~CWatermarkTextParams();
+  /// The text, with line ends for several lines.
+  FIELD(WString, Text)
+  /// A font of the machine. It is embedded.
+  PROPERTY(CFont, Font)
+  /// In points, before `Scale`.
+  FIELD(float, FontSize)
+  /// Gray, RGB or CMYK.
+  PROPERTY(CColor, Color)
+  /// How several lines stand.
+  FIELD(TextAlign, TextAlign)
+};

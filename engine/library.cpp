@@ -47,6 +47,7 @@ void FillWordFinderSlots();
 void FillXpsSlots();
 void FillFlatteningSlots();
 void FillWatermarkSlots();
+void FillStandardSlots();
 
 // Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
@@ -95,6 +96,7 @@ void FillTables() {
     FillXpsSlots();
     FillFlatteningSlots();
     FillWatermarkSlots();
+    FillStandardSlots();
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <filesystem>
 #include <map>
 #include <mutex>
 
@@ -72,6 +73,18 @@ Profile BuiltInProfile(uint32_t code) {
     Fail(EngineError::ResourcesMissing);
   }
   Fail(EngineError::BadArgument);
+}
+
+Profile FindProfile(std::string_view description) {
+  for (std::string const& folder : ThreadOptions().profileDirectories) {
+    std::error_code ignored;
+    for (auto const& entry : std::filesystem::directory_iterator(folder, ignored)) {
+      Profile profile;
+      if (StatusOf([&] { profile = Load(entry.path()); }) != EngineError::None) continue;
+      if (profile->Description() == description) return profile;
+    }
+  }
+  return nullptr;
 }
 
 Profile WorkingProfile(WorkingSpace space) {

@@ -7,6 +7,9 @@
 // `code` is a ProfileCode. Throws BadArgument for 0 and unknown codes.
 Profile BuiltInProfile(uint32_t code);
 
+// One of those that come with the engine, by its description; null when none has it.
+Profile FindProfile(std::string_view description);
+
 Profile WorkingProfile(WorkingSpace space);
 void SetWorkingProfile(WorkingSpace space, Profile profile);  // throws BadArgument for one of another colour family
 bool IsWorkingProfileSet(WorkingSpace space);

@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <optional>
 #include <set>
-#include <unordered_map>
-#include <utility>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/content/interpreter.h"
 #include "engine/content/resource_walk.h"
+#include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/fonts/document_fonts.h"
@@ -19,42 +17,6 @@
 #include "engine/objects/object.h"
 
 namespace {
-
-// The codes that some fonts show, hidden layers included.
-class ShownCodes : public Sink {
- public:
-  explicit ShownCodes(std::vector<QorObj> const& fonts) {
-    for (QorObj const font : fonts) fonts_.emplace(font.value, Font::Of(font));
-    for (auto const& [dictionary, font] : fonts_) byFont_[font.Get()];
-  }
-
-  unsigned Wishes() const override { return kText | kHidden; }
-  bool BeginForm(PlacedForm const&) override { return false; }  // each runs once, by itself
-  void TakeText(ShownText const& text) override {
-    auto const found = byFont_.find(text.state.text.font.Get());
-    if (found == byFont_.end()) return;
-    for (ShownText::Piece const& piece : text.pieces) {
-      for (std::string_view rest = piece.string; !rest.empty();) {
-        FontCode const code = text.state.text.font->Next(rest);
-        if (code.cid > 0xFFFF) continue;  // there is no such one
-        if (found->second.isShown.size() <= code.cid) found->second.isShown.resize(code.cid + 256);
-        if (found->second.isShown[code.cid]) continue;
-        found->second.isShown[code.cid] = true;
-        found->second.codes.push_back(code);
-      }
-    }
-  }
-
-  std::vector<FontCode> const& Of(QorObj font) { return byFont_[fonts_[font.value].Get()].codes; }
-
- private:
-  struct Codes {
-    std::vector<FontCode> codes;
-    std::vector<bool> isShown;  // by CID
-  };
-  std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
-  std::unordered_map<Font const*, Codes> byFont_;
-};
 
 bool IsVisible(std::u16string_view text) {
   constexpr char16_t kNoBreakSpace = 0xA0, kSoftHyphen = 0xAD;
@@ -93,8 +55,7 @@ class Embedding {
   Document& document_;
   EmbedFlags const flags_;
   std::set<uint64_t> ofFields_, known_;
-  std::vector<QorObj> fonts_;                        // to embed
-  std::vector<std::pair<QorObj, QorObj>> contents_;  // streams besides those of pages, with their resources
+  std::vector<QorObj> fonts_;  // to embed
   std::optional<ShownCodes> shown_;
 };
 
@@ -104,7 +65,6 @@ void Embedding::Find(std::vector<QorObj> const* fonts) {
     if (!fonts && kind == ResourceKind::Font) Add(object);
     return true;
   };
-  search.content = [&](QorObj stream, QorObj resources) { contents_.emplace_back(stream, resources); };
   search.Run(document_, 0, document_.Part<Pages>().Count() - 1);
   if (fonts) {
     for (QorObj const font : *fonts) Add(font);
@@ -121,19 +81,8 @@ void Embedding::Add(QorObj dictionary) {
 }
 
 void Embedding::ReadText(Progress& progress) {
-  Interpreter interpreter(document_, shown_.emplace(fonts_));
-  Pages& pages = document_.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count(); i++) {
-    progress.Reach(i);
-    interpreter.RunPage(pages.At(i));
-  }
-  for (auto const& [stream, resources] : contents_) {
-    ContentSource source;
-    if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) continue;
-    if (IsNull(source.resources)) source.resources = resources;
-    interpreter.Run(source, Interpreter::InitialState());
-  }
-  progress.Reach(pages.Count());
+  shown_.emplace(document_, fonts_, [&](int32_t page) { progress.Reach(page); });
+  progress.Reach(document_.Part<Pages>().Count());
 }
 
 void Embedding::Run(CoreEmbedFontsRecord const& listener) {

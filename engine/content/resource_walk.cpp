@@ -11,8 +11,9 @@
 
 void ForEachContentIn(QorObj resource, std::function<void(QorObj stream, QorObj resources)> const& take) {
   if (TypeOf(resource) == ObjectType::Stream) {
-    if (GetName(GetEntry(resource, Names::Subtype)) != Names::Image)
-      take(resource, GetEntry(resource, Names::Resources));
+    bool const isData = GetName(GetEntry(resource, Names::Subtype)) == Names::Image ||
+                        HasEntry(resource, Names::ShadingType);  // a mesh
+    if (!isData) take(resource, GetEntry(resource, Names::Resources));
     return;
   }
   EnumerateEntries(GetEntry(resource, Names::CharProcs), [&](QorObj, QorObj glyph) {

@@ -289,6 +289,37 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
   if (!entries.empty()) WritePacket(document.Store().Catalog(), PacketOf(document)->Text());
 }
 
+void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add) {
+  QorObj const catalog = document.Store().Catalog();
+  auto old = std::make_unique<XmpPacket>();
+  MeetsDamage([&] {
+    if (HasPacket(catalog)) old = std::make_unique<XmpPacket>(ReadPacket(catalog));
+  });
+  XmpPacket packet;
+  for (SharedEntry const& entry : kShared) {
+    std::u16string value = GetInfo(document, entry.key);
+    if (value.empty()) value = entry.FromXmp(*old);
+    if (entry.IsDate()) value = Utf8ToUtf16(XmpDateToPdf(entry.ToXmp(value)));
+    if (entry.key == Names::Trapped && !IsTrapped(value)) value.clear();
+    PutInfo(document, entry.key, value);
+    if (entry.key != Names::Trapped) SetShared(packet, entry, value);  // which is younger than some readers
+  }
+  static constexpr char kMedia[] = "http://ns.adobe.com/xap/1.0/mm/", kRights[] = "http://ns.adobe.com/xap/1.0/rights/";
+  static constexpr XmpPath kTexts[] = {
+      {kDublinCore, "dc", "rights"},          {kDublinCore, "dc", "identifier"}, {kDublinCore, "dc", "source"},
+      {kDublinCore, "dc", "coverage"},        {kMedia, "xmpMM", "DocumentID"},   {kMedia, "xmpMM", "InstanceID"},
+      {kRights, "xmpRights", "WebStatement"},
+  };
+  static constexpr XmpPath kLists[] = {
+      {kDublinCore, "dc", "subject"},  {kDublinCore, "dc", "contributor"}, {kDublinCore, "dc", "language"},
+      {kDublinCore, "dc", "relation"}, {kDublinCore, "dc", "publisher"},   {kDublinCore, "dc", "type"},
+  };
+  for (XmpPath const& path : kTexts) packet.Set(path, old->Get(path));
+  for (XmpPath const& path : kLists) packet.SetItems(path, old->GetItems(path));
+  add(packet);
+  WritePacket(catalog, packet.Text());
+}
+
 void FillMetadataSlots() {
   FillInfoSlots();
   Fill(PDMetadata::GetPacket,

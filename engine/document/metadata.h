@@ -2,10 +2,12 @@
 #pragma once
 
 #include <ctime>
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/document/xmp.h"
 #include "engine/writing/edits.h"
 
 // The XMP of an object, in UTF-8; empty when it has none.
@@ -21,3 +23,7 @@ struct InfoEntry {
   std::u16string value;
 };
 void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries);
+
+// A new packet of what the information dictionary says, which first gets what only the old packet had, and of what
+// `add` puts in. Of all other properties only those stay that every program knows.
+void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add);

@@ -262,15 +262,8 @@ std::string WriteIndex(std::vector<std::string> const& items) {
   return index;
 }
 
-struct HandMade {
-  uint32_t glyph;
-  uint32_t cid;      // of a program with CIDs
-  std::string name;  // of others
-  int code;          // the same
-};
-
 // The first glyph is the sign for missing ones.
-std::string WriteCff(FontProgram const& program, std::vector<HandMade> const& glyphs, bool hasCids) {
+std::string WriteCff(std::vector<DrawnGlyph> const& glyphs, bool hasCids) {
   constexpr uint32_t kOwnStrings = 391;  // behind those that all programs know
   std::vector<std::string> strings, charstrings;
   std::string charset(1, 0), encoding;
@@ -278,10 +271,10 @@ std::string WriteCff(FontProgram const& program, std::vector<HandMade> const& gl
   encoding += static_cast<char>(std::min<size_t>(glyphs.size() - 1, 255));
   if (hasCids) strings = {"Adobe", "Identity"};
   for (size_t i = 0; i < glyphs.size(); i++) {
-    HandMade const& one = glyphs[i];
-    charstrings.push_back(Charstring(program.AdvanceOf(one.glyph) * 1000).Draw(program.OutlineOf(one.glyph)));
+    DrawnGlyph const& one = glyphs[i];
+    charstrings.push_back(Charstring(one.width * 1000).Draw(one.outline));
     if (!i) continue;
-    PutNumber(charset, hasCids ? one.cid : kOwnStrings + static_cast<uint32_t>(strings.size()), 2);
+    PutNumber(charset, hasCids ? one.code : kOwnStrings + static_cast<uint32_t>(strings.size()), 2);
     if (hasCids) continue;
     strings.push_back(one.name);
     encoding += static_cast<char>(one.code);
@@ -318,15 +311,19 @@ std::string WriteCff(FontProgram const& program, std::vector<HandMade> const& gl
   };
   describe(0);
   describe(top.size());
-  std::string program_ = start + WriteIndex({top}) + texts + noSubroutines + charset + encoding + outlines;
-  size_t const privateAt = program_.size();
-  program_ += privateEntries;
-  if (!hasCids) return program_;
-  program_ += select;
-  PutNumber(program_, static_cast<uint32_t>(glyphs.size()), 2);
+  std::string program = start + WriteIndex({top}) + texts + noSubroutines + charset + encoding + outlines;
+  size_t const privateAt = program.size();
+  program += privateEntries;
+  if (!hasCids) return program;
+  program += select;
+  PutNumber(program, static_cast<uint32_t>(glyphs.size()), 2);
   top.clear();
   put({privateEntries.size(), privateAt}, {18});
-  return program_ + WriteIndex({top});
+  return program + WriteIndex({top});
+}
+
+DrawnGlyph Draw(FontProgram const& program, uint32_t glyph, uint32_t code, std::string name) {
+  return {code, std::move(name), program.AdvanceOf(glyph), program.OutlineOf(glyph)};
 }
 
 // Whether the library can make a CFF program of it.
@@ -350,11 +347,11 @@ EmbeddedProgram EmbedForCids(FontProgram const& program, std::vector<GlyphOfCid>
     Subset const subset = MakeSubset(program, numbers, program.IsCidKeyed() ? Numbers::New : Numbers::Kept);
     return {EmbeddedProgram::Kind::CidCff, TableOf(subset.face.get(), kCff)};
   }
-  std::vector<HandMade> made{{0, 0, {}, 0}};
+  std::vector<DrawnGlyph> drawn{Draw(program, 0, 0, {})};
   for (GlyphOfCid const& one : glyphs) {
-    if (one.cid) made.push_back({one.glyph, one.cid, {}, 0});
+    if (one.cid) drawn.push_back(Draw(program, one.glyph, one.cid, {}));
   }
-  return {EmbeddedProgram::Kind::CidCff, WriteCff(program, made, true)};
+  return {EmbeddedProgram::Kind::CidCff, WriteCff(drawn, true)};
 }
 
 EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic) {
@@ -370,11 +367,18 @@ EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByt
   if (hasNames && !program.IsCidKeyed() && HasCffTable(program)) {
     return {EmbeddedProgram::Kind::Cff, TableOf(MakeSubset(program, numbers, Numbers::New).face.get(), kCff)};
   }
-  std::vector<HandMade> made{{0, 0, {}, 0}};
+  std::vector<DrawnGlyph> drawn{Draw(program, 0, 0, {})};
   for (GlyphOfByte const& one : glyphs) {
-    made.push_back({one.glyph, 0, one.name.empty() ? "c" + std::to_string(one.code) : one.name, one.code});
+    drawn.push_back(Draw(program, one.glyph, one.code, one.name.empty() ? "c" + std::to_string(one.code) : one.name));
   }
-  return {EmbeddedProgram::Kind::Cff, WriteCff(program, made, false)};
+  return {EmbeddedProgram::Kind::Cff, WriteCff(drawn, false)};
+}
+
+EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite) {
+  bool const hasCids = composite == IsComposite::Yes;
+  // The first one is the sign for what is missing.
+  if (!hasCids || glyphs.empty() || glyphs[0].code) glyphs.insert(glyphs.begin(), DrawnGlyph{});
+  return {hasCids ? EmbeddedProgram::Kind::CidCff : EmbeddedProgram::Kind::Cff, WriteCff(glyphs, hasCids)};
 }
 
 uint32_t FindGlyph(FontProgram const& program, char32_t character) {

@@ -35,5 +35,15 @@ struct GlyphOfByte {
 enum class IsSymbolic : bool { No, Yes };
 EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic);
 
+// Glyphs as they are drawn, in a program of their own, without hints.
+struct DrawnGlyph {
+  uint32_t code = 0;      // or CID
+  std::string name = {};  // in simple fonts, where no two have the same
+  double width = 0;       // in ems, as the outline
+  Path outline = {};
+};
+enum class IsComposite : bool { No, Yes };
+EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite);  // by their codes
+
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -90,26 +91,69 @@ std::string SpellCidWidths(std::vector<CodeWidth> const& widths) {
   return text + (widths.empty() ? "]" : "]]");
 }
 
-QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
-  std::string map =
-      "/CIDInit/ProcSet findresource begin\n12 dict begin\nbegincmap\n"
-      "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
-      "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n";
-  bool hasSize[5] = {};
-  for (CodeText const& one : texts) hasSize[one.code.size] = true;
-  map += std::to_string(std::count(std::begin(hasSize), std::end(hasSize), true)) + " begincodespacerange\n";
-  for (int size = 1; size <= 4; size++) {
-    if (hasSize[size]) map += Hex(std::string(size, 0)) + Hex(std::string(size, '\xFF')) + '\n';
-  }
-  map += "endcodespacerange\n";
+namespace {
+
+struct CodeMapping {
+  FontCode code;
+  std::string target;  // as it is spelled
+};
+
+// `kind` is "bfchar" or "cidchar".
+std::string SpellCMap(std::string_view entries, std::vector<std::string> const& codeSpaces,
+                      std::vector<CodeMapping> const& mappings, std::string const& kind) {
   constexpr size_t kMostLines = 100;
-  for (size_t i = 0; i < texts.size(); i++) {
-    if (i % kMostLines == 0) map += std::to_string(std::min(kMostLines, texts.size() - i)) + " beginbfchar\n";
-    map += Hex(Bytes(texts[i].code.value, texts[i].code.size)) + Hex(Utf16ToBytes(texts[i].text)) + '\n';
-    if (i % kMostLines == kMostLines - 1 || i + 1 == texts.size()) map += "endbfchar\n";
+  std::string map = "/CIDInit/ProcSet findresource begin\n12 dict begin\nbegincmap\n" + std::string(entries);
+  auto const list = [&](std::string const& name, size_t count, auto const& line) {
+    for (size_t i = 0; i < count; i++) {
+      if (i % kMostLines == 0) map += std::to_string(std::min(kMostLines, count - i)) + " begin" + name + '\n';
+      map += line(i) + '\n';
+      if (i % kMostLines == kMostLines - 1 || i + 1 == count) map += "end" + name + '\n';
+    }
+  };
+  list("codespacerange", codeSpaces.size(), [&](size_t i) { return codeSpaces[i]; });
+  list(kind, mappings.size(),
+       [&](size_t i) { return Hex(Bytes(mappings[i].code.value, mappings[i].code.size)) + mappings[i].target; });
+  return map + "endcmap\nCMapName currentdict/CMap defineresource pop\nend\nend\n";
+}
+
+}  // namespace
+
+QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
+  bool hasSize[5] = {};
+  std::vector<CodeMapping> mappings;
+  for (CodeText const& one : texts) {
+    hasSize[one.code.size] = true;
+    mappings.push_back({one.code, Hex(Utf16ToBytes(one.text))});
   }
-  map += "endcmap\nCMapName currentdict/CMap defineresource pop\nend\nend\n";
-  return NewPackedStream(store, map);
+  std::vector<std::string> spaces;
+  for (int size = 1; size <= 4; size++) {
+    if (hasSize[size]) spaces.push_back(Hex(std::string(size, 0)) + Hex(std::string(size, '\xFF')));
+  }
+  return NewPackedStream(store, SpellCMap("/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
+                                          "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n",
+                                          spaces, mappings, "bfchar"));
+}
+
+QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical) {
+  std::set<std::string> spaces;  // by their first bytes, which tell how many follow
+  std::vector<CodeMapping> mappings;
+  for (FontCode const code : codes) {
+    std::string const bytes = Bytes(code.value, static_cast<int>(code.size));
+    std::string const start = code.size > 1 ? bytes.substr(0, bytes.size() - 1) : std::string();
+    spaces.insert(start.empty() ? Hex(bytes) + Hex(bytes) : Hex(start + '\0') + Hex(start + '\xFF'));
+    mappings.push_back({code, ' ' + std::to_string(code.cid)});
+  }
+  std::string const mode = "/WMode " + std::to_string(int{isVertical}),
+                    name = "/CMapName/" + SubsetTag(spaces.empty() ? "" : *spaces.begin()) + "Shown";
+  std::string system = "/CIDSystemInfo<</Registry";
+  SpellString(GetString(GetEntry(collection, KeyIn(collection, "Registry"))), true, system);
+  system += "/Ordering";
+  SpellString(GetString(GetEntry(collection, Names::Ordering)), true, system);
+  system += "/Supplement " + std::to_string(GetInteger(GetEntry(collection, KeyIn(collection, "Supplement")))) + ">>";
+  return NewPackedStream(store,
+                         SpellCMap(system + "def\n" + name + " def\n/CMapType 1 def\n" + mode + " def\n",
+                                   {spaces.begin(), spaces.end()}, mappings, "cidchar"),
+                         "/Type/CMap" + name + system + mode);
 }
 
 QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs) {

@@ -36,6 +36,9 @@ struct CodeText {
 };
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts);
 
+// For composite fonts: from codes to CIDs of the collection, which is the "CIDSystemInfo" of their descendant.
+QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical);
+
 // Which glyph shows each CID.
 QorObj NewGlyphMap(QorDoc store, std::vector<GlyphOfCid> const& glyphs);
 

@@ -137,6 +137,9 @@ void Embedding::EmbedComposite(std::vector<FontCode> const& codes) {
   }
   if (glyphs.empty()) Fail(EngineError::CannotEmbed, font_->Name() + " as it is installed lacks all that is shown");
   std::sort(glyphs.begin(), glyphs.end(), [](GlyphOfCid a, GlyphOfCid b) { return a.cid < b.cid; });
+  // Several codes may lead to one of them.
+  auto const isSame = [](GlyphOfCid a, GlyphOfCid b) { return a.cid == b.cid; };
+  glyphs.erase(std::unique(glyphs.begin(), glyphs.end(), isSame), glyphs.end());
   // The old one may serve other fonts, too: often one for horizontal and one for vertical text share it.
   QorObj const old = GetEntry(dictionary_, Names::DescendantFonts);
   QorObj const descendant = Copy(IsArray(old) ? GetItem(old, 0) : old, store_, Indirect::Yes);

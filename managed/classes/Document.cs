@@ -39,6 +39,21 @@ public partial class Document {
     }
   }
 
+  /// <summary>A copy for archives, as the standard PDF/A wants it. It looks the same; save it with the flags that its
+  /// <c>RetrieveCloneAsPDFADocumentSaveFlags</c> answers. Null when the document cannot comply, with attachments that
+  /// the level forbids for example.</summary>
+  [return: System.Diagnostics.CodeAnalysis.MaybeNull]
+  public Document CloneAsPDFADocument(PdfAType type, PDFAConvertParams parameters) {
+    return CloneAsPDFADocumentInternal(type, parameters);
+  }
+
+  /// <summary>A copy for print shops, as the standard PDF/X wants it. It looks the same; save it with the flags that its
+  /// <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> answers. Null when the document cannot comply.</summary>
+  [return: System.Diagnostics.CodeAnalysis.MaybeNull]
+  public Document CloneAsPDFXDocument(PdfXType type, PDFXConvertParams parameters) {
+    return CloneAsPDFXDocumentInternal(type, parameters);
+  }
+
   // ---- Its end ----------------------------------------------------------------------------------------------------
 
   // What PDFObject.Document answers is another view of a document that somebody else has opened.

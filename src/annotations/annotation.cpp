@@ -87,16 +87,31 @@ std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation an
   return Make<CAnnotation>(page, annotation);
 }
 
+namespace {
+
+bool LacksAppearance(CAnnotation const* annotation) {
+  return annotation && !annotation->HasNormalAppearanceStream() && annotation->SupportsAppearanceGeneration() &&
+         !annotation->HasRichTextData();
+}
+
+}  // namespace
+
+bool LacksAppearances(CPage const& page) {
+  bool lacks = false;
+  for (int32_t i = 0; i < RARuziv::CountAnnotations(page.GetCorePage()) && !lacks; i++) {
+    RunAndLog(
+        [&] { lacks = LacksAppearance(MakeAnnotation(page, RARuziv::GetAnnotation(page.GetCorePage(), i)).get()); });
+  }
+  return lacks;
+}
+
 void GenerateMissingAppearances(CPage const& page) {
   PageWords words(page);
   for (int32_t i = 0; i < RARuziv::CountAnnotations(page.GetCorePage()); i++) {
     // One that cannot be drawn must not keep the rest of the page from it.
     RunAndLog([&] {
       auto const annotation = MakeAnnotation(page, RARuziv::GetAnnotation(page.GetCorePage(), i));
-      if (!annotation || annotation->HasNormalAppearanceStream() || !annotation->SupportsAppearanceGeneration() ||
-          annotation->HasRichTextData()) {
-        return;
-      }
+      if (!LacksAppearance(annotation.get())) return;
       auto const* const underline = dynamic_cast<CUnderlineAnnotation const*>(annotation.get());
       auto const form = underline ? underline->GenerateAppearance(words) : annotation->GenerateAppearance();
       if (form) annotation->SetNormalAppearance(form.get());

@@ -38,6 +38,8 @@ struct CColorConvertParams;
 struct CFlattenTransparencyParams;
 class CWatermarkTextParams;
 struct CPageLabel;
+struct CPDFAConvertParams;
+struct CPDFXConvertParams;
 struct CRect;
 struct CWatermarkParams;
 struct CXPSConvertParams;
@@ -276,6 +278,12 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   // Removes what a mark covers, or all marks (null), with the marks, for good. Always false; throws std::runtime_error,
   // with nothing changed.
   bool ApplyRedactions(CRedaction const* redaction = nullptr);
+  // A copy for archives or print shops, which looks the same and is to be saved with the flags that it tells; null when
+  // it cannot comply.
+  std::unique_ptr<CDocument> CloneAsPDFADocumentInternal(PdfAType type, CPDFAConvertParams const& parameters) const;
+  std::unique_ptr<CDocument> CloneAsPDFXDocumentInternal(PdfXType type, CPDFXConvertParams const& parameters) const;
+  SaveFlags RetrieveCloneAsPDFADocumentSaveFlags() const { return pdfASaveFlags_; }  // none for other documents
+  SaveFlags RetrieveCloneAsPDFXDocumentSaveFlags() const { return pdfXSaveFlags_; }
 
   // ---- Its fonts (fonts.cpp) ----------------------------------------------------------------------------------------
 
@@ -320,7 +328,11 @@ class CDocument : public HasImplementation<CDocumentImpl> {
   void Write(SaveFlags flags, CoreSaveRecord record, WString const& title, CProgressMonitor* monitor,
              CCancelProc* cancel, WString const* newName = nullptr);
 
+  template <class Convert>
+  std::unique_ptr<CDocument> Clone(SaveFlags CDocument::*flags, Convert&& convert) const;
+
   std::shared_ptr<Version> const pendingVersion_ = std::make_shared<Version>();  // -1: as it is
+  SaveFlags pdfASaveFlags_ = {}, pdfXSaveFlags_ = {};
 };
 
 // Null when the thread has not opened that document.

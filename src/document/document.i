@@ -297,6 +297,15 @@ class CDocument {
   /// Stamps pages with text. Throws when its font is not installed, or lacks a character that no other one has.
   void Watermark(CWatermarkTextParams& text, CWatermarkParams& placement);
 
+  %csmethodmodifiers CloneAsPDFADocumentInternal "private";
+  std::unique_ptr<CDocument> CloneAsPDFADocumentInternal(PdfAType type, CPDFAConvertParams parameters);
+  %csmethodmodifiers CloneAsPDFXDocumentInternal "private";
+  std::unique_ptr<CDocument> CloneAsPDFXDocumentInternal(PdfXType type, CPDFXConvertParams parameters);
+  /// How a copy for archives is to be saved. `None` for other documents.
+  SaveFlags RetrieveCloneAsPDFADocumentSaveFlags() const;
+  /// How a copy for print shops is to be saved. `None` for other documents.
+  SaveFlags RetrieveCloneAsPDFXDocumentSaveFlags() const;
+
   /// The fonts on the pages from the first to the last, both included and counted from 0, with those of forms and
   /// annotations. `PagePosition` names the last page, too.
   std::vector<CFont> GetFonts(int32_t first, int32_t last) const;

@@ -1,0 +1,28 @@
+#include "engine/content/all_content.h"
+
+#include <utility>
+#include <vector>
+
+#include "engine/content/interpreter.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/pages.h"
+#include "engine/objects/damage.h"
+
+void RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach) {
+  Interpreter interpreter(document, sink);
+  Pages& pages = document.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    if (reach) reach(i);
+    interpreter.RunPage(pages.At(i));
+  }
+  std::vector<std::pair<QorObj, QorObj>> contents;  // streams besides those of pages, with their resources
+  ResourceWalk search;
+  search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };
+  search.Run(document, 0, pages.Count() - 1);
+  for (auto const& [stream, resources] : contents) {
+    ContentSource source;
+    if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) continue;
+    if (IsNull(source.resources)) source.resources = resources;
+    interpreter.Run(source, Interpreter::InitialState());
+  }
+}

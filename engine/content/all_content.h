@@ -1,0 +1,11 @@
+// Runs each piece of a document's content once: pages, forms, patterns, glyphs, masks and the looks of annotations,
+// whether anything paints with them or not. The sink answers false to BeginForm.
+#pragma once
+
+#include <functional>
+
+#include "engine/content/sink.h"
+#include "engine/document/document.h"
+
+// `reach` hears which page comes next, and may raise.
+void RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach = {});

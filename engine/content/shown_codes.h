@@ -1,0 +1,33 @@
+// The codes that fonts show in the text of a document, hidden layers included.
+//
+//   ShownCodes const shown(document, fonts);
+//   for (FontCode const code : shown.Of(font)) width = std::max(width, Font::Of(font)->WidthOf(code));
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "engine/content/sink.h"
+#include "engine/document/document.h"
+
+class ShownCodes : private Sink {
+ public:
+  // The fonts are dictionaries. `reach` hears which page comes next, and may raise.
+  ShownCodes(Document& document, std::vector<QorObj> const& fonts, std::function<void(int32_t page)> const& reach = {});
+
+  std::vector<FontCode> const& Of(QorObj font) const;  // each once; of one of those given
+
+ private:
+  unsigned Wishes() const override { return kText | kHidden; }
+  bool BeginForm(PlacedForm const&) override { return false; }  // each runs once, by itself
+  void TakeText(ShownText const& text) override;
+
+  struct Codes {
+    std::vector<FontCode> codes;
+    std::unordered_set<uint64_t> known;
+  };
+  std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
+  std::unordered_map<Font const*, Codes> byFont_;
+};

@@ -1,0 +1,11 @@
+// Draws the letters of a font anew, for documents that must not depend on the machine, nor on what readers make of a
+// program that is damaged, missing or at odds with the file.
+#pragma once
+
+#include <vector>
+
+#include "engine/fonts/font.h"
+
+// Gives the font a program of its own with the glyphs of these codes. They look as they did, are as wide as the file
+// says, and mean the same characters. Not for Type 3 fonts. Raises CannotEmbed when a licence forbids it.
+void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes);

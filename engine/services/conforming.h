@@ -1,0 +1,75 @@
+// The steps that make a document follow a standard. Each changes the document as far as it must, and throws
+// CannotComply where something would be lost that nobody has allowed to go.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/colour/icc.h"
+#include "engine/fonts/font.h"
+#include "engine/services/standards.h"
+
+struct CannotComply {
+  std::string reason;
+};
+
+// Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
+void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
+
+// Those that the standard forbids are drawn into their pages.
+void ConformAnnotations(Document& document, Standard standard, ConversionOptions const& options);
+
+// For standards without transparency.
+void RemoveTransparency(Document& document);
+
+// How streams are packed, and what pictures, forms and graphics states say besides what they show.
+void ConformStreams(Document& document, Standard standard);
+
+// Spot colours that are mixed with others.
+void ConformInks(Document& document);
+
+void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
+
+// Of a Type 3 font, those that it shows.
+void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
+
+// What the document's colours are on its output, and what those are that it does not define.
+void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
+
+// The information and the XMP packet, which names the standard if the document follows it.
+void ConformMetadata(Document& document, Standard standard);
+void RemoveLabel(Document& document, Standard standard);
+
+// The object, and the direct ones that lie in it: dictionaries, streams and arrays.
+void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure);
+
+// The same for all that a saved file would have.
+void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure);
+
+// The action under a key, with all that follow it, unless the standard allows them.
+void ConformAction(QorObj owner, Atom key, Standard standard);
+
+// Of the pages and of all content that they use. What had none of its own has some from then on.
+void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure);
+
+bool IsOutputProfile(IccProfile const& profile, Standard standard);
+
+std::vector<QorObj> FontsOf(Document& document);
+
+// What still breaks the rules; empty when nothing does.
+std::vector<std::string> FindFaults(Document& document, Standard standard);
+
+// ---- For several steps ----------------------------------------------------------------------------------------------
+
+inline bool IsOneOf(Atom name, std::initializer_list<std::string_view> names) {
+  std::string_view const text = AtomText(name);
+  for (std::string_view const one : names) {
+    if (text == one) return true;
+  }
+  return false;
+}
+
+inline bool IsRenderIntent(Atom name) {
+  return IsOneOf(name, {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"});
+}

@@ -1,0 +1,182 @@
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/colour/profiles.h"
+#include "engine/content/all_content.h"
+#include "engine/content/recoloring.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/services/conforming.h"
+
+namespace {
+
+// Which device colours there are, painted with or not.
+class DeviceColors : private Sink {
+ public:
+  explicit DeviceColors(Document& document) {
+    // Their spaces stand in many places, but always by these names.
+    ForEachSaved(document, [&](QorObj container) {
+      QorObj const entries = TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container;
+      EnumerateEntries(entries, [&](QorObj, QorObj value) {
+        LookAtName(AtomText(GetName(value)));
+        return true;
+      });
+    });
+    RunAllContent(document, *this);
+  }
+
+  bool hasRgb = false, hasCmyk = false;
+
+ private:
+  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeOperator(Operator const& op) override {
+    if (op.name == "rg" || op.name == "RG") hasRgb = true;
+    if (op.name == "k" || op.name == "K") hasCmyk = true;
+    if ((op.name == "cs" || op.name == "CS") && !op.operands.empty()) LookAtName(op.operands.back().text);
+  }
+  void TakeImage(ShownImage const& image) override {
+    if (!image.inlineImage) return;
+    for (char const* const key : {"CS", "ColorSpace"}) {
+      QorObj const space = GetEntry(image.inlineImage->dictionary, KeyIn(image.inlineImage->dictionary, key));
+      LookAtName(AtomText(GetName(space)));
+      LookAtName(AtomText(GetName(GetItem(space, 1))));  // of an indexed one
+    }
+  }
+
+  void LookAtName(std::string_view name) {
+    if (name.substr(0, 1) == "/") name.remove_prefix(1);
+    hasRgb = hasRgb || name == "DeviceRGB" || name == "RGB";
+    hasCmyk = hasCmyk || name == "DeviceCMYK" || name == "CMYK";
+  }
+};
+
+// Of the printing condition that the document names itself.
+Profile OwnProfile(QorObj catalog, Standard standard) {
+  Profile found;
+  EnumerateEntries(GetEntry(catalog, Names::OutputIntents), [&](QorObj, QorObj intent) {
+    QorObj const stream = GetEntry(intent, Names::DestOutputProfile);
+    if (TypeOf(stream) != ObjectType::Stream) return true;
+    EngineError const error = StatusOf([&] {
+      constexpr size_t kMostBytes = 1 << 26;
+      Profile const profile = OpenProfile(KeptBytes::Of(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)));
+      if (IsOutputProfile(*profile, standard)) found = profile;
+    });
+    return error != EngineError::None || !found;
+  });
+  return found;
+}
+
+QorObj NewProfileStream(QorDoc store, Profile const& profile) {
+  QorObj const dictionary = NewFromText("<</N " + std::to_string(profile->Components()) + ">>");
+  QorObj const stream = NewFlateStream(store, profile->Bytes(), dictionary);
+  Destroy(dictionary);
+  return stream;
+}
+
+void PutOutputIntent(QorObj catalog, Profile const& profile, QorObj stream, Standard standard) {
+  QorObj const intent = NewDictionary(GetStore(catalog), Indirect::Yes);
+  std::u16string const name = Utf8ToUtf16(profile->Description());
+  PutEntry(intent, Names::Type, NewName({}, "OutputIntent"));
+  PutEntry(intent, Names::S, NewName({}, standard.IsForArchives() ? "GTS_PDFA1" : "GTS_PDFX"));
+  PutText(intent, Names::OutputConditionIdentifier, name.empty() ? u"Custom" : name);
+  PutText(intent, Names::Info, name.empty() ? u"Custom" : name);
+  PutEntry(intent, Names::DestOutputProfile, stream);
+  QorObj const intents = NewArray({});
+  PutItem(intents, 0, intent);
+  PutEntry(catalog, Names::OutputIntents, intents);
+}
+
+// Colours of screens become inks; gray, CMYK and spot colours stay what they are.
+class ToInks : public ColorFilter {
+ public:
+  using ColorFilter::ColorFilter;
+  bool DropsUnused() const override { return true; }
+};
+
+void ConvertToInks(Document& document, Profile const& press) {
+  struct Held {
+    CoreProfile const handle;
+    ~Held() { Release(handle); }
+  } const profile{HandOut(press)};
+  constexpr ColorSpaceAttrs kKept[] = {ColorSpaceAttrs::Separation, ColorSpaceAttrs::DeviceN,
+                                       ColorSpaceAttrs::Device | ColorSpaceAttrs::Gray,
+                                       ColorSpaceAttrs::Device | ColorSpaceAttrs::Cmyk};
+  std::vector<CoreColorRuleRecord> rules(std::size(kKept) + 1);
+  for (size_t i = 0; i < std::size(kKept); i++) rules[i].allSpaceAttributes = kKept[i];
+  rules.back().action = ConvertAction::Convert;
+  rules.back().intent = RenderIntent::RelativeColorimetric;
+  rules.back().profile = profile.handle;
+  rules.back().preserveBlack = rules.back().blackPointCompensation = true;
+  CoreColorConvertRecord record;
+  record.colorRules = rules.data();
+  record.colorRuleCount = static_cast<uint32_t>(rules.size());
+
+  Pages& pages = document.Part<Pages>();
+  std::vector<QorObj> all;
+  for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
+  ColorRules const toPress(document, record);
+  ToInks filter(document, toPress);
+  filter.Rewrite(all);
+  filter.Apply();
+  ForEachResources(document, [](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
+    if (!IsDictionary(spaces)) return;
+    for (Atom const key : {Names::DefaultGray, Names::DefaultRGB, Names::DefaultCMYK}) RemoveEntry(spaces, key);
+  });
+}
+
+}  // namespace
+
+bool IsOutputProfile(IccProfile const& profile, Standard standard) {
+  std::string_view const header = profile.Bytes().substr(0, 20);
+  constexpr size_t kVersion = 8, kClass = 12, kColors = 16;
+  int const newest = standard.IsOld() ? 2 : 4;
+  std::string_view const kind = header.substr(kClass, 4), colors = header.substr(kColors, 4);
+  bool const isForPrint = kind == "prtr" && (colors == "CMYK" || (standard.kind != Standard::X1a && colors == "RGB "));
+  bool const isForArchive =
+      (kind == "prtr" || kind == "mntr") && (colors == "CMYK" || colors == "RGB " || colors == "GRAY");
+  return header[kVersion] <= newest && (standard.IsForArchives() ? isForArchive : isForPrint);
+}
+
+void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
+  QorDoc const store = document.Store().Handle();
+  QorObj const catalog = document.Store().Catalog();
+  Profile const cmyk = WorkingProfile(WorkingSpace::Cmyk), rgb = WorkingProfile(WorkingSpace::Rgb);
+  Profile output;
+  if (!options.profile.empty()) {
+    std::string const name = Utf16ToUtf8(options.profile);
+    output = FindProfile(name);
+    if (!output) Fail(EngineError::BadArgument, "There is no profile " + name);
+    if (!IsOutputProfile(*output, standard)) Fail(EngineError::BadArgument, name + " is no profile for the output");
+  }
+  if (!output) output = OwnProfile(catalog, standard);
+  if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
+  DeviceColors const used(document);
+  if (standard.kind == Standard::X1a && used.hasRgb) throw CannotComply{"It has colours that are no inks"};
+  if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
+
+  QorObj const stream = NewProfileStream(store, output);
+  PutOutputIntent(catalog, output, stream, standard);
+  // What the output does not define gets a meaning where it is used.
+  ColorFormat const format = FormatOf(output->ColorSpace());
+  std::vector<std::pair<Atom, QorObj>> defaults;
+  auto const define = [&](Atom key, Profile const& profile) {
+    QorObj const space = NewArray(store, Indirect::Yes);
+    PutItem(space, 0, NewName({}, Names::ICCBased));
+    PutItem(space, 1, NewProfileStream(store, profile));
+    defaults.emplace_back(key, space);
+  };
+  if (used.hasRgb && format != ColorFormat::Rgb) define(Names::DefaultRGB, rgb);
+  if (used.hasCmyk && format != ColorFormat::Cmyk) define(Names::DefaultCMYK, cmyk);
+  if (defaults.empty()) return;
+
+  auto const put = [&](QorObj resources) {
+    QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
+    for (auto const& [key, space] : defaults) {
+      if (!HasEntry(spaces, key)) PutEntry(spaces, key, space);
+    }
+  };
+  ForEachResources(document, put);
+}

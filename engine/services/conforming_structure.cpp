@@ -1,0 +1,230 @@
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/content/layer_flattening.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/services/conforming.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+// ---- Actions --------------------------------------------------------------------------------------------------------
+
+bool IsAllowed(QorObj action, Standard standard) {
+  if (!IsDictionary(action) || !standard.IsForArchives()) return false;
+  Atom const kind = GetName(GetEntry(action, Names::S));
+  if (kind == Names::Named) {
+    return IsOneOf(GetName(GetEntry(action, Names::N)), {"NextPage", "PrevPage", "FirstPage", "LastPage"});
+  }
+  return IsOneOf(kind, {"GoTo", "GoToR", "Thread", "URI", "SubmitForm"}) ||
+         (!standard.IsOld() && IsOneOf(kind, {"GoToE"}));
+}
+
+bool AreAllAllowed(QorObj action, Standard standard, int depth = 0) {
+  constexpr int kDeepest = 20;
+  if (IsArray(action)) {
+    return EnumerateEntries(action, [&](QorObj, QorObj one) { return AreAllAllowed(one, standard, depth + 1); });
+  }
+  QorObj const next = GetEntry(action, Names::Next);
+  return depth < kDeepest && IsAllowed(action, standard) && (IsNull(next) || AreAllAllowed(next, standard, depth + 1));
+}
+
+void ConformBookmarks(QorObj catalog, Standard standard) {
+  std::unordered_set<uint64_t> seen;
+  std::vector<QorObj> waiting{GetEntry(catalog, Names::Outlines)};
+  while (!waiting.empty()) {
+    QorObj const item = waiting.back();
+    waiting.pop_back();
+    if (!IsGoodDictionary(item) || !seen.insert(item.value).second) continue;
+    ConformAction(item, Names::A, standard);
+    waiting.push_back(GetEntry(item, Names::Next));
+    waiting.push_back(GetEntry(item, Names::First));
+  }
+}
+
+// ---- Attachments ----------------------------------------------------------------------------------------------------
+
+void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
+  QorDoc const store = GetStore(catalog);
+  for (auto const [key, other] : {std::pair(Names::F, Names::UF), std::pair(Names::UF, Names::F)}) {
+    if (IsNull(GetEntry(specification, key))) PutEntry(specification, key, GetEntry(specification, other));
+    if (IsNull(GetEntry(files, key))) PutEntry(files, key, GetEntry(files, other));
+  }
+  Atom const relation = KeyIn(specification, "AFRelationship");
+  if (IsNull(GetEntry(specification, relation))) PutEntry(specification, relation, NewName({}, "Unspecified"));
+  EnumerateEntries(files, [&](QorObj, QorObj file) {
+    if (TypeOf(file) == ObjectType::Stream &&
+        AtomText(GetName(GetEntry(file, Names::Subtype))).find('/') == std::string_view::npos) {
+      PutEntry(file, Names::Subtype, NewName({}, "application/octet-stream"));
+    }
+    return true;
+  });
+  QorObj const associated = NeedArray(store, catalog, KeyIn(catalog, "AF"));
+  if (!Contains(associated, specification)) Append(associated, specification);
+}
+
+void ConformAttachments(Document& document, Standard standard) {
+  std::vector<QorObj> found;
+  for (QorObj const object : document.Store().IndirectObjects()) {
+    ForEachContainer(object, [&](QorObj dictionary) {
+      QorObj const files = GetEntry(dictionary, Names::EF);
+      bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
+                                            [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
+      if (!hasNone) found.push_back(dictionary);
+    });
+  }
+  if (found.empty()) return;
+  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments"};
+  QorObj const catalog = document.Store().Catalog();
+  for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
+}
+
+// ---- Layers ---------------------------------------------------------------------------------------------------------
+
+void AddGroups(QorObj order, std::unordered_set<uint64_t>& listed, int depth = 0) {
+  constexpr int kDeepest = 50;
+  EnumerateEntries(order, [&](QorObj, QorObj item) {
+    if (IsArray(item) && depth < kDeepest) AddGroups(item, listed, depth + 1);
+    if (IsDictionary(item)) listed.insert(item.value);
+    return true;
+  });
+}
+
+void ConformLayers(Document& document, Standard standard) {
+  QorObj const catalog = document.Store().Catalog(), layers = GetEntry(catalog, Names::OCProperties);
+  if (IsNull(layers)) return;
+  if (standard.IsOld()) {
+    Pages& pages = document.Part<Pages>();
+    std::vector<QorObj> all;
+    for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
+    FlattenLayers(document, all, {});
+    RemoveEntry(catalog, Names::OCProperties);
+    return;
+  }
+  QorObj const groups = GetEntry(layers, Names::OCGs);
+  std::vector<QorObj> configurations{GetEntry(layers, Names::D)};
+  EnumerateEntries(GetEntry(layers, Names::Configs), [&](QorObj, QorObj one) {
+    configurations.push_back(one);
+    return true;
+  });
+  std::unordered_set<std::string> names;
+  for (QorObj const one : configurations) {
+    if (!IsDictionary(one)) continue;
+    RemoveEntry(one, KeyIn(one, "AS"));
+    std::string name(GetString(GetEntry(one, Names::Name)));
+    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = "Layers " + std::to_string(i);
+    PutEntry(one, Names::Name, NewString({}, name));
+    QorObj const order = GetEntry(one, Names::Order);
+    if (!IsArray(order)) continue;
+    std::unordered_set<uint64_t> listed;
+    AddGroups(order, listed);
+    EnumerateEntries(groups, [&](QorObj, QorObj group) {
+      if (IsDictionary(group) && listed.insert(group.value).second) Append(order, group);
+      return true;
+    });
+  }
+}
+
+// ---- Pages ----------------------------------------------------------------------------------------------------------
+
+Box Intersection(Box const& a, Box const& b) {
+  return {std::max(a.left, b.left), std::max(a.bottom, b.bottom), std::min(a.right, b.right), std::min(a.top, b.top)};
+}
+
+// A page for print says where it is cut, within all that is printed.
+void ConformBoxes(Pages& pages, QorObj page) {
+  auto const boxOf = [&](Atom key) { return ReadBox(pages.Attribute(page, key)); };
+  std::optional<Box> const media = boxOf(Names::MediaBox);
+  if (!media) throw CannotComply{"A page has no size"};
+  std::optional<Box> final = ReadBox(GetEntry(page, Names::TrimBox));
+  if (!final) final = ReadBox(GetEntry(page, Names::ArtBox));
+  if (!final) final = boxOf(Names::CropBox);
+  Box inside = Intersection(final.value_or(*media), *media);
+  if (inside.Width() <= 0 || inside.Height() <= 0) inside = *media;
+  RemoveEntry(page, Names::ArtBox);
+  PutEntry(page, Names::TrimBox, NewBox({}, inside));
+  std::optional<Box> const bleed = ReadBox(GetEntry(page, Names::BleedBox));
+  if (!bleed) return RemoveEntry(page, Names::BleedBox);
+  Box const around = Intersection(*bleed, *media);
+  bool const isAround = around.left <= inside.left && around.bottom <= inside.bottom && around.right >= inside.right &&
+                        around.top >= inside.top;
+  PutEntry(page, Names::BleedBox, isAround ? NewBox({}, around) : QorObj());
+}
+
+}  // namespace
+
+void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure) {
+  bool const isStream = TypeOf(object) == ObjectType::Stream;
+  if (!isStream && !IsDictionary(object) && !IsArray(object)) return;
+  procedure(object);
+  // The parser has seen to it that they do not lie too deep in each other.
+  EnumerateEntries(isStream ? GetStreamDictionary(object) : object, [&](QorObj, QorObj value) {
+    if (!IsIndirect(value)) ForEachContainer(value, procedure);
+    return true;
+  });
+}
+
+void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure) {
+  std::unordered_set<uint64_t> known;
+  std::vector<QorObj> waiting{document.Store().Catalog(), document.Store().InfoDictionary()};
+  while (!waiting.empty()) {
+    QorObj const next = waiting.back();
+    waiting.pop_back();
+    if (!known.insert(next.value).second) continue;
+    ForEachContainer(next, [&](QorObj container) {
+      procedure(container);
+      bool const isStream = TypeOf(container) == ObjectType::Stream;
+      EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj, QorObj value) {
+        if (IsIndirect(value)) waiting.push_back(value);
+        return true;
+      });
+    });
+  }
+}
+
+void ConformAction(QorObj owner, Atom key, Standard standard) {
+  QorObj const action = GetEntry(owner, key);
+  if (IsNull(action) || (key == Names::OpenAction && IsArray(action) && standard.IsForArchives())) return;
+  if (AreAllAllowed(action, standard)) return;
+  // Where it leads is no action.
+  QorObj const place = GetName(GetEntry(action, Names::S)) == Names::GoTo ? GetEntry(action, Names::D) : QorObj();
+  if (key == Names::A && !IsNull(place)) PutEntry(owner, Names::Dest, place);
+  RemoveEntry(owner, key);
+}
+
+void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {
+  QorObj const catalog = document.Store().Catalog();
+  QorObj const form = GetEntry(catalog, Names::AcroForm);
+  if (HasEntry(form, Names::XFA)) {
+    if (options.endsAtXfa) throw CannotComply{"It has an XFA form"};
+    RemoveEntry(form, Names::XFA);
+  }
+  if (IsDictionary(form)) RemoveEntry(form, Names::NeedAppearances);
+  ConformAttachments(document, standard);
+  ConformLayers(document, standard);
+
+  ConformAction(catalog, Names::OpenAction, standard);
+  ConformBookmarks(catalog, standard);
+  for (char const* const key :
+       {"AA", "Requirements", "Perms", "NeedsRendering", "Extensions", "Legal", "DSS", "Version"}) {
+    RemoveEntry(catalog, KeyIn(catalog, key));
+  }
+  QorObj const names = GetEntry(catalog, Names::Names);
+  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions"}) {
+    if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
+  }
+  ForEachField(document, [&](QorObj field) {
+    RemoveEntry(field, Names::AA);
+    RemoveEntry(field, Names::A);
+  });
+
+  Pages& pages = document.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    QorObj const page = pages.At(i);
+    RemoveEntry(page, Names::AA);
+    RemoveEntry(page, KeyIn(page, "PresSteps"));
+    if (!standard.IsForArchives()) ConformBoxes(pages, page);
+  }
+}

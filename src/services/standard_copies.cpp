@@ -1,0 +1,126 @@
+// Copies of documents for archives and print shops.
+#include <algorithm>
+
+#include "annotations/annotation.h"
+#include "document/document.h"
+#include "engine/api/extensions.h"
+#include "framework/core_errors.h"
+#include "framework/core_text.h"
+#include "interop/streams.h"
+#include "page/page.h"
+#include "services/conversion_params.h"
+
+namespace {
+
+struct MemoryFile : CDotNetStreamFile {
+  std::vector<uint8_t> read(int32_t count) override {
+    size_t const end = std::min(bytes.size(), place + static_cast<size_t>(std::max(count, 0)));
+    std::vector<uint8_t> const part(bytes.begin() + static_cast<ptrdiff_t>(std::min(place, end)),
+                                    bytes.begin() + static_cast<ptrdiff_t>(end));
+    place = end;
+    return part;
+  }
+  void write(std::vector<uint8_t> part) override {
+    bytes.resize(std::max(bytes.size(), place + part.size()));
+    std::copy(part.begin(), part.end(), bytes.begin() + static_cast<ptrdiff_t>(place));
+    place += part.size();
+  }
+  uint32_t endOfFile() override { return static_cast<uint32_t>(bytes.size()); }
+  void seek(uint32_t offset) override { place = offset; }
+  uint32_t position() override { return static_cast<uint32_t>(place); }
+
+  std::vector<uint8_t> bytes;
+  size_t place = 0;
+};
+
+// The document itself, or a copy of it in which all annotations have the looks that viewers would draw for them.
+class WithAllLooks {
+ public:
+  explicit WithAllLooks(CDocument const& document) : document_(document) {
+    if (!Any([](CPage const& page) { return LacksAppearances(page); })) return;
+    // A protected one cannot be opened again without its password.
+    if (!Attempt([&] {
+          CDocument(document).Save(SaveFlags::Full | SaveFlags::KeepDates, &file_);
+          copy_ = std::make_unique<CDocument>(&file_);
+        })) {
+      return;
+    }
+    for (int32_t i = 0; i < copy_->GetNumPages(); i++) GenerateMissingAppearances(copy_->GetPage(i));
+  }
+  ~WithAllLooks() {
+    if (copy_) copy_->Close();
+  }
+
+  CoreDoc Get() const { return (copy_ ? *copy_ : document_).GetCoreDocument(); }
+
+ private:
+  template <class Test>
+  bool Any(Test&& test) {
+    for (int32_t i = 0; i < document_.GetNumPages(); i++) {
+      if (test(document_.GetPage(i))) return true;
+    }
+    return false;
+  }
+
+  CDocument const& document_;
+  MemoryFile file_;
+  std::unique_ptr<CDocument> copy_;
+};
+
+}  // namespace
+
+// `convert` is given the source, the target and the record that says how to save it.
+template <class Convert>
+std::unique_ptr<CDocument> CDocument::Clone(SaveFlags CDocument::*flags, Convert&& convert) const {
+  struct Processor {
+    Processor() {
+      if (!PDFProcessor::Start()) throw std::runtime_error("Error initializing PDFProcessor.");
+    }
+    ~Processor() { PDFProcessor::End(); }
+  } const processor;
+  WithAllLooks const source(*this);
+  CoreDocumentHolder target(RARuziv::CreateDocument());
+  CoreSaveRecord save;
+  if (!convert(source.Get(), target.Receive(), &save)) return nullptr;
+  auto clone = std::make_unique<CDocument>(std::move(target));
+  (*clone).*flags = save.Flags();
+  *clone->pendingVersion_ = {save.majorVersion, save.minorVersion};
+  return clone;
+}
+
+std::unique_ptr<CDocument> CDocument::CloneAsPDFADocumentInternal(PdfAType type,
+                                                                  CPDFAConvertParams const& parameters) const {
+  CoreText const profile(parameters.ProfileDesc);
+  CorePdfARecord record;
+  record.removeAnnotations = parameters.RemoveAllAnnotations;
+  record.abortOnFontErrors = !parameters.IgnoreFontErrors;
+  record.abortOnXfa = parameters.AbortIfXFAIsPresent;
+  record.skipValidation = parameters.NoValidationErrors;
+  record.resolution = parameters.RasterizationResolution;
+  if (!parameters.ProfileDesc.empty()) record.profileDescription = profile.Get();
+  std::unique_ptr<CDocument> clone;
+  EngineError const error = CatchCoreError([&] {
+    clone = Clone(&CDocument::pdfASaveFlags_, [&](CoreDoc source, CoreDoc* target, CoreSaveRecord* save) {
+      return PDFProcessor::ConvertToPdfA(source, target, type, &record, save);
+    });
+  });
+  if (error != EngineError::None) throw LastCoreError(u"Document.CloneAsPDFADocument failed.");
+  return clone;
+}
+
+std::unique_ptr<CDocument> CDocument::CloneAsPDFXDocumentInternal(PdfXType type,
+                                                                  CPDFXConvertParams const& parameters) const {
+  CoreText const profile(parameters.ProfileDesc);
+  CorePdfXRecord record;
+  record.removeAnnotations = parameters.RemoveAllAnnotations;
+  record.abortOnXfa = parameters.AbortIfXFAIsPresent;
+  if (!parameters.ProfileDesc.empty()) record.profileDescription = profile.Get();
+  std::unique_ptr<CDocument> clone;
+  EngineError const error = CatchCoreError([&] {
+    clone = Clone(&CDocument::pdfXSaveFlags_, [&](CoreDoc source, CoreDoc* target, CoreSaveRecord* save) {
+      return PDFProcessor::ConvertToPdfX(source, target, type, &record, save);
+    });
+  });
+  if (error != EngineError::None) throw LastCoreError(u"Could not convert the document to PDF/X.");
+  return clone;
+}

@@ -1,0 +1,100 @@
+// Documents that follow the standards for archives and print shops.
+#include <gtest/gtest.h>
+
+#include "engine/api/kx_extras.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/services/standards.h"
+#include "engine/words/words.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+// A page with a text, whose annotation and catalog have these entries besides.
+std::string PdfWith(std::string const& annotation, std::string const& catalog = {},
+                    std::string const& content = "BT /F 20 Tf 10 50 Td (Words) Tj ET", std::string const& more = {}) {
+  return MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R" + catalog + ">>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Annots[5 0 R]"
+       "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Unheard/Widths[900 400 700 600]/FirstChar 111"
+       "/LastChar 114>>>>/ExtGState<</Half<</ca .5>>>>>>>>",
+       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+       "<</Type/Annot/Rect[10 10 30 30]" + annotation + ">>",
+       "<</Type/XObject/Subtype/Form/BBox[0 0 20 20]/Length 15>>stream\n0 0 20 20 re f \nendstream", more});
+}
+
+// What becomes of it, as text; "nothing" when it cannot comply.
+std::string Converted(std::string const& pdf, Standard standard, ConversionOptions const& options = {}) {
+  ThrowErrors const errors;
+  KXExtras::SetAcceptXFA(1);
+  TestDocument const document(pdf);
+  KXExtras::SetAcceptXFA(0);
+  uint64_t const changes = Document::Of(document).ChangeCount();
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), standard, options);
+  EXPECT_EQ(changes, Document::Of(document).ChangeCount());
+  if (!clone) return "nothing";
+  TestDocument const closed(*clone);
+  return GraphOf(Document::Of(*clone).Store());
+}
+
+TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
+  constexpr Standard kArchive{Standard::A2};
+  struct {
+    char const *annotation, *catalog;
+    Standard standard;
+    char const *has, *lacks;
+  } const cases[] = {
+      {"/Subtype/Link/A<</S/URI/URI(a:b)>>", "", kArchive, "(a:b)", "nothing"},
+      {"/Subtype/Link/A<</S/Launch/F(x)>>", "/OpenAction<</S/JavaScript/JS(x)>>", kArchive, "/Link", "(x)"},
+      {"/Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]/Next<</S/JavaScript/JS(x)>>>>", "", kArchive, "/Fit", "(x)"},
+      {"/Subtype/Square/AP<</N 6 0 R/D 6 0 R>>", "", kArchive, "/Square", "/D "},
+      {"/Subtype/Square/F 2/AP<</N 6 0 R>>", "", kArchive, "/Page", "/Square"},  // hidden
+      // Drawn into the page, but a mark for a redaction would cover text that is still there.
+      {"/Subtype/Movie/AP<</N 6 0 R>>", "", kArchive, "/Form", "/Movie"},
+      {"/Subtype/Redact/AP<</N 6 0 R>>", "", {Standard::A1}, "/Page", "/Form"},
+      {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},
+      {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
+      {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.annotation + std::string(test.catalog));
+    std::string const text = Converted(PdfWith(test.annotation, test.catalog), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
+TEST(Standards, RefuseWhatWouldBeLost) {
+  std::string const attached = "/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>]>>>>",
+                    file = "<</Length 1>>stream\na\nendstream";
+  std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
+  EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
+  EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
+  EXPECT_EQ("nothing", Converted(PdfWith("", "", "/Half gs 0 0 9 9 re f"), {Standard::A1}));
+
+  ConversionOptions strict;
+  strict.endsAtXfa = strict.needsOwnFonts = true;
+  EXPECT_EQ("nothing", Converted(PdfWith("", "/AcroForm<</XFA(x)>>", ""), {Standard::A2}, strict));
+  EXPECT_EQ("nothing", Converted(PdfWith(""), {Standard::A2}, strict));  // a font that nobody has
+  ConversionOptions unheard;
+  unheard.profile = u"Sepia";
+  EXPECT_FAILS(BadArgument, Converted(PdfWith(""), {Standard::A2}, unheard));
+}
+
+// Its font is on no machine, and has widths of its own.
+TEST(Standards, KeepTextInPlace) {
+  ThrowErrors const errors;
+  TestDocument const document(PdfWith(""));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  auto const wordsOf = [](CoreDoc doc) {
+    return FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), {});
+  };
+  PageWords const before = wordsOf(document), after = wordsOf(*clone);
+  ASSERT_EQ(1u, before.words.size());
+  ASSERT_EQ(1u, after.words.size());
+  EXPECT_EQ(before.TextOf(before.words[0]), after.TextOf(after.words[0]));
+}
+
+}  // namespace

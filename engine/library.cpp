@@ -35,6 +35,7 @@ void FillAttachmentSlots();
 void FillCollectionSlots();
 void FillMetadataSlots();
 void FillElementSlots();
+void FillOptimizerSlots();
 void FillRecoloringSlots();
 void FillImageSlots();
 void FillDrawingSlots();
@@ -84,6 +85,7 @@ void FillTables() {
     FillCollectionSlots();
     FillMetadataSlots();
     FillElementSlots();
+    FillOptimizerSlots();
     FillRecoloringSlots();
     FillImageSlots();
     FillDrawingSlots();

@@ -1,6 +1,7 @@
 // Does with a document what callers do, for measuring:
 //   document count FILE                prints the number of pages
 //   document save FILE COPY [FLAG …]   compressed, uncompressed, linearized
+//   document optimize FILE COPY
 //   document append FILE               changes how it opens, and writes that behind the file
 //   document insert FILE COPY          puts a copy of the first page before it
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
@@ -15,6 +16,7 @@
 #include "framework/core_errors.h"
 #include "framework/library.h"
 #include "services/conversion_params.h"
+#include "services/optimizer.h"
 
 namespace {
 
@@ -74,6 +76,9 @@ std::map<std::string, Command> const kCommands = {
         std::printf("%d\n", document.FlattenTransparency(params));
         document.Save(SaveFlags::Full | SaveFlags::Compressed, StringToWString(arguments[0]));
       }}},
+    {"optimize",
+     {1, [](CDocument& document,
+            Arguments const& arguments) { CPDFOptimizer().Optimize(document, StringToWString(arguments[0])); }}},
     {"append",
      {0,
       [](CDocument& document, Arguments const&) {
@@ -95,7 +100,7 @@ int main(int count, char** texts) {
   Arguments const arguments(texts + 1, texts + count);
   auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
   if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
-    std::fprintf(stderr, "document count|save|append|insert|split FILE [COPY [FLAG …]]\n");
+    std::fprintf(stderr, "document count|save|optimize|append|insert|split FILE [COPY [FLAG …]]\n");
     return 2;
   }
   try {

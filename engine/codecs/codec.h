@@ -88,6 +88,7 @@ std::string ReadUpTo(size_t limit, Reader& reader);  // to the end; throws Memor
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source);
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target);
 std::unique_ptr<Reader> DecodeLzw(FilterParameters const& parameters, std::unique_ptr<Reader> source);
+bool IsWholeLzw(int earlyChange, std::string_view data);  // it can be read up to the code that ends it
 std::unique_ptr<Writer> EncodeLzw(FilterParameters const& parameters, std::unique_ptr<Writer> target);
 std::unique_ptr<Reader> DecodeAscii85(FilterParameters const& parameters, std::unique_ptr<Reader> source);
 std::unique_ptr<Writer> EncodeAscii85(FilterParameters const& parameters, std::unique_ptr<Writer> target);

@@ -77,7 +77,32 @@ std::string Decode(std::string_view filter, FilterParameters const& parameters, 
   return ReadUpTo(limit, *Decode(filter, parameters, std::make_unique<ViewReader>(data)));
 }
 
-std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data) {
+namespace {
+
+// Filters without a checksum mark the end of their data at least.
+bool HasEnd(Filter const& filter, FilterParameters const& parameters, std::string_view data) {
+  if (filter.decode == DecodeLzw) return IsWholeLzw(parameters.earlyChange, data);
+  if (filter.decode == DecodeRunLength) return !data.empty() && data.back() == '\x80';
+  size_t const last = data.find_last_not_of(std::string_view("\0\t\n\f\r ", 6));
+  return last != std::string_view::npos && data[last] == '>';
+}
+
+}  // namespace
+
+std::optional<std::string> DecodeWhole(std::string_view filter, FilterParameters const& parameters,
+                                       std::string_view data, size_t limit) {
+  Filter const* const found = Find(filter);
+  if (!found || !found->decode) return std::nullopt;
+  try {
+    bool isDamaged = found->decode != DecodeFlate && !HasEnd(*found, parameters, data);
+    std::string decoded = isDamaged ? std::string() : Decode(filter, parameters, data, limit, &isDamaged);
+    if (!isDamaged) return decoded;
+  } catch (CoreError const&) {  // too much, or parameters that make no sense
+  }
+  return std::nullopt;
+}
+
+std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data, int level) {
   struct Collector : Writer {
     explicit Collector(std::string& all) : all(all) {}
     void Write(std::string_view bytes) override { all.append(bytes); }
@@ -85,11 +110,11 @@ std::string Encode(std::string_view filter, FilterParameters const& parameters, 
   };
   std::string encoded;
   if (Filter const* const found = Find(filter); found && found->encode == EncodeFlate) {
-    if (parameters.predictor == 1) return Deflate(data);
+    if (parameters.predictor == 1) return Deflate(data, level);
     auto const rows = ApplyPredictor(parameters, std::make_unique<Collector>(encoded));
     rows->Write(data);
     rows->Finish();
-    return Deflate(encoded);
+    return Deflate(encoded, level);
   }
   auto const encoder = Encode(filter, parameters, std::make_unique<Collector>(encoded));
   encoder->Write(data);

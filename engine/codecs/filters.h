@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -41,7 +42,11 @@ std::unique_ptr<Writer> Encode(std::string_view filter, FilterParameters const& 
 // out. Sets `isDamaged` when a checksum shows that the data are not what they were; it stays as it is otherwise.
 std::string Decode(std::string_view filter, FilterParameters const& parameters, std::string_view data,
                    size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
-std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data);
+std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data, int level = 6);
+
+// Nothing when the data are damaged or end early, as far as they tell, or when more than `limit` bytes come out.
+std::optional<std::string> DecodeWhole(std::string_view filter, FilterParameters const& parameters,
+                                       std::string_view data, size_t limit);
 
 // Flate alone. A right `expectedSize` saves time, a wrong one does no harm.
 std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX, bool* isDamaged = nullptr);

@@ -22,6 +22,8 @@ class LzwReader : public Decoder {
     for (int i = 0; i < kClear; ++i) strings_[i] = {{char(i)}, 0, 1};
   }
 
+  bool IsWhole() const { return isWhole_; }  // at the end
+
  private:
   // Strings are kept in pieces of 8 bytes, so that they can be copied quickly: the last piece stands here, the string
   // before it at `before`.
@@ -45,6 +47,7 @@ class LzwReader : public Decoder {
       }
       bool const isNew = code == next_ && previous_ != kNone;  // the previous string and its own first byte
       if (code == kEnd || (code >= next_ && !isNew)) {
+        isWhole_ = code == kEnd && !isCut_;
         ended_ = true;
         break;
       }
@@ -61,7 +64,10 @@ class LzwReader : public Decoder {
   // The end when there is none.
   int NextCode() {
     while (held_ < width_.bits) {
-      if (!More()) return kEnd;
+      if (!More()) {
+        isCut_ = true;
+        return kEnd;
+      }
       bits_ = bits_ << 8 | uint8_t(input_.front());
       held_ += 8;
       input_.remove_prefix(1);
@@ -99,7 +105,7 @@ class LzwReader : public Decoder {
   char first_ = 0;  // of the previous string
   uint32_t bits_ = 0;
   int held_ = 0;  // how many of them are still to be read
-  bool ended_ = false;
+  bool ended_ = false, isCut_ = false, isWhole_ = false;
 };
 
 class LzwWriter : public Encoder {
@@ -165,6 +171,13 @@ class LzwWriter : public Encoder {
 
 std::unique_ptr<Reader> DecodeLzw(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
   return UndoPredictor(parameters, std::make_unique<LzwReader>(parameters.earlyChange != 0, std::move(source)));
+}
+
+bool IsWholeLzw(int earlyChange, std::string_view data) {
+  LzwReader reader(earlyChange != 0, std::make_unique<ViewReader>(data));
+  char buffer[kPiece];
+  while (reader.Read(buffer, sizeof buffer)) continue;
+  return reader.IsWhole();
 }
 
 std::unique_ptr<Writer> EncodeLzw(FilterParameters const& parameters, std::unique_ptr<Writer> target) {

@@ -1,6 +1,5 @@
 #include "engine/document/save.h"
 
-#include <algorithm>
 #include <ctime>
 #include <filesystem>
 #include <memory>
@@ -15,6 +14,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
+#include "engine/document/stream_target.h"
 #include "engine/writing/edits.h"
 #include "engine/writing/file_parts.h"
 #include "engine/writing/writer.h"
@@ -31,51 +31,6 @@ std::string TextOf(PdfVersion version) { return std::to_string(version.major) + 
 struct SaveInProgress : DocumentPart {
   explicit SaveInProgress(Document&) {}
   bool is = false;
-};
-
-// Streams cannot be cut. What is left of a longer old file is blanked, and the end of the new one stands behind it
-// again.
-void Overwrite(File& stream, File const& file) {
-  uint64_t const oldSize = stream.Size();
-  CopyBytes(file, stream);
-  uint64_t position = file.Size();
-  if (oldSize <= position) return;
-  std::string end = file.Stamp().end;
-  end.erase(0, std::min(end.rfind("startxref"), end.size()));
-  end.insert(0, 1, '\n');
-  std::string const blanks(size_t{1} << 16, ' ');
-  while (position + end.size() < oldSize) {
-    size_t const count = static_cast<size_t>(std::min<uint64_t>(blanks.size(), oldSize - end.size() - position));
-    stream.Write(position, blanks.data(), count);
-    position += count;
-  }
-  stream.Write(position, end.data(), end.size());
-}
-
-// A caller's stream that gets back what it held, unless it is let go.
-class Borrowed {
- public:
-  Borrowed(File& stream, DocumentFile const& source) : stream_(stream) {
-    uint64_t const size = stream.Size();
-    if (!size) return;
-    if (source.isCopied && source.file->Size() == size && stream.StillHolds(source.stamp)) {
-      old_ = source.file;
-    } else if (StatusOf([&] { CopyBytes(stream, *(copy_ = MakeTemporaryFile())); }) == EngineError::None) {
-      old_ = copy_.get();
-    }
-  }
-  ~Borrowed() {
-    try {
-      if (old_) Overwrite(stream_, *old_);
-    } catch (...) {  // the stream does not take anything any more
-    }
-  }
-  void LetGo() { old_ = nullptr; }
-
- private:
-  File& stream_;
-  File const* old_ = nullptr;  // null: it was empty, or cannot be read
-  std::unique_ptr<File> copy_;
 };
 
 class Save {
@@ -234,12 +189,7 @@ void Save::SaveToDisk(FilePlace place, bool isOwn) {
 void Save::SaveToStream() {
   std::unique_ptr<File> file = MakeTemporaryFile();
   NewFile written = Build(*file);
-  File stream(record_.fileSystem, record_.target, FileOpenMode::None);
-  document_.MakeWayFor(stream);
-  Borrowed borrowed(stream, document_.Source());
-  Overwrite(stream, *file);
-  stream.HandOver();
-  borrowed.LetGo();
+  FillStream(record_.fileSystem, record_.target, *file, document_);
   GoOn(std::move(file), {}, std::move(written));
 }
 

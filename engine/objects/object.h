@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -119,6 +120,9 @@ QorObj GetStreamDictionary(QorObj stream);
 
 // Goes on working after the document has closed.
 std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode);  // raises BadObject for anything but a stream
+// What StreamMode::Decoded delivers, all at once. Nothing for data that are damaged, as far as they tell, or that are
+// more than `limit`.
+std::optional<std::string> ReadWhole(QorObj stream, size_t limit);
 // Bytes that StreamMode::Decoded delivers; none when OpenStream refuses. What has to be decoded is counted up to
 // INT32_MAX.
 uint64_t GetStreamLength(QorObj stream);

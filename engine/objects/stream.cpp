@@ -306,6 +306,20 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   return reader;
 }
 
+std::optional<std::string> ReadWhole(QorObj stream, size_t limit) {
+  objects::Found const found = objects::ResolveToRead(stream);
+  StreamNode const* const node = found.Stream();
+  if (!node) Fail(EngineError::BadObject);
+  std::vector<objects::Filter> const filters = objects::FiltersOf(*found.body, *node->dictionary);
+  std::unique_ptr<Reader> const stored = objects::OpenStored(*found.body, *node);
+  std::optional<std::string> data = ReadAll(*stored);
+  for (objects::Filter const& filter : filters) {
+    if (!data || ImageFilterOf(filter.name) != ImageFilter::None) break;
+    data = DecodeWhole(filter.name, filter.parameters, *data, limit);
+  }
+  return data && data->size() <= limit ? std::move(data) : std::nullopt;
+}
+
 ImageData OpenImageData(QorObj stream, size_t expectedSize) {
   objects::Found const found = objects::ResolveToRead(stream);
   StreamNode const* const node = found.Stream();

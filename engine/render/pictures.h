@@ -9,6 +9,7 @@
 #include "engine/api/large_pages.h"
 #include "engine/base/geometry.h"
 #include "engine/images/image.h"
+#include "engine/images/row_shrinker.h"
 #include "engine/render/pixel_colors.h"
 
 struct Bitmap {
@@ -18,31 +19,6 @@ struct Bitmap {
 
   uint8_t* Row(int y) { return bytes.data() + size_t(y) * width * channels; }
   uint8_t const* Row(int y) const { return bytes.data() + size_t(y) * width * channels; }
-};
-
-// Rows and columns become fewer: each is the average of those that it stands for.
-class RowShrinker {
- public:
-  // Neither new size is larger than the old one.
-  RowShrinker(int width, int height, int channels, int newWidth, int newHeight);
-
-  // True: it completes a new row, which is written to `result`.
-  bool Add(uint8_t const* row, uint8_t* result);
-
- private:
-  int64_t EndOf(int row) const;
-  template <int channels>
-  void Join(float weight, uint8_t* result) const;
-
-  int const height_, channels_, newHeight_;
-  struct Column {           // a new one: the old ones that it is made of, and how much of each
-    uint32_t first, whole;  // those between the first and the last one
-    float ofFirst, ofWhole, ofLast;
-  };
-  std::vector<Column> columns_;
-  int const partsOfRow_;
-  int next_ = 0, row_ = 0;
-  std::vector<uint32_t> sums_;
 };
 
 // Where an image lies: its unit square, upright or turned. Upright ones fill whole pixels, so that neighbours leave no

@@ -4,12 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-// The same plain loops for processors with and without wider registers. Clang gives them names that no linker finds.
-#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define ROWS __attribute__((target_clones("avx2", "default")))
-#else
-#define ROWS
-#endif
+#include "engine/base/plain_loops.h"
 
 namespace {
 
@@ -51,10 +46,6 @@ ROWS void MultiplyRow(uint8_t* values, uint8_t factor, size_t count) {
   for (size_t i = 0; i < count; i++) {
     values[i] = static_cast<uint8_t>(By255(static_cast<uint16_t>(values[i] * factor)));
   }
-}
-
-ROWS void AddRow(uint32_t* __restrict sums, uint8_t const* __restrict values, uint32_t weight, size_t count) {
-  for (size_t i = 0; i < count; i++) sums[i] += values[i] * weight;
 }
 
 ROWS void MixRow(uint8_t* __restrict target, uint8_t const* __restrict straight, uint8_t const* __restrict alpha,

@@ -72,9 +72,6 @@ void Spread(int channels, uint8_t* bytes, uint8_t const* values, size_t pixels);
 void MultiplyRow(uint8_t* values, uint8_t const* factors, size_t count);
 void MultiplyRow(uint8_t* values, uint8_t factor, size_t count);
 
-// sums += values · weight
-void AddRow(uint32_t* sums, uint8_t const* values, uint32_t weight, size_t count);
-
 // target := target · (1 - alpha) + straight · alpha
 void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size_t count);
 // The same for one colour in a short row of up to four channels.

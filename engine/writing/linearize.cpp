@@ -98,7 +98,7 @@ class LinearWriter : private NewPlaces {
   WriteSettings const& settings_;
   LinearOrder const order_;
   ObjectCopier copier_;
-  ObjectPack pack_;
+  ObjectPack pack_{settings_.packing};
   FileFacts facts_ = FactsFor(settings_);
   std::string trailer_;
   std::string newEncryption_;  // its object

@@ -15,7 +15,7 @@ std::string& ObjectPack::Add(uint32_t number) {
 
 void ObjectPack::Write(uint32_t number, Encryption const* encryption, Output& output) {
   size_t const first = numbers_.size();
-  std::string data = Deflate(numbers_ += text_);
+  std::string data = Deflate(numbers_ += text_, level_);
   if (encryption) data = encryption->Encrypt(encryption->Entries().streams, data, number, 0);
   output.Write(std::to_string(number) + " 0 obj\n<</Type/ObjStm/N " + std::to_string(count_) + "/First " +
                std::to_string(first) + "/Filter/FlateDecode/Length " + std::to_string(data.size()) + ">>\nstream\n");

@@ -11,6 +11,8 @@ namespace objects {
 
 class ObjectPack {
  public:
+  explicit ObjectPack(int level) : level_(level) {}  // of Deflate
+
   uint32_t Count() const { return count_; }
   bool IsFull() const { return count_ == 200 || text_.size() > size_t{1} << 17; }
 
@@ -21,6 +23,7 @@ class ObjectPack {
   void Write(uint32_t number, Encryption const* encryption, Output& output);
 
  private:
+  int const level_;
   uint32_t count_ = 0;
   std::string numbers_;  // and places
   std::string text_;

@@ -80,11 +80,37 @@ std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, Encryption c
   return encryption ? text + copier.SpellOldEncrypt() : text;
 }
 
+// "CF" and what names its filters: one for each method in use.
+std::string SpellMethods(EncryptionEntries const& entries) {
+  std::string filters, uses;
+  std::vector<CryptMethod> known;
+  auto const use = [&](char const* key, CryptMethod method) {
+    uses += key;
+    if (method == CryptMethod::None) {
+      uses += "/Identity";
+      return;
+    }
+    size_t const index = std::find(known.begin(), known.end(), method) - known.begin();
+    std::string const name = index ? "/StdCF" + std::to_string(index + 1) : "/StdCF";
+    uses += name;
+    if (index < known.size()) return;
+    known.push_back(method);
+    filters += name + "<</AuthEvent/DocOpen/CFM" +
+               (method == CryptMethod::Aes256   ? "/AESV3/Length 32>>"
+                : method == CryptMethod::Aes128 ? "/AESV2/Length 16>>"
+                                                : "/V2/Length 16>>");
+  };
+  use("/StmF", entries.streams);
+  use("/StrF", entries.strings);
+  if (entries.embeddedFiles != entries.streams) use("/EFF", entries.embeddedFiles);
+  return "/CF<<" + filters + ">>" + uses;
+}
+
 std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
-  bool const isLong = entries.version >= 5;
+  int const bits = entries.version >= 5 ? 256 : entries.version == 4 ? 128 : entries.keyLength * 8;
   std::string text = std::to_string(number) + " 0 obj\n<</Filter/Standard/V " + std::to_string(entries.version) +
-                     "/R " + std::to_string(entries.revision) + (isLong ? "/Length 256" : "/Length 128") + "/P " +
-                     std::to_string(entries.permissions);
+                     "/R " + std::to_string(entries.revision) + (bits ? "/Length " + std::to_string(bits) : "") +
+                     "/P " + std::to_string(entries.permissions);
   struct {
     char const* key;
     std::string const& bytes;
@@ -96,9 +122,7 @@ std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
   for (auto const& string : strings) {
     if (!string.bytes.empty()) SpellString(string.bytes, true, text += string.key);
   }
-  text += isLong ? "/CF<</StdCF<</AuthEvent/DocOpen/CFM/AESV3/Length 32>>>>"
-                 : "/CF<</StdCF<</AuthEvent/DocOpen/CFM/AESV2/Length 16>>>>";
-  text += "/StmF/StdCF/StrF/StdCF";
+  if (entries.version >= 4) text += SpellMethods(entries);
   if (!entries.encryptMetadata) text += "/EncryptMetadata false";
   return text += ">>\nendobj\n";
 }
@@ -161,7 +185,7 @@ class WholeWriter : private objects::NewPlaces {
   std::vector<EntryId> met_;       // in the object that is being written
   std::vector<EntryId> waiting_;   // the next one is the last
 
-  objects::ObjectPack pack_;
+  objects::ObjectPack pack_{settings_.packing};
   uint32_t packNumber_ = 0;
   std::vector<SavedObject> saved_;  // by number
 };
@@ -176,6 +200,9 @@ bool WholeWriter::ShouldKeepNumbers() {
 }
 
 NewPlace WholeWriter::Find(EntryId entry) {
+  if (settings_.standIns && entry < settings_.standIns->size() && (*settings_.standIns)[entry] != kNoEntry) {
+    entry = (*settings_.standIns)[entry];
+  }
   if (entry >= numbers_.size()) numbers_.resize(std::max(entry + 1, store_.EntryCount()));
   uint32_t& number = numbers_[entry];
   if (!number) {

@@ -9,6 +9,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "engine/base/file.h"
 #include "engine/crypto/encryption.h"
@@ -21,6 +22,10 @@ struct WriteSettings {
   bool objectStreams = false;    // which need a reference stream
   bool referenceStream = false;  // instead of a cross-reference table
   bool isLinearized = false;
+  int packing = 6;  // of object streams: Deflate's level
+
+  // By entry: the one that is written in its place, or kNoEntry for itself. Linearized files have no such; null: none.
+  std::vector<EntryId> const* standIns = nullptr;
 
   // That of the store, to keep the file's own, another one, or null for none.
   std::shared_ptr<Encryption const> encryption;

@@ -16,6 +16,7 @@
 %include "services/watermark_params.i"
 %include "document/document.i"
 %include "page/callbacks.i"
+%include "services/optimizer.i"
 %include "color/color.i"
 %include "content/content.i"
 %include "content/text.i"

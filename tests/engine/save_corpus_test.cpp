@@ -6,6 +6,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv.h"
 #include "engine/base/tables.h"
+#include "engine/services/optimizer.h"
 #include "tests/engine/corpus.h"
 #include "tests/engine/document_support.h"
 
@@ -56,12 +57,23 @@ size_t CountValidSignatures(std::string const& path) {
 struct Way {
   char const* name;
   SaveFlags flags;
+  bool isOptimized = false;
 };
 constexpr Way kWays[] = {
     {"whole", SaveFlags::Full},
     {"linearized", SaveFlags::Full | SaveFlags::Linearized | SaveFlags::Compressed},
     {"appended", SaveFlags::None},
+    {"optimized", SaveFlags::Full | SaveFlags::Copy, true},
 };
+
+// Without loss, so that others see the same pixels.
+void OptimizeInPlace(CoreDoc doc, std::string const& path) {
+  OptimizerSettings settings;
+  for (OptimizerSettings::Pictures& pictures : settings.pictures) pictures = {0, 0, ImageCompression::Default, {}};
+  std::unique_ptr<File> const file = Optimize(Document::Of(doc), settings, [](double) {});
+  fs::remove(path);  // the document reads on in the old one
+  CopyBytes(*file, *File::OpenOnDisk(path, FileOpenMode::Create));
+}
 
 // How it goes, in capitals where it goes wrong.
 std::string Try(CorpusFile const& file, Way const& way, Look const& before, std::string const& target) {
@@ -71,6 +83,7 @@ std::string Try(CorpusFile const& file, Way const& way, Look const& before, std:
     ThrowErrors const errors;
     QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
     Qor::PutByKey(catalog, "OwnEntry", Qor::NewString({}, 0, "changed", 7));
+    if (way.isOptimized) return OptimizeInPlace(document, target);
     CoreSaveRecord record;
     record.SetFlags(way.flags);
     RARuziv::SaveDocument(document, &record);

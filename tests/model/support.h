@@ -28,10 +28,15 @@ struct Bytes : CDotNetStreamFile {
     at += uint32_t(part.size());
     return {part.begin(), part.end()};
   }
+  void write(std::vector<uint8_t> written) override {
+    bytes.resize(std::max(bytes.size(), at + written.size()));
+    std::copy(written.begin(), written.end(), bytes.begin() + at);
+    at += uint32_t(written.size());
+  }
   uint32_t endOfFile() override { return uint32_t(bytes.size()); }
   void seek(uint32_t offset) override { at = offset; }
   uint32_t position() override { return at; }
 
-  std::string const bytes;
+  std::string bytes;
   uint32_t at = 0;
 };

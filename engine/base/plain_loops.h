@@ -1,0 +1,9 @@
+// ROWS before a function of plain loops over rows of bytes makes it up to twice as fast.
+#pragma once
+
+// The same plain loops for processors with and without wider registers. Clang gives them names that no linker finds.
+#if defined(__x86_64__) && !defined(__clang__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define ROWS __attribute__((target_clones("avx2", "default")))
+#else
+#define ROWS
+#endif

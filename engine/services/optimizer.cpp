@@ -1,0 +1,183 @@
+#include "engine/services/optimizer.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "engine/api/kx_extras.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/tables.h"
+#include "engine/document/document_copy.h"
+#include "engine/document/pages.h"
+#include "engine/document/progress.h"
+#include "engine/document/replacement.h"
+#include "engine/document/stream_target.h"
+#include "engine/document/xmp.h"
+#include "engine/services/optimizer_duplicates.h"
+#include "engine/services/optimizer_resources.h"
+#include "engine/services/optimizer_streams.h"
+#include "engine/structure/form_fields.h"
+#include "engine/writing/writer.h"
+
+namespace {
+
+using Share = std::function<void(double share)>;
+
+// From one share of the work to another.
+Share Part(Share const& all, double from, double to) {
+  return [&all, from, to](double share) { all(from + share * (to - from)); };
+}
+
+void DropThumbnails(Document& copy) {
+  Pages& pages = copy.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) RemoveEntry(pages.At(i), Names::Thumb);
+}
+
+void DropMetadata(Document& copy) {
+  for (QorObj const object : copy.Store().IndirectObjects()) {
+    if (IsReadable(object) && HasEntry(object, Names::Metadata)) RemoveEntry(object, Names::Metadata);
+  }
+  RemoveEntry(copy.Store().Trailer(), Names::Info);
+}
+
+// Whether it follows a standard that knows no object streams.
+bool IsOldStandard(Document& document) {
+  QorObj const metadata = GetEntry(document.Store().Catalog(), Names::Metadata);
+  if (TypeOf(metadata) != ObjectType::Stream) return false;
+  std::string const text = ReadAll(*OpenStream(metadata, StreamMode::Decoded));
+  std::string part;
+  EngineError const status = StatusOf([&] {
+    part = XmpPacket(text).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"});
+  });
+  return part == "1" || (status != EngineError::None && text.find("pdfaid") != std::string::npos);
+}
+
+void Write(Document& document, Document& copy, OptimizerSettings const& settings, File& target, Share const& progress) {
+  WriteSettings write;
+  PdfVersion const version = copy.Version();
+  write.major = version.major;
+  write.minor = version.minor;
+  write.encryption = document.EncryptionToSave();
+  write.objectStreams = settings.Has(OptimizerOption::ObjectStreams) && !IsOldStandard(copy);
+  write.packing = 12;
+  std::vector<EntryId> standIns;
+  if (settings.Has(OptimizerOption::MergeDuplicates)) standIns = FindDuplicates(copy.Store());
+  write.standIns = &standIns;
+  if (!settings.Has(OptimizerOption::Linearize)) {
+    write.progress = progress;
+    WriteWhole(copy.Store(), target, write);
+    return;
+  }
+  std::unique_ptr<File> plain = MakeTemporaryFile();
+  std::shared_ptr<Encryption const> const encryption = std::exchange(write.encryption, nullptr);
+  WriteWhole(copy.Store(), *plain, write);
+  std::unique_ptr<ObjectStore> const store = ObjectStore::Open(std::move(plain), Damage::Repair);
+  write.standIns = nullptr;
+  write.encryption = encryption;
+  write.isLinearized = true;
+  write.progress = progress;
+  WriteWhole(*store, target, write);
+}
+
+}  // namespace
+
+std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& settings, Share const& progress) {
+  if (document.Store().IsLocked()) Fail(EngineError::PasswordNeeded);
+  document.WritePendingChanges();
+  DocumentFile const& source = document.Source();
+  bool const isInFile =
+      source.file && !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
+  std::unique_ptr<File> result = MakeTemporaryFile();
+  auto const copyAsItIs = [&] {
+    document.CheckFile();
+    result->SetSize(0);
+    CopyBytes(*source.file, *result);
+    document.CheckFile();
+    return std::move(result);
+  };
+  if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
+
+  DocumentCopy const copy(document);
+  progress(0.1);
+  if (settings.Has(OptimizerOption::DropThumbnails)) DropThumbnails(*copy);
+  if (settings.Has(OptimizerOption::DropMetadata)) DropMetadata(*copy);
+  if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
+  if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.1, 0.9));
+  Write(document, *copy, settings, *result, Part(progress, 0.9, 1));
+
+  bool const mayGrow = settings.Has(OptimizerOption::Linearize) || settings.Has(OptimizerOption::DropThumbnails) ||
+                       settings.Has(OptimizerOption::DropMetadata);
+  return isInFile && !mayGrow && result->Size() >= source.file->Size() ? copyAsItIs() : std::move(result);
+}
+
+// ---- For callers ----------------------------------------------------------------------------------------------------
+
+struct CoreOptimizerBody {
+  OptimizerSettings settings;
+};
+
+namespace {
+
+OptimizerSettings& SettingsOf(CoreOptimizer optimizer) {
+  if (!optimizer) Fail(EngineError::BadArgument);
+  return optimizer->settings;
+}
+
+OptimizerSettings::Pictures& PicturesOf(CoreOptimizer optimizer, OptimizerImageKind kind) {
+  auto& pictures = SettingsOf(optimizer).pictures;
+  if (static_cast<size_t>(kind) >= pictures.size()) Fail(EngineError::BadArgument);
+  return pictures[static_cast<size_t>(kind)];
+}
+
+void PutInPlace(Document& document, File const& file, CoreFileSystem const* fileSystem, CorePath path) {
+  if (fileSystem && fileSystem != DiskFileSystem()) return FillStream(fileSystem, path, file, document);
+  FilePlace const place(nullptr, path);
+  if (!place.DiskPath()) Fail(EngineError::BadArgument);
+  Replacement replacement(*place.DiskPath());
+  CopyBytes(file, replacement.NewFile());
+  replacement.Commit();
+}
+
+}  // namespace
+
+void FillOptimizerSlots() {
+  Fill(KXExtras::CreateOptimizer, [] { return new CoreOptimizerBody; });
+  Fill(KXExtras::DestroyOptimizer, [](CoreOptimizer optimizer) { delete optimizer; });
+  Fill(KXExtras::SetImageSettings, [](CoreOptimizer optimizer, OptimizerImageKind kind, int16_t maxResolution,
+                                      int16_t resampleTo, ImageCompression recompression, ImageQuality quality) {
+    PicturesOf(optimizer, kind) = {maxResolution, resampleTo, recompression, quality};
+  });
+  Fill(KXExtras::GetImageSettings, [](CoreOptimizer optimizer, OptimizerImageKind kind, int16_t* maxResolution,
+                                      int16_t* resampleTo, ImageCompression* recompression, ImageQuality* quality) {
+    OptimizerSettings::Pictures const& pictures = PicturesOf(optimizer, kind);
+    *maxResolution = pictures.maxResolution;
+    *resampleTo = pictures.resampleTo;
+    *recompression = pictures.recompression;
+    *quality = pictures.quality;
+  });
+  Fill(KXExtras::SetOptimizerOption, [](CoreOptimizer optimizer, OptimizerOption option, uint8_t on) {
+    if (static_cast<size_t>(option) >= SettingsOf(optimizer).options.size()) Fail(EngineError::BadArgument);
+    optimizer->settings.Set(option, on);
+  });
+  Fill(KXExtras::GetOptimizerOption, [](CoreOptimizer optimizer, OptimizerOption option) {
+    bool const isKnown = static_cast<size_t>(option) < SettingsOf(optimizer).options.size();
+    return uint16_t(isKnown && optimizer->settings.Has(option));
+  });
+  Fill(KXExtras::Optimize,
+       [](CoreDoc doc, CorePath path, CoreFileSystem const* fileSystem, CoreOptimizer optimizer,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         constexpr int32_t kSteps = 1000;
+         Document& document = Document::Of(doc);
+         struct Reference {  // a procedure of the caller may close the document
+           Document& document;
+           explicit Reference(Document& document) : document(document) { document.Retain(); }
+           ~Reference() { document.Release(); }
+         } const reference(document);
+         OptimizerSettings const settings = SettingsOf(optimizer);
+         Progress progress(monitor, monitorData, cancel, cancelData, kSteps);
+         std::unique_ptr<File> const file =
+             Optimize(document, settings, [&](double share) { progress.Reach(static_cast<int32_t>(share * kSteps)); });
+         PutInPlace(document, *file, fileSystem, path);
+       });
+}

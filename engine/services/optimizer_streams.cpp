@@ -1,0 +1,151 @@
+#include "engine/services/optimizer_streams.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/codecs/codec.h"
+#include "engine/images/image.h"
+#include "engine/objects/handle.h"
+#include "engine/render/workers.h"
+
+namespace {
+
+constexpr size_t kMostAtOnce = size_t{1} << 26, kMostOfOne = size_t{1} << 28;  // bytes of data as they are unpacked
+
+struct Job {
+  QorObj stream;
+  uint64_t oldSize;
+  int32_t undone;    // filters
+  bool isImageData;  // which other filters encode
+  std::string data;
+  std::optional<FilterParameters> rows;  // of samples, which a predictor may help
+  bool hasPredictor = false;
+};
+
+int32_t CountFilters(QorObj filter) { return IsArray(filter) ? CountItems(filter) : !IsNull(filter); }
+QorObj FilterAt(QorObj filter, int32_t index) { return IsArray(filter) ? GetItem(filter, index) : filter; }
+
+std::optional<FilterParameters> RowsOf(QorObj stream) {
+  FilterParameters parameters;
+  parameters.predictor = 15;
+  auto const fill = [&](int colors, int bits, int64_t columns) {
+    parameters.colors = colors;
+    parameters.bitsPerComponent = bits;
+    parameters.columns = static_cast<int>(std::min<int64_t>(columns, INT32_MAX));
+  };
+  if (GetName(GetEntry(stream, Names::Subtype)) == Names::Image) {
+    try {
+      PictureShape const shape = Image::Of(stream).shape;
+      fill(shape.components, shape.bits, shape.width);
+      return parameters;
+    } catch (CoreError const&) {  // a name for its colours that only its page knows
+      return std::nullopt;
+    }
+  }
+  QorObj const old = FilterAt(GetEntry(stream, Names::DecodeParms), 0);
+  if (GetInteger(GetEntry(old, Names::Predictor)) < 2) return std::nullopt;
+  auto const get = [&](Atom key, int otherwise) {
+    return HasEntry(old, key) ? GetInteger(GetEntry(old, key)) : otherwise;
+  };
+  fill(get(Names::Colors, 1), get(Names::BitsPerComponent, 8), get(Names::Columns, 1));
+  return parameters;
+}
+
+uint64_t StoredSize(ObjectStore& store, QorObj stream) {
+  return store.StoredSize(static_cast<objects::StreamNode&>(*store.ValueOf(objects::PayloadOf(stream)).AsNode()));
+}
+
+std::optional<Job> JobFor(ObjectStore& store, QorObj stream) {
+  // Programs that know nothing of PDF look for metadata in the file.
+  if (GetName(GetEntry(stream, Names::Type)) == Names::Metadata) return std::nullopt;
+  QorObj const filter = GetEntry(stream, Names::Filter);
+  int32_t const count = CountFilters(filter);
+  int32_t undone = 0;
+  while (undone < count && ImageFilterOf(AtomText(GetName(FilterAt(filter, undone)))) == ImageFilter::None) undone++;
+  if (count && !undone) return std::nullopt;
+  std::optional<std::string> data = ReadWhole(stream, kMostOfOne);
+  if (!data) return std::nullopt;
+  bool const isImageData = undone < count;
+  return Job{stream,      StoredSize(store, stream), undone,
+             isImageData, std::move(*data),          isImageData ? std::nullopt : RowsOf(stream)};
+}
+
+// Runs on any thread.
+void Pack(Job& job) {
+  if (job.isImageData) return;
+  constexpr int kQuick = 3, kSmall = 12, kSmallForMuch = 9;
+  int const level = job.data.size() > (size_t{1} << 22) ? kSmallForMuch : kSmall;
+  if (job.rows) {
+    try {
+      job.hasPredictor = Encode("FlateDecode", *job.rows, job.data, kQuick).size() < Deflate(job.data, kQuick).size();
+    } catch (CoreError const&) {  // rows that no image has
+    }
+  }
+  job.data = Encode("FlateDecode", job.hasPredictor ? *job.rows : FilterParameters(), job.data, level);
+}
+
+QorObj NewParameters(FilterParameters const& parameters) {
+  QorObj const entries = NewDictionary({});
+  auto const put = [&](Atom key, int value) { PutEntry(entries, key, NewInteger({}, value)); };
+  put(Names::Predictor, parameters.predictor);
+  put(Names::Colors, parameters.colors);
+  put(Names::BitsPerComponent, parameters.bitsPerComponent);
+  put(Names::Columns, parameters.columns);
+  return entries;
+}
+
+void Store(Job const& job) {
+  QorObj const filter = GetEntry(job.stream, Names::Filter), old = GetEntry(job.stream, Names::DecodeParms);
+  int32_t const count = CountFilters(filter);
+  constexpr size_t kEntries = 70;  // bytes that tell of a predictor
+  if (job.data.size() + (job.hasPredictor ? kEntries : 0) >= job.oldSize) return;
+  QorObj const entries = NewDictionary({});
+  if (!job.isImageData) {
+    PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
+    if (job.hasPredictor) PutEntry(entries, Names::DecodeParms, NewParameters(*job.rows));
+  } else {
+    QorObj const filters = NewArray({}), parameters = NewArray({});
+    for (int32_t i = job.undone; i < count; i++) {
+      InsertItem(filters, i - job.undone, FilterAt(filter, i));
+      InsertItem(parameters, i - job.undone, FilterAt(old, i));
+    }
+    PutEntry(entries, Names::Filter, filters);
+    if (!IsNull(old)) PutEntry(entries, Names::DecodeParms, parameters);
+  }
+  ViewReader data(job.data);
+  ReplaceStreamData(job.stream, data, Encoding::AsGiven, entries);
+  Destroy(entries);
+}
+
+}  // namespace
+
+void PackStreams(Document& document, std::function<void(double share)> const& progress) {
+  ObjectStore& store = document.Store();
+  std::vector<QorObj> const objects = store.IndirectObjects();
+  std::vector<Job> jobs;
+  size_t waiting = 0;
+  for (size_t i = 0; i < objects.size(); i++) {
+    std::optional<Job> job;
+    if (IsReadable(objects[i]) && TypeOf(objects[i]) == ObjectType::Stream) job = JobFor(store, objects[i]);
+    if (job) {
+      waiting += job->data.size();
+      jobs.push_back(std::move(*job));
+    }
+    if (waiting < kMostAtOnce && i + 1 < objects.size()) continue;
+    double const share = double(i) / double(objects.size());
+    ShareWork(
+        static_cast<int>(jobs.size()), [&](int index) { Pack(jobs[index]); },
+        [&](int) {
+          progress(share);
+          return true;
+        });
+    for (Job const& each : jobs) Store(each);
+    jobs.clear();
+    waiting = 0;
+  }
+}

@@ -79,15 +79,32 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
   for (QorObj const page : PagesWith(lost_)) {
     if (!changed.count(page.value)) drawn_.interpreter.RunPage(page);
     AddAnnotations(page, gone);
+    drop();
+    if (lost_.empty()) return;
   }
-  drop();
 }
+
+namespace {
+
+// Most files have the letters of a font in the order in which their text needs them. Its widths stay, since there may
+// be blanks in it.
+void EmptyFont(QorObj font) {
+  for (Atom const key : {Names::ToUnicode, Names::FontDescriptor, Names::CharProcs}) RemoveEntry(font, key);
+  if (IsDictionary(GetEntry(font, Names::Encoding))) RemoveEntry(font, Names::Encoding);
+  if (QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0); IsDictionary(descendant)) {
+    RemoveEntry(descendant, Names::FontDescriptor);
+  }
+}
+
+}  // namespace
 
 void Leftovers::Destroy() {
   for (QorObj const stream : lost_) {
     Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
     if (subtype == Names::Image || subtype == Names::Form) {
       ::Destroy(stream);
+    } else if (GetName(GetEntry(stream, Names::Type)) == Names::Font) {
+      EmptyFont(stream);
     } else if (TypeOf(stream) == ObjectType::Stream) {
       // Tiles that content may still choose, although it paints nothing with them, and glyphs that fonts have.
       if (HasEntry(stream, Names::Resources)) PutEntry(stream, Names::Resources, NewDictionary({}));

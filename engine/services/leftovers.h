@@ -1,5 +1,5 @@
-// Forms, pictures, tiles, glyphs and descriptions of which some place has lost a part. Where others still draw them,
-// they stay. Else nothing may go on holding them, such as resources that pages share.
+// Forms, pictures, tiles, glyphs, fonts and descriptions of which some place has lost a part. Where others still draw
+// them, they stay. Else nothing may go on holding them, such as resources that pages share.
 //
 //   Leftovers leftovers(document);
 //   leftovers.NoteLoss(form.stream);
@@ -38,6 +38,7 @@ class Leftovers {
     bool BeginInner(InnerContent const& inner) override {
       return inner.kind == InnerContent::Mask || IsNew(inner.stream);  // a mask's form follows
     }
+    void TakeText(ShownText const& text) override { streams.insert(text.state.text.font->Dictionary().value); }
     void TakeImage(ShownImage const& image) override { streams.insert(image.stream.value); }
     void BeginMarkedContent(MarkedContent const& marked) override { streams.insert(marked.properties.value); }
     bool IsNew(QorObj stream) { return streams.insert(stream.value).second; }

@@ -16,6 +16,8 @@ class MarkedLetters {
   // that they have to touch the body of a letter, or cover most of what it draws.
   bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph, Point advance);
 
+  bool IsVisible(Font const& font, FontCode code) { return !InkOf(font, code).IsEmpty(); }
+
  private:
   Box const& InkOf(Font const& font, FontCode code);
 

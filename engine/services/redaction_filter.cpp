@@ -158,7 +158,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
   bool hasLost = false, hasKept = false;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
     bool const isLost = letters_.AreIn(*area_, font, code, glyph, advance);
-    (isLost ? hasLost : hasKept) = true;
+    if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;
@@ -169,8 +169,12 @@ void RedactionFilter::TakeText(ShownText const& text) {
     }
     return isLost;
   });
-  if (hasLost) NoteLoss();
+  if (hasLost) {
+    NoteLoss();
+    leftovers_.NoteLoss(font.Dictionary());
+  }
   if (hasKept) {
+    leftovers_.NoteDrawn(font.Dictionary());
     TextRenderMode const mode = text.state.text.mode;
     Point const advance = text.Advance();
     Box const line = Box{0, -text.state.text.size, advance.x, text.state.text.size}.Transformed(text.matrix);
@@ -209,10 +213,14 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
     structure_.AddObject(shown.stream);
   }
   if (touched == Touched::All) return Drop(shown.range);
-  InlineImage const* const inside = shown.inlineImage;
-  Image const image =
-      inside ? Image::Of(inside->dictionary, inside->data, shown.resources) : Image::Of(shown.stream, shown.resources);
-  QorObj const blanked = BlankImage(document_.Store().Handle(), image, shown.state.matrix, *area_);
+  QorObj blanked;
+  bool const isRead = Attempt([&] {
+    InlineImage const* const inside = shown.inlineImage;
+    Image const image = inside ? Image::Of(inside->dictionary, inside->data, shown.resources)
+                               : Image::Of(shown.stream, shown.resources);
+    blanked = BlankImage(document_.Store().Handle(), image, shown.state.matrix, *area_);
+  });
+  if (!isRead) Refuse("Removing a part of a picture that cannot be made anew");
   Replace(shown.range, NameOf(ResourceKind::XObject, blanked) + " Do");
 }
 

@@ -30,7 +30,8 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
       mark,
       Stream(content),
       Stream("/Shared Do"),
-      "<</Font<</F 9 0 R/T 10 0 R>>/Properties<</M 11 0 R>>/XObject<</Shared 12 0 R/Own 13 0 R>>/Pattern<</P 14 0 R>>"
+      "<</Font<</F 9 0 R/T 10 0 R/G 18 0 R>>/Properties<</M 11 0 R>>/XObject<</Shared 12 0 R/Own 13 0 R>>/Pattern<</P "
+      "14 0 R>>"
       "/ColorSpace<</C/Pattern>>/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]"
       "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>/Mesh 15 0 R>>>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500 500 500 500 500 500 500"
@@ -45,6 +46,8 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
       "<</ShadingType 5>>",
       Stream("500 0 d0 0 0 5 7 re f %SECRETX"),
       Stream("500 0 d0 0 0 5 5 re f %KEPTY"),
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500]/ToUnicode 19 0 R>>",
+      Stream("SECRET G"),
   };
   objects.insert(objects.end(), more.begin(), more.end());
   return MakePdf(objects);
@@ -104,18 +107,19 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
 
 TEST(Redaction, LeavesNoTraceInTheFile) {
   std::string const content =
-      "/Span /M BDC /Own Do EMC /Span <</ActualText(SECRET I)/MCID 1>> BDC BT /T 10 Tf 20 26 Td (A) Tj 60 0 Td (B) Tj "
+      "/Span /M BDC /Own Do EMC /Span <</ActualText(SECRET I)/MCID 1>> BDC BT /G 10 Tf 20 26 Td (AB) Tj /T 10 Tf (A) "
+      "Tj 60 0 Td (B) Tj "
       "ET EMC "
       "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f /Shared Do";
   std::vector<std::string> const more = {
-      // From object 18 on: the structure tree, the annotations, and what tells of the page elsewhere.
-      "<</Type/StructTreeRoot/K 19 0 R/ParentTree<</Nums[0[20 0 R 20 0 R 21 0 R]1[20 0 R]2 20 0 R]>>>>",
-      "<</Type/StructElem/S/Sect/P 18 0 R/K[20 0 R 21 0 R]/Alt(SECRET S)>>",
-      "<</Type/StructElem/S/P/P 19 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>>]/ActualText(SECRET P)>>",
-      "<</Type/StructElem/S/P/P 19 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
-      "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 23 0 R/StructParent 2>>",
-      "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 22 0 R/Contents(SECRET U)>>",
-      "<</Type/Annot/Subtype/Text/Rect[80 80 90 90]/IRT 22 0 R/Contents(SECRET R)>>",
+      // From object 20 on: the structure tree, the annotations, and what tells of the page elsewhere.
+      "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 R]1[22 0 R]2 22 0 R]>>>>",
+      "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R]/Alt(SECRET S)>>",
+      "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>>]/ActualText(SECRET P)>>",
+      "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
+      "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 25 0 R/StructParent 2>>",
+      "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 24 0 R/Contents(SECRET U)>>",
+      "<</Type/Annot/Subtype/Text/Rect[80 80 90 90]/IRT 24 0 R/Contents(SECRET R)>>",
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(SECRET T)/V(SECRET V)/Rect[20 20 50 40]>>",
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(KEPT T)/V(KEPT V)/Rect[20 60 50 70]>>",
       Stream("SECRET XFA"),
@@ -128,8 +132,8 @@ TEST(Redaction, LeavesNoTraceInTheFile) {
   };
   KXExtras::SetAcceptXFA(1);
   TestDocument const document(Marked(
-      content, more, kMark, "/StructTreeRoot 18 0 R/Metadata 28 0 R/AcroForm<</Fields[25 0 R 26 0 R]/XFA 27 0 R>>",
-      "/Annots[22 0 R 23 0 R 24 0 R 25 0 R 26 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 27 0 R"));
+      content, more, kMark, "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</Fields[27 0 R 28 0 R]/XFA 29 0 R>>",
+      "/Annots[24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const all = Saved(document);

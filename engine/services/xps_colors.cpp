@@ -66,24 +66,27 @@ XpsColor XpsColors::ReadContextColor(std::string_view text, XpsNode const& where
   while (color.components.size() < ColorSpace::kMostComponents && !numbers.AtEnd()) {
     color.components.push_back(std::clamp(numbers.Need(), 0.0, 1.0));
   }
-  auto const [found, isNew] = profiles_.try_emplace(part);
-  if (isNew) found->second = package_.Read(part);
-  Profile profile;
-  bool const isProfile = Attempt([&] { profile = OpenProfile(KeptBytes::Of(found->second)); });
-  if (!isProfile || color.components.size() < size_t(profile->Components())) {
+  auto const known = profiles_.find(part);
+  Named& named = known == profiles_.end() ? profiles_[part] : known->second;
+  if (known == profiles_.end()) {
+    std::string const bytes = package_.Read(part);
+    Attempt([&] { named.profile = OpenProfile(KeptBytes::Of(bytes)); });
+    named.space = SpaceOf(bytes);
+  }
+  if (!named.profile || color.components.size() < size_t(named.profile->Components())) {
     where.Refuse("a colour does not fit its profile " + part);
   }
-  color.components.resize(profile->Components());
-  color.space = SpaceOf(found->second);
-  IccTransform::Between(profile, BuiltInProfile(ProfileCode(ColorProfile::sRGB)), RenderIntent::RelativeColorimetric,
-                        false)
+  color.components.resize(named.profile->Components());
+  color.space = named.space;
+  IccTransform::Between(named.profile, BuiltInProfile(ProfileCode(ColorProfile::sRGB)),
+                        RenderIntent::RelativeColorimetric, false)
       ->Convert(color.components.data(), color.rgb.data(), 1);
   return color;
 }
 
 Ref<ColorSpace> XpsColors::SpaceOf(std::string const& bytes) {
-  auto const [found, isNew] = spaces_.try_emplace(bytes);
-  if (!isNew) return found->second;
+  if (auto const known = spaces_.find(bytes); known != spaces_.end()) return known->second;
+  Ref<ColorSpace>& space = spaces_[bytes];
   Attempt([&] {
     Profile const profile = OpenProfile(KeptBytes::Of(bytes));
     ColorFormat const format = FormatOf(profile->ColorSpace());
@@ -94,7 +97,7 @@ Ref<ColorSpace> XpsColors::SpaceOf(std::string const& bytes) {
     InsertItem(array, 0, NewName({}, Names::ICCBased));
     InsertItem(array, 1, NewFlateStream(store, bytes, entries));
     Destroy(entries);
-    found->second = ColorSpace::From(array);
+    space = ColorSpace::From(array);
   });
-  return found->second;
+  return space;
 }

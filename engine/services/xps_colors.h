@@ -36,6 +36,10 @@ class XpsColors {
 
   XpsPackage& package_;
   Document& document_;
+  struct Named {
+    Profile profile;  // null for what is none
+    Ref<ColorSpace> space;
+  };
   std::map<std::string, Ref<ColorSpace>> spaces_;  // by the bytes of their profiles
-  std::map<std::string, std::string> profiles_;    // by their parts
+  std::map<std::string, Named> profiles_;          // by their parts
 };

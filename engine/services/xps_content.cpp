@@ -102,6 +102,8 @@ QorObj SharedXpsObject(Document& document, std::string const& text) {
   return object;
 }
 
+void ForgetSharedXpsObjects(Document& document) { document.Part<SharedObjects>().byText.clear(); }
+
 std::string SpellBox(Box const& box) {
   std::string text = "[";
   for (double const side : {box.left, box.bottom, box.right, box.top}) text += SpellNumber(side, 4) + ' ';

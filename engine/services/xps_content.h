@@ -76,4 +76,5 @@ class XpsContent {
 
 // An indirect object as PDF spells it, the same one for the same text.
 QorObj SharedXpsObject(Document& document, std::string const& text);
-std::string SpellBox(Box const& box);  // "[0 0 10 10]"
+void ForgetSharedXpsObjects(Document& document);  // when no more come
+std::string SpellBox(Box const& box);             // "[0 0 10 10]"

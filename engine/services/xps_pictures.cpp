@@ -119,6 +119,7 @@ XpsPicture const& XpsPictures::Get(std::string_view source, XpsNode const& brush
     result.height = picture.shape.height * kUnitsPerInch / down;
   } catch (CoreError const& error) {
     if (IsPassing(error.Code()) || error.Detail().find(part) != std::string::npos) throw;
+    if (error.Code() == EngineError::Unsupported) Refuse(error.Detail() + " (" + part + " in the XPS package)");
     std::string const why = error.Detail().empty() ? error.what() : error.Detail();
     Fail(EngineError::CannotRead, part + " in the XPS package: " + why);
   }

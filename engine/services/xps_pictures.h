@@ -14,7 +14,6 @@ struct XpsPictureQuality {
 struct XpsPicture {
   QorObj image;
   double width = 0, height = 0;  // in units of 1/96 inch, by its resolution
-  bool hasOpacity = false;
 };
 
 class XpsPictures {

@@ -22,13 +22,23 @@ bool IsAllowed(QorObj action, Standard standard) {
          (!standard.IsOld() && IsOneOf(kind, {"GoToE"}));
 }
 
-bool AreAllAllowed(QorObj action, Standard standard, int depth = 0) {
-  constexpr int kDeepest = 20;
-  if (IsArray(action)) {
-    return EnumerateEntries(action, [&](QorObj, QorObj one) { return AreAllAllowed(one, standard, depth + 1); });
+// With those that follow, in any shape.
+bool AreAllAllowed(QorObj first, Standard standard) {
+  std::unordered_set<uint64_t> known;
+  std::vector<QorObj> waiting{first};
+  while (!waiting.empty()) {
+    QorObj const action = waiting.back();
+    waiting.pop_back();
+    if (IsNull(action) || !known.insert(action.value).second) continue;
+    if (IsArray(action)) {
+      for (int32_t i = 0; i < CountItems(action); i++) waiting.push_back(GetItem(action, i));
+    } else if (IsAllowed(action, standard)) {
+      waiting.push_back(GetEntry(action, Names::Next));
+    } else {
+      return false;
+    }
   }
-  QorObj const next = GetEntry(action, Names::Next);
-  return depth < kDeepest && IsAllowed(action, standard) && (IsNull(next) || AreAllAllowed(next, standard, depth + 1));
+  return true;
 }
 
 void ConformBookmarks(QorObj catalog, Standard standard) {
@@ -48,7 +58,7 @@ void ConformBookmarks(QorObj catalog, Standard standard) {
 
 void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   QorDoc const store = GetStore(catalog);
-  for (auto const [key, other] : {std::pair(Names::F, Names::UF), std::pair(Names::UF, Names::F)}) {
+  for (auto const& [key, other] : {std::pair(Names::F, Names::UF), std::pair(Names::UF, Names::F)}) {
     if (IsNull(GetEntry(specification, key))) PutEntry(specification, key, GetEntry(specification, other));
     if (IsNull(GetEntry(files, key))) PutEntry(files, key, GetEntry(files, other));
   }
@@ -83,13 +93,17 @@ void ConformAttachments(Document& document, Standard standard) {
 
 // ---- Layers ---------------------------------------------------------------------------------------------------------
 
-void AddGroups(QorObj order, std::unordered_set<uint64_t>& listed, int depth = 0) {
-  constexpr int kDeepest = 50;
-  EnumerateEntries(order, [&](QorObj, QorObj item) {
-    if (IsArray(item) && depth < kDeepest) AddGroups(item, listed, depth + 1);
-    if (IsDictionary(item)) listed.insert(item.value);
-    return true;
-  });
+// The groups that an order lists, at any depth.
+std::unordered_set<uint64_t> GroupsIn(QorObj order) {
+  std::unordered_set<uint64_t> found;
+  std::vector<QorObj> waiting{order};
+  while (!waiting.empty()) {
+    QorObj const item = waiting.back();
+    waiting.pop_back();
+    if (!(IsArray(item) || IsDictionary(item)) || !found.insert(item.value).second) continue;
+    for (int32_t i = 0; i < CountItems(item); i++) waiting.push_back(GetItem(item, i));
+  }
+  return found;
 }
 
 void ConformLayers(Document& document, Standard standard) {
@@ -118,8 +132,7 @@ void ConformLayers(Document& document, Standard standard) {
     PutEntry(one, Names::Name, NewString({}, name));
     QorObj const order = GetEntry(one, Names::Order);
     if (!IsArray(order)) continue;
-    std::unordered_set<uint64_t> listed;
-    AddGroups(order, listed);
+    std::unordered_set<uint64_t> listed = GroupsIn(order);
     EnumerateEntries(groups, [&](QorObj, QorObj group) {
       if (IsDictionary(group) && listed.insert(group.value).second) Append(order, group);
       return true;

@@ -135,13 +135,13 @@ StandardName FindStandardName(std::string_view key) {
 
 struct FontFile {
   std::string path, name;
-  int index;
-  size_t place;  // the directories given at start-up come first, in their order
-  int format;    // the better ones first
-  bool isFixedPitch, isSerif, isItalic, isBold;
-  int plainness;                                 // 0: neither bold nor slanted nor narrow
+  int index = 0;
+  size_t place = 0;  // the directories given at start-up come first, in their order
+  int format = 0;    // the better ones first
+  bool isFixedPitch = false, isSerif = false, isItalic = false, isBold = false;
+  int plainness = 0;                             // neither bold nor slanted nor narrow
   std::vector<std::string> fullNames, families;  // in several languages
-  FcCharSet* characters;                         // null where only the font itself can tell
+  FcCharSet* characters = nullptr;               // null where only the font itself can tell
 };
 
 std::string Text(FcPattern* pattern, char const* what, int number = 0) {

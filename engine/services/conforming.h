@@ -73,3 +73,8 @@ inline bool IsOneOf(Atom name, std::initializer_list<std::string_view> names) {
 inline bool IsRenderIntent(Atom name) {
   return IsOneOf(name, {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"});
 }
+
+inline bool IsAllowedFilter(Atom name) {
+  return IsOneOf(name, {"FlateDecode", "ASCIIHexDecode", "ASCII85Decode", "RunLengthDecode", "CCITTFaxDecode",
+                        "DCTDecode", "JPXDecode", "JBIG2Decode"});
+}

@@ -19,12 +19,28 @@ bool HasFilter(QorObj stream, std::initializer_list<std::string_view> names) {
   return !EnumerateEntries(filters, [&](QorObj, QorObj one) { return !IsOneOf(GetName(one), names); });
 }
 
+// One that the standards forbid, or that has another name than theirs.
+bool HasForeignFilter(QorObj stream) {
+  QorObj const filters = GetEntry(stream, Names::Filter);
+  if (!IsArray(filters)) return !IsNull(filters) && !IsAllowedFilter(GetName(filters));
+  return !EnumerateEntries(filters, [&](QorObj, QorObj one) { return IsAllowedFilter(GetName(one)); });
+}
+
 void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) {
   for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
 }
 
-// Whether old readers cannot show the picture: not every kind of compression, and no samples of 16 bits.
+// JPEG 2000 data that do not say themselves what their colours are.
+bool IsBareJpeg2000(QorObj picture) {
+  char start[2] = {};
+  return HasFilter(picture, {"JPXDecode"}) && OpenStream(picture, StreamMode::Decoded)->Read(start, 2) == 2 &&
+         start[0] == '\xFF' && start[1] == '\x4F';
+}
+
+// Whether readers need not know the picture's data. Old ones know fewer kinds of compression, and no samples of 16
+// bits.
 bool IsTooNew(QorObj picture, Standard standard) {
+  if (standard.IsForArchives() && IsBareJpeg2000(picture)) return true;
   return standard.IsOld() &&
          (GetInteger(GetEntry(picture, Names::BitsPerComponent)) == 16 || HasFilter(picture, {"JPXDecode"}) ||
           (!standard.IsForArchives() && HasFilter(picture, {"JBIG2Decode"})));
@@ -45,11 +61,13 @@ void Remake(QorObj picture) {
 
 void ConformStream(QorObj stream, Standard standard) {
   if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
-  if (HasFilter(stream, {"LZWDecode", "LZW", "Crypt"})) {
+  if (HasForeignFilter(stream)) {
     if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
       throw CannotComply{"A picture is packed twice, once by LZW"};
     }
-    ReplaceWithFlate(stream, ReadAll(*OpenStream(stream, StreamMode::Decoded)));
+    if (!Attempt([&] { ReplaceWithFlate(stream, ReadAll(*OpenStream(stream, StreamMode::Decoded))); })) {
+      throw CannotComply{"It is packed in a way that nobody knows"};
+    }
   }
   Atom const kind = GetName(GetEntry(stream, Names::Subtype));
   if (kind == Names::Image) {
@@ -70,8 +88,10 @@ bool IsBlendMode(Atom name) {
              "HardLight", "SoftLight", "Difference", "Exclusion", "Hue", "Saturation", "Color", "Luminosity"});
 }
 
-void ConformState(QorObj state) {
+void ConformState(QorObj state, Standard standard) {
   RemoveEntries(state, {"HTP", "HT", "TR"});
+  // Of use only for the inks of a press, and forbidden where their colours have a profile.
+  if (standard.IsForArchives()) RemoveEntry(state, Names::OPM);
   if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntry(state, Names::TR2);
   if (HasEntry(state, Names::BM)) {
     // Of a list, the first that is known.
@@ -151,10 +171,10 @@ void ConformStreams(Document& document, Standard standard) {
     if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
   }
   ResourceWalk states;
-  states.take = [](ResourceKind kind, QorObj object) {
+  states.take = [standard](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
     if (HasTransfer(object)) throw CannotComply{"A graphics state changes colours by a function of its own"};
-    ConformState(object);
+    ConformState(object, standard);
     return true;
   };
   states.Run(document, 0, document.Part<Pages>().Count() - 1);

@@ -62,8 +62,9 @@ class Inspection : private Sink {
         Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);
         bool const isTooNew = (standard_.IsOld() && IsOneOf(filter, {"JPXDecode"})) ||
                               (standard_.IsOld() && !standard_.IsForArchives() && IsOneOf(filter, {"JBIG2Decode"}));
-        if (isTooNew || IsOneOf(filter, {"LZWDecode", "Crypt"}))
+        if (isTooNew || (filter != Atom::Empty && !IsAllowedFilter(filter))) {
           Add("A stream is packed by " + std::string(AtomText(filter)));
+        }
       }
       return;
     }
@@ -120,6 +121,14 @@ class Inspection : private Sink {
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeOperator(Operator const& op) override {
     if (!op.info.IsKnown()) Add("Its content has the unknown operator " + std::string(op.name.substr(0, 40)));
+    for (syntax::Token const& operand : op.operands) {
+      constexpr size_t kLongest = 32767;
+      bool const isText =
+          operand.kind == syntax::TokenKind::LiteralString || operand.kind == syntax::TokenKind::HexString;
+      if (isText && operand.text.size() > kLongest && operand.Bytes().size() > kLongest) Add("A text is too long");
+      bool const isWhole = operand.kind == syntax::TokenKind::Number && !operand.isReal;
+      if (isWhole && !operand.IsInteger()) Add("A number is too large");
+    }
     if (op.range.begin < place_) states_ = 0;  // another content
     place_ = op.range.begin;
     if (op.info.Does(OperatorInfo::kSaves)) mostStates_ = std::max(mostStates_, ++states_);

@@ -52,8 +52,8 @@ class WorkScope {
  public:
   WorkScope() : scope_(nullptr, CancelScope::LimitOfThread() ? CancelScope::LimitOfThread() : &own_) {}
 
-  // Pages of real files take less than a tenth of it.
-  static constexpr int64_t kMostForPage = 30'000'000'000;
+  // Pages of real files take less than a fifth of it.
+  static constexpr int64_t kMostForPage = 15'000'000'000;
 
  private:
   WorkLimit own_{kMostForPage};

@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/resource_walk.h"
@@ -65,6 +66,7 @@ void Embedding::Find(std::vector<QorObj> const* fonts) {
     if (!fonts && kind == ResourceKind::Font) Add(object);
     return true;
   };
+  search.reach = [](int32_t) { EndIfCancelled(); };
   search.Run(document_, 0, document_.Part<Pages>().Count() - 1);
   if (fonts) {
     for (QorObj const font : *fonts) Add(font);
@@ -127,9 +129,12 @@ void EmbedFonts(Document& document, std::vector<QorObj> const* fonts, EmbedFlags
   Progress progress(listener.monitor, listener.monitorData, listener.cancel, listener.cancelData,
                     document.Part<Pages>().Count());
   Embedding embedding(document, flags);
-  embedding.Find(fonts);
-  if (!embedding.IsNeeded()) return;
-  embedding.ReadText(progress);
+  {
+    CancelScope const scope([&] { return progress.IsCancelled(); });
+    embedding.Find(fonts);
+    if (!embedding.IsNeeded()) return;
+    embedding.ReadText(progress);
+  }
   embedding.Run(listener);
 }
 

@@ -8,6 +8,7 @@
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -102,6 +103,8 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
   ContentSource source = readSource();
   Held held;
   held.text = source.text;
+  // A font that cannot be read must not cost the page. What is written back still refers to it.
+  Tolerance const tolerance(owner, Damage::Accept);
   held.content = ElementList::Read(document_, std::move(source));
   held.written = EditCount();
   return (Find(owners, owner) = std::move(held)).content;
@@ -119,6 +122,7 @@ void LiveContent::WritePage(QorObj page) {
   EntryId const before = document_.Store().EntryCount();
   NewContent content;
   QorObj stream;
+  Tolerance const tolerance(page, Damage::Accept);
   try {
     content = ComposeContent(document_, *held.content, held.text);
     stream = NewFlateStream(document_.Store().Handle(), content.text);
@@ -212,6 +216,7 @@ void LiveContent::WritePendingChanges() {
     Held* held;
   };
   std::vector<New> changed;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
   for (auto& [handle, held] : forms_) {
     if (!held.content || held.content->LastEdit() <= held.written || IsNull({{handle}})) continue;
     QorObj const stream{{handle}};

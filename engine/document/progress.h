@@ -27,8 +27,9 @@ class Progress {
 
   void Reach(int32_t value) {
     if (monitor_ && monitor_->setValue) monitor_->setValue(value, monitorData_);
-    if (cancel_ && cancel_(cancelData_)) Fail(EngineError::Cancelled);
+    if (IsCancelled()) Fail(EngineError::Cancelled);
   }
+  bool IsCancelled() const { return cancel_ && cancel_(cancelData_); }  // for a CancelScope
 
  private:
   Progress(CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData)

@@ -8,5 +8,5 @@ void DisplayList::CheckSize() const {
   size_t const bytes = bytesOf(items) + bytesOf(paints) + bytesOf(layers) + bytesOf(masks) + bytesOf(points) +
                        bytesOf(contourEnds) + bytesOf(glyphs) + bytesOf(owners) + bytesOf(triangles) + bytesOf(meshes) +
                        bytesOf(meshColors) + heldBytes;
-  if (bytes > kMostBytes) Fail(EngineError::MemoryLimit);
+  if (bytes > kMostBytes) Fail(EngineError::MemoryLimit, "the page draws too much");
 }

@@ -1,6 +1,7 @@
 // Images.
 #include <cstring>
 
+#include "engine/base/cancel.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
 #include "engine/objects/object.h"
@@ -69,6 +70,8 @@ void Recorder::TakeImage(ShownImage const& shown) {
     if (std::min(place.width, place.height) >= 1 && corners == 4) item.kind = Kind::Square;
   }
   if (item.box.IsEmpty()) return;
+  constexpr int64_t kWorkForImage = 3000;
+  EndIfCancelled(kWorkForImage);
   Attempt([&] {
     Image const image = shown.inlineImage
                             ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
@@ -92,7 +95,8 @@ ReadImage Recorder::PixelsIn(Image const& image, ImagePart which, ImagePlace con
   constexpr size_t kPlenty = 1 << 28;
   double const mostPixels = list_.heldBytes < kPlenty ? 1 << 25 : 1 << 16;
   ReadImage const pixels = ReadPixels(unpacker_, image, which, place, BoxOf(visible), mostPixels, colors, state);
-  list_.Hold(pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
+  constexpr size_t kUsualRoom = 500;  // for what describes them
+  list_.Hold(kUsualRoom + pixels.colors->bytes.size() + (pixels.alpha ? pixels.alpha->bytes.size() : 0));
   Box const& part = pixels.colors->part;
   if (isKept && part == Box{0, 0, 1, 1}) images_.emplace(key, pixels);
   return pixels;

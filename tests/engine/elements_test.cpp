@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/save_support.h"
 #include "tests/engine/support.h"
@@ -99,6 +100,26 @@ TEST(Elements, KeepTheOperatorsThatNobodyTouched) {
        [](CoreContent c) { RemoveElement(c, 0); }, "BT /F 9 Tf 1 0 0 1 5 5 Tm (A) Tj ( B) ' ET   2 2 1 1 re f"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Edited(test.before, test.edit), test.after);
+}
+
+// What is written still refers to it.
+TEST(Elements, AreReadAndWrittenBesideAMalformedFont) {
+  std::string file = WithContent("BT /F 9 Tf (A) Tj ET 0 0 1 1 re f");
+  std::string const name = "/BaseFont/Helvetica", malformed = "/BaseFont \xC8\x35 0 R   ";
+  file.replace(file.find(name), name.size(), malformed);
+  TestDocument const document(file);
+  ThrowErrors const throws;
+  EXPECT_FAILS(Damaged, Qor::TypeOf(document.Object(6)));
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const elements = PagePDEContent::AcquireContent(page, 0);
+  ASSERT_EQ(2, GetElementCount(elements));
+  Touch(GetElement(elements, 1));
+  PagePDEContent::WriteContent(page, 0);
+  PagePDEContent::ReleaseContent(page, elements);
+  ContentSource const written = ContentSource::OfPage(Document::Of(document.doc), RARuziv::GetPageObject(page));
+  RARuziv::ReleasePage(page);
+  EXPECT_NE(std::string::npos, written.text.find("/F 9 Tf (A) Tj")) << written.text;
+  EXPECT_TRUE(HasEntry(GetEntry(written.resources, MakeAtom("Font")), MakeAtom("F")));
 }
 
 TEST(Elements, AreWrittenAsTheyWereChanged) {

@@ -239,6 +239,23 @@ TEST(EmbeddedPrograms, TellWhichCharactersTheyLack) {
   EXPECT_TRUE(Font::Of(document.Object(5))->IsEmbedded());
 }
 
+TEST(EmbeddedPrograms, AreGivenUpWithinAPage) {
+  std::string content = "BT/F 12 Tf ";
+  while (content.size() < 20'000'000) content += "(A)Tj ";
+  TestDocument const document(
+      MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+               "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>>",
+               "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+               "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}));
+  ThrowErrors const throws;
+  int left = 2;  // before and behind the page
+  CoreEmbedFontsRecord record;
+  record.cancelData = &left;
+  record.cancel = [](void* data) { return Bool16(--*static_cast<int*>(data) < 0); };
+  EXPECT_FAILS(Cancelled, KXExtras::EmbedAllFonts(document, EmbedFlags::None, &record));
+  EXPECT_FALSE(Font::Of(document.Object(5))->IsEmbedded());
+}
+
 // As fonts for horizontal and for vertical text do.
 TEST(EmbeddedPrograms, ServeFontsThatShareADescendant) {
   std::string const content = "BT/H 12 Tf 40 90 Td<82A0>Tj/V 12 Tf<82A2>Tj ET";  // あ, い

@@ -8,7 +8,7 @@
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
 
-void RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach) {
+bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach) {
   Interpreter interpreter(document, sink);
   Pages& pages = document.Part<Pages>();
   for (int32_t i = 0; i < pages.Count(); i++) {
@@ -19,10 +19,15 @@ void RunAllContent(Document& document, Sink& sink, std::function<void(int32_t pa
   ResourceWalk search;
   search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };
   search.Run(document, 0, pages.Count() - 1);
+  bool isComplete = true;
   for (auto const& [stream, resources] : contents) {
     ContentSource source;
-    if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) continue;
+    if (MeetsDamage([&, stream = stream] { source = ContentSource::OfStream(stream); })) {
+      isComplete = false;
+      continue;
+    }
     if (IsNull(source.resources)) source.resources = resources;
     interpreter.Run(source, Interpreter::InitialState());
   }
+  return isComplete;
 }

@@ -7,5 +7,5 @@
 #include "engine/content/sink.h"
 #include "engine/document/document.h"
 
-// `reach` hears which page comes next, and may raise.
-void RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach = {});
+// `reach` hears which page comes next, and may raise. Answers whether all of it could be read.
+bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach = {});

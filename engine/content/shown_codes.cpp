@@ -6,7 +6,7 @@ ShownCodes::ShownCodes(Document& document, std::vector<QorObj> const& fonts,
                        std::function<void(int32_t page)> const& reach) {
   for (QorObj const font : fonts) fonts_.emplace(font.value, Font::Of(font));
   for (auto const& [dictionary, font] : fonts_) byFont_[font.Get()];
-  RunAllContent(document, *this, reach);
+  isComplete_ = RunAllContent(document, *this, reach);
 }
 
 std::vector<FontCode> const& ShownCodes::Of(QorObj font) const { return byFont_.at(fonts_.at(font.value).Get()).codes; }

@@ -17,6 +17,8 @@ class ShownCodes : private Sink {
   // The fonts are dictionaries. `reach` hears which page comes next, and may raise.
   ShownCodes(Document& document, std::vector<QorObj> const& fonts, std::function<void(int32_t page)> const& reach = {});
 
+  bool IsComplete() const { return isComplete_; }  // else some content could not be read
+
   std::vector<FontCode> const& Of(QorObj font) const;  // each once; of one of those given
 
  private:
@@ -30,4 +32,5 @@ class ShownCodes : private Sink {
   };
   std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
   std::unordered_map<Font const*, Codes> byFont_;
+  bool isComplete_ = false;
 };

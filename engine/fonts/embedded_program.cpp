@@ -77,7 +77,8 @@ std::string TableOf(hb_face_t* face, hb_tag_t tag) {
   return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_table(face, tag)));
 }
 
-constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p');
+constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p'),
+                   kPost = HB_TAG('p', 'o', 's', 't');
 
 struct Subset {
   Held<hb_subset_plan_t> plan;
@@ -90,8 +91,10 @@ struct Subset {
 };
 
 enum class Numbers : bool { New, Kept };
+enum class Missing : bool { Blank, Kept };  // the sign for missing glyphs
 
-Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers) {
+Subset MakeSubset(FontProgram const& program, hb_face_t* face, std::vector<uint32_t> const& glyphs, Numbers numbers,
+                  Missing missing) {
   Held<hb_subset_input_t> const input(lib::hb_subset_input_create_or_fail());
   if (!input) throw std::bad_alloc();
   hb_set_t* const wanted = lib::hb_subset_input_glyph_set(input.get());
@@ -104,19 +107,23 @@ Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyph
         "vmtx", "VORG", "COLR", "CPAL", "SVG ", "CBDT", "CBLC", "sbix", "EBDT", "EBLC"}) {
     lib::hb_set_add(dropped, lib::hb_tag_from_string(table, 4));
   }
-  lib::hb_subset_input_set_flags(input.get(),
-                                 numbers == Numbers::Kept ? HB_SUBSET_FLAGS_RETAIN_GIDS : HB_SUBSET_FLAGS_GLYPH_NAMES);
+  unsigned flags = numbers == Numbers::Kept ? HB_SUBSET_FLAGS_RETAIN_GIDS : HB_SUBSET_FLAGS_GLYPH_NAMES;
+  if (missing == Missing::Kept) flags |= HB_SUBSET_FLAGS_NOTDEF_OUTLINE;
+  lib::hb_subset_input_set_flags(input.get(), flags);
 
-  Held<hb_face_t> const face = FaceOf(program);
   Subset subset;
-  subset.plan.reset(lib::hb_subset_plan_create_or_fail(face.get(), input.get()));
+  subset.plan.reset(lib::hb_subset_plan_create_or_fail(face, input.get()));
   if (subset.plan) subset.face.reset(lib::hb_subset_plan_execute_or_fail(subset.plan.get()));
   if (!subset.face) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
   return subset;
 }
 
-// With an empty `cmap` there is none.
-std::string WriteTrueType(hb_face_t* subset, std::string const& cmap) {
+Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers) {
+  return MakeSubset(program, FaceOf(program).get(), glyphs, numbers, Missing::Blank);
+}
+
+// Without the tables that are empty.
+std::string WriteTrueType(hb_face_t* subset, std::string const& cmap, std::string const& post = {}) {
   Held<hb_face_t> const builder(lib::hb_face_builder_create());
   for (char const* const name : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
     hb_tag_t const tag = lib::hb_tag_from_string(name, 4);
@@ -124,6 +131,7 @@ std::string WriteTrueType(hb_face_t* subset, std::string const& cmap) {
     if (lib::hb_blob_get_length(table.get())) lib::hb_face_builder_add_table(builder.get(), tag, table.get());
   }
   if (!cmap.empty()) lib::hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
+  if (!post.empty()) lib::hb_face_builder_add_table(builder.get(), kPost, Lend(post).get());
   return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())));
 }
 
@@ -379,6 +387,56 @@ EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite
   // The first one is the sign for what is missing.
   if (!hasCids || glyphs.empty() || glyphs[0].code) glyphs.insert(glyphs.begin(), DrawnGlyph{});
   return {hasCids ? EmbeddedProgram::Kind::CidCff : EmbeddedProgram::Kind::Cff, WriteCff(glyphs, hasCids)};
+}
+
+namespace {
+
+// A bare CFF program as the library takes it.
+Held<hb_face_t> WrapCff(FontProgram const& program) {
+  std::string facts;
+  PutNumber(facts, 0x5000, 4);
+  PutNumber(facts, program.GlyphCount(), 2);
+  Held<hb_face_t> const builder(lib::hb_face_builder_create());
+  lib::hb_face_builder_add_table(builder.get(), kCff, Lend(program.Bytes()).get());
+  lib::hb_face_builder_add_table(builder.get(), HB_TAG('m', 'a', 'x', 'p'), Lend(facts).get());
+  return Held<hb_face_t>(lib::hb_face_create(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())).get(), 0));
+}
+
+bool IsSame(Path const& a, Path const& b) { return a.operators == b.operators && a.numbers == b.numbers; }
+
+}  // namespace
+
+std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs, NeedsNames needsNames) {
+  bool const isTrueType = program.OutlineFormat() == FontProgram::Format::TrueType, hasCids = program.IsCidKeyed();
+  bool const isBareCff = program.OutlineFormat() == FontProgram::Format::Cff && program.Bytes()[0] == '\1';
+  if ((!isTrueType && !isBareCff) || !program.GlyphCount()) return {};
+  std::vector<uint32_t> kept;
+  for (GlyphOfCid const& one : glyphs) kept.push_back(one.glyph);
+  if (!hasCids) kept.push_back(program.GlyphCount() - 1);  // so that there are as many as before
+  Held<hb_face_t> const old = isTrueType ? FaceOf(program) : WrapCff(program);
+  Subset const subset = MakeSubset(program, old.get(), kept, hasCids ? Numbers::New : Numbers::Kept, Missing::Kept);
+  std::string bytes;
+  if (isBareCff) {
+    bytes = TableOf(subset.face.get(), kCff);
+  } else {
+    std::string const cmap = TableOf(old.get(), kCmap);
+    bool const hasNames = cmap.empty() || needsNames == NeedsNames::Yes;
+    bytes = WriteTrueType(subset.face.get(), cmap, hasNames ? TableOf(old.get(), kPost) : std::string());
+  }
+
+  std::shared_ptr<FontProgram const> const cut = FontProgram::Read(bytes);
+  if (!cut || cut->IsCidKeyed() != hasCids || (!hasCids && cut->GlyphCount() != program.GlyphCount())) return {};
+  for (auto const& [cid, glyph] : glyphs) {
+    uint32_t const now = hasCids ? cut->GlyphOfCid(cid) : glyph;
+    bool const isNamed = isTrueType || hasCids || cut->NameOfGlyph(now) == program.NameOfGlyph(glyph);
+    if (!isNamed || !IsSame(cut->OutlineOf(now), program.OutlineOf(glyph))) return {};
+  }
+  for (int code = 0; code < 256 && isBareCff && !hasCids; code++) {
+    uint32_t const glyph = program.GlyphOfBuiltInCode(static_cast<uint8_t>(code));
+    bool const isKept = std::find(kept.begin(), kept.end(), glyph) != kept.end();
+    if (isKept && cut->GlyphOfBuiltInCode(static_cast<uint8_t>(code)) != glyph) return {};
+  }
+  return bytes;
 }
 
 uint32_t FindGlyph(FontProgram const& program, char32_t character) {

@@ -45,5 +45,11 @@ struct DrawnGlyph {
 enum class IsComposite : bool { No, Yes };
 EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite);  // by their codes
 
+// The program with nothing but these glyphs, for fonts that a file embeds already: whatever finds them there goes on
+// finding them, `needsNames`: by their names, too. CIDs count for CID-keyed programs only. Empty when none of this can
+// be promised.
+enum class NeedsNames : bool { No, Yes };
+std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs, NeedsNames needsNames);
+
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);

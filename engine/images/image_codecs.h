@@ -48,6 +48,9 @@ struct JpegStyle {
 JpegStyle ReadJpegStyle(std::unique_ptr<Reader> data, int colorTransform = -1);
 void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target);
 
+// The very same picture in fewer bytes. Raises for damaged data, and for very large pictures. On any thread.
+std::string RepackJpeg(std::string_view data);
+
 // ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
 
 struct Jpeg2000 {

@@ -11,11 +11,10 @@
 #include <jpeglib.h>
 
 #include "engine/base/error.h"
+#include "engine/codecs/codec.h"
 #include "engine/images/image_codecs.h"
 
 namespace {
-
-constexpr size_t kPiece = 1 << 16;
 
 // The library leaves its functions by a jump when it fails. So that this passes nobody's destructor, it is only called
 // from Run, with lambdas that own nothing; and what the callers' streams throw waits until it has been left.
@@ -25,7 +24,9 @@ class Library {
     jpeg_std_error(&errors_);
     errors_.error_exit = [](j_common_ptr info) { Of(info).Leave(); };
     errors_.output_message = [](j_common_ptr) {};
-    errors_.emit_message = [](j_common_ptr, int) {};  // damage that it gets over
+    errors_.emit_message = [](j_common_ptr info, int level) {  // also of damage that it gets over
+      if (level < 0) info->err->num_warnings++;
+    };
   }
 
   template <class Info>
@@ -63,6 +64,7 @@ class Library {
   [[noreturn]] void Leave() { longjmp(place_, 1); }
 
   int Reason() const { return errors_.msg_code; }
+  bool HasMetDamage() const { return errors_.num_warnings; }
   bool HasThrown() const { return thrown_ != nullptr; }
 
   [[noreturn]] void Raise() {
@@ -136,6 +138,8 @@ class Decompressor {
       blocks_ += uint64_t{part.width_in_blocks} * part.height_in_blocks;
     }
   }
+
+  uint64_t Blocks() const { return blocks_; }
 
   jpeg_decompress_struct info{};
 
@@ -426,4 +430,33 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
                         unsigned(segment.bytes.size()));
     }
   });
+}
+
+std::string RepackJpeg(std::string_view data) {
+  constexpr uint64_t kMostBlocks = 1 << 19;  // of 128 bytes
+  Decompressor old(std::make_unique<ViewReader>(data));
+  old.ReadHeader(true);
+  if (old.Blocks() > std::min<uint64_t>(kMostBlocks, data.size() * 32)) Fail(EngineError::MemoryLimit);
+  jvirt_barray_ptr* blocks = nullptr;
+  old.Calls().Run([&] { blocks = jpeg_read_coefficients(&old.info); });
+  if (old.Calls().HasMetDamage()) Fail(EngineError::Damaged);
+
+  TextWriter target;
+  Compressor picture(target);
+  jpeg_compress_struct& info = picture.info;
+  picture.Calls().Run([&] {
+    jpeg_copy_critical_parameters(&old.info, &info);
+    // Readers learn the colours from these.
+    info.write_JFIF_header = old.info.saw_JFIF_marker;
+    info.write_Adobe_marker = old.info.saw_Adobe_marker;
+    info.optimize_coding = TRUE;
+    jpeg_simple_progression(&info);
+    jpeg_write_coefficients(&info, blocks);
+  });
+  for (jpeg_saved_marker_ptr marker = old.info.marker_list; marker; marker = marker->next) {
+    if (DescribesData({marker->marker, {reinterpret_cast<char const*>(marker->data), marker->data_length}})) continue;
+    picture.Calls().Run([&] { jpeg_write_marker(&info, marker->marker, marker->data, marker->data_length); });
+  }
+  picture.Calls().Run([&] { jpeg_finish_compress(&info); });
+  return std::move(target.text);
 }

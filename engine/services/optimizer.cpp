@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/content/cut_fonts.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
@@ -15,6 +16,7 @@
 #include "engine/document/stream_target.h"
 #include "engine/document/xmp.h"
 #include "engine/services/optimizer_duplicates.h"
+#include "engine/services/optimizer_pictures.h"
 #include "engine/services/optimizer_resources.h"
 #include "engine/services/optimizer_streams.h"
 #include "engine/structure/form_fields.h"
@@ -41,8 +43,8 @@ void DropMetadata(Document& copy) {
   RemoveEntry(copy.Store().Trailer(), Names::Info);
 }
 
-// Whether it follows a standard that knows no object streams.
-bool IsOldStandard(Document& document) {
+// Whether it follows PDF/A-1, which knows neither object streams nor JPEG 2000.
+bool IsOldArchive(Document& document) {
   QorObj const metadata = GetEntry(document.Store().Catalog(), Names::Metadata);
   if (TypeOf(metadata) != ObjectType::Stream) return false;
   std::string const text = ReadAll(*OpenStream(metadata, StreamMode::Decoded));
@@ -53,13 +55,21 @@ bool IsOldStandard(Document& document) {
   return part == "1" || (status != EngineError::None && text.find("pdfaid") != std::string::npos);
 }
 
+OptimizerSettings ForOldArchives(OptimizerSettings settings) {
+  settings.Set(OptimizerOption::ObjectStreams, false);
+  for (OptimizerSettings::Pictures& pictures : settings.pictures) {
+    if (pictures.recompression == ImageCompression::JPX) pictures.recompression = ImageCompression::DCT;
+  }
+  return settings;
+}
+
 void Write(Document& document, Document& copy, OptimizerSettings const& settings, File& target, Share const& progress) {
   WriteSettings write;
   PdfVersion const version = copy.Version();
   write.major = version.major;
   write.minor = version.minor;
   write.encryption = document.EncryptionToSave();
-  write.objectStreams = settings.Has(OptimizerOption::ObjectStreams) && !IsOldStandard(copy);
+  write.objectStreams = settings.Has(OptimizerOption::ObjectStreams);
   write.packing = 12;
   std::vector<EntryId> standIns;
   if (settings.Has(OptimizerOption::MergeDuplicates)) standIns = FindDuplicates(copy.Store());
@@ -82,7 +92,7 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
 
 }  // namespace
 
-std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& settings, Share const& progress) {
+std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& wanted, Share const& progress) {
   if (document.Store().IsLocked()) Fail(EngineError::PasswordNeeded);
   document.WritePendingChanges();
   DocumentFile const& source = document.Source();
@@ -99,11 +109,14 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& sett
   if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
 
   DocumentCopy const copy(document);
+  OptimizerSettings const settings = IsOldArchive(*copy) ? ForOldArchives(wanted) : wanted;
   progress(0.1);
   if (settings.Has(OptimizerOption::DropThumbnails)) DropThumbnails(*copy);
   if (settings.Has(OptimizerOption::DropMetadata)) DropMetadata(*copy);
   if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
-  if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.1, 0.9));
+  if (settings.Has(OptimizerOption::SubsetFonts)) CutFonts(*copy, [&](int32_t) { progress(0.1); });
+  ShrinkPictures(*copy, settings, Part(progress, 0.1, 0.5));
+  if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));
   Write(document, *copy, settings, *result, Part(progress, 0.9, 1));
 
   bool const mayGrow = settings.Has(OptimizerOption::Linearize) || settings.Has(OptimizerOption::DropThumbnails) ||

@@ -169,6 +169,10 @@ std::vector<EntryId> Duplicates::Find() {
         hasFound = true;
       }
     }
+    // What stood for others may have found one itself.
+    for (EntryId& standIn : standIns_) {
+      if (standIn != kNoEntry && standIns_[standIn] != kNoEntry) standIn = standIns_[standIn];
+    }
   }
   return std::move(standIns_);
 }

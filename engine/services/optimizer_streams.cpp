@@ -10,6 +10,7 @@
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
 #include "engine/images/image.h"
+#include "engine/images/image_codecs.h"
 #include "engine/objects/handle.h"
 #include "engine/render/workers.h"
 
@@ -20,10 +21,11 @@ constexpr size_t kMostAtOnce = size_t{1} << 26, kMostOfOne = size_t{1} << 28;  /
 struct Job {
   QorObj stream;
   uint64_t oldSize;
-  int32_t undone;    // filters
-  bool isImageData;  // which other filters encode
-  std::string data;
-  std::optional<FilterParameters> rows;  // of samples, which a predictor may help
+  int32_t undone;            // filters
+  bool isImageData = false;  // which other filters encode
+  bool isJpeg = false;
+  std::string data = {};
+  std::optional<FilterParameters> rows = {};  // of samples, which a predictor may help
   bool hasPredictor = false;
 };
 
@@ -65,18 +67,23 @@ std::optional<Job> JobFor(ObjectStore& store, QorObj stream) {
   if (GetName(GetEntry(stream, Names::Type)) == Names::Metadata) return std::nullopt;
   QorObj const filter = GetEntry(stream, Names::Filter);
   int32_t const count = CountFilters(filter);
+  auto const kindAt = [&](int32_t index) { return ImageFilterOf(AtomText(GetName(FilterAt(filter, index)))); };
   int32_t undone = 0;
-  while (undone < count && ImageFilterOf(AtomText(GetName(FilterAt(filter, undone)))) == ImageFilter::None) undone++;
-  if (count && !undone) return std::nullopt;
+  while (undone < count && kindAt(undone) == ImageFilter::None) undone++;
+  Job job{stream, StoredSize(store, stream), undone};
+  job.isImageData = undone < count;
+  job.isJpeg = undone + 1 == count && kindAt(undone) == ImageFilter::Dct;
+  if (count && !undone && !job.isJpeg) return std::nullopt;
   std::optional<std::string> data = ReadWhole(stream, kMostOfOne);
   if (!data) return std::nullopt;
-  bool const isImageData = undone < count;
-  return Job{stream,      StoredSize(store, stream), undone,
-             isImageData, std::move(*data),          isImageData ? std::nullopt : RowsOf(stream)};
+  job.data = std::move(*data);
+  if (!job.isImageData) job.rows = RowsOf(stream);
+  return job;
 }
 
 // Runs on any thread.
 void Pack(Job& job) {
+  if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
   constexpr int kQuick = 3, kSmall = 12, kSmallForMuch = 9;
   int const level = job.data.size() > (size_t{1} << 22) ? kSmallForMuch : kSmall;

@@ -55,6 +55,15 @@ TEST(Jpeg, ComesOutSmallerWhenAsked) {
   }
 }
 
+TEST(Jpeg, ShowsTheSameInFewerBytes) {
+  for (int const components : {1, 3, 4}) {
+    std::string const data = Jpeg(components), repacked = RepackJpeg(data);
+    EXPECT_LT(repacked.size(), data.size());
+    EXPECT_EQ(Read(data), Read(repacked));
+  }
+  EXPECT_FAILS(Damaged, RepackJpeg(Jpeg(3).substr(0, 700)));
+}
+
 TEST(Jpeg, TheDataKnowTheirColoursBetterThanTheImage) {
   std::string const inks = Jpeg(4);  // says that it is transformed
   std::string plain = Jpeg(3);

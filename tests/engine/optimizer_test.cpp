@@ -3,8 +3,12 @@
 
 #include "engine/api/kx_extras.h"
 #include "engine/base/names.h"
-#include "engine/document/document.h"
+#include "engine/document/pages.h"
+#include "engine/fonts/font.h"
+#include "engine/fonts/system_font.h"
+#include "engine/images/remade_image.h"
 #include "tests/engine/corpus.h"
+#include "tests/engine/image_support.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -90,6 +94,82 @@ TEST(Optimizer, KeepsWhatIsUsedOnceAndDropsTheRest) {
   }
 }
 
+// The only picture of the page.
+QorObj PictureIn(Document& document) {
+  QorObj const page = document.Part<Pages>().At(0);
+  return GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::XObject), MakeAtom("P"));
+}
+
+TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
+  auto const photograph = [](uint32_t x, uint32_t y, int i) { return (x * (i + 2) + y + (x * y) % 7) / 4 % 256; };
+  auto const drawing = [](uint32_t x, uint32_t y, int) { return x / 40 % 2 && y / 40 % 2 ? 255u : 0u; };
+  auto const dots = [](uint32_t x, uint32_t y, int) { return x / 9 % 2 ^ y / 9 % 2; };
+  constexpr uint32_t kSide = 400;
+  struct {
+    char const* what;
+    uint8_t components, bits;
+    MadeRows::Sample sample;
+    int points, morePoints;  // sides of the two squares that it fills
+    uint32_t side;           // afterwards
+    char const* filter;
+  } const cases[] = {
+      {"a photograph", 3, 8, photograph, 72, 36, 150, "DCTDecode"},
+      {"its largest use counts", 3, 8, photograph, 36, 144, kSide, "DCTDecode"},
+      {"a drawing stays without loss", 3, 8, drawing, 72, 72, 150, "FlateDecode"},
+      {"gray", 1, 8, photograph, 96, 72, 200, "DCTDecode"},
+      {"black and white are worth more", 1, 1, dots, 72, 72, kSide, "CCITTFaxDecode"},
+      {"but not all", 1, 1, dots, 36, 36, 150, "CCITTFaxDecode"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    PictureShape const shape{kSide, kSide, test.components, test.bits};
+    std::vector<std::string> objects =
+        PageWith("/Resources<</XObject<</P 5 0 R>>>>", "",
+                 "q " + std::to_string(test.points) + " 0 0 " + std::to_string(test.points) + " 0 0 cm /P Do Q " +
+                     std::to_string(test.morePoints) + " 0 0 " + std::to_string(test.morePoints) + " 9 9 cm /P Do");
+    objects.push_back(Stream(ReadSamples(std::make_unique<MadeRows>(shape, test.sample)),
+                             "/Subtype/Image/Width 400/Height 400/BitsPerComponent " + std::to_string(test.bits) +
+                                 "/ColorSpace/Device" + (test.components == 3 ? "RGB" : "Gray")));
+    TestDocument const before(MakePdf(objects)), after(Optimized(MakePdf(objects)));
+    QorObj const picture = PictureIn(Document::Of(after.doc));
+    Image const image = Image::Of(picture);
+    EXPECT_EQ(test.side, image.shape.width);
+    EXPECT_EQ(test.side, image.shape.height);
+    EXPECT_EQ(test.filter, AtomText(GetName(GetEntry(picture, Names::Filter))));
+    // The middle of the new one shows what the middle of the old one did.
+    auto const middle = [](Image const& shown) {
+      std::string const samples = ReadSamples(WidenRows(shown));
+      return uint8_t(samples[(size_t{shown.shape.width} * (shown.shape.height / 2) + shown.shape.width / 2) *
+                             shown.shape.components]);
+    };
+    EXPECT_NEAR(middle(Image::Of(PictureIn(Document::Of(before.doc)))), middle(image), test.bits == 8 ? 20 : 0);
+  }
+}
+
+TEST(Optimizer, CutsFontsToWhatIsShownUnlessMoreMayBeTyped) {
+  std::string const program(SystemFont::Find("DejaVu Sans")->Program().Bytes());
+  for (bool const isForForms : {false, true}) {
+    std::vector<std::string> objects =
+        PageWith("/Resources<</Font<</F 5 0 R>>>>", isForForms ? "/AcroForm<</Fields[]/DR<</Font<</F 5 0 R>>>>>>" : "",
+                 "BT /F 9 Tf (AB) Tj ET");
+    objects.push_back(
+        "<</Type/Font/Subtype/TrueType/BaseFont/DejaVuSans/Encoding/WinAnsiEncoding/FontDescriptor 6 0 R>>");
+    objects.push_back("<</Type/FontDescriptor/FontName/DejaVuSans/Flags 32/FontFile2 7 0 R>>");
+    objects.push_back(Stream(program));
+    TestDocument const result(Optimized(MakePdf(objects)));
+    QorObj const page = Document::Of(result.doc).Part<Pages>().At(0);
+    QorObj const dictionary = GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("F"));
+    Ref<Font> const font = Font::Of(dictionary);
+    std::string drawn;
+    for (char const c : std::string_view("ABC")) {
+      FontCode const code{uint8_t(c), uint8_t(c), 1};
+      if (Path const* const outline = font->OutlineOf(font->GlyphOf(code)); outline && !outline->IsEmpty()) drawn += c;
+    }
+    EXPECT_EQ(isForForms ? "ABC" : "AB", drawn);
+    EXPECT_EQ(isForForms, AtomText(GetName(GetEntry(dictionary, Names::BaseFont))) == "DejaVuSans");
+  }
+}
+
 TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
   ThrowErrors const errors;
   Folder const folder;
@@ -142,8 +222,7 @@ TEST(Corpus, OptimizedFilesAreSmaller) {
     before += old;
     after += small;
   }
-  // All of them shrink by a quarter, those that builds with sanitizers go through by a fifth.
-  EXPECT_LT(after, before * (files.size() > 100 ? .78 : .82));
+  EXPECT_LT(after, before * 3 / 4);
 }
 
 }  // namespace

@@ -1,0 +1,16 @@
+// Cuts the fonts that a document embeds to the glyphs that its text shows. Codes, widths and places stay, and so does
+// whatever finds the glyphs by their codes.
+//
+//   RemoveText(document);
+//   CutFonts(document, [](int32_t page) {});  // so that no letter of it is left in a font
+//
+// Fonts of form fields stay whole, since more may be typed.
+#pragma once
+
+#include <functional>
+
+#include "engine/document/document.h"
+
+// Answers whether all fonts could be looked at: where content is damaged, nobody knows what it shows, and nothing is
+// changed. Programs that cannot be cut for certain, such as those of Type 1, stay as they are.
+bool CutFonts(Document& document, std::function<void(int32_t page)> const& progress);

@@ -135,7 +135,8 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
     Image const image = Image::Of(picture);
     EXPECT_EQ(test.side, image.shape.width);
     EXPECT_EQ(test.side, image.shape.height);
-    EXPECT_EQ(test.filter, AtomText(GetName(GetEntry(picture, Names::Filter))));
+    QorObj const filter = GetEntry(picture, Names::Filter);  // before which Flate may save some more
+    EXPECT_EQ(test.filter, AtomText(GetName(IsArray(filter) ? GetItem(filter, CountItems(filter) - 1) : filter)));
     // The middle of the new one shows what the middle of the old one did.
     auto const middle = [](Image const& shown) {
       std::string const samples = ReadSamples(WidenRows(shown));

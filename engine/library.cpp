@@ -39,6 +39,7 @@ void FillOptimizerSlots();
 void FillRecoloringSlots();
 void FillImageSlots();
 void FillDrawingSlots();
+void FillPrintingSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
 void FillRedactionMarkSlots();
@@ -89,6 +90,7 @@ void FillTables() {
     FillRecoloringSlots();
     FillImageSlots();
     FillDrawingSlots();
+    FillPrintingSlots();
     FillTextElementSlots();
     FillAnnotationSlots();
     FillRedactionMarkSlots();

@@ -6,6 +6,7 @@
 //   document insert FILE COPY          puts a copy of the first page before it
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
+//   document print FILE COPY [LEVEL]   as PostScript, on paper as large as each page
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
 #include <map>
@@ -17,6 +18,7 @@
 #include "framework/library.h"
 #include "services/conversion_params.h"
 #include "services/optimizer.h"
+#include "services/print_user_params.h"
 
 namespace {
 
@@ -91,6 +93,14 @@ std::map<std::string, Command> const kCommands = {
         document.InsertPages(PagePosition::BeforeFirst, document, 0, 1, InsertFlags::None);
         document.Save(SaveFlags::Full, StringToWString(arguments[0]));
       }}},
+    {"print",
+     {1,
+      [](CDocument& document, Arguments const& arguments) {
+        CPrintUserParams params;
+        params.PrintParams.record.setPageSize = 1;
+        if (arguments.size() > 1) params.record.psLevel = std::stoi(arguments[1]);
+        document.ExportAsPostScript(params, StringToWString(arguments[0]));
+      }}},
     {"split", {1, [](CDocument& document, Arguments const& arguments) { Split(document, arguments[0]); }}},
 };
 
@@ -100,7 +110,7 @@ int main(int count, char** texts) {
   Arguments const arguments(texts + 1, texts + count);
   auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
   if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
-    std::fprintf(stderr, "document count|save|optimize|append|insert|split FILE [COPY [FLAG …]]\n");
+    std::fprintf(stderr, "document count|save|optimize|append|insert|print|split FILE [COPY [FLAG …]]\n");
     return 2;
   }
   try {

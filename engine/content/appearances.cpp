@@ -3,6 +3,7 @@
 #include "engine/base/names.h"
 #include "engine/content/field_looks.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
@@ -71,4 +72,36 @@ std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPr
 
 Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form) {
   return PlaceOf(annotation, form).value_or(Matrix{}) * Upright(annotation, document.Part<Pages>().Rotation(page));
+}
+
+void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink) {
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Link) return;
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  QorObj const border = GetEntry(annotation, Names::Border), style = GetEntry(annotation, Names::BS);
+  GraphicState state = Interpreter::InitialState(place);
+  QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
+  state.line.width = IsDictionary(style) && IsNull(width) ? 1 : GetDouble(width);
+  // One that leaves no room is a mistake of the file.
+  if (box && state.line.width * 2 > std::min(box->Width(), box->Height())) state.line.width = 1;
+  if (!box || (!IsArray(border) && !IsDictionary(style)) || !(state.line.width > 0)) return;
+  std::vector<double> dashes;
+  if (IsArray(GetItem(border, 3))) dashes = NumbersOf(GetItem(border, 3));
+  if (GetName(GetEntry(style, Names::S)) == Names::D) {
+    dashes = NumbersOf(GetEntry(style, Names::D));
+    if (dashes.empty()) dashes = {3};
+  }
+  state.line.dashes = MakeDashes(std::move(dashes));
+  std::vector<double> const color = NumbersOf(GetEntry(annotation, Names::C));
+  if (color.size() == 1 || color.size() == 3 || color.size() == 4) {
+    state.stroke = Color(ColorSpace::Device(static_cast<int>(color.size())), color.data(), color.size());
+  } else if (IsArray(GetEntry(annotation, Names::C))) {
+    return;  // none
+  }
+  auto effects = std::make_shared<Effects>(*state.effects);
+  effects->strokeAdjust = true;  // all sides look the same
+  state.effects = std::move(effects);
+  double const half = state.line.width / 2;
+  Path path;
+  path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
+  sink.TakePath({state, path, PaintOp::Stroke, {}});
 }

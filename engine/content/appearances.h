@@ -10,6 +10,8 @@
 #include "engine/base/geometry.h"
 #include "engine/document/document.h"
 
+class Sink;
+
 struct Appearance {
   QorObj annotation;
   QorObj form;   // as it is now; null for none
@@ -21,3 +23,6 @@ Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj fo
 
 // Of those that are visible, in the order of drawing. What is damaged is left out.
 std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers);
+
+// Links have a border at most, which no appearance has to draw. Does nothing for others. The place is that of the page.
+void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink);

@@ -20,41 +20,6 @@
 
 namespace {
 
-// ---- Annotations ----------------------------------------------------------------------------------------------------
-
-// Links have a border at most, which no appearance has to draw.
-void DrawLinkBorder(Recorder& recorder, QorObj annotation, Matrix const& toPixels) {
-  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Link) return;
-  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-  QorObj const border = GetEntry(annotation, Names::Border), style = GetEntry(annotation, Names::BS);
-  GraphicState state = Interpreter::InitialState(toPixels);
-  QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
-  state.line.width = IsDictionary(style) && IsNull(width) ? 1 : GetDouble(width);
-  // One that leaves no room is a mistake of the file.
-  if (box && state.line.width * 2 > std::min(box->Width(), box->Height())) state.line.width = 1;
-  if (!box || (!IsArray(border) && !IsDictionary(style)) || !(state.line.width > 0)) return;
-  std::vector<double> dashes;
-  if (IsArray(GetItem(border, 3))) dashes = NumbersOf(GetItem(border, 3));
-  if (GetName(GetEntry(style, Names::S)) == Names::D) {
-    dashes = NumbersOf(GetEntry(style, Names::D));
-    if (dashes.empty()) dashes = {3};
-  }
-  state.line.dashes = MakeDashes(std::move(dashes));
-  std::vector<double> const color = NumbersOf(GetEntry(annotation, Names::C));
-  if (color.size() == 1 || color.size() == 3 || color.size() == 4) {
-    state.stroke = Color(ColorSpace::Device(static_cast<int>(color.size())), color.data(), color.size());
-  } else if (IsArray(GetEntry(annotation, Names::C))) {
-    return;  // none
-  }
-  auto effects = std::make_shared<Effects>(*state.effects);
-  effects->strokeAdjust = true;  // all sides look the same
-  state.effects = std::move(effects);
-  double const half = state.line.width / 2;
-  Path path;
-  path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
-  recorder.TakePath({state, path, PaintOp::Stroke, {}});
-}
-
 // ---- Recording ------------------------------------------------------------------------------------------------------
 
 // The inks that stand behind the four process ones.
@@ -121,7 +86,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
       for (Appearance const& shown : shownAppearances) {
         EndIfCancelled();
         Attempt([&] {  // one that is damaged does not hide the others
-          if (IsNull(shown.form)) return DrawLinkBorder(recorder, shown.annotation, drawing.matrix);
+          if (IsNull(shown.form)) return DrawLinkBorder(shown.annotation, drawing.matrix, recorder);
           recorder.RunForm(shown.form, Interpreter::InitialState(shown.place * drawing.matrix));
         });
       }

@@ -9,6 +9,7 @@
 #include "engine/content/appearances.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/words/structure_order.h"
@@ -366,15 +367,6 @@ std::vector<Glyph> GlyphCollector::Share(std::vector<Glyph> const& glyphs, std::
     result.push_back(line);
   }
   return result;
-}
-
-Box VisibleBox(Document& document, QorObj page) {
-  Pages& pages = document.Part<Pages>();
-  std::optional<Box> const media = ReadBox(pages.Attribute(page, Names::MediaBox));
-  std::optional<Box> const crop = ReadBox(pages.Attribute(page, Names::CropBox));
-  Box const whole = media.value_or(Box{0, 0, 612, 792});
-  Box const box = crop ? crop->Intersection(whole) : whole;
-  return box.IsEmpty() ? whole : box;
 }
 
 }  // namespace

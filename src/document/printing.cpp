@@ -1,32 +1,137 @@
+#include <unistd.h>
+
+#include <cmath>
+#include <cstdio>
+#include <filesystem>
+
 #include "document/document.h"
 #include "engine/api/quillery.h"
+#include "framework/core_errors.h"
+#include "framework/core_text.h"
+#include "framework/scope_guard.h"
+#include "interop/streams.h"
+#include "optionalcontent/context.h"
 #include "page/callbacks.h"
+#include "platform/new_file.h"
 #include "services/print_user_params.h"
 
 namespace {
 
-void RunJob(CDocument const& document, CPrintUserParams const& params, CPrintCancelProc* cancel,
-            CPrintProgressProc* progress) {
+struct FileTarget : BaseOutputNozzle {
+  explicit FileTarget(std::string const& path) : file(fopen(path.c_str(), "we")) {
+    if (!file) throw WindowsError();
+  }
+  ~FileTarget() override {
+    if (file) fclose(file);
+  }
+  void write(std::vector<uint8_t>& bytes) override {
+    if (fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) throw WindowsError();
+  }
+  void Finish() {
+    if (fclose(std::exchange(file, nullptr))) throw WindowsError();
+  }
+
+  FILE* file;
+};
+
+WString TitleOf(CDocument const& document, CPrintUserParams const& params) {
+  if (!params.InFileName.empty()) return params.InFileName;
+  WString const path = document.GetFileName().value_or(WString());
+  return path.substr(path.rfind(u'/') + 1);
+}
+
+// Readable by the user only, as what is printed may be secret.
+struct TemporaryFile {
+  TemporaryFile() : path(Folder() + "/print.XXXXXX") {
+    int const file = mkstemp(path.data());
+    if (file < 0) throw WindowsError();
+    close(file);
+  }
+  ~TemporaryFile() { unlink(path.c_str()); }
+  TemporaryFile(TemporaryFile const&) = delete;
+  TemporaryFile& operator=(TemporaryFile const&) = delete;
+
+  static std::string Folder() {
+    CorePath const chosen = Quillery::GetTempPath(nullptr);
+    if (!chosen) return std::filesystem::temp_directory_path();
+    return std::filesystem::path(WStringToString(CorePathToWString(chosen))).parent_path();
+  }
+
+  std::string path;
+};
+
+// Writes the job as PostScript, for a printer that lays out this paper, or null. `title` begins the message of a
+// failure.
+void RunJob(CDocument const& document, CPrintUserParams const& params, Paper const* paper, CPrintCancelProc* cancel,
+            CPrintProgressProc* progress, BaseOutputNozzle& target, WString const& title) {
+  CorePrintRecord options = params.OptionsOfJob();
+  auto const context = params.PrintParams.GetOptionalContentContext();
+  if (context) options.context = context->GetCoreOCContext();
+  WString const name = TitleOf(document, params);
+  CoreHolder<BrioSupport::CloseStream> stream(OpenNozzle(target));
+
   CorePrintJobRecord job = params.record;
+  job.options = &options;
+  job.stream = stream.Get();
+  job.inFileName = name.c_str();
+  job.emitToPrinter = paper != nullptr;
+  job.emitToFile = !paper;
+  if (paper && !paper->name.empty()) {
+    job.paperWidth = uint16_t(std::lround(paper->width));
+    job.paperHeight = uint16_t(std::lround(paper->height));
+  }
   if (cancel) job.cancel = PrintCancelTrampoline;
   job.cancelData = cancel;
   if (progress) job.progress = PrintProgressTrampoline;
   job.progressData = progress;
-  Quillery::PrintDocument(document.GetCoreDocument(), &job);
+
+  auto const handlers = {
+      std::pair(PrintNotification::BeforePage, reinterpret_cast<CoreProc>(PrintNotifyBeginTrampoline)),
+      std::pair(PrintNotification::AfterPage, reinterpret_cast<CoreProc>(PrintNotifyEndTrampoline))};
+  ScopeGuard const end([&] {
+    for (auto const& [notification, handler] : handlers) {
+      if (progress) Quillery::RemoveNotification(notification, nullptr, handler, progress);
+    }
+  });
+  for (auto const& [notification, handler] : handlers) {
+    if (progress) Quillery::AddNotification(notification, nullptr, handler, progress);
+  }
+  EngineError const error = CatchCoreError([&] {
+    Quillery::PrintDocument(document.GetCoreDocument(), &job);
+    BrioSupport::CloseStream(std::exchange(*stream.Receive(), {}));
+  });
+  if (error != EngineError::None) throw LastCoreError(title);
+}
+
+void WriteFile(CDocument const& document, CPrintUserParams const& params, CPrintCancelProc* cancel,
+               CPrintProgressProc* progress, WString const& path, WString const& title) {
+  Require(!path.empty(), "empty file name");
+  NewFile file(WStringToString(path));
+  FileTarget target(file.Path());
+  RunJob(document, params, nullptr, cancel, progress, target, title);
+  target.Finish();
+  if (!file.TakePlace()) throw WindowsError();
 }
 
 }  // namespace
 
 void CDocument::Print(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress) {
-  RunJob(*this, params, cancel, progress);
+  if (!params.OutFileName.empty()) return PrintToFile(params, cancel, progress, params.OutFileName);
+  Paper const paper = params.PrepareForPrinter();
+  TemporaryFile const file;
+  FileTarget target(file.path);
+  RunJob(*this, params, &paper, cancel, progress, target, u"Document.Print failed.");
+  target.Finish();
+  params.SendToPrinter(WStringToString(TitleOf(*this, params)), file.path);
 }
 
 void CDocument::PrintToFile(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
-                            WString const&) {
-  RunJob(*this, params, cancel, progress);
+                            WString const& path) {
+  params.UpdateDevModeFromPrintUserParamsInternal();
+  WriteFile(*this, params, cancel, progress, path, u"Document.PrintToFile failed.");
 }
 
 void CDocument::ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
-                                   WString const&) {
-  RunJob(*this, params, cancel, progress);
+                                   WString const& path) {
+  WriteFile(*this, params, cancel, progress, path, u"Document.ExportAsPostScript failed.");
 }

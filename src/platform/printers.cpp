@@ -4,6 +4,7 @@
 #include <cups/pwg.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -18,16 +19,20 @@ namespace lib {
 constexpr LateLibrary kCups{"libcups.so.2", "libcups2", "Printing", [](std::string what) {
                               throw Coded<InternalError>(EngineError::Unsupported, what + " is not supported");
                             }};
+LATE_FUNCTION(kCups, cupsAddOption)
 LATE_FUNCTION(kCups, cupsCopyDestInfo)
 LATE_FUNCTION(kCups, cupsEncryption)
 LATE_FUNCTION(kCups, cupsFindDestDefault)
 LATE_FUNCTION(kCups, cupsFindDestSupported)
 LATE_FUNCTION(kCups, cupsFreeDestInfo)
 LATE_FUNCTION(kCups, cupsFreeDests)
+LATE_FUNCTION(kCups, cupsFreeOptions)
 LATE_FUNCTION(kCups, cupsGetNamedDest)
 LATE_FUNCTION(kCups, cupsGetOption)
 LATE_FUNCTION(kCups, cupsLastErrorString)
 LATE_FUNCTION(kCups, cupsLocalizeDestValue)
+LATE_FUNCTION(kCups, cupsPrintFile2)
+LATE_FUNCTION(kCups, cupsRemoveOption)
 LATE_FUNCTION(kCups, cupsServer)
 LATE_FUNCTION(kCups, cupsSetPasswordCB2)
 LATE_FUNCTION(kCups, httpClose)
@@ -42,6 +47,7 @@ LATE_FUNCTION(kCups, pwgMediaForPWG)
 
 constexpr int kConnectMilliseconds = 5000;
 constexpr double kAnswerSeconds = 30;
+constexpr double kPoint = 2540.0 / 72;  // in hundredths of a millimetre
 
 struct Close {
   void operator()(http_t* server) const { lib::httpClose(server); }
@@ -79,7 +85,6 @@ std::vector<std::string> Texts(ipp_attribute_t* attribute) {
 std::optional<Paper> PaperOf(std::string const& name) {
   pwg_media_t const* const known = lib::pwgMediaForPWG(name.c_str());
   if (!known || known->width <= 0 || known->length <= 0) return {};
-  constexpr double kPoint = 2540.0 / 72;  // in hundredths of a millimetre
   return Paper{name, known->width / kPoint, known->length / kPoint};
 }
 
@@ -91,17 +96,42 @@ Duplex SidesOf(std::string const& name) {
 }
 
 // Without a name, the one that is used when nobody names any.
-Printer Find(char const* name) {
-  std::unique_ptr<http_t, Close> const server = Connect();
+std::unique_ptr<cups_dest_t, Close> FindQueue(http_t* server, char const* name) {
   char const* const slash =
       name ? strchr(name, '/') : nullptr;  // behind it, the name of settings that a user has saved
   std::string const queue = name ? std::string(name, slash ? slash - name : strlen(name)) : "";
-  std::unique_ptr<cups_dest_t, Close> const found(
-      lib::cupsGetNamedDest(server.get(), name ? queue.c_str() : nullptr, slash ? slash + 1 : nullptr));
-  if (!found) {
-    if (name) throw NoPrinter(std::string("There is no printer named ") + name + LastError());
-    throw NoPrinter("There is no default printer" + LastError());
+  std::unique_ptr<cups_dest_t, Close> found(
+      lib::cupsGetNamedDest(server, name ? queue.c_str() : nullptr, slash ? slash + 1 : nullptr));
+  if (found) return found;
+  if (name) throw NoPrinter(std::string("There is no printer named ") + name + LastError());
+  throw NoPrinter("There is no default printer" + LastError());
+}
+
+// What a job asks for, each by its name.
+class Options {
+ public:
+  explicit Options(cups_dest_t const& printer) {
+    for (int i = 0; i < printer.num_options; i++) Add(printer.options[i].name, printer.options[i].value);
   }
+  ~Options() { lib::cupsFreeOptions(count_, options_); }
+  Options(Options const&) = delete;
+  Options& operator=(Options const&) = delete;
+
+  void Add(char const* name, std::string const& value) {
+    count_ = lib::cupsAddOption(name, value.c_str(), count_, &options_);
+  }
+  void Remove(char const* name) { count_ = lib::cupsRemoveOption(name, count_, &options_); }
+  int Count() const { return count_; }
+  cups_option_t* Get() const { return options_; }
+
+ private:
+  cups_option_t* options_ = nullptr;
+  int count_ = 0;
+};
+
+Printer Find(char const* name) {
+  std::unique_ptr<http_t, Close> const server = Connect();
+  std::unique_ptr<cups_dest_t, Close> const found = FindQueue(server.get(), name);
   std::unique_ptr<cups_dinfo_t, Close> const details(lib::cupsCopyDestInfo(server.get(), found.get()));
   if (!details) throw NoPrinter(std::string("The printer ") + found->name + " does not answer" + LastError());
 
@@ -126,7 +156,7 @@ Printer Find(char const* name) {
   for (std::string const& paper : supported(CUPS_MEDIA)) {
     if (auto known = PaperOf(paper)) printer.papers.push_back(*std::move(known));
   }
-  std::vector<std::string> const trays = supported(CUPS_MEDIA_SOURCE);
+  std::vector<std::string> const& trays = printer.trayKeywords = supported(CUPS_MEDIA_SOURCE);
   for (std::string const& tray : trays) {
     char const* const label =
         lib::cupsLocalizeDestValue(server.get(), found.get(), details.get(), CUPS_MEDIA_SOURCE, tray.c_str());
@@ -140,6 +170,32 @@ Printer Find(char const* name) {
 }
 
 }  // namespace
+
+void PrintFile(Printer const& printer, PrintRequest const& request, std::string const& title, std::string const& path) {
+  std::unique_ptr<http_t, Close> const server = Connect();
+  std::unique_ptr<cups_dest_t, Close> const found = FindQueue(server.get(), printer.name.c_str());
+  Options options(*found);  // with those that its user has saved
+  options.Add("document-format", "application/postscript");
+  options.Add(CUPS_COPIES, std::to_string(std::max(request.copies, 1)));
+  options.Add("multiple-document-handling",
+              request.collate ? "separate-documents-collated-copies" : "separate-documents-uncollated-copies");
+  options.Add("collate", request.collate ? "true" : "false");
+  if (request.sides == Duplex::OneSided) options.Add(CUPS_SIDES, CUPS_SIDES_ONE_SIDED);
+  if (request.sides == Duplex::LongEdge) options.Add(CUPS_SIDES, CUPS_SIDES_TWO_SIDED_PORTRAIT);
+  if (request.sides == Duplex::ShortEdge) options.Add(CUPS_SIDES, CUPS_SIDES_TWO_SIDED_LANDSCAPE);
+  Paper const& paper = request.paper.name.empty() ? printer.paper : request.paper;
+  if (!paper.name.empty()) options.Add(CUPS_MEDIA, paper.name);
+  if (request.tray > 0 && size_t(request.tray) <= printer.trayKeywords.size() && !paper.name.empty()) {
+    // Servers ignore a tray without a paper.
+    auto const size = [](double points) { return std::to_string(std::lround(points * kPoint)); };
+    options.Remove(CUPS_MEDIA);
+    options.Add("media-col", "{media-size={x-dimension=" + size(paper.width) + " y-dimension=" + size(paper.height) +
+                                 "} media-source=" + printer.trayKeywords[request.tray - 1] + "}");
+  }
+  int const job =
+      lib::cupsPrintFile2(server.get(), found->name, path.c_str(), title.c_str(), options.Count(), options.Get());
+  if (!job) throw InternalError("The printer " + printer.name + " takes no job" + LastError());
+}
 
 Printer FindPrinter(std::string const& name) { return Find(name.c_str()); }
 Printer FindDefaultPrinter() { return Find(nullptr); }

@@ -19,10 +19,20 @@ struct Paper {
 struct Printer {
   std::string name, model, address;
   std::vector<Paper> papers;
-  std::vector<std::string> trays;  // as people call them
-  Paper paper;                     // without a name when the printer does not tell
-  int32_t tray = 0;                // counted from 1; 0 when the printer does not tell
+  std::vector<std::string> trays;         // as people call them
+  std::vector<std::string> trayKeywords;  // the same, as print servers know them
+  Paper paper;                            // without a name when the printer does not tell
+  int32_t tray = 0;                       // counted from 1; 0 when the printer does not tell
   Duplex sides = Duplex::PrinterDefault;
+};
+
+// What a printer is asked for. What is left open is as the printer does it.
+struct PrintRequest {
+  Paper paper;       // without a name: left open
+  int32_t tray = 0;  // counted from 1; 0: left open
+  Duplex sides = Duplex::PrinterDefault;
+  int32_t copies = 1;
+  bool collate = false;  // one copy after the other
 };
 
 struct NoPrinter : std::runtime_error {
@@ -32,3 +42,6 @@ struct NoPrinter : std::runtime_error {
 // Each throws NoPrinter when there is none, or no print server.
 Printer FindPrinter(std::string const& name);
 Printer FindDefaultPrinter();
+
+// Prints a file of PostScript. Throws when the print server does not take it.
+void PrintFile(Printer const& printer, PrintRequest const& request, std::string const& title, std::string const& path);

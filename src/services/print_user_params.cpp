@@ -21,29 +21,35 @@ Paper const& SmallestPaper(Printer const& printer, double width, double height) 
   return *best;
 }
 
+PrintRequest UsualRequest(Printer const& printer) { return {printer.paper, printer.tray, printer.sides}; }
+
 }  // namespace
 
 CPrintUserParams::Settings CPrintUserParams::SettingsNow() const {
   if (DeviceName.empty() && !settings_) throw InternalError("Printer name has not been specified.");
   std::string const name = WStringToString(DeviceName);
   if (settings_ && (name.empty() || name == settings_->printer.name)) return *settings_;
-  return Settings(FindPrinter(name));
+  Printer printer = FindPrinter(name);
+  PrintRequest request = UsualRequest(printer);
+  return {std::move(printer), std::move(request)};
 }
 
 void CPrintUserParams::UseDefaultPrinter(CDocument const& document) {
   int32_t const pages = document.GetNumPages();
-  Settings settings(FindDefaultPrinter());
+  Printer printer = FindDefaultPrinter();
   bool const keepsPages =
       record.endPage > 0 && record.endPage < pages && record.startPage >= 0 && record.startPage <= record.endPage;
   if (!keepsPages) {
     record.startPage = 0;
     record.endPage = std::max(pages - 1, 0);
   }
-  PrintParams.SetPageRanges({{record.startPage, record.endPage, PageSpec::AllPages}});
-  DriverName = StringToWString(settings.printer.model);
-  DeviceName = StringToWString(settings.printer.name);
-  PortName = StringToWString(settings.printer.address);
-  settings_ = std::move(settings);
+  filledPages_.emplace(record.startPage, record.endPage, PageSpec::AllPages);
+  PrintParams.SetPageRanges({*filledPages_});
+  DriverName = StringToWString(printer.model);
+  DeviceName = StringToWString(printer.name);
+  PortName = StringToWString(printer.address);
+  PrintRequest request = UsualRequest(printer);
+  settings_ = {std::move(printer), std::move(request)};
   record.emitToFile = 0;
   record.emitToPrinter = 1;
   UpdatePrintUserParamsFromDevModeInternal();
@@ -61,13 +67,13 @@ bool CPrintUserParams::PosePrintDialog(CDocument const& document) {
 void CPrintUserParams::ChoosePaperSourceBySize(double width, double height) {
   Require(!DeviceName.empty(), "Printer deviceName not set");
   Settings settings = SettingsNow();
-  settings.paper = SmallestPaper(settings.printer, width, height);
+  settings.request.paper = SmallestPaper(settings.printer, width, height);
   settings_ = std::move(settings);
   ignoredSize_ = {record.paperWidth, record.paperHeight};
 }
 
 int32_t CPrintUserParams::GetPaperSource() const {
-  return settings_ && paperSource_ == PrintNotSet::PaperSource ? settings_->tray : paperSource_;
+  return settings_ && paperSource_ == PrintNotSet::PaperSource ? settings_->request.tray : paperSource_;
 }
 
 std::vector<WString> CPrintUserParams::EnumeratePaperSources() {
@@ -91,31 +97,65 @@ void CPrintUserParams::UpdateDevModeAndNamesFromPrintDlgInternal(void*, void*) {
 void CPrintUserParams::UpdateDevModeFromPrintUserParamsInternal() {
   if (DeviceName.empty() && !settings_) return;
   Settings settings = SettingsNow();
-  if (record.copies > 0) settings.copies = record.copies;
+  int32_t const collated = PrintParams.record.numCollatedCopies;
+  if (record.copies > 0 && record.copies != filledCopies_) {
+    settings.request.copies = record.copies;
+  } else if (collated > 0) {
+    settings.request.copies = collated;
+  }
   PaperSize const size(record.paperWidth, record.paperHeight);
   if (size != ignoredSize_ && size.first != PrintNotSet::PaperSize && size.second != PrintNotSet::PaperSize) {
-    settings.paper = SmallestPaper(settings.printer, size.first, size.second);
+    settings.request.paper = SmallestPaper(settings.printer, size.first, size.second);
   }
   if (paperSource_ != PrintNotSet::PaperSource) {
     size_t const trays = settings.printer.trays.size();
     Require(trays, "Current print driver does not support paper source selection.");
     Require(paperSource_ >= 0 && size_t(paperSource_) <= trays, "The printer has no paper source of this number");
-    settings.tray = paperSource_;
+    settings.request.tray = paperSource_;
   }
-  if (collate_) settings.collate = *collate_;
+  if (collate_) settings.request.collate = *collate_;
   Duplex const sides = PrintParams.record.duplex;
-  if (sides >= Duplex::ShortEdge && sides <= Duplex::OneSided) settings.sides = sides;
+  if (sides >= Duplex::ShortEdge && sides <= Duplex::OneSided) settings.request.sides = sides;
   settings_ = std::move(settings);
 }
 
 void CPrintUserParams::UpdatePrintUserParamsFromDevModeInternal() {
   if (!settings_) return;
-  record.copies = settings_->copies;
-  collate_ = settings_->collate;
-  if (!settings_->paper.name.empty()) {
-    record.paperWidth = uint16_t(std::lround(settings_->paper.width));
-    record.paperHeight = uint16_t(std::lround(settings_->paper.height));
+  record.copies = filledCopies_ = settings_->request.copies;
+  collate_ = settings_->request.collate;
+  if (!settings_->request.paper.name.empty()) {
+    record.paperWidth = uint16_t(std::lround(settings_->request.paper.width));
+    record.paperHeight = uint16_t(std::lround(settings_->request.paper.height));
     ignoredSize_ = {record.paperWidth, record.paperHeight};
   }
-  if (settings_->sides != Duplex::PrinterDefault) PrintParams.record.duplex = settings_->sides;
+  if (settings_->request.sides != Duplex::PrinterDefault) PrintParams.record.duplex = settings_->request.sides;
+}
+
+CorePrintRecord CPrintUserParams::OptionsOfJob() const {
+  CorePrintRecord options = PrintParams.record;
+  std::vector<PDPageRange> const& ranges = PrintParams.GetPageRanges();
+  auto const isFilled = [&](int32_t first, int32_t last) {
+    return filledPages_ && first == filledPages_->StartPage && last == filledPages_->EndPage;
+  };
+  // Pages that the caller has named since then are meant.
+  if (ranges.size() == 1 && isFilled(ranges[0].StartPage, ranges[0].EndPage) &&
+      ranges[0].PageSpec == PageSpec::AllPages && !isFilled(record.startPage, record.endPage)) {
+    options.pageRangeCount = 0;
+  }
+  return options;
+}
+
+Paper const& CPrintUserParams::PrepareForPrinter() {
+  if (DeviceName.empty() && !settings_) {
+    Printer printer = FindDefaultPrinter();
+    PrintRequest request = UsualRequest(printer);
+    settings_ = {std::move(printer), std::move(request)};
+  }
+  UpdateDevModeFromPrintUserParamsInternal();
+  return settings_->request.paper;
+}
+
+void CPrintUserParams::SendToPrinter(std::string const& title, std::string const& path) const {
+  Require(settings_.has_value(), "Printer name has not been specified.");
+  PrintFile(settings_->printer, settings_->request, title, path);
 }

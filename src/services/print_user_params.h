@@ -46,24 +46,27 @@ class CPrintUserParams {
   std::vector<WString> EnumeratePaperSources();
   int32_t PaperSourceIdByName(WString const& name);
 
-  bool GetCollate() const { return collate_.value_or(settings_ && settings_->collate); }
+  bool GetCollate() const { return collate_.value_or(settings_ && settings_->request.collate); }
   void SetCollate(bool on) { collate_ = on; }
 
   void UpdateDevModeAndNamesFromPrintDlgInternal(void* settings, void* names);  // throws
   void UpdateDevModeFromPrintUserParamsInternal();
   void UpdatePrintUserParamsFromDevModeInternal();
 
- private:
-  // What the printer is asked for.
-  struct Settings {
-    explicit Settings(Printer found) : printer(std::move(found)) {}
+  // ---- For Document -------------------------------------------------------------------------------------------------
 
+  CorePrintRecord OptionsOfJob() const;  // which point into this object
+
+  // Asks the printer that is named, or the default one. Its paper is the answer.
+  Paper const& PrepareForPrinter();
+
+  // Prints a file of PostScript as asked.
+  void SendToPrinter(std::string const& title, std::string const& path) const;
+
+ private:
+  struct Settings {
     Printer printer;
-    Paper paper = printer.paper;
-    int32_t tray = printer.tray;
-    Duplex sides = printer.sides;
-    int32_t copies = 1;
-    bool collate = false;
+    PrintRequest request;
   };
   using PaperSize = std::pair<uint16_t, uint16_t>;
 
@@ -71,6 +74,8 @@ class CPrintUserParams {
 
   std::optional<Settings> settings_;
   PaperSize ignoredSize_{PrintNotSet::PaperSize, PrintNotSet::PaperSize};  // of the record: it was not the caller's
+  int32_t filledCopies_ = 0;                                               // what NCopies was when the printer set it
+  std::optional<PDPageRange> filledPages_;  // the same of StartPage, EndPage and the page ranges
   int32_t paperSource_ = PrintNotSet::PaperSource;
   std::optional<bool> collate_;
 };

@@ -24,9 +24,9 @@ class CPrintParams {
   OPTION(int32_t, numCollatedCopies, NumCollatedCopies)
   /// Which sides of the paper are used.
   OPTION(Duplex, duplex, Duplex)
-  /// What of a page is printed.
+  /// What of a page is printed. `FormFieldsOnly` is not supported yet: printing fails.
   OPTION(PrintWhat, printWhat, PrintWhat)
-  /// Which annotations are printed.
+  /// Which annotations are printed. `All` is not supported yet: printing fails.
   OPTION(PrintAnnots, printWhatAnnot, PrintWhatAnnot)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OptionalContentContext)
@@ -58,60 +58,61 @@ class CPrintParams {
   OPTION(int32_t, psLevel, PsLevel)
   /// Whether a page is written for a printer, or to stand in other documents.
   OPTION(OutputType, outputType, OutputType)
-  /// Whether the PostScript may hold any byte. Else it is text, and longer.
+  /// Has no effect: the PostScript is always text.
   OPTION(bool, binaryOk, BinaryOK)
-  /// Marks the end of data in the PostScript by a text in place of their length.
+  /// Has no effect: data say themselves where they end.
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
-  /// Writes what occurs several times as a form that printers keep.
+  /// Has no effect: what occurs several times is written as often.
   OPTION(bool, useExecForm, UseExecForm)
-  /// Writes each font once. Else every page has its own, and printers need less memory.
+  /// Has no effect: every page has its own fonts, so that pages can be printed in any order.
   OPTION(bool, optimizeForSpeed, OptimizeForSpeed)
-  /// Writes TrueType fonts before all others.
+  /// Has no effect: all fonts become ones of Type 1.
   OPTION(bool, emitTtFontsFirst, EmitTTFontsFirst)
-  /// Writes TrueType fonts so that printers draw them themselves.
+  /// Has no effect: all fonts become ones of Type 1.
   OPTION(bool, ttAsT42, TTasT42)
-  /// The same with the version 3 of PostScript, also for fonts with many characters.
+  /// Has no effect: all fonts become ones of Type 1.
   OPTION(bool, ttAsCidT2, TTasCIDT2)
 
-  /// Prints a sheet for each ink.
+  /// Prints a sheet for each ink. Not supported yet: printing fails.
   OPTION(bool, emitColorSeps, EmitColorSeps)
-  /// Lets the printer make a sheet for each ink.
+  /// Lets the printer make a sheet for each ink. Not supported yet: printing fails.
   OPTION(bool, emitInRipSeps, EmitInRipSeps)
-  /// Leaves out images that cannot be separated.
+  /// Leaves out images that cannot be separated. Not supported yet: printing fails.
   OPTION(bool, emitSeparableImagesOnly, EmitSeparableImagesOnly)
-  /// Shows what inks that are printed over others do, also on printers that cannot print so.
+  /// Shows what inks that are printed over others do, also on printers that cannot print so. Not supported yet:
+  /// printing fails.
   OPTION(bool, doOpp, DoOPP)
-  /// Converts all colours before they reach the printer.
+  /// Has no effect: all colours but spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)
-  /// Writes no colours but those of devices.
+  /// Has no effect: no colours are written but those of devices and inks.
   OPTION(bool, suppressCsa, SuppressCSA)
-  /// Writes the document's own halftones.
+  /// Writes the document's own halftones. Not supported yet: printing fails.
   OPTION(bool, emitHalftones, EmitHalftones)
-  /// Writes the document's own transfer functions.
+  /// Has no effect: pages with transfer functions become pictures, which show what these do.
   OPTION(bool, emitTransfer, EmitTransfer)
-  /// Writes how the document makes black ink.
+  /// Writes how the document makes black ink. Not supported yet: printing fails.
   OPTION(bool, emitBg, EmitBG)
-  /// Writes how the document takes away other inks below black.
+  /// Writes how the document takes away other inks below black. Not supported yet: printing fails.
   OPTION(bool, emitUcr, EmitUCR)
-  /// Writes how exactly the document wants curves drawn.
+  /// Has no effect: curves are as exact as the printer draws them.
   OPTION(bool, emitFlatness, EmitFlatness)
-  /// Writes what graphic states say of the device.
+  /// Has no effect: inks cover each other.
   OPTION(bool, emitDeviceExtGState, EmitDeviceExtGState)
 
-  /// Leaves out what makes transparent things opaque, and with it their transparency.
+  /// Leaves out what makes transparent things opaque. Not supported yet: printing fails.
   OPTION(bool, disableFlattening, DisableFlattening)
-  /// From 0, which makes pictures of what is transparent, to 100, which keeps as much text and lines as can be.
+  /// Has no effect: pages with transparency become pictures.
   OPTION(int32_t, transparencyQuality, TransparencyQuality)
-  /// Pixels per inch of text and lines that become part of a picture.
+  /// Pixels per inch of pages that become pictures: those with transparency or smooth shades.
   OPTION(int32_t, bitmapResolution, BitmapResolution)
-  /// Pixels per inch of smooth shades that become pictures.
+  /// Has no effect: pages with smooth shades become pictures.
   OPTION(int32_t, gradientResolution, GradientResolution)
-  /// Pixels per inch of other pictures that transparent things become.
+  /// Has no effect: pages with transparency become pictures.
   PROPERTY(float, FlattenInfoExternalDPI)
-  /// Prints JPEG 2000 pictures with all their pixels.
+  /// Has no effect: JPEG 2000 pictures are always printed with all their pixels.
   OPTION(bool, useFullResolutionJp2kData, UseFullResolutionJP2KData)
 
-  /// What is printed beside the pages.
+  /// What is printed beside the pages. Not supported yet: printing fails for all but `None`.
   OPTION(PageMarks, whichMarks, WhichMarks)
   /// Draws these marks as printers in the West do.
   OPTION(bool, westernMarksStyle, WesternMarksStyle)
@@ -234,22 +235,22 @@ class CPrintUserParams {
   PROPERTY(bool, Collate)
   /// Makes pages smaller that are larger than the paper.
   PROPERTY(bool, ShrinkToFit)
-  /// Which annotations are printed.
+  /// Which annotations are printed. `All` is not supported yet: printing fails.
   PROPERTY(PrintAnnots, PrintAnnots)
 
-  /// Whether PostScript is written. `Document` sets it as needed.
+  /// Has no effect: the members of `Document` say where they print to.
   OPTION(bool, emitToFile, EmitToFile)
-  /// Whether the printer prints. `Document` sets it as needed.
+  /// Has no effect: the members of `Document` say where they print to.
   OPTION(bool, emitToPrinter, EmitToPrinter)
   /// The version of PostScript that is written, 2 or 3.
   OPTION(int32_t, psLevel, PsLevel)
-  /// Lets the PostScript hold any byte, unless it is 0.
+  /// Has no effect: the PostScript is always text.
   OPTION(int32_t, binaryOk, BinaryOK)
-  /// Writes the document's own halftones, unless it is 0.
+  /// Writes the document's own halftones, unless it is 0. Not supported yet: printing fails.
   OPTION(int32_t, emitHalftones, EmitHalftones)
-  /// From 0 to 100, how much of what is transparent stays text and lines.
+  /// Has no effect: pages with transparency become pictures.
   OPTION(int32_t, transQuality, TransQuality)
-  /// Unless it is 0, shows what inks that are printed over others do, also on printers that cannot print so.
+  /// Unless it is 0, shows what inks that are printed over others do. Not supported yet: printing fails.
   OPTION(int32_t, doOpp, DoOPP)
   /// Has no effect: fonts of East Asia are written as others.
   PROPERTY(int16_t, FarEastFontOpt)

@@ -2,16 +2,28 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <cstring>
+#include <fstream>
 #include <thread>
 
 #include "document/document.h"
 #include "framework/library.h"
 #include "optionalcontent/context.h"
+#include "page/callbacks.h"
 #include "page/page.h"
 #include "services/print_user_params.h"
 #include "tests/model/caller.h"
 
 namespace {
+
+std::string Read(std::string const& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+struct Stop : CPrintCancelProc {
+  bool Call() override { return true; }
+};
 
 class Printing : public testing::Test {
  protected:
@@ -24,6 +36,80 @@ class Printing : public testing::Test {
   CPrintUserParams params_;
 };
 using Printers = Printing;
+
+// Pages of 20 points, each with a point and its colour, and the same after another program has drawn what was written.
+TEST_F(Printing, PostScriptShowsWhatPagesShow) {
+  struct Case {
+    char const* content;
+    int x, y;  // from the upper left corner
+    int red, green, blue;
+  };
+  constexpr Case kCases[] = {
+      {"1 0 0 rg 0 0 10 10 re f", 5, 15, 255, 0, 0},
+      {"1 0 0 rg 0 0 10 10 re f", 15, 15, 255, 255, 255},
+      {"0 0 20 20 re 5 5 10 10 re W* n 0 0 1 rg 0 0 20 20 re f", 10, 10, 255, 255, 255},
+      {"q 0 0 5 5 re W n Q 0 1 0 rg 0 0 20 20 re f", 10, 10, 0, 255, 0},     // the clip is gone
+      {"1 0 0 RG 2 0 0 .5 0 0 cm 8 w 0 20 m 10 20 l S", 10, 10, 255, 0, 0},  // a pen that is no circle
+      {"1 0 0 RG 2 0 0 .5 0 0 cm 8 w 0 20 m 10 20 l S", 10, 13, 255, 255, 255},
+      {"/Ink cs 1 scn 0 0 20 20 re f", 10, 10, 0, 0, 255},  // whose name holds a program
+      {"/Pattern cs /Tile scn 0 0 20 20 re f", 17, 17, 255, 0, 0},
+      {"/Pattern cs /Tile scn 0 0 20 20 re f", 12, 17, 255, 255, 255},
+      {"1 0 0 rg 0 0 20 20 re f /Half gs 1 g 0 0 20 20 re f", 10, 10, 255, 128, 128},
+      {"0 0 1 rg BT /F 40 Tf -6 -5 Td (\\333) Tj ET", 10, 10, 0, 0, 255},  // a block
+      {"20 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID abcABC EI", 15, 10, 65, 66, 67},
+      {"1 0 0 rg 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 255, 0, 0},
+  };
+  std::string pages, kids;
+  int number = 10;
+  for (Case const& test : kCases) {
+    std::string const page = std::to_string(number++), content = std::to_string(number++);
+    kids += page + " 0 R ";
+    pages += page + " 0 obj <</Type/Page/Parent 2 0 R/Contents " + content + " 0 R>> endobj\n" + content +
+             " 0 obj <</Length " + std::to_string(strlen(test.content)) + ">> stream\n" + test.content +
+             "\nendstream endobj\n";
+  }
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/MediaBox[0 0 20 20]/Count " +
+      std::to_string(std::size(kCases)) + "/Kids[" + kids +
+      "]/Resources<</ExtGState<</Half<</ca .5>>>>/Pattern<</Tile 3 0 R>>/Font<</F 4 0 R>>"
+      "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]"
+      "/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
+      "/YStep 10/Resources<<>>/Matrix[1 0 0 1 5 0]/Length 23>> stream\n1 0 0 rg 0 0 5 5 re f   \nendstream endobj\n"
+      "4 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 219/LastChar 219"
+      "/Widths[1]/Encoding<</Differences[219/block]>>/CharProcs<</block 5 0 R>>>> endobj\n"
+      "5 0 obj <</Length 32>> stream\n1 0 0 0 1 1 d1 0 0 1 1 re f     \nendstream endobj\n" +
+      pages + "trailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  params_.InFileName = u") quit\n%%EOF\nquit";
+  params_.PrintParams.record.setPageSize = 1;
+  for (int const level : {2, 3}) {
+    params_.record.psLevel = level;
+    document.ExportAsPostScript(params_, u"printed.ps");
+    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -sOutputFile=printed%d.ppm printed.ps"));
+    for (size_t i = 0; i < std::size(kCases); i++) {
+      Case const& test = kCases[i];
+      SCOPED_TRACE(test.content);
+      std::string const picture = Read("printed" + std::to_string(i + 1) + ".ppm");
+      ASSERT_GT(picture.size(), 1200u);
+      auto const* const pixel =
+          reinterpret_cast<uint8_t const*>(&picture[picture.size() - 1200 + (test.y * 20 + test.x) * 3]);
+      EXPECT_NEAR(test.red, pixel[0], 2);
+      EXPECT_NEAR(test.green, pixel[1], 2);
+      EXPECT_NEAR(test.blue, pixel[2], 2);
+    }
+  }
+}
+
+TEST_F(Printing, AFailedExportLeavesTheOldFile) {
+  std::ofstream("printed.ps") << "old";
+  Stop stop;
+  EXPECT_NE("none", ErrorOf([&] { document_.ExportAsPostScript(params_, &stop, u"printed.ps"); }));
+  params_.PrintParams.record.emitColorSeps = 1;
+  EXPECT_NE(std::string::npos, ErrorOf([&] {
+                                 document_.ExportAsPostScript(params_, u"printed.ps");
+                               }).find("(EmitColorSeps) is not supported"));
+  EXPECT_EQ("old", Read("printed.ps"));
+}
 
 TEST_F(Printing, OptionsReachTheRecordOfTheEngine) {
   Object const params = CSharp_new_PrintUserParams();
@@ -107,6 +193,35 @@ TEST_F(Printers, HavePaperAndTraysThatCallersChoose) {
             ErrorOf([&] { params_.UpdateDevModeFromPrintUserParamsInternal(); }));
   params_.UpdatePrintUserParamsFromDevModeInternal();
   EXPECT_EQ(1, params_.record.copies);  // nothing of a failed update remains
+}
+
+// What the printer gets, once it has all of it.
+std::string Printed() {
+  for (int i = 0; i < 200; i++) {
+    std::string const text = Read(getenv("PRINTED"));
+    if (text.find("%%EOF") != std::string::npos) return text;
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+  return Read(getenv("PRINTED"));
+}
+
+TEST_F(Printers, PrintAsTheyAreAsked) {
+  params_.UseDefaultPrinter(document_);
+  params_.ChoosePaperSourceBySize(842, 1190);
+  params_.SetPaperSource(2);
+  params_.PrintParams.record.duplex = Duplex::ShortEdge;
+  params_.record.reverse = 1;
+  params_.record.startPage = 1;
+  Stop stop;
+  EXPECT_NE("none", ErrorOf([&] { document_.Print(params_, &stop); }));
+  EXPECT_EQ("", Read(getenv("PRINTED")));
+  document_.Print(params_);
+  std::string const text = Printed();
+  for (char const* const wanted :
+       {"*PageSize A3", "*InputSlot Lower", "*Duplex DuplexTumble", "%%Page: 3 1", "%%Page: 2 2"}) {
+    EXPECT_NE(std::string::npos, text.find(wanted)) << wanted;
+  }
+  EXPECT_EQ(std::string::npos, text.find("%%Page: 1 "));
 }
 
 TEST_F(Printers, AreFoundByTheirWholeName) {

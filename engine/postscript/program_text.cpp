@@ -1,0 +1,19 @@
+#include "engine/postscript/program_text.h"
+
+ProgramText& ProgramText::String(std::string_view bytes) {
+  text_ += '(';
+  for (char const byte : bytes) {
+    auto const value = static_cast<uint8_t>(byte);
+    if (byte == '(' || byte == ')' || byte == '\\') {
+      text_ += '\\';
+      text_ += byte;
+    } else if (value >= 32 && value < 127) {
+      text_ += byte;
+    } else {
+      text_ += '\\';
+      for (int const shift : {6, 3, 0}) text_ += static_cast<char>('0' + (value >> shift & 7));
+    }
+  }
+  text_ += ')';
+  return *this;
+}

@@ -1,0 +1,47 @@
+// PostScript as it is written, piece by piece.
+//
+//   text.Number(x).Number(y).Add("m\n");
+#pragma once
+
+#include <cmath>
+#include <string>
+#include <string_view>
+
+#include "engine/base/geometry.h"
+#include "engine/base/number.h"
+
+class ProgramText {
+ public:
+  ProgramText& Add(std::string_view text) {
+    text_ += text;
+    return *this;
+  }
+
+  // With a blank behind it. A thousandth of a point is finer than any printer.
+  ProgramText& Number(double value, double precision = 1000) {
+    constexpr double kFar = 1e7;
+    if (!std::isfinite(value)) value = 0;
+    value = std::round(std::min(std::max(value, -kFar), kFar) * precision) / precision;
+    text_ += FormatReal(value == 0 ? 0 : value);
+    text_ += ' ';
+    return *this;
+  }
+  ProgramText& Place(Point p) { return Number(p.x).Number(p.y); }
+
+  ProgramText& Array(Matrix const& m) {
+    Add("[");
+    for (double const number : {m.a, m.b, m.c, m.d}) Number(number, 1e7);
+    Place({m.e, m.f});
+    text_.back() = ']';
+    return *this;
+  }
+
+  // Bytes as a string, whatever they are: none of them can end it.
+  ProgramText& String(std::string_view bytes);
+
+  std::string const& Text() const { return text_; }
+  std::string Take() { return std::move(text_); }
+
+ private:
+  std::string text_;
+};

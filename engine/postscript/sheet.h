@@ -1,0 +1,15 @@
+// Where a page lies on the paper.
+#pragma once
+
+#include "engine/api/quillery.h"
+#include "engine/base/geometry.h"
+
+struct Sheet {
+  double width = 0, height = 0;  // of the paper, in points
+  Matrix place = {};             // from the page's space to it
+};
+
+// `visible` is what is printed of the page, which viewers turn by so many degrees clockwise. Without a paper size the
+// paper is as large as the page.
+Sheet PlaceOnSheet(Box const& visible, int rotation, CorePrintRecord const& options, double paperWidth,
+                   double paperHeight);

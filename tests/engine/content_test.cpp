@@ -49,10 +49,6 @@ struct Log : Sink {
   }
 };
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // What a page with these content streams paints.
 std::string Painted(std::vector<std::string> const& streams) {
   std::vector<std::string> objects = {

@@ -13,10 +13,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 std::string Optimized(std::string const& pdf, OptimizerSettings const& settings = {}) {
   TestDocument const opened(pdf);
   return BytesOf(*Optimize(Document::Of(opened.doc), settings, [](double) {}));

@@ -10,10 +10,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // A page of 10 by 10 points with that content, and a black form, object 5, of 4 by 4.
 std::string PageWith(std::string const& content) {
   return MakePdf(

@@ -7,6 +7,10 @@
 #include "engine/objects/store_body.h"
 #include "engine/writing/spelling.h"
 
+std::string Stream(std::string const& content, std::string const& entries) {
+  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
+}
+
 std::string MakePdf(std::vector<std::string> const& objects, std::string const& trailer) {
   std::string text = "%PDF-1.7\n";
   std::string table = "0000000000 65535 f \n";

@@ -8,6 +8,9 @@
 #include "engine/base/file.h"
 #include "engine/objects/store.h"
 
+// An object with data, for MakePdf. The entries are those besides its length.
+std::string Stream(std::string const& content, std::string const& entries = "");
+
 // A file whose objects are 1, 2, … as given, and whose catalog is object 1. An empty text leaves its number free.
 std::string MakePdf(std::vector<std::string> const& objects, std::string const& trailer = "/Root 1 0 R");
 

@@ -13,10 +13,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // All kinds of things that have colours, each in DeviceRGB.
 std::string Colorful(std::string const& content) {
   std::string const gradient = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 1 1]>>";

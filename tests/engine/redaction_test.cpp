@@ -12,10 +12,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 constexpr char kMark[] = "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]>>";  // covers 20 to 50, 20 to 40
 
 // Two pages that share their resources. The first has the content and the mark, which is object 5.

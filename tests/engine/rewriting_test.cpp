@@ -14,10 +14,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // Two pages: the first has the content, the second draws X. The layer of /On is object 5 and shown, that of /Off is 6.
 std::string WithLayers(std::string const& content, std::vector<std::string> const& more = {}) {
   std::vector<std::string> objects = {

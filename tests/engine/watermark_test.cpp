@@ -11,10 +11,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // Three white pages: as it is, turned and cropped, and with a unit of two points; then one that is black as a whole.
 std::string WithPages() {
   std::string const page = "<</Type/Page/Parent 2 0 R";

@@ -13,10 +13,6 @@
 
 namespace {
 
-std::string Stream(std::string const& content, std::string const& entries = "") {
-  return "<<" + entries + "/Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream";
-}
-
 // A page with fonts of known widths: every letter of F is 600 wide. In K, nothing tells what "'" is. The box of T is
 // loose. In H, "a" to "c" are alef to gimel, "X" is "ffi", "Y" the ligature U+FB01 and "~" a no-break space. "S" and
 // "T" are letters of Thai; "M" and "N" are marks over them, "P" one under Hebrew letters, "A" an alef and "Z" a joiner,

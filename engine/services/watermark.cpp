@@ -4,8 +4,11 @@
 #include <cmath>
 #include <map>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "engine/annotations/annotations.h"
+#include "engine/annotations/device_color.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/content/content_writer.h"
@@ -114,7 +117,7 @@ Matrix Watermark::PlaceOn(ShownPage const& page) const {
   return turned * Matrix::Move(x - box.left, y - box.bottom);
 }
 
-// With opacity and layer. The opacity counts for the whole, not for each overlap in it.
+// With opacity, which counts for the whole, not for each overlap in it.
 QorObj Watermark::Dressed(QorObj form) {
   QorDoc const store = document_.Store().Handle();
   QorObj outer = form;
@@ -131,10 +134,6 @@ QorObj Watermark::Dressed(QorObj form) {
                              resources.NameOf(ResourceKind::XObject, form) + " Do";
     outer = NewForm(document_, text, resources.Dictionary(), box_);
   }
-  if (!placement_.showOnScreen || !placement_.showInPrint) {
-    PutEntry(outer, Names::OC,
-             NewHiddenLayer(document_, u"Watermark", placement_.showOnScreen, placement_.showInPrint));
-  }
   return outer;
 }
 
@@ -144,18 +143,24 @@ void Watermark::Put(QorObj form, Box const& box, double unit) {
   form = Dressed(form);
   Pages& pages = document_.Part<Pages>();
   PageStamps stamps(document_);
+  std::vector<std::pair<QorObj, ShownPage>> annotated;
   for (int32_t i = 0, count = pages.Count(); i < count; i++) {
     if (!IsMeant(i)) continue;
     QorObj const page = pages.At(i);
     ShownPage const shown = Show(document_, page);
     if (placement_.fixedPrint) {
-      Annotate(page, form, shown);
+      annotated.emplace_back(page, shown);
     } else {
       stamps.Put(page, form, PlaceOn(shown) * shown.toPage,
                  placement_.onTop ? PageStamps::Side::Above : PageStamps::Side::Below);
     }
   }
+  // All pages could be read.
+  if (!placement_.showOnScreen || !placement_.showInPrint) {
+    PutEntry(form, Names::OC, NewHiddenLayer(document_, u"Watermark", placement_.showOnScreen, placement_.showInPrint));
+  }
   stamps.Apply();
+  for (auto const& [page, shown] : annotated) Annotate(page, form, shown);
 }
 
 // The standard's way to have the same place and size on every paper.
@@ -228,11 +233,8 @@ void FillWatermarkSlots() {
   Fill(RARuziv::AddTextWatermark,
        [](CoreDoc doc, CoreWatermarkTextRecord const* text, CoreWatermarkRecord const* placement) {
          if (!text || !placement) Fail(EngineError::BadArgument);
-         ColorFamily const family = text->color.family;
-         int const count = family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;
-         double components[4];
-         for (int i = 0; i < count; i++) components[i] = FromFixed(text->color.components[i]);
-         Color const color(ColorSpace::Device(count), components, count);
+         std::vector<double> const components = ComponentsOf(text->color);
+         Color const color(ColorSpace::Device(int(components.size())), components.data(), components.size());
          AddWatermark(Document::Of(doc),
                       {TextOf(text->text), AtomText(text->fontName), text->fontSize, text->align, color}, *placement);
        });

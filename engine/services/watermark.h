@@ -16,6 +16,6 @@ struct WatermarkText {
   Color color;
 };
 
-// Both raise BadArgument for a place that makes no sense, and change nothing when they raise.
+// Both raise BadArgument for a place that makes no sense, and stamp no page when they raise.
 void AddWatermark(Document& document, WatermarkText const& text, CoreWatermarkRecord const& placement);
 void AddWatermark(Document& document, Document& source, QorObj page, CoreWatermarkRecord const& placement);

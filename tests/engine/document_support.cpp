@@ -1,6 +1,10 @@
 #include "tests/engine/document_support.h"
 
+#include <algorithm>
+
 #include "engine/api/core.h"
+#include "engine/content/content_source.h"
+#include "engine/document/pages.h"
 
 TestDocument::TestDocument(std::string const& bytes) {
   ThrowErrors const errors;
@@ -30,3 +34,11 @@ CoreDoc OpenOnDisk(std::string const& path, char const* password) {
 }
 
 Atom Name(char const* name) { return Core::MakeAtom(name); }
+
+std::string ContentOf(CoreDoc doc, int32_t page) {
+  Document& document = Document::Of(doc);
+  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(page)).text;
+  std::replace(text.begin(), text.end(), '\n', ' ');
+  while (!text.empty() && text.back() == ' ') text.pop_back();
+  return text;
+}

@@ -30,4 +30,7 @@ struct TestDocument {
 
 CoreDoc OpenOnDisk(std::string const& path, char const* password = nullptr);
 
+// Of the page with that number, in one line.
+std::string ContentOf(CoreDoc doc, int32_t page);
+
 Atom Name(char const* name);

@@ -49,14 +49,6 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
   return MakePdf(objects);
 }
 
-std::string ContentOf(CoreDoc doc, int32_t index) {
-  Document& document = Document::Of(doc);
-  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(index)).text;
-  std::replace(text.begin(), text.end(), '\n', ' ');
-  while (!text.empty() && text.back() == ' ') text.pop_back();
-  return text;
-}
-
 // All that a new file of the document holds, decoded.
 std::string Saved(CoreDoc doc) {
   Folder const folder;

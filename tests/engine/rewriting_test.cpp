@@ -40,14 +40,6 @@ std::string WithLayers(std::string const& content, std::vector<std::string> cons
   return MakePdf(objects);
 }
 
-std::string ContentOf(CoreDoc doc, int32_t index) {
-  Document& document = Document::Of(doc);
-  std::string text = ContentSource::OfPage(document, document.Part<Pages>().At(index)).text;
-  std::replace(text.begin(), text.end(), '\n', ' ');
-  while (!text.empty() && text.back() == ' ') text.pop_back();
-  return text;
-}
-
 struct OpenPage {
   OpenPage(CoreDoc doc, int32_t index) : page(RARuziv::AcquirePage(doc, index)) {}
   ~OpenPage() { RARuziv::ReleasePage(page); }

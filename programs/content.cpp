@@ -8,8 +8,8 @@
 
 #include "engine/base/error.h"
 #include "engine/base/thread.h"
-#include "engine/content/live_content.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 
 namespace {
 

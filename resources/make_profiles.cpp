@@ -1,4 +1,4 @@
-// Writes the built-in colour profiles: make_profiles FOLDER CHARACTERISATION
+// Writes the built-in color profiles: make_profiles FOLDER CHARACTERISATION
 //
 // Each is named by its four-character code. They are of ICC version 2, which every reader takes and every PDF version
 // may embed, and come out the same in every build.
@@ -41,12 +41,12 @@ double SrgbToLinear(double value) { return value <= 0.04045 ? value / 12.92 : st
 // One profile being written.
 class Profile {
  public:
-  Profile(cmsProfileClassSignature kind, cmsColorSpaceSignature colours, cmsColorSpaceSignature connection,
+  Profile(cmsProfileClassSignature kind, cmsColorSpaceSignature colors, cmsColorSpaceSignature connection,
           char const* description, char const* copyright = kFree)
       : profile_(cmsCreateProfilePlaceholder(nullptr)) {
     cmsSetProfileVersion(profile_, 2.4);
     cmsSetDeviceClass(profile_, kind);
-    cmsSetColorSpace(profile_, colours);
+    cmsSetColorSpace(profile_, colors);
     cmsSetPCS(profile_, connection);
     Text(cmsSigProfileDescriptionTag, description);
     Text(cmsSigCopyrightTag, copyright);
@@ -161,7 +161,7 @@ std::vector<CurvePtr> Straight(int count) {
   return curves;
 }
 
-// A connection space as a colour space of its own: both ways are the identity.
+// A connection space as a color space of its own: both ways are the identity.
 void WriteConnectionSpace(std::string const& path, cmsColorSpaceSignature space, char const* description) {
   Profile profile(cmsSigColorSpaceClass, space, space, description);
   profile.Write(cmsSigMediaWhitePointTag, cmsD50_XYZ());
@@ -196,11 +196,11 @@ std::vector<CurvePtr> ToNodes() {
 
 std::vector<Press::Print> Separate(Press const& press, std::function<Triple(Triple const&)> const& wanted) {
   constexpr int last = kInkNodes - 1;
-  auto colour = [](int node) { return 128 * NodePart(2.0 * node / last - 1); };
+  auto color = [](int node) { return 128 * NodePart(2.0 * node / last - 1); };
   std::vector<Press::Print> prints;
   for (int l = 0; l <= last; ++l)
     for (int a = 0; a <= last; ++a)
-      for (int b = 0; b <= last; ++b) prints.push_back(press.Match(wanted({100.0 * l / last, colour(a), colour(b)})));
+      for (int b = 0; b <= last; ++b) prints.push_back(press.Match(wanted({100.0 * l / last, color(a), color(b)})));
   return prints;
 }
 
@@ -216,10 +216,10 @@ void WriteCmyk(std::string const& path, std::string const& characterisation) {
     toCoverage.push_back(Tabulate(1024, [&](double tone) { return press.Coverage(ink, tone); }));
     toTone.push_back(Tabulate(1024, [&](double coverage) { return press.Tone(ink, coverage); }));
   }
-  std::vector<uint16_t> colours;
+  std::vector<uint16_t> colors;
   for (Triple const& lab : press.Grid())
-    for (int i = 0; i < 3; ++i) colours.push_back(EncodeLab(lab, i));
-  profile.Table(cmsSigAToB0Tag, toCoverage, Press::kNodes, colours, Straight(3));
+    for (int i = 0; i < 3; ++i) colors.push_back(EncodeLab(lab, i));
+  profile.Table(cmsSigAToB0Tag, toCoverage, Press::kNodes, colors, Straight(3));
   profile.SameAs(cmsSigAToB1Tag, cmsSigAToB0Tag);
   profile.SameAs(cmsSigAToB2Tag, cmsSigAToB0Tag);
 

@@ -10,7 +10,7 @@
 namespace {
 
 constexpr double kInkLimit = 3.0;   // tone values added up
-constexpr double kBlackStart = 78;  // lightness under which black begins to replace colours
+constexpr double kBlackStart = 78;  // lightness under which black begins to replace colors
 constexpr double kBlackEnd = 8;     // and where it is at its most
 constexpr double kMostBlack = 0.92;
 
@@ -73,7 +73,7 @@ Patches ReadPatches(std::string const& path) {
   return patches;
 }
 
-// A space in which colours of one hue lie on a straight line from gray, as they do not in Lab: there a blue that is
+// A space in which colors of one hue lie on a straight line from gray, as they do not in Lab: there a blue that is
 // brought into the range of a press turns violet. Scaled so that distances are about those of Lab.
 Triple Uniform(Triple const& lab) {
   static constexpr double kCones[3][3] = {// from XYZ under D50
@@ -178,13 +178,13 @@ Press::Press(std::string const& characterisation) {
     levels.insert(levels.end(), table.begin(), table.end());
     blacks.push_back(Coverage(3, level.k / 100.0));
   }
-  size_t const colours = kNodes * kNodes * kNodes;
-  std::vector<Triple> const byBlack = Resample(levels, blacks, colours);
-  for (size_t colour = 0; colour < colours; ++colour)
-    for (size_t k = 0; k < kNodes; ++k) grid_.push_back(byBlack[k * colours + colour]);
+  size_t const colors = kNodes * kNodes * kNodes;
+  std::vector<Triple> const byBlack = Resample(levels, blacks, colors);
+  for (size_t color = 0; color < colors; ++color)
+    for (size_t k = 0; k < kNodes; ++k) grid_.push_back(byBlack[k * colors + color]);
 }
 
-Triple Press::Colour(Inks const& coverages) const {
+Triple Press::Color(Inks const& coverages) const {
   std::array<int, 4> cell;
   Inks part;
   for (int ink = 0; ink < 4; ++ink) {
@@ -211,7 +211,7 @@ Press::Print Press::Match(Triple const& lab) const {
   double const black = Coverage(3, kMostBlack * std::pow(dark, 1.8));
 
   // What is to be small: the differences in lightness, chroma and hue, with hue the last to be given up where the
-  // colour cannot be printed; the distance to the wanted black, which settles what the colour leaves open; ink over the
+  // color cannot be printed; the distance to the wanted black, which settles what the color leaves open; ink over the
   // limit.
   constexpr int kTerms = 5;
   using Terms = std::array<double, kTerms>;
@@ -221,11 +221,11 @@ Press::Print Press::Match(Triple const& lab) const {
   double const saturation = std::min(strength / 60, 1.0), hueWeight = 1 + saturation,
                chromaWeight = 1 - 0.3 * saturation;
   auto terms = [&](Inks const& inks) -> Terms {
-    Triple const colour = Uniform(Colour(inks));
-    double const a = colour[1] - wanted[1], b = colour[2] - wanted[2];
+    Triple const color = Uniform(Color(inks));
+    double const a = color[1] - wanted[1], b = color[2] - wanted[2];
     double total = 0;
     for (int ink = 0; ink < 4; ++ink) total += Tone(ink, inks[ink]);
-    return {colour[0] - wanted[0], chromaWeight * (a * cosine + b * sine), hueWeight * (b * cosine - a * sine),
+    return {color[0] - wanted[0], chromaWeight * (a * cosine + b * sine), hueWeight * (b * cosine - a * sine),
             2 * (inks[3] - black), 100 * std::max(0.0, total - kInkLimit)};
   };
   auto squares = [](Terms const& t) {
@@ -280,6 +280,6 @@ Press::Print Press::Match(Triple const& lab) const {
     damping = std::max(damping / 6, 1e-3);
     if (less < 1e-7) break;
   }
-  Triple const colour = Colour(inks);
-  return {inks, std::hypot(colour[0] - lab[0], colour[1] - lab[1], colour[2] - lab[2])};
+  Triple const color = Color(inks);
+  return {inks, std::hypot(color[0] - lab[0], color[1] - lab[1], color[2] - lab[2])};
 }

@@ -1,5 +1,5 @@
-// A four-colour press, known from the measured patches of a characterisation file: the colour that inks give, and the
-// inks that give a colour.
+// A four-color press, known from the measured patches of a characterisation file: the color that inks give, and the
+// inks that give a color.
 //
 // Between the patches the model is a cellular Neugebauer one: full grids of C, M and Y at several levels of K, joined
 // by monotone curves. It works in effective coverages, 0 to 1, in which a single ink's ramp is straight; tone values
@@ -42,14 +42,14 @@ class Press {
 
   // Lab relative to the paper; K changes fastest, then Y.
   std::vector<Triple> const& Grid() const { return grid_; }
-  Triple Colour(Inks const& coverages) const;
+  Triple Color(Inks const& coverages) const;
 
   struct Print {
     Inks coverages;
-    double error;  // distance to the wanted colour
+    double error;  // distance to the wanted color
   };
-  // The inks for a colour, or for the nearest one that can be printed: black replaces the others in dark colours, and
-  // the ink total stays under the limit. Neighbouring colours get neighbouring inks.
+  // The inks for a color, or for the nearest one that can be printed: black replaces the others in dark colors, and
+  // the ink total stays under the limit. Neighbouring colors get neighbouring inks.
   Print Match(Triple const& lab) const;
 
  private:

@@ -6,7 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
-#include "engine/colour/values.h"
+#include "engine/color/values.h"
 #include "engine/content/default_appearance.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"

@@ -1,4 +1,4 @@
-// Colours of annotations, in gray, RGB or CMYK: as lists of so many components, and as callers have them.
+// Colors of annotations, in gray, RGB or CMYK: as lists of so many components, and as callers have them.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@ constexpr int ComponentsOf(ColorFamily family) {
   return family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;
 }
 
-// Black, which callers take for granted, for what is no colour.
+// Black, which callers take for granted, for what is no color.
 inline CoreColorValueRecord ColorOf(std::vector<double> const& components) {
   CoreColorValueRecord color;
   for (ColorFamily const family : {ColorFamily::DeviceGray, ColorFamily::DeviceRGB, ColorFamily::DeviceCMYK}) {

@@ -6,7 +6,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/colour/values.h"
+#include "engine/color/values.h"
 #include "engine/content/default_appearance.h"
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
@@ -19,7 +19,7 @@ namespace {
 using Quad = RedactionMark::Quad;
 using Color = RedactionMark::Color;
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
 Color ReadColor(QorObj numbers) {
   Color const color = NumbersOf(numbers);

@@ -6,10 +6,10 @@
 #include "engine/base/memory.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
-#include "engine/content/lettering.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
+#include "engine/editing/lettering.h"
 
 namespace {
 

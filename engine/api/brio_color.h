@@ -1,4 +1,4 @@
-// Colour profiles, and the conversion of values, elements and pages between them.
+// Color profiles, and the conversion of values, elements and pages between them.
 //
 // Functions that answer an EngineError raise nothing; on failure the output handle is null. Those that release ignore
 // null.
@@ -8,7 +8,7 @@
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 
-// One rule: which colours it is for, and what happens to them.
+// One rule: which colors it is for, and what happens to them.
 struct CoreColorRuleRecord {
   FIELD(0, uint64_t, size, sizeof(CoreColorRuleRecord));
   FIELD(8, ObjectAttrs, allAttributes);   // of the object: all of these
@@ -64,7 +64,7 @@ inline constexpr Slot<Table::BrioColorHFT, 24, EngineError(CoreProfile* profile,
     ProfileFromBytes{};
 inline constexpr Slot<Table::BrioColorHFT, 31, void(CoreProfile profile)> ReleaseProfile{};
 
-// The ICC signature of its colours: "GRAY", "RGB ", "CMYK", "Lab " …
+// The ICC signature of its colors: "GRAY", "RGB ", "CMYK", "Lab " …
 inline constexpr Slot<Table::BrioColorHFT, 28, EngineError(CoreProfile profile, uint32_t* signature)> GetColorSpace{};
 
 // Length of the profile as ICC data.
@@ -93,7 +93,7 @@ inline constexpr Slot<Table::BrioColorHFT, 32,
                                   RenderIntent intent)>
     CreateTransform{};
 
-// Converts `count` colours of one byte per component; in CMYK, 0 is no ink. The ICC signature of a family is accepted
+// Converts `count` colors of one byte per component; in CMYK, 0 is no ink. The ICC signature of a family is accepted
 // as its format, too.
 inline constexpr Slot<Table::BrioColorHFT, 33,
                       EngineError(CoreTransform transform, void const* source, void* destination, uint32_t count,
@@ -104,14 +104,14 @@ inline constexpr Slot<Table::BrioColorHFT, 34, void(CoreTransform transform)> Re
 // ---- Converting content ---------------------------------------------------------------------------------------------
 
 // A converted copy in the document; the source stays. Includes forms, images with their soft masks, and shadings. The
-// colours end up in the device space of the profile's family. The caller owns the reference, even when nothing had to
+// colors end up in the device space of the profile's family. The caller owns the reference, even when nothing had to
 // change. `blackPoint`: black-point compensation.
 inline constexpr Slot<Table::BrioColorHFT, 45,
                       CoreElement(CoreDoc document, CoreElement element, CoreProfile profile, RenderIntent intent,
                                   Bool16 blackPoint)>
     ConvertElement{};
 
-// Converts all colours of the page by the first rule that matches: operators, images, shadings and forms, with
+// Converts all colors of the page by the first rule that matches: operators, images, shadings and forms, with
 // annotations. Raises, with the page unchanged, when it meets what it cannot convert.
 inline constexpr Slot<Table::BrioColorHFT, 43,
                       void(CoreDoc document, CoreColorConvertRecord const* record, int32_t page, void* reserved1,

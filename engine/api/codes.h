@@ -237,7 +237,7 @@ enum class DrawFlags : uint32_t {      // What is drawn, and how.
   HideAnnotations = 0x00000002,        // leave annotations out
   ForPrinting = 0x00000004,            // with the annotations and layers that are meant for paper
   RegenerateAppearances = 0x00000040,  // make missing appearances of annotations first, and keep them in the document
-  ApplyCalibration = 0x00000080,       // calibrate colours as the parameters of a page image say
+  ApplyCalibration = 0x00000080,       // calibrate colors as the parameters of a page image say
   CmykOutputProfile = 0x00000100,      // draw page images in CMYK with the profile that they have in the end
   BlueGreenRed = 0x01000000,           // RGB pixels begin with blue
 };
@@ -262,12 +262,12 @@ enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
   Argb32 = 0x0026200A,               // bytes blue, green, red, alpha
 };
 
-// How colours are converted that the target does not have.
+// How colors are converted that the target does not have.
 enum class RenderIntent : int32_t {
-  Perceptual = 0,            // all colours move a little, so that photographs look natural
+  Perceptual = 0,            // all colors move a little, so that photographs look natural
   RelativeColorimetric = 1,  // default when drawing
-  Saturation = 2,            // bright colours stay bright, as charts want it
-  AbsoluteColorimetric = 3,  // colours stay as measured, the white of the paper included
+  Saturation = 2,            // bright colors stay bright, as charts want it
+  AbsoluteColorimetric = 3,  // colors stay as measured, the white of the paper included
   UseProfileIntent = 4,      // refused by graphic states and page images; elsewhere the profile decides
 };
 
@@ -386,7 +386,7 @@ enum class PreviewOption : uint8_t {
   Hidden = 2,     // as if there were none of it
 };
 
-// ---- Colour ---------------------------------------------------------------------------------------------------------
+// ---- Color ---------------------------------------------------------------------------------------------------------
 
 // Built-in profiles. 0 is none.
 enum class ColorProfile : int32_t {
@@ -418,13 +418,13 @@ enum class ColorProfile : int32_t {
   zqv9 = 26,  // CMYK: the profile shipped in "Color/Profiles"; for DeviceCMYK page images
 };
 
-enum class ColorFamily : int16_t {  // A colour space of devices.
+enum class ColorFamily : int16_t {  // A color space of devices.
   DeviceGray = 0,
   DeviceRGB = 1,
   DeviceCMYK = 2,
 };
 
-enum class WorkingSpace : int32_t {  // What device colours are taken for.
+enum class WorkingSpace : int32_t {  // What device colors are taken for.
   Rgb = 0,
   Cmyk = 1,
   Gray = 2,
@@ -436,7 +436,7 @@ constexpr uint32_t FourCharacters(char const (&text)[5]) {
          uint8_t(text[3]);
 }
 
-// Colour values of one byte per component, as BrioColorHFT::Convert takes them.
+// Color values of one byte per component, as BrioColorHFT::Convert takes them.
 enum class ColorFormat : uint32_t {
   Gray = FourCharacters("g8k0"),  // in profiles "GRAY"
   Rgb = FourCharacters("rgb "),   // in profiles "RGB "
@@ -444,7 +444,7 @@ enum class ColorFormat : uint32_t {
   Lab = FourCharacters("lab "),   // in profiles "Lab "
 };
 
-// The engine's code for a colour profile (BrioColorHFT::ProfileFromCode): the name's four characters. 0 for none.
+// The engine's code for a color profile (BrioColorHFT::ProfileFromCode): the name's four characters. 0 for none.
 constexpr uint32_t ProfileCode(ColorProfile profile) {
   constexpr char names[][5] = {"LD50", "pXYZ", "fXYZ", "sRGB", "aRGB", "AS98", "cmat", "GG18", "GG22",
                                "DG10", "DG15", "DG20", "DG25", "DG30", "mRGB", "sysR", "sysC", "sysG",
@@ -462,12 +462,12 @@ enum class ObjectAttrs : uint32_t {
   Shading = 0x8,  // gradients
 };
 
-enum class ColorSpaceAttrs : uint32_t {  // Properties of colour spaces.
-  None = 0,                              // all colour spaces
+enum class ColorSpaceAttrs : uint32_t {  // Properties of color spaces.
+  None = 0,                              // all color spaces
   Gray = 0x001,                          // with one component, for gray
   Rgb = 0x002,                           // with red, green and blue
   Cmyk = 0x004,                          // with the four process inks
-  Lab = 0x008,                           // measured by how people see colours
+  Lab = 0x008,                           // measured by how people see colors
   Device = 0x010,                        // without a profile
   Calibrated = 0x020,                    // CalGray, CalRGB, Lab, ICCBased
   Separation = 0x040,                    // with one ink of its own name
@@ -475,9 +475,9 @@ enum class ColorSpaceAttrs : uint32_t {  // Properties of colour spaces.
   Indexed = 0x100,                       // with a palette
 };
 
-enum class ConvertAction : int32_t {  // What happens to a colour.
+enum class ConvertAction : int32_t {  // What happens to a color.
   Keep = 0,                           // nothing
-  Convert = 1,                        // to the profile; ink rules: to process colours
+  Convert = 1,                        // to the profile; ink rules: to process colors
   Decalibrate = 2,                    // keep the numbers, drop the profile; ink rules: rename to the alias
 };
 
@@ -550,19 +550,19 @@ inline constexpr int32_t First = -1;         // before all others
 inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others
 }  // namespace ContentPosition
 
-// How colours mix with what is beneath them.
+// How colors mix with what is beneath them.
 enum class BlendMode : int32_t {
   Compatible = 0,   // as Normal
-  Normal = 1,       // the colour covers what is beneath
+  Normal = 1,       // the color covers what is beneath
   Multiply = 2,     // darker, as two slides over each other
   Screen = 3,       // lighter, as two slides from two projectors
-  Difference = 4,   // the darker colour is taken from the lighter one
+  Difference = 4,   // the darker color is taken from the lighter one
   Darken = 5,       // the darker of both stays
   Lighten = 6,      // the lighter of both stays
-  ColorDodge = 7,   // what is beneath gets brighter where the colour is bright
-  ColorBurn = 8,    // what is beneath gets darker where the colour is dark
+  ColorDodge = 7,   // what is beneath gets brighter where the color is bright
+  ColorBurn = 8,    // what is beneath gets darker where the color is dark
   Exclusion = 9,    // as Difference, with less contrast
-  HardLight = 10,   // Multiply where the colour is dark, Screen where it is light
+  HardLight = 10,   // Multiply where the color is dark, Screen where it is light
   Overlay = 11,     // Multiply where the backdrop is dark, Screen where it is light
   SoftLight = 12,   // darker or lighter, as under a soft lamp
   Luminosity = 13,  // its brightness, with the hue and saturation beneath
@@ -656,11 +656,11 @@ enum class WordAttributes : uint32_t {  // What a word consists of, and what fol
 // The format of a picture file.
 enum class ImageType : int32_t {
   Unknown = 0,  // refused when saving
-  TIFF = 1,     // any colours, several pictures in a file
+  TIFF = 1,     // any colors, several pictures in a file
   JPEG = 2,     // photographs, with some loss
   BMP = 3,      // uncompressed
   PNG = 4,      // any picture, without loss
-  GIF = 5,      // up to 256 colours
+  GIF = 5,      // up to 256 colors
 };
 
 // How the data of an image are compressed.
@@ -783,7 +783,7 @@ enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
 
 enum class LinkHighlightMode : int32_t {  // How a link looks while it is clicked.
   None = 0,                               // as before
-  Invert = 1,                             // its colours are reversed
+  Invert = 1,                             // its colors are reversed
   Outline = 2,                            // its border is reversed
   Push = 3,                               // as if pressed into the page
 };
@@ -905,7 +905,7 @@ enum class VertAlign : int16_t {  // Where something stands up the page.
   Bottom = 2,                     // at the bottom
 };
 
-enum class ColorCompressionScheme : int32_t {  // How coloured pictures are compressed.
+enum class ColorCompressionScheme : int32_t {  // How colored pictures are compressed.
   JPEGCompression = 0,                         // small, with some loss
   ZIPCompression = 1,                          // without loss
   JPEG2000Compression = 2,                     // smaller than JPEG, and slower
@@ -914,7 +914,7 @@ enum class ColorCompressionScheme : int32_t {  // How coloured pictures are comp
 enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
   MonoCCITTGroup3Compression = 0,             // as early fax machines
   MonoCCITTGroup4Compression = 1,             // default
-  MonoRunLengthCompression = 2,               // for large areas of one colour
+  MonoRunLengthCompression = 2,               // for large areas of one color
   MonoZIPCompression = 3,                     // for patterns that repeat
 };
 

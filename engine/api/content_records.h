@@ -1,16 +1,16 @@
-// Records that describe page content: colours, graphic and text states, images, fonts. Bytes without a name are zero
+// Records that describe page content: colors, graphic and text states, images, fonts. Bytes without a name are zero
 // when the engine makes a record, and copied otherwise.
 #pragma once
 
 #include "engine/api/codes.h"
 #include "engine/api/types.h"
 
-// A colour in any space.
+// A color in any space.
 struct CoreColorSpecRecord {
   FIELD(0, CoreColorSpace, space);
   FIELD(8, Fixed[8], components);               // not for DeviceN
-  FIELD(40, CoreDeviceNColors, deviceNColors);  // the components of a DeviceN colour, else null
-  FIELD(48, CorePattern, pattern);              // of a Pattern colour, else null
+  FIELD(40, CoreDeviceNColors, deviceNColors);  // the components of a DeviceN color, else null
+  FIELD(48, CorePattern, pattern);              // of a Pattern color, else null
 };
 static_assert(sizeof(CoreColorSpecRecord) == 56);
 

@@ -8,7 +8,7 @@
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 
-// One drawing into a buffer. Pixels are interleaved, 8 bits per component, in the order of the colour space:
+// One drawing into a buffer. Pixels are interleaved, 8 bits per component, in the order of the color space:
 // DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or one byte per ink for DeviceN. Each row starts on a multiple of 4
 // bytes. The bitmap is as large as the destination's width and height, rounded. The matrix already holds the page's
 // rotation.
@@ -69,7 +69,7 @@ inline constexpr Slot<Table::KXExtras, 3, uint64_t(CorePage page, CoreDrawRecord
 // The CMYK profile in which this page is drawn, until the page is released. Takes its own reference.
 inline constexpr Slot<Table::KXExtras, 30, void(CorePage page, CoreProfile profile)> SetPageProfile{};
 
-// Whether device colours are calibrated as for printing. For this thread.
+// Whether device colors are calibrated as for printing. For this thread.
 inline constexpr Slot<Table::KXExtras, 31, void(Bool16 on)> SetPrintCalibration{};
 
 // ---- Tolerance of this thread ---------------------------------------------------------------------------------------

@@ -125,7 +125,7 @@ inline constexpr Slot<Table::RARuziv, 18, void(CoreAnnotation annotation, FixedR
 inline constexpr Slot<Table::RARuziv, 36, AnnotationFlags(CoreAnnotation annotation)> GetAnnotationFlags{};
 inline constexpr Slot<Table::RARuziv, 37, void(CoreAnnotation annotation, AnnotationFlags flags)> SetAnnotationFlags{};
 
-// Answers 0 without a colour and then fills in black.
+// Answers 0 without a color and then fills in black.
 inline constexpr Slot<Table::RARuziv, 20, Bool16(CoreAnnotation annotation, CoreColorValueRecord* color)>
     GetAnnotationColor{};
 inline constexpr Slot<Table::RARuziv, 21, void(CoreAnnotation annotation, CoreColorValueRecord const* color)>

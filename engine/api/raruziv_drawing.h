@@ -1,4 +1,4 @@
-// Drawing, inks, colour settings and functions. Rules for all functions: raruziv.h.
+// Drawing, inks, color settings and functions. Rules for all functions: raruziv.h.
 #pragma once
 
 #include "engine/api/records.h"
@@ -97,13 +97,13 @@ inline constexpr Slot<Table::RARuziv, 382, void(CorePage page, CoreCallback proc
 inline constexpr Slot<Table::RARuziv, 383, void(CorePage page, CoreSeparationJobRecord const* record)>
     MakeSeparations{};
 
-// ---- Colour settings of this thread ---------------------------------------------------------------------------------
+// ---- Color settings of this thread ---------------------------------------------------------------------------------
 
 // Off at first.
 inline constexpr Slot<Table::RARuziv, 560, void(Bool16 on)> SetBlackPointCompensation{};
 inline constexpr Slot<Table::RARuziv, 561, Bool16()> GetBlackPointCompensation{};
 
-// What DeviceRGB means, in drawing and conversion. Copies the ICC profile; raises for one of another colour family.
+// What DeviceRGB means, in drawing and conversion. Copies the ICC profile; raises for one of another color family.
 inline constexpr Slot<Table::RARuziv, 562, void(void const* profile, uint32_t size)> SetRgbWorkingSpace{};
 inline constexpr Slot<Table::RARuziv, 563, void(void const* profile, uint32_t size)> SetCmykWorkingSpace{};
 inline constexpr Slot<Table::RARuziv, 564, void(void const* profile, uint32_t size)> SetGrayWorkingSpace{};

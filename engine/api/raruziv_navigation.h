@@ -158,7 +158,7 @@ inline constexpr Slot<Table::RARuziv, 58, Bool16(CoreBookmark bookmark)> IsBookm
 // Corrects the counts above, too.
 inline constexpr Slot<Table::RARuziv, 59, void(CoreBookmark bookmark, Bool16 open)> SetBookmarkOpen{};
 
-// 0 when it has no colour.
+// 0 when it has no color.
 inline constexpr Slot<Table::RARuziv, 372, Bool16(CoreBookmark bookmark, CoreColorValueRecord* color)>
     GetBookmarkColor{};
 

@@ -145,7 +145,7 @@ inline constexpr Slot<Table::RARuziv, 249, CoreDocFont(CoreStyle style)> GetStyl
 // As seen on the page.
 inline constexpr Slot<Table::RARuziv, 250, Fixed(CoreStyle style)> GetStyleFontSize{};
 
-// Fill colour, converted to a device space if need be.
+// Fill color, converted to a device space if need be.
 inline constexpr Slot<Table::RARuziv, 251, void(CoreStyle style, CoreColorValueRecord* color)> GetStyleColor{};
 
 }  // namespace RARuziv

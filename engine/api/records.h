@@ -27,7 +27,7 @@ struct CorePageRangeRecord {
 };
 static_assert(sizeof(CorePageRangeRecord) == 16);
 
-// A colour of a device space.
+// A color of a device space.
 struct CoreColorValueRecord {
   FIELD(0, ColorFamily, family);
   RESERVED(2, 4);

@@ -125,7 +125,7 @@ struct CoreCMap : CoreObject {};        // from character codes to glyphs
 struct CoreColorSpace : CoreObject {};
 struct CorePattern : CoreObject {};
 struct CoreExtGState : CoreObject {};      // extended graphic state
-struct CoreDeviceNColors : CoreObject {};  // components of a DeviceN colour
+struct CoreDeviceNColors : CoreObject {};  // components of a DeviceN color
 
 static_assert(sizeof(CoreAction) == 8 && std::is_trivially_copyable_v<CoreAction>, "handles travel in a register");
 
@@ -138,7 +138,7 @@ using CoreStream = struct CoreStreamBody*;            // bytes to read or to wri
 using CoreFile = struct CoreFileBody*;                // an open file (brio_support.h)
 using CorePath = struct CorePathBody*;                // where a file system finds a file (brio_support.h)
 using CoreBlock = struct CoreBlockBody*;              // the text of a path (brio_support.h)
-using CoreProfile = struct CoreProfileBody*;          // colour profile (brio_color.h)
+using CoreProfile = struct CoreProfileBody*;          // color profile (brio_color.h)
 using CoreProfileText = struct CoreProfileTextBody*;  // its description (brio_color.h)
 using CoreTransform = struct CoreTransformBody*;      // conversion between two profiles (brio_color.h)
 using CoreOptimizer = struct CoreOptimizerBody*;      // optimiser settings (kx_extras.h)

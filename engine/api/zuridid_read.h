@@ -1,4 +1,4 @@
-// Reads page content: elements, text, images, forms, clips, graphic states, fonts and colour spaces. Rules for this
+// Reads page content: elements, text, images, forms, clips, graphic states, fonts and color spaces. Rules for this
 // table and the one that writes (zuridid_write.h), unless a comment says otherwise:
 //
 // Results of functions that create or clone, and those called "a new reference", belong to the caller, who gives them
@@ -229,7 +229,7 @@ inline constexpr Slot<Table::ZURIdidRead, 67, int32_t(CoreFont font, uint8_t con
     GetTextWidth{};
 inline constexpr Slot<Table::ZURIdidRead, 110, WritingMode(CoreCMap cmap)> GetWritingMode{};
 
-// ---- Colour spaces, patterns and colours ----------------------------------------------------------------------------
+// ---- Color spaces, patterns and colors ----------------------------------------------------------------------------
 
 // Family name, such as "DeviceRGB", "ICCBased" or "Pattern".
 inline constexpr Slot<Table::ZURIdidRead, 44, Atom(CoreColorSpace space)> GetFamily{};
@@ -237,7 +237,7 @@ inline constexpr Slot<Table::ZURIdidRead, 44, Atom(CoreColorSpace space)> GetFam
 // The space's name or array.
 inline constexpr Slot<Table::ZURIdidRead, 45, void(CoreColorSpace space, QorObj* object)> GetColorSpaceObject{};
 
-// Of a colour: 1 for Indexed and Separation, 4 for DeviceRGBA and LabA, 0 for Pattern.
+// Of a color: 1 for Indexed and Separation, 4 for DeviceRGBA and LabA, 0 for Pattern.
 inline constexpr Slot<Table::ZURIdidRead, 46, int32_t(CoreColorSpace space)> GetComponentCount{};
 
 // Of an Indexed space, 0 to 255; 0 for other families.
@@ -250,7 +250,7 @@ inline constexpr Slot<Table::ZURIdidRead, 63, int32_t(CoreColorSpace space)> Get
 // families.
 inline constexpr Slot<Table::ZURIdidRead, 49, void(CoreColorSpace space, uint8_t* bytes)> GetPalette{};
 
-// Whether the same components are the same colour in both, wherever the two come from.
+// Whether the same components are the same color in both, wherever the two come from.
 inline constexpr Slot<Table::ZURIdidRead, 1000, Bool16(CoreColorSpace a, CoreColorSpace b)> HaveSameColors{};
 
 // Null when the resources of the content have none of that name: "DefaultGray", "DefaultRGB" or "DefaultCMYK".

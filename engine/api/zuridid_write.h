@@ -390,13 +390,13 @@ inline constexpr Slot<Table::ZURIdidWrite, 109, void(CoreFont font, QorDoc store
 // After a save that leaves the document on its new file: drops what the engine cached for it. Handles stay good.
 inline constexpr Slot<Table::ZURIdidWrite, 55, void(CoreDoc document)> FinishSave{};
 
-// ---- Colour spaces, patterns and colours ----------------------------------------------------------------------------
+// ---- Color spaces, patterns and colors ----------------------------------------------------------------------------
 
 // DeviceGray, DeviceRGB, DeviceCMYK, DeviceRGBA, Lab, LabA, Pattern; CalCMYK counts as DeviceCMYK. Any other name:
 // BadArgument.
 inline constexpr Slot<Table::ZURIdidWrite, 38, CoreColorSpace(Atom family)> CreateNamedColorSpace{};
 
-// From a name or array; BadArgument when it is no colour space or refers to itself.
+// From a name or array; BadArgument when it is no color space or refers to itself.
 inline constexpr Slot<Table::ZURIdidWrite, 39, CoreColorSpace(QorObj const* object)> CreateColorSpaceFromObject{};
 
 // `*params` is the address of the family's record, or for "Pattern" the base CoreColorSpace itself. The new space holds

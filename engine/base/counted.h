@@ -1,4 +1,4 @@
-// Objects that callers count references of: elements, contents, clips, fonts, colour spaces, patterns, states.
+// Objects that callers count references of: elements, contents, clips, fonts, color spaces, patterns, states.
 //
 //   class ColorSpace : public Counted {
 //    public:

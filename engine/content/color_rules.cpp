@@ -9,7 +9,7 @@
 
 namespace {
 
-// Colours that are to stay in black ink alone, or in the one ink that they have, besides a conversion for all others.
+// Colors that are to stay in black ink alone, or in the one ink that they have, besides a conversion for all others.
 class KeepingInks : public ColorConversion {
  public:
   KeepingInks(Conversion then, bool keepsBlack, bool keepsGray, bool keepsPrimaries)
@@ -212,7 +212,7 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
     int const family = space->Components() == 1 ? 0 : space->Components() == 4 ? 2 : 1;
     output.intent = intents_[family] == RenderIntent::UseProfileIntent ? RenderIntent::Perceptual : intents_[family];
   }
-  // Where the page gives the device space another meaning, colours have to say what they mean.
+  // Where the page gives the device space another meaning, colors have to say what they mean.
   Ref<ColorSpace> const& meaning = components == 1   ? output.defaultGray
                                    : components == 3 ? output.defaultRgb
                                                      : output.defaultCmyk;

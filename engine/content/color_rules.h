@@ -1,4 +1,4 @@
-// What becomes of colours when content is converted. The first rule that matches decides, those for inks before others.
+// What becomes of colors when content is converted. The first rule that matches decides, those for inks before others.
 //
 //   ColorRules const rules(document, profile, RenderIntent::Perceptual, false);
 //   Color const converted = rules.Convert(state.fill, {ObjectAttrs::Text, state, 12});
@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "engine/api/brio_color.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/state.h"
 #include "engine/document/document.h"
 
@@ -25,14 +25,14 @@ class ColorRules {
   // Whether they make the same of everything. Rules go out of date when the thread changes its working spaces.
   bool operator==(ColorRules const& other) const;
 
-  // What is painted with a colour, and in which state.
+  // What is painted with a color, and in which state.
   struct Use {
     ObjectAttrs object;
     GraphicState const& state;
     double fontSize = 0;  // points, of text
   };
 
-  // The space of the new colours, and how they come from the old ones. Without a conversion the numbers stay, and where
+  // The space of the new colors, and how they come from the old ones. Without a conversion the numbers stay, and where
   // all stays, the space is the old one.
   struct Change {
     Ref<ColorSpace> space;
@@ -45,7 +45,7 @@ class ColorRules {
   // The space in which a group is mixed follows all that may be in it, once that ends up in one space.
   Ref<ColorSpace> ForGroup(Ref<ColorSpace> const& space, GraphicState const& state) const;
 
-  // What the answers depend on besides colours and objects: in states with the same text they are the same.
+  // What the answers depend on besides colors and objects: in states with the same text they are the same.
   std::string UseOf(GraphicState const& state) const;
 
  private:
@@ -54,7 +54,7 @@ class ColorRules {
     Profile profile;
   };
 
-  // Black and pure inks are kept in colours that stand alone: among others, as in pictures, they would stand out.
+  // Black and pure inks are kept in colors that stand alone: among others, as in pictures, they would stand out.
   Change Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;
   Change ByInk(Ref<ColorSpace> const& space, Use const& use) const;
   Change To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;

@@ -8,7 +8,7 @@
 struct ContentSource {
   std::string text;       // decoded
   QorObj resources;       // null: those of the content around it
-  bool isColored = true;  // else its colours are those of the state that it starts with
+  bool isColored = true;  // else its colors are those of the state that it starts with
   QorObj owner;           // the page or stream; null: none
 
   static constexpr size_t kMostText = size_t{1} << 28;  // longer content raises MemoryLimit

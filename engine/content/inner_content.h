@@ -19,11 +19,11 @@ struct InnerContent {
   QorObj stream;
   QorObj resources;       // of the font; null: its own, or those around it
   GraphicState state;     // that it begins with; its matrix leads from the content's space to the outermost content's
-  bool isColored = true;  // else its colours are those of the state
+  bool isColored = true;  // else its colors are those of the state
   std::shared_ptr<ContentSource const> source = {};  // null: read when it is run
 };
 
-// Of the first tile, the one at the pattern's origin; nothing for other colours.
+// Of the first tile, the one at the pattern's origin; nothing for other colors.
 std::optional<InnerContent> TileOf(Color const& color);
 
 std::optional<InnerContent> MaskOf(Effects const& effects);

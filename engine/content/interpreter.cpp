@@ -74,7 +74,7 @@ class Content {
   void SetDashes();
   void SetExtGState();
 
-  // Colours.
+  // Colors.
   enum Which { Fill, Stroke };
   Color& ColorOf(Which which) { return which == Fill ? state_.fill : state_.stroke; }
   void SetDevice(Which which, Numbers numbers, int count);
@@ -183,7 +183,7 @@ struct OperatorActions {
       ON("ri", c.state_.intent = c.resources_.AtomOf(c.NameOperand())),
       ON("i", c.state_.flatness = n[0]),
       ON("gs", c.SetExtGState()),
-      // Colours
+      // Colors
       ON("g", c.SetDevice(Fill, n, 1)),
       ON("G", c.SetDevice(Stroke, n, 1)),
       ON("rg", c.SetDevice(Fill, n, 3)),
@@ -247,7 +247,7 @@ struct OperatorActions {
       // What older readers may not know
       ON("BX", c.newerParts_++),
       ON("EX", c.newerParts_--),
-      // Type 3 glyphs: one that is a mere shape has the colour of its text
+      // Type 3 glyphs: one that is a mere shape has the color of its text
       ON("d0", ),
       ON("d1", c.BecomeShape()),
   };
@@ -381,7 +381,7 @@ void Content::SetExtGState() {
   resources_.ApplyExtGState(NameOperand(), state_);
 }
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
 void Content::SetDevice(Which which, Numbers numbers, int count) {
   if (!ignoresColors_) ColorOf(which) = Color(ColorSpace::Device(count), numbers, count);

@@ -65,7 +65,7 @@ void NewResources::SetDefaultSpace(Atom key, QorObj space) {
 std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   std::string& name = names_[{kind, object.value}];
   if (!name.empty()) return name;
-  if (IsNull(object)) Refuse("Writing an image, colour or other thing that has gone with its document");
+  if (IsNull(object)) Refuse("Writing an image, color or other thing that has gone with its document");
   QorObj const own = Bring(object), category = NeedCategory(kind);
   Atom found = Atom::None;
   if (old_.count(kind)) {

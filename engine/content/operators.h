@@ -20,9 +20,9 @@ struct OperatorInfo {
     kSetsState = 1 << 0,  // that "q" saves, but for clips
     kSaves = 1 << 1,
     kRestores = 1 << 2,
-    kSetsFill = 1 << 3,  // the colour, or its space
+    kSetsFill = 1 << 3,  // the color, or its space
     kSetsStroke = 1 << 4,
-    kSetsSpace = 1 << 5,  // with the colour: what was set for another space is gone
+    kSetsSpace = 1 << 5,  // with the color: what was set for another space is gone
     kBuildsPath = 1 << 6,
     kClips = 1 << 7,
     kEndsPath = 1 << 8,  // painted or not
@@ -79,7 +79,7 @@ inline constexpr Info kAll[] = {
     {"ri", 0, Info::kSetsState},
     {"i", 1, Info::kSetsState},
     {"gs", 0, Info::kSetsState, ResourceKind::ExtGState},
-    // Colours
+    // Colors
     {"g", 1, kFill | Info::kSetsSpace},
     {"G", 1, kStroke | Info::kSetsSpace},
     {"rg", 3, kFill | Info::kSetsSpace},

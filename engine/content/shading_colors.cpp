@@ -4,7 +4,7 @@
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/colour/function.h"
+#include "engine/color/function.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -55,7 +55,7 @@ QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Con
   return NewFlateStream(store, samples, entries);
 }
 
-// ---- Meshes that have a colour at each corner -----------------------------------------------------------------------
+// ---- Meshes that have a color at each corner -----------------------------------------------------------------------
 
 class Bits {
  public:
@@ -109,7 +109,7 @@ void ConvertMesh(QorObj shading, Conversion const& conversion) {
     size_t const rest = static_cast<size_t>(points) * pointBits + static_cast<size_t>(colors) * inputs * colorBits;
     // Readers do not agree on where the next one begins then.
     if ((flagBits + rest) % 8 || (place + static_cast<size_t>(colors) * outputs * kBits) % 8) {
-      Refuse("Converting the colours of a mesh whose parts do not fill whole bytes");
+      Refuse("Converting the colors of a mesh whose parts do not fill whole bytes");
     }
     if (!old.Has(rest)) break;
     changed.Put(flag, flagBits);

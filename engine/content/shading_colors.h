@@ -1,8 +1,8 @@
-// Shadings whose colours are converted.
+// Shadings whose colors are converted.
 #pragma once
 
-#include "engine/colour/color_space.h"
+#include "engine/color/color_space.h"
 
-// A copy with its colours in another space. Without a conversion the numbers stay. Colours between those that the
+// A copy with its colors in another space. Without a conversion the numbers stay. Colors between those that the
 // shading names come as close as a table of 1,024 of them does.
 QorObj WithColors(QorDoc store, QorObj shading, ColorSpace const& space, Conversion const& conversion);

@@ -66,7 +66,7 @@ class ShownText {
 };
 
 struct InlineImage {
-  QorObj dictionary;         // its keys, filters and colour spaces as they are spelled, short ones too
+  QorObj dictionary;         // its keys, filters and color spaces as they are spelled, short ones too
   std::string_view entries;  // the same as text, from "<<" to ">>"
   std::string_view data;     // encoded
 };
@@ -75,7 +75,7 @@ struct ShownImage {
   GraphicState const& state;       // the image fills the unit square
   QorObj stream;                   // null for an inline image
   InlineImage const* inlineImage;  // null for others
-  QorObj resources;                // for colour spaces by name
+  QorObj resources;                // for color spaces by name
   Range range;
 };
 

@@ -6,7 +6,7 @@
 
 #include "engine/api/codes.h"
 #include "engine/base/geometry.h"
-#include "engine/colour/color.h"
+#include "engine/color/color.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/held_object.h"
 
@@ -16,7 +16,7 @@ inline bool Strokes(PaintOp paint) { return Has(paint, PaintOp::Stroke); }
 inline bool Fills(TextRenderMode mode) { return static_cast<int>(mode) % 4 % 2 == 0; }  // half of them clip, too
 inline bool Strokes(TextRenderMode mode) { return static_cast<int>(mode) % 4 == 1 || static_cast<int>(mode) % 4 == 2; }
 
-// How lines are drawn, but for their colour.
+// How lines are drawn, but for their color.
 struct LineStyle {
   double width = 1;  // 0: as thin as the device can
   LineCap cap = LineCap::Butt;
@@ -71,7 +71,7 @@ struct TextState {
   TextRenderMode mode = TextRenderMode::Fill;
 };
 
-// What device colours are in this content, where its resources say so. Each may be null.
+// What device colors are in this content, where its resources say so. Each may be null.
 struct DefaultSpaces {
   Ref<ColorSpace> gray, rgb, cmyk;
 };

@@ -55,12 +55,12 @@ class Save {
   void SaveToStream();
 
   // What the document may go on with.
-  struct NewFile {
+  struct Written {
     SavedFile saved;
     FileStamp stamp;
   };
-  NewFile Build(File& target);
-  void GoOn(std::unique_ptr<File> file, FilePlace place, NewFile written);
+  Written Build(File& target);
+  void GoOn(std::unique_ptr<File> file, FilePlace place, Written written);
 
   static constexpr int32_t kSteps = 1000;
 
@@ -159,7 +159,7 @@ void Save::EditVersion() {
   }
 }
 
-Save::NewFile Save::Build(File& target) {
+Save::Written Save::Build(File& target) {
   document_.CheckFile();
   if (!isWhole_) CopyBytes(*document_.Source().file, target);
   SavedFile saved = (isWhole_ ? WriteWhole : WriteChanges)(store_, target, settings_);
@@ -169,7 +169,7 @@ Save::NewFile Save::Build(File& target) {
   return {std::move(saved), target.Stamp()};
 }
 
-void Save::GoOn(std::unique_ptr<File> file, FilePlace place, NewFile written) {
+void Save::GoOn(std::unique_ptr<File> file, FilePlace place, Written written) {
   if (isCopy_) return;
   edits_.Apply();
   document_.MoveTo(std::move(file), std::move(written.stamp), std::move(place), std::move(written.saved));
@@ -181,14 +181,14 @@ void Save::SaveToDisk(FilePlace place, bool isOwn) {
   if (isOwn) isCopy_ = false;  // the file it came from is the new one then
   std::unique_ptr<File> const old = isOwn && std::filesystem::exists(*path) ? document_.LockFile() : nullptr;
   Replacement replacement(*path);
-  NewFile written = Build(replacement.NewFile());
+  Written written = Build(replacement.Target());
   if (old) document_.CheckPlace(*old);
   GoOn(replacement.Commit(), std::move(place), std::move(written));
 }
 
 void Save::SaveToStream() {
   std::unique_ptr<File> file = MakeTemporaryFile();
-  NewFile written = Build(*file);
+  Written written = Build(*file);
   FillStream(record_.fileSystem, record_.target, *file, document_);
   GoOn(std::move(file), {}, std::move(written));
 }

@@ -1,4 +1,4 @@
-// Pictures in other colours, row by row.
+// Pictures in other colors, row by row.
 //
 //   std::unique_ptr<RowReader> const rows = ConvertRows(image, image.space->To(output));
 #pragma once
@@ -8,7 +8,7 @@
 // Samples of 8 bits; of 16 where the image has them and nothing is to be done first.
 std::unique_ptr<RowReader> ConvertRows(Image const& image, Conversion const& conversion);
 
-// One byte for each component, from the lower to the upper limit that the colour space has for it, or the index:
+// One byte for each component, from the lower to the upper limit that the color space has for it, or the index:
 // "Decode" is applied, and a matte taken out.
 std::unique_ptr<RowReader> ByteRows(Image const& image);
 

@@ -1,4 +1,4 @@
-// Rows are worked on as the columns where their colour changes: first to black, then back to white, and so on.
+// Rows are worked on as the columns where their color changes: first to black, then back to white, and so on.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -36,12 +36,12 @@ constexpr char kBlackRuns[] =
     "0000001101101 0000001001010 0000001001011 0000001001100 0000001001101 0000001110010 0000001110011 0000001110100 "
     "0000001110101 0000001110110 0000001110111 0000001010010 0000001010011 0000001010100 0000001010101 0000001011010 "
     "0000001011011 0000001100100 0000001100101 ";
-constexpr char kLongRuns[] =  // of both colours
+constexpr char kLongRuns[] =  // of both colors
     "00000001000 00000001100 00000001101 000000010010 000000010011 000000010100 000000010101 000000010110 000000010111 "
     "000000011100 000000011101 000000011110 000000011111 ";
 constexpr uint32_t kRunStep = 64, kLongestRun = 2560;
 
-// How a row goes on from where its colour last changed, compared with the row above.
+// How a row goes on from where its color last changed, compared with the row above.
 enum Mode : uint16_t { Vertical = 3, Horizontal = 7, Pass, ModeCount };  // Vertical ± 3 columns
 constexpr char kModes[] = "0000010 000010 010 1 011 000011 0000011 001 0001 ";
 
@@ -185,7 +185,7 @@ class Above {
  public:
   explicit Above(Changes const& changes, uint32_t columns) : changes_(changes), columns_(columns) {}
 
-  uint32_t Next() const { return changes_[index_]; }  // the first change behind this place to the colour it has not
+  uint32_t Next() const { return changes_[index_]; }  // the first change behind this place to the color it has not
   uint32_t Second() const { return changes_[index_ + 1]; }
 
   void Move(uint32_t column) {
@@ -313,8 +313,8 @@ class FaxRows {
         column = above.Second();
         above.Move(column);
       } else if (code.bits == Horizontal) {
-        for (bool const colour : {isBlack, !isBlack}) {
-          if (!ReadRun(colour, column)) return false;
+        for (bool const color : {isBlack, !isBlack}) {
+          if (!ReadRun(color, column)) return false;
           row_.Add(column);
         }
         above.Move(column);
@@ -403,15 +403,15 @@ class BitWriter {
 
 void FindChanges(uint8_t const* row, uint8_t white, uint32_t columns, Changes& changes) {
   changes.Clear();
-  uint8_t colour = 0;  // 0xFF in black runs
+  uint8_t color = 0;  // 0xFF in black runs
   for (uint32_t at = 0; at < columns; at += 8) {
     uint8_t const flip = row[at / 8] ^ white;
-    for (uint32_t rest = uint8_t(flip ^ colour); rest != 0;) {
+    for (uint32_t rest = uint8_t(flip ^ color); rest != 0;) {
       uint32_t const column = at + uint32_t(__builtin_clz(rest)) - 24;
       if (column >= columns) break;
       changes.Add(column);
-      colour = uint8_t(~colour);
-      rest = uint8_t(flip ^ colour) & (0xFFu >> (column - at));
+      color = uint8_t(~color);
+      rest = uint8_t(flip ^ color) & (0xFFu >> (column - at));
     }
   }
   changes.Finish();

@@ -29,7 +29,7 @@ class PickedRows : public RowReader {
   std::vector<uint8_t> row_;
 };
 
-// The opacity of colours in a palette.
+// The opacity of colors in a palette.
 class PaletteOpacityRows : public RowReader {
  public:
   PaletteOpacityRows(std::unique_ptr<RowReader> rows, std::string const& opacity)

@@ -17,12 +17,12 @@
 struct FilePicture {
   PictureShape shape;  // of its rows; opacity is the last component
   bool hasOpacity = false;
-  bool isPremultiplied = false;       // the colours are mixed with black as far as they are transparent
+  bool isPremultiplied = false;       // the colors are mixed with black as far as they are transparent
   bool isInverted = false;            // the highest sample is black, or no ink
   bool isLossy = false;               // it was packed with loss
-  std::string palette = {};           // three bytes of sRGB for each sample; empty: samples are colours
+  std::string palette = {};           // three bytes of sRGB for each sample; empty: samples are colors
   std::string paletteOpacity = {};    // a byte for each of the first ones; the others are opaque
-  std::vector<uint32_t> key = {};     // the one colour that is transparent; empty: none
+  std::vector<uint32_t> key = {};     // the one color that is transparent; empty: none
   std::string profile = {};           // ICC; empty: none
   double dpiAcross = 0, dpiDown = 0;  // 0: not said
 

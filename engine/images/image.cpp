@@ -139,7 +139,7 @@ std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, C
   return rows;
 }
 
-// ---- Colour spaces --------------------------------------------------------------------------------------------------
+// ---- Color spaces --------------------------------------------------------------------------------------------------
 
 // Null for what is none, and for patterns.
 Ref<ColorSpace> SpaceOf(QorObj object, QorObj resources) {
@@ -257,7 +257,7 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   ImageFilter const filter = image.filter = data.filter;
   ReadShapeAndSpace(image, std::move(data));
 
-  // No ink, as far as that can be told without converting colours; nothing where it is a stencil.
+  // No ink, as far as that can be told without converting colors; nothing where it is a stencil.
   image.missing = image.shape.components < 4 ? 0xFF : 0;
 
   std::vector<Limits> const plain = PlainDecode(image);

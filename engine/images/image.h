@@ -10,12 +10,12 @@
 #include <vector>
 
 #include "engine/codecs/filters.h"
-#include "engine/colour/color_space.h"
+#include "engine/color/color_space.h"
 #include "engine/images/rows.h"
 #include "engine/objects/held_object.h"
 
 struct Image {
-  // Both raise BadObject for what can be no image. `resources` have the colour spaces that it names; may be null.
+  // Both raise BadObject for what can be no image. `resources` have the color spaces that it names; may be null.
   static Image Of(QorObj stream, QorObj resources = {});
   // Inline: the short keys and names count, too. The data are lent for as long as the rows are read.
   static Image Of(QorObj dictionary, std::string_view data, QorObj resources);
@@ -27,7 +27,7 @@ struct Image {
   bool isInterpolated = false;
   Atom intent = Atom::None;
 
-  // Colour key: the samples, for each component, that are transparent. Empty: none.
+  // Color key: the samples, for each component, that are transparent. Empty: none.
   struct Key {
     uint32_t low, high;
   };
@@ -35,7 +35,7 @@ struct Image {
   HeldObject mask;            // a stencil that cuts it out; null: none
   HeldObject softMask;        // an image that is its opacity; null: none
   int softMaskInData = 0;     // "SMaskInData" of JPX; 2: its matte counts for the image itself
-  std::vector<double> matte;  // of a soft mask: the colour with which the samples of its image are mixed already
+  std::vector<double> matte;  // of a soft mask: the color with which the samples of its image are mixed already
   ImageFilter filter = ImageFilter::None;  // that its data need besides those of all streams
   uint8_t missing = 0;                     // what stands for bytes that data without a codec lack at their end
 

@@ -37,7 +37,7 @@ struct JpegStyle {
     int across, down;                // samples of it where the finest ones have their most
   };
   std::vector<Component> components;
-  bool isPlain = false;  // colours as they are, not turned into brightness and the rest
+  bool isPlain = false;  // colors as they are, not turned into brightness and the rest
   bool isProgressive = false;
   struct Segment {
     int marker;
@@ -54,7 +54,7 @@ std::string RepackJpeg(std::string_view data);
 // ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
 
 struct Jpeg2000 {
-  std::unique_ptr<RowReader> rows;   // of the colour channels, palettes applied
+  std::unique_ptr<RowReader> rows;   // of the color channels, palettes applied
   std::unique_ptr<RowReader> alpha;  // null when it has none
   bool isAlphaPremultiplied = false;
   enum class Space : uint8_t { Unknown, Gray, Rgb, Cmyk, Lab } space = Space::Unknown;  // of the samples as they arrive
@@ -62,7 +62,7 @@ struct Jpeg2000 {
 };
 struct Jpeg2000Options {
   int shrink = 0;           // as for JPEG
-  int components = 0;       // that the colours of the image have, which counts where the data do not tell; 0: unknown
+  int components = 0;       // that the colors of the image have, which counts where the data do not tell; 0: unknown
   bool areIndexes = false;  // into a palette of the image, whatever one the data have
 };
 Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options = {});

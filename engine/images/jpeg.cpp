@@ -246,7 +246,7 @@ class JpegRows : public RowReader {
 };
 
 // What the data say holds over the image's dictionary.
-void ChooseColours(jpeg_decompress_struct& info, int colorTransform) {
+void ChooseColors(jpeg_decompress_struct& info, int colorTransform) {
   bool const isGiven = colorTransform >= 0 && !info.saw_Adobe_marker;
   if (info.num_components == 3) {
     if (isGiven) info.jpeg_color_space = colorTransform ? JCS_YCbCr : JCS_RGB;
@@ -309,7 +309,7 @@ std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions co
   auto picture = std::make_unique<Decompressor>(std::move(data));
   picture->ReadHeader();
   jpeg_decompress_struct& info = picture->info;
-  ChooseColours(info, options.colorTransform);
+  ChooseColors(info, options.colorTransform);
   info.scale_num = 1;
   info.scale_denom = 1u << std::clamp(options.shrink, 0, 3);
   picture->Calls().Run([&] { jpeg_calc_output_dimensions(&info); });
@@ -360,9 +360,9 @@ void WriteJpeg(RowReader& rows, int quality, Writer& target) {
   Write(rows, target, [&](jpeg_compress_struct& info) {
     if (info.in_color_space == JCS_CMYK) jpeg_set_colorspace(&info, JCS_YCCK);
     jpeg_set_quality(&info, quality, TRUE);
-    // Whoever asks for the best wants the colours in full, too.
-    constexpr int kFullColour = 90;
-    if (quality >= kFullColour) {
+    // Whoever asks for the best wants the colors in full, too.
+    constexpr int kFullColor = 90;
+    if (quality >= kFullColor) {
       for (int i = 0; i < info.num_components; i++)
         info.comp_info[i].h_samp_factor = info.comp_info[i].v_samp_factor = 1;
     }
@@ -374,7 +374,7 @@ JpegStyle ReadJpegStyle(std::unique_ptr<Reader> data, int colorTransform) {
   Decompressor picture(std::move(data));
   picture.ReadHeader(true);
   jpeg_decompress_struct& info = picture.info;
-  ChooseColours(info, colorTransform);
+  ChooseColors(info, colorTransform);
   JpegStyle style;
   style.isPlain = info.jpeg_color_space == JCS_RGB || info.jpeg_color_space == JCS_CMYK;
   style.isProgressive = info.progressive_mode;
@@ -398,7 +398,7 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
   Write(rows, target, [&](jpeg_compress_struct& info) {
     if (info.in_color_space == JCS_CMYK && !style.isPlain) jpeg_set_colorspace(&info, JCS_YCCK);
     if (info.in_color_space == JCS_RGB && style.isPlain) jpeg_set_colorspace(&info, JCS_RGB);
-    // What one colour has two or three get, too. Black has the tables of brightness, but coarser ones where it is new:
+    // What one color has two or three get, too. Black has the tables of brightness, but coarser ones where it is new:
     // it repeats what brightness says.
     auto const like = [&](int i) -> JpegStyle::Component const& {
       return style.components[size_t(i) < style.components.size() && i < 3 ? i : 0];
@@ -446,7 +446,7 @@ std::string RepackJpeg(std::string_view data) {
   jpeg_compress_struct& info = picture.info;
   picture.Calls().Run([&] {
     jpeg_copy_critical_parameters(&old.info, &info);
-    // Readers learn the colours from these.
+    // Readers learn the colors from these.
     info.write_JFIF_header = old.info.saw_JFIF_marker;
     info.write_Adobe_marker = old.info.saw_Adobe_marker;
     info.optimize_coding = TRUE;

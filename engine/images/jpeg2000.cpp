@@ -113,12 +113,12 @@ struct Channel {
   int column = -1;  // of the palette
 };
 
-enum class Meaning : uint32_t { Colour = 0, Alpha = 1, PremultipliedAlpha = 2 };
+enum class Meaning : uint32_t { Color = 0, Alpha = 1, PremultipliedAlpha = 2 };
 
 struct Definition {
   size_t channel;
   Meaning meaning;
-  uint32_t colour;  // from 1 on; 0: all
+  uint32_t color;  // from 1 on; 0: all
 };
 
 struct Palette {
@@ -128,8 +128,8 @@ struct Palette {
   size_t Size() const { return entries.size() / columns.size(); }
 };
 
-// Codes of colour spaces.
-enum Colours : uint32_t {
+// Codes of color spaces.
+enum Colors : uint32_t {
   BlackIs1 = 0,
   YccOfVideo = 1,
   YccOfPhotos = 3,
@@ -147,7 +147,7 @@ enum Colours : uint32_t {
 
 struct Boxes {
   std::string_view code;
-  std::optional<uint32_t> colours;
+  std::optional<uint32_t> colors;
   std::string_view labRanges;  // how Lab is packed; may be empty
   std::string_view profile;
   Palette palette;
@@ -159,13 +159,13 @@ constexpr uint32_t Name(char const (&name)[5]) {
   return uint32_t(name[0]) << 24 | uint32_t(name[1]) << 16 | uint32_t(name[2]) << 8 | uint32_t(name[3]);
 }
 
-void ReadColours(Bytes bytes, Boxes& boxes) {
+void ReadColors(Bytes bytes, Boxes& boxes) {
   uint32_t const method = bytes.Next(1);
   bytes.Skip(2);
-  if (boxes.colours || !boxes.profile.empty()) return;  // the first counts
+  if (boxes.colors || !boxes.profile.empty()) return;  // the first counts
   if (method == 1) {
-    boxes.colours = bytes.Next(4);
-    if (*boxes.colours == Lab) boxes.labRanges = bytes.Rest();
+    boxes.colors = bytes.Next(4);
+    if (*boxes.colors == Lab) boxes.labRanges = bytes.Rest();
   } else if (method == 2 || method == 3) {
     boxes.profile = bytes.Rest();
   }
@@ -201,7 +201,7 @@ void ReadBoxes(std::string_view data, Boxes& boxes) {
         ReadBoxes(content, boxes);
         break;
       case Name("colr"):
-        ReadColours(entries, boxes);
+        ReadColors(entries, boxes);
         break;
       case Name("pclr"):
         ReadPalette(entries, boxes.palette);
@@ -290,7 +290,7 @@ class Picture {
     if (areIndexes_) {  // as they are stored
       boxes_.channels.clear();
       boxes_.definitions.clear();
-      boxes_.colours.reset();
+      boxes_.colors.reset();
       shrink = 0;
     }
     if (boxes_.channels.empty()) {
@@ -407,11 +407,11 @@ class Picture {
   uint32_t partRows_, part_ = 0;
 };
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
 using Lines = std::vector<std::vector<int32_t>>;  // the samples of a row by their channels
 
-// Makes colours of them that PDF has, too; `highest` is the highest sample.
+// Makes colors of them that PDF has, too; `highest` is the highest sample.
 using Conversion = void (*)(Lines& lines, int32_t highest, Boxes const& boxes);
 
 void Invert(Lines& lines, int32_t highest, Boxes const&) {
@@ -544,7 +544,7 @@ class Jpeg2000Rows : public RowReader {
 namespace {
 
 // By its header; 0 for others.
-size_t ColoursOf(std::string_view profile) {
+size_t ColorsOf(std::string_view profile) {
   std::string_view const space = profile.substr(std::min<size_t>(profile.size(), 16), 4);
   return space == "GRAY" ? 1 : space == "RGB " || space == "Lab " ? 3 : space == "CMYK" ? 4 : 0;
 }
@@ -555,51 +555,51 @@ Jpeg2000 ReadJpeg2000(std::string data, Jpeg2000Options const& options) {
   auto const picture = std::make_shared<Picture>(std::move(data), options.shrink, options.areIndexes);
   Boxes const& facts = picture->Facts();
 
-  std::vector<Channel> colours = facts.channels;
+  std::vector<Channel> colors = facts.channels;
   std::optional<Channel> alpha;
   Jpeg2000 result;
   if (!facts.definitions.empty()) {
     std::vector<Definition> definitions = facts.definitions;
     std::stable_sort(definitions.begin(), definitions.end(),
-                     [](Definition const& a, Definition const& b) { return a.colour < b.colour; });
-    colours.clear();
+                     [](Definition const& a, Definition const& b) { return a.color < b.color; });
+    colors.clear();
     for (Definition const& one : definitions) {
       if (one.channel >= facts.channels.size()) continue;
-      if (one.meaning == Meaning::Colour) {
-        colours.push_back(facts.channels[one.channel]);
+      if (one.meaning == Meaning::Color) {
+        colors.push_back(facts.channels[one.channel]);
       } else if (!alpha && (one.meaning == Meaning::Alpha || one.meaning == Meaning::PremultipliedAlpha)) {
         alpha = facts.channels[one.channel];
         result.isAlphaPremultiplied = one.meaning == Meaning::PremultipliedAlpha;
       }
     }
-    if (colours.empty()) Fail(EngineError::Damaged);
+    if (colors.empty()) Fail(EngineError::Damaged);
   }
 
   SpaceFacts const* const known = std::find_if(std::begin(kSpaces), std::end(kSpaces), [&](SpaceFacts const& space) {
-    return facts.colours == space.code && colours.size() >= space.channels;
+    return facts.colors == space.code && colors.size() >= space.channels;
   });
   Conversion convert = nullptr;
-  size_t count = colours.size();
+  size_t count = colors.size();
   if (known != std::end(kSpaces)) {
     count = known->channels;
     result.space = known->space;
     convert = known->convert;
   } else if (count > 1 &&
-             (count == 2 || count == size_t(options.components) + 1 || count == ColoursOf(facts.profile) + 1)) {
+             (count == 2 || count == size_t(options.components) + 1 || count == ColorsOf(facts.profile) + 1)) {
     count--;
   }
-  if (count < colours.size()) {  // what else there is has no colour
-    if (facts.definitions.empty()) alpha = colours[count];
-    colours.resize(count);
+  if (count < colors.size()) {  // what else there is has no color
+    if (facts.definitions.empty()) alpha = colors[count];
+    colors.resize(count);
   }
   // Whatever they are called: nobody halves red or blue.
-  bool const isYcc = colours.size() == 3 && !picture->IsCoarse(colours[0]) && picture->IsCoarse(colours[1]);
+  bool const isYcc = colors.size() == 3 && !picture->IsCoarse(colors[0]) && picture->IsCoarse(colors[1]);
   if (isYcc) {
     result.space = Jpeg2000::Space::Rgb;
     convert = YccToRgb;
   }
   result.profile = facts.profile;
-  result.rows = std::make_unique<Jpeg2000Rows>(picture, std::move(colours), convert);
+  result.rows = std::make_unique<Jpeg2000Rows>(picture, std::move(colors), convert);
   if (alpha) result.alpha = std::make_unique<Jpeg2000Rows>(picture, std::vector<Channel>{*alpha}, nullptr);
   return result;
 }
@@ -619,16 +619,16 @@ void PutBox(std::string& data, char const* name, std::string_view content) {
 
 std::string BoxesFor(PictureShape const& shape) {
   constexpr uint32_t kSpaceCodes[] = {0, Gray, 0, Srgb, Cmyk};
-  std::string header, colours, inner, boxes;
+  std::string header, colors, inner, boxes;
   Put(header, shape.height, 4);
   Put(header, shape.width, 4);
   Put(header, shape.components, 2);
   Put(header, shape.bits - 1u, 1);
-  Put(header, 0x070000, 3);  // the only kind of packing; the colours are known, nobody owns it
-  Put(colours, 0x010000, 3);
-  Put(colours, kSpaceCodes[shape.components], 4);
+  Put(header, 0x070000, 3);  // the only kind of packing; the colors are known, nobody owns it
+  Put(colors, 0x010000, 3);
+  Put(colors, kSpaceCodes[shape.components], 4);
   PutBox(inner, "ihdr", header);
-  PutBox(inner, "colr", colours);
+  PutBox(inner, "colr", colors);
   PutBox(boxes, "jP  ", "\r\n\x87\n");
   PutBox(boxes, "ftyp", std::string_view("jp2 \0\0\0\0jp2 ", 12));
   PutBox(boxes, "jp2h", inner);

@@ -1,4 +1,4 @@
-// What JPEG files say besides their picture: resolution, colour profile, and how inks count.
+// What JPEG files say besides their picture: resolution, color profile, and how inks count.
 #include <algorithm>
 #include <map>
 

@@ -1,4 +1,4 @@
-// Which pixels of an image are seen, whatever says so: a soft mask, a stencil, a colour key, or the data themselves.
+// Which pixels of an image are seen, whatever says so: a soft mask, a stencil, a color key, or the data themselves.
 //
 //   if (std::unique_ptr<RowReader> const opacity = OpacityRows(image)) …
 #pragma once
@@ -8,5 +8,5 @@
 // A byte for each pixel, 255 where it is opaque. Null when all are, and for masks of another size.
 std::unique_ptr<RowReader> OpacityRows(Image const& image);
 
-// What the colour key hides, as a stencil that does the same: 1.
+// What the color key hides, as a stencil that does the same: 1.
 std::unique_ptr<RowReader> KeyRows(Image const& image);

@@ -77,7 +77,7 @@ void PutMasks(QorDoc store, Image const& image, QorObj entries, Remaking const& 
   if (image.key.empty()) return;
   if (remaking.space || isLossy) {
     // A stencil of what the old samples hid would tell of them.
-    if (remaking.removesContent) Refuse("Removing a part of an image with a colour key while its samples change, too");
+    if (remaking.removesContent) Refuse("Removing a part of an image with a color key while its samples change, too");
     QorObj const stencil = NewDictionary({});
     PutEntry(stencil, Names::ImageMask, NewBoolean({}, true));
     PutEntry(entries, Names::Mask, NewImage(store, stencil, KeyRows(image), {Names::FlateDecode}));

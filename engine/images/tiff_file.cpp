@@ -93,7 +93,7 @@ class PlainRows : public RowReader {
  public:
   PlainRows(PictureShape const& shape, std::shared_ptr<std::string const> data)
       : RowReader(shape), data_(std::move(data)), tiff_(*data_) {
-    // Such pictures have other colours inside, which the library turns into RGB.
+    // Such pictures have other colors inside, which the library turns into RGB.
     if (tiff_.Take<uint16_t>(TIFFTAG_COMPRESSION, 0) == COMPRESSION_JPEG) {
       lib::TIFFSetField(tiff_.Get(), TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
     }
@@ -208,7 +208,7 @@ FilePicture ReadTiffFile(std::string file) {
   }
   shape.components = 4;
   shape.bits = 8;
-  picture.profile.clear();  // which is for the colours before
+  picture.profile.clear();  // which is for the colors before
   picture.hasOpacity = picture.isPremultiplied = true;
   picture.rows = [shape, data] { return std::make_unique<ConvertedRows>(shape, data); };
   return picture;

@@ -1,5 +1,5 @@
 // The thread's own store, for indirect objects that are made before anybody knows which document will use them:
-// functions, colour spaces, fonts, pictures. Documents take copies (import.h).
+// functions, color spaces, fonts, pictures. Documents take copies (import.h).
 //
 //   QorObj const dictionary = NewDictionary(TemporaryStore().Handle(), Indirect::Yes);
 //   return MakeRef<Function>(dictionary);  // which keeps a HeldObject of it

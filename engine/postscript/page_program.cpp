@@ -7,12 +7,12 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
-#include "engine/colour/profiles.h"
-#include "engine/content/appearances.h"
+#include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/tile_grid.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/objects/damage.h"
 #include "engine/postscript/glyph_fonts.h"
 #include "engine/postscript/picture_program.h"
@@ -143,7 +143,7 @@ class ProgramSink : public Sink {
   struct Level {
     Clip clip;
     bool isSaved;        // whether the state before it comes back; printers keep only so many
-    std::string before;  // the colour and the line that were set then
+    std::string before;  // the color and the line that were set then
     std::string lineBefore, fontBefore;
   };
 
@@ -196,9 +196,9 @@ class ProgramSink : public Sink {
     text_.Add(clip->isEvenOdd ? "E\n" : "W\n");
   }
 
-  // ---- Colours ------------------------------------------------------------------------------------------------------
+  // ---- Colors ------------------------------------------------------------------------------------------------------
 
-  // Device colours stay what they are; others become those of the device that is nearest to them.
+  // Device colors stay what they are; others become those of the device that is nearest to them.
   static ColorOutput OutputFor(ColorSpace const& space, GraphicState const& state) {
     ColorSpace const* plain = &space;
     while (plain->Base() &&
@@ -237,13 +237,13 @@ class ProgramSink : public Sink {
       for (int k = 0; k < conversion->Outputs(); k++) set.Number(result[k], 1e5);
       set.Add(conversion->Outputs() == 1 ? "g\n" : conversion->Outputs() == 3 ? "r\n" : "k\n");
     });
-    if (!isKnown) return true;  // in the colour that is set
+    if (!isKnown) return true;  // in the color that is set
     if (set.Text().empty()) return false;
     if (set.Text() != color_) text_.Add(color_ = set.Text());
     return true;
   }
 
-  // A space by its name in the program. Its colours elsewhere are a table: functions of a file do not become program.
+  // A space by its name in the program. Its colors elsewhere are a table: functions of a file do not become program.
   std::string const& SpaceOfInk(Ref<ColorSpace> const& known, GraphicState const& state) {
     InkSpace& ink = inks_[{known.Get(), state.defaults.get()}];
     if (!ink.name.empty()) return ink.name;

@@ -4,7 +4,7 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/image_data.h"
@@ -54,7 +54,7 @@ void AddRows(ProgramText& text, RowReader& rows, int level) {
   Finish(text, *data);
 }
 
-// Whether the conversion leaves colours as they are, for the eye.
+// Whether the conversion leaves colors as they are, for the eye.
 bool Keeps(ColorConversion const& conversion) {
   int const count = conversion.Inputs();
   if (count != conversion.Outputs()) return false;

@@ -66,7 +66,7 @@ void RefuseWhatIsMissing(CorePrintRecord const& options) {
       {options.whichMarks != PageMarks::None, "Printing marks beside pages (WhichMarks)"},
       {options.emitHalftones != 0, "Printing with a document's halftones (EmitHalftones)"},
       {options.emitBg != 0, "Printing with a document's black generation (EmitBG)"},
-      {options.emitUcr != 0, "Printing with a document's undercolour removal (EmitUCR)"},
+      {options.emitUcr != 0, "Printing with a document's undercolor removal (EmitUCR)"},
       {options.doOpp != 0, "Simulating overprinting (DoOPP)"},
       {options.disableFlattening != 0, "Printing transparency as it is (DisableFlattening)"},
       {options.printWhat == PrintWhat::FormFieldsOnly, "Printing form fields alone"},

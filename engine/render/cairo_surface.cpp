@@ -127,7 +127,7 @@ void DrawOntoSurface(Document& document, QorObj page, void* surface, PageDrawing
                    Matrix{scale.x, 0, 0, scale.y, 0, 0};
   DrawPage(document, page, drawing);
 
-  // The library wants blue first, and colours multiplied by alpha.
+  // The library wants blue first, and colors multiplied by alpha.
   for (size_t i = 0; i < pixels.size(); i += 4) {
     uint8_t* const pixel = &pixels[i];
     std::swap(pixel[0], pixel[2]);

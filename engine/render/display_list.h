@@ -9,7 +9,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/colour/color_conversion.h"
+#include "engine/color/color_conversion.h"
 #include "engine/render/cells.h"
 #include "engine/render/pixels.h"
 
@@ -19,7 +19,7 @@ struct GlyphMask {
   std::vector<uint8_t> coverage;  // with kMixMargin bytes behind the last row
 };
 
-// Colours that differ from pixel to pixel: images, shadings, tilings. Straight, and valid for all places that are asked
+// Colors that differ from pixel to pixel: images, shadings, tilings. Straight, and valid for all places that are asked
 // for. Never changes.
 class Source {
  public:
@@ -33,7 +33,7 @@ struct DisplayList {
 
   struct Paint {
     std::array<uint8_t, PixelKind::kMostChannels> color{};
-    std::shared_ptr<Source const> source;  // in the place of the colour
+    std::shared_ptr<Source const> source;  // in the place of the color
     uint64_t channels = kAllChannels;      // that are painted, the first in the lowest bit; others keep what they have
     BlendMode blendMode = BlendMode::Normal;
     uint8_t opacity = 255;
@@ -62,7 +62,7 @@ struct DisplayList {
   };
   struct Mesh {
     uint32_t first = 0, count = 0;  // of `triangles`
-    std::vector<uint8_t> table;     // then its corners have no colours, but places in this one
+    std::vector<uint8_t> table;     // then its corners have no colors, but places in this one
     // From the top to the bottom of every so many triangles: a band of the page skips those that don't reach it.
     static constexpr uint32_t kGroup = 32;
     std::vector<std::pair<float, float>> rows;

@@ -8,7 +8,7 @@
 #include "engine/base/number.h"
 #include "engine/base/switches.h"
 #include "engine/base/tables.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
 #include "engine/render/cairo_surface.h"
@@ -71,7 +71,7 @@ PageBitmap::Format FormatOf(CoreDrawRecord const& record) {
     if (components == 3) return isSwapped ? PageBitmap::Bgr : PageBitmap::Rgb;
     if (components == 4) return PageBitmap::Cmyk;
   }
-  Refuse("Drawing in this colour space");
+  Refuse("Drawing in this color space");
 }
 
 // The bytes that the drawing takes; draws when there is a buffer.

@@ -4,9 +4,9 @@
 #include <unordered_set>
 
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
-#include "engine/content/appearances.h"
+#include "engine/color/profiles.h"
 #include "engine/content/painted_walk.h"
+#include "engine/editing/appearances.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
@@ -21,7 +21,7 @@ class InkLister : public PaintedWalk {
   std::vector<Ink> inks;  // but those of CMYK
   bool hasProcess = false;
 
-  // Glyphs and forms may paint in the colours that they find.
+  // Glyphs and forms may paint in the colors that they find.
   std::string UseOf(GraphicState const& state) const override {
     std::string use;
     for (Color const* const color : {&state.fill, &state.stroke}) {
@@ -32,7 +32,7 @@ class InkLister : public PaintedWalk {
     return use;
   }
 
-  // The colours of masks are no colours but opacity.
+  // The colors of masks are no colors but opacity.
   bool BeginInner(InnerContent const& inner) override {
     return inner.kind != InnerContent::Mask && PaintedWalk::BeginInner(inner);
   }

@@ -13,6 +13,6 @@ struct Ink {
   std::array<float, 4> cmyk{};
 };
 
-// All four process inks once any of their colours is used, then the others as they come, annotations included. "All"
+// All four process inks once any of their colors is used, then the others as they come, annotations included. "All"
 // and "None" are none.
 std::vector<Ink> InksOf(Document& document, QorObj page);

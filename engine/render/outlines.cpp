@@ -390,7 +390,7 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   if (!std::isfinite(width)) return;
   bool const isThin = width < 1;
   if (width == 0) width = 1;
-  // The finest lines are the details of pictures made small: as dark as others, they would cover its colours.
+  // The finest lines are the details of pictures made small: as dark as others, they would cover its colors.
   width = std::max(width, (fitting.thinnest + width) / 2);
   bool const isAdjusted = isEven && (fitting.isAdjusted || isThin);
   if (fitting.isAdjusted && isEven) width = std::max(1.0, std::round(width));

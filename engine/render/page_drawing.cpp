@@ -8,7 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/damage.h"
@@ -45,7 +45,7 @@ ColorOutput OutputOf(PageDrawing const& drawing) {
   return output;
 }
 
-// The inks in which the page mixes its colours, if they are not those of the bitmap.
+// The inks in which the page mixes its colors, if they are not those of the bitmap.
 std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surface) {
   std::unique_ptr<PixelColors> colors;
   if (surface.Kind().family == PixelKind::Inks) return colors;
@@ -95,7 +95,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
     return list;
   };
   if (!own) return record(surface);
-  // As long as nothing mixes or overprints, it is the same in the bitmap's colours, and much cheaper.
+  // As long as nothing mixes or overprints, it is the same in the bitmap's colors, and much cheaper.
   options.stopsAtMixing = true;
   try {
     return record(surface);
@@ -185,7 +185,7 @@ class BandDrawer {
     for (int y = band.top; isSwapped && y < band.bottom; y++) SwapRedAndBlue(At(band.left, y), band.Width());
   }
 
-  // Over what the bitmap holds, whose colours are not multiplied by their alpha.
+  // Over what the bitmap holds, whose colors are not multiplied by their alpha.
   void DrawRgba(Player& player, PixelBox const& band) const {
     size_t const width = band.Width(), rows = band.Height();
     std::vector<uint8_t> pixels(width * rows * 3), alpha(width * rows);

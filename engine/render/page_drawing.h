@@ -9,10 +9,10 @@
 #include <functional>
 
 #include "engine/base/geometry.h"
-#include "engine/colour/color_space.h"
-#include "engine/content/appearances.h"
+#include "engine/color/color_space.h"
 #include "engine/content/paint_place.h"
 #include "engine/document/document.h"
+#include "engine/editing/appearances.h"
 
 struct PageBitmap {
   enum Format : uint8_t { Gray, Rgb, Bgr, Rgba, Cmyk, Inks } format = Rgb;  // of inks, 0 is none

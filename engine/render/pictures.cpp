@@ -187,7 +187,7 @@ class PixelReader {
     if (colors) conversion_ = colors->From(*image.space, state);
   }
 
-  // Whether colours have to be what they are before they are put together.
+  // Whether colors have to be what they are before they are put together.
   bool ConvertsFirst() const { return conversion_ && (image_.space->IsIndexed() || !image_.key.empty()); }
   int Channels() const { return conversion_ ? conversion_->Outputs() : 1; }
 

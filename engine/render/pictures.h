@@ -1,4 +1,4 @@
-// Images as lists have them: brought to about the size in which they are seen, and to the colours of the pixels.
+// Images as lists have them: brought to about the size in which they are seen, and to the colors of the pixels.
 #pragma once
 
 #include <map>
@@ -58,7 +58,7 @@ class PlacedBitmap {
 
 struct ReadImage {
   std::shared_ptr<Bitmap const> colors;  // of a stencil or a soft mask: how much it covers
-  std::shared_ptr<Bitmap const> alpha;   // what its colour key leaves; colours are multiplied by it. May be null
+  std::shared_ptr<Bitmap const> alpha;   // what its color key leaves; colors are multiplied by it. May be null
 };
 
 enum class ImagePart : bool { Samples, Alpha };  // of JPEG 2000 pictures, which may have both

@@ -1,4 +1,4 @@
-// What colours of content are in the pixels of a layer.
+// What colors of content are in the pixels of a layer.
 //
 //   PixelColors const colors({WorkingProfile(WorkingSpace::Rgb)});
 //   colors.From(*image.space, state)->Convert(samples, pixels, width);
@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "engine/colour/color_space.h"
+#include "engine/color/color_space.h"
 #include "engine/content/state.h"
 #include "engine/render/pixels.h"
 
@@ -18,10 +18,10 @@ class PixelColors {
   PixelKind Kind() const { return kind_; }
   ColorOutput const& Output() const { return output_; }
 
-  // For samples and for colours; the state tells the intent, and what device colours are.
+  // For samples and for colors; the state tells the intent, and what device colors are.
   Conversion From(ColorSpace const& space, GraphicState const& state) const;
 
-  // One colour that is no pattern, as bytes.
+  // One color that is no pattern, as bytes.
   void Convert(ColorSpace const& space, double const* components, GraphicState const& state, uint8_t* pixel) const;
 
   // From these pixels to others.
@@ -30,7 +30,7 @@ class PixelColors {
   // Whether the space leaves no mark at all.
   static bool PaintsNothing(ColorSpace const& space);
 
-  // The channels that a colour paints when it overprints, the first in the lowest bit. Null components: of an image or
+  // The channels that a color paints when it overprints, the first in the lowest bit. Null components: of an image or
   // a shading.
   uint64_t Overprinted(ColorSpace const& space, double const* components, int mode) const;
 

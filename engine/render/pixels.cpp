@@ -195,7 +195,7 @@ void DivideRow(int channels, uint8_t* colors, uint8_t const* alpha, size_t pixel
 
 namespace {
 
-// These two need no straight backdrop: colour · (1 - alpha) + backdrop · colour, and their sum less their product.
+// These two need no straight backdrop: color · (1 - alpha) + backdrop · color, and their sum less their product.
 ROWS void MultiplyColors(uint8_t* __restrict colors, uint8_t const* __restrict backdrop,
                          uint8_t const* __restrict alpha, size_t count) {
   for (size_t i = 0; i < count; i++) {
@@ -306,7 +306,7 @@ void BlendPixel(BlendMode mode, PixelKind kind, uint8_t const* color, uint8_t* b
     backdrop[2] = static_cast<uint8_t>(result.b ^ light);
     if (isInk && mode == BlendMode::Luminosity) backdrop[3] = color[3];
   }
-  // Spot colours know only modes that work on each of them alone and leave white what is white.
+  // Spot colors know only modes that work on each of them alone and leave white what is white.
   bool const isForSpots = !MixesChannels(mode) && mode != BlendMode::Difference && mode != BlendMode::Exclusion;
   for (int k = process; k < kind.channels; k++) {
     backdrop[k] = static_cast<uint8_t>(isForSpots ? Blend(mode, backdrop[k] ^ 255, color[k] ^ 255) ^ 255 : color[k]);

@@ -1,7 +1,7 @@
 // Rows of pixels, and what is done to them: the innermost loops of drawing.
 //
-// Colours lie interleaved, one byte for each channel. In layers they are multiplied by alpha, which has a row of its
-// own; colours on their way there ("straight") are not. The number of channels appears in few of these functions: what
+// Colors lie interleaved, one byte for each channel. In layers they are multiplied by alpha, which has a row of its
+// own; colors on their way there ("straight") are not. The number of channels appears in few of these functions: what
 // covers a pixel is spread to as many bytes first, and then a row is a row of bytes.
 #pragma once
 
@@ -74,7 +74,7 @@ void MultiplyRow(uint8_t* values, uint8_t factor, size_t count);
 
 // target := target · (1 - alpha) + straight · alpha
 void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size_t count);
-// The same for one colour in a short row of up to four channels.
+// The same for one color in a short row of up to four channels.
 void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels);
 // And in a few short rows, such as those of a letter. Up to kMixMargin bytes behind each of them are read, and those of
 // the target written as they were.
@@ -92,10 +92,10 @@ void ReplaceRow(uint8_t* target, uint8_t const* straight, uint8_t const* shape, 
 // target := target · (1 - alpha · opacity) + multiplied · opacity; a layer onto another one
 void LayRow(uint8_t* target, uint8_t const* multiplied, uint8_t const* alpha, uint8_t const* opacity, size_t count);
 
-// Colours that are multiplied by alpha become straight ones, in place. Where alpha is 0 they become 0.
+// Colors that are multiplied by alpha become straight ones, in place. Where alpha is 0 they become 0.
 void DivideRow(int channels, uint8_t* colors, uint8_t const* alpha, size_t pixels);
 
-// What a blend mode makes of straight colours above a backdrop: they are replaced by what is then mixed in as if there
+// What a blend mode makes of straight colors above a backdrop: they are replaced by what is then mixed in as if there
 // was no blend mode. The backdrop is multiplied by its alpha, and spoilt; a null alpha is opaque.
 void BlendRow(BlendMode mode, PixelKind kind, uint8_t* colors, uint8_t* backdrop, uint8_t const* alpha, size_t pixels);
 

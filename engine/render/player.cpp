@@ -40,7 +40,7 @@ struct Player::Layer {
   std::vector<Stretch> touched;  // of each row
 
   // What lies below it, for those that are within many others (ReadBelow).
-  std::vector<uint8_t> below;      // of each row its colours, and then their alpha
+  std::vector<uint8_t> below;      // of each row its colors, and then their alpha
   std::vector<bool> isBelowKnown;  // for each row; empty: for none
   bool isBelowOpaque = false;
 
@@ -230,7 +230,7 @@ void Player::Take(DisplayList::Paint const& paint, int32_t clip) {
              !layer.isKnockout && !layer.shape;
 }
 
-// The paint's colour, again and again.
+// The paint's color, again and again.
 uint8_t const* Player::ColorRow(int count) {
   int const channels = layers_[depth_ - 1]->kind.channels;
   size_t const bytes = size_t(count) * channels;
@@ -616,7 +616,7 @@ int PixelFrom(double place, int low, int high) {
 
 }  // namespace
 
-// Paints pixels in the colours of a triangle. Outside, they are not beyond those of its corners.
+// Paints pixels in the colors of a triangle. Outside, they are not beyond those of its corners.
 class Player::TriangleColors {
  public:
   TriangleColors(DisplayList const& list, DisplayList::Mesh const& mesh, DisplayList::Triangle const& triangle,

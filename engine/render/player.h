@@ -11,7 +11,7 @@
 
 #include "engine/render/display_list.h"
 
-// Where pixels go. Without alpha they are opaque, and painted over as they are. With alpha, colours are multiplied by
+// Where pixels go. Without alpha they are opaque, and painted over as they are. With alpha, colors are multiplied by
 // it.
 struct Surface {
   PixelKind kind;
@@ -84,7 +84,7 @@ class Player {
   // What was taken.
   DisplayList::Paint const* paint_ = nullptr;
   HeldMask clip_, softMask_;
-  bool isPlain_ = false;  // no more to do than to mix the colour in by its coverage
+  bool isPlain_ = false;  // no more to do than to mix the color in by its coverage
   size_t colorRowBytes_ = 0;
 
   // Rows for a moment, with room for the widest one.

@@ -3,7 +3,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -101,7 +101,7 @@ Recorder::Recorder(Recorder const& around, DisplayList& list, PixelBox const& bo
 }
 
 void Recorder::Finish(bool isOnWhitePaper) {
-  // On white, these two give the colour itself, as if there was nothing.
+  // On white, these two give the color itself, as if there was nothing.
   constexpr uint32_t kHarmless =
       1u << static_cast<int>(BlendMode::Multiply) | 1u << static_cast<int>(BlendMode::Darken);
   if (isOnWhitePaper) layers_.back().blendModes &= ~kHarmless;
@@ -317,7 +317,7 @@ uint32_t Recorder::AddPaint(DisplayList::Paint paint) {
   return static_cast<uint32_t>(list_.paints.size()) - 1;
 }
 
-// All but the colour.
+// All but the color.
 DisplayList::Paint Recorder::EffectsOf(GraphicState const& state, Use use, SmoothFlags what) {
   Effects const& effects = *state.effects;
   DisplayList::Paint paint;
@@ -441,7 +441,7 @@ void Recorder::EndForm(PlacedForm const&) {
   scopes_.pop_back();
 }
 
-// Those in which an isolated group mixes its colours: its own, or those around it.
+// Those in which an isolated group mixes its colors: its own, or those around it.
 PixelColors const* Recorder::ColorsOfGroup(QorObj group) {
   PixelColors const& around = Colors();
   QorObj const entry = GetEntry(group, Names::CS);

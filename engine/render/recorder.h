@@ -5,7 +5,7 @@
 //   recorder.RunPage(ContentSource::OfPage(document, page), Interpreter::InitialState(toPixels));
 //   recorder.Finish();
 //
-// The outermost space of the content is that of the pixels. Fonts, colours, clips and layers are resolved here, on the
+// The outermost space of the content is that of the pixels. Fonts, colors, clips and layers are resolved here, on the
 // thread of the document; the list knows none of them.
 #pragma once
 
@@ -33,9 +33,9 @@ struct RecordingOptions {
 
   std::function<bool(PaintPlace const&)> draws = {};  // null: everything
 
-  // Of the pixels below, if the content mixes its colours in others.
+  // Of the pixels below, if the content mixes its colors in others.
   PixelColors const* surface = nullptr;
-  // Content that mixes colours, or overprints, stops with MixesColors: it has to be recorded in the colours of its
+  // Content that mixes colors, or overprints, stops with MixesColors: it has to be recorded in the colors of its
   // page.
   bool stopsAtMixing = false;
 };
@@ -199,7 +199,7 @@ class Recorder : public Sink {
   double meshPixels_ = 0;    // that all meshes paint
   struct Tiling {
     int uses = 0;
-    std::array<uint8_t, PixelKind::kMostChannels> color{};  // of an uncoloured one
+    std::array<uint8_t, PixelKind::kMostChannels> color{};  // of an uncolored one
     std::shared_ptr<Source const> source;
   };
   std::map<PlacedKey, Tiling> tilings_;

@@ -33,7 +33,7 @@ class ImageSource : public Source {
     alpha_.Read(x, y, count, alpha);
     if (isMultiplied_) DivideRow(channels_, colors, alpha, count);
     if (!matte_) return;
-    // The colours are mixed with the matte already: c = m + (c' - m) / alpha.
+    // The colors are mixed with the matte already: c = m + (c' - m) / alpha.
     for (int i = 0; i < count; i++) {
       for (int k = 0; k < channels_; k++, colors++) {
         if (!alpha[i]) continue;

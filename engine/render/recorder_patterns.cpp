@@ -271,7 +271,7 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     auto const isLevel = [](Point p) { return std::abs(p.y) < 1e-3 * std::abs(p.x); };
     auto const isUpright = [](Point p) { return std::abs(p.x) < 1e-3 * std::abs(p.y); };
     bool const isTurnedByRight = isUpright(acrossStep) && isLevel(upStep);
-    bool const isTooFine = width * copiesX < 1 || height * copiesY < 1;  // to see more than one colour
+    bool const isTooFine = width * copiesX < 1 || height * copiesY < 1;  // to see more than one color
     bool const isAligned = !isTooFine && ((isLevel(acrossStep) && isUpright(upStep)) || isTurnedByRight);
 
     double pictureWidth = width * copiesX, pictureHeight = height * copiesY;

@@ -134,7 +134,7 @@ void Recorder::PaintOverwriting(Item const& glyphs, ShownText const& text) {
   item.clip = CutBy(glyphs).mask;
   size_t const place = list_.items.size();
   Paint(item, text.state, Use::Fill, SmoothFlags::Text);
-  if (list_.items.size() != place + 1) return;  // it has a pattern, or no colour at all
+  if (list_.items.size() != place + 1) return;  // it has a pattern, or no color at all
   if (last.item + 1 == place && last.textObject == text.textObject && last.clip == glyphs.clip) {
     Item& before = list_.items[last.item];
     DisplayList::Mask& mask = list_.masks[before.clip];

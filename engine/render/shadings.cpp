@@ -14,7 +14,7 @@ namespace {
 
 using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;
 
-constexpr int kTableSize = 1024;            // colours of a shading with one parameter
+constexpr int kTableSize = 1024;            // colors of a shading with one parameter
 constexpr size_t kMostTriangles = 1 << 22;  // of a mesh
 
 uint8_t ToByte(double value) { return static_cast<uint8_t>(Limits().Clip(value) * 255 + 0.5); }
@@ -30,7 +30,7 @@ struct Common {
   std::optional<Pixel> background;
   ColorTables& tables;
 
-  // The colours for a parameter that goes from `low` to `high`.
+  // The colors for a parameter that goes from `low` to `high`.
   std::shared_ptr<std::vector<uint8_t> const> Table(Limits domain, int size = kTableSize) const {
     std::shared_ptr<std::vector<uint8_t> const>& known = tables[{object.value, &colors}];
     if (!known) known = std::make_shared<std::vector<uint8_t> const>(MakeTable(domain, size));
@@ -54,7 +54,7 @@ struct Common {
 
 // ---- Along a line, and between circles ------------------------------------------------------------------------------
 
-// Colours of one parameter, from 0 to 1.
+// Colors of one parameter, from 0 to 1.
 class ByParameter : public Source {
  public:
   ByParameter(Common const& common, std::vector<double> const& coordinates)
@@ -95,7 +95,7 @@ class ByParameter : public Source {
     }
   }
 
-  // Where it goes on behind its ends, the colour stays the same.
+  // Where it goes on behind its ends, the color stays the same.
   double Extended(double t) const {
     if (t < 0) return extendsStart_ ? 0 : -1;
     if (t > 1) return extendsEnd_ ? 1 : -1;
@@ -108,7 +108,7 @@ class ByParameter : public Source {
   int const channels_;
   std::optional<Pixel> const background_;
   std::shared_ptr<std::vector<uint8_t> const> table_;
-  int last_;  // of its colours
+  int last_;  // of its colors
   Matrix fromPixels_;
 };
 
@@ -193,7 +193,7 @@ class ByPlace : public Source {
     constexpr int kBlock = 32;
     int const channels = conversion_->Outputs();
     double places[2 * kBlock], components[kBlock * Function::kMostOutputs];
-    // Samples become other colours many times as fast as single colours do.
+    // Samples become other colors many times as fast as single colors do.
     uint16_t samples[kBlock * Function::kMostOutputs], results[kBlock * PixelKind::kMostChannels];
     for (int done = 0; done < count; done += kBlock) {
       EndIfCancelled();  // functions may take milliseconds
@@ -346,7 +346,7 @@ class MeshReader {
     return &colors_[size_t(vertex.color - firstColor_) / width_ * components_];
   }
 
-  // What the list keeps of all colours: their channels, or their places in the table.
+  // What the list keeps of all colors: their channels, or their places in the table.
   void PutColors() {
     if (common_.function) {
       for (double const parameter : colors_) {
@@ -398,7 +398,7 @@ class MeshReader {
     }
   }
 
-  // As many as it takes for colours that are more than mixtures of those of the corners. Whether an edge is divided
+  // As many as it takes for colors that are more than mixtures of those of the corners. Whether an edge is divided
   // depends on nothing else, so that neighbours agree on it.
   void AddTriangle(Vertex const& a, Vertex const& b, Vertex const& c, bool isAtEdge) {
     if (mixesEvenly_) return AddPlain(a, b, c, isAtEdge);
@@ -591,7 +591,7 @@ class MeshReader {
     return power;
   }
 
-  // How many steps the colours need in both directions, since those of a triangle lie in a plane.
+  // How many steps the colors need in both directions, since those of a triangle lie in a plane.
   int ColorSteps(Patch const& patch) const {
     constexpr double kSteps = 5.5;  // for the whole range
     double most = 0;
@@ -665,7 +665,7 @@ class MeshReader {
   std::vector<Limits> const decode_;
   int const coordinateBits_, componentBits_, flagBits_, components_;
   bool const mixesEvenly_;
-  uint32_t width_;  // numbers that the list keeps of each colour
+  uint32_t width_;  // numbers that the list keeps of each color
   uint32_t firstColor_, colorCount_ = 0;
   std::vector<double> colors_;  // of all vertices
   double pixels_ = 0;           // of the page that the triangles may paint

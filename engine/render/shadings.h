@@ -1,4 +1,4 @@
-// Shadings as lists have them: colours that are worked out for each pixel, or triangles.
+// Shadings as lists have them: colors that are worked out for each pixel, or triangles.
 #pragma once
 
 #include <map>
@@ -21,7 +21,7 @@ struct Shading {
   bool isPattern = false;
 };
 
-// The colours of shadings that have one parameter, by shading. They are the same wherever it is.
+// The colors of shadings that have one parameter, by shading. They are the same wherever it is.
 using ColorTables = std::map<std::pair<uint64_t, PixelColors const*>, std::shared_ptr<std::vector<uint8_t> const>>;
 
 // The matrix leads from the shading's space to pixels. Raises for what is no shading.

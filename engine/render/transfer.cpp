@@ -4,7 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/colour/function.h"
+#include "engine/color/function.h"
 
 namespace {
 

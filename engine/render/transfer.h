@@ -1,4 +1,4 @@
-// Transfer functions: what a graphic state makes of colours on their way to the page.
+// Transfer functions: what a graphic state makes of colors on their way to the page.
 #pragma once
 
 #include <array>
@@ -22,7 +22,7 @@ class Transfer : public ColorConversion {
   void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override;
   void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override;
 
-  // For a colour or for what stands in its place.
+  // For a color or for what stands in its place.
   static void Apply(std::shared_ptr<Transfer const> const& transfer, DisplayList::Paint& paint);
 
  private:

@@ -17,8 +17,6 @@
 
 namespace {
 
-std::atomic<int> mostWorkers{0};
-
 struct Job {
   std::function<void(int)> const& work;
   int const count;
@@ -91,8 +89,6 @@ class Crew {
 
  private:
   static int Most() {
-    int const most = mostWorkers;
-    if (most) return most;
     cpu_set_t processors;  // that this process may use, which are not always all
     return sched_getaffinity(0, sizeof processors, &processors) ? 1 : std::clamp(CPU_COUNT(&processors), 1, 16);
   }
@@ -182,5 +178,3 @@ bool ShareWork(int count, std::function<void(int)> const& work, std::function<bo
   Job job{work, count};
   return Crew::Get().Do(job, goesOn);
 }
-
-void SetMostWorkers(int count) { mostWorkers = count; }

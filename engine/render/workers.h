@@ -11,6 +11,3 @@
 // go on, with the number of those that are done; false ends the work early, and is the answer then. What any of them
 // throws ends it, too, and is thrown here. Pieces that take long end early where they call EndIfCancelled.
 bool ShareWork(int count, std::function<void(int piece)> const& work, std::function<bool(int done)> const& goesOn = {});
-
-// How many threads there may be, the calling one included; 0: as many as processors. For all drawings from now on.
-void SetMostWorkers(int count);

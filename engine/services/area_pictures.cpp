@@ -7,7 +7,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/color_rules.h"
 #include "engine/content/graphic_state.h"
 #include "engine/crypto/crypto.h"
@@ -109,7 +109,7 @@ bool HasDefaultSpaces(Document& document, QorObj page) {
 
 }  // namespace
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
 // Those in which the page mixes them, if it says so; else those of what is there.
 AreaPainter::Colors AreaPainter::ColorsFor(QorObj page, SeenColors seen) const {

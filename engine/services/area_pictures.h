@@ -17,7 +17,7 @@
 struct PictureSettings {
   double fineDpi = 300, coarseDpi = 150;  // of text and lines, and of all else
   bool isCut = true;                      // to the pixels that something transparent has changed
-  Profile profile;                        // of their colours; null: the device colours that fit the page
+  Profile profile;                        // of their colors; null: the device colors that fit the page
 
   // JPEG and JPEG 2000 have a quality of 0 to 100. What takes no more room without loss has none.
   struct Packing {

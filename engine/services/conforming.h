@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/colour/icc.h"
+#include "engine/color/icc.h"
 #include "engine/fonts/font.h"
 #include "engine/services/standards.h"
 
@@ -26,7 +26,7 @@ void RemoveTransparency(Document& document);
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
 
-// Spot colours that are mixed with others.
+// Spot colors that are mixed with others.
 void ConformInks(Document& document);
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
@@ -34,7 +34,7 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
 // Of a Type 3 font, those that it shows.
 void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
 
-// What the document's colours are on its output, and what those are that it does not define.
+// What the document's colors are on its output, and what those are that it does not define.
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
 
 // The information and the XMP packet, which names the standard if the document follows it.

@@ -1,17 +1,17 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/all_content.h"
-#include "engine/content/recoloring.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/editing/recoloring.h"
 #include "engine/services/conforming.h"
 
 namespace {
 
-// Which device colours there are, painted with or not.
+// Which device colors there are, painted with or not.
 class DeviceColors : private Sink {
  public:
   explicit DeviceColors(Document& document) {
@@ -88,7 +88,7 @@ void PutOutputIntent(QorObj catalog, Profile const& profile, QorObj stream, Stan
   PutEntry(catalog, Names::OutputIntents, intents);
 }
 
-// Colours of screens become inks; gray, CMYK and spot colours stay what they are.
+// Colors of screens become inks; gray, CMYK and spot colors stay what they are.
 class ToInks : public ColorFilter {
  public:
   using ColorFilter::ColorFilter;
@@ -154,7 +154,7 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   if (!output) output = OwnProfile(catalog, standard);
   if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
   DeviceColors const used(document);
-  if (standard.kind == Standard::X1a && used.hasRgb) throw CannotComply{"It has colours that are no inks"};
+  if (standard.kind == Standard::X1a && used.hasRgb) throw CannotComply{"It has colors that are no inks"};
   if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
 
   QorObj const stream = NewProfileStream(store, output);

@@ -2,10 +2,10 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/content/embed_fonts.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
+#include "engine/editing/embed_fonts.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_redrawing.h"

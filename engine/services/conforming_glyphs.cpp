@@ -9,7 +9,7 @@
 
 namespace {
 
-// A glyph's procedure, which begins by saying how wide it is, and how large if it has no colours of its own.
+// A glyph's procedure, which begins by saying how wide it is, and how large if it has no colors of its own.
 struct Procedure {
   double width = 0;
   std::optional<Box> box;

@@ -5,8 +5,8 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/colour/color_space.h"
-#include "engine/colour/function.h"
+#include "engine/color/color_space.h"
+#include "engine/color/function.h"
 #include "engine/document/containers.h"
 #include "engine/services/conforming.h"
 
@@ -33,7 +33,7 @@ class Inks {
   }
 
  private:
-  // Says of each spot colour what it looks like alone.
+  // Says of each spot color what it looks like alone.
   void Complete(QorObj mixture) {
     QorDoc const store = document_.Store().Handle();
     QorObj const names = GetItem(mixture, 1);
@@ -58,7 +58,7 @@ class Inks {
     }
   }
 
-  // The colours of one of the inks, in steps, without the others.
+  // The colors of one of the inks, in steps, without the others.
   QorObj SeparationOf(QorObj mixture, int32_t index) {
     QorObj const alternate = GetItem(mixture, 2);
     std::shared_ptr<Function const> const tint = Function::From(GetItem(mixture, 3));

@@ -4,10 +4,10 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/all_content.h"
-#include "engine/content/operator_filter.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/editing/operator_filter.h"
 #include "engine/images/remade_image.h"
 #include "engine/services/conforming.h"
 
@@ -30,7 +30,7 @@ void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) 
   for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
 }
 
-// JPEG 2000 data that do not say themselves what their colours are.
+// JPEG 2000 data that do not say themselves what their colors are.
 bool IsBareJpeg2000(QorObj picture) {
   char start[2] = {};
   return HasFilter(picture, {"JPXDecode"}) && OpenStream(picture, StreamMode::Decoded)->Read(start, 2) == 2 &&
@@ -90,7 +90,7 @@ bool IsBlendMode(Atom name) {
 
 void ConformState(QorObj state, Standard standard) {
   RemoveEntries(state, {"HTP", "HT", "TR"});
-  // Of use only for the inks of a press, and forbidden where their colours have a profile.
+  // Of use only for the inks of a press, and forbidden where their colors have a profile.
   if (standard.IsForArchives()) RemoveEntry(state, Names::OPM);
   if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntry(state, Names::TR2);
   if (HasEntry(state, Names::BM)) {
@@ -106,7 +106,7 @@ void ConformState(QorObj state, Standard standard) {
   }
 }
 
-// Whether it changes colours: its absence would show then.
+// Whether it changes colors: its absence would show then.
 bool HasTransfer(QorObj state) {
   QorObj const transfer = GetEntry(state, HasEntry(state, Names::TR2) ? Names::TR2 : Names::TR);
   return !IsNull(transfer) && !IsOneOf(GetName(transfer), {"Identity", "Default"});
@@ -173,7 +173,7 @@ void ConformStreams(Document& document, Standard standard) {
   ResourceWalk states;
   states.take = [standard](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
-    if (HasTransfer(object)) throw CannotComply{"A graphics state changes colours by a function of its own"};
+    if (HasTransfer(object)) throw CannotComply{"A graphics state changes colors by a function of its own"};
     ConformState(object, standard);
     return true;
   };

@@ -2,9 +2,9 @@
 #include <unordered_set>
 
 #include "engine/base/names.h"
-#include "engine/content/layer_flattening.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/editing/layer_flattening.h"
 #include "engine/services/conforming.h"
 #include "engine/structure/form_fields.h"
 

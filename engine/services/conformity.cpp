@@ -41,7 +41,7 @@ class Inspection : private Sink {
         return true;
       });
     });
-    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents)) Add("It does not say what its colours are");
+    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents)) Add("It does not say what its colors are");
   }
 
   void LookAtContainer(QorObj container) {
@@ -51,7 +51,7 @@ class Inspection : private Sink {
       // Where all is printed in inks.
       if (standard_.kind == Standard::X1a &&
           IsOneOf(GetName(GetItem(container, 0)), {"ICCBased", "CalGray", "CalRGB", "Lab"})) {
-        Add("It has colours that are no inks");
+        Add("It has colors that are no inks");
       }
       return;
     }

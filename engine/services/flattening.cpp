@@ -9,13 +9,13 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
-#include "engine/content/live_content.h"
-#include "engine/content/operator_filter.h"
 #include "engine/content/spelling.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
+#include "engine/editing/operator_filter.h"
 #include "engine/objects/object.h"
 
 namespace {

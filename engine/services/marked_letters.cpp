@@ -1,6 +1,6 @@
 #include "engine/services/marked_letters.h"
 
-#include "engine/content/element.h"
+#include "engine/editing/element.h"
 #include "engine/objects/object.h"
 
 Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {

@@ -8,13 +8,13 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
-#include "engine/content/cut_fonts.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/document/stream_target.h"
 #include "engine/document/xmp.h"
+#include "engine/editing/cut_fonts.h"
 #include "engine/services/optimizer_duplicates.h"
 #include "engine/services/optimizer_pictures.h"
 #include "engine/services/optimizer_resources.h"
@@ -148,7 +148,7 @@ void PutInPlace(Document& document, File const& file, CoreFileSystem const* file
   FilePlace const place(nullptr, path);
   if (!place.DiskPath()) Fail(EngineError::BadArgument);
   Replacement replacement(*place.DiskPath());
-  CopyBytes(file, replacement.NewFile());
+  CopyBytes(file, replacement.Target());
   replacement.Commit();
 }
 

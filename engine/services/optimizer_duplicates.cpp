@@ -74,7 +74,7 @@ bool Duplicates::MayHaveStandIn(Node const& node) {
   if (node.kind != Node::Kind::Array) return false;
   auto const& array = static_cast<ArrayNode const&>(node);
   if (!array.size) return false;
-  if (array.items[0].KindOf() == Value::Kind::Name) {  // a colour space
+  if (array.items[0].KindOf() == Value::Kind::Name) {  // a color space
     static constexpr std::string_view kFamilies[] = {"ICCBased", "Indexed", "Separation", "DeviceN",
                                                      "CalRGB",   "CalGray", "Lab",        "Pattern"};
     std::string_view const family = AtomText(array.items[0].AsName());

@@ -5,6 +5,6 @@
 
 #include "engine/objects/store.h"
 
-// Streams, and what content uses: fonts, colours, states. Never pages, annotations, fields, bookmarks, tags or layers.
+// Streams, and what content uses: fonts, colors, states. Never pages, annotations, fields, bookmarks, tags or layers.
 // The answer is for WriteSettings::standIns.
 std::vector<EntryId> FindDuplicates(ObjectStore& store);

@@ -14,9 +14,9 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
-#include "engine/content/appearances.h"
 #include "engine/content/painted_walk.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/images/remade_image.h"
 #include "engine/images/row_shrinker.h"
 #include "engine/objects/handle.h"
@@ -105,31 +105,31 @@ class AveragedRows : public RowReader {
   std::unique_ptr<RowReader> const rows_;
   std::vector<uint8_t> old_, new_;
   RowShrinker shrinker_;
-  bool isIndexed_;  // of two colours
+  bool isIndexed_;  // of two colors
   uint32_t next_ = 0;
 };
 
-// Photographs change from pixel to pixel, and have many colours.
+// Photographs change from pixel to pixel, and have many colors.
 bool IsPhotograph(Image const& image) {
   std::unique_ptr<RowReader> const rows = WidenRows(image);
   PictureShape const& shape = rows->Shape();
   std::vector<uint8_t> row(shape.RowBytes());
-  constexpr size_t kFewColours = 1024;
-  std::unordered_set<uint32_t> colours;
+  constexpr size_t kFewColors = 1024;
+  std::unordered_set<uint32_t> colors;
   uint64_t changes = 0, pixels = 0;
   while (rows->Next(row.data())) {
     uint32_t last = 0;
     for (size_t i = 0; i < row.size(); i += shape.components) {
-      uint32_t colour = 0;
-      for (size_t j = 0; j < shape.components; j++) colour = colour << 8 | row[i + j];
-      changes += colour != last;
-      if (colour != last && colours.size() <= kFewColours) colours.insert(colour);
-      last = colour;
+      uint32_t color = 0;
+      for (size_t j = 0; j < shape.components; j++) color = color << 8 | row[i + j];
+      changes += color != last;
+      if (color != last && colors.size() <= kFewColors) colors.insert(color);
+      last = color;
     }
     pixels += shape.width;
   }
-  size_t const few = shape.components == 1 ? 64 : kFewColours;
-  return colours.size() > few && changes * 2 > pixels;
+  size_t const few = shape.components == 1 ? 64 : kFewColors;
+  return colors.size() > few && changes * 2 > pixels;
 }
 
 // ---- Their encoding -------------------------------------------------------------------------------------------------
@@ -184,7 +184,7 @@ void Shrinking::Run(Use const& use) {
   Image const image = Image::Of(use.stream, use.resources);
   PictureShape const& shape = image.shape;
   bool const isIndexed = image.space && image.space->IsIndexed(), isMono = shape.components == 1 && shape.bits == 1;
-  // Their samples tell more than a colour each.
+  // Their samples tell more than a color each.
   if (!image.key.empty() || HasEntry(image.softMask, Names::Matte) || HasEntry(use.stream, Names::Matte)) return;
   if ((isIndexed && !isMono) || image.softMaskInData || use.width <= 0 || use.height <= 0) return;
 

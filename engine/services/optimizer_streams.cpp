@@ -45,7 +45,7 @@ std::optional<FilterParameters> RowsOf(QorObj stream) {
       PictureShape const shape = Image::Of(stream).shape;
       fill(shape.components, shape.bits, shape.width);
       return parameters;
-    } catch (CoreError const&) {  // a name for its colours that only its page knows
+    } catch (CoreError const&) {  // a name for its colors that only its page knows
       return std::nullopt;
     }
   }

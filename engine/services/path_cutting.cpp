@@ -4,7 +4,7 @@
 #include <functional>
 
 #include "engine/base/cancel.h"
-#include "engine/content/element.h"
+#include "engine/editing/element.h"
 #include "engine/render/outlines.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
-#include "engine/content/live_content.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/document/xmp.h"
+#include "engine/editing/live_content.h"
 #include "engine/services/redacted_annotations.h"
 #include "engine/services/redaction_filter.h"
 

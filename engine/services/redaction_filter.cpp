@@ -3,12 +3,12 @@
 #include <set>
 
 #include "engine/base/names.h"
-#include "engine/content/content_writer.h"
-#include "engine/content/element.h"
 #include "engine/content/resources.h"
 #include "engine/content/spelling.h"
 #include "engine/content/tile_grid.h"
 #include "engine/document/containers.h"
+#include "engine/editing/content_writer.h"
+#include "engine/editing/element.h"
 #include "engine/objects/object.h"
 #include "engine/services/blanked_image.h"
 #include "engine/services/path_cutting.h"
@@ -21,7 +21,7 @@ constexpr char kClipAll[] = "0 0 0 0 re W n\n";  // nothing is seen from there o
 
 std::string Spell(Path const& path, char const* end) { return SpellPath(path) + end + '\n'; }
 
-// The colours of all others follow from those beside the area.
+// The colors of all others follow from those beside the area.
 void CheckShading(QorObj shading) {
   constexpr int kAxial = 2, kRadial = 3;
   int const type = GetInteger(GetEntry(shading, Names::ShadingType));

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "engine/annotations/redaction_mark.h"
-#include "engine/content/operator_filter.h"
+#include "engine/editing/operator_filter.h"
 #include "engine/services/leftovers.h"
 #include "engine/services/marked_letters.h"
 #include "engine/services/redacted_area.h"
@@ -92,7 +92,7 @@ class RedactionFilter : public OperatorFilter {
   void EndPath(Operator const& op);
   std::optional<std::string> Cut(PaintedPath const& path);
 
-  // What fills the rest of a path. Its lines may have become outlines, which have the colour of lines.
+  // What fills the rest of a path. Its lines may have become outlines, which have the color of lines.
   struct Rest {
     GraphicState const& state;
     Path const &path, &whole;

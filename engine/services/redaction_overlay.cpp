@@ -4,11 +4,11 @@
 #include <cmath>
 
 #include "engine/base/names.h"
-#include "engine/content/element.h"
 #include "engine/content/graphic_state.h"
-#include "engine/content/lettering.h"
-#include "engine/content/live_content.h"
 #include "engine/document/pages.h"
+#include "engine/editing/element.h"
+#include "engine/editing/lettering.h"
+#include "engine/editing/live_content.h"
 
 namespace {
 

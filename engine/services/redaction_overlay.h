@@ -1,4 +1,4 @@
-// What stands in the place of redacted content: the colour of each area, and a text.
+// What stands in the place of redacted content: the color of each area, and a text.
 #pragma once
 
 #include <vector>

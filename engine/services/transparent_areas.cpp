@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
-#include "engine/content/element.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/editing/element.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 

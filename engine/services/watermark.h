@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "engine/api/raruziv_annotations.h"
-#include "engine/colour/color.h"
+#include "engine/color/color.h"
 #include "engine/document/document.h"
 
 // In a font of the machine, which is embedded when the document is saved.

@@ -6,7 +6,7 @@
 
 #include "engine/services/xps_conversion.h"
 
-// A brush as the colour of letters and lines.
+// A brush as the color of letters and lines.
 struct XpsInk {
   std::string fill, stroke;  // operators that set it
   double opacity = 1;

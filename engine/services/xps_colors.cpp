@@ -6,7 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/content/spelling.h"
 #include "engine/services/xps_geometry.h"
 
@@ -41,7 +41,7 @@ XpsColor XpsColors::Read(std::string_view text, XpsNode const& where) {
     XpsNumbers numbers(text.substr(3));
     std::vector<double> all;
     while (all.size() < 4 && !numbers.AtEnd()) all.push_back(numbers.Need());
-    if (all.size() < 3) where.Refuse("a colour is misspelled");
+    if (all.size() < 3) where.Refuse("a color is misspelled");
     if (all.size() == 4) color.opacity = std::clamp(all[0], 0.0, 1.0);
     std::transform(all.end() - 3, all.end(), color.rgb.begin(), FromLinear);
     return color;
@@ -50,7 +50,7 @@ XpsColor XpsColors::Read(std::string_view text, XpsNode const& where) {
   size_t const end = std::min(text.find_last_not_of(" \t\r\n") + 1, text.size());
   if ((end != 7 && end != 9) || text[0] != '#' ||
       std::from_chars(text.data() + 1, text.data() + end, code, 16).ptr != text.data() + end) {
-    where.Refuse("a colour is misspelled");
+    where.Refuse("a color is misspelled");
   }
   if (end == 9) color.opacity = (code >> 24) / 255.0;
   for (int i = 0; i < 3; i++) color.rgb[i] = (code >> (16 - 8 * i) & 0xFF) / 255.0;
@@ -74,7 +74,7 @@ XpsColor XpsColors::ReadContextColor(std::string_view text, XpsNode const& where
     named.space = SpaceOf(bytes);
   }
   if (!named.profile || color.components.size() < size_t(named.profile->Components())) {
-    where.Refuse("a colour does not fit its profile " + part);
+    where.Refuse("a color does not fit its profile " + part);
   }
   color.components.resize(named.profile->Components());
   color.space = named.space;

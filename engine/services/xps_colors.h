@@ -1,4 +1,4 @@
-// Colours as XPS spells them, and the profiles that they and pictures name.
+// Colors as XPS spells them, and the profiles that they and pictures name.
 #pragma once
 
 #include <array>
@@ -6,8 +6,8 @@
 #include <string>
 #include <string_view>
 
-#include "engine/colour/color_space.h"
-#include "engine/colour/icc.h"
+#include "engine/color/color_space.h"
+#include "engine/color/icc.h"
 #include "engine/services/xps_content.h"
 #include "engine/services/xps_node.h"
 
@@ -28,7 +28,7 @@ class XpsColors {
   // "#FF0000", "#80FF0000", "sc#1,0.5,0,0" or "ContextColor profile.icc 1,0,0,0,1". Raises for anything else.
   XpsColor Read(std::string_view text, XpsNode const& where);
 
-  // Null for what is no profile, or for none that PDF knows as a colour space: of gray, RGB or CMYK.
+  // Null for what is no profile, or for none that PDF knows as a color space: of gray, RGB or CMYK.
   Ref<ColorSpace> SpaceOf(std::string const& profile);
 
  private:

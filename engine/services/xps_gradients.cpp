@@ -43,7 +43,7 @@ std::vector<Stop> ReadStops(XpsConversion& conversion, XpsNode const& brush) {
           {XpsNumber(AttributeOf(stop, "Offset"), 0), conversion.colors.Read(AttributeOf(stop, "Color"), brush)});
     }
   }
-  if (given.empty()) brush.Refuse("a gradient has no colours");
+  if (given.empty()) brush.Refuse("a gradient has no colors");
   std::stable_sort(given.begin(), given.end(), [](Stop const& a, Stop const& b) { return a.offset < b.offset; });
 
   bool const isLinear = brush.Attribute("ColorInterpolationMode") == "ScRgbLinearInterpolation";

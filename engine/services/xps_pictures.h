@@ -21,7 +21,7 @@ class XpsPictures {
   XpsPictures(XpsPackage& package, XpsColors& colors, XpsPictureQuality const& quality)
       : package_(package), colors_(colors), quality_(quality) {}
 
-  // `source` as an ImageBrush names it: a part, or one with a colour profile. Raises CannotRead for no picture.
+  // `source` as an ImageBrush names it: a part, or one with a color profile. Raises CannotRead for no picture.
   XpsPicture const& Get(std::string_view source, XpsNode const& brush, Document& document);
 
  private:

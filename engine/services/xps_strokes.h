@@ -12,8 +12,8 @@ class XpsStroke {
   explicit XpsStroke(XpsNode const& path);
 
   double Thickness() const { return thickness_; }                      // 0 is the thinnest line there is
-  bool NeedsFill(Path const& path) const { return !HasOneCap(path); }  // its colour has to be that of shapes, too
-  // Writes what paints the lines of the path when the colour is set.
+  bool NeedsFill(Path const& path) const { return !HasOneCap(path); }  // its color has to be that of shapes, too
+  // Writes what paints the lines of the path when the color is set.
   void Paint(XpsContent& content, Path const& path) const;
 
  private:

@@ -444,7 +444,7 @@ class ItemsOfPages : public DocumentPart {
   ObjectWatch watch_;
 };
 
-// ---- Colour ---------------------------------------------------------------------------------------------------------
+// ---- Color ---------------------------------------------------------------------------------------------------------
 
 Bool16 GetColor(QorObj item, CoreColorValueRecord* color) {
   QorObj const components = GetEntry(item, Names::C);

@@ -6,10 +6,10 @@
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/content/appearances.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
+#include "engine/editing/appearances.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/words/structure_order.h"

@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "engine/base/geometry.h"
-#include "engine/colour/color.h"
+#include "engine/color/color.h"
 #include "engine/document/document.h"
 #include "engine/fonts/font.h"
 #include "engine/words/options.h"

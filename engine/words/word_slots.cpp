@@ -8,7 +8,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/words/words.h"
 
@@ -113,7 +113,7 @@ FixedQuad ToRecord(Quad const& quad) {
   return {ToFixed(quad.topLeft), ToFixed(quad.topRight), ToFixed(quad.bottomLeft), ToFixed(quad.bottomRight)};
 }
 
-// Colours of other spaces, and patterns, are told as callers can show them: in RGB.
+// Colors of other spaces, and patterns, are told as callers can show them: in RGB.
 CoreColorValueRecord ToRecord(Color const& color) {
   CoreColorValueRecord record;
   ColorSpace const& space = *color.Space();

@@ -3,7 +3,7 @@ using System.Linq;
 namespace Kestrion.Vxkl {
 
 public partial class Color {
-  // They have the same components in the same colour space, or are the same pattern.
+  // They have the same components in the same color space, or are the same pattern.
   internal override bool IsSame(NativeObject other) {
     var color = other as Color;
     return color != null && Value.SequenceEqual(color.Value) &&

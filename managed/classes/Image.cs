@@ -25,7 +25,7 @@ public partial class Image {
     }
   }
 
-  /// <summary>The colours that the samples of an image number, with a byte for each of their components; null for an image
+  /// <summary>The colors that the samples of an image number, with a byte for each of their components; null for an image
   /// without a palette.</summary>
   public byte[] Palette {
     [return: System.Diagnostics.CodeAnalysis.MaybeNull] get {

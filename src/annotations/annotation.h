@@ -67,7 +67,7 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
 
   CColor GetColor() const;  // black when it has none
   void SetColor(CColor const& color);
-  std::unique_ptr<CColor> GetInteriorColor() const;   // null: not filled; throws InternalError for what is no colour
+  std::unique_ptr<CColor> GetInteriorColor() const;   // null: not filled; throws InternalError for what is no color
   std::unique_ptr<CColor> FindInteriorColor() const;  // null for that, too
   void SetInteriorColor(CColor const* color);         // RGB only
 

@@ -40,7 +40,7 @@ class CAnnotation {
   PROPERTY(WString, Title)
   /// Whether it is shown and printed, and whether users may change it.
   PROPERTY(AnnotationFlags, Flags)
-  /// Of its line or mark; a device colour. Black when the document does not say.
+  /// Of its line or mark; a device color. Black when the document does not say.
   PROPERTY(CColor, Color)
   /// What it is filled with; null for nothing. RGB only.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, InteriorColor)
@@ -235,9 +235,9 @@ class CFreeTextAnnotation : public CAnnotation {
   ~CFreeTextAnnotation();
   /// Of the background.
   PROPERTY(CColor, Color)
-  /// What other programs go by when they write the text anew. Does not change the font, size and colour here.
+  /// What other programs go by when they write the text anew. Does not change the font, size and color here.
   PROPERTY(WString, DefaultAppearance)
-  /// The font of the next generated appearance; at first that of the present one. So for size and colour.
+  /// The font of the next generated appearance; at first that of the present one. So for size and color.
   PROPERTY(WString, FontFace)
   /// In points.
   PROPERTY(double, FontSize)
@@ -253,7 +253,7 @@ class CFreeTextAnnotation : public CAnnotation {
 EXPORT(Redaction)
 class CRedaction : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others. The colours are device colours: `internalColor` is that of the areas
+  /// A new one on the page, on top of the others. The colors are device colors: `internalColor` is that of the areas
   /// once redacted, `borderColor` and `fillColor` those of the mark, `textColor` that of the text that will stand there.
   /// Throws when the machine does not have the font.
   CRedaction(CPage& page, std::vector<CQuad> const& quads, CColor const& internalColor = CColor(0.0),
@@ -269,7 +269,7 @@ class CRedaction : public CAnnotation {
   ~CRedaction();
   /// What is to be removed, such as the quads of a word. Nothing for an empty list.
   PROPERTY(std::vector<CQuad>, Quads)
-  /// Of the areas once they are redacted, if `FillRedacted` says so. Device colours only, as all colours here.
+  /// Of the areas once they are redacted, if `FillRedacted` says so. Device colors only, as all colors here.
   PROPERTY(CColor, InternalColor)
   /// Whether the areas are filled once they are redacted. Else what lies beneath the page's content shows.
   PROPERTY(bool, FillRedacted)

@@ -1,4 +1,4 @@
-// What the generated appearances of annotations have in common: colours, opacity and border.
+// What the generated appearances of annotations have in common: colors, opacity and border.
 //
 //   std::optional<Appearance> appearance = Appearance::Of(*this);
 //   if (!appearance) return nullptr;  // its border cannot be drawn

@@ -17,7 +17,7 @@ class CRedaction : public CAnnotation {
  public:
   CRedaction(CPage const& page, CoreAnnotation annotation);
 
-  // New ones. The colours are those of the area once redacted, of the border and the inside of the mark, and of the
+  // New ones. The colors are those of the area once redacted, of the border and the inside of the mark, and of the
   // text that is written over the area.
   CRedaction(CPage const& page, std::vector<CQuad> const& quads, CColor const& internalColor = CColor(0.0),
              bool fillRedacted = true, bool drawBorder = true, CColor const& borderColor = CColor(0.0),
@@ -31,7 +31,7 @@ class CRedaction : public CAnnotation {
              double fillOpacity = 0, WString const& overlayText = {}, CColor const& textColor = CColor(1.0),
              double fontSize = 12, bool repeat = false, bool scaleToFit = false);
 
-  // What the mark says. Colours that are switched off, and the font that is not in use, are remembered by the handle.
+  // What the mark says. Colors that are switched off, and the font that is not in use, are remembered by the handle.
   struct Settings {
     std::vector<CQuad> quads;
     CColor internalColor{0.0, 0.0, 0.0}, borderColor{1.0, 1.0, 1.0}, fillColor{1.0, 1.0, 1.0}, textColor{0.0, 0.0, 0.0};

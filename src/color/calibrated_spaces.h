@@ -1,4 +1,4 @@
-// Colour spaces that say what their colours look like, by a white point or by a profile.
+// Color spaces that say what their colors look like, by a white point or by a profile.
 //
 //   CCalRGBColorSpace const space({0.9505, 1, 1.089});
 #pragma once

@@ -185,7 +185,7 @@ std::unique_ptr<CPattern> CColor::GetPattern() const {
 bool CColor::SameTypeEquals(CColor const& other) const {
   auto const a = implementation_.operator->(), b = other.implementation_.operator->();
   CoreColorSpecRecord const &x = a->Record(), &y = b->Record();
-  // A pattern without colours of its own has components that are no values.
+  // A pattern without colors of its own has components that are no values.
   return a->IsValue() == b->IsValue() && ZURIdidRead::GetFamily(x.space) == ZURIdidRead::GetFamily(y.space) &&
          std::equal(std::begin(x.components), std::end(x.components), y.components) && GetValue() == other.GetValue() &&
          Qor::AreEqual(PatternObjectOf(x), PatternObjectOf(y));

@@ -1,9 +1,9 @@
-// A colour: components in a colour space, or a pattern. It never changes, belongs to no document, and copies share it.
+// A color: components in a color space, or a pattern. It never changes, belongs to no document, and copies share it.
 //
 //   CColor const red(1, 0, 0);
 //   CColor const gold(&goldSpace, {0.8});
 //
-// It is also how colours pass to and from the engine: whoever keeps them (a graphic state) keeps a CColor, and fills
+// It is also how colors pass to and from the engine: whoever keeps them (a graphic state) keeps a CColor, and fills
 // the engine's record with GetCoreColorSpec for each call.
 #pragma once
 
@@ -62,10 +62,10 @@ class CColor : public HasImplementation<CColorImpl> {
   explicit CColor(CoreColorValueRecord const& value);
   explicit CColor(CoreColorSpecRecord const& color);  // adds references of its own
 
-  // For places that only take device colours; throws std::runtime_error for any other.
+  // For places that only take device colors; throws std::runtime_error for any other.
   CoreColorValueRecord GetCoreColorValue() const;
 
-  // The handles in it are borrowed, and live as long as the colour.
+  // The handles in it are borrowed, and live as long as the color.
   CoreColorSpecRecord GetCoreColorSpec() const { return implementation_->Record(); }
 
  private:

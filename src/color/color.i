@@ -12,7 +12,7 @@ typedef uint8_t HXUns8;
 
 // ---- Functions ------------------------------------------------------------------------------------------------------
 
-/// A PDF function: so many numbers go in, so many come out. Tints of spot colours, gradients and transfer functions are
+/// A PDF function: so many numbers go in, so many come out. Tints of spot colors, gradients and transfer functions are
 /// made of them. A function that you make belongs to no document; those that use it get a copy of it as it is then.
 EXPORT(Function)
 class CFunction {
@@ -89,16 +89,16 @@ class CNamedFunction : public CFunction {
   WString ToString() const;
 };
 
-// ---- Colour spaces --------------------------------------------------------------------------------------------------
+// ---- Color spaces --------------------------------------------------------------------------------------------------
 
-/// What the components of a colour mean. A space that you make belongs to no document and can be used in all.
+/// What the components of a color mean. A space that you make belongs to no document and can be used in all.
 EXPORT(ColorSpace)
 class CColorSpace {
  public:
   virtual ~CColorSpace();
   /// Of its family: "DeviceRGB", "ICCBased", "Separation".
   READ_ONLY(WString, Name)
-  /// How many components a colour has.
+  /// How many components a color has.
   READ_ONLY(int32_t, NumComponents)
   /// The space as an object of the file: a name or an array.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
@@ -111,7 +111,7 @@ class CColorSpace {
   CColorSpace();
 };
 
-/// Colours of a device, such as DeviceCMYK. Any thread may use it.
+/// Colors of a device, such as DeviceCMYK. Any thread may use it.
 EXPORT(NamedColorSpace)
 class CNamedColorSpace : public CColorSpace {
  public:
@@ -132,9 +132,9 @@ class CNamedColorSpace : public CColorSpace {
 };
 
 %define WHITE_AND_BLACK_POINT
-  /// X, Y and Z of the lightest colour; Y is 1.
+  /// X, Y and Z of the lightest color; Y is 1.
   READ_ONLY(std::vector<double>, WhitePoint)
-  /// X, Y and Z of the darkest colour.
+  /// X, Y and Z of the darkest color.
   READ_ONLY(std::vector<double>, BlackPoint)
 %enddef
 
@@ -156,7 +156,7 @@ class CCalGrayColorSpace : public CColorSpace {
 EXPORT(CalRGBColorSpace)
 class CCalRGBColorSpace : public CColorSpace {
  public:
-  /// `whitePoint` and `blackPoint` are X, Y and Z of the lightest and the darkest colour; the Y of the white one is 1.
+  /// `whitePoint` and `blackPoint` are X, Y and Z of the lightest and the darkest color; the Y of the white one is 1.
   /// There is a `gamma` for each component. The `matrix` has X, Y and Z of full red, then of green and of blue.
   CCalRGBColorSpace(std::vector<double> const& whitePoint, std::vector<double> const& blackPoint,
                     std::vector<double> const& gamma, std::vector<double> const& matrix);
@@ -170,11 +170,11 @@ class CCalRGBColorSpace : public CColorSpace {
   READ_ONLY(std::vector<double>, Matrix)
 };
 
-/// Colours by how people see them: lightness from 0 to 100, then a* (green to red) and b* (blue to yellow).
+/// Colors by how people see them: lightness from 0 to 100, then a* (green to red) and b* (blue to yellow).
 EXPORT(LabColorSpace)
 class CLabColorSpace : public CColorSpace {
  public:
-  /// `whitePoint` and `blackPoint` are X, Y and Z of the lightest and the darkest colour; the Y of the white one is 1.
+  /// `whitePoint` and `blackPoint` are X, Y and Z of the lightest and the darkest color; the Y of the white one is 1.
   /// The `range` has the lowest and the highest a*, then those of b*.
   CLabColorSpace(std::vector<double> const& whitePoint, std::vector<double> const& blackPoint,
                  std::vector<double> const& range);
@@ -186,7 +186,7 @@ class CLabColorSpace : public CColorSpace {
   READ_ONLY(std::vector<double>, Range)
 };
 
-/// Colours that an ICC profile describes.
+/// Colors that an ICC profile describes.
 EXPORT(ICCBasedColorSpace)
 class CICCBasedColorSpace : public CColorSpace {
  public:
@@ -203,33 +203,33 @@ class CICCBasedColorSpace : public CColorSpace {
   READ_ONLY(CPDFStream, Stream)
 };
 
-/// A palette. A colour is its number, from 0 to `HiVal`.
+/// A palette. A color is its number, from 0 to `HiVal`.
 EXPORT(IndexedColorSpace)
 class CIndexedColorSpace : public CColorSpace {
  public:
-  /// The `palette` has a number from 0 to 255 for each component of `baseSpace`, for the colours from 0 to `highest`.
+  /// The `palette` has a number from 0 to 255 for each component of `baseSpace`, for the colors from 0 to `highest`.
   CIndexedColorSpace(CColorSpace const& baseSpace, int32_t highest, std::vector<int32_t> const palette);
   ~CIndexedColorSpace();
-  /// The space of the colours in the palette.
+  /// The space of the colors in the palette.
   READ_ONLY(std::unique_ptr<CColorSpace>, Base)
-  /// The number of the last colour, at most 255.
+  /// The number of the last color, at most 255.
   READ_ONLY(int32_t, HiVal)
-  /// A number from 0 to 255 for each component of `Base`, one colour after the other.
+  /// A number from 0 to 255 for each component of `Base`, one color after the other.
   READ_ONLY(std::vector<int32_t>, Lookup)
 };
 
 %define TINT
-  /// The space of the colours that stand for the inks where there are none.
+  /// The space of the colors that stand for the inks where there are none.
   READ_ONLY(std::unique_ptr<CColorSpace>, Alternate)
-  /// From the amounts of ink to colours of `Alternate`.
+  /// From the amounts of ink to colors of `Alternate`.
   READ_ONLY(std::unique_ptr<CFunction>, Function)
 %enddef
 
-/// A spot colour: one component, from 0 (no ink) to 1.
+/// A spot color: one component, from 0 (no ink) to 1.
 EXPORT(SeparationColorSpace)
 class CSeparationColorSpace : public CColorSpace {
  public:
-  /// `tintTransform` leads from the amount of ink to a colour of `alternate`, for devices without that ink.
+  /// `tintTransform` leads from the amount of ink to a color of `alternate`, for devices without that ink.
   CSeparationColorSpace(WString name, CColorSpace const& alternate, CFunction const& tintTransform);
   /// The space that the page has for the ink, or else a new one that looks as the ink says.
   CSeparationColorSpace(CPage& page, CInk const& ink);
@@ -244,7 +244,7 @@ POINTER_VECTOR(SeparationColorSpace, CSeparationColorSpace)
 EXPORT(DeviceNColorSpace)
 class CDeviceNColorSpace : public CColorSpace {
  public:
-  /// `tintTransform` leads from the amounts of the inks to a colour of `alternate`, for devices without them.
+  /// `tintTransform` leads from the amounts of the inks to a color of `alternate`, for devices without them.
   CDeviceNColorSpace(std::vector<WString> const& names, CColorSpace const& alternate, CFunction const& tintTransform);
   ~CDeviceNColorSpace();
   /// The names of the inks.
@@ -294,9 +294,9 @@ struct CInk {
 };
 VECTOR(Ink, CInk)
 
-// ---- Patterns and colours -------------------------------------------------------------------------------------------
+// ---- Patterns and colors -------------------------------------------------------------------------------------------
 
-/// What fills an area in place of one colour.
+/// What fills an area in place of one color.
 EXPORT(Pattern)
 class CPattern {
  public:
@@ -317,11 +317,11 @@ class CShadingPattern : public CPattern {
   ~CShadingPattern();
   /// Whether its edges are smoothed.
   PROPERTY(bool, AntiAlias)
-  /// What covers the area that the gradient leaves; null for nothing. Must be in the gradient's colour space.
+  /// What covers the area that the gradient leaves; null for nothing. Must be in the gradient's color space.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, BackgroundColor)
   /// Outside of it nothing is painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CRect>, CRect const *, BoundingBox)
-  /// The space of its colours.
+  /// The space of its colors.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const&, ColorSpace)
   WString ToString() const;
 
@@ -329,7 +329,7 @@ class CShadingPattern : public CPattern {
   CShadingPattern();
 };
 
-/// A gradient whose colours change along a line.
+/// A gradient whose colors change along a line.
 EXPORT(AxialShadingPattern)
 class CAxialShadingPattern : public CShadingPattern {
  public:
@@ -341,14 +341,14 @@ class CAxialShadingPattern : public CShadingPattern {
   PROPERTY(std::vector<CPoint>, Coords)
   /// The functions' inputs at both ends; null for 0 and 1.
   PROPERTY_OF(std::unique_ptr<std::vector<double>>, std::vector<double> const *, Domain)
-  /// Whether the colours of the first and the last point go on beyond them; null for neither.
+  /// Whether the colors of the first and the last point go on beyond them; null for neither.
   PROPERTY_OF(std::unique_ptr<std::vector<bool>>, std::vector<bool> const *, Extend)
   /// One function that gives all components, or one for each.
   PROPERTY(std::vector<boost::shared_ptr<CFunction>>, Function)
   WString ToString() const;
 };
 
-/// A colour in any colour space, or a pattern. Never changes.
+/// A color in any color space, or a pattern. Never changes.
 EXPORT(Color)
 class CColor {
  public:
@@ -374,14 +374,14 @@ class CColor {
   WString ToString() const;
 };
 
-/// Converts colours from one profile to another.
+/// Converts colors from one profile to another.
 EXPORT(ColorValueConverter)
 class CColorValueConverter {
  public:
   /// One for any number of conversions.
   CColorValueConverter();
   ~CColorValueConverter();
-  /// Converts `count` colours with a byte for each component, one behind the other. A profile is built in or an ICC
+  /// Converts `count` colors with a byte for each component, one behind the other. A profile is built in or an ICC
   /// file, for gray, RGB, CMYK (0 is no ink) or Lab.
   std::vector<uint8_t> ConvertValues(ColorProfile source, ColorProfile destination, RenderIntent intent, uint32_t count,
                                      std::vector<HXUns8> const& values);
@@ -395,7 +395,7 @@ class CColorValueConverter {
 
 // ---- Extended graphic states ----------------------------------------------------------------------------------------
 
-/// What content may set besides colours and lines: transparency, overprint, transfer functions. What it does not set
+/// What content may set besides colors and lines: transparency, overprint, transfer functions. What it does not set
 /// reads as the default.
 EXPORT(ExtendedGraphicState)
 class CExtendedGraphicState {
@@ -403,7 +403,7 @@ class CExtendedGraphicState {
   /// Sets nothing yet.
   CExtendedGraphicState();
   virtual ~CExtendedGraphicState();
-  /// How colours mix with what is beneath them.
+  /// How colors mix with what is beneath them.
   PROPERTY(BlendMode, BlendMode)
   /// Of fills, images and gradients, from 0 (invisible) to 1.
   PROPERTY(double, OpacityForOtherThanStroking)
@@ -421,12 +421,12 @@ class CExtendedGraphicState {
   PROPERTY(int32_t, OverprintMode)
   /// Whether thin lines are moved to whole pixels, so that all look equally wide.
   PROPERTY(bool, ApplyAutoStroke)
-  /// How far the colours of gradients may be off, from 0 to 1.
+  /// How far the colors of gradients may be off, from 0 to 1.
   PROPERTY(double, SmoothnessTolerance)
   /// What adjusts the components for the device: one function for all, or one for each. Null for none.
   PROPERTY_OF(std::unique_ptr<std::vector<boost::shared_ptr<CFunction>>>,
               std::vector<boost::shared_ptr<CFunction>> const *, TransferFunction)
-  /// From RGB colours to the amount of black ink; null for none.
+  /// From RGB colors to the amount of black ink; null for none.
   PROPERTY_OF(std::unique_ptr<CFunction>, CFunction const *, BlackGeneration)
   /// How much cyan, magenta and yellow that black replaces; null for none.
   PROPERTY_OF(std::unique_ptr<CFunction>, CFunction const *, UndercolorRemoval)

@@ -1,4 +1,4 @@
-// Colour spaces as callers see them: a handle of the class that their family has.
+// Color spaces as callers see them: a handle of the class that their family has.
 //
 //   std::unique_ptr<CColorSpace> const space = MakeColorSpace(record.space);  // a CCalRGBColorSpace
 //   CColor const red(*space, {1, 0, 0});
@@ -29,7 +29,7 @@ class CColorSpace : public HasImplementation<CColorSpaceImpl> {
   // Only of two spaces that are mere names; any other one differs even from itself.
   bool SameTypeEquals(CColorSpace const& other) const;
 
-  // Whether the same components are the same colour in both.
+  // Whether the same components are the same color in both.
   bool HasSameColors(CColorSpace const& other) const;
 
   // ---- For the engine -----------------------------------------------------------------------------------------------
@@ -50,7 +50,7 @@ class CColorSpace : public HasImplementation<CColorSpaceImpl> {
 // Of the class of its family, over a reference of its own.
 std::unique_ptr<CColorSpace> MakeColorSpace(CoreColorSpace space);
 
-// From a name or an array. Raises BadArgument for what is no colour space, or contains itself.
+// From a name or an array. Raises BadArgument for what is no color space, or contains itself.
 std::unique_ptr<CColorSpace> MakeColorSpaceFromQorObj(QorObj object);
 
 // The parameters are the family's record (zuridid_write.h).

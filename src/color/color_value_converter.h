@@ -1,4 +1,4 @@
-// Converts colours of one byte per component from one profile to another.
+// Converts colors of one byte per component from one profile to another.
 //
 //   std::vector<uint8_t> const cmyk = CColorValueConverter().ConvertValues(
 //       ColorProfile::sRGB, u"/tmp/press.icc", RenderIntent::RelativeColorimetric, 2, {255, 0, 0, 0, 0, 255});
@@ -15,7 +15,7 @@ using ProfileOrPath = std::variant<ColorProfile, WString>;
 
 class CColorValueConverter {
  public:
-  // `count` colours, one behind the other. Throws std::runtime_error when there are fewer values, and for profiles that
+  // `count` colors, one behind the other. Throws std::runtime_error when there are fewer values, and for profiles that
   // are neither gray, RGB, CMYK nor Lab.
   std::vector<uint8_t> ConvertValues(ProfileOrPath const& source, ProfileOrPath const& destination, RenderIntent intent,
                                      uint32_t count, std::vector<uint8_t> const& values) const;

@@ -1,4 +1,4 @@
-// What content may set besides colours and lines: transparency, overprint, transfer functions. A change shows wherever
+// What content may set besides colors and lines: transparency, overprint, transfer functions. A change shows wherever
 // the state is used in its document.
 //
 //   CExtendedGraphicState state;
@@ -53,7 +53,7 @@ class CExtendedGraphicState : public HasImplementation<CExtendedGraphicStateImpl
   bool GetApplyAutoStroke() const { return ZURIdidRead::GetStrokeAdjust(GetPDEExtGState()); }
   void SetApplyAutoStroke(bool on) { ZURIdidWrite::SetStrokeAdjust(GetPDEExtGState(), on); }
 
-  // How far colours of a shading may be off; from 0 to 1.
+  // How far colors of a shading may be off; from 0 to 1.
   double GetSmoothnessTolerance() const;
   void SetSmoothnessTolerance(double tolerance);
 

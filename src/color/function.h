@@ -1,4 +1,4 @@
-// PDF functions: tints of spot colours, the course of a gradient, transfer functions. Each takes and gives a fixed
+// PDF functions: tints of spot colors, the course of a gradient, transfer functions. Each takes and gives a fixed
 // number of numbers.
 //
 //   CExponentialFunction const tint({0, 1}, 4, {0, 0, 0, 0}, {0, 0.2, 0.9, 0}, 1);

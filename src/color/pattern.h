@@ -29,7 +29,7 @@ class CPattern : public HasImplementation<CPatternImpl> {
   CorePattern GetCorePattern() const { return implementation_->Get(); }
   QorObj GetQorObj() const;  // its dictionary or stream
 
-  // The colour space of content that is painted with it. Throws InternalError for what is no shading.
+  // The color space of content that is painted with it. Throws InternalError for what is no shading.
   virtual CoreReference<CoreColorSpace> MakePaintSpace() const;
 };
 
@@ -44,7 +44,7 @@ class CShadingPattern : public CPattern {
   std::unique_ptr<CColorSpace> GetColorSpace() const;
   void SetColorSpace(CColorSpace const& space);
 
-  // In the shading's own colour space.
+  // In the shading's own color space.
   std::unique_ptr<CColor> GetBackgroundColor() const;
   void SetBackgroundColor(CColor const* color);
 
@@ -62,7 +62,7 @@ class CShadingPattern : public CPattern {
   void SetNumbers(char const* key, std::vector<double> const* numbers);
 };
 
-// Colours that change along a line, from the first point to the second.
+// Colors that change along a line, from the first point to the second.
 class CAxialShadingPattern : public CShadingPattern {
  public:
   using CShadingPattern::CShadingPattern;
@@ -72,7 +72,7 @@ class CAxialShadingPattern : public CShadingPattern {
   std::vector<CPoint> GetCoords() const;
   void SetCoords(std::vector<CPoint> const& points);
 
-  // From a place on the line to colours: one function for all components, or one for each.
+  // From a place on the line to colors: one function for all components, or one for each.
   FunctionVector GetFunction() const;
   void SetFunction(FunctionVector const& functions);
 
@@ -80,7 +80,7 @@ class CAxialShadingPattern : public CShadingPattern {
   std::unique_ptr<std::vector<double>> GetDomain() const;
   void SetDomain(std::vector<double> const* domain);
 
-  // Whether the colours of the ends go on beyond them.
+  // Whether the colors of the ends go on beyond them.
   std::unique_ptr<std::vector<bool>> GetExtend() const;
   void SetExtend(std::vector<bool> const* extend);
 

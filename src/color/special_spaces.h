@@ -1,4 +1,4 @@
-// Colour spaces that build on others: palettes and spot colours.
+// Color spaces that build on others: palettes and spot colors.
 //
 //   CIndexedColorSpace const flag(CNamedColorSpace::MakeDeviceRGB(), 1, {255, 0, 0, 255, 255, 255});
 //   CSeparationColorSpace const gold(u"Gold", CNamedColorSpace::MakeDeviceCMYK(), tint);
@@ -18,7 +18,7 @@ class CIndexedColorSpace : public CColorSpace {
  public:
   using CColorSpace::CColorSpace;
 
-  // The palette has a byte for each component of the base, for the colours 0 to `highest`.
+  // The palette has a byte for each component of the base, for the colors 0 to `highest`.
   CIndexedColorSpace(CColorSpace const& base, int32_t highest, std::vector<int32_t> const& palette);
 
   std::unique_ptr<CColorSpace> GetBase() const { return MakeColorSpaceFromQorObj(Item(1)); }
@@ -27,7 +27,7 @@ class CIndexedColorSpace : public CColorSpace {
   WString ToString() const override;
 };
 
-// What Separation and DeviceN have in common: a tint transform leads from the amounts of ink to colours of another
+// What Separation and DeviceN have in common: a tint transform leads from the amounts of ink to colors of another
 // space, for devices without these inks.
 class TintColorSpace : public CColorSpace {
  public:

@@ -56,7 +56,7 @@ class CContent : public HasImplementation<CContentImpl> {
   // Drops what the context hides and makes the rest plain content. True when that is done.
   bool FlattenOptionalContent(COptionalContentContext const& context);
 
-  // What device colours mean here: DefaultGray, DefaultRGB or DefaultCMYK. Null for the device itself.
+  // What device colors mean here: DefaultGray, DefaultRGB or DefaultCMYK. Null for the device itself.
   std::unique_ptr<CColorSpace> GetDefaultColorSpace(WString const& name) const;
   void SetDefaultColorSpace(WString const& name, CColorSpace const* space);
 

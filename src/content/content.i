@@ -149,7 +149,7 @@ class CGraphicState {
   PROPERTY(std::vector<double>, DashPattern)
   /// How far curves may be off, in pixels of the device; 0 leaves that to the device.
   PROPERTY(double, LineFlatness)
-  /// How colours are converted that the device does not have. `UseProfileIntent` is refused.
+  /// How colors are converted that the device does not have. `UseProfileIntent` is refused.
   PROPERTY(RenderIntent, RenderIntent)
   /// Transparency, overprint and the like; null for none.
   PROPERTY_OF(std::unique_ptr<CExtendedGraphicState>, CExtendedGraphicState const *, ExtendedGraphicState)
@@ -192,7 +192,7 @@ class CElement {
   std::unique_ptr<CLASS> Clone(CloneFlags flags);
 %enddef
 %define COLOR_CONVERT(CLASS)
-  /// A copy with all colours in the device space of the profile, for use in the document.
+  /// A copy with all colors in the device space of the profile, for use in the document.
   std::unique_ptr<CLASS> ColorConvert(CDocument& document, ColorProfile profile, RenderIntent intent,
                                       bool blackPointCompensation);
 %enddef
@@ -290,7 +290,7 @@ class CContent {
   READ_ONLY(CRect, BoundingBox)
   /// Drops what the context hides and makes the rest plain content. True when that is done.
   bool FlattenOptionalContent(COptionalContentContext context);
-  /// What device colours mean here, by the name DefaultGray, DefaultRGB or DefaultCMYK; null for what the device makes of
+  /// What device colors mean here, by the name DefaultGray, DefaultRGB or DefaultCMYK; null for what the device makes of
   /// them.
   std::unique_ptr<CColorSpace> GetDefaultColorSpace(WString const& name) const;
   /// Sets that, or removes it with null.
@@ -367,7 +367,7 @@ EXPORT(Shading)
 class CShading : public CElement {
  public:
   ~CShading();
-  /// The space of its colours.
+  /// The space of its colors.
   READ_ONLY(std::unique_ptr<CColorSpace>, ColorSpace)
   /// A copy of what it is painted with; null for nothing special.
   READ_ONLY(std::unique_ptr<CGraphicState>, GraphicState)

@@ -53,7 +53,7 @@ class CElement : public HasImplementation<CElementImpl> {
 // Of the class of its kind.
 std::unique_ptr<CElement> MakeElement(CoreReference<CoreElement> element);
 
-// A copy with all colours converted to the profile's device space, stored in the document.
+// A copy with all colors converted to the profile's device space, stored in the document.
 std::unique_ptr<CElement> ColorConvertElement(CElement const& element, CDocument const& document, ColorProfile profile,
                                               RenderIntent intent, bool blackPointCompensation);
 

@@ -42,7 +42,7 @@ void CGraphicStateImpl::Release() {
 
 CGraphicState::CGraphicState() : HasImplementation(MakeDefault()) {}
 
-// A colour of its own each time: whoever disposes of one leaves the others alone.
+// A color of its own each time: whoever disposes of one leaves the others alone.
 CColor CGraphicState::GetFillColor() const { return CColor(implementation_->record.fill); }
 CColor CGraphicState::GetStrokeColor() const { return CColor(implementation_->record.stroke); }
 

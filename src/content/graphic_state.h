@@ -1,4 +1,4 @@
-// What paths, images and texts are painted with: colours, line style, rendering intent, transparency. It belongs to no
+// What paths, images and texts are painted with: colors, line style, rendering intent, transparency. It belongs to no
 // element: one takes a copy of it, and answers a copy of its own.
 //
 //   CGraphicState state;

@@ -1,4 +1,4 @@
-// Text in page content: runs, each in one font, size and colour. Runs and characters are counted from 0.
+// Text in page content: runs, each in one font, size and color. Runs and characters are counted from 0.
 //
 //   CText text;
 //   text.AddRun(CTextRun(u"Hello", font, CGraphicState(), state, matrix));

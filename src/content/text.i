@@ -31,7 +31,7 @@ class CTextState {
   PROPERTY(TextRenderMode, RenderMode)
 };
 
-/// A piece of text in one font, size and colour. Its characters are drawn from left to right in the order given, each by
+/// A piece of text in one font, size and color. Its characters are drawn from left to right in the order given, each by
 /// itself: Arabic letters are not joined, and Hebrew has to be given in the order in which it is seen.
 EXPORT(TextRun)
 class CTextRun : public CElement {
@@ -56,7 +56,7 @@ class CTextRun : public CElement {
   READ_ONLY(double, Advance)
 };
 
-/// Text in page content: one run or more, each in one font, size and colour. Runs and characters are counted from 0.
+/// Text in page content: one run or more, each in one font, size and color. Runs and characters are counted from 0.
 EXPORT(Text)
 class CText : public CElement {
  public:

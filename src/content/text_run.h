@@ -1,4 +1,4 @@
-// A piece of text in one font, size and colour. A text element has one or more of them.
+// A piece of text in one font, size and color. A text element has one or more of them.
 //
 //   CTextState state;
 //   state.SetFontSize(12);

@@ -66,7 +66,7 @@ EXPORT(Style)
 class CStyle {
  public:
   ~CStyle();
-  /// What they are filled with, as a device colour.
+  /// What they are filled with, as a device color.
   READ_ONLY(CColor, Color)
   /// The name of their font.
   READ_ONLY(WString, FontName)

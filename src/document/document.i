@@ -287,7 +287,7 @@ class CDocument {
 
   /// Removes for good what a redaction covers, or all of them for null: text, drawings, pictures, annotations and form
   /// fields, seen or not. What else tells of them goes, too: descriptions in tags, previews, and the form's XFA data.
-  /// Each area gets its colour and its text. Bookmarks, other metadata, destinations and attachments stay. Always false:
+  /// Each area gets its color and its text. Bookmarks, other metadata, destinations and attachments stay. Always false:
   /// throws, with nothing changed, where something cannot be removed faithfully. The next save needs `SaveFlags.Full`,
   /// since the old file still holds it all.
   bool ApplyRedactions(CRedaction *redaction);
@@ -330,7 +330,7 @@ class CDocument {
   /// Embeds the fonts of recognised text. Saving does that, too.
   void EmbedOCRFonts();
 
-  /// Converts the colours on all pages, annotations included, by the first rule that fits. Pictures that pages share stay
+  /// Converts the colors on all pages, annotations included, by the first rule that fits. Pictures that pages share stay
   /// shared. After a failure, the pages before that one are converted.
   bool ColorConvertPages(CColorConvertParams params);
 

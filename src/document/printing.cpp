@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "document/document.h"
+#include "engine/api/new_file.h"
 #include "engine/api/quillery.h"
 #include "framework/core_errors.h"
 #include "framework/core_text.h"
@@ -12,7 +13,6 @@
 #include "interop/streams.h"
 #include "optionalcontent/context.h"
 #include "page/callbacks.h"
-#include "platform/new_file.h"
 #include "services/print_user_params.h"
 
 namespace {

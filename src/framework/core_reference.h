@@ -1,4 +1,4 @@
-// References to the objects of page content, which the engine counts: colour spaces, patterns, fonts, elements.
+// References to the objects of page content, which the engine counts: color spaces, patterns, fonts, elements.
 //
 //   CoreReference<CoreColorSpace> const made(ZURIdidWrite::CreateNamedColorSpace(family));  // the caller's own already
 //   CoreReference<CoreColorSpace> const kept = AddCoreReference(record.space);              // of a borrowed one

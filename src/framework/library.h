@@ -53,7 +53,7 @@ class CLibrary {
   int32_t GetDefaultTempStoreMemLimit() const { return memoryLimit_; }
   void SetDefaultTempStoreMemLimit(int32_t limit);
 
-  // The profile that device colours mean, built in or from a file.
+  // The profile that device colors mean, built in or from a file.
   void ChangeWorkingSpaceRGB(ColorProfile profile) { ChangeWorkingSpace(WorkingSpace::Rgb, profile, {}); }
   void ChangeWorkingSpaceRGB(WString const& path) { ChangeWorkingSpace(WorkingSpace::Rgb, {}, path); }
   void ChangeWorkingSpaceCMYK(ColorProfile profile) { ChangeWorkingSpace(WorkingSpace::Cmyk, profile, {}); }

@@ -75,6 +75,6 @@ class CLibrary {
   STATIC_READ_ONLY(WString, KXEVersion)
   /// The folder that the library was loaded from.
   STATIC_READ_ONLY(WString, InstallLocation)
-  /// The folder of fonts, character maps and colour profiles that came with the library.
+  /// The folder of fonts, character maps and color profiles that came with the library.
   STATIC_READ_ONLY(WString, ResourceDirectory)
 };

@@ -1,4 +1,4 @@
-// Windows bitmaps: rows from the bottom up, filled to 4 bytes, colours as blue, green, red, numbers with the low byte
+// Windows bitmaps: rows from the bottom up, filled to 4 bytes, colors as blue, green, red, numbers with the low byte
 // first.
 #include <algorithm>
 #include <cstring>

@@ -79,7 +79,7 @@ void CImage::SetCompression(ImageCompression compression) {
       break;
     }
     case ImageCompression::DCT: {
-      // What lies between two indexes is another colour, and between black and white no stencil.
+      // What lies between two indexes is another color, and between black and white no stencil.
       Require(!internalGetNumColorSpaceComps() && !GetIsImageMask(), "Re-Compression of this image not supported.");
       int32_t const components = GetNumberComponents();
       Require(components == 1 || components == 3 || components == 4, "Re-Compression of this image not supported.");

@@ -19,7 +19,7 @@ namespace {
 using Image = CoreReference<CoreElement>;
 using Stream = CoreHolder<BrioSupport::CloseStream>;
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
 bool IsIn(WString const& name, std::initializer_list<char16_t const*> names) {
   return std::find(names.begin(), names.end(), name) != names.end();
@@ -50,7 +50,7 @@ Image ToRgb(Image const& image) {
                                             RenderIntent::UseProfileIntent, false));
 }
 
-// The same image with colours that the picture takes.
+// The same image with colors that the picture takes.
 Image Convert(Image image, PictureNeeds const& needs) {
   std::unique_ptr<CColorSpace> space = SpaceOf(image);
   if (!space) return image;
@@ -77,7 +77,7 @@ std::vector<uint8_t> PaletteOf(CoreColorSpace space) {
   return palette;
 }
 
-// Empty also for a profile of other colours than the space has.
+// Empty also for a profile of other colors than the space has.
 std::vector<uint8_t> ProfileOf(CColorSpace const& space, uint32_t components) {
   auto const* const profiled = dynamic_cast<CICCBasedColorSpace const*>(&space);
   if (!profiled) return {};
@@ -240,7 +240,7 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       break;
     case ImageType::GIF:
       picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
-      if (picture.palette.empty()) PutOnPaper(picture);  // which has room for no more colours
+      if (picture.palette.empty()) PutOnPaper(picture);  // which has room for no more colors
       write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
       break;
     default:

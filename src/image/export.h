@@ -11,23 +11,23 @@
 #include "image/picture.h"
 #include "image/save_params.h"
 
-// What the receiver takes besides gray and RGB. All other colours are converted.
+// What the receiver takes besides gray and RGB. All other colors are converted.
 struct PictureNeeds {
   bool takesCmyk = false;
   bool takesInks = false;     // tints as they are
-  bool takesProfiles = true;  // else colours that have one are converted to sRGB
+  bool takesProfiles = true;  // else colors that have one are converted to sRGB
   bool takesAlpha = false;
   char const* refusal = nullptr;  // raised instead of converting
 };
 Picture PictureOf(CoreElement image, PictureNeeds const& needs);
 
-// Instead of its alpha, what that leaves of the colours on white.
+// Instead of its alpha, what that leaves of the colors on white.
 void PutOnPaper(Picture& picture);
 
 // The samples of an image as it has them, `size` bytes. Raises when they cannot be read.
 std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size);
 
-// The space of the device that colours of the space end up in: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK. Raises
+// The space of the device that colors of the space end up in: DeviceGray, DeviceRGB, DeviceRGBA or DeviceCMYK. Raises
 // for spaces that have none, such as Lab.
 CNamedColorSpace GetDeviceFamily(CColorSpace const& space);
 
@@ -45,6 +45,6 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
 class TiffWriter;
 void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, TiffWriter& writer);
 
-// Fills a bitmap as callers have them: rows from the top, `stride` bytes apart, colours as blue, green, red. Gray and
+// Fills a bitmap as callers have them: rows from the top, `stride` bytes apart, colors as blue, green, red. Gray and
 // indexes have the bits of the image, which are 1, 4 or 8.
 void FillBitmap(CoreElement image, uint8_t* bitmap, uint64_t size, uint32_t stride);

@@ -93,7 +93,7 @@ int ReadOn(GifFileType* file, GifByteType* bytes, int count) {
   return int(read);
 }
 
-// Goes on to the first picture, and answers its transparent colour; -1: none.
+// Goes on to the first picture, and answers its transparent color; -1: none.
 int FindPicture(GifFileType* file) {
   int transparent = NO_TRANSPARENT_COLOR;
   auto const check = [](int result) { Require(result == GIF_OK, "Invalid File - is not a GIF file."); };
@@ -132,7 +132,7 @@ std::vector<uint32_t> RowsOf(GifImageDesc const& image) {
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
-// Grays in steps of 8, white, and a cube of 6 x 6 x 6 colours.
+// Grays in steps of 8, white, and a cube of 6 x 6 x 6 colors.
 std::vector<uint8_t> FixedPalette() {
   std::vector<uint8_t> palette;
   for (int gray = 0; gray <= 240; gray += 8) palette.insert(palette.end(), 3, uint8_t(gray));
@@ -178,7 +178,7 @@ ReadPicture ReadGif(PictureFile const& file) {
   picture.samples.resize(size_t{picture.width} * picture.height);
   for (uint32_t const y : RowsOf(gif->Image)) {
     picture.hadWarnings = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) != GIF_OK;
-    if (picture.hadWarnings) break;  // the rest keeps the first colour
+    if (picture.hadWarnings) break;  // the rest keeps the first color
   }
   if (ColorMapObject const* const colors = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
     for (int i = 0; i < colors->ColorCount; i++) {
@@ -186,7 +186,7 @@ ReadPicture ReadGif(PictureFile const& file) {
       picture.palette.insert(picture.palette.end(), {color.Red, color.Green, color.Blue});
     }
   }
-  // Colours that are missing are black.
+  // Colors that are missing are black.
   size_t const used = *std::max_element(picture.samples.begin(), picture.samples.end()) + size_t{1};
   picture.palette.resize(std::max(picture.palette.size(), 3 * used));
   if (transparent >= 0) {

@@ -46,7 +46,7 @@ std::array<double, 4> ColorOf(CSeparationColorSpace const& ink) {
   return {known.Cyan, known.Magenta, known.Yellow, known.Black};
 }
 
-// Inks that lie over each other, for devices that have none of them: their colours are added.
+// Inks that lie over each other, for devices that have none of them: their colors are added.
 WString MixInks(std::vector<std::array<double, 4>> const& colors) {
   WString code = u"{ ";
   auto const put = [&](auto number) { code += StringToWString(std::to_string(number)) + u" "; };

@@ -32,7 +32,7 @@ class CImage : public CElement {
   READ_ONLY(int32_t, NumberComponents)
   /// What the samples mean.
   READ_ONLY(std::unique_ptr<CColorSpace>, ColorSpace)
-  /// Whether it is a stencil, through which the fill colour is painted.
+  /// Whether it is a stencil, through which the fill color is painted.
   READ_ONLY(bool, IsImageMask)
   /// The samples as they are stored, without what compresses them: rows from the top, each filled up to whole bytes.
   READ_ONLY(std::vector<uint8_t>, Data)
@@ -40,7 +40,7 @@ class CImage : public CElement {
   /// again. `DCT` loses details and is refused for images with a palette, `CCITTG3` and `CCITTG4` are for black and white
   /// ones.
   PROPERTY(ImageCompression, Compression)
-  /// How colours are converted that the device does not have, such as "Perceptual". Throws for an image that stands in the
+  /// How colors are converted that the device does not have, such as "Perceptual". Throws for an image that stands in the
   /// content itself.
   PROPERTY(WString, Intent)
   /// An image whose gray is the opacity of this one; null for none. It may have another size.
@@ -61,7 +61,7 @@ class CImage : public CElement {
   CLONES(CImage)
   COLOR_CONVERT(CImage)
 
-  /// Writes it to a file, which replaces another one. Throws for parameters that do not fit the type and the colours.
+  /// Writes it to a file, which replaces another one. Throws for parameters that do not fit the type and the colors.
   void Save(WString const& path, ImageType type, CImageSaveParams parameters);
   void Save(WString const& path, ImageType type);
 

@@ -19,7 +19,7 @@ struct Picture {
   std::vector<uint8_t> samples;
   std::vector<uint8_t> palette;  // red, green and blue for each index; empty: samples are no indexes
   std::vector<uint8_t> alpha;    // a byte for each pixel, 255 opaque; empty: all are
-  bool isAlphaMixedIn = false;   // in files that can say so: colours are stored times their alpha
+  bool isAlphaMixedIn = false;   // in files that can say so: colors are stored times their alpha
   std::vector<uint8_t> profile;  // ICC; empty: none
   std::vector<CInk> inks;        // what the components are where no device has them
   double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch; 0: unknown
@@ -50,6 +50,6 @@ void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* 
 void PackSamples(uint8_t const* samples, size_t count, uint32_t bits, uint8_t* packed);
 
 void ExpandPalette(Picture& picture);                 // to RGB
-void ChangeBits(Picture& picture, uint32_t bits);     // to 8 or 16, the same colours; of indexes the same values
+void ChangeBits(Picture& picture, uint32_t bits);     // to 8 or 16, the same colors; of indexes the same values
 void TurnUpright(Picture& picture, int orientation);  // samples and alpha
 void InvertSamples(std::vector<uint8_t>& samples);

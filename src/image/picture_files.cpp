@@ -5,8 +5,8 @@
 #include <stdexcept>
 
 #include "document/document.h"
+#include "engine/api/new_file.h"
 #include "framework/core_text.h"
-#include "platform/new_file.h"
 
 namespace {
 

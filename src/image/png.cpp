@@ -176,7 +176,7 @@ ReadPicture ReadPng(PictureFile const& file) {
     png_read_info(png, info);
     png_set_strip_16(png);
     bool const hasPalette = png_get_color_type(png, info) == PNG_COLOR_TYPE_PALETTE;
-    // Transparent colours become alpha.
+    // Transparent colors become alpha.
     if (hasPalette || png_get_valid(png, info, PNG_INFO_tRNS)) png_set_expand(png);
     int compression;
     double gamma;

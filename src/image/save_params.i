@@ -2,7 +2,7 @@
 #include "image/save_params.h"
 %}
 
-/// How images are written to files. What does not fit the type of the file or the colours of the image is refused when
+/// How images are written to files. What does not fit the type of the file or the colors of the image is refused when
 /// one is saved.
 EXPORT(ImageSaveParams)
 struct CImageSaveParams {
@@ -24,11 +24,11 @@ struct CImageSaveParams {
   FIELD(uint8_t, MonochromeThreshold)
   /// Keeps the transparency of CMYK images in a TIFF file.
   FIELD(bool, TIFFCMYKAlpha)
-  /// Throws when the file cannot have the colours of the image, instead of converting them.
+  /// Throws when the file cannot have the colors of the image, instead of converting them.
   FIELD(bool, RaiseExceptionIfNotUsableColor)
-  /// Keeps spot colours in a TIFF file as they are.
+  /// Keeps spot colors in a TIFF file as they are.
   FIELD(bool, WriteSeparationColorsToTIFF)
-  /// Saves the colours without their transparency. Else PNG and TIFF files keep it, and others show the image on white.
+  /// Saves the colors without their transparency. Else PNG and TIFF files keep it, and others show the image on white.
   FIELD(bool, DisableAlphaChannelGeneration)
   /// Of the numbers in a TIFF file.
   FIELD(TIFFByteOrder, TIFFByteOrder)

@@ -299,7 +299,7 @@ class Page {
     picture_.samples = CColorValueConverter().ConvertValues(ColorProfile::LD50, ColorProfile::sRGB,
                                                             RenderIntent::RelativeColorimetric, uint32_t(pixels), lab);
     picture_.bits = 8;
-    picture_.profile.clear();  // it was for the colours before
+    picture_.profile.clear();  // it was for the colors before
   }
 
   // With `planes`, each component has strips or tiles of its own.
@@ -444,7 +444,7 @@ class Page {
       *to++ = uint8_t(TIFFGetB(pixel));
       if (extraCount_) picture_.alpha[i] = uint8_t(TIFFGetA(pixel));
     }
-    picture_.profile.clear();  // it was for the colours before
+    picture_.profile.clear();  // it was for the colors before
   }
 
   Client& client_;

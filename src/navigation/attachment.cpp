@@ -1,10 +1,10 @@
 #include "navigation/attachment.h"
 
 #include "document/document.h"
+#include "engine/api/new_file.h"
 #include "framework/core_text.h"
 #include "navigation/collection.h"
 #include "pdfobjects/trees.h"
-#include "platform/new_file.h"
 
 namespace {
 

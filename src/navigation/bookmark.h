@@ -46,7 +46,7 @@ class CBookmark : public HasImplementation<CBookmarkImpl> {
   WString GetTitle() const;
   void SetTitle(WString const& title);
 
-  // A device colour, kept as RGB; null when it has none. Null cannot be set.
+  // A device color, kept as RGB; null when it has none. Null cannot be set.
   std::unique_ptr<CColor> GetColor() const;
   void SetColor(CColor const* color);
 

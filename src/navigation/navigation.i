@@ -189,7 +189,7 @@ class CBookmark {
 
   /// What people read.
   PROPERTY(WString, Title)
-  /// Of the title. Null when the file does not say, which means black; it cannot be set. Device colours only.
+  /// Of the title. Null when the file does not say, which means black; it cannot be set. Device colors only.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
   /// Whether it is set in italics or bold.
   PROPERTY(BookmarkFlags, Flags)

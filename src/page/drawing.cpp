@@ -28,13 +28,13 @@ void CheckSize(double width, double height) {
   Require(height >= 0 && height <= kLargest, "Bitmap is too tall");
 }
 
-// What callers see as the colours of a device, unless a space has a profile of its own.
+// What callers see as the colors of a device, unless a space has a profile of its own.
 CoreProfileHolder ProfileFor(CColorSpace const& space) {
   CoreProfileHolder profile;
   WString const family = space.GetName();
   if (family == u"ICCBased") {
     std::string const bytes = ReadStreamData(Qor::GetItem(space.GetQorObj(), 1), StreamMode::Decoded);
-    // Profiles of other colours, such as Lab, are of no use: nothing can be mixed in them.
+    // Profiles of other colors, such as Lab, are of no use: nothing can be mixed in them.
     uint32_t signature = 0;
     if (BrioColorHFT::ProfileFromBytes(profile.Receive(), bytes.data(), uint32_t(bytes.size())) != EngineError::None ||
         BrioColorHFT::GetColorSpace(profile.Get(), &signature) != EngineError::None ||
@@ -104,7 +104,7 @@ struct Drawing : CoreDrawRecord {
     progressData = procedure;
   }
 
-  // In the working space, unless the colours have a profile.
+  // In the working space, unless the colors have a profile.
   void DrawColors(CColorSpace const& space, CoreProfileHolder itsProfile) {
     colorSpace = space.GetNameAtom();
     Require(colorSpace != Core::MakeAtom("DeviceN"), "It takes a list of inks to draw in DeviceN.");

@@ -11,7 +11,7 @@
 %typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
 %csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
 
-/// How a page is drawn: where to, in which colours, and what of it.
+/// How a page is drawn: where to, in which colors, and what of it.
 EXPORT(DrawParams)
 struct CDrawParams {
   /// RGB, without smooth edges. Drawing into bytes needs a `DestRect`, too.
@@ -28,11 +28,11 @@ struct CDrawParams {
   FIELD(DrawFlags, Flags)
   /// What is drawn with smooth edges.
   FIELD(SmoothFlags, SmoothFlags)
-  /// How colours are converted that the pixels cannot have.
+  /// How colors are converted that the pixels cannot have.
   FIELD(RenderIntent, RenderIntent)
   /// Draws the page although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Makes the darkest colour of the page the darkest that the pixels can have. Without a profile, black ink is so on
+  /// Makes the darkest color of the page the darkest that the pixels can have. Without a profile, black ink is so on
   /// screens anyway.
   FIELD(bool, EnableBlackPointCompensation)
   /// Keeps thin lines visible and of even width.
@@ -41,8 +41,8 @@ struct CDrawParams {
   PROCEDURE_FIELD(CCancelProc, CancelProc)
   /// Told how far the drawing is; null for nobody.
   PROCEDURE_FIELD(CRenderProgressProc, ProgressProc)
-  /// The colours of the pixels: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. Bitmaps
-  /// have colours of their own.
+  /// The colors of the pixels: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. Bitmaps
+  /// have colors of their own.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace const *, ColorSpace)
   /// The layers to show; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext const *, OptionalContentContext)
@@ -58,7 +58,7 @@ class CPageImageParams {
   CPageImageParams(CColorSpace *colorSpace, SmoothFlags smoothing, int32_t pixelWidth, int32_t pixelHeight,
                    double horizontalResolution, double verticalResolution, DrawFlags pageDrawFlags);
   ~CPageImageParams();
-  /// The colours of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. For example
+  /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. For example
   /// `NamedColorSpace.MakeDeviceGray()`.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
   /// Pixels per inch from left to right.
@@ -71,11 +71,11 @@ class CPageImageParams {
   FIELD(int32_t, PixelHeight)
   /// What is drawn, and how.
   FIELD(DrawFlags, PageDrawFlags)
-  /// How colours are converted that the image cannot have.
+  /// How colors are converted that the image cannot have.
   FIELD(RenderIntent, RenderIntent)
   /// What is drawn with smooth edges.
   FIELD(SmoothFlags, Smoothing)
-  /// Makes the darkest colour of the page the darkest that the image can have. Without a profile, black ink is so on
+  /// Makes the darkest color of the page the darkest that the image can have. Without a profile, black ink is so on
   /// screens anyway.
   FIELD(bool, BlackPointCompensation)
   /// Keeps thin lines visible and of even width.
@@ -142,11 +142,11 @@ struct CSeparationParams {
   FIELD(bool, PrinterHasFarEastFonts)
   /// From 0, which makes pictures of what is transparent, to 100, which keeps as much text and lines as can be.
   FIELD(int32_t, TransparencyLevel)
-  /// Takes the working space for the colours of the press, and not the profile.
+  /// Takes the working space for the colors of the press, and not the profile.
   FIELD(bool, UseCMYKWorkingColorSpace)
   /// The name of the press's profile.
   FIELD(WString, DestinationProfileString)
-  /// Prints spot colours with the four process inks.
+  /// Prints spot colors with the four process inks.
   FIELD(bool, ConvertToProcessUsingOPP)
   FIELD_ACCESS(std::vector<CSeparationPlate>, Plates)
   /// The layers to print; null for those that the document shows now.

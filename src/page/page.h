@@ -67,7 +67,7 @@ class CPage : public HasImplementation<CPageImpl> {
   bool FlattenOptionalContent();
   bool FlattenOptionalContent(COptionalContentContext const& context);
 
-  // By the rules for colours (services/color_conversion.cpp). A failure leaves the page as it was.
+  // By the rules for colors (services/color_conversion.cpp). A failure leaves the page as it was.
   bool ColorConvertContent(CColorConvertParams const& params);
 
   // ---- Annotations (annotations.cpp) --------------------------------------------------------------------------------

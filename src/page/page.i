@@ -68,7 +68,7 @@ class CPage {
   /// Deletes what is hidden while the layers have these states, and makes the rest ordinary content. True when that is
   /// done.
   bool FlattenOptionalContent(COptionalContentContext context);
-  /// Converts the colours of all that it draws, annotations included, by the first rule that fits. A failure leaves it as
+  /// Converts the colors of all that it draws, annotations included, by the first rule that fits. A failure leaves it as
   /// it was.
   bool ColorConvertContent(CColorConvertParams params);
   /// How many annotations it has.

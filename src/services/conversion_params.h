@@ -26,7 +26,7 @@ struct CFlattenTransparencyParams {
   bool ConvertStrokesToOutlines = true;  // nor this: lines stay lines
   bool ClipComplexRegions = true;        // pictures have the shape of what was transparent
   bool PreserveOverprint = true;
-  WString ProfileDescription;         // of the colours in which things are mixed; empty: the document's own
+  WString ProfileDescription;         // of the colors in which things are mixed; empty: the document's own
   int32_t MaxPageFlatteningTime = 0;  // seconds, then the page becomes one picture; 0: no limit
 
 #define CHECKED(TYPE, NAME, LEAST, MOST, MESSAGE)                  \
@@ -91,7 +91,7 @@ struct CPDFXConvertParams {
   WString ProfileDesc;  // of the output; empty: the document's own
 };
 
-// A rule: which colours it is for, and what becomes of them.
+// A rule: which colors it is for, and what becomes of them.
 class CColorConvertActions {
  public:
 #define GROWING(TYPE, NAME)                  \
@@ -132,7 +132,7 @@ struct CColorConvertParams {
 
   std::vector<CColorConvertActions> ColorConvActions;  // the first that matches decides
   bool AllowLossyCompression = false;                  // no effect
-  // What the document's device colours mean; none: the working spaces.
+  // What the document's device colors mean; none: the working spaces.
   ColorProfile DefaultCMYK = {}, DefaultGray = {}, DefaultRGB = {};
   RenderIntent IntentCMYK = {}, IntentGray = {}, IntentRGB = {};
 };

@@ -26,15 +26,15 @@ struct CFlattenTransparencyParams {
   FIELD(bool, PreserveOverprint)
   /// From 0, which makes one picture of each page, to 100, which keeps all that can stay.
   PROPERTY(int32_t, Quality)
-  /// The description of the colour profile in which things are mixed. Empty for the document's own.
+  /// The description of the color profile in which things are mixed. Empty for the document's own.
   FIELD(WString, ProfileDescription)
-  /// How new pictures in colour are compressed.
+  /// How new pictures in color are compressed.
   PROPERTY(ColorCompressionScheme, ColorCompressionScheme)
   /// How new pictures in gray are compressed.
   PROPERTY(ColorCompressionScheme, GrayCompressionScheme)
   /// How new pictures in black and white are compressed.
   PROPERTY(MonoCompressionScheme, MonoCompressionScheme)
-  /// How well new pictures in colour are kept.
+  /// How well new pictures in color are kept.
   PROPERTY(ImageQuality, ColorImageQuality)
   /// How well new pictures in gray are kept.
   PROPERTY(ImageQuality, GrayImageQuality)
@@ -65,7 +65,7 @@ struct CPDFAConvertParams {
   FIELD(bool, NoValidationErrors)
   /// Pixels per inch of what has to become a picture. Text and lines get 300 at least.
   FIELD(uint16_t, RasterizationResolution)
-  /// The description of the colour profile for which the new document is meant. Empty for the document's own, or sRGB.
+  /// The description of the color profile for which the new document is meant. Empty for the document's own, or sRGB.
   FIELD(WString, ProfileDesc)
   /// Has no effect: the limits of the standard always count.
   FIELD(bool, ValidateImplementationLimitsOfDocument)
@@ -83,24 +83,24 @@ struct CPDFXConvertParams {
   FIELD(bool, RemoveAllAnnotations)
   /// Ends the conversion of documents with an XFA form, with null. Else they lose it.
   FIELD(bool, AbortIfXFAIsPresent)
-  /// The description of the colour profile of the printing press. Empty for the document's own, or the one delivered.
+  /// The description of the color profile of the printing press. Empty for the document's own, or the one delivered.
   FIELD(WString, ProfileDesc)
 };
 
-/// A rule for converting colours: which ones it is for, and what becomes of them.
+/// A rule for converting colors: which ones it is for, and what becomes of them.
 EXPORT(ColorConvertActions)
 class CColorConvertActions {
  public:
-  /// For all colours, which it keeps.
+  /// For all colors, which it keeps.
   CColorConvertActions();
   ~CColorConvertActions();
   /// It is for what is all of this. Setting adds to what was set before; for fewer, make a new rule.
   PROPERTY(ObjectAttrs, MustMatchAllAttrs)
   /// It is for what is any of this; `None` for everything. Setting adds to what was set before.
   PROPERTY(ObjectAttrs, MustMatchAnyAttrs)
-  /// It is for colour spaces that are all of this. Setting adds to what was set before.
+  /// It is for color spaces that are all of this. Setting adds to what was set before.
   PROPERTY(ColorSpaceAttrs, MustMatchAllCSAttrs)
-  /// It is for colour spaces that are any of this; `None` for all. Setting adds to what was set before.
+  /// It is for color spaces that are any of this; `None` for all. Setting adds to what was set before.
   PROPERTY(ColorSpaceAttrs, MustMatchAnyCSAttrs)
   /// It is for what has this rendering intent; `Perceptual` and `UseProfileIntent` for all.
   FIELD(RenderIntent, IntentToMatch)
@@ -108,21 +108,21 @@ class CColorConvertActions {
   FIELD(double, MinFontSizeMatch)
   /// It is for text of this size at most, in points; 0 for any.
   FIELD(double, MaxFontSizeMatch)
-  /// What becomes of the colours.
+  /// What becomes of the colors.
   FIELD(ConvertAction, Action)
   /// The rendering intent of the conversion.
   FIELD(RenderIntent, ConvertIntent)
-  /// The profile to convert to. Not needed for rules that keep colours, nor where `ConvertProfilePath` names one.
+  /// The profile to convert to. Not needed for rules that keep colors, nor where `ConvertProfilePath` names one.
   FIELD(ColorProfile, ConvertProfile)
   /// A file with an ICC profile to convert to.
   FIELD(WString, ConvertProfilePath)
-  /// Stores the profile with the new colours. Else they are device colours.
+  /// Stores the profile with the new colors. Else they are device colors.
   FIELD(bool, EmbedColorProfile)
   /// Keeps black text and lines pure black in CMYK, instead of a mixture of all inks.
   FIELD(bool, PreserveBlack)
   /// Makes CMYK of gray, too, which becomes black ink.
   FIELD(bool, PromoteGrayToCMYK)
-  /// Makes the darkest colour of the old profile that of the new one.
+  /// Makes the darkest color of the old profile that of the new one.
   FIELD(bool, UseBlackPointCompensation)
   /// The ink that a rule for inks is for.
   FIELD(std::string, ColorantName)
@@ -137,7 +137,7 @@ class CColorConvertActions {
 };
 VECTOR(ColorConvertActions, CColorConvertActions)
 
-/// How colours are converted.
+/// How colors are converted.
 EXPORT(ColorConvertParams)
 struct CColorConvertParams {
   /// By the first rule that fits; those for inks come before others.

@@ -82,9 +82,9 @@ class CPrintParams {
   /// Shows what inks that are printed over others do, also on printers that cannot print so. Not supported yet:
   /// printing fails.
   OPTION(bool, doOpp, DoOPP)
-  /// Has no effect: all colours but spot inks are converted before they reach the printer.
+  /// Has no effect: all colors but spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)
-  /// Has no effect: no colours are written but those of devices and inks.
+  /// Has no effect: no colors are written but those of devices and inks.
   OPTION(bool, suppressCsa, SuppressCSA)
   /// Writes the document's own halftones. Not supported yet: printing fails.
   OPTION(bool, emitHalftones, EmitHalftones)

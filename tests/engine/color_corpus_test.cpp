@@ -8,8 +8,8 @@
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
-#include "engine/colour/color_space.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/color_space.h"
+#include "engine/color/profiles.h"
 #include "engine/objects/object.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/pdf.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int kPatches = 16;  // colours of each space
+constexpr int kPatches = 16;  // colors of each space
 constexpr int kSide = 4;      // of a patch, in points and pixels
 
 QorObj ArrayOf(std::vector<QorObj> const& items) {

@@ -1,4 +1,4 @@
-#include "engine/colour/color_space.h"
+#include "engine/color/color_space.h"
 
 #include <cmath>
 #include <string>
@@ -9,8 +9,8 @@
 #include "engine/api/zuridid_write.h"
 #include "engine/base/atom.h"
 #include "engine/base/number.h"
-#include "engine/colour/color.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/color.h"
+#include "engine/color/profiles.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/pdf.h"
 #include "tests/engine/support.h"
@@ -37,7 +37,7 @@ struct SpaceFile {
             Stream("/N 3/Alternate[/CalRGB<</WhitePoint[0.9505 1 1.089]/Gamma[2.2 2.2 2.2]/Matrix[0.4124 0.2126 0.0193 "
                    "0.3576 0.7152 0.1192 0.1805 0.0722 0.9505]>>]",
                    ""),                                                           // 9
-            Stream("/N 4", Known(ColorProfile::sRGB)->Bytes()),                   // 10: for other colours than it says
+            Stream("/N 4", Known(ColorProfile::sRGB)->Bytes()),                   // 10: for other colors than it says
             Stream("/N 4", Known(ColorProfile::zqv9)->Bytes()),                   // 11
             "[/ICCBased 13 0 R]", Stream("/N 3/Alternate 12 0 R", "no profile"),  // 13: within itself
             "[/Separation/Spot 14 0 R 3 0 R]",                                    // 14: the same
@@ -56,7 +56,7 @@ std::vector<double> Convert(ColorSpace const& space, ColorOutput const& output, 
   return result;
 }
 
-TEST(ColorSpace, ColoursOfEveryFamilyReachTheScreen) {
+TEST(ColorSpace, ColorsOfEveryFamilyReachTheScreen) {
   constexpr double kStep = 1 / 255.0;
   struct {
     char const* space;
@@ -121,7 +121,7 @@ TEST(ColorSpace, SamplesGiveWhatNumbersGive) {
     std::vector<double> numbers;
     uint32_t random = 1;
     for (size_t i = 0; i < bytes.size(); i++) {
-      // Every third colour repeats the one before it.
+      // Every third color repeats the one before it.
       bytes[i] =
           i / inputs % 3 == 2 ? bytes[i - inputs] : static_cast<uint8_t>((random = random * 1103515245 + 12345) >> 24);
       words.push_back(static_cast<uint16_t>(bytes[i] * 257));
@@ -137,7 +137,7 @@ TEST(ColorSpace, SamplesGiveWhatNumbersGive) {
       conversion->Convert(bytes.data(), fromBytes.data(), kCount);
       conversion->Convert(words.data(), fromWords.data(), kCount);
       conversion->Convert(numbers.data(), fromNumbers.data(), kCount);
-      // Where colours leave what the output can show, straight lines between known colours are off the most.
+      // Where colors leave what the output can show, straight lines between known colors are off the most.
       double error = 0;
       int farOff = 0;
       for (size_t i = 0; i < size; i++) {
@@ -209,7 +209,7 @@ TEST(ColorSpace, KnowsItsInks) {
             Convert(*space->SpaceOfInk(MakeAtom("Spot")), {Known(ColorProfile::sRGB)}, {1}));
 }
 
-TEST(ColorSpace, DeviceColoursAreWhatThePageAndTheThreadSay) {
+TEST(ColorSpace, DeviceColorsAreWhatThePageAndTheThreadSay) {
   SpaceFile const file("[/ICCBased 9 0 R]"), indexed("[/Indexed/DeviceRGB 0 <808080>]");
   ColorOutput output{Known(ColorProfile::AS98)};
   double const plain = Convert(*ColorSpace::Device(3), output, {0, 1, 0})[0];
@@ -238,7 +238,7 @@ TEST(ColorSpace, RefusesWhatIsNone) {
     SpaceFile const file(text);
     EXPECT_FAILS(BadArgument, ColorSpace::From(file.Object())) << text;
   }
-  // These are spaces, but nobody knows what their colours are.
+  // These are spaces, but nobody knows what their colors are.
   for (char const* const text : {"/Pattern", "[/Separation/Spot/DeviceCMYK 4 0 R]", "[/Separation/Spot/DeviceRGB null]",
                                  "[/DeviceN[/A/B/C]/DeviceCMYK 6 0 R]"}) {
     SpaceFile const file(text);
@@ -258,7 +258,7 @@ TEST(ColorSpace, IsReadAgainWhenItHasChanged) {
   EXPECT_EQ((std::vector<double>{1, 0, 0}), Convert(*space, screen, {1}));
 }
 
-TEST(ColorSpace, EqualsOneWithTheSameColours) {
+TEST(ColorSpace, EqualsOneWithTheSameColors) {
   char const* const texts[] = {"/DeviceRGB",
                                "[/DeviceRGB]",
                                "/DeviceCMYK",
@@ -340,7 +340,7 @@ TEST(ColorSlots, MakeSpacesFromRecords) {
   EXPECT_FAILS(BadArgument, ZURIdidRead::GetFamily({}));
 }
 
-TEST(ColorSlots, ColoursGoThereAndBackAsRecords) {
+TEST(ColorSlots, ColorsGoThereAndBackAsRecords) {
   ThrowErrors const handler;
   Fixed const values[] = {{0x8000}, {0x4000}};
   CoreDeviceNColors const colors = ZURIdidWrite::CreateDeviceNColors(values, 2);

@@ -5,8 +5,8 @@
 #include "engine/api/raruziv_layers.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
-#include "engine/content/live_content.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 #include "tests/engine/corpus.h"
 #include "tests/engine/save_support.h"
 

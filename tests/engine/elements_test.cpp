@@ -269,7 +269,7 @@ TEST(Elements, DoNotGrowWithEachChange) {
   EXPECT_NE(text.find("0.000244141 0 0 0.000244141 0 0 cm"), std::string::npos) << text;
 }
 
-TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
+TEST(Elements, HaveTheDefaultColorSpacesOfTheirPage) {
   TestDocument const document(WithContent("/A BMC EMC"));
   ThrowErrors const throws;
   CorePage const page = RARuziv::AcquirePage(document, 0);
@@ -290,8 +290,8 @@ TEST(Elements, HaveTheDefaultColourSpacesOfTheirPage) {
   RARuziv::ReleasePage(page);
 }
 
-// A colour space that was made for one document comes along into others, but not once that is closed.
-TEST(Elements, BringTheirSpotColours) {
+// A color space that was made for one document comes along into others, but not once that is closed.
+TEST(Elements, BringTheirSpotColors) {
   ThrowErrors const throws;
   std::optional<TestDocument> origin(WithContent(""));
   QorObj const object =
@@ -328,7 +328,7 @@ TEST(Elements, BringTheirSpotColours) {
 }
 
 // Inline images name theirs as the content around them does.
-TEST(Elements, BringTheColourSpacesOfInlineImages) {
+TEST(Elements, BringTheColorSpacesOfInlineImages) {
   ThrowErrors const throws;
   TestDocument const origin(WithContent("BI /W 1 /H 1 /BPC 8 /CS /S ID \1 EI"));
   CorePage const page = RARuziv::AcquirePage(origin, 0);

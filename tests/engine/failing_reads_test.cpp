@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/text.h"
-#include "engine/content/live_content.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/text.h"
-#include "engine/content/appearances.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
 #include "engine/words/words.h"
 #include "tests/engine/document_support.h"
 

@@ -160,7 +160,7 @@ TEST(FlatTransparency, LeavesOtherPagesAndRefusesWhatItCannotDo) {
   CoreFlattenPagesRecord record;
   EXPECT_EQ(Flatten(opened, record, -1), 0);
   EXPECT_FAILS(BadPage, Flatten(opened, record, 2));
-  CoreTextHandle const profile = HandOut(u"no such colours");
+  CoreTextHandle const profile = HandOut(u"no such colors");
   record.profileDescription = profile;
   EXPECT_FAILS(BadArgument, Flatten(opened, record));
   Destroy(profile);

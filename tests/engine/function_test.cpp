@@ -1,4 +1,4 @@
-#include "engine/colour/function.h"
+#include "engine/color/function.h"
 
 #include <cmath>
 #include <numeric>
@@ -123,7 +123,7 @@ TEST(Function, RunsCalculatorPrograms) {
 }
 
 TEST(Function, GivesTheSameForManyAsForOne) {
-  // Each colour takes its own way through the program; the number of places to copy depends on it, too.
+  // Each color takes its own way through the program; the number of places to copy depends on it, too.
   auto const function = FunctionOf(
       {"<</FunctionType 4/Domain[0 100 0 1]/Range[0 999 0 999]>>@{ exch dup 3 mod 0 eq { 2 mul } { dup 50 gt { sqrt } "
        "{ 1 add } ifelse } ifelse dup 4 mod cvi 1 add 1 exch 1 sub 2 mod index }"});

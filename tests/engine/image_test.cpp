@@ -176,7 +176,7 @@ TEST(ImageSlots, KeepMasksOfOtherSizes) {
   Release(image);
 }
 
-TEST(ImageSlots, ExpandPalettesAndTheirColourKeys) {
+TEST(ImageSlots, ExpandPalettesAndTheirColorKeys) {
   ThrowErrors const throws;
   auto const store = OpenPdf(MakePdf(
       {"<</Type/Catalog/Image 2 0 R>>", Stream("/Width 3/Height 1/BitsPerComponent 2/Decode[3 0]/Mask[1 1]/ColorSpace"

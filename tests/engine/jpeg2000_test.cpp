@@ -49,30 +49,30 @@ TEST(Jpeg2000, WhatIsWrittenIsReadAgain) {
 
 TEST(Jpeg2000, BoxesSayWhatComponentsMean) {
   std::string const samples = Samples(1, 8);
-  // Both entries of the palette have three colours; the channels take them from the last to the first.
+  // Both entries of the palette have three colors; the channels take them from the last to the first.
   std::string const palette = Box("pclr", Bytes({0, 2, 3, 7, 7, 7, 1, 2, 3, 4, 5, 6})) +
                               Box("cmap", Bytes({0, 0, 1, 2, 0, 0, 1, 1, 0, 0, 1, 0}));
   std::string const indexed = ReadSamples(ReadJpeg2000(WithBoxes(Packed(1), palette), {2}).rows);
   ASSERT_EQ(samples.size() * 3, indexed.size());
   EXPECT_EQ("\x6\x5\x4", indexed.substr(0, 3));
 
-  // Opacity comes first, and the colours from blue to red.
-  std::string const colours = Box("colr", Bytes({1, 0, 0, 0, 0, 0, 16}));
+  // Opacity comes first, and the colors from blue to red.
+  std::string const colors = Box("colr", Bytes({1, 0, 0, 0, 0, 0, 16}));
   std::string const order =
       Box("cdef", Bytes({0, 4, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 3, 0, 2, 0, 0, 0, 2, 0, 3, 0, 0, 0, 1}));
-  Jpeg2000 turned = ReadJpeg2000(WithBoxes(Packed(4), colours + order));
+  Jpeg2000 turned = ReadJpeg2000(WithBoxes(Packed(4), colors + order));
   std::string const four = Samples(4, 8), three = ReadSamples(std::move(turned.rows));
   EXPECT_EQ((std::string{four[3], four[2], four[1]}), three.substr(0, 3));
   ASSERT_TRUE(turned.alpha);
   EXPECT_EQ(four[0], ReadSamples(std::move(turned.alpha))[0]);
 
-  // Luminance and colour differences: neutral ones make grey.
+  // Luminance and color differences: neutral ones make grey.
   std::string const video = Box("colr", Bytes({1, 0, 0, 0, 0, 0, 18}));
   MadeRows gray({8, 8, 3, 8}, [](uint32_t, uint32_t, int component) { return component ? 128 : 77; });
   EXPECT_EQ(std::string(8 * 8 * 3, 77), ReadSamples(ReadJpeg2000(WithBoxes(WriteJpeg2000(gray, 100), video)).rows));
 }
 
-TEST(Jpeg2000, WithoutBoxesHasTheColoursOfItsImage) {
+TEST(Jpeg2000, WithoutBoxesHasTheColorsOfItsImage) {
   std::string const data = Packed(4), bare = data.substr(data.find("\xFF\x4F"));
   EXPECT_EQ(4, ReadJpeg2000(bare).rows->Shape().components);
   Jpeg2000 picture = ReadJpeg2000(bare, {0, 3});

@@ -37,10 +37,10 @@ TEST(Jpeg, WhatIsWrittenIsReadAgain) {
   for (int const components : {1, 3, 4}) {
     EXPECT_LE(GreatestDifference(Samples(components), Read(Jpeg(components))), 4) << components;
   }
-  MadeRows twoColours({8, 8, 2, 8}, [](auto...) { return 0; });
+  MadeRows twoColors({8, 8, 2, 8}, [](auto...) { return 0; });
   std::string data;
   Collector target(data);
-  EXPECT_FAILS(BadArgument, WriteJpeg(twoColours, 75, target));
+  EXPECT_FAILS(BadArgument, WriteJpeg(twoColors, 75, target));
 }
 
 TEST(Jpeg, ComesOutSmallerWhenAsked) {
@@ -64,14 +64,14 @@ TEST(Jpeg, ShowsTheSameInFewerBytes) {
   EXPECT_FAILS(Damaged, RepackJpeg(Jpeg(3).substr(0, 700)));
 }
 
-TEST(Jpeg, TheDataKnowTheirColoursBetterThanTheImage) {
+TEST(Jpeg, TheDataKnowTheirColorsBetterThanTheImage) {
   std::string const inks = Jpeg(4);  // says that it is transformed
   std::string plain = Jpeg(3);
-  std::string const colours = Read(plain);
+  std::string const colors = Read(plain);
   JpegOptions never;
   never.colorTransform = 0;
   EXPECT_EQ(Read(inks), Read(inks, never));
-  EXPECT_NE(colours, Read(plain, never));
+  EXPECT_NE(colors, Read(plain, never));
 }
 
 TEST(Jpeg, ReadsDamagedPictures) {

@@ -1,5 +1,5 @@
 // New text, as it is read again and as it lies in its box.
-#include "engine/content/lettering.h"
+#include "engine/editing/lettering.h"
 
 #include <gtest/gtest.h>
 
@@ -7,8 +7,8 @@
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/content/live_content.h"
 #include "engine/document/pages.h"
+#include "engine/editing/live_content.h"
 #include "engine/words/words.h"
 #include "tests/engine/save_support.h"
 

@@ -1,9 +1,9 @@
 // Content within other content: how deep it may lie, and that a small stack bears it.
 #include <gtest/gtest.h>
 
-#include "engine/content/layer_flattening.h"
 #include "engine/content/painted_walk.h"
 #include "engine/document/pages.h"
+#include "engine/editing/layer_flattening.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/glyphs.h"
 #include "tests/engine/document_support.h"

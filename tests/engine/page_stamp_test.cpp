@@ -1,5 +1,5 @@
 // Forms put on pages, and whole documents as copies.
-#include "engine/content/page_stamp.h"
+#include "engine/editing/page_stamp.h"
 
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/atom.h"

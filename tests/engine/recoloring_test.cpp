@@ -1,4 +1,4 @@
-// Content that is converted to other colours.
+// Content that is converted to other colors.
 #include <set>
 
 #include "engine/api/brio_color.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// All kinds of things that have colours, each in DeviceRGB.
+// All kinds of things that have colors, each in DeviceRGB.
 std::string Colorful(std::string const& content) {
   std::string const gradient = "/ColorSpace/DeviceRGB/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0]/C1[1 1 1]>>";
   return MakePdf({
@@ -76,7 +76,7 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"1 1 1 rg 01 w 0 0 1 1 re f", "GG22", "1 g 01 w 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       {"0.50 g 0 0 1 1 re f", "GG22", "0.50 g 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       {"0 0 0 rg 0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
-      // What has no colour of its own is black, which has to be said where black is another one.
+      // What has no color of its own is black, which has to be said where black is another one.
       {"0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       // Text alone, or all but text.
       {"1 1 1 rg BT /F 9 Tf (A) Tj ET 0 0 1 1 re f", "GG22", "1 1 1 rg BT /F 9 Tf 1 g(A) Tj ET 1 1 1 rg 0 0 1 1 re f",
@@ -102,7 +102,7 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
   }
 }
 
-// The families of all colours that are used, also deep inside.
+// The families of all colors that are used, also deep inside.
 struct Families : Sink {
   explicit Families(Document& document) : document(document) {}
 
@@ -214,7 +214,7 @@ TEST(Recoloring, MakesCopiesOfElements) {
   }
 }
 
-TEST(Recoloring, RenamesInksAndMakesThemProcessColours) {
+TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   ThrowErrors const throws;
   TestDocument const document(Colorful("/Spot cs .25 scn 0 0 1 1 re f"));
   Rules rules("zqv9");

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "engine/base/names.h"
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
 #include "engine/objects/temporary_store.h"
@@ -80,7 +80,7 @@ TEST(RemadeImage, StaysOfItsKind) {
   }
 }
 
-TEST(RemadeImage, InOtherColoursIsStillAPhotograph) {
+TEST(RemadeImage, InOtherColorsIsStillAPhotograph) {
   Image const image = ImageOf(kDct, Packed(kDct, 3), "/ColorSpace/DeviceRGB");
   Remaking remaking;
   remaking.rows = ConvertRows(image, image.space->To({WorkingProfile(WorkingSpace::Cmyk)}));

@@ -3,7 +3,7 @@
 
 #include <cmath>
 
-#include "engine/colour/profiles.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/images/image_codecs.h"
 #include "engine/render/inks.h"
@@ -196,7 +196,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        15,
        25,
        "127,127,127"},
-      {"large ones in other colours neither, also through a mask",
+      {"large ones in other colors neither, also through a mask",
        "/H gs BT /F 100 Tf 1 0 0 rg 10 10 Td (I) Tj /M gs 0 1 0 rg 0 0 Td (I) Tj ET",
        {"<</ExtGState<</H<</ca .5>>/M<</SMask<</S/Alpha/G 6 0 R>>>>>>"
         "/Font<</F<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold>>>>>>",
@@ -210,7 +210,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        26,
        25,
        "0,0,0"},
-      {"a transfer function changes colours",
+      {"a transfer function changes colors",
        "/T gs 1 0 1 rg 0 0 100 100 re f",
        {"<</ExtGState<</T<</TR<</FunctionType 2/Domain[0 1]/C0[1]/C1[0]/N 1>>>>>>>>"},
        50,
@@ -218,7 +218,7 @@ TEST(RenderedPages, LookAsTheirContentSays) {
        "0,255,0"},
       {"the darkest print is black on a screen", "1 1 1 1 k 0 0 100 100 re f", {"<<>>"}, 50, 50, "0,0,0"},
       {"a line that is filled is seen", "0 1 0 rg 10 50.5 m 90 50.5 l f", {"<<>>"}, 50, 50, "0,255,0"},
-      {"a hidden colour does not show at the edge of what it leaves",
+      {"a hidden color does not show at the edge of what it leaves",
        "100 0 0 100 0 0 cm /I Do",
        {"<</XObject<</I 6 0 R>>>>",
         Stream("/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/Mask[0 0]/Interpolate true",
@@ -293,7 +293,7 @@ TEST(RenderedPages, PaintMeshes) {
       {"what has more of the second parameter lies on top, and then of the first",
        patches + "/ColorSpace/DeviceRGB/Function" + halves, folded, "", 50, "0,255,0"},
       {"transfer functions reach it", lattice + "/ColorSpace/DeviceGray", black, "/TR" + invert, 40, "255,255,255"},
-      {"colours are mixed in its own space",
+      {"colors are mixed in its own space",
        lattice + "/ColorSpace[/Separation/S/DeviceGray<</FunctionType 2/Domain[0 1]/C0[0]/C1[1]/N 4>>]", square, "", 30,
        "17,17,17"},
   };

@@ -24,12 +24,12 @@ Transform Convert(Profile const& from, Profile const& to, cmsUInt32Number flags 
           cmsDeleteTransform};
 }
 
-// The expected colours are the published ones of each space, as seen under D50.
-TEST(Resources, ProfilesMeanTheColoursOfTheirSpaces) {
+// The expected colors are the published ones of each space, as seen under D50.
+TEST(Resources, ProfilesMeanTheColorsOfTheirSpaces) {
   struct Row {
     char const* code;
     cmsColorSpaceSignature family;
-    std::array<double, 4> colour;
+    std::array<double, 4> color;
     std::array<double, 3> xyz;
   } const rows[] = {
       {"sRGB", cmsSigRgbData, {1, 0, 0}, {0.4361, 0.2225, 0.0139}},
@@ -66,7 +66,7 @@ TEST(Resources, ProfilesMeanTheColoursOfTheirSpaces) {
     Transform const transform = Convert(profile, xyz);
     ASSERT_TRUE(transform);
     std::array<double, 3> result;
-    cmsDoTransform(transform.get(), row.colour.data(), result.data(), 1);
+    cmsDoTransform(transform.get(), row.color.data(), result.data(), 1);
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(result[i], row.xyz[i], 0.0008) << i;
   }
 }
@@ -78,10 +78,10 @@ TEST(Resources, GraysSurviveTheWayToInkAndBackWithinTheInkLimit) {
   ASSERT_TRUE(toInk && back);
   double lastBlack = 100;
   for (double gray = 0; gray <= 1; gray += 1.0 / 16) {
-    std::array<double, 3> const colour{gray, gray, gray};
+    std::array<double, 3> const color{gray, gray, gray};
     std::array<double, 3> result;
     std::array<double, 4> ink;
-    cmsDoTransform(toInk.get(), colour.data(), ink.data(), 1);
+    cmsDoTransform(toInk.get(), color.data(), ink.data(), 1);
     cmsDoTransform(back.get(), ink.data(), result.data(), 1);
     for (double value : result) EXPECT_NEAR(value, gray, 0.025);
     EXPECT_LE(ink[0] + ink[1] + ink[2] + ink[3], 301);

@@ -6,9 +6,9 @@
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
 #include "engine/base/names.h"
-#include "engine/content/operator_filter.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/editing/operator_filter.h"
 #include "engine/objects/object.h"
 #include "tests/engine/save_support.h"
 

@@ -313,7 +313,7 @@ TEST_F(Bookmarks, KeepWhatTheyLeadTo) {
   EXPECT_EQ("<</S/URI>>", TextOf(RARuziv::GetBookmarkAction(bookmark)));
 }
 
-TEST_F(Bookmarks, HaveColoursInRgb) {
+TEST_F(Bookmarks, HaveColorsInRgb) {
   TestDocument const document(MakePdf({kCatalog, kPages}));
   CoreBookmark const bookmark = RARuziv::CreateChildBookmark(RARuziv::GetBookmarkRoot(document), CallersText("A"));
   CoreColorValueRecord color;

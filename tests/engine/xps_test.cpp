@@ -86,7 +86,7 @@ TEST(Xps, PagesLookAsTheyShould) {
        "UnicodeString='l'/>",
        {{50, 50, kRed}, {50, 35, kWhite}, {50, 65, kWhite}, {15, 50, kWhite}}},
 
-      // Colours.
+      // Colors.
       {"<Path Fill='sc#1,0,1,0' " + all + "/>", {{50, 50, kGreen}}},
       {"<Path Fill='#80000000' " + all + "/>", {{50, 50, 0x7F7F7F}}},
 
@@ -130,7 +130,7 @@ TEST(Xps, PagesLookAsTheyShould) {
            "Viewbox='0,0,10,10' Viewport='0,0,50,50'><VisualBrush.Visual><Path Fill='#FF0000' Data='M 0,0 H 5 V 10 H 0 "
            "Z'/></VisualBrush.Visual></VisualBrush></Path.Fill></Path>",
        {{10, 50, kRed}, {40, 50, kWhite}, {60, 50, kRed}, {90, 50, kWhite}}},
-      {"<FixedPage.Resources><ResourceDictionary Source='/Colours.dict'/></FixedPage.Resources><Path "
+      {"<FixedPage.Resources><ResourceDictionary Source='/Colors.dict'/></FixedPage.Resources><Path "
        "Fill='{StaticResource mine}' " +
            all + "/>",
        {{50, 50, kBlue}}},
@@ -145,7 +145,7 @@ TEST(Xps, PagesLookAsTheyShould) {
         {test.markup},
         {{"P.png", kPicture},
          {"F.ttf", FontBytes()},
-         {"colours.DICT",
+         {"colors.DICT",
           "<ResourceDictionary xmlns:x='http://schemas.microsoft.com/xps/2005/06/"
           "resourcedictionary-key'><SolidColorBrush x:Key='mine' Color='#0000FF'/></ResourceDictionary>"}}))));
     for (Spot const& spot : test.spots) {

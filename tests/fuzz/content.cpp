@@ -3,11 +3,11 @@
 #include <cstdint>
 #include <string>
 
-#include "engine/colour/profiles.h"
-#include "engine/content/layer_flattening.h"
-#include "engine/content/live_content.h"
-#include "engine/content/recoloring.h"
+#include "engine/color/profiles.h"
 #include "engine/content/transparency.h"
+#include "engine/editing/layer_flattening.h"
+#include "engine/editing/live_content.h"
+#include "engine/editing/recoloring.h"
 #include "engine/services/flattening.h"
 #include "tests/fuzz/small_page.h"
 

@@ -31,7 +31,7 @@ void TryPage(std::string const& text, Action action) {
   });
 }
 
-// In colours and in inks.
+// In colors and in inks.
 inline void TryDrawing(std::string const& text) {
   for (PageBitmap::Format const format : {PageBitmap::Rgb, PageBitmap::Inks}) {
     TryPage(text, [format](Document& document, QorObj page) {

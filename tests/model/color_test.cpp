@@ -1,4 +1,4 @@
-// Functions, colour spaces, colours, patterns and extended graphic states, as .NET calls them.
+// Functions, color spaces, colors, patterns and extended graphic states, as .NET calls them.
 #include <gtest/gtest.h>
 #include <malloc.h>
 
@@ -173,7 +173,7 @@ TEST_F(Colors, FunctionsAreMadeAndChanged) {
   EXPECT_EQ(Taken(CSharp_Function_Domain_get(function)), "0 2");
 }
 
-// ---- Colour spaces --------------------------------------------------------------------------------------------------
+// ---- Color spaces --------------------------------------------------------------------------------------------------
 
 Object Tint(size_t outputs) {
   return CSharp_new_ExponentialFunction(Given({0, 1}), int32_t(outputs), Given(Numbers(outputs, 0)),
@@ -485,9 +485,9 @@ TEST_F(Colors, InksPassToTheEngineAndBack) {
   EXPECT_STREQ(Core::GetAtomText(back.alias), "PANTONE 871");
 }
 
-// ---- Colours --------------------------------------------------------------------------------------------------------
+// ---- Colors --------------------------------------------------------------------------------------------------------
 
-TEST_F(Colors, ColoursKeepTheirComponents) {
+TEST_F(Colors, ColorsKeepTheirComponents) {
   Object const rgb = CSharp_NamedColorSpace_MakeDeviceRGB(), cmyk = CSharp_NamedColorSpace_MakeDeviceCMYK();
   Object const palette = Palette(rgb, 2, std::vector<int32_t>(9));
   Object const gold = Spot(u"Gold", cmyk, Tint(4)), silver = Spot(u"Silver", cmyk, Tint(4));
@@ -661,7 +661,7 @@ TEST_F(Colors, GradientsAreMadeAndChanged) {
   EXPECT_EQ(CSharp_AxialShadingPattern_Extend_get(pattern), nullptr);
 }
 
-TEST_F(Colors, PatternsAreColours) {
+TEST_F(Colors, PatternsAreColors) {
   std::vector<CPoint> ends(2);
   FunctionVector functions = Functions({Object(Tint(3))});
   Object const rgb = CSharp_NamedColorSpace_MakeDeviceRGB();
@@ -818,7 +818,7 @@ TEST_F(StateFunctions, AreSet) {
   }
 }
 
-// A program that runs for weeks makes colours all the time.
+// A program that runs for weeks makes colors all the time.
 TEST_F(Colors, WhatNobodyHoldsGoes) {
   std::vector<CPoint> ends(2);
   Object const rgb = CSharp_NamedColorSpace_MakeDeviceRGB();

@@ -291,7 +291,7 @@ TEST_F(Content, GraphicStatesKeepWhatTheyAreGiven) {
   CSharp_GraphicState_RenderIntent_set(state, int(RenderIntent::Saturation));
   EXPECT_EQ(CSharp_GraphicState_RenderIntent_get(state), int(RenderIntent::Saturation));
 
-  {  // a colour that is disposed of takes nothing with it
+  {  // a color that is disposed of takes nothing with it
     Object const color = CSharp_new_Color__SWIG_0(0.5);
     CSharp_GraphicState_StrokeColor_set(state, color);
     CSharp_Color_DisposeChildren(color);

@@ -160,7 +160,7 @@ TEST_F(Drawings, PixelsAreThoseOfTheDestination) {
   }
 }
 
-TEST_F(Drawings, ColoursAreThoseOfTheirSpace) {
+TEST_F(Drawings, ColorsAreThoseOfTheirSpace) {
   CPage const page = Open({}, "0 0 1 0 k 0 0 20 10 re f");
   auto const draw = [&](CColorSpace const& space, RenderIntent intent = RenderIntent::RelativeColorimetric) {
     CDrawParams params;

@@ -75,7 +75,7 @@ TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
       std::string page, number, type, width, height, color, components, bits, encoding, interpolated, object;
       row >> page >> number >> type >> width >> height >> color >> components >> bits >> encoding >> interpolated >>
           object;
-      // The other one converts inks otherwise, mistakes words, and makes black and white of palettes with two colours.
+      // The other one converts inks otherwise, mistakes words, and makes black and white of palettes with two colors.
       bool const isOdd = components == "4" || bits == "16" || (color == "index" && bits == "1");
       if (isOdd || object.empty() || !std::isdigit(object[0]) || !seen.insert(std::stoi(object)).second) continue;
       if (!document) {
@@ -96,7 +96,7 @@ TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
         DoubleMatrix const unit = DoubleMatrix::Identity();
         CImage const image(
             CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&stream, &unit, {}, nullptr)));
-        // Whose colours the other one mixes with their opacity.
+        // Whose colors the other one mixes with their opacity.
         if (Qor::HasKey(stream, "SMaskInData") || !fs::exists(folder / file)) continue;
         Picture const ours = Plain(PictureOf(image.GetPDEElement(), {}));
         Picture other = ReadOther(folder / file);

@@ -284,7 +284,7 @@ TEST_F(Images, AreOnlySavedWithFittingParameters) {
             save(ImageType::JPEG, [](auto& params) { params.Compression = ImageCompression::LZW; }));
 }
 
-TEST_F(Images, AreSavedWithoutProfilesOfOtherColours) {
+TEST_F(Images, AreSavedWithoutProfilesOfOtherColors) {
   std::ifstream profile(RESOURCES_DIR "/Color/Profiles/sRGB.icc", std::ios::binary);
   std::string const bytes{std::istreambuf_iterator<char>(profile), {}};
   ASSERT_FALSE(bytes.empty());

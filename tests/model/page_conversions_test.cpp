@@ -26,7 +26,7 @@ TEST(ColorConversion, FollowsItsRulesAndSaysWhatIsWrongWithThem) {
   auto const convert = [&] { document.ColorConvertPages(CColorConvertParams({rule})); };
   EXPECT_EQ(ErrorOf([&] { document.ColorConvertPages(CColorConvertParams({})); }),
             "No color conversion action or ink action was specified.\n");
-  EXPECT_EQ(ErrorOf(convert), "none");  // keeps all colours, and needs no profile for it
+  EXPECT_EQ(ErrorOf(convert), "none");  // keeps all colors, and needs no profile for it
   rule.Action = ConvertAction::Convert;
   EXPECT_EQ(ErrorOf(convert), "A rule that converts colors needs a profile");
   rule.ConvertProfilePath = u"/nowhere.icc";

@@ -98,7 +98,7 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
 }
 
 // White, a red and a blue, in the three ways in which such files count.
-TEST_F(PictureFiles, OfLabAreReadInTheirColours) {
+TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
   struct {
     int photometric, bits;
     std::string samples;

@@ -37,7 +37,7 @@ class Printing : public testing::Test {
 };
 using Printers = Printing;
 
-// Pages of 20 points, each with a point and its colour, and the same after another program has drawn what was written.
+// Pages of 20 points, each with a point and its color, and the same after another program has drawn what was written.
 TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   struct Case {
     char const* content;

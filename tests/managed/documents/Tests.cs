@@ -120,7 +120,7 @@ static class Tests {
       Navigation.Test(samples);
       Attachments.Test(arguments[0]);
       Layers.Test(arguments[0]);
-      Colours.Test();
+      Colors.Test();
       Contents.Test();
       Images.Test();
       Drawings.Test();

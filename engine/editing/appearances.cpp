@@ -1,0 +1,107 @@
+#include "engine/editing/appearances.h"
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/interpreter.h"
+#include "engine/document/pages.h"
+#include "engine/editing/field_looks.h"
+#include "engine/objects/object.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+AnnotationFlags FlagsOf(QorObj annotation) {
+  return static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+}
+
+bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
+  AnnotationFlags const flags = FlagsOf(annotation);
+  if (Has(flags, AnnotationFlags::Hidden)) return false;
+  if (isPrinting ? !Has(flags, AnnotationFlags::Print) : Has(flags, AnnotationFlags::NoView)) return false;
+  if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Popup) return false;
+  QorObj const layer = GetEntry(annotation, Names::OC);
+  return IsNull(layer) || IsShown(layer, layers);
+}
+
+// In its present state; null for none. Fields have one in any case.
+QorObj FormOf(Document& document, QorObj annotation) {
+  QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
+  if (IsNull(form)) return MakeFieldLook(document, annotation);
+  if (IsDictionary(form)) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
+  return TypeOf(form) == ObjectType::Stream ? form : QorObj();
+}
+
+// The form's box, as its matrix turns it, fills the annotation's rectangle.
+std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> const own = ReadBox(GetEntry(form, Names::BBox));
+  if (!rectangle || !own) return {};
+  Box const box = own->Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
+  auto const scale = [](double wanted, double size) { return size > 0 ? wanted / size : 1; };
+  double const x = scale(rectangle->Width(), box.Width()), y = scale(rectangle->Height(), box.Height());
+  return Matrix{x, 0, 0, y, rectangle->left - box.left * x, rectangle->bottom - box.bottom * y};
+}
+
+// Those that don't turn with the page stay upright below their upper left corner.
+Matrix Upright(QorObj annotation, int rotation) {
+  std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
+  if (!rectangle || !Has(FlagsOf(annotation), AnnotationFlags::NoRotate)) return {};
+  constexpr Matrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
+  double const x = rectangle->left, y = rectangle->top;
+  return Matrix::Move(-x, -y) * kTurns[rotation / 90] * Matrix::Move(x, y);
+}
+
+}  // namespace
+
+std::vector<Appearance> AppearancesOf(Document& document, QorObj page, bool isPrinting, CoreOCContext layers) {
+  int const rotation = document.Part<Pages>().Rotation(page);
+  std::vector<Appearance> appearances;
+  QorObj const annotations = GetEntry(page, Names::Annots);
+  for (int32_t i = 0; i < CountItems(annotations); i++) {
+    MeetsDamage([&] {
+      QorObj const annotation = GetItem(annotations, i);
+      if (!IsDictionary(annotation) || !IsVisible(annotation, isPrinting, layers)) return;
+      QorObj const form = FormOf(document, annotation);
+      std::optional<Matrix> const place = PlaceOf(annotation, form);
+      appearances.push_back(
+          {annotation, place ? form : QorObj(), place.value_or(Matrix{}) * Upright(annotation, rotation)});
+    });
+  }
+  return appearances;
+}
+
+Matrix PlaceOfForm(Document& document, QorObj page, QorObj annotation, QorObj form) {
+  return PlaceOf(annotation, form).value_or(Matrix{}) * Upright(annotation, document.Part<Pages>().Rotation(page));
+}
+
+void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink) {
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Link) return;
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  QorObj const border = GetEntry(annotation, Names::Border), style = GetEntry(annotation, Names::BS);
+  GraphicState state = Interpreter::InitialState(place);
+  QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
+  state.line.width = IsDictionary(style) && IsNull(width) ? 1 : GetDouble(width);
+  // One that leaves no room is a mistake of the file.
+  if (box && state.line.width * 2 > std::min(box->Width(), box->Height())) state.line.width = 1;
+  if (!box || (!IsArray(border) && !IsDictionary(style)) || !(state.line.width > 0)) return;
+  std::vector<double> dashes;
+  if (IsArray(GetItem(border, 3))) dashes = NumbersOf(GetItem(border, 3));
+  if (GetName(GetEntry(style, Names::S)) == Names::D) {
+    dashes = NumbersOf(GetEntry(style, Names::D));
+    if (dashes.empty()) dashes = {3};
+  }
+  state.line.dashes = MakeDashes(std::move(dashes));
+  std::vector<double> const color = NumbersOf(GetEntry(annotation, Names::C));
+  if (color.size() == 1 || color.size() == 3 || color.size() == 4) {
+    state.stroke = Color(ColorSpace::Device(static_cast<int>(color.size())), color.data(), color.size());
+  } else if (IsArray(GetEntry(annotation, Names::C))) {
+    return;  // none
+  }
+  auto effects = std::make_shared<Effects>(*state.effects);
+  effects->strokeAdjust = true;  // all sides look the same
+  state.effects = std::move(effects);
+  double const half = state.line.width / 2;
+  Path path;
+  path.Rectangle(box->left + half, box->bottom + half, box->Width() - 2 * half, box->Height() - 2 * half);
+  sink.TakePath({state, path, PaintOp::Stroke, {}});
+}

@@ -1,0 +1,551 @@
+#include "engine/editing/content_writer.h"
+
+#include <algorithm>
+#include <set>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/new_resources.h"
+#include "engine/content/spelling.h"
+#include "engine/editing/records.h"
+#include "engine/fonts/made_font.h"
+#include "engine/objects/object.h"
+#include "engine/writing/spelling.h"
+
+namespace {
+
+bool IsWordCharacter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '*'; }
+
+// The last word of an operator's text.
+std::string_view NameOfOperator(std::string_view text) {
+  size_t begin = text.size();
+  while (begin && IsWordCharacter(text[begin - 1])) begin--;
+  return text.substr(begin);
+}
+
+// That of a "cm"; nothing for other steps.
+std::optional<Matrix> MatrixIn(StateStep const& step) {
+  if (step.kind != StateStep::Kind::Operators || NameOfOperator(step.text) != "cm") return {};
+  double numbers[6];
+  syntax::Lexer lexer(step.text);
+  for (double& number : numbers) {
+    syntax::Token const token = lexer.Next();
+    if (token.kind != syntax::TokenKind::Number) return {};
+    number = token.Number();
+  }
+  if (lexer.Next().text != "cm") return {};
+  return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
+}
+
+class Composer {
+ public:
+  Composer(Document& target, QorObj resources)
+      : store_(target.Store().Handle()), resources_(target, resources), home_(resources) {}
+
+  void Write(ElementList const& list);
+  std::string Finish();
+  NewResources& Resources() { return resources_; }
+
+ private:
+  void Put(std::string_view text) {
+    out_ += text;
+    out_ += '\n';
+  }
+  std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object); }
+  // The operator that chooses the run's font.
+  std::string SpellFont(TextRun const& run) {
+    TextState const& text = run.state->text;
+    return NameOf(ResourceKind::Font, UseFont(store_, *text.font, run.Codes())) + ' ' + SpellNumber(text.size) + " Tf";
+  }
+
+  // From one place of a source to another, with the operators that lie between.
+  void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
+  void GoToStart();
+  void Replay(StateStep const* from, StateStep const* to);
+  std::string Translate(std::string_view text, QorObj resources);  // from their names to the new ones
+
+  size_t CopyStretch(ElementList const& list, size_t first);
+  void WriteElement(Element const& element);
+
+  // The state in which the next thing is to be painted, within a "q" that End closes: one of its own, or the source's
+  // if nothing else follows in that, so that content does not grow each time that it is changed. False when it was set
+  // up anew: then nothing is left of the source's text state.
+  bool Begin(Element const& element, Matrix const& matrix);
+  void End();
+  void WriteClip(ClipList const& clip);
+  void WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix);
+  void WriteMatrix(Matrix const& matrix);
+  void WriteColor(Color const& color, bool isStroke);
+  void WritePath(Path const& path, Matrix const& matrix);
+  void WriteText(TextElement const& text);
+  void WriteRun(TextRun const& run);
+  void WriteContainer(ContainerElement const& container);
+  void WriteFramed(ContainerElement const& container);
+
+  QorDoc const store_;
+  NewResources resources_;
+  QorObj const home_;
+  GraphicState const initial_ = Interpreter::InitialState();
+  std::string out_;
+  bool needsFrame_ = false;         // a "q" and "Q" around everything
+  ClipList const* clip_ = nullptr;  // of the innermost container that has a "q" and "Q" of its own
+  int frames_ = 0;                  // such containers around this place
+
+  std::shared_ptr<ReadContent const> source_;  // null: at the start
+  StateStep const* now_ = nullptr;
+  Element const* next_ = nullptr;      // what follows the element that is being written
+  StateStep const* ending_ = nullptr;  // the source's save that ends with it
+};
+
+// ---- From place to place --------------------------------------------------------------------------------------------
+
+std::string Composer::Translate(std::string_view text, QorObj resources) {
+  if (resources == home_) return std::string(text);
+  return RenameResources(text, [&](ResourceKind kind, std::string_view name) {
+    QorObj const category = GetEntry(resources, CategoryOf(kind));
+    QorObj const object = GetEntry(category, KeyIn(category, syntax::Lexer(name).Next().Bytes()));
+    return IsNull(object) ? std::string(name) : NameOf(kind, object);
+  });
+}
+
+void Composer::GoToStart() {
+  if (!source_) return;
+  int saves = 0;
+  StateStep const* left = now_;  // what closing all saves leaves
+  for (StateStep const* step = now_; step; step = step->before) {
+    if (step->kind != StateStep::Kind::Save) continue;
+    saves++;
+    left = step->before;
+  }
+  while (saves--) Put("Q");
+  if (left->kind != StateStep::Kind::Start) {  // the outermost state was changed
+    Put("Q\nq");
+    if (!frames_) needsFrame_ = true;
+    if (clip_) WriteClip(*clip_);
+  }
+  source_ = {};
+  now_ = nullptr;
+}
+
+void Composer::GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step) {
+  if (source_ != source) {
+    GoToStart();
+    source_ = source;
+    now_ = &source->steps.front();
+  }
+  StateStep const *common = now_, *other = step;
+  while (common != other) {
+    StateStep const*& later = common->depth > other->depth ? common : other;
+    later = later->before;
+  }
+  // Only closing a save leads back.
+  int saves = 0;
+  StateStep const* reached = now_;
+  for (StateStep const* back = now_; reached->depth > common->depth || back != reached; back = back->before) {
+    if (back->kind == StateStep::Kind::Start) {
+      GoToStart();
+      return GoTo(source, step);
+    }
+    if (back->kind != StateStep::Kind::Save) continue;
+    saves++;
+    reached = back->before;
+    if (reached->depth <= common->depth) break;
+  }
+  while (saves--) Put("Q");
+  Replay(reached, step);
+  now_ = step;
+}
+
+void Composer::Replay(StateStep const* from, StateStep const* to) {
+  // Operators that others override later, up to the next save, are left out.
+  std::vector<StateStep const*> steps;
+  std::set<std::string_view> overridden;
+  for (StateStep const* step = to; step != from; step = step->before) {
+    if (step->kind == StateStep::Kind::Save) overridden.clear();
+    if (step->kind == StateStep::Kind::Operators) {
+      std::string_view name = NameOfOperator(step->text);
+      OperatorInfo const& info = OperatorNamed(name);
+      bool const isFill = info.Does(OperatorInfo::kSetsFill), isStroke = info.Does(OperatorInfo::kSetsStroke);
+      bool const isValue = (isFill || isStroke) && !info.Does(OperatorInfo::kSetsSpace);
+      if (name == "gs") name = step->text;  // others may set other things
+      if (isFill) name = isValue ? "scn" : "cs";
+      if (isStroke) name = isValue ? "SCN" : "CS";
+      bool const isAdded = name == "cm" || name == "Tr" || step->text[0] == ' ';
+      if (!isAdded && overridden.count(name)) continue;
+      if (isValue && overridden.count(isFill ? "cs" : "CS")) continue;
+      if (!isAdded) overridden.insert(name);
+    }
+    steps.push_back(step);
+  }
+  for (size_t i = steps.size(); i-- > 0;) {
+    Put(Translate(steps[i]->text, source_->source.resources));
+    if (steps[i]->kind == StateStep::Kind::ClipPath) Put("n");
+  }
+}
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
+void Composer::Write(ElementList const& list) {
+  Element const* const nextAround = next_;
+  for (size_t i = 0; i < list.elements.size();) {
+    size_t const copied = CopyStretch(list, i);
+    next_ = i + 1 < list.elements.size() ? list.elements[i + 1].Get() : nextAround;
+    if (!copied) WriteElement(*list.elements[i]);
+    i += std::max<size_t>(copied, 1);
+  }
+  next_ = nextAround;
+}
+
+// Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
+// many.
+size_t Composer::CopyStretch(ElementList const& list, size_t first) {
+  Element const& begin = *list.elements[first];
+  if (!begin.source || begin.begin == Element::kNowhere || begin.source->source.resources != home_) return 0;
+  size_t last = first, next = first;
+  bool hasEnd = false;
+  for (; next < list.elements.size(); next++) {
+    Element const& element = *list.elements[next];
+    bool const follows =
+        element.source == begin.source && element.home == begin.home && element.order == begin.order + (next - first);
+    if (!follows || element.LastEdit()) break;
+    if (element.end == Element::kNowhere) continue;
+    last = next;
+    hasEnd = true;
+  }
+  if (!hasEnd) return 0;
+  GoTo(begin.source, begin.beginSetup);
+  Element const& end = *list.elements[last];
+  std::string_view const text = begin.source->source.text;
+  size_t place = begin.begin;
+  for (Range const hole : begin.source->superfluous) {
+    if (hole.begin < place || hole.end > end.end) continue;
+    out_ += text.substr(place, hole.begin - place);
+    place = hole.end;
+  }
+  Put(text.substr(place, end.end - place));
+  now_ = end.after;
+  return last - first + 1;
+}
+
+void Composer::WriteElement(Element const& element) {
+  switch (element.Type()) {
+    case ElementType::Container:
+    case ElementType::Group:
+      return WriteContainer(static_cast<ContainerElement const&>(element));
+    case ElementType::Text:
+      WriteText(static_cast<TextElement const&>(element));
+      return;
+    case ElementType::Path: {
+      auto const& path = static_cast<PathElement const&>(element);
+      Begin(path, path.GetMatrix());
+      WritePath(path.path, Matrix());
+      bool const strokes = Has(path.paint, PaintOp::Stroke);
+      if (Has(path.paint, PaintOp::EvenOddFill)) {
+        Put(strokes ? "B*" : "f*");
+      } else if (Has(path.paint, PaintOp::Fill)) {
+        Put(strokes ? "B" : "f");
+      } else {
+        Put(strokes ? "S" : "n");
+      }
+      return End();
+    }
+    case ElementType::Image: {
+      auto const& image = static_cast<ImageElement const&>(element);
+      Begin(image, image.GetMatrix());
+      if (image.stream) {
+        Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
+      } else {
+        std::string const entries = image.entries.substr(2, image.entries.size() - 4);
+        std::string opening = Translate("BI" + entries + "EI", image.resources);  // data may look like names
+        opening.replace(opening.size() - 2, 2, "ID ");
+        Put(opening + image.inlineData + "\nEI");
+      }
+      return End();
+    }
+    case ElementType::Form:
+    case ElementType::PostScript: {
+      auto const& form = static_cast<FormElement const&>(element);
+      Begin(form, form.Element::GetMatrix());
+      Put(NameOf(ResourceKind::XObject, form.stream) + " Do");
+      return End();
+    }
+    case ElementType::Shading: {
+      auto const& shading = static_cast<ShadingElement const&>(element);
+      Begin(shading, shading.GetMatrix());
+      Put(NameOf(ResourceKind::Shading, shading.shading) + " sh");
+      return End();
+    }
+    default:
+      if (!element.source) return;
+      GoTo(element.source, element.setup);
+      Put(Translate(std::string_view(element.source->source.text)
+                        .substr(element.range.begin, element.range.end - element.range.begin),
+                    element.source->source.resources));
+  }
+}
+
+// Between a "q" and "Q" of its own, within its clip.
+void Composer::WriteFramed(ContainerElement const& container) {
+  GoToStart();
+  Put("q");
+  ClipList const* const clipAround = std::exchange(clip_, container.clip.Get());
+  frames_++;
+  if (clip_) WriteClip(*clip_);
+  Write(*container.content);
+  GoToStart();
+  frames_--;
+  clip_ = clipAround;
+  Put("Q");
+}
+
+void Composer::WriteContainer(ContainerElement const& container) {
+  for (auto const& [key, known] : container.content->defaults) {
+    if (known.isChanged) Refuse("Giving a container other default color spaces than what is around it");
+  }
+  if (container.Type() == ElementType::Group) return WriteFramed(container);
+  if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
+  std::string opening;
+  SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
+  if (std::string const& entries = container.InlineEntries(); !entries.empty()) {
+    Put(opening + entries + " BDC");
+  } else if (!IsNull(container.properties)) {
+    Put(opening + ' ' + NameOf(ResourceKind::Properties, container.properties) + " BDC");
+  } else {
+    Put(opening + " BMC");
+  }
+  if (container.clip) {
+    WriteFramed(container);
+  } else {
+    Write(*container.content);
+  }
+  Put("EMC");
+  if (!IsNull(container.membership)) Put("EMC");
+}
+
+// ---- States ---------------------------------------------------------------------------------------------------------
+
+// As callers have changed them where they are.
+GraphicState WithNewEffects(GraphicState const& state) {
+  GraphicState changed = Interpreter::InitialState(state.matrix);
+  ApplyExtGState(state.effects->given->Object()->Object(), changed);
+  auto effects = std::make_shared<Effects>(*changed.effects);
+  if (AreEqual(effects->softMask, state.effects->softMask)) effects->softMaskMatrix = state.effects->softMaskMatrix;
+  changed = state;
+  changed.effects = std::move(effects);
+  return changed;
+}
+
+bool Composer::Begin(Element const& element, Matrix const& matrix) {
+  auto const& plain = initial_.effects;
+  std::optional<GraphicState> changed;
+  if (element.LastEditOfEffects()) changed = WithNewEffects(*element.state);
+  GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
+  bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
+  bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
+                          (state.effects == element.setupState->effects || element.setupState->effects == plain);
+  if (keepsSetup) {
+    StateStep const *setup = element.setup, *const save = setup->save;
+    Matrix change = matrix * *element.setupState->matrix.Inverse();
+    if (save && !(next_ && next_->source == element.source && next_->setup->LiesIn(*save))) {
+      ending_ = save;
+      // One matrix takes the place of those that come last.
+      for (; setup != save && setup != now_ && change != Matrix(); setup = setup->before) {
+        std::optional<Matrix> const last = MatrixIn(*setup);
+        if (!last) break;
+        change = change * *last;
+      }
+      GoTo(element.source, setup);
+    } else {
+      GoTo(element.source, setup);
+      Put("q");
+    }
+    WriteDifferences(*element.setupState, state, change);
+    return true;
+  }
+  GoToStart();
+  Put("q");
+  if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
+  WriteDifferences(initial_, state, matrix);
+  return false;
+}
+
+void Composer::End() {
+  Put("Q");
+  if (ending_) now_ = std::exchange(ending_, nullptr)->before;
+}
+
+void Composer::WriteClip(ClipList const& clip) {
+  for (Ref<Element> const& part : clip.elements) {
+    if (part->Type() == ElementType::Path) {
+      auto const& path = static_cast<PathElement const&>(*part);
+      WritePath(path.path, path.GetMatrix());
+      Put(Has(path.paint, PaintOp::EvenOddFill) ? "W* n" : "W n");
+    } else if (part->Type() == ElementType::Text) {
+      Put("BT 7 Tr");
+      for (Ref<TextRun> const& run : static_cast<TextElement const&>(*part).runs) {
+        Put(SpellFont(*run));
+        Put(SpellMatrix(run->matrix) + " Tm");
+        std::string codes;
+        SpellString(run->Codes(), true, codes);
+        Put(codes + " Tj");
+      }
+      Put("ET 0 Tr");
+    }
+  }
+}
+
+void Composer::WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix) {
+  if (to.effects != from.effects) {  // first, since they may set lines and the like, too
+    QorObj const dictionary = ExtGStateOf(*to.effects);
+    std::optional<Matrix> const back = to.matrix.Inverse(), maskBack = to.effects->softMaskMatrix.Inverse();
+    if (!IsNull(to.effects->softMask) && back && maskBack) {  // it lies in the space in which it is set
+      WriteMatrix(to.effects->softMaskMatrix * *back * matrix);
+      matrix = to.matrix * *maskBack;
+    }
+    Put(NameOf(ResourceKind::ExtGState, dictionary) + " gs");
+    ApplyExtGState(dictionary, from);
+  }
+  if (to.fill != from.fill) WriteColor(to.fill, false);
+  if (to.stroke != from.stroke) WriteColor(to.stroke, true);
+  LineStyle const &a = from.line, &b = to.line;
+  if (a.width != b.width) Put(SpellNumber(b.width) + " w");
+  if (a.cap != b.cap) Put(std::to_string(static_cast<int>(b.cap)) + " J");
+  if (a.join != b.join) Put(std::to_string(static_cast<int>(b.join)) + " j");
+  if (a.miterLimit != b.miterLimit) Put(SpellNumber(b.miterLimit) + " M");
+  if (a.dashes != b.dashes || a.dashPhase != b.dashPhase) {
+    std::string dashes = "[";
+    if (b.dashes) {
+      for (double const length : *b.dashes) dashes += SpellNumber(length) + ' ';
+    }
+    Put(dashes + "] " + SpellNumber(b.dashPhase) + " d");
+  }
+  if (from.flatness != to.flatness) Put(SpellNumber(to.flatness) + " i");
+  if (from.intent != to.intent && to.intent != Atom::None) {
+    std::string intent;
+    SpellName(to.intent, intent);
+    Put(intent + " ri");
+  }
+  WriteMatrix(matrix);
+}
+
+void Composer::WriteMatrix(Matrix const& matrix) {
+  if (std::string const change = SpellMatrix(matrix); change != "1 0 0 1 0 0") Put(change + " cm");
+}
+
+void Composer::WriteColor(Color const& color, bool isStroke) {
+  Put(SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }));
+}
+
+// ---- Things ---------------------------------------------------------------------------------------------------------
+
+void Composer::WritePath(Path const& path, Matrix const& matrix) {
+  if (matrix == Matrix()) {  // as it is spelled
+    out_ += SpellPath(path);
+    return;
+  }
+  struct Pen {
+    Composer& composer;
+    void Add(std::initializer_list<Point> points, char const* name) {
+      for (Point const p : points) composer.out_ += SpellNumber(p.x) + ' ' + SpellNumber(p.y) + ' ';
+      composer.Put(name);
+    }
+    void Move(Point p) { Add({p}, "m"); }
+    void Line(Point p) { Add({p}, "l"); }
+    void Curve(Point p, Point q, Point end) { Add({p, q, end}, "c"); }
+    void Close() { composer.Put("h"); }
+  };
+  ForEachSegment(path, matrix, Pen{*this});
+}
+
+void Composer::WriteText(TextElement const& text) {
+  Element const* const nextAround = next_;
+  for (size_t i = 0; i < text.runs.size(); i++) {
+    next_ = i + 1 < text.runs.size() ? text.runs[i + 1].Get() : nextAround;
+    WriteRun(*text.runs[i]);
+  }
+  next_ = nextAround;
+}
+
+// Each run stands alone, where it was or where it was moved to.
+void Composer::WriteRun(TextRun const& run) {
+  GraphicState const& state = *run.state;
+  TextState const& text = state.text;
+  if (!text.font) return;
+  bool const isNew = !Begin(run, state.matrix);
+  Put("BT");
+  static TextState const initial;
+  TextState const& before = isNew ? initial : run.setupState->text;
+  std::string const font = SpellFont(run);  // also tells the font which codes are shown
+  bool const isElsewhere = run.source && run.source->store != store_;
+  if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
+  auto const put = [&](double value, double old, char const* name) {
+    if (isNew ? value != (name == std::string_view("Tz") ? 100 : 0) : value != old)
+      Put(SpellNumber(value) + ' ' + name);
+  };
+  put(text.characterSpacing, before.characterSpacing, "Tc");
+  put(text.wordSpacing, before.wordSpacing, "Tw");
+  put(text.scale * 100, before.scale * 100, "Tz");
+  put(text.rise, before.rise, "Ts");
+  put(static_cast<int>(text.mode), static_cast<int>(before.mode), "Tr");
+  Put(SpellMatrix(run.MatrixInState()) + " Tm");
+  std::string line = "[";
+  for (TextRun::Piece const& piece : run.pieces) {
+    SpellString(piece.string, text.font->Type() == FontKind::Composite, line);
+    if (piece.adjustment != 0) line += SpellNumber(piece.adjustment);
+  }
+  Put(line + "] TJ");
+  Put("ET");
+  End();
+}
+
+std::string Composer::Finish() {
+  for (StateStep const* step = now_; step; step = step->before) {
+    if (step->kind == StateStep::Kind::Save) Put("Q");
+  }
+  return needsFrame_ ? "q\n" + out_ + "Q\n" : std::move(out_);
+}
+
+}  // namespace
+
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText) {
+  Composer composer(target, content.resources);
+  composer.Write(content);
+  NewContent result;
+  result.text = composer.Finish();
+  composer.Resources().Forget(oldText, result.text);
+  for (auto const& [key, known] : content.defaults) {
+    if (known.isChanged) composer.Resources().SetDefaultSpace(key, known.space ? known.space->Object() : QorObj());
+  }
+  result.resources = composer.Resources().Dictionary();
+  result.sources = composer.Resources().Sources();
+  return result;
+}
+
+std::string SpellColor(Color const& color, bool isStroke,
+                       std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf) {
+  ColorSpace const& space = *color.Space();
+  if (space.Family() == Names::DeviceRGBA || space.Family() == Names::LabA) {
+    Refuse("Painting in a color space with alpha, which only pictures have,");
+  }
+  std::string line;
+  int const count = space.IsPattern() ? (space.Base() ? space.Base()->Components() : 0) : space.Components();
+  for (int i = 0; i < count; i++) line += SpellNumber(color.Components()[i]) + ' ';
+  static constexpr struct {
+    Atom const* family;
+    char const *fill, *stroke;
+  } kDevices[] = {{&Names::DeviceGray, "g", "G"}, {&Names::DeviceRGB, "rg", "RG"}, {&Names::DeviceCMYK, "k", "K"}};
+  for (auto const& device : kDevices) {
+    if (space.Family() == *device.family) return line + (isStroke ? device.stroke : device.fill);
+  }
+  std::string name;
+  QorObj const object = space.Object();
+  if (TypeOf(object) == ObjectType::Name) {
+    SpellName(GetName(object), name);
+  } else {
+    name = nameOf(ResourceKind::ColorSpace, object);
+  }
+  name += isStroke ? " CS " : " cs ";
+  if (space.IsPattern() && !color.Pattern()) return name;  // none has been chosen yet
+  if (color.Pattern()) line += nameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
+  return name + line + (isStroke ? "SCN" : "scn");
+}

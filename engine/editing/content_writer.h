@@ -1,0 +1,24 @@
+// From a list of elements back to content.
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "engine/content/resources.h"
+#include "engine/editing/element.h"
+
+struct NewContent {
+  std::string text;
+  QorObj resources;             // a new dictionary, attached to nothing
+  std::set<Document*> sources;  // from which objects were copied in
+};
+
+// Composes the content for a document. Elements that nobody has touched keep their operators and numbers. What the
+// content had under other names goes on, but for what only `oldText` used. Objects of other documents are copied in.
+// Changes nothing that is there.
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText);
+
+// The operators that set a color. The procedure answers the names of resources, with their slash.
+std::string SpellColor(Color const& color, bool isStroke,
+                       std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf);

@@ -1,0 +1,482 @@
+#include "engine/editing/element.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/editing/records.h"
+#include "engine/images/image.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+__thread uint64_t editCount;
+
+template <class Parts>
+uint64_t LastOf(uint64_t last, Parts const& parts) {
+  for (auto const& part : parts) last = std::max(last, part->LastEdit());
+  return last;
+}
+
+// Nothing where it refers to other objects, which content cannot do.
+std::optional<std::string> SpellDirect(QorObj object) {
+  SpelledObject spelled = SpellObject(object);
+  return spelled.hasReferences ? std::nullopt : std::optional(std::move(spelled.text));
+}
+
+}  // namespace
+
+uint64_t EditCount() { return editCount; }
+uint64_t NewEdit() { return ++editCount; }
+
+bool StateStep::LiesIn(StateStep const& other) const {
+  StateStep const* open = save;
+  while (open && open->depth > other.depth) open = open->before->save;
+  return open == &other;
+}
+
+// ---- All kinds ------------------------------------------------------------------------------------------------------
+
+GraphicState& Element::ChangeState() {
+  NoteEdit();
+  auto changed = std::make_shared<GraphicState>(state ? *state : Interpreter::InitialState());
+  state = changed;
+  return *changed;
+}
+
+void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
+
+uint64_t Element::LastEdit() const { return std::max({lastEdit, clip ? clip->LastEdit() : 0, LastEditOfEffects()}); }
+
+uint64_t Element::LastEditOfEffects() const {
+  if (!state || !state->effects->given) return 0;
+  QorObj const object = state->effects->given->Object()->Object();
+  if (IsNull(object)) return 0;  // gone with its document: it stays as it was
+  bool const isSharedAnyway = source && IsIndirect(object) && GetStore(object) == source->store;
+  return isSharedAnyway ? 0 : state->effects->given->LastEdit();
+}
+
+uint64_t ClipList::LastEdit() const {
+  uint64_t last = lastEdit;
+  for (Ref<Element> const& element : elements) {
+    last = std::max(last, element->lastEdit);
+    if (element->Type() != ElementType::Text) continue;
+    for (Ref<TextRun> const& run : static_cast<TextElement const&>(*element).runs) last = std::max(last, run->lastEdit);
+  }
+  return last;
+}
+
+Ref<ClipList> ClipList::Clone() const {
+  auto copy = MakeRef<ClipList>();
+  for (Ref<Element> const& element : elements) copy->elements.push_back(element->Clone());
+  return copy;
+}
+
+Ref<ClipList> const& Element::GetClip() {
+  if (clip || hasOwnClip || !state || !state->clip) return clip;
+  clip = MakeRef<ClipList>();
+  for (ClipPart const* part = state->clip.get(); part; part = part->before.get()) {
+    GraphicState plain = Interpreter::InitialState(part->matrix);
+    if (part->glyphs.empty()) {
+      auto path = MakeRef<PathElement>();
+      path->path = part->path;
+      path->paint = part->isEvenOdd ? PaintOp::EvenOddFill : PaintOp::Fill;
+      path->state = std::make_shared<GraphicState const>(std::move(plain));
+      clip->elements.push_back(path);
+    } else {
+      auto text = MakeRef<TextElement>();
+      for (ClipGlyph const& glyph : part->glyphs) {
+        auto run = MakeRef<TextRun>();
+        plain.text.font = glyph.font;
+        plain.text.size = 1;
+        run->state = std::make_shared<GraphicState const>(plain);
+        run->matrix = run->textMatrix = glyph.matrix;
+        std::string code;
+        for (int i = glyph.code.size; i-- > 0;) code += static_cast<char>(glyph.code.value >> (8 * i));
+        run->pieces.push_back({code, 0});
+        text->runs.push_back(run);
+      }
+      clip->elements.push_back(text);
+    }
+  }
+  std::reverse(clip->elements.begin(), clip->elements.end());
+  return clip;
+}
+
+void Element::SetClip(Ref<ClipList> newClip) {
+  clip = std::move(newClip);
+  hasOwnClip = true;
+  NoteEdit();
+}
+
+// ---- Paths ----------------------------------------------------------------------------------------------------------
+
+Box PathElement::Bounds() const {
+  Box box = Box::Empty();
+  if (Has(paint, PaintOp::Fill) || Has(paint, PaintOp::EvenOddFill)) box = ::Bounds(path, state->matrix);
+  if (Has(paint, PaintOp::Stroke)) box.Add(StrokeBounds(path, state->line, state->matrix));
+  if (paint == PaintOp::None) box = ::Bounds(path, state->matrix);
+  return box;
+}
+
+// ---- Texts ----------------------------------------------------------------------------------------------------------
+
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
+  Font::Measures const& measures = font.GetMeasures();
+  Point const top = glyph({0, measures.ascent}), bottom = glyph({0, measures.descent});
+  Point const across = font.IsVertical() ? glyph.Direction({font.WidthOf(code), 0}) : advance;
+  return {top, bottom, top + across, bottom + across};
+}
+
+Box TextRun::Bounds() const {
+  Box box = Box::Empty();
+  if (!state->text.font) return box;
+  Font::Measures const& measures = state->text.font->GetMeasures();
+  double const slope = std::tan(std::clamp(-measures.italicAngle, -45.0, 45.0) * 3.14159265358979323846 / 180);
+  Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      auto const [top, bottom, topEnd, bottomEnd] = CornersOf(*state->text.font, code, glyph, advance);
+      Point const lean = glyph.Direction({slope * measures.ascent, 0}),
+                  back = glyph.Direction({slope * measures.descent, 0});
+      for (Point const corner : {top, bottom, topEnd, bottomEnd, topEnd + lean, bottom + back}) box.Add(corner);
+    });
+  });
+  return box;
+}
+
+Box TextRun::Ink() const {
+  Box box = Box::Empty();
+  if (!state->text.font || state->text.font->Type() == FontKind::Type3) return box;
+  Font const& font = *state->text.font;
+  Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      ::Path const* const outline = font.OutlineOf(font.GlyphOf(code));
+      if (outline) box.Add(::Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * glyph));
+    });
+  });
+  return box;
+}
+
+void TextRun::SetMatrix(Matrix const& newMatrix) {
+  matrix = newMatrix;
+  isMoved = true;
+  NoteEdit();
+}
+
+Matrix TextRun::MatrixInState() const {
+  std::optional<Matrix> const back = isMoved ? state->matrix.Inverse() : std::nullopt;
+  return back ? matrix * *back : textMatrix;
+}
+
+std::string TextRun::Codes() const {
+  std::string codes;
+  for (Piece const& piece : pieces) codes += piece.string;
+  return codes;
+}
+
+Box TextElement::Bounds() const {
+  Box box = Box::Empty();
+  for (Ref<TextRun> const& run : runs) box.Add(run->Bounds());
+  return box;
+}
+
+namespace {
+
+// What leads from where something was to where it goes. Nothing can be told from what was flat.
+Matrix Movement(Matrix const& from, Matrix const& to) {
+  std::optional<Matrix> const back = from.Inverse();
+  return back ? *back * to : to;
+}
+
+}  // namespace
+
+void TextElement::SetMatrix(Matrix const& newMatrix) {
+  Matrix const movement = Movement(GetMatrix(), newMatrix);
+  for (Ref<TextRun> const& run : runs) run->SetMatrix(run->matrix * movement);
+}
+
+Ref<ClipList> const& TextElement::GetClip() {
+  if (clip || hasOwnClip || runs.empty()) return clip;
+  TextRun& first = *runs[0];
+  clip = first.GetClip();
+  for (Ref<TextRun> const& run : runs) {
+    bool const isSame = !run->clip && !run->hasOwnClip && !first.hasOwnClip && run->state->clip == first.state->clip;
+    if (isSame) run->clip = clip;
+  }
+  return clip;
+}
+
+void TextElement::SetClip(Ref<ClipList> newClip) {
+  for (Ref<TextRun> const& run : runs) run->SetClip(newClip);
+  Element::SetClip(std::move(newClip));
+}
+
+void TextElement::Insert(size_t index, Ref<TextRun> run) {
+  if (run->isInText) run = MakeRef<TextRun>(*run);
+  run->isInText = true;
+  if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
+  runs.insert(runs.begin() + index, std::move(run));
+  NoteEdit();
+}
+
+void TextElement::Remove(size_t index, size_t count) {
+  GetClip();
+  auto const first = runs.begin() + index;
+  std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->isInText = false; });
+  runs.erase(first, first + count);
+  NoteEdit();
+}
+
+Ref<Element> TextElement::Clone() const {
+  auto copy = MakeRef<TextElement>(*this);
+  for (Ref<TextRun>& run : copy->runs) run = MakeRef<TextRun>(*run);
+  return copy;
+}
+
+uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
+
+// ---- Things ---------------------------------------------------------------------------------------------------------
+
+Image ImageElement::Read() {
+  return stream ? Image::Of(stream, resources) : Image::Of(Dictionary(), inlineData, resources);
+}
+
+QorObj ImageElement::Dictionary() {
+  if (stream) return stream;
+  if (!inlineDictionary) inlineDictionary = NewFromText(entries);
+  return inlineDictionary;
+}
+
+QorObj ImageElement::Membership() const { return GetEntry(stream, Names::OC); }
+
+void ImageElement::SetStream(QorObj newStream) {
+  stream = newStream;
+  entries.clear();
+  inlineData.clear();
+  inlineDictionary = {};
+  NoteEdit();
+}
+
+Box FormElement::Bounds() const {
+  if (Type() == ElementType::PostScript) return Box::Empty();
+  std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox));
+  return box ? box->Transformed(GetMatrix()) : Box::Empty();
+}
+
+void FormElement::SetMatrix(Matrix const& newMatrix) {
+  std::optional<Matrix> const own = matrix.Inverse();
+  Element::SetMatrix(own ? *own * newMatrix : newMatrix);
+}
+
+Box ShadingElement::Bounds() const {
+  if (hasOwnClip) {
+    Box box = Box::Empty();
+    for (Ref<Element> const& part : clip ? clip->elements : std::vector<Ref<Element>>()) {
+      box = box.IsEmpty() ? part->Bounds() : box.Intersection(part->Bounds());
+    }
+    return box;
+  }
+  return state->clip ? state->clip->box : Box::Empty();
+}
+
+QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }
+
+// ---- Containers -----------------------------------------------------------------------------------------------------
+
+ContainerElement::ContainerElement(ElementType type) : Element(type), content(MakeRef<ElementList>()) {}
+
+Box ContainerElement::Bounds() const { return content->Bounds(); }
+
+void ContainerElement::SetMatrix(Matrix const& newMatrix) {
+  Matrix const movement = Movement(matrix, newMatrix);
+  for (Ref<Element> const& element : content->elements) element->SetMatrix(element->GetMatrix() * movement);
+  matrix = newMatrix;
+}
+
+bool ContainerElement::IsLayer() const { return tag == Names::OC; }
+
+void ContainerElement::SetMembership(QorObj newMembership) {
+  (IsLayer() ? properties : membership) = newMembership;
+  if (IsNull(newMembership) && IsLayer()) tag = Atom::None;
+  NoteEdit();
+}
+
+Ref<Element> ContainerElement::Clone() const {
+  auto copy = MakeRef<ContainerElement>(*this);
+  copy->content = content->Clone();
+  if (!copy->InlineEntries().empty()) copy->properties = QorObj();  // it gets its own
+  return copy;
+}
+
+uint64_t ContainerElement::LastEdit() const {
+  InlineEntries();
+  return std::max({Element::LastEdit(), content->LastEdit(), propertiesEdit_});
+}
+
+QorObj ContainerElement::Properties() {
+  if (!inlineEntries.empty() && IsNull(properties)) {
+    properties = NewFromText(inlineEntries);
+    seen_ = SpellDirect(properties).value_or("");
+  }
+  return properties;
+}
+
+std::string const& ContainerElement::InlineEntries() const {
+  if (inlineEntries.empty() || IsNull(properties)) return inlineEntries;
+  std::string const now = SpellDirect(properties).value_or("");
+  if (now != seen_) {
+    inlineEntries = seen_ = now;
+    propertiesEdit_ = NewEdit();
+  }
+  return inlineEntries;
+}
+
+// ---- Lists ----------------------------------------------------------------------------------------------------------
+
+Ref<ElementList> ElementList::Clone() const {
+  auto copy = MakeRef<ElementList>();
+  for (Ref<Element> const& element : elements) copy->elements.push_back(element->Clone());
+  copy->resources = resources;
+  copy->defaults = defaults;
+  return copy;
+}
+
+Box ElementList::Bounds() const {
+  Box box = Box::Empty();
+  for (Ref<Element> const& element : elements) box.Add(element->Bounds());
+  return box;
+}
+
+uint64_t ElementList::LastEdit() const { return LastOf(lastEdit, elements); }
+
+Ref<ColorSpace> ElementList::DefaultSpace(Atom key) {
+  auto const [place, isNew] = defaults.try_emplace(key);
+  QorObj const object = isNew ? GetEntry(GetEntry(resources, Names::ColorSpace), key) : QorObj();
+  if (!IsNull(object)) place->second.space = ColorSpace::From(object);
+  return place->second.space;
+}
+
+void ElementList::SetDefaultSpace(Atom key, Ref<ColorSpace> space) {
+  defaults[key] = {std::move(space), true};
+  lastEdit = NewEdit();
+}
+
+bool ElementList::Holds(ElementList const& other) const {
+  if (this == &other) return true;
+  return std::any_of(elements.begin(), elements.end(), [&](Ref<Element> const& element) {
+    auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
+    return container && container->content->Holds(other);
+  });
+}
+
+int ElementList::Levels() const {
+  int levels = 0;
+  for (Ref<Element> const& element : elements) {
+    auto const* const container = dynamic_cast<ContainerElement const*>(element.Get());
+    if (container) levels = std::max(levels, 1 + container->content->Levels());
+  }
+  return levels;
+}
+
+// ---- Strokes --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Walks along the path in its own space and adds what the pen covers.
+class StrokeMeasure {
+ public:
+  StrokeMeasure(LineStyle const& line, Matrix const& matrix) : line_(line), matrix_(matrix), half_(line.width / 2) {}
+
+  void Move(Point p) {
+    EndLine();
+    start_ = last_ = p;
+  }
+  void Line(Point p) {
+    Point const way = p - last_;
+    double const length = std::hypot(way.x, way.y);
+    if (length == 0) return;
+    Point const direction = way * (1 / length);
+    if (hasDirection_) {
+      AddJoin(last_, direction_, direction);
+    } else {
+      firstDirection_ = direction;
+    }
+    Point const side = Point{-direction.y, direction.x} * half_;
+    for (Point const end : {last_, p}) AddPoint(end + side), AddPoint(end - side);
+    direction_ = direction;
+    hasDirection_ = true;
+    last_ = p;
+  }
+  void Curve(Point p, Point q, Point end) {
+    constexpr int kSteps = 16;
+    Point const start = last_;
+    for (int i = 1; i <= kSteps; i++) {
+      double const t = static_cast<double>(i) / kSteps, u = 1 - t;
+      Line(start * (u * u * u) + p * (3 * u * u * t) + q * (3 * u * t * t) + end * (t * t * t));
+    }
+  }
+  void Close() {
+    Line(start_);
+    if (hasDirection_) AddJoin(start_, direction_, firstDirection_);
+    hasDirection_ = false;
+    last_ = start_;
+  }
+  Box Result() {
+    EndLine();
+    return box_;
+  }
+
+ private:
+  void AddPoint(Point p) { box_.Add(matrix_(p)); }
+
+  void AddRound(Point p) {
+    Point const center = matrix_(p);
+    double const x = std::hypot(matrix_.a, matrix_.c) * half_, y = std::hypot(matrix_.b, matrix_.d) * half_;
+    box_.Add(Box{center.x - x, center.y - y, center.x + x, center.y + y});
+  }
+
+  void AddCap(Point p, Point outward) {
+    if (line_.cap == LineCap::Round) AddRound(p);
+    if (line_.cap != LineCap::Square) return;
+    Point const corner = p + outward * half_, side = Point{-outward.y, outward.x} * half_;
+    AddPoint(corner + side);
+    AddPoint(corner - side);
+  }
+
+  void AddJoin(Point p, Point in, Point out) {
+    if (line_.join == LineJoin::Round) AddRound(p);
+    if (line_.join != LineJoin::Miter) return;
+    // The tip lies against the turn, half a width divided by the cosine of half the turn away.
+    double const cosine = std::sqrt(std::max(0.0, (1 + in.x * out.x + in.y * out.y) / 2));
+    if (cosine < 1e-6 || 1 / cosine > line_.miterLimit) return;
+    Point const bend = in - out;
+    double const length = std::hypot(bend.x, bend.y);
+    if (length > 1e-9) AddPoint(p + bend * (half_ / cosine / length));
+  }
+
+  void EndLine() {
+    if (hasDirection_) {
+      AddCap(start_, firstDirection_ * -1);
+      AddCap(last_, direction_);
+    }
+    hasDirection_ = false;
+  }
+
+  LineStyle const& line_;
+  Matrix const& matrix_;
+  double const half_;
+  Box box_ = Box::Empty();
+  Point start_, last_, firstDirection_, direction_;
+  bool hasDirection_ = false;
+};
+
+}  // namespace
+
+Box StrokeBounds(Path const& path, LineStyle const& line, Matrix const& matrix) {
+  StrokeMeasure measure(line, matrix);
+  ForEachSegment(path, Matrix(), measure);
+  return measure.Result();
+}

@@ -1,0 +1,298 @@
+// Page content taken apart: a list of elements that callers read, change and put elsewhere.
+//
+//   Ref<ElementList> const content = ElementList::Read(document, ContentSource::OfPage(document, page));
+//   content->elements.erase(content->elements.begin());
+//   NewContent const changed = ComposeContent(document, *content, text);  // content_writer.h
+//
+// Elements know where they come from, so that writing copies what nobody has touched, and know their state in two
+// forms: as it is (`state`), and as the operators that set it up (`setup`).
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <deque>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/base/counted.h"
+#include "engine/content/interpreter.h"
+
+class ElementList;
+struct Image;
+
+// All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
+uint64_t EditCount();
+uint64_t NewEdit();
+
+// A change of the state in some content, with all that came before. Steps to the first one set up a state anywhere.
+struct StateStep {
+  enum class Kind : uint8_t { Start, Save, Operators, ClipPath };  // the text of a ClipPath lacks its "n"
+  StateStep const* before = nullptr;                               // null for Start
+  Kind kind = Kind::Start;
+  uint32_t depth = 0;  // steps before it
+  std::string_view text;
+  StateStep const* save = nullptr;  // the last one that is still open, maybe itself; null: none
+
+  bool LiesIn(StateStep const& other) const;  // whether it comes while that save is open
+};
+
+// Text that was read, for as long as elements come from it.
+struct ReadContent {
+  ContentSource source;
+  QorDoc store;  // of the document in which its names mean something
+  std::deque<StateStep> steps;
+  std::deque<std::string> texts;  // of steps that the source spells otherwise
+  uint32_t lists = 0;
+  std::vector<Range> superfluous;  // "Q" without "q", by position
+};
+
+class Element : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::Element;
+
+  ElementType Type() const { return type_; }
+
+  // In the content's space, with the stroke's width, joins and caps, not cut by the clip; may be empty.
+  virtual Box Bounds() const = 0;
+
+  // The element's space to the content's.
+  virtual Matrix GetMatrix() const { return state ? state->matrix : Matrix(); }
+  virtual void SetMatrix(Matrix const& matrix);
+
+  // What layers show it; null: always shown.
+  virtual QorObj Membership() const { return {}; }
+
+  virtual Ref<Element> Clone() const = 0;  // images and forms go on sharing their streams
+
+  // When it or its clip was changed last (EditCount); 0: never since it was read.
+  virtual uint64_t LastEdit() const;
+  void NoteEdit() { lastEdit = NewEdit(); }
+  uint64_t lastEdit = 0;
+
+  // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
+  std::shared_ptr<GraphicState const> state;
+  GraphicState& ChangeState();  // a copy of its own, to write into
+
+  // Of the extended graphic state that callers were given, where they reach the document only as the element does.
+  uint64_t LastEditOfEffects() const;
+
+  // ---- The clip as callers see it -----------------------------------------------------------------------------------
+
+  class ClipList : public Counted {
+   public:
+    static constexpr CountedKind kKind = CountedKind::Clip;
+    ClipList() : Counted(kKind) {}
+    std::vector<Ref<Element>> elements;  // paths and texts
+    uint64_t lastEdit = 0;
+    uint64_t LastEdit() const;    // not of clips that the elements have: these count for nothing here
+    Ref<ClipList> Clone() const;  // with copies of the elements
+  };
+  virtual Ref<ClipList> const& GetClip();  // made of the state's when first asked for; null when not clipped
+  virtual void SetClip(Ref<ClipList> newClip);
+  Ref<ClipList> clip;
+  bool hasOwnClip = false;  // set by a caller: the source's counts no more
+
+  // ---- Where it comes from ------------------------------------------------------------------------------------------
+
+  std::shared_ptr<ReadContent const> source;  // null: made by a caller
+  StateStep const* setup = nullptr;           // before it
+  StateStep const* after = nullptr;
+  std::shared_ptr<GraphicState const> setupState;
+  Range range;  // its own operators in the source
+
+  // The source can be copied from before `begin` to `end` as it is, state included. Places within a text object are
+  // none.
+  static constexpr size_t kNowhere = SIZE_MAX;
+  size_t begin = kNowhere, end = kNowhere;
+  StateStep const* beginSetup = nullptr;
+  static constexpr uint32_t kNoHome = UINT32_MAX;  // it follows nothing, whatever its order
+  uint32_t home = 0, order = 0;                    // the list in which it was read, and its place there
+
+ protected:
+  explicit Element(ElementType type) : Counted(kKind), type_(type) {}
+  Element(Element const&) = default;
+
+ private:
+  ElementType const type_;
+};
+using ClipList = Element::ClipList;
+
+class PathElement : public Element {
+ public:
+  PathElement() : Element(ElementType::Path) {}
+  Box Bounds() const override;
+  Ref<Element> Clone() const override { return MakeRef<PathElement>(*this); }
+
+  Path path;
+  PaintOp paint = PaintOp::None;
+};
+
+// Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
+std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
+
+class TextRun : public Element {
+ public:
+  TextRun() : Element(ElementType::TextRun) {}
+  Box Bounds() const override;
+  Matrix GetMatrix() const override { return matrix; }
+  void SetMatrix(Matrix const& newMatrix) override;
+  Ref<Element> Clone() const override { return MakeRef<TextRun>(*this); }
+
+  // Calls the procedure with a ShownText.
+  template <class Procedure>
+  void Show(Procedure&& procedure) const {
+    std::vector<ShownText::Piece> views;
+    for (Piece const& piece : pieces) views.push_back({piece.string, piece.adjustment});
+    procedure(ShownText(*state, MatrixInState(), views, range));
+  }
+  Box Ink() const;  // around what the glyphs draw, which may reach beyond the bounds
+  std::string Codes() const;
+  Matrix MatrixInState() const;  // for "Tm"
+
+  struct Piece {
+    std::string string;
+    double adjustment;
+  };
+  std::vector<Piece> pieces;
+  Matrix matrix;      // text space to the content's, without the font's size
+  Matrix textMatrix;  // as the source has it, for as long as nobody has moved the run
+  bool isMoved = false;
+  bool isInText = false;  // a text holds it
+};
+
+class TextElement : public Element {
+ public:
+  TextElement() : Element(ElementType::Text) {}
+  Box Bounds() const override;
+  Matrix GetMatrix() const override { return runs.empty() ? Matrix() : runs[0]->matrix; }
+  void SetMatrix(Matrix const& newMatrix) override;  // moves all runs
+  // One for all runs, which stays when they go. Whoever changes its elements changes it for all.
+  Ref<ClipList> const& GetClip() override;
+  void SetClip(Ref<ClipList> newClip) override;
+  Ref<Element> Clone() const override;
+  uint64_t LastEdit() const override;
+
+  void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
+  void Remove(size_t index, size_t count);
+
+  std::vector<Ref<TextRun>> runs;
+};
+
+class ImageElement : public Element {
+ public:
+  ImageElement() : Element(ElementType::Image) {}
+  Box Bounds() const override { return Box{0, 0, 1, 1}.Transformed(GetMatrix()); }
+  Ref<Element> Clone() const override { return MakeRef<ImageElement>(*this); }
+
+  Image Read();         // what its dictionary says; the data stay this element's
+  QorObj Dictionary();  // or stream
+  QorObj Membership() const override;
+  void SetStream(QorObj newStream);
+
+  HeldObject stream;                // null for an inline image
+  std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
+  HeldObject inlineDictionary;      // made of these when somebody first asks for it
+  HeldObject resources;             // where its color spaces by name are
+  Ref<ColorSpace> space;            // that a caller has borrowed
+};
+
+// Also a PostScript object, which draws nothing.
+class FormElement : public Element {
+ public:
+  explicit FormElement(ElementType type = ElementType::Form) : Element(type) {}
+  Box Bounds() const override;
+  Matrix GetMatrix() const override { return matrix * Element::GetMatrix(); }
+  void SetMatrix(Matrix const& newMatrix) override;
+  QorObj Membership() const override;
+  Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
+
+  HeldObject stream;
+  HeldObject resources;  // for a form that has none
+  Matrix matrix;         // the form's own
+};
+
+class ShadingElement : public Element {
+ public:
+  ShadingElement() : Element(ElementType::Shading) {}
+  Box Bounds() const override;  // of the clip, which it fills
+  Ref<Element> Clone() const override { return MakeRef<ShadingElement>(*this); }
+
+  HeldObject shading;
+};
+
+// Marked content, or a group, which is written between "q" and "Q". It has a clip only when a caller sets one, which
+// cuts what is in it besides the clips that this has.
+class ContainerElement : public Element {
+ public:
+  explicit ContainerElement(ElementType type);
+  Box Bounds() const override;
+  Matrix GetMatrix() const override { return matrix; }
+  void SetMatrix(Matrix const& newMatrix) override;  // moves the whole content
+  QorObj Membership() const override { return IsLayer() ? properties : membership; }
+  Ref<Element> Clone() const override;
+  uint64_t LastEdit() const override;
+
+  void SetMembership(QorObj newMembership);
+  bool IsLayer() const;  // it is there for its membership only
+
+  // From "<<" to ">>", with what callers have changed in the dictionary; empty for properties that do not stand in the
+  // content, or no longer can.
+  std::string const& InlineEntries() const;
+  QorObj Properties();  // null for none
+
+  Ref<ElementList> content;  // never null
+  Matrix matrix;             // by which it was moved since it was read
+  Atom tag = Atom::None;
+  HeldObject properties;  // of the resources, or a caller's
+  HeldObject membership;  // of one that is no layer, written around it
+  mutable std::string inlineEntries;
+
+ private:
+  mutable std::string seen_;  // the properties that callers can change, spelled when they were last looked at
+  mutable uint64_t propertiesEdit_ = 0;
+};
+
+// What is kept but not understood, such as marked points.
+class OtherElement : public Element {
+ public:
+  OtherElement() : Element(ElementType::Other) {}
+  Box Bounds() const override { return Box::Empty(); }
+  Ref<Element> Clone() const override { return MakeRef<OtherElement>(*this); }
+};
+
+class ElementList : public Counted {
+ public:
+  static constexpr CountedKind kKind = CountedKind::Content;
+  ElementList() : Counted(kKind) {}
+
+  static Ref<ElementList> Read(Document& document, ContentSource source);
+  Ref<ElementList> Clone() const;  // with copies of all elements
+
+  Box Bounds() const;
+  uint64_t LastEdit() const;                   // of it or anything in it
+  bool Holds(ElementList const& other) const;  // itself, or deep inside
+
+  // Of containers within each other. All that goes through content goes as deep.
+  static constexpr int kMostLevels = 500;
+  int Levels() const;
+
+  std::vector<Ref<Element>> elements;
+  uint64_t lastEdit = 0;  // of the list itself
+
+  HeldObject resources;  // as the content was read; null for a new one
+
+  // One of "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the resources; null when they have none.
+  Ref<ColorSpace> DefaultSpace(Atom key);
+  void SetDefaultSpace(Atom key, Ref<ColorSpace> space);
+  // Those that were asked for or set.
+  struct KnownDefault {
+    Ref<ColorSpace> space;
+    bool isChanged = false;
+  };
+  std::map<Atom, KnownDefault> defaults;
+};
+
+// Around the outline of what is stroked, for a path in the state's space.
+Box StrokeBounds(Path const& path, LineStyle const& line, Matrix const& matrix);

@@ -1,0 +1,371 @@
+#include "engine/editing/field_looks.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/api/utf.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/color/values.h"
+#include "engine/content/default_appearance.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/editing/lettering.h"
+#include "engine/editing/live_content.h"
+#include "engine/fonts/encodings.h"
+#include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+enum FieldFlags : uint32_t {
+  kMultiline = 1 << 12,
+  kPassword = 1 << 13,
+  kRadio = 1 << 15,
+  kPushButton = 1 << 16,
+  kCombo = 1 << 17,
+  kComb = 1 << 24,
+};
+
+// More characters than any box shows.
+constexpr size_t kMostText = 1 << 16;
+
+std::u16string ReadText(QorObj value) {
+  std::u16string text = DecodeTextString(BytesOf(value, 2 * kMostText));
+  text.resize(std::min(text.size(), kMostText));
+  return text;
+}
+
+std::optional<Color> ReadColor(std::vector<double> const& components) {
+  size_t const count = components.size();
+  if (count != 1 && count != 3 && count != 4) return {};
+  return Color(ColorSpace::Device(static_cast<int>(count)), components.data(), count);
+}
+
+struct Choice {
+  std::u16string value, text;  // what the field has then, and what is shown
+};
+
+class FieldLook {
+ public:
+  FieldLook(Document& document, QorObj widget);
+
+  QorObj Make();
+
+ private:
+  QorObj Entry(Atom key) const { return InheritedEntry(widget_, key); }
+  QorObj EntryOfForm(Atom key) const {  // which may say it for all fields
+    QorObj const own = Entry(key);
+    return IsNull(own) ? GetEntry(form_, key) : own;
+  }
+  bool Is(FieldFlags flag) const { return flags_ & flag; }
+  int CountCells() const;  // for single characters; 0: there are none
+  Ref<Font> FindFont(std::string const& name) const;
+  std::vector<Choice> Choices() const;
+  std::u16string TextOfChoice(std::u16string const& value) const;
+
+  void AddPath(Path path, PaintOp paint, Color const& color, LineStyle const& line = {});
+  void AddFrame();
+  void AddText();
+  void AddLine(std::u16string const& text, TextAlign align);
+  void AddParagraphs(std::u16string const& text);
+  void AddComb(std::u16string const& text, int cells);
+  void AddList();
+  void AddMark();
+  Ref<TextElement> Set(Lettering const& lettering, Box const& box, TextSetting const& setting) {
+    Ref<TextElement> const text = lettering.Set(box, setting);
+    if (!text->runs.empty()) content_->elements.push_back(text);
+    return text;
+  }
+  // Where a line stands in the middle of the box.
+  static Box AroundMiddle(Box const& box, double size) {
+    constexpr double kBaseline = 0.37;  // beneath the middle, in sizes
+    double const top = (box.top + box.bottom) / 2 + (Lettering::kFirstLine - kBaseline) * size;
+    return {box.left, box.bottom, box.right, top};
+  }
+
+  QorObj const widget_, form_, look_;  // "MK"
+  uint32_t const flags_;
+  DefaultAppearance const appearance_;
+  Ref<Font> font_;
+  TextSetting setting_;
+  Box whole_;      // of the field, turned upright
+  Matrix turned_;  // from there to how it stands on the page
+  double border_ = 0;
+  Box inner_;  // for the text
+  Ref<ElementList> const content_ = MakeRef<ElementList>();
+};
+
+FieldLook::FieldLook(Document& document, QorObj widget)
+    : widget_(widget),
+      form_(GetEntry(document.Store().Catalog(), Names::AcroForm)),
+      look_(GetEntry(widget, Names::MK)),
+      flags_(static_cast<uint32_t>(GetInteger(Entry(Names::Ff)))),
+      appearance_(ReadDefaultAppearance(GetString(EntryOfForm(Names::DA)))) {
+  Box const rectangle = ReadBox(GetEntry(widget, Names::Rect)).value_or(Box());
+  whole_ = {0, 0, rectangle.Width(), rectangle.Height()};
+  switch ((GetInteger(GetEntry(look_, Names::R)) % 360 + 360) % 360) {
+    case 90:
+      turned_ = {0, 1, -1, 0, whole_.right, 0};
+      break;
+    case 180:
+      turned_ = {-1, 0, 0, -1, whole_.right, whole_.top};
+      break;
+    case 270:
+      turned_ = {0, -1, 1, 0, 0, whole_.top};
+      break;
+  }
+  if (turned_.a == 0) std::swap(whole_.right, whole_.top);
+  setting_.size = appearance_.size;
+  setting_.state.fill = ReadColor(appearance_.color).value_or(Color());
+  int const align = GetInteger(EntryOfForm(Names::Q));
+  setting_.align = align == 1 ? TextAlign::Center : align == 2 ? TextAlign::Right : TextAlign::Left;
+}
+
+int FieldLook::CountCells() const {
+  constexpr int kMost = 1000;
+  bool const hasCells = Is(kComb) && !Is(kMultiline) && !Is(kPassword) && GetName(Entry(Names::FT)) == Names::Tx;
+  int const count = hasCells ? GetInteger(Entry(Names::MaxLen)) : 0;
+  return count > 0 && count <= kMost ? count : 0;
+}
+
+// Of the form's fonts, or of the machine's.
+Ref<Font> FieldLook::FindFont(std::string const& name) const {
+  Ref<Font> font;
+  for (QorObj const holder : {Entry(Names::DR), GetEntry(form_, Names::DR)}) {
+    QorObj const fonts = GetEntry(holder, Names::Font);
+    if (font || name.empty() || !IsDictionary(fonts)) continue;
+    QorObj const dictionary = GetEntry(fonts, KeyIn(fonts, name));
+    if (IsDictionary(dictionary)) font = Font::Of(dictionary);
+    if (font && (font->IsVertical() || font->Type() == FontKind::Type3)) font = nullptr;
+  }
+  if (!font) font = FontCalled(name);
+  return font ? font : FontCalled("Helvetica");
+}
+
+// ---- Frames ---------------------------------------------------------------------------------------------------------
+
+void FieldLook::AddPath(Path path, PaintOp paint, Color const& color, LineStyle const& line) {
+  auto element = MakeRef<PathElement>();
+  element->path = std::move(path);
+  element->paint = paint;
+  GraphicState& state = element->ChangeState();
+  state.fill = state.stroke = color;
+  state.line = line;
+  content_->elements.push_back(element);
+}
+
+void FieldLook::AddFrame() {
+  std::optional<Color> const background = ReadColor(NumbersOf(GetEntry(look_, Names::BG)));
+  std::optional<Color> const color = ReadColor(NumbersOf(GetEntry(look_, Names::BC)));
+  QorObj const style = GetEntry(widget_, Names::BS), border = GetEntry(widget_, Names::Border);
+  QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
+  LineStyle line;
+  line.width = IsNull(width) ? 1 : std::clamp(GetDouble(width), 0.0, std::min(whole_.right, whole_.top) / 2);
+  Atom const kind = GetName(GetEntry(style, Names::S));
+  if (kind == Names::D) {
+    std::vector<double> dashes = NumbersOf(GetEntry(style, Names::D));
+    line.dashes = MakeDashes(dashes.empty() ? std::vector<double>{3} : std::move(dashes));
+  }
+  border_ = color ? line.width : 0;
+  bool const isRound = Is(kRadio) && GetName(Entry(Names::FT)) == Names::Btn;
+  auto const shape = [&](double inset) {
+    Path path;
+    Box const box = whole_.Grown(-inset);
+    if (!isRound) {
+      path.Rectangle(box.left, box.bottom, box.Width(), box.Height());
+      return path;
+    }
+    double const radius = std::min(box.Width(), box.Height()) / 2, bow = radius * 0.5523;
+    double const x = whole_.right / 2, y = whole_.top / 2;
+    path.MoveTo({x + radius, y});
+    path.CurveTo({x + radius, y + bow}, {x + bow, y + radius}, {x, y + radius});
+    path.CurveTo({x - bow, y + radius}, {x - radius, y + bow}, {x - radius, y});
+    path.CurveTo({x - radius, y - bow}, {x - bow, y - radius}, {x, y - radius});
+    path.CurveTo({x + bow, y - radius}, {x + radius, y - bow}, {x + radius, y});
+    path.Close();
+    return path;
+  };
+  if (background) AddPath(shape(0), PaintOp::Fill, *background);
+  if (!(border_ > 0)) return;
+  if (kind == Names::U) {
+    Path path;
+    path.MoveTo({0, border_ / 2});
+    path.LineTo({whole_.right, border_ / 2});
+    return AddPath(std::move(path), PaintOp::Stroke, *color, line);
+  }
+  Path path = shape(border_ / 2);
+  for (int i = 1, cells = CountCells(); i < cells; i++) {
+    path.MoveTo({whole_.right * i / cells, 0});
+    path.LineTo({whole_.right * i / cells, whole_.top});
+  }
+  AddPath(std::move(path), PaintOp::Stroke, *color, line);
+}
+
+// ---- Texts ----------------------------------------------------------------------------------------------------------
+
+void FieldLook::AddLine(std::u16string const& text, TextAlign align) {
+  Lettering const lettering(text, font_, Lettering::Missing::LeaveOut);
+  TextSetting setting = setting_;
+  setting.align = align;
+  setting.isWrapped = false;
+  if (!(setting.size > 0)) {
+    constexpr double kOfHeight = 0.67, kLeast = 4;
+    double const width = lettering.Extent(1).x;
+    setting.size = kOfHeight * whole_.Height();
+    if (width > 0) setting.size = std::min(setting.size, std::max(inner_.Width() / width, kLeast));
+  }
+  Set(lettering, AroundMiddle(inner_, setting.size), setting);
+}
+
+void FieldLook::AddParagraphs(std::u16string const& text) {
+  Lettering const lettering(text, font_, Lettering::Missing::LeaveOut);
+  Box box = inner_;
+  box.top -= 2;  // as others have it
+  if (!(setting_.size > 0)) setting_.size = lettering.LargestSize(box, 4, 12);
+  Set(lettering, box, setting_);
+}
+
+// Each character in a cell of its own.
+void FieldLook::AddComb(std::u16string const& text, int cells) {
+  double const width = whole_.Width() / cells;
+  if (!(setting_.size > 0)) setting_.size = std::min(0.67 * whole_.Height(), width * 1.2);
+  std::vector<std::u16string_view> characters;
+  for (std::u16string_view rest = text; !rest.empty(); rest.remove_prefix(characters.back().size())) {
+    characters.push_back(rest.substr(0, CharacterAt(rest, 0) < 0x10000 ? 1 : 2));
+  }
+  auto const count = std::min(static_cast<int>(characters.size()), cells);
+  int const first = setting_.align == TextAlign::Center  ? (cells - count) / 2
+                    : setting_.align == TextAlign::Right ? cells - count
+                                                         : 0;
+  TextSetting setting = setting_;
+  setting.align = TextAlign::Center;
+  setting.isWrapped = false;
+  for (int i = 0; i < count; i++) {
+    Box const cell{(first + i) * width, 0, (first + i + 1) * width, whole_.top};
+    Set(Lettering(characters[i], font_, Lettering::Missing::LeaveOut), AroundMiddle(cell, setting.size), setting);
+  }
+}
+
+void FieldLook::AddText() {
+  std::u16string text = ReadText(Entry(Names::V));
+  if (Is(kPassword)) text.assign(text.size(), u'*');
+  if (text.empty()) return;
+  if (Is(kMultiline)) return AddParagraphs(text);
+  std::replace_if(
+      text.begin(), text.end(), [](char16_t unit) { return unit < ' '; }, u' ');
+  if (int const cells = CountCells()) return AddComb(text, cells);
+  AddLine(text, setting_.align);
+}
+
+// ---- Choices --------------------------------------------------------------------------------------------------------
+
+std::vector<Choice> FieldLook::Choices() const {
+  constexpr int32_t kMostChoices = 10000;
+  std::vector<Choice> choices;
+  QorObj const options = Entry(Names::Opt);
+  for (int32_t i = 0; i < std::min(CountItems(options), kMostChoices); i++) {
+    QorObj const option = GetItem(options, i);
+    if (IsArray(option)) {
+      choices.push_back({ReadText(GetItem(option, 0)), ReadText(GetItem(option, 1))});
+    } else {
+      std::u16string const text = ReadText(option);
+      choices.push_back({text, text});
+    }
+  }
+  return choices;
+}
+
+std::u16string FieldLook::TextOfChoice(std::u16string const& value) const {
+  for (Choice const& choice : Choices()) {
+    if (choice.value == value) return choice.text;
+  }
+  return value;
+}
+
+void FieldLook::AddList() {
+  if (!(setting_.size > 0)) setting_.size = 12;
+  std::vector<std::u16string> chosen;
+  QorObj const value = Entry(Names::V);
+  if (!IsArray(value)) chosen.push_back(ReadText(value));
+  for (int32_t i = 0; i < std::min(CountItems(value), 10000); i++) chosen.push_back(ReadText(GetItem(value, i)));
+  std::vector<Choice> const choices = Choices();
+  double const height = Lettering::kLineHeight * setting_.size;
+  Box line = inner_;
+  for (size_t i = std::max(GetInteger(Entry(Names::TI)), 0); i < choices.size(); i++) {
+    if (line.top - height / 2 < inner_.bottom) break;
+    if (std::find(chosen.begin(), chosen.end(), choices[i].value) != chosen.end()) {
+      constexpr double kChosen[] = {0.6, 0.757, 0.855};  // as most viewers show it
+      Path path;
+      path.Rectangle(border_, line.top - height, whole_.right - 2 * border_, height);
+      AddPath(std::move(path), PaintOp::Fill, Color(ColorSpace::Device(3), kChosen, 3));
+    }
+    TextSetting setting = setting_;
+    setting.isWrapped = false;
+    Set(Lettering(choices[i].text, font_, Lettering::Missing::LeaveOut), line, setting);
+    line.top -= height;
+  }
+}
+
+// ---- Buttons --------------------------------------------------------------------------------------------------------
+
+// The sign of a box or button that is on.
+void FieldLook::AddMark() {
+  QorObj const state = GetEntry(widget_, Names::AS);
+  Atom const chosen = GetName(IsNull(state) && !Is(kRadio) ? Entry(Names::V) : state);
+  if (chosen == Atom::None || chosen == Names::Off) return;
+  std::string_view const caption = GetString(GetEntry(look_, Names::CA));
+  uint8_t const sign = caption.empty() ? (Is(kRadio) ? 'l' : '4') : caption[0];
+  std::string_view const name = EncodingOf(GlyphEncoding::ZapfDingbats)[sign];
+  Lettering const lettering(TextOfGlyphName(name, NamesOf::ZapfDingbats), FontCalled("ZapfDingbats"),
+                            Lettering::Missing::LeaveOut);
+  TextSetting setting = setting_;
+  setting.isWrapped = false;
+  double const room = std::min(whole_.right, whole_.top) - 2 * border_;
+  if (!(setting.size > 0)) setting.size = room * (Is(kRadio) ? 0.7 : 0.9);
+  // Signs differ in height, and stand in the middle all the same.
+  Ref<TextElement> const text = lettering.Set({0, 0, 0, 0}, setting);
+  if (text->runs.empty()) return;
+  Box drawn = Box::Empty();
+  text->runs[0]->Show([&](ShownText const& shown) {
+    shown.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      Font const& font = *shown.state.text.font;
+      if (Path const* const outline = font.OutlineOf(font.GlyphOf(code))) drawn.Add(Bounds(*outline, glyph));
+    });
+  });
+  if (drawn.IsEmpty()) return;
+  text->SetMatrix(text->GetMatrix() * Matrix::Move((whole_.right - drawn.left - drawn.right) / 2,
+                                                   (whole_.top - drawn.top - drawn.bottom) / 2));
+  content_->elements.push_back(text);
+}
+
+QorObj FieldLook::Make() {
+  Atom const type = GetName(Entry(Names::FT));
+  bool const isButton = type == Names::Btn;
+  if ((type != Names::Tx && type != Names::Ch && !isButton) || !(whole_.right > 0) || !(whole_.top > 0)) return {};
+  AddFrame();
+  inner_ = whole_.Grown(-std::max(2 * border_, 2.0));
+  if (isButton && !Is(kPushButton)) {
+    AddMark();
+  } else {
+    font_ = FindFont(appearance_.font);
+    if (isButton) {
+      AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
+    } else if (type == Names::Tx) {
+      AddText();
+    } else if (Is(kCombo)) {
+      AddLine(TextOfChoice(ReadText(Entry(Names::V))), setting_.align);
+    } else {
+      AddList();
+    }
+  }
+  if (content_->elements.empty()) return {};
+  return NewForm(Document::Temporary(), *content_, whole_, turned_);
+}
+
+}  // namespace
+
+QorObj MakeFieldLook(Document& document, QorObj widget) {
+  if (GetName(GetEntry(widget, Names::Subtype)) != Names::Widget) return {};
+  return FieldLook(document, widget).Make();
+}

@@ -1,0 +1,263 @@
+#include "engine/editing/layer_flattening.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/content/dropped_content.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/editing/operator_filter.h"
+#include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+// ---- The filter -----------------------------------------------------------------------------------------------------
+
+class LayerFilter : public OperatorFilter {
+ public:
+  LayerFilter(Document& document, CoreOCContext context, bool dropsUnused)
+      : OperatorFilter(document, context), context_(context), dropsUnused_(dropsUnused) {}
+
+  bool HasHidden() const { return hasHidden_; }
+  std::vector<QorObj> const& HiddenAnnotations() const { return hiddenAnnotations_; }
+
+ private:
+  void BeginMarkedContent(MarkedContent const& marked) override {
+    bool const isLayer = marked.tag == Names::OC;
+    marks_.push_back(isLayer);
+    if (!isLayer || hidden_) return;
+    Drop(marked.range);
+    if (marked.isShown) return;
+    hasHidden_ = true;
+    hidden_.emplace(marked.range.begin, isInPath_);
+    BeginGap();
+    hiddenMark_ = marks_.size();
+  }
+
+  void EndMarkedContent(Range range) override {
+    bool const isLayer = marks_.back(), endsHidden = hidden_ && marks_.size() == hiddenMark_;
+    marks_.pop_back();
+    if (endsHidden) {
+      Replace({hidden_->Begin(), range.end}, hidden_->Rest());
+      hidden_.reset();
+      EndGap();
+    } else if (isLayer && !hidden_) {
+      Drop(range);
+    }
+  }
+
+  void TakeText(ShownText const& text) override {
+    if (hidden_) DropLetters(text, [](FontCode, Matrix const&, Point) { return true; });
+  }
+
+  void TakeImage(ShownImage const& image) override {
+    QorObj const mark = GetEntry(image.stream, Names::OC);
+    if (hidden_ || IsNull(mark)) return;
+    if (!IsVisible(mark)) return Drop(image.range);
+    QorObj& unmarked = unmarkedImages_[image.stream.value];
+    if (!unmarked) {
+      unmarked = Copy(image.stream, document_.Store().Handle(), Indirect::Yes);
+      RemoveEntry(unmarked, Names::OC);
+    }
+    Replace(image.range, NameOf(ResourceKind::XObject, unmarked) + " Do");
+  }
+
+  bool BeginForm(PlacedForm const& form) override {
+    if (hidden_) return false;
+    if (!IsVisible(GetEntry(form.stream, Names::OC))) {
+      Drop(form.range);
+      return false;
+    }
+    bool const follows = OperatorFilter::BeginForm(form);
+    if (follows && HasEntry(form.stream, Names::OC)) DropEntry(Names::OC);
+    return follows;
+  }
+
+  void TakeOperator(Operator const& op) override {
+    // What the operator uses is rewritten here and now, and is no part of what is hidden around it.
+    std::optional<DroppedContent> hidden = std::exchange(hidden_, std::nullopt);
+    if (hidden) {
+      std::optional<std::string> const text = Rewritten(op);
+      hidden->Take(op, text ? *text : Spell(op));
+    } else {
+      OperatorFilter::TakeOperator(op);
+    }
+    hidden_ = std::move(hidden);
+    isInPath_ = op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips);
+  }
+
+  void TakeAnnotation(QorObj annotation) override {
+    QorObj const mark = GetEntry(annotation, Names::OC);
+    if (!IsVisible(mark)) return hiddenAnnotations_.push_back(annotation);
+    if (!IsNull(mark)) PutLater(annotation, Names::OC, {});
+    OperatorFilter::TakeAnnotation(annotation);
+  }
+
+  bool DropsUnused() const override { return dropsUnused_; }
+
+  bool IsVisible(QorObj mark) {
+    bool const isVisible = IsNull(mark) || IsShown(mark, context_);
+    hasHidden_ = hasHidden_ || !isVisible;
+    return isVisible;
+  }
+
+  CoreOCContext const context_;
+  bool const dropsUnused_;
+  bool hasHidden_ = false;
+  std::vector<QorObj> hiddenAnnotations_;
+  std::unordered_map<uint64_t, QorObj> unmarkedImages_;
+
+  std::vector<bool> marks_;  // whether each is one of a layer
+  std::optional<DroppedContent> hidden_;
+  size_t hiddenMark_ = 0;  // how many marks there were with its own
+  bool isInPath_ = false;
+};
+
+void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std::vector<QorObj> const& annotations) {
+  if (annotations.empty()) return;
+  std::unordered_set<uint64_t> gone;
+  std::vector<QorObj> widgets;
+  for (QorObj const annotation : annotations) {
+    gone.insert(annotation.value);
+    if (QorObj const popup = GetEntry(annotation, Names::Popup); IsDictionary(popup)) gone.insert(popup.value);
+    if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) widgets.push_back(annotation);
+  }
+  RemoveWidgets(document, widgets);
+  for (QorObj const page : pages) {
+    QorObj const list = GetEntry(page, Names::Annots);
+    for (int32_t i = CountItems(list); i-- > 0;) {
+      if (gone.count(GetItem(list, i).value)) RemoveItem(list, i);
+    }
+  }
+  for (uint64_t const annotation : gone) Destroy({{annotation}});
+}
+
+// Small pictures of the pages, and what programs keep of them for themselves.
+void RemoveOldLooks(std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) {
+    for (Atom const key : {Names::Thumb, Names::PieceInfo}) RemoveEntry(page, key);
+  }
+}
+
+// All pages have resources of their own now. What they inherited may still have what was hidden.
+void RemoveInheritedResources(std::vector<QorObj> const& pages) {
+  std::unordered_set<uint64_t> seen;
+  for (QorObj const page : pages) {
+    for (QorObj node = GetEntry(page, Names::Parent); IsDictionary(node) && seen.insert(node.value).second;
+         node = GetEntry(node, Names::Parent)) {
+      RemoveEntry(node, Names::Resources);
+    }
+  }
+}
+
+// ---- Elements -------------------------------------------------------------------------------------------------------
+
+class ElementFlattening {
+ public:
+  explicit ElementFlattening(CoreOCContext context) : context_(context) {}
+
+  // All that can fail, before anything changes.
+  void Prepare(ElementList const& list) {
+    for (Ref<Element> const& element : list.elements) {
+      if (!IsVisible(*element)) continue;
+      if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+        Prepare(*container->content);
+      } else if (auto const* const form = dynamic_cast<FormElement const*>(element.Get())) {
+        if (form->Type() == ElementType::Form) Rewrite(form->stream, form->resources);
+      } else if (auto const* const image = dynamic_cast<ImageElement const*>(element.Get())) {
+        if (!IsNull(image->Membership())) Rewrite(image->stream, {});
+      }
+    }
+  }
+
+  void Apply(ElementList& list) {
+    std::vector<Ref<Element>> kept;
+    for (Ref<Element> const& element : list.elements) {
+      if (!IsVisible(*element)) continue;
+      auto* const container = dynamic_cast<ContainerElement*>(element.Get());
+      if (container) {
+        Apply(*container->content);
+        if (container->IsLayer() && !container->clip) {
+          kept.insert(kept.end(), container->content->elements.begin(), container->content->elements.end());
+          continue;
+        }
+        if (!IsNull(container->Membership())) container->SetMembership({});
+      } else if (auto* const form = dynamic_cast<FormElement*>(element.Get())) {
+        Replace(*form, form->stream, form->resources);
+      } else if (auto* const image = dynamic_cast<ImageElement*>(element.Get())) {
+        Replace(*image, image->stream, {});
+      }
+      kept.push_back(element);
+    }
+    if (kept == list.elements) return;
+    list.elements = std::move(kept);
+    list.lastEdit = NewEdit();
+  }
+
+ private:
+  bool IsVisible(Element const& element) const {
+    QorObj const mark = element.Membership();
+    return IsNull(mark) || IsShown(mark, context_);
+  }
+
+  void Rewrite(QorObj stream, QorObj resources) {
+    if (IsNull(stream)) return;  // gone with its document
+    QorObj& changed = streams_[{stream.value, resources.value}];
+    if (!changed) changed = Rewritten(Document::Of(stream), stream, resources);
+  }
+
+  QorObj Rewritten(Document& document, QorObj stream, QorObj resources) const {
+    document.WritePendingChanges();
+    Undo undo{document.Store()};
+    QorObj changed;
+    if (GetName(GetEntry(stream, Names::Subtype)) == Names::Image) {
+      changed = Copy(stream, document.Store().Handle(), Indirect::Yes);
+      RemoveEntry(changed, Names::OC);
+    } else {
+      LayerFilter filter(document, context_, false);
+      changed = filter.RewriteForm(stream, resources);
+      if (filter.HasHidden()) changed = LayerFilter(document, context_, true).RewriteForm(stream, resources);
+    }
+    undo.isDone = true;
+    return changed;
+  }
+
+  void Replace(Element& element, HeldObject& stream, QorObj resources) {
+    auto const found = streams_.find({stream.Get().value, resources.value});
+    if (found == streams_.end() || found->second == stream.Get()) return;
+    stream = found->second;
+    element.NoteEdit();
+  }
+
+  CoreOCContext const context_;
+  std::map<std::pair<uint64_t, uint64_t>, QorObj> streams_;  // what they become, by themselves and resources around
+};
+
+}  // namespace
+
+void FlattenLayers(ElementList& content, CoreOCContext context) {
+  ElementFlattening flattening(context);
+  flattening.Prepare(content);
+  flattening.Apply(content);
+}
+
+void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context) {
+  for (bool const dropsUnused : {false, true}) {
+    LayerFilter filter(document, context, dropsUnused);
+    filter.Rewrite(pages);
+    // Resources that no page names may be what is hidden on another one.
+    if (filter.HasHidden() && !dropsUnused) continue;
+    filter.Apply();
+    RemoveAnnotations(document, pages, filter.HiddenAnnotations());
+    if (filter.HasHidden()) RemoveOldLooks(pages);
+    bool const areAll = pages.size() == static_cast<size_t>(document.Part<Pages>().Count());
+    if (dropsUnused && areAll) RemoveInheritedResources(pages);
+    return;
+  }
+}

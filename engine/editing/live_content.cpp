@@ -1,0 +1,284 @@
+#include "engine/editing/live_content.h"
+
+#include "engine/base/cancel.h"
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/codecs/codec.h"
+#include "engine/content/new_resources.h"
+#include "engine/content/spelling.h"
+#include "engine/document/pages.h"
+#include "engine/editing/content_writer.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/import.h"
+#include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+QorObj NewBoxArray(Box const& box) {
+  QorObj const array = NewArray({});
+  for (double const side : {box.left, box.bottom, box.right, box.top}) {
+    InsertItem(array, CountItems(array), NewReal({}, SpellNumber(side)));
+  }
+  return array;
+}
+
+QorObj NewMatrixArray(Matrix const& m) {
+  QorObj const array = NewArray({});
+  for (double const number : {m.a, m.b, m.c, m.d, m.e, m.f}) {
+    InsertItem(array, CountItems(array), NewReal({}, FormatReal(number)));
+  }
+  return array;
+}
+
+void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
+  for (Document* const source : sources) AddCopiedLayers(*source, target);
+}
+
+// Letters may reach beyond their lines. They are whole in the box when these lie in it.
+Box WithWholeLetters(ElementList const& content, Box const& box) {
+  constexpr double kAlmost = 0.05;  // of the line's height: callers measure letters that lean in another way
+  Box whole = box;
+  for (Ref<Element> const& element : content.elements) {
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      whole.Add(WithWholeLetters(*container->content, box));
+    }
+    auto const* const text = dynamic_cast<TextElement const*>(element.Get());
+    for (Ref<TextRun> const& run : text ? text->runs : std::vector<Ref<TextRun>>()) {
+      Box const line = run->Bounds();
+      if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink());
+    }
+  }
+  return whole;
+}
+
+// The box that a form needs for what has come into it; nothing when it has that. It may cut off some elements on
+// purpose, so that it grows only for new ones, and for changed ones that it has shown whole.
+std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const& content, std::string const& oldText,
+                            uint64_t written) {
+  std::optional<Box> const old = ReadBox(GetEntry(stream, Names::BBox));
+  if (!old) return {};
+  auto const shows = [&](Box const& box) { return box.IsEmpty() || old->Intersection(box) == box; };
+  Box grown = *old;
+  Ref<ElementList> before;
+  for (Ref<Element> const& element : content.elements) {
+    bool const isNew = !element->source || element->source->source.owner != stream || element->home != 0;
+    if (!isNew && element->LastEdit() <= written) continue;
+    Box const box = element->Bounds();
+    if (shows(box)) continue;
+    if (!isNew) {
+      if (!before) before = ElementList::Read(document, {oldText, content.resources, true, stream});
+      if (element->order < before->elements.size() && !shows(before->elements[element->order]->Bounds())) continue;
+    }
+    grown.Add(box);
+  }
+  return grown == *old ? std::nullopt : std::optional(WithWholeLetters(content, grown));
+}
+
+}  // namespace
+
+LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& contents, QorObj object) {
+  if (contents.size() >= manyContents_) {
+    // What nobody holds can be read again. What belongs to a form that is gone cannot be written.
+    for (auto i = contents.begin(); i != contents.end();) {
+      Ref<ElementList> const& content = i->second.content;
+      bool const isNeeded = content->References() > 1 || content->LastEdit() > i->second.written;
+      i = isNeeded && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
+    }
+    manyContents_ = std::max<size_t>(64, contents.size() * 2);
+  }
+  return contents[object.value];
+}
+
+// Known once it is complete: reading streams asks the forms for their changes, and damage ends it.
+template <class ReadSource>
+Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource) {
+  auto const found = owners.find(owner.value);
+  if (found != owners.end()) {
+    Held const& held = found->second;
+    if (held.content->References() > 1 || held.content->LastEdit() > held.written) return held.content;
+  }
+  WorkScope const scope;
+  ContentSource source = readSource();
+  Held held;
+  held.text = source.text;
+  // A font that cannot be read must not cost the page. What is written back still refers to it.
+  Tolerance const tolerance(owner, Damage::Accept);
+  held.content = ElementList::Read(document_, std::move(source));
+  held.written = EditCount();
+  return (Find(owners, owner) = std::move(held)).content;
+}
+
+Ref<ElementList> LiveContent::OfPage(QorObj page) {
+  return Hold(pages_, page, [&] { return ContentSource::OfPage(document_, page); });
+}
+
+void LiveContent::WritePage(QorObj page) {
+  auto const found = pages_.find(page.value);
+  if (found == pages_.end() || found->second.content->LastEdit() <= found->second.written) return;
+  Held& held = found->second;
+  uint64_t const edits = EditCount();
+  EntryId const before = document_.Store().EntryCount();
+  NewContent content;
+  QorObj stream;
+  Tolerance const tolerance(page, Damage::Accept);
+  try {
+    content = ComposeContent(document_, *held.content, held.text);
+    stream = NewFlateStream(document_.Store().Handle(), content.text);
+  } catch (...) {
+    document_.Store().TakeBack(before);
+    throw;
+  }
+  PutEntry(page, Names::Contents, stream);
+  PutEntry(page, Names::Resources, content.resources);
+  held.written = edits;
+  AddLayersFrom(content.sources, document_);
+}
+
+void LiveContent::ReadPageAgain(QorObj page) {
+  auto const found = pages_.find(page.value);
+  if (found == pages_.end()) return;
+  Ref<ElementList> const content = found->second.content;
+  pages_.erase(found);
+  if (content->References() == 1) return;
+  ElementList& now = *OfPage(page);
+  content->elements = std::move(now.elements);
+  content->resources = now.resources;
+  content->defaults.clear();
+  Held& held = pages_[page.value];
+  held.content = content;
+  held.written = EditCount();
+}
+
+Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
+  if (IsWithinItself(form)) return MakeRef<ElementList>();
+  return Hold(forms_, form.stream, [&] {
+    ContentSource source = ContentSource::OfStream(form.stream);
+    if (IsNull(source.resources)) source.resources = form.resources;
+    return source;
+  });
+}
+
+bool LiveContent::IsWithinItself(FormElement const& form) {
+  QorObj const stream = form.stream, owner = form.source ? form.source->source.owner : QorObj();
+  if (TypeOf(owner) != ObjectType::Stream) {  // it stands on a page
+    formsAround_.erase(stream.value);
+    return false;
+  }
+  for (uint64_t around = owner.value; around != stream.value;) {
+    auto const next = formsAround_.find(around);
+    if (next == formsAround_.end()) {
+      formsAround_[stream.value] = owner.value;
+      return false;
+    }
+    around = next->second;
+  }
+  return true;
+}
+
+void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {
+  Held& held = Find(forms_, stream);
+  held.content = std::move(content);
+  held.text.clear();
+  held.written = 0;
+  held.content->lastEdit = NewEdit();
+}
+
+void LiveContent::UpdateBox(QorObj stream) {
+  auto const found = forms_.find(stream.value);
+  if (found == forms_.end()) return;
+  ElementList const& content = *found->second.content;
+  Box const box = content.Bounds();
+  PutEntry(stream, Names::BBox, NewBoxArray(box.IsEmpty() ? Box() : WithWholeLetters(content, box)));
+}
+
+bool LiveContent::HasPendingChanges() {
+  if (forms_.empty()) return false;
+  // Callers also change elements through objects that they have from them.
+  bool const isSame = seen_ == EditCount() && !ownObjects_.HasChanged() && !looseObjects_.HasChanged();
+  if (isSame) return false;
+  for (auto const& [stream, held] : forms_) {
+    if (held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
+  }
+  seen_ = EditCount();
+  ownObjects_ = ObjectWatch(document_.Store());
+  looseObjects_ = ObjectWatch(TemporaryStore());
+  for (ObjectWatch* const watch : {&ownObjects_, &looseObjects_}) watch->AddAll(), watch->Accept();
+  return false;
+}
+
+void LiveContent::WritePendingChanges() {
+  struct New {
+    QorObj stream;
+    NewContent content;
+    std::optional<Box> box;
+    Held* held;
+  };
+  std::vector<New> changed;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  for (auto& [handle, held] : forms_) {
+    if (!held.content || held.content->LastEdit() <= held.written || IsNull({{handle}})) continue;
+    QorObj const stream{{handle}};
+    changed.push_back({stream, ComposeContent(document_, *held.content, held.text),
+                       GrownBox(document_, stream, *held.content, held.text, held.written), &held});
+  }
+  uint64_t const edits = EditCount();
+  for (New const& form : changed) {
+    ReplaceWithFlate(form.stream, form.content.text);
+    PutEntry(form.stream, Names::Resources, form.content.resources);
+    if (form.box) PutEntry(form.stream, Names::BBox, NewBoxArray(*form.box));
+    form.held->written = edits;
+    AddLayersFrom(form.content.sources, document_);
+  }
+}
+
+QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix) {
+  QorObj const stream = NewFlateStream(document.Store().Handle(), text);
+  PutEntry(stream, Names::Type, NewName({}, Names::XObject));
+  PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+  PutEntry(stream, Names::BBox, NewBoxArray(box));
+  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
+  PutEntry(stream, Names::Resources, resources);
+  return stream;
+}
+
+QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
+  NewContent const composed = ComposeContent(document, content, {});
+  AddLayersFrom(composed.sources, document);
+  return NewForm(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
+}
+
+QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
+  Pages& pages = source.Part<Pages>();
+  ContentSource const content = ContentSource::OfPage(source, page);
+  if (!box) box = ReadBox(pages.Attribute(page, Names::CropBox));
+  if (!box) box = ReadBox(pages.Attribute(page, Names::MediaBox));
+  if (!box) box = Box{0, 0, 612, 792};
+  // Its lower left corner stays where it is.
+  Matrix turned;
+  double const width = box->Width(), height = box->Height();
+  switch (pages.Rotation(page)) {
+    case 90:
+      turned = {0, -1, 1, 0, 0, width};
+      break;
+    case 180:
+      turned = {-1, 0, 0, -1, width, height};
+      break;
+    case 270:
+      turned = {0, 1, -1, 0, height, 0};
+      break;
+  }
+  turned = Matrix::Move(-box->left, -box->bottom) * turned * Matrix::Move(box->left, box->bottom);
+  QorObj resources = content.resources;
+  if (&target != &source) {
+    resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);
+    AddCopiedLayers(source, target);
+  }
+  QorObj const form = NewForm(target, content.text, resources, *box, turned);
+  if (QorObj const group = GetEntry(page, Names::Group); IsDictionary(group)) {
+    PutEntry(form, Names::Group,
+             &target == &source ? group : Import(source.Store(), target.Store()).Copy(group, Indirect::No));
+  }
+  return form;
+}

@@ -1,0 +1,61 @@
+// The content of pages and forms while callers hold it: everybody who asks gets the same elements.
+//
+//   LiveContent& live = document.Part<LiveContent>();
+//   Ref<ElementList> const content = live.OfPage(page);
+//   … edit …
+//   live.WritePage(page);
+//
+// Edits of a page wait until they are written, and are kept as long as the document is open. Those of forms reach the
+// form by themselves, before anybody reads, copies or saves it.
+#pragma once
+
+#include <unordered_map>
+
+#include "engine/document/document.h"
+#include "engine/editing/element.h"
+#include "engine/objects/watch.h"
+
+class LiveContent : public DocumentPart {
+ public:
+  explicit LiveContent(Document& document) : document_(document) {}
+
+  Ref<ElementList> OfPage(QorObj page);
+  void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
+  // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
+  void ReadPageAgain(QorObj page);
+
+  // A form draws nothing within itself: what is asked for there is empty, so that whoever walks through forms within
+  // forms comes to an end.
+  Ref<ElementList> OfForm(FormElement const& form);
+  void SetForm(QorObj stream, Ref<ElementList> content);
+  void UpdateBox(QorObj stream);  // of the form, so that it shows all of its content
+
+  bool HasPendingChanges() override;
+  void WritePendingChanges() override;
+
+ private:
+  struct Held {
+    Ref<ElementList> content;
+    std::string text;      // it was read from
+    uint64_t written = 0;  // the last edit that its objects know
+  };
+
+  Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
+  template <class ReadSource>
+  Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
+
+  bool IsWithinItself(FormElement const& form);
+
+  Document& document_;
+  std::unordered_map<uint64_t, Held> pages_, forms_;
+  std::unordered_map<uint64_t, uint64_t> formsAround_;  // through which each was asked for last; none for most
+  size_t manyContents_ = 64;                            // a reason to look for those that are not needed
+  uint64_t seen_ = 0;                                   // edits when no form had any
+  ObjectWatch ownObjects_, looseObjects_;               // since then
+};
+
+// A new form XObject, with a box and a matrix.
+QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix);
+QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix = {});
+// The page as it is displayed, in one form.
+QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box);

@@ -1,0 +1,390 @@
+#include "engine/editing/operator_filter.h"
+
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
+#include "engine/editing/live_content.h"
+#include "engine/objects/object.h"
+#include "engine/syntax/characters.h"
+
+struct OperatorFilter::Work {
+  Undo undo;
+};
+
+OperatorFilter::OperatorFilter(Document& document, CoreOCContext layers)
+    : document_(document), interpreter_(document, *this) {
+  interpreter_.layers = layers;
+}
+
+OperatorFilter::~OperatorFilter() = default;
+
+// ---- Pages ----------------------------------------------------------------------------------------------------------
+
+void OperatorFilter::Rewrite(std::vector<QorObj> const& pages) {
+  for (QorObj const page : pages) document_.Part<LiveContent>().WritePage(page);
+  document_.WritePendingChanges();
+  if (!work_) work_ = std::make_unique<Work>(Work{{document_.Store()}});
+  for (QorObj const page : pages) RewritePage(page);
+}
+
+void OperatorFilter::RewritePage(QorObj page) {
+  ContentSource const source = ContentSource::OfPage(document_, page);
+  Begin(page, source.resources);
+  GraphicState const state = Interpreter::InitialState();
+  BeginContent(ContentKind::Page, state);
+  Need(interpreter_.Run(source, state));
+  EndContent();
+  Level const level = End();
+  std::string const text = Edited(source.text, level.edits);
+  DropUnused(*level.names, text);
+  DropReplaced(*level.names, source.text, text);
+  if (!level.edits.empty()) PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
+  if (level.names->changed) {
+    PutLater(page, Names::Resources, level.names->changed->Dictionary());
+  } else if (DropsUnused()) {
+    PutLater(page, Names::Resources, source.resources);  // so that it inherits none
+  }
+  for (auto const& [key, value] : level.newEntries) PutLater(page, key, value);
+  pages_.push_back(page);
+
+  QorObj const annotations = GetEntry(page, Names::Annots);
+  for (int32_t i = 0; i < CountItems(annotations); i++) TakeAnnotation(GetItem(annotations, i));
+}
+
+void OperatorFilter::TakeAnnotation(QorObj annotation) {
+  QorObj const old = GetEntry(annotation, Names::AP);
+  if (!IsDictionary(old)) return;
+  QorObj const page = pages_.back(), resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+  QorObj appearance;  // a copy, once something in it changes
+  EnumerateEntries(old, [&](QorObj key, QorObj value) {
+    auto const put = [&](Atom state, QorObj form) {
+      Matrix const place = PlaceOfForm(document_, page, annotation, form);
+      QorObj const changed = RewriteForm(form, resources, Interpreter::InitialState(place));
+      if (changed == form) return;
+      if (IsNull(appearance)) appearance = Copy(old, document_.Store().Handle(), Indirect::Yes);
+      if (state == Atom::None) return PutEntry(appearance, GetName(key), changed);
+      if (GetEntry(appearance, GetName(key)) == value) {
+        PutEntry(appearance, GetName(key), Copy(value, document_.Store().Handle(), Indirect::No));
+      }
+      PutEntry(GetEntry(appearance, GetName(key)), state, changed);
+    };
+    if (TypeOf(value) == ObjectType::Stream) put(Atom::None, value);
+    if (!IsDictionary(value)) return true;
+    return EnumerateEntries(value, [&](QorObj state, QorObj form) {
+      if (TypeOf(form) == ObjectType::Stream) put(GetName(state), form);
+      return true;
+    });
+  });
+  if (!IsNull(appearance)) PutLater(annotation, Names::AP, appearance);
+}
+
+void OperatorFilter::Apply() {
+  for (Change const& change : changes_) PutEntry(change.owner, change.key, change.value);
+  if (work_) work_->undo.isDone = true;
+  for (QorObj const page : pages_) document_.Part<LiveContent>().ReadPageAgain(page);
+  work_ = {};
+  changes_.clear();
+  pages_.clear();
+}
+
+// ---- From start to end ----------------------------------------------------------------------------------------------
+
+void OperatorFilter::Begin(QorObj content, QorObj resources) {
+  levels_.push_back({content, std::make_shared<ResourceNames>(ResourceNames{resources, nullptr})});
+}
+
+OperatorFilter::Level OperatorFilter::End() {
+  Level level = std::move(levels_.back());
+  levels_.pop_back();
+  return level;
+}
+
+// What was not read must not stay as it is.
+void OperatorFilter::Need(Nested nested) const {
+  if (nested == Nested::WithinItself) Refuse("Rewriting content that contains itself");
+  if (nested == Nested::TooDeep) Refuse("Rewriting content that lies so deep in other content");
+}
+
+std::string OperatorFilter::Edited(std::string_view text, std::vector<Edit> const& edits) {
+  std::string result;
+  size_t place = 0;
+  auto const add = [&result](std::string_view piece) {
+    if (piece.empty()) return;
+    if (!result.empty() && !syntax::EndsToken(result.back()) && !syntax::EndsToken(piece[0])) result += ' ';
+    result += piece;
+  };
+  for (Edit const& edit : edits) {
+    if (edit.range.begin > place) add(text.substr(place, edit.range.begin - place));
+    add(edit.text);
+    place = edit.range.end;
+  }
+  add(text.substr(std::min(place, text.size())));
+  return result;
+}
+
+bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {
+  if (!DropsUnused()) return false;
+  if (!names.changed) {
+    if (!HasUnusedResources(names.old, text)) return false;
+    names.changed = std::make_unique<NewResources>(document_, names.old);
+  }
+  names.changed->ForgetUnused(text);
+  return true;
+}
+
+// What the old content named and the new one does not, such as a picture whose place another one takes.
+void OperatorFilter::DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const {
+  if (names.changed && !DropsUnused()) names.changed->Forget(oldText, text);
+}
+
+QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResources) {
+  std::string text;
+  if (!level.edits.empty() || (ownsResources && DropsUnused())) {
+    std::shared_ptr<ContentSource const> const source = interpreter_.Read(stream);
+    text = Edited(source->text, level.edits);
+    if (ownsResources) DropReplaced(*level.names, source->text, text);
+  }
+  if (ownsResources) DropUnused(*level.names, text);
+  bool const hasNewNames = ownsResources && level.names->changed;
+  if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
+  QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);
+  if (!level.edits.empty()) ReplaceWithFlate(changed, text);
+  if (hasNewNames) PutEntry(changed, Names::Resources, level.names->changed->Dictionary());
+  for (auto const& [key, value] : level.newEntries) PutEntry(changed, key, value);
+  return changed;
+}
+
+// ---- Edits ----------------------------------------------------------------------------------------------------------
+
+void OperatorFilter::Replace(Range range, std::string text) {
+  std::vector<Edit>& edits = levels_.back().edits;
+  auto place = edits.end();
+  auto const isBefore = [&](Edit const& edit) {
+    bool const adds = edit.range.begin == edit.range.end;
+    return edit.range.begin < range.begin || (adds && edit.range.begin == range.begin);
+  };
+  while (place != edits.begin() && !isBefore(*(place - 1))) --place;
+  auto last = place;
+  while (last != edits.end() && last->range.begin < range.end) ++last;
+  place = edits.erase(place, last);
+  edits.insert(place, {range, std::move(text)});
+}
+
+std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
+  ResourceNames& names = *levels_.back().names;
+  if (!names.changed) names.changed = std::make_unique<NewResources>(document_, names.old);
+  return names.changed->NameOf(kind, object);
+}
+
+// ---- Forms ----------------------------------------------------------------------------------------------------------
+
+OperatorFilter::Use OperatorFilter::KeyOf(QorObj object, QorObj resources, GraphicState const* state) {
+  std::string const use = state ? UseOf(*state) : std::string();
+  return {object.value, use + ' ' + std::to_string(resources.value)};
+}
+
+// What lacks content around it serves this use alone. Files where that goes on and on are made to.
+void OperatorFilter::Remember(Use use, QorObj changed, bool isWhole) {
+  constexpr int kMostInParts = 1 << 10;
+  if (isWhole) {
+    done_[std::move(use)] = changed;
+  } else if (++inParts_ > kMostInParts) {
+    Refuse("Rewriting so many forms that contain each other");
+  }
+}
+
+bool OperatorFilter::BeginForm(PlacedForm const& form) {
+  if (form.isPostScript) return false;
+  auto const found = done_.find(KeyOf(form.stream, form.resources, &form.state));
+  if (found != done_.end()) {
+    Place(form, found->second);
+    return false;
+  }
+  Begin(form.stream, form.resources);
+  BeginContent(ContentKind::Form, form.state);
+  return true;
+}
+
+void OperatorFilter::EndForm(PlacedForm const& form) {
+  EndContent();
+  Level const level = End();
+  QorObj const changed = Changed(form.stream, level, true);
+  Remember(KeyOf(form.stream, form.resources, &form.state), changed, level.isWhole);
+  Place(form, changed);
+}
+
+void OperatorFilter::Place(PlacedForm const& form, QorObj changed) {
+  lastForm_ = changed;
+  if (changed != form.stream) Replace(form.range, NameOf(ResourceKind::XObject, changed) + " Do");
+}
+
+void OperatorFilter::SkipForm(PlacedForm const& form, Nested nested) {
+  if (nested != Nested::WithinItself) Need(nested);
+  Drop(form.range);
+  for (size_t i = levels_.size(); i-- > 0 && levels_[i].content != form.stream;) levels_[i].isWhole = false;
+}
+
+QorObj OperatorFilter::RewriteForm(QorObj stream, QorObj resourcesAround, GraphicState const& state) {
+  return RewriteAlone(stream, resourcesAround, [&] { return interpreter_.RunForm(stream, state, resourcesAround); });
+}
+
+// As if content had nothing but this form.
+template <class Procedure>
+QorObj OperatorFilter::RewriteAlone(QorObj stream, QorObj resourcesAround, Procedure&& run) {
+  Begin({}, resourcesAround);
+  lastForm_ = {};
+  Need(run());
+  bool const isDropped = !End().edits.empty();
+  if (lastForm_) return lastForm_;
+  if (!isDropped) return stream;
+  QorObj const empty = Copy(stream, document_.Store().Handle(), Indirect::Yes);
+  ReplaceWithFlate(empty, {});
+  return empty;
+}
+
+// ---- Other resources ------------------------------------------------------------------------------------------------
+
+void OperatorFilter::TakeOperator(Operator const& op) {
+  if (std::optional<std::string> text = Rewritten(op)) Replace(op.range, std::move(*text));
+}
+
+std::optional<std::string> OperatorFilter::Rewritten(Operator const& op) {
+  std::optional<std::string> text = WithNewResource(op);  // first, since it adds levels for a while
+  return levels_.back().gap.Take(op, std::move(text));
+}
+
+std::optional<std::string> OperatorFilter::WithNewResource(Operator const& op) {
+  ResourceKind const kind = op.info.resource.value_or(ResourceKind::XObject);
+  if (kind != ResourceKind::Font && kind != ResourceKind::ExtGState && kind != ResourceKind::Pattern) return {};
+  syntax::Token const* const name = op.info.ResourceAmong(op.operands);
+  QorObj const old = name ? op.resources.Find(kind, name->text) : QorObj();
+  if (IsNull(old)) return {};
+  QorObj changed;
+  if (kind == ResourceKind::Pattern) {
+    Ref<Pattern> const pattern = op.resources.PatternOf(name->text);
+    if (!pattern) return {};
+    Color const& color = op.info.Does(OperatorInfo::kSetsFill) ? op.state.fill : op.state.stroke;
+    std::optional<InnerContent> const tile = color.Pattern() == pattern ? TileOf(color) : std::nullopt;
+    changed = RewriteResource(kind, old, tile ? tile->state : Interpreter::InitialState(PlaceOf(*pattern)));
+  } else {
+    changed = RewriteResource(kind, old, op.state);
+  }
+  if (changed == old) return {};
+  std::string text;
+  for (syntax::Token const& operand : op.operands) {
+    text += &operand == name ? NameOf(kind, changed) : std::string(operand.text);
+    text += ' ';
+  }
+  return text.append(op.name);
+}
+
+QorObj OperatorFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) {
+  switch (kind) {
+    case ResourceKind::Pattern:
+      if (TypeOf(object) != ObjectType::Stream) return object;
+      return RewriteInner({InnerContent::Tile, object, {}, state, GetInteger(GetEntry(object, Names::PaintType)) != 2});
+    case ResourceKind::Font:
+      return RewriteFont(object);
+    case ResourceKind::ExtGState:
+      return RewriteExtGState(object, state);
+    default:
+      return object;
+  }
+}
+
+QorObj OperatorFilter::RewriteInner(InnerContent const& inner) {
+  if (inner.kind == InnerContent::Mask) {
+    return RewriteAlone(inner.stream, ResourcesAround(), [&] { return interpreter_.Run(inner); });
+  }
+  QorObj resources = IsNull(inner.resources) ? GetEntry(inner.stream, Names::Resources) : inner.resources;
+  if (IsNull(resources)) resources = ResourcesAround();
+  Use const use = KeyOf(inner.stream, resources, &inner.state);
+  auto const known = done_.find(use);
+  if (known != done_.end()) return known->second;
+  Begin(inner.stream, resources);
+  Run(inner);
+  Level const level = End();
+  QorObj const changed = Changed(inner.stream, level, true);
+  Remember(use, changed, level.isWhole);
+  return changed;
+}
+
+void OperatorFilter::Run(InnerContent const& inner) {
+  BeginContent(inner.kind == InnerContent::Tile ? ContentKind::Pattern : ContentKind::Glyph, inner.state);
+  Need(interpreter_.Run(inner));
+  EndContent();
+}
+
+// The glyphs of a Type 3 font share its resources. Where it has none, they may have their own.
+QorObj OperatorFilter::RewriteFont(QorObj font) {
+  QorObj const glyphs = GetEntry(font, Names::CharProcs);
+  if (!IsDictionary(glyphs)) return font;
+  QorObj const own = GetEntry(font, Names::Resources);
+  auto const names = std::make_shared<ResourceNames>(ResourceNames{IsNull(own) ? ResourcesAround() : own, nullptr});
+  Use const use = KeyOf(font, names->old, nullptr);
+  auto const known = done_.find(use);
+  if (known != done_.end()) return known->second;
+  // Within itself it shows nothing, but must not go on holding what it had.
+  if (!openFonts_.emplace(font.value, false).second) {
+    openFonts_[font.value] = true;
+    return font;
+  }
+  QorObj changed;
+  std::string texts;
+  bool isWhole = true;
+  EnumerateEntries(glyphs, [&](QorObj key, QorObj glyph) {
+    if (TypeOf(glyph) != ObjectType::Stream) return true;
+    bool const isAlone = IsNull(own) && HasEntry(glyph, Names::Resources);
+    Begin(glyph, GetEntry(glyph, Names::Resources));
+    if (!isAlone) levels_.back().names = names;
+    InnerContent inner{InnerContent::Glyph, glyph, ResourcesAround(), Interpreter::InitialState()};
+    inner.source = interpreter_.Read(glyph);
+    Run(inner);
+    Level const level = End();
+    isWhole = isWhole && level.isWhole;
+    if (DropsUnused() && !isAlone) texts += Edited(inner.source->text, level.edits) + '\n';
+    QorObj const newGlyph = Changed(glyph, level, isAlone);
+    if (newGlyph == glyph) return true;
+    if (IsNull(changed)) changed = Copy(glyphs, document_.Store().Handle(), Indirect::No);
+    PutEntry(changed, GetName(key), newGlyph);
+    return true;
+  });
+  DropUnused(*names, texts);
+  bool const namesItself = openFonts_[font.value];
+  openFonts_.erase(font.value);
+  QorObj result = font;
+  if (changed || names->changed) {
+    if (namesItself) Refuse("Rewriting a font that shows itself");
+    result = Copy(font, document_.Store().Handle(), Indirect::Yes);
+    if (changed) PutEntry(result, Names::CharProcs, changed);
+    if (names->changed) PutEntry(result, Names::Resources, names->changed->Dictionary());
+  }
+  Remember(use, result, isWhole);
+  return result;
+}
+
+QorObj OperatorFilter::RewriteExtGState(QorObj dictionary, GraphicState const& state) {
+  QorDoc const store = document_.Store().Handle();
+  QorObj const mask = GetEntry(dictionary, Names::SMask), group = GetEntry(mask, Names::G);
+  QorObj const selection = GetEntry(dictionary, Names::Font), font = GetItem(selection, 0);
+  QorObj newGroup = group;
+  if (TypeOf(group) == ObjectType::Stream) {
+    newGroup = RewriteInner({InnerContent::Mask, group, {}, Interpreter::InitialState(state.matrix)});
+  }
+  QorObj const newFont = IsDictionary(font) ? RewriteResource(ResourceKind::Font, font, state) : font;
+  if (newGroup == group && newFont == font) return dictionary;
+  QorObj& changed = done_[{dictionary.value, std::to_string(newGroup.value) + ' ' + std::to_string(newFont.value)}];
+  if (changed) return changed;
+  changed = Copy(dictionary, store, Indirect::Yes);
+  if (newGroup != group) {
+    QorObj const newMask = Copy(mask, store, Indirect::No);
+    PutEntry(newMask, Names::G, newGroup);
+    PutEntry(changed, Names::SMask, newMask);
+  }
+  if (newFont != font) {
+    QorObj const newSelection = Copy(selection, store, Indirect::No);
+    PutItem(newSelection, 0, newFont);
+    PutEntry(changed, Names::Font, newSelection);
+  }
+  return changed;
+}

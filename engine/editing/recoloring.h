@@ -1,0 +1,58 @@
+// Converts the colors of content: of what is painted, and of all that it uses.
+#pragma once
+
+#include <map>
+#include <tuple>
+
+#include "engine/content/color_rules.h"
+#include "engine/editing/element.h"
+#include "engine/editing/operator_filter.h"
+#include "engine/images/image.h"
+
+// Its filter. What the rules leave as it is keeps its operators.
+class ColorFilter : public OperatorFilter {
+ public:
+  ColorFilter(Document& document, ColorRules const& rules) : OperatorFilter(document), rules_(rules) {}
+
+  // Patterns, too.
+  Color Convert(Color const& color, ColorRules::Use const& use);
+  QorObj ConvertShading(QorObj shading, GraphicState const& state);
+  QorObj ConvertImage(Image const& image, GraphicState const& state);  // null when it stays as it is
+
+  QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
+
+ private:
+  void TakePath(PaintedPath const& path) override;
+  void TakeText(ShownText const& text) override;
+  void TakeImage(ShownImage const& image) override;
+  void TakeShading(PaintedShading const& shading) override;
+  void TakeOperator(Operator const& op) override;
+  void BeginContent(ContentKind kind, GraphicState const& state) override;
+  void EndContent() override { contents_.pop_back(); }
+  std::string UseOf(GraphicState const& state) override;
+
+  // The colors that the new content has set; none while those of unknown surroundings apply.
+  struct Colors {
+    std::optional<Color> fill, stroke;
+  };
+  struct Content {
+    Colors now;
+    std::vector<Colors> saved = {};
+    bool hasColors = true;  // else it is a mere shape
+  };
+
+  QorObj ConvertShadingPattern(QorObj pattern, GraphicState const& state);
+  void Paint(ColorRules::Use const& use, bool fills, bool strokes, size_t place);
+  std::string Spell(Color const& color, bool isStroke);
+
+  ColorRules const& rules_;
+  std::vector<Content> contents_;
+  QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
+  std::map<std::tuple<uint64_t, uint64_t, std::string>, QorObj> converted_;  // shadings and images
+};
+
+// Pages that follow each other with the same rules share what was converted, as they did before.
+void ConvertColors(Document& document, int32_t page, CoreColorConvertRecord const& record);
+
+// A converted copy in the document; the element stays as it is.
+Ref<Element> ConvertColors(Document& document, Element const& element, ColorRules const& rules);

@@ -1,0 +1,443 @@
+// Text elements and their runs.
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "engine/api/kx_extras.h"
+#include "engine/api/zuridid_read.h"
+#include "engine/api/zuridid_write.h"
+#include "engine/base/number.h"
+#include "engine/base/tables.h"
+#include "engine/base/text.h"
+#include "engine/editing/element_handles.h"
+#include "engine/editing/lettering.h"
+#include "engine/editing/records.h"
+#include "engine/editing/text_direction.h"
+#include "engine/fonts/made_font.h"
+
+namespace {
+
+struct Character {
+  FontCode code;
+  Matrix glyph;   // at size 1, to the content's space
+  Point advance;  // there
+};
+
+std::vector<Character> CharactersOf(TextRun const& run) {
+  std::vector<Character> characters;
+  if (!run.state->text.font) return characters;
+  run.Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      characters.push_back({code, glyph, advance});
+    });
+  });
+  return characters;
+}
+
+size_t CountCharacters(TextRun const& run) {
+  size_t count = 0;
+  if (Font const* const font = run.state->text.font.Get()) {
+    for (TextRun::Piece const& piece : run.pieces) count += font->CountCodes(piece.string);
+  }
+  return count;
+}
+
+// A run, or a character in it.
+struct Place {
+  TextRun& run;
+  std::vector<Character> characters;  // those meant
+  Matrix matrix;                      // of the run, moved to the first of them
+};
+
+Place Find(CoreElement handle, TextSelector what, int32_t index) {
+  TextElement& text = As<TextElement>(handle);
+  if (index < 0) Fail(EngineError::BadIndex);
+  if (!Has(what, TextSelector::Character)) {
+    if (static_cast<size_t>(index) >= text.runs.size()) Fail(EngineError::BadIndex);
+    TextRun& run = *text.runs[index];
+    return {run, CharactersOf(run), run.matrix};
+  }
+  for (Ref<TextRun> const& run : text.runs) {
+    size_t const count = CountCharacters(*run);
+    if (static_cast<size_t>(index) >= count) {
+      index -= static_cast<int32_t>(count);
+      continue;
+    }
+    Character const character = CharactersOf(*run)[index];
+    Matrix matrix = run->matrix;
+    matrix.e = character.glyph.e;
+    matrix.f = character.glyph.f;
+    return {*run, {character}, matrix};
+  }
+  Fail(EngineError::BadIndex);
+}
+
+// From the font's ascent and descent, in the space of the place.
+Box OwnBox(Place const& place) {
+  Box box = Box::Empty();
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  if (!back || place.characters.empty()) return box;
+  Font const& font = *place.run.state->text.font;
+  for (auto const& [code, glyph, advance] : place.characters) {
+    for (Point const corner : CornersOf(font, code, glyph, advance)) box.Add((*back)(corner));
+  }
+  return box;
+}
+
+bool Contains(Place const& place, Point point) {
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  return back && OwnBox(place).Contains((*back)(point));
+}
+
+// Whether the turned box and the upright one share a point: no side of either keeps them apart.
+bool Meets(Place const& place, Box const& rect) {
+  Box const own = OwnBox(place);
+  std::optional<Matrix> const back = place.matrix.Inverse();
+  if (own.IsEmpty() || rect.IsEmpty() || !back) return false;
+  return !own.Transformed(place.matrix).Intersection(rect).IsEmpty() &&
+         !rect.Transformed(*back).Intersection(own).IsEmpty();
+}
+
+void GetMatrix(CoreElement text, TextSelector what, int32_t index, FixedMatrix* matrix) {
+  if (!matrix) Fail(EngineError::BadArgument);
+  *matrix = ToFixed(Find(text, what, index).matrix);
+}
+
+void SetMatrix(CoreElement handle, int32_t index, FixedMatrix const* matrix) {
+  if (!matrix) Fail(EngineError::BadArgument);
+  TextRun& run = Find(handle, TextSelector::Run, index).run;
+  run.SetMatrix(FromFixed(*matrix, run.matrix));
+}
+
+// Takes the characters from `first` on out of the run and answers them as one of their own.
+Ref<TextRun> CutOff(TextRun& run, size_t first) {
+  Ref<TextRun> const rest = MakeRef<TextRun>(run);
+  rest->isInText = true;
+  rest->pieces.clear();
+  std::vector<TextRun::Piece> kept;
+  size_t index = 0;
+  for (TextRun::Piece const& piece : run.pieces) {
+    std::string_view after = piece.string;
+    for (; index < first && !after.empty(); index++) run.state->text.font->Next(after);
+    std::string const before = piece.string.substr(0, piece.string.size() - after.size());
+    if (after.empty() && rest->pieces.empty()) {
+      kept.push_back(piece);
+    } else {
+      if (!before.empty()) kept.push_back({before, 0});
+      rest->pieces.push_back({std::string(after), piece.adjustment});
+    }
+  }
+  run.pieces = std::move(kept);
+  run.NoteEdit();
+
+  // It begins where the run now ends.
+  run.Show([&](ShownText const& shown) {
+    Point const end = shown.Advance();
+    rest->SetMatrix(Matrix::Move(end.x, end.y) * run.matrix);
+  });
+  return rest;
+}
+
+// The codes that stay at both ends keep what stands between them, such as the blanks of justified text, unless the new
+// ones bring a blank there.
+void ReplaceCodes(TextRun& run, std::string_view codes) {
+  std::string const old = run.Codes();
+  bool const isSimple = run.state->text.font && run.state->text.font->Type() != FontKind::Composite;
+  size_t const shorter = isSimple ? std::min(old.size(), codes.size()) : 0;  // codes of several bytes could be cut
+  size_t begin = 0, end = 0;
+  while (begin < shorter && old[begin] == codes[begin]) begin++;
+  while (end < shorter - begin && old[old.size() - 1 - end] == codes[codes.size() - 1 - end]) end++;
+  std::vector<TextRun::Piece> pieces;
+  size_t place = 0, taken = 0;
+  for (TextRun::Piece const& piece : run.pieces) {
+    place += piece.string.size();
+    bool const isBefore = place <= begin, isBehind = place >= old.size() - end;
+    if (!isBefore && !isBehind) continue;
+    size_t const next = isBefore ? place : place + codes.size() - old.size();
+    auto const isNewBlank = [&](size_t i) { return i >= begin && i < codes.size() - end && codes[i] == ' '; };
+    bool const isDouble = piece.adjustment < 0 && (isNewBlank(next) || (next && isNewBlank(next - 1)));
+    pieces.push_back({std::string(codes.substr(taken, next - taken)), isDouble ? 0 : piece.adjustment});
+    taken = next;
+  }
+  if (taken < codes.size()) pieces.push_back({std::string(codes.substr(taken)), 0});
+  run.pieces = std::move(pieces);
+  run.NoteEdit();
+}
+
+// ---- New codes ------------------------------------------------------------------------------------------------------
+
+std::u16string TextOf(Font const& font, std::string_view codes) {
+  std::u16string text;
+  while (!codes.empty()) text += font.TextOf(font.Next(codes));
+  return text;
+}
+
+// Raises CharacterMissing, which names the first character that the font lacks.
+std::string Encode(Font const& font, std::u16string_view text) {
+  size_t missing = 0;
+  std::optional<std::string> codes = font.Encode(text, &missing);
+  if (codes) return *std::move(codes);
+  char32_t const character = CharacterAt(text, missing);
+  char number[16];
+  std::snprintf(number, sizeof number, "U+%04X", static_cast<unsigned>(character));
+  std::string spelled;
+  if (character > 0x20) spelled = " (" + Utf16ToUtf8(text.substr(missing, character < 0x10000 ? 1 : 2)) + ")";
+  Fail(EngineError::CharacterMissing, number + spelled);
+}
+
+std::u16string TextOf(CoreGlyphRunRecord const& run, CoreGlyphRecord const& glyph) {
+  if (glyph.unicodeCount) Need(glyph.unicodeIndexes);
+  std::u16string text;
+  for (uint32_t i = 0; i < glyph.unicodeCount; i++) {
+    if (glyph.unicodeIndexes[i] >= run.unicodeCount) Fail(EngineError::BadArgument);
+    AppendUtf16(text, run.unicodes[glyph.unicodeIndexes[i]]);
+  }
+  return text;
+}
+
+std::string Encode(Font const& font, CoreGlyphRunRecord const* run) {
+  Need(run);
+  if (run->glyphCount) Need(run->glyphs);
+  if (run->unicodeCount) Need(run->unicodes);
+  std::string codes;
+  for (uint32_t i = 0; i < run->glyphCount; i++) {
+    uint32_t const glyph = run->glyphs[i].glyph;
+    if (glyph > 0xFFFF) Fail(EngineError::BadArgument);
+    // The codes of a file's font are the numbers, if it has an Identity map.
+    if (SystemFontOf(font)) {
+      std::u16string const text = TextOf(*run, run->glyphs[i]);
+      codes += CodeOfGlyph(font, glyph, text.empty() ? std::nullopt : std::optional<std::u16string_view>(text));
+    } else {
+      codes += {static_cast<char>(glyph >> 8), static_cast<char>(glyph)};
+    }
+  }
+  return codes;
+}
+
+template <class Record>
+void NeedRecord(Record const* record, uint32_t size) {
+  if (!record || size != sizeof *record) Fail(EngineError::BadArgument);
+}
+
+// What callers give with new text.
+struct RunStyle {
+  CoreFont font;
+  CoreGraphicStateRecord const* graphicState;
+  uint32_t graphicStateSize;
+  CoreTextStateRecord const* textState;
+  uint32_t textStateSize;
+  FixedMatrix const* matrix;
+};
+
+// `encode` answers the codes in the font.
+template <class EncodeCodes>
+Ref<TextRun> NewRun(RunStyle const& style, EncodeCodes encode) {
+  NeedRecord(style.graphicState, style.graphicStateSize);
+  NeedRecord(style.textState, style.textStateSize);
+  Need(style.matrix);
+  auto run = MakeRef<TextRun>();
+  GraphicState& state = run->ChangeState();
+  state.text.font = Ref<Font>(&CountedOf<Font>(style.font));
+  FromRecord(*style.graphicState, state);
+  FromRecord(*style.textState, state.text);
+  run->pieces = {{encode(*state.text.font), 0}};
+  run->SetMatrix(FromFixed(*style.matrix));
+  return run;
+}
+
+Ref<TextRun> NewRun(RunStyle const& style, CoreTextHandle text) {
+  return NewRun(style, [&](Font const& font) { return Encode(font, TextOf(text)); });
+}
+
+void Insert(TextElement& text, int32_t after, Ref<TextRun> run) {
+  text.Insert(IndexAfter(text.runs, after), std::move(run));
+}
+
+// The run shows the same text in another font.
+void SetFont(TextRun& run, Ref<Font> font) {
+  std::vector<TextRun::Piece> pieces = run.pieces;
+  for (TextRun::Piece& piece : pieces) piece.string = Encode(*font, TextOf(*run.state->text.font, piece.string));
+  run.ChangeState().text.font = std::move(font);
+  run.pieces = std::move(pieces);
+}
+
+CoreElement CreateTextInBox(CoreTextHandle text, Atom fontName, CoreTextBoxRecord const* record) {
+  Need(record);
+  Need(record->state);
+  Ref<Font> const font = FontCalled(AtomText(fontName));
+  if (!font) return {};
+  TextSetting setting;
+  setting.size = record->fontSize;
+  setting.align = record->align;
+  FromRecord(*record->state, setting.state);
+  Box const box{record->left, record->top, record->left + record->width, record->top};
+  return GiveOut<CoreElement>(Lettering(TextOf(text), font).Set(box, setting));
+}
+
+void FillNewTextSlots() {
+  Fill(ZURIdidWrite::CreateTextInBox, &CreateTextInBox);
+  Fill(KXExtras::CanShowText, [](CoreFont font, CoreTextHandle handle, int32_t* firstMissing) {
+    std::u16string const& text = TextOf(handle);
+    size_t missing = 0;
+    bool const canShow = font ? CountedOf<Font>(font).Encode(text, &missing).has_value() : text.empty();
+    if (!canShow && firstMissing) *firstMissing = static_cast<int32_t>(missing);
+    return Bool16(canShow);
+  });
+  Fill(KXExtras::OrderText, [](CoreTextHandle line) { TextOf(line) = OrderFromLeft(TextOf(line)); });
+  Fill(KXExtras::CreateTextRun, [](CoreTextHandle text, CoreFont font, CoreGraphicStateRecord const* graphicState,
+                                   uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+                                   uint32_t textStateSize, FixedMatrix const* matrix) {
+    return GiveOut<CoreElement>(NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, text));
+  });
+  Fill(KXExtras::AddTextRun,
+       [](CoreElement element, int32_t, int32_t after, CoreTextHandle text, CoreFont font,
+          CoreGraphicStateRecord const* graphicState, uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+          uint32_t textStateSize, FixedMatrix const* matrix) {
+         Insert(As<TextElement>(element), after,
+                NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, text));
+       });
+  Fill(ZURIdidWrite::InsertGlyphs, [](CoreElement element, uint32_t, int32_t after, CoreGlyphRunRecord const* glyphs,
+                                      CoreFont font, CoreGraphicStateRecord const* graphicState,
+                                      uint32_t graphicStateSize, CoreTextStateRecord const* textState,
+                                      uint32_t textStateSize, FixedMatrix const* matrix, void const*) {
+    Insert(As<TextElement>(element), after,
+           NewRun({font, graphicState, graphicStateSize, textState, textStateSize, matrix}, [&](Font const& shown) {
+             if (shown.Type() != FontKind::Composite) Fail(EngineError::BadArgument);
+             return Encode(shown, glyphs);
+           }));
+  });
+  Fill(ZURIdidWrite::SetRunFont,
+       [](CoreElement run, CoreFont font) { SetFont(As<TextRun>(run), Ref<Font>(&CountedOf<Font>(font))); });
+  Fill(KXExtras::GetRunText, [](CoreElement handle, CoreTextHandle text) {
+    TextRun const& run = As<TextRun>(handle);
+    Ref<Font> const& font = run.state->text.font;
+    TextOf(text) = font ? TextOf(*font, run.Codes()) : std::u16string();
+  });
+  Fill(ZURIdidRead::GetTextWidth, [](CoreFont handle, uint8_t const* bytes, uint32_t length) {
+    Font const& font = CountedOf<Font>(handle);
+    if (length) Need(bytes);
+    double width = 0;
+    for (std::string_view codes(reinterpret_cast<char const*>(bytes), length); !codes.empty();) {
+      width += font.WidthOf(font.Next(codes));
+    }
+    return static_cast<int32_t>(std::lround(std::clamp(width * 1000, -1e9, 1e9)));
+  });
+}
+
+}  // namespace
+
+void FillTextElementSlots() {
+  FillNewTextSlots();
+  Fill(ZURIdidWrite::CreateText, [] { return GiveOut<CoreElement>(MakeRef<TextElement>()); });
+  Fill(ZURIdidRead::GetRunCount,
+       [](CoreElement text) { return static_cast<int32_t>(As<TextElement>(text).runs.size()); });
+  Fill(ZURIdidRead::GetRun, [](CoreElement text, int32_t index) {
+    return Borrow<CoreElement>(Ref<TextRun>(&Find(text, TextSelector::Run, index).run));
+  });
+  Fill(ZURIdidRead::GetCharCount, [](CoreElement text) {
+    size_t count = 0;
+    for (Ref<TextRun> const& run : As<TextElement>(text).runs) count += CountCharacters(*run);
+    return static_cast<int32_t>(count);
+  });
+  Fill(ZURIdidRead::GetRunOfChar, [](CoreElement handle, int32_t index) {
+    TextElement const& text = As<TextElement>(handle);
+    TextRun const& run = Find(handle, TextSelector::Character, index).run;
+    auto const found =
+        std::find_if(text.runs.begin(), text.runs.end(), [&](auto const& one) { return one.Get() == &run; });
+    return static_cast<int32_t>(found - text.runs.begin());
+  });
+  Fill(ZURIdidRead::GetTextBox, [](CoreElement text, TextSelector what, int32_t index, FixedRect* box) {
+    if (!box) Fail(EngineError::BadArgument);
+    Place const place = Find(text, what, index);
+    Box const own = OwnBox(place);
+    *box = ToFixed(Has(what, TextSelector::OwnSpace) ? own : own.Transformed(place.matrix));
+  });
+  Fill(ZURIdidRead::GetTextFont, [](CoreElement text, TextSelector what, int32_t index) {
+    return Borrow<CoreFont>(Find(text, what, index).run.state->text.font);
+  });
+  Fill(ZURIdidRead::GetItemMatrix, &GetMatrix);
+  Fill(ZURIdidRead::GetTextMatrix, &GetMatrix);
+  Fill(ZURIdidRead::GetTextAdvance, [](CoreElement text, TextSelector what, int32_t index, FixedPoint* advance) {
+    if (!advance) Fail(EngineError::BadArgument);
+    Place const place = Find(text, what, index);
+    Point whole;
+    if (Has(what, TextSelector::Character)) {
+      whole = place.characters[0].advance;
+    } else if (place.run.state->text.font) {
+      place.run.Show([&](ShownText const& shown) { whole = shown.matrix.Direction(shown.Advance()); });
+    }
+    std::optional<Matrix> const back = place.matrix.Inverse();
+    *advance = ToFixed(Has(what, TextSelector::InContentSpace) || !back ? whole : back->Direction(whole));
+  });
+  Fill(ZURIdidRead::HitsPoint, [](CoreElement text, TextSelector what, int32_t index, FixedPoint point) {
+    return Bool16(Contains(Find(text, what, index), FromFixed(point)));
+  });
+  Fill(ZURIdidRead::HitsRect, [](CoreElement text, TextSelector what, int32_t index, FixedRect const* rect) {
+    if (!rect) Fail(EngineError::BadArgument);
+    return Bool16(Meets(Find(text, what, index), FromFixed(*rect)));
+  });
+  Fill(ZURIdidWrite::SetItemMatrix, &SetMatrix);
+  Fill(ZURIdidWrite::SetTextMatrix, &SetMatrix);
+  Fill(ZURIdidWrite::SetItemMatrixDouble, [](CoreElement text, int32_t run, DoubleMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    Find(text, TextSelector::Run, run).run.SetMatrix(FromDoubles(*matrix));
+  });
+
+  Fill(ZURIdidWrite::InsertRun, [](CoreElement text, int32_t after, CoreElement run) {
+    Insert(As<TextElement>(text), after, Ref<TextRun>(&As<TextRun>(run)));
+  });
+  Fill(ZURIdidWrite::RemoveRuns, [](CoreElement handle, int32_t index, int32_t count) {
+    TextElement& text = As<TextElement>(handle);
+    CheckRange(text.runs, index, count);
+    text.Remove(index, count);
+  });
+  Fill(ZURIdidWrite::SplitRun, [](CoreElement handle, int32_t index) {
+    TextElement& text = As<TextElement>(handle);
+    if (index < 0) Fail(EngineError::BadIndex);
+    for (size_t i = 0; i < text.runs.size(); i++) {
+      size_t const count = CountCharacters(*text.runs[i]);
+      if (static_cast<size_t>(index) >= count) {
+        index -= static_cast<int32_t>(count);
+        continue;
+      }
+      if (index) text.runs.insert(text.runs.begin() + i + 1, CutOff(*text.runs[i], index));
+      return;
+    }
+    Fail(EngineError::BadIndex);
+  });
+
+  Fill(ZURIdidRead::GetRunFont, [](CoreElement run) { return Borrow<CoreFont>(As<TextRun>(run).state->text.font); });
+  Fill(ZURIdidRead::GetRunMatrix, [](CoreElement run, uint32_t, FixedMatrix* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    *matrix = ToFixed(As<TextRun>(run).matrix);
+  });
+  Fill(ZURIdidWrite::SetRunMatrix, [](CoreElement run, FixedMatrix const* matrix) {
+    if (!matrix) Fail(EngineError::BadArgument);
+    As<TextRun>(run).SetMatrix(FromFixed(*matrix));
+  });
+  Fill(ZURIdidRead::GetRunTextState, [](CoreElement run, CoreTextStateRecord* state, uint32_t size) {
+    if (!state || size != sizeof *state) Fail(EngineError::BadArgument);
+    *state = ToRecord(As<TextRun>(run).state->text);
+  });
+  Fill(ZURIdidRead::GetRunGraphicState, [](CoreElement run, CoreGraphicStateRecord* state, uint32_t size) {
+    if (!state || size != sizeof *state) Fail(EngineError::BadArgument);
+    *state = ToRecord(*As<TextRun>(run).state);
+  });
+  Fill(ZURIdidWrite::SetRunGraphicState, [](CoreElement handle, CoreGraphicStateRecord const* record, uint32_t size) {
+    if (!record || size != sizeof *record) Fail(EngineError::BadArgument);
+    TextRun& run = As<TextRun>(handle);
+    GraphicState changed = *run.state;
+    FromRecord(*record, changed);
+    run.ChangeState() = std::move(changed);
+  });
+  Fill(ZURIdidRead::GetRunByteCount,
+       [](CoreElement run) { return static_cast<uint32_t>(As<TextRun>(run).Codes().size()); });
+  Fill(ZURIdidRead::GetRunBytes, [](CoreElement run, uint8_t* buffer, uint32_t length) {
+    std::string const codes = As<TextRun>(run).Codes();
+    return buffer ? static_cast<uint32_t>(codes.copy(reinterpret_cast<char*>(buffer), length)) : 0;
+  });
+  Fill(ZURIdidWrite::SetRunBytes, [](CoreElement handle, uint8_t const* bytes, uint32_t length) {
+    if (length && !bytes) Fail(EngineError::BadArgument);
+    ReplaceCodes(As<TextRun>(handle), {reinterpret_cast<char const*>(bytes), length});
+  });
+}

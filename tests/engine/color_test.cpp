@@ -1,0 +1,126 @@
+#include <cmath>
+#include <memory>
+#include <thread>
+
+#include "engine/api/brio_color.h"
+#include "engine/api/raruziv_drawing.h"
+#include "engine/color/profiles.h"
+#include "tests/engine/support.h"
+
+namespace {
+
+using namespace BrioColorHFT;
+
+std::string BytesOf(CoreProfile profile) {
+  uint32_t size = 0;
+  EXPECT_EQ(EngineError::None, GetSize(profile, &size));
+  std::string bytes(size, 0);
+  EXPECT_EQ(EngineError::None, GetBytes(profile, bytes.data()));
+  return bytes;
+}
+
+struct Held {
+  explicit Held(ColorProfile code) { EXPECT_EQ(EngineError::None, ProfileFromCode(&profile, ProfileCode(code))); }
+  ~Held() { ReleaseProfile(profile); }
+  CoreProfile profile = nullptr;
+};
+
+TEST(Profiles, EveryCodeHasOneOfItsFamily) {
+  std::string const families =
+      "Lab XYZ XYZ RGB RGB RGB RGB GRAYGRAYGRAYGRAYGRAYGRAYGRAYRGB RGB CMYKGRAYRGB CMYKCMYKRGB CMYKGRAYCMYKCMYK";
+  for (int code = 1; code <= 26; code++) {
+    Held const held(static_cast<ColorProfile>(code));
+    uint32_t signature = 0;
+    EXPECT_EQ(EngineError::None, GetColorSpace(held.profile, &signature));
+    std::string text;
+    for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char>(signature >> shift);
+    EXPECT_EQ(families.substr(4 * (code - 1), 4), text) << code;
+  }
+  CoreProfile profile;
+  EXPECT_EQ(EngineError::BadArgument, ProfileFromCode(&profile, 0));
+  EXPECT_EQ(EngineError::BadArgument, ProfileFromCode(&profile, FourCharacters("none")));
+  EXPECT_EQ(nullptr, profile);
+}
+
+TEST(Profiles, GoThereAndBackAsBytes) {
+  std::string bytes = BytesOf(Held(ColorProfile::zqv9).profile);
+  CoreProfile profile;
+  ASSERT_EQ(EngineError::None, ProfileFromBytes(&profile, bytes.data(), bytes.size()));
+  EXPECT_EQ(bytes, BytesOf(profile));
+  CoreProfileText description;
+  ASSERT_EQ(EngineError::None, GetDescription(profile, &description));
+  char buffer[6] = "?????";
+  uint32_t length = 0;
+  EXPECT_EQ(EngineError::None, GetDescriptionText(description, buffer, &length, 4));
+  EXPECT_EQ(4u, length);
+  EXPECT_STREQ("Coat?", buffer);
+  ReleaseDescription(description);
+  ReleaseProfile(profile);
+
+  EXPECT_EQ(EngineError::BadArgument, ProfileFromBytes(&profile, bytes.data(), 100));
+  EXPECT_EQ(EngineError::BadArgument, ProfileFromBytes(&profile, "no profile", 10));
+  EXPECT_EQ(nullptr, profile);
+}
+
+TEST(WorkingSpaces, TakeOnlyProfilesOfTheirFamily) {
+  ThrowErrors const handler;
+  std::string const wide = BytesOf(Held(ColorProfile::AS98).profile), gray = BytesOf(Held(ColorProfile::DG10).profile);
+  std::string const before = BytesOf(Held(ColorProfile::wRGB).profile);
+  EXPECT_EQ(BytesOf(Held(ColorProfile::sRGB).profile), before);
+  EXPECT_FAILS(BadArgument, RARuziv::SetRgbWorkingSpace(gray.data(), gray.size()));
+  EXPECT_FAILS(BadArgument, RARuziv::SetCmykWorkingSpace(wide.data(), wide.size()));
+  EXPECT_FAILS(BadArgument, RARuziv::SetGrayWorkingSpace(nullptr, 0));
+  std::string head = wide.substr(0, 128) + std::string(4, 0);  // and no colors
+  EXPECT_FAILS(BadArgument, RARuziv::SetRgbWorkingSpace(head.data(), head.size()));
+  EXPECT_EQ(before, BytesOf(Held(ColorProfile::wRGB).profile));
+
+  std::thread([&] {
+    ASSERT_EQ(0, StartEngine());
+    RARuziv::SetRgbWorkingSpace(wide.data(), wide.size());
+    EXPECT_EQ(wide, BytesOf(Held(ColorProfile::wRGB).profile));
+  }).join();
+  EXPECT_EQ(before, BytesOf(Held(ColorProfile::wRGB).profile));
+}
+
+TEST(Conversions, AgreeWithTheInks) {
+  Held const rgb(ColorProfile::sRGB), cmyk(ColorProfile::zqv9), gray(ColorProfile::GG22), xyz(ColorProfile::pXYZ);
+  struct {
+    CoreProfile from, to;
+    ColorFormat fromFormat, toFormat;
+    uint8_t color[4], result[4];
+    int tolerance;
+  } const cases[] = {
+      {cmyk.profile, rgb.profile, ColorFormat::Cmyk, ColorFormat::Rgb, {}, {255, 255, 255}, 0},
+      {rgb.profile, cmyk.profile, ColorFormat::Rgb, ColorFormat{FourCharacters("CMYK")}, {255, 255, 255}, {}, 2},
+      {gray.profile, rgb.profile, ColorFormat::Gray, ColorFormat::Rgb, {128}, {128, 128, 128}, 2},
+      {rgb.profile, gray.profile, ColorFormat::Rgb, ColorFormat::Gray, {255, 255, 255}, {255}, 0},
+  };
+  for (auto const& [from, to, fromFormat, toFormat, color, result, tolerance] : cases) {
+    CoreTransform transform;
+    ASSERT_EQ(EngineError::None, CreateTransform(&transform, from, to, RenderIntent::RelativeColorimetric));
+    uint8_t few[4] = {};
+    EXPECT_EQ(EngineError::None, Convert(transform, color, few, 1, fromFormat, toFormat));
+    for (int i = 0; i < 4; i++) EXPECT_NEAR(result[i], few[i], tolerance);
+
+    // Many colors take another way to nearly the same result.
+    constexpr int kMany = 100000;
+    std::string source(4 * kMany, 0), all(4 * kMany, 0);
+    for (size_t i = 0; i < source.size(); i++) source[i] = static_cast<char>(i * 2654435761u >> 24);
+    EXPECT_EQ(EngineError::None, Convert(transform, source.data(), all.data(), kMany, fromFormat, toFormat));
+    std::string one(4, 0);
+    CoreTransform exact;
+    ASSERT_EQ(EngineError::None, CreateTransform(&exact, from, to, RenderIntent::RelativeColorimetric));
+    Convert(exact, source.data(), one.data(), 1, fromFormat, toFormat);
+    EXPECT_NEAR(static_cast<uint8_t>(one[0]), static_cast<uint8_t>(all[0]), 3);
+    ReleaseTransform(exact);
+
+    EXPECT_EQ(EngineError::BadArgument, Convert(transform, color, few, 1, ColorFormat::Lab, toFormat));
+    ReleaseTransform(transform);
+  }
+  CoreTransform transform;
+  EXPECT_EQ(EngineError::BadArgument, CreateTransform(&transform, xyz.profile, rgb.profile, RenderIntent::Perceptual));
+  EXPECT_EQ(EngineError::BadArgument, CreateTransform(&transform, nullptr, rgb.profile, RenderIntent::Perceptual));
+  EXPECT_EQ(nullptr, transform);
+}
+
+}  // namespace

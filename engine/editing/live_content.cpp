@@ -16,14 +16,6 @@
 
 namespace {
 
-QorObj NewBoxArray(Box const& box) {
-  QorObj const array = NewArray({});
-  for (double const side : {box.left, box.bottom, box.right, box.top}) {
-    InsertItem(array, CountItems(array), NewReal({}, SpellNumber(side)));
-  }
-  return array;
-}
-
 QorObj NewMatrixArray(Matrix const& m) {
   QorObj const array = NewArray({});
   for (double const number : {m.a, m.b, m.c, m.d, m.e, m.f}) {
@@ -190,7 +182,7 @@ void LiveContent::UpdateBox(QorObj stream) {
   if (found == forms_.end()) return;
   ElementList const& content = *found->second.content;
   Box const box = content.Bounds();
-  PutEntry(stream, Names::BBox, NewBoxArray(box.IsEmpty() ? Box() : WithWholeLetters(content, box)));
+  PutEntry(stream, Names::BBox, NewBox({}, box.IsEmpty() ? Box() : WithWholeLetters(content, box)));
 }
 
 bool LiveContent::HasPendingChanges() {
@@ -227,7 +219,7 @@ void LiveContent::WritePendingChanges() {
   for (New const& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
-    if (form.box) PutEntry(form.stream, Names::BBox, NewBoxArray(*form.box));
+    if (form.box) PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
     form.held->written = edits;
     AddLayersFrom(form.content.sources, document_);
   }
@@ -237,7 +229,7 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
   QorObj const stream = NewFlateStream(document.Store().Handle(), text);
   PutEntry(stream, Names::Type, NewName({}, Names::XObject));
   PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
-  PutEntry(stream, Names::BBox, NewBoxArray(box));
+  PutEntry(stream, Names::BBox, NewBox({}, box));
   if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
   PutEntry(stream, Names::Resources, resources);
   return stream;

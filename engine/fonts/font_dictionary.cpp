@@ -81,6 +81,14 @@ NewProgram NewProgramStream(QorDoc store, EmbeddedProgram const& program) {
   return {isTrueType ? Names::FontFile2 : Names::FontFile3, NewPackedStream(store, program.bytes, entries)};
 }
 
+void AttachProgram(FontObjects const& objects, NewProgram const& program, std::string const& name) {
+  PutEntry(objects.descriptor, program.key, program.stream);
+  QorObj const atom = NewName({}, name);
+  PutEntry(objects.descriptor, Names::FontName, atom);
+  PutEntry(objects.holder, Names::BaseFont, atom);
+  PutEntry(objects.font, Names::BaseFont, atom);
+}
+
 std::string SpellCidWidths(std::vector<CodeWidth> const& widths) {
   std::string text = "[";
   for (size_t i = 0; i < widths.size(); i++) {

@@ -1,7 +1,8 @@
 // The parts of font dictionaries, as new objects of a document.
 //
 //   QorObj const descriptor = NewDescriptor(store, "Arial", program.GetFacts(), FontFlags::Nonsymbolic);
-//   AttachProgram(descriptor, EmbedForBytes(program, glyphs, IsSymbolic::No));
+//   NewProgram const program = NewProgramStream(store, EmbedForBytes(font.Program(), glyphs, IsSymbolic::No));
+//   AttachProgram({font, font, descriptor}, program, "ABCDEF+Arial");
 #pragma once
 
 #include <string>
@@ -23,6 +24,12 @@ struct NewProgram {
   QorObj stream;
 };
 NewProgram NewProgramStream(QorDoc store, EmbeddedProgram const& program);
+
+// For composite fonts the holder is their descendant, otherwise the font itself.
+struct FontObjects {
+  QorObj font, holder, descriptor;
+};
+void AttachProgram(FontObjects const& objects, NewProgram const& program, std::string const& name);
 
 struct CodeWidth {
   uint32_t cid;

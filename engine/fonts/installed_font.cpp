@@ -164,13 +164,9 @@ void InstalledFontEmbedding::Prepare(QorObj holder, EmbeddedProgram const& progr
 }
 
 void InstalledFontEmbedding::Finish(QorObj holder) {
-  PutEntry(descriptor_, program_.key, program_.stream);
   if (!IsNull(toUnicode_)) PutEntry(dictionary_, Names::ToUnicode, toUnicode_);
   std::string const tag = part_ == EmbeddedPart::Subset ? SubsetTag(font_->Name() + shown_) : "";
-  QorObj const name = NewName({}, tag + font_->Name());
-  PutEntry(descriptor_, Names::FontName, name);
-  PutEntry(holder, Names::BaseFont, name);
-  PutEntry(dictionary_, Names::BaseFont, name);
+  AttachProgram({dictionary_, holder, descriptor_}, program_, tag + font_->Name());
   PutEntry(holder, Names::FontDescriptor, descriptor_);
 }
 

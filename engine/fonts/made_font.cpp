@@ -410,11 +410,10 @@ void MadeFont::Write(QorDoc store) {
   if (plan_.map) PutEntry(holder, Names::W, NewFromText(SpellCidWidths(widths)));
   if (!IsNull(glyphMap)) replace(holder, Names::CIDToGIDMap, glyphMap);
   if (embeds) {
-    replace(descriptor, program.key, program.stream);
-    QorObj const name = NewName({}, (program_.GetFacts().mayBeSubset ? SubsetTag(tag) : "") + plan_.name);
-    PutEntry(descriptor, Names::FontName, name);
-    PutEntry(holder, Names::BaseFont, name);
-    PutEntry(dictionary, Names::BaseFont, name);
+    QorObj const old = GetEntry(descriptor, program.key);
+    AttachProgram({dictionary, holder, descriptor}, program,
+                  (program_.GetFacts().mayBeSubset ? SubsetTag(tag) : "") + plan_.name);
+    Destroy(old);
   }
   use.isEmbedded = embeds;
   use.written = use.codes.size();

@@ -20,14 +20,6 @@ WString Join(std::vector<T> const& elements, Text&& textOf) {
 
 std::vector<double> QorArrayToDoubleVector(QorObj array) { return QorArrayToVector(array, ReadNumber); }
 
-void DoubleVectorToQorArray(std::vector<double> const& numbers, QorObj array) {
-  VectorToQorArray(numbers, array, NewQorRealFromDouble);
-}
-
-QorObj NewQorArrayFromDoubleVector(QorDoc store, std::vector<double> const& numbers) {
-  return NewQorArrayFromVector(store, numbers, NewQorRealFromDouble);
-}
-
 void SetQorDictDoubleArray(QorObj dictionary, char const* key, std::vector<double> const& numbers) {
   SetQorDictArrayFromVector(dictionary, key, numbers, NewQorRealFromDouble);
 }

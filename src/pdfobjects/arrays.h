@@ -15,8 +15,6 @@
 // ---- Numbers --------------------------------------------------------------------------------------------------------
 
 std::vector<double> QorArrayToDoubleVector(QorObj array);
-void DoubleVectorToQorArray(std::vector<double> const& numbers, QorObj array);
-QorObj NewQorArrayFromDoubleVector(QorDoc store, std::vector<double> const& numbers);
 void SetQorDictDoubleArray(QorObj dictionary, char const* key, std::vector<double> const& numbers);
 
 QorObj NewQorRealFromDouble(QorDoc store, double value);

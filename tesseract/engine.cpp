@@ -140,9 +140,11 @@ Reading Engine::Read(Scan const& scan, PageSegMode mode) {
       Show(level, mode);
     }
   }
+  Scan const& shown = level.gray ? level : scan;
   Reading reading;
-  if (!tesseract_.Recognize(nullptr)) reading = ReadingOf(tesseract_, level.gray ? level : scan);
+  if (!tesseract_.Recognize(nullptr)) reading = ReadingOf(tesseract_, shown);
   tesseract_.Clear();
+  if (mode == PSM_AUTO && performance_ != OcrPerformance::Fast) reading.unread = ShareOutside(shown, reading.places);
   return reading;
 }
 
@@ -165,7 +167,8 @@ void Engine::Recognize() {
     if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
   };
   tryAgain(best.confidence < 60, 2, mode_);
-  if (mode_ == PSM_AUTO) tryAgain(best.confidence < 80, 0, PSM_SINGLE_COLUMN);  // Korean lines get lost elsewhere
+  constexpr double kMuch = 0.1;  // of its letters; lines get lost where most are Korean or Chinese
+  if (mode_ == PSM_AUTO) tryAgain(best.confidence < 80 || best.unread > kMuch, 0, PSM_SINGLE_BLOCK);
   result_ = std::move(best.words);
 }
 

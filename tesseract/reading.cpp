@@ -67,6 +67,9 @@ Reading ReadingOf(TessBaseAPI& tesseract, Scan const& scan) {
   do {
     Piece piece;
     if (words->Empty(RIL_WORD) || !ReadPiece(*words, piece)) continue;
+    if (int left, top, right, bottom; words->BoundingBox(RIL_WORD, &left, &top, &right, &bottom)) {
+      reading.places.push_back({left, top, right - left, bottom - top});
+    }
     double const count = double(piece.text.size());
     letters += count;
     sum += count * words->Confidence(RIL_WORD);

@@ -7,7 +7,9 @@
 
 struct Reading {
   OCRResult words;
-  double confidence = 0;  // of its letters, up to 100
+  std::vector<PixelBox> places;  // of the words in the scan
+  double unread = 0;             // share of the letters that lie elsewhere
+  double confidence = 0;         // of its letters, up to 100
   double evidence = 0;  // that this is the text at all: letters count for it that are likely, and against it otherwise
 };
 

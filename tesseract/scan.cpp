@@ -71,23 +71,38 @@ double SkewOf(Pix* print) {
   return confidence < kSure || std::fabs(angle) < kVisible ? 0 : -angle * M_PI / 180;
 }
 
+std::vector<PixelBox> PartsOf(Pix* print) {
+  Boxa* found = pixConnCompBB(print, 8);
+  std::vector<PixelBox> parts(size_t(std::max(boxaGetCount(found), 0)));
+  for (size_t i = 0; i < parts.size(); i++) {
+    PixelBox& part = parts[i];
+    boxaGetBoxGeometry(found, int(i), &part.left, &part.top, &part.width, &part.height);
+  }
+  boxaDestroy(&found);
+  return parts;
+}
+
+// No page has smaller ones, but specks.
+int SmallestLetter(Pix* print) { return std::clamp(std::max(pixGetWidth(print), pixGetHeight(print)) / 400, 4, 8); }
+
+bool IsLikeLetter(PixelBox const& part, int smallest) {
+  auto const [less, more] = std::minmax(part.width, part.height);
+  return less >= 2 && more >= smallest && more < 8 * less;
+}
+
 // That of most letters, also when they lie on their sides: these are higher than wide. 0 when there are none, or few
 // among the dots of a photo.
 int LetterHeight(Pix* print) {
-  int const longest = std::max(pixGetWidth(print), pixGetHeight(print));
-  int const smallest = std::clamp(longest / 400, 4, 8);  // no page has smaller ones, but specks
-  Boxa* parts = pixConnCompBB(print, 8);
+  int const smallest = SmallestLetter(print);
   std::vector<int> sides[2];
   size_t specks = 0;
-  for (int i = 0; i < boxaGetCount(parts); i++) {
-    int size[2];
-    boxaGetBoxGeometry(parts, i, nullptr, nullptr, &size[0], &size[1]);
-    auto const [less, more] = std::minmax(size[0], size[1]);
+  for (PixelBox const& part : PartsOf(print)) {
+    auto const [less, more] = std::minmax(part.width, part.height);
     if (more < smallest) specks++;
-    if (less < 2 || more < smallest || more >= 8 * less) continue;
-    for (int side : {0, 1}) sides[side].push_back(size[side]);
+    if (!IsLikeLetter(part, smallest)) continue;
+    sides[0].push_back(part.width);
+    sides[1].push_back(part.height);
   }
-  boxaDestroy(&parts);
   if (sides[0].empty() || specks > 3 * sides[0].size()) return 0;
   int height = 0;
   for (std::vector<int>& values : sides) {
@@ -172,6 +187,23 @@ Scan Prepared(Scan const& scan) {
   result.hasLetters = height > 0;
   if (height) result.resolution = height * scale * kBook;
   return result;
+}
+
+double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes) {
+  PixHolder const print = BlackAndWhite(scan.gray.get());
+  PixHolder const inside = Held(pixCreateTemplate(print.get()));
+  for (PixelBox const& box : boxes)
+    pixRasterop(inside.get(), box.left, box.top, box.width, box.height, PIX_SET, nullptr, 0, 0);
+  int const smallest = SmallestLetter(print.get());
+  double letters = 0, outside = 0;
+  for (PixelBox const& part : PartsOf(print.get())) {
+    if (!IsLikeLetter(part, smallest)) continue;
+    l_uint32 isInside = 0;
+    pixGetPixel(inside.get(), part.left + part.width / 2, part.top + part.height / 2, &isInside);
+    letters++;
+    outside += !isInside;
+  }
+  return letters ? outside / letters : 0;
 }
 
 Scan Turned(Scan const& scan, int quarters) {

@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "ocr/plugin.h"
 
@@ -36,6 +37,12 @@ Scan ScanOf(GrayView const& picture);
 
 // Without shadows, with straight lines, and with letters of a good size.
 Scan Prepared(Scan const& scan);
+
+// What part of its letters, as far as one can tell at a glance, lies outside these boxes.
+struct PixelBox {
+  int left, top, width, height;
+};
+double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes);
 
 // Turned clockwise by so many quarters, 0 to 3.
 Scan Turned(Scan const& scan, int quarters);

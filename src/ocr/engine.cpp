@@ -4,11 +4,11 @@
 #include <cmath>
 #include <set>
 
-#include "content/clip.h"
 #include "document/document.h"
 #include "framework/library.h"
 #include "image/export.h"
 #include "ocr/loader.h"
+#include "ocr/visible_area.h"
 
 namespace {
 
@@ -30,15 +30,6 @@ void Give(Picture const& picture, OCREngine& engine) {
   } else {
     engine.SetImage(ColorView{pixels});
   }
-}
-
-// What each part of its clip leaves to see, or somewhat more where that is no upright rectangle.
-std::vector<CRect> VisibleAreas(CImage const& image) {
-  std::vector<CRect> areas;
-  std::unique_ptr<CClip> const clip = image.GetClip();
-  int32_t const count = clip ? clip->NumElements() : 0;
-  for (int32_t i = 0; i < count; i++) areas.push_back(clip->GetElement(i)->GetBoundingBox());
-  return areas;
 }
 
 // They are embedded into the document with its next save, into the temporary one at once.
@@ -86,7 +77,7 @@ CForm COCREngineImpl::PlaceTextUnder(CImage const& image, CDocument const* docum
 
   double const up = isMirrored ? 1 : -1;
   CMatrix const toContent = matrix.Concat({1 / width, 0, 0, up / height, 0, isMirrored ? 0. : 1.});
-  CText const text = MakeTextLayer(engine_->GetResult(), toContent, VisibleAreas(image), fonts_);
+  CText const text = MakeTextLayer(engine_->GetResult(), toContent, VisibleArea(image.GetClip().get()), fonts_);
   CContent content(text);
   content.AddElement(*image.Clone());
   CForm const form(content, document, Around(image.GetBoundingBox()));

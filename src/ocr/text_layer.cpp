@@ -62,8 +62,7 @@ CFont const* TextLayerFonts::FontFor(WString const& text) {
   return nullptr;
 }
 
-CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vector<CRect> const& areas,
-                    TextLayerFonts& fonts) {
+CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, VisibleArea const& area, TextLayerFonts& fonts) {
   constexpr double kLetters = 0.92, kBelowLine = 0.21;  // heights in proportion to the font size
   CTextState state;
   state.SetRenderMode(TextRenderMode::Invisible);
@@ -72,10 +71,7 @@ CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vecto
   CText layer;
   for (OCRWord const& word : words) {
     CPoint const topLeft = at(word.topLeft), bottomLeft = at(word.bottomLeft), bottomRight = at(word.bottomRight);
-    double const middleH = (topLeft.H + bottomRight.H) / 2, middleV = (topLeft.V + bottomRight.V) / 2;
-    CRect const middle(middleH, middleV, middleH, middleV);
-    auto const hides = [&](CRect const& area) { return !middle.InRect(area); };
-    if (std::any_of(areas.begin(), areas.end(), hides)) continue;
+    if (!area.Has({(topLeft.H + bottomRight.H) / 2, (topLeft.V + bottomRight.V) / 2})) continue;
 
     WString const text = FromLeftToRight(StringToWString(word.text));
     CFont const* const font = fonts.FontFor(text);

@@ -3,6 +3,7 @@
 
 #include "content/text.h"
 #include "ocr/plugin.h"
+#include "ocr/visible_area.h"
 
 // The fonts that such text is set in.
 class TextLayerFonts {
@@ -15,7 +16,6 @@ class TextLayerFonts {
   bool areFound_ = false;
 };
 
-// Without the words that no font can show, and without those whose middle lies outside one of the areas. The matrix
+// Without the words that no font can show, and without those whose middle nobody sees. The matrix
 // leads from the pixels of the picture to the content.
-CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, std::vector<CRect> const& areas,
-                    TextLayerFonts& fonts);
+CText MakeTextLayer(OCRResult const& words, CMatrix const& toContent, VisibleArea const& area, TextLayerFonts& fonts);

@@ -67,11 +67,11 @@ class Recognition : public testing::Test {
     return image;
   }
 
-  static CImage Scan(std::vector<WString> const& lines) {
+  static CImage Scan(std::vector<WString> const& lines, WString const& face = u"Liberation Serif") {
     CText text;
     CTextState state;
     state.SetFontSize(14);
-    CFont const font(u"Liberation Serif");
+    CFont const font(face);
     for (size_t i = 0; i < lines.size(); i++) {
       text.AddRun(CTextRun(lines[i], font, CGraphicState(), state, {1, 0, 0, 1, 20, 70 - 20. * double(i)}));
     }
@@ -141,7 +141,7 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
     char const* what;
     CImage const& image;
     CMatrix matrix;
-    std::optional<CRect> clip;
+    std::vector<CPoint> clip;
     char const* words;
   } const kCases[] = {
       {"upright", scan, {300, 0, 0, 100, 0, 0}, {}, kAll},
@@ -149,17 +149,19 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
       {"upside down", scan, {-300, 0, 0, -100, 300, 100}, {}, kAll},
       {"twice as wide", scan, {600, 0, 0, 100, 0, 0}, {}, kAll},
       {"mirrored", mirrored, {300, 0, 0, -100, 0, 100}, {}, kAll},
-      {"cropped", scan, {300, 0, 0, 100, 0, 0}, CRect(58, 60, 120, 100), "looks as"},
+      {"cropped", scan, {300, 0, 0, 100, 0, 0}, {{58, 60}, {120, 60}, {120, 100}, {58, 100}}, "looks as"},
+      {"cropped aslant", scan, {300, 0, 0, 100, 0, 0}, {{0, 60}, {300, 100}, {0, 100}}, "A scan looks as"},
   };
   COCREngine const engine;
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.what);
     std::unique_ptr<CImage> const image = test.image.Clone();
     image->SetMatrix(test.matrix);
-    if (test.clip) {
+    if (!test.clip.empty()) {
       CClip clip;
       CPath path;
-      path.AddRect({test.clip->LLx, test.clip->LLy}, test.clip->GetWidth(), test.clip->GetHeight());
+      path.MoveTo(test.clip[0]);
+      for (CPoint const& corner : test.clip) path.AddLine(corner);
       clip.AddElement(path);
       image->SetClip(&clip);
     }
@@ -175,6 +177,21 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
     }
     EXPECT_EQ(test.words, WordsOf(document));
   }
+}
+
+// The lines of Korean pages get lost where the engine looks for columns.
+TEST_F(Recognition, ReadsAllLinesOfKorean) {
+  CImage const scan =
+      Scan({u"모든 국민은 법 앞에 평등하다.", u"대한민국은 민주공화국이다.", u"모든 권력은 국민으로부터 나온다."},
+           u"WenQuanYi Micro Hei");
+  COCRParams parameters;
+  parameters.SetLanguages({{OcrLanguage::Korean, false}});
+  CDocument document;
+  CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+  page.GetContent().AddElement(COCREngine(parameters).PlaceTextUnder(scan, document));
+  page.UpdateContent();
+  EXPECT_EQ("모든 국민은 법 앞에 평등하다. 대한민국은 민주공화국이다. 모든 권력은 국민으로부터 나온다.",
+            WordsOf(document));
 }
 
 // What documents hold from left to right, and leaving out what cannot be set.

@@ -44,7 +44,7 @@ public abstract class NativeObject : IDisposable {
 
   internal virtual bool IsSame(NativeObject other) { return false; }
 
-  /// <summary>The same number for all that are equal.</summary>
+  /// <summary>A number that all share that are equal to it.</summary>
   public override int GetHashCode() { return System.Runtime.CompilerServices.RuntimeHelpers.GetHashCode(this); }
 
   // ---- Its pointer ------------------------------------------------------------------------------------------------

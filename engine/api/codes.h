@@ -42,16 +42,16 @@ constexpr std::enable_if_t<IsFlags<Flags>::value, bool> Has(Flags flags, Flags b
 
 // Where temporary data go.
 enum class TempStore : int32_t {
-  Disk = 1,    // default
-  Memory = 2,  // nothing goes to disk
+  Disk = 1,    // in files, in the folder for temporary files; the default
+  Memory = 2,  // in memory: nothing goes to the disk
 };
 
 // Where errors are logged.
 enum class LogOutputFlags : uint32_t {
-  None = 0,
-  Console = 0x2,   // default
+  None = 0,        // nowhere
+  Console = 0x2,   // to the standard output; the default
   File = 0x4,      // to the log file
-  EventLog = 0x8,  // syslog on Linux
+  EventLog = 0x8,  // to the log of the system (syslog)
 };
 
 enum class LogLevel : int32_t {  // How grave a message is.
@@ -64,17 +64,17 @@ enum class LogLevel : int32_t {  // How grave a message is.
 
 // ---- Documents ------------------------------------------------------------------------------------------------------
 
-// With neither Compressed nor Uncompressed, as in the source file.
+// How a document is saved. With neither Compressed nor Uncompressed, as in the source file.
 enum class SaveFlags : uint32_t {
-  None = 0,                          // appends the changes to the document's own file
-  Full = 0x00000001,                 // write a complete new file; without it, append the changes
-  Copy = 0x00000002,                 // the document keeps the file it came from
-  Linearized = 0x00000004,           // order the file for fast web view; needs Full
+  None = 0,                 // appends the changes to the document's own file
+  Full = 0x00000001,        // write a complete new file; without it, append the changes
+  Copy = 0x00000002,        // the document keeps the file it came from
+  Linearized = 0x00000004,  // order the file so that its first page shows before the rest has arrived; needs Full
   SkipFontPreparation = 0x00000200,  // fonts that were used since the last save are not brought up to date
   CloseAfterSave = 0x00004000,       // the document is closed once it has been written
-  KeepDates = 0x00008000,            // leave ModDate and the XMP dates alone
-  Compressed = 0x00010000,           // object streams
-  Uncompressed = 0x00020000,         // no object streams, cross-reference table; wins over Compressed
+  KeepDates = 0x00008000,            // leave the date of its last change alone
+  Compressed = 0x00010000,           // pack small objects together (object streams): smaller files, from PDF 1.5 on
+  Uncompressed = 0x00020000,         // write each object by itself, as old programs need it; wins over Compressed
 };
 
 enum class DocumentFlags : uint32_t {  // What is known of a document.
@@ -96,9 +96,9 @@ enum class DocumentFlags : uint32_t {  // What is known of a document.
 
 // How the objects of a file are stored.
 enum class CompressionLevel : int32_t {
-  None = 0,       // cross-reference table only
-  Structure = 1,  // cross-reference stream, no object streams
-  Objects = 2,    // object streams
+  None = 0,       // each object by itself, as before PDF 1.5
+  Structure = 1,  // each object by itself; only the table of their places is compressed
+  Objects = 2,    // small objects are compressed together, which gives the smallest files
 };
 
 enum class OpenFlag : int32_t {  // What viewers do with the file as they open it.
@@ -110,13 +110,13 @@ enum class OpenFlag : int32_t {  // What viewers do with the file as they open i
 namespace PagePosition {
 inline constexpr int32_t BeforeFirst = -1;    // the new page becomes the first
 inline constexpr int32_t Last = -2;           // the new page becomes the last
-inline constexpr int32_t All = -3;            // as a count: up to the source's last page
-inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the end of a page range
+inline constexpr int32_t All = -3;            // as a count: up to the last page of the source
+inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the last page of a range: to the end of the document
 }  // namespace PagePosition
 
 // Which pages of a range are meant.
 enum class PageSpec : int32_t {
-  AllPages = -3,   // default
+  AllPages = -3,   // every page of the range; the default
   OddPages = -4,   // first, third, … page of the document
   EvenPages = -5,  // second, fourth, … page of the document
 };
@@ -130,7 +130,7 @@ enum class InsertFlags : uint16_t {
 
 // What viewers show beside the pages when they open a document.
 enum class PageMode : int16_t {
-  UseNone = 0,         // also when the file has no entry
+  UseNone = 0,         // nothing but the pages; also when the file does not say
   UseOutlines = 1,     // the bookmarks
   UseThumbs = 2,       // small pictures of the pages
   FullScreen = 3,      // nothing, not even a menu
@@ -139,24 +139,24 @@ enum class PageMode : int16_t {
 };
 
 enum class PdfAType : int32_t {  // A version of the standard for archives.
-  A1b = 0,
-  A2b = 1,
-  A2u = 2,
-  A3b = 3,
-  A3u = 4,
+  A1b = 0,                       // PDF/A-1b, the oldest: knows no transparency, layers or attachments
+  A2b = 1,                       // PDF/A-2b: knows transparency and layers; attachments must be PDF/A, too
+  A2u = 2,                       // PDF/A-2u: as A2b, and all text can be searched and copied
+  A3b = 3,                       // PDF/A-3b: as A2b, with attachments of any kind, such as the XML of invoices
+  A3u = 4,                       // PDF/A-3u: as A3b, and all text can be searched and copied
 };
 
 enum class PdfXType : int32_t {  // A version of the standard for printing presses.
-  X1a = 0,
-  X3 = 1,
-  X4 = 2,
+  X1a = 0,                       // PDF/X-1a: CMYK, gray and spot colors only, without transparency
+  X3 = 1,                        // PDF/X-3: colors with profiles, too, without transparency
+  X4 = 2,                        // PDF/X-4: as X3, with transparency and layers
 };
 
 enum class EmbedFlags : uint32_t {  // How fonts are embedded.
   None = 0,                         // the characters that the document shows, of all fonts
-  WholeFonts = 0x00001,             // no subsets
+  WholeFonts = 0x00001,             // all characters of each font, also those that the document does not show
   SkipStandard14 = 0x00002,         // leave the 14 standard fonts out
-  PerFont = 0x10000,                // one by one, without callbacks; never reaches the engine
+  PerFont = 0x10000,                // one font after the other; progress, cancel and report procedures are not called
 };
 
 // How bad it is what an operation reports.
@@ -175,17 +175,17 @@ enum class CompareResult : int32_t {
 
 // How much of the data of a stream is decoded.
 enum class StreamMode : uint16_t {
-  Stored = 0,        // bytes of the file, decrypted
-  Decoded = 1,       // image filters (DCT, JPX, JBIG2, CCITT) stay
-  FullyDecoded = 2,  // also the image filters: samples
+  Stored = 0,        // none: the bytes as the file has them, but decrypted
+  Decoded = 1,       // all but pictures, which stay JPEG, JPEG 2000, JBIG2 or fax data
+  FullyDecoded = 2,  // pictures, too, which become samples
 };
 
 // ---- Security -------------------------------------------------------------------------------------------------------
 
-// What the user password permits.
-// In the file, P is (permissions & 0x0F3C) | 0xFFFFF0C0; read back, permissions are (P & 0x0F3C) | Open | Reserved.
+// What people may do who open the document with its user password. With the owner password they may do everything. Most
+// programs keep to it, though nothing forces them.
 enum class Permissions : uint32_t {
-  None = 0,                          // only opening it
+  None = 0,                          // nothing but open it
   Open = 0x0001,                     // always added
   Print = 0x0004,                    // on paper, perhaps coarsely
   Modify = 0x0008,                   // what no other permission names
@@ -200,17 +200,17 @@ enum class Permissions : uint32_t {
 
 // What a permission is asked for. The owner password grants everything.
 enum class PermOperation : int32_t {
-  Open = 0,                     // either password; 1 means the same
-  Print = 3,                    // needs Print
-  Modify = 4,                   // needs Modify
-  Copy = 5,                     // needs Copy
-  Annotate = 6,                 // needs Annotate or Modify
-  FillForms = 7,                // needs FillForms, Annotate or Modify
-  ExtractForAccessibility = 8,  // needs it or Copy
-  ChangeSecurity = 9,           // owner password only
-  Assemble = 10,                // needs Assemble or Modify
-  PrintHighQuality = 11,        // needs it and Print
-  UsePageContent = 21,          // needs Copy or Modify
+  Open = 0,                     // opening it: either password will do; 1 means the same
+  Print = 3,                    // printing it: needs Print
+  Modify = 4,                   // changing it: needs Modify
+  Copy = 5,                     // taking text and pictures out of it: needs Copy
+  Annotate = 6,                 // adding comments: needs Annotate or Modify
+  FillForms = 7,                // filling in forms: needs FillForms, Annotate or Modify
+  ExtractForAccessibility = 8,  // reading its text to people who cannot see it: needs ExtractForAccessibility or Copy
+  ChangeSecurity = 9,           // changing its passwords and permissions: needs the owner password
+  Assemble = 10,                // adding, turning and removing pages: needs Assemble or Modify
+  PrintHighQuality = 11,        // printing it finely: needs PrintHighQuality and Print
+  UsePageContent = 21,          // reading or changing the elements of pages: needs Copy or Modify
 };
 
 enum class PermStatus : int16_t {  // Whether something is permitted.
@@ -223,9 +223,9 @@ enum class PermStatus : int16_t {  // Whether something is permitted.
 
 // How a document is encrypted.
 enum class EncryptionType : int32_t {
-  Current = 0,   // keep handler and key length; an unsecured document gets 128-bit AES
-  Aes256R5 = 1,  // 256 bits, revision 5
-  Aes256R6 = 2,  // 256 bits, revision 6
+  Current = 0,   // as it is now; a document without protection gets AES with 128 bits
+  Aes256R5 = 1,  // AES with 256 bits by an early draft: for old programs only
+  Aes256R6 = 2,  // AES with 256 bits as in PDF 2.0: the strongest
 };
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
@@ -258,17 +258,17 @@ enum class SmoothSwitches : uint32_t {
 };
 
 enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
-  Rgb24 = 0x00021808,                // bytes blue, green, red
-  Argb32 = 0x0026200A,               // bytes blue, green, red, alpha
+  Rgb24 = 0x00021808,                // three bytes: blue, green, red
+  Argb32 = 0x0026200A,               // four bytes: blue, green, red, alpha
 };
 
 // How colors are converted that the target does not have.
 enum class RenderIntent : int32_t {
   Perceptual = 0,            // all colors move a little, so that photographs look natural
-  RelativeColorimetric = 1,  // default when drawing
+  RelativeColorimetric = 1,  // colors stay as they are wherever the target has them; the default when drawing
   Saturation = 2,            // bright colors stay bright, as charts want it
   AbsoluteColorimetric = 3,  // colors stay as measured, the white of the paper included
-  UseProfileIntent = 4,      // refused by graphic states and page images; elsewhere the profile decides
+  UseProfileIntent = 4,      // as the color profile says; refused by graphic states and page images
 };
 
 enum class TransparencyScope : uint16_t {  // Where transparency is looked for.
@@ -286,11 +286,11 @@ enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
 
 // Reported under the name "VXKL".
 enum class RenderStage : int32_t {  // How far the drawing of a page has come.
-  Begin = 0,                        // always shown as 0.0
+  Begin = 0,                        // nothing has been drawn yet
   Content = 1,                      // what the page itself shows
   Annotations = 2,                  // what lies on it
   ColorConversion = 3,              // pixels become those of the target's profile
-  End = 9,                          // with 1.0
+  End = 9,                          // all of it has been drawn
 };
 
 // Belongs to the name "Flattening". The engine reports it less kFlattenStageBase.
@@ -308,7 +308,7 @@ enum class PrintStage : int32_t {  // How far the printing of a page has come.
   Begin = 1,                       // nothing has been printed yet
   Page = 2,                        // a page is being written
   End = 21,                        // all pages have been written
-  PageNotification = 200,          // made by the caller, from PrintNotification: begins at 0.0, ends at 1.0
+  PageNotification = 200,          // a page of its own: begins at 0 and ends at 1
 };
 
 // What Quillery::AddNotification can announce.
@@ -320,32 +320,32 @@ enum class PrintNotification : int32_t {
 // ---- Printing -------------------------------------------------------------------------------------------------------
 
 enum class Duplex : int16_t {  // Which sides of the paper are used.
-  PrinterDefault = 0,
-  ShortEdge = 1,
-  LongEdge = 2,
-  OneSided = 3,
+  PrinterDefault = 0,          // what the printer is set to
+  ShortEdge = 1,               // both, and the sheets turn over at their short edge, as in a notepad
+  LongEdge = 2,                // both, and the sheets turn over at their long edge, as in a book
+  OneSided = 3,                // only one
 };
 
 enum class PrintWhat : int16_t {  // What of a page is printed.
-  Everything = 0,
-  WithoutAnnotations = 1,
-  FormFieldsOnly = 2,
+  Everything = 0,                 // its content and its annotations
+  WithoutAnnotations = 1,         // its content alone, also without form fields
+  FormFieldsOnly = 2,             // what its form fields hold, for paper with the form on it
 };
 
 enum class PrintAnnots : int16_t {  // Which annotations are printed.
-  AsMarked = 0,                     // those with the Print flag
-  All = 1,
-  None = 2,
+  AsMarked = 0,                     // those with AnnotationFlags.Print
+  All = 1,                          // those without that flag, too
+  None = 2,                         // no annotations
 };
 
 // What "not set" looks like in a print job. Page numbers 0 to 0 mean the whole document, 0 copies mean one.
 namespace PrintNotSet {
-inline constexpr uint16_t PaperSize = 0xFFFF;  // width or height
-inline constexpr int32_t PaperSource = -1;     // the printer's usual tray
+inline constexpr uint16_t PaperSize = 0xFFFF;  // as the width or height of the paper: the printer's usual one
+inline constexpr int32_t PaperSource = -1;     // as the tray: the printer's usual one
 }  // namespace PrintNotSet
 
 enum class MirrorPrint : uint16_t {  // Whether pages are printed as in a mirror.
-  Off = 0,                           // 1 means the same
+  Off = 0,                           // as they are; 1 means the same
   Horizontal = 2,                    // left and right change places
   Vertical = 3,                      // top and bottom change places
   Both = 4,                          // as if turned by 180 degrees
@@ -361,14 +361,14 @@ enum class PageMarks : uint32_t {  // What is printed beside a page.
 };
 
 enum class OutputType : int16_t {  // What printing makes.
-  PostScript = 0,
-  Eps = 1,
+  PostScript = 0,                  // pages for a printer
+  Eps = 1,                         // a page that stands in other documents (Encapsulated PostScript)
 };
 
 enum class EmitFontOption : uint16_t {  // How fonts reach the printer.
   None = 0,                             // the printer must have them
   EmbeddedOnly = 1,                     // those that the file has itself
-  All = 2,                              // default
+  All = 2,                              // those of the file and of the machine; the default
 };
 
 // How an ink covers others.
@@ -388,34 +388,34 @@ enum class PreviewOption : uint8_t {
 
 // ---- Color ---------------------------------------------------------------------------------------------------------
 
-// Built-in profiles. 0 is none.
+// The color profiles that came with the library. 0 is none.
 enum class ColorProfile : int32_t {
-  LD50 = 1,   // Lab: D50
-  pXYZ = 2,   // no family: XYZ, D50
-  fXYZ = 3,   // no family: XYZ, D50
-  sRGB = 4,   // RGB: sRGB; for DeviceRGB page images
-  aRGB = 5,   // RGB: desktop RGB, gamma 1.8
-  AS98 = 6,   // RGB: wide-gamut RGB, gamma 2.2
-  cmat = 7,   // RGB: monitor-proofing RGB, gamma 1.8
-  GG18 = 8,   // Gray: gamma 1.8
-  GG22 = 9,   // Gray: gamma 2.2; for DeviceGray page images
-  DG10 = 10,  // Gray: dot gain 10 %
-  DG15 = 11,  // Gray: dot gain 15 %
-  DG20 = 12,  // Gray: dot gain 20 %
-  DG25 = 13,  // Gray: dot gain 25 %
-  DG30 = 14,  // Gray: dot gain 30 %
-  mRGB = 15,  // RGB: monitor, same as sRGB
-  sysR = 16,  // RGB: system, same as sRGB
-  sysC = 17,  // CMYK: system, same as zqv9
-  sysG = 18,  // Gray: system, same as GG22
-  sysI = 19,  // no family: system input, same as sRGB
-  sysO = 20,  // no family: system output, same as zqv9
-  sysP = 21,  // no family: system proof, same as zqv9
-  wRGB = 22,  // RGB: current working space
-  wCMY = 23,  // CMYK: current working space
-  wGry = 24,  // Gray: current working space
-  zqv5 = 25,  // CMYK: same as zqv9
-  zqv9 = 26,  // CMYK: the profile shipped in "Color/Profiles"; for DeviceCMYK page images
+  LD50 = 1,   // Lab, with the white of daylight (D50)
+  pXYZ = 2,   // XYZ, with the white of daylight (D50)
+  fXYZ = 3,   // the same as pXYZ
+  sRGB = 4,   // RGB of most screens and cameras; for page images in DeviceRGB
+  aRGB = 5,   // RGB of old desktops, with a gamma of 1.8
+  AS98 = 6,   // RGB with a wide gamut and a gamma of 2.2
+  cmat = 7,   // RGB for proofs on a monitor, with a gamma of 1.8
+  GG18 = 8,   // gray with a gamma of 1.8
+  GG22 = 9,   // gray with a gamma of 2.2; for page images in DeviceGray
+  DG10 = 10,  // gray ink whose dots grow by 10 % on paper
+  DG15 = 11,  // gray ink whose dots grow by 15 % on paper
+  DG20 = 12,  // gray ink whose dots grow by 20 % on paper
+  DG25 = 13,  // gray ink whose dots grow by 25 % on paper
+  DG30 = 14,  // gray ink whose dots grow by 30 % on paper
+  mRGB = 15,  // RGB of the monitor: the same as sRGB
+  sysR = 16,  // RGB of the system: the same as sRGB
+  sysC = 17,  // CMYK of the system: the same as zqv9
+  sysG = 18,  // gray of the system: the same as GG22
+  sysI = 19,  // colors of what is read in: the same as sRGB
+  sysO = 20,  // colors of what is printed: the same as zqv9
+  sysP = 21,  // colors of proofs: the same as zqv9
+  wRGB = 22,  // what RGB without a profile means now (Library.ChangeWorkingSpaceRGB)
+  wCMY = 23,  // what CMYK without a profile means now (Library.ChangeWorkingSpaceCMYK)
+  wGry = 24,  // what gray without a profile means now (Library.ChangeWorkingSpaceGray)
+  zqv5 = 25,  // the same as zqv9
+  zqv9 = 26,  // CMYK of offset presses; for page images in DeviceCMYK
 };
 
 enum class ColorFamily : int16_t {  // A color space of devices.
@@ -453,7 +453,7 @@ constexpr uint32_t ProfileCode(ColorProfile profile) {
   return index < sizeof names / sizeof *names ? FourCharacters(names[index]) : 0;
 }
 
-// Which objects a conversion rule is for. None is no test.
+// Which objects a conversion rule is for.
 enum class ObjectAttrs : uint32_t {
   None = 0,       // all objects
   Image = 0x1,    // pictures
@@ -462,23 +462,23 @@ enum class ObjectAttrs : uint32_t {
   Shading = 0x8,  // gradients
 };
 
-enum class ColorSpaceAttrs : uint32_t {  // Properties of color spaces.
+enum class ColorSpaceAttrs : uint32_t {  // Which color spaces a conversion rule is for.
   None = 0,                              // all color spaces
   Gray = 0x001,                          // with one component, for gray
   Rgb = 0x002,                           // with red, green and blue
   Cmyk = 0x004,                          // with the four process inks
   Lab = 0x008,                           // measured by how people see colors
   Device = 0x010,                        // without a profile
-  Calibrated = 0x020,                    // CalGray, CalRGB, Lab, ICCBased
+  Calibrated = 0x020,                    // with a profile or measured values (CalGray, CalRGB, Lab, ICCBased)
   Separation = 0x040,                    // with one ink of its own name
   DeviceN = 0x080,                       // with several inks of their own names
   Indexed = 0x100,                       // with a palette
 };
 
 enum class ConvertAction : int32_t {  // What happens to a color.
-  Keep = 0,                           // nothing
-  Convert = 1,                        // to the profile; ink rules: to process colors
-  Decalibrate = 2,                    // keep the numbers, drop the profile; ink rules: rename to the alias
+  Keep = 0,                           // it stays as it is
+  Convert = 1,                        // it is converted to the profile; in rules for inks, to CMYK
+  Decalibrate = 2,  // its numbers stay, and its profile goes; in rules for inks, the ink gets its other name
 };
 
 // ---- Page content ---------------------------------------------------------------------------------------------------
@@ -486,8 +486,8 @@ enum class ConvertAction : int32_t {  // What happens to a color.
 enum class PaintOp : uint32_t {  // How a path is painted.
   None = 0,                      // not at all, as for a clip
   Stroke = 0x1,                  // along its lines
-  Fill = 0x2,                    // non-zero winding
-  EvenOddFill = 0x4,             // wins over Fill
+  Fill = 0x2,                    // inside, overlaps included (non-zero winding)
+  EvenOddFill = 0x4,             // inside, where every second overlap is a hole; wins over Fill
 };
 
 enum class LineCap : int32_t {  // How lines end.
@@ -540,8 +540,8 @@ enum class GraphicStateMarks : uint32_t {
 
 enum class CloneFlags : uint32_t {  // What a copy of an element takes along.
   None = 0,                         // its graphic state, and the clip that it shares
-  NoGraphicState = 0x1,             // default graphic state, no clip
-  CopyClipping = 0x2,               // a clip of its own; without it the clip is shared
+  NoGraphicState = 0x1,             // only itself: painted in black, without a clip
+  CopyClipping = 0x2,               // a clip of its own, which can be changed alone
 };
 
 // The element or text run after which another one goes. A number past the end is the last one, too.
@@ -552,7 +552,7 @@ inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others
 
 // How colors mix with what is beneath them.
 enum class BlendMode : int32_t {
-  Compatible = 0,   // as Normal
+  Compatible = 0,   // the same as Normal
   Normal = 1,       // the color covers what is beneath
   Multiply = 2,     // darker, as two slides over each other
   Screen = 3,       // lighter, as two slides from two projectors
@@ -569,7 +569,7 @@ enum class BlendMode : int32_t {
   Hue = 14,         // its hue, with the saturation and brightness beneath
   Saturation = 15,  // its saturation, with the hue and brightness beneath
   Color = 16,       // its hue and saturation, with the brightness beneath
-  Other = 17,       // read only
+  Other = 17,       // a mode of which there is no name here; can only be read
 };
 
 // As PDF files spell them, by BlendMode.
@@ -610,11 +610,11 @@ enum class PathOperator : int32_t {
 
 // ---- Fonts and words ------------------------------------------------------------------------------------------------
 
-// Whether documents get the font embedded. Composite fonts with Identity codes always are, since nobody else can read
-// their codes.
+// Whether files get the font embedded. Fonts with codes of their own (of the type "Type0") always are, since nobody
+// could read their text otherwise.
 enum class FontCreateFlags : uint32_t {
-  None = 0,            // as EmbedOnSave, but for the 14 standard fonts
-  EmbedOnSave = 0x02,  // as a subset
+  None = 0,            // the characters that are shown, but for the 14 standard fonts
+  EmbedOnSave = 0x02,  // the characters that are shown, also of the 14 standard fonts
   DoNotEmbed = 0x04,   // files only name it, and may look different elsewhere
 };
 
@@ -623,7 +623,7 @@ enum class WritingMode : uint16_t {  // The direction of lines of text.
   Vertical = 1,                      // down
 };
 
-// The font descriptor's flags.
+// What is known of the look of a font.
 enum class FontFlags : uint32_t {
   None = 0,               // nothing special
   FixedPitch = 0x00001,   // all letters are equally wide
@@ -665,17 +665,17 @@ enum class ImageType : int32_t {
 
 // How the data of an image are compressed.
 enum class ImageCompression : int32_t {
-  Default = 0,  // the writer's choice; optimizer: keep the image's own
+  Default = 0,  // what suits the format; for the optimizer, what the image has
   NONE = 1,     // not at all
   FLATE = 2,    // without loss, as in PNG files
-  LZW = 3,      // without loss, larger than FLATE
-  CCITTG3 = 4,  // fax, Group 3: black and white only; so is CCITTG4
-  CCITTG4 = 5,  // fax, Group 4: the smallest for scanned text
+  LZW = 3,      // without loss, larger than Flate
+  CCITTG3 = 4,  // as early fax machines: black and white only
+  CCITTG4 = 5,  // as later fax machines: black and white only, the smallest for scanned text
   DCT = 6,      // as in JPEG files, with some loss
-  JPX = 7,      // optimizer only
+  JPX = 7,      // as in JPEG 2000 files; for the optimizer only
 };
 
-// Of the numbers in a TIFF file.
+// In which order the bytes of numbers lie in a TIFF file.
 enum class TIFFByteOrder : int32_t {
   BigEndian = 0,     // the highest byte comes first
   LittleEndian = 1,  // the lowest byte comes first
@@ -701,13 +701,13 @@ enum class OcrLanguage : int32_t {
 
 // What a picture shows, for those who look for text in it.
 enum class PageSegmentation : int32_t {
-  OrientationOnly = 0,             // nothing to read
+  OrientationOnly = 0,             // nothing to read: no text is found
   AutomaticWithOrientation = 1,    // a page that may lie on any side
-  LayoutOnly = 2,                  // nothing to read
+  LayoutOnly = 2,                  // nothing to read: no text is found
   VerticalBlock = 3,               // lines that run down
-  SingleColumn = 4,                // with text of several sizes
+  SingleColumn = 4,                // one column of text, of several sizes
   Automatic = 5,                   // a page, the default
-  SingleBlock = 6,                 // of one size
+  SingleBlock = 6,                 // one block of text, of one size
   SingleLine = 7,                  // one line of text
   SingleWord = 8,                  // one word
   CircledWord = 9,                 // one word in a circle
@@ -759,13 +759,13 @@ namespace AnnotationPosition {
 inline constexpr int32_t Last = -2;  // over all others
 }  // namespace AnnotationPosition
 
-// Names in the file.
+// How the border of an annotation is drawn. These are the names in PDF files.
 namespace BorderStyle {
-inline constexpr char Solid[] = "S";       // default
+inline constexpr char Solid[] = "S";       // a solid line; the default
 inline constexpr char Dashed[] = "D";      // a dashed line
-inline constexpr char Bevelled[] = "B";    // this and the next two are drawn solid
-inline constexpr char Inset[] = "I";       // as if pressed into the page
-inline constexpr char Underlined[] = "U";  // a line at the bottom
+inline constexpr char Bevelled[] = "B";    // as if raised from the page; drawn as a solid line
+inline constexpr char Inset[] = "I";       // as if pressed into the page; drawn as a solid line
+inline constexpr char Underlined[] = "U";  // a line at the bottom only; drawn as a solid line all around
 }  // namespace BorderStyle
 
 enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
@@ -775,8 +775,8 @@ enum class LineEndingStyle : int32_t {  // What is drawn where a line ends.
   OpenArrow = 3,                        // an arrow of two lines
   ClosedArrow = 4,                      // an arrow with a filled head
   Butt = 5,                             // a short line across
-  ReverseOpenArrow = 6,                 // in the file "ROpenArrow"
-  ReverseClosedArrow = 7,               // in the file "RClosedArrow"
+  ReverseOpenArrow = 6,                 // an arrow of two lines that points back
+  ReverseClosedArrow = 7,               // an arrow with a filled head that points back
   Slash = 8,                            // a short line across that leans
   None = 9,                             // nothing
 };
@@ -796,7 +796,7 @@ enum class TextAlign : int16_t {  // Where lines of text stand.
 
 // ---- Navigation -----------------------------------------------------------------------------------------------------
 
-// Names in the file.
+// How a destination fits its page into the window. These are the names in PDF files.
 namespace FitType {
 inline constexpr char XYZ[] = "XYZ";      // left and top at the corner of the window, with a zoom
 inline constexpr char Fit[] = "Fit";      // the whole page
@@ -830,23 +830,23 @@ inline constexpr int32_t AllLevels = -1;  // however deep
 
 // How the pages of a range are numbered.
 enum class PageLabelStyle : int32_t {
-  Decimal = 0,       // "D"
-  UpperRoman = 1,    // "R"
-  LowerRoman = 2,    // "r"
-  UpperLetters = 3,  // "A"
-  LowerLetters = 4,  // "a"
-  None = 5,          // no style entry
+  Decimal = 0,       // 1, 2, 3
+  UpperRoman = 1,    // I, II, III
+  LowerRoman = 2,    // i, ii, iii
+  UpperLetters = 3,  // A, B, C, and AA after Z
+  LowerLetters = 4,  // a, b, c, and aa after z
+  None = 5,          // without numbers: only by their prefix
 };
 
 // ---- Portfolios -----------------------------------------------------------------------------------------------------
 
 // What a field of a portfolio shows: its own value, or a property of the file.
 enum class CollectionSchemaFieldSubtype : int32_t {
-  Text = 0,          // "S"
-  Date = 1,          // "D"
-  Number = 2,        // "N"
-  FileName = 3,      // "F"
-  Description = 4,   // "Desc"
+  Text = 0,          // a text of its own
+  Date = 1,          // a date of its own
+  Number = 2,        // a number of its own
+  FileName = 3,      // the name of the file
+  Description = 4,   // the description of the file
   ModDate = 5,       // when the file was changed
   CreationDate = 6,  // when the file was made
   Size = 7,          // the bytes of the file
@@ -871,7 +871,7 @@ enum class CollectionSplit : uint16_t {
 
 // Whether layers are shown at first that are in no list of a configuration.
 enum class BaseState : uint8_t {
-  On = 0,         // default
+  On = 0,         // they are shown; the default
   Off = 1,        // they are hidden
   Unchanged = 2,  // they stay as they are
 };
@@ -886,7 +886,7 @@ enum class VisibilityPolicy : uint8_t {
 
 // Whether what is shown follows the layers.
 enum class DrawOptionalContent : uint8_t {
-  AsContext = 0,  // the groups' states decide; default
+  AsContext = 0,  // each layer is shown or hidden by its own state; the default
   ShowAll = 1,    // all layers are shown
   ShowNone = 2,   // all layers are hidden
 };
@@ -895,13 +895,13 @@ enum class DrawOptionalContent : uint8_t {
 
 enum class HorizAlign : int16_t {  // Where something stands across the page.
   Left = 0,                        // on the left
-  Center = 1,                      // default
+  Center = 1,                      // in the middle; the default
   Right = 2,                       // on the right
 };
 
 enum class VertAlign : int16_t {  // Where something stands up the page.
   Top = 0,                        // at the top
-  Middle = 1,                     // default
+  Middle = 1,                     // in the middle; the default
   Bottom = 2,                     // at the bottom
 };
 
@@ -913,7 +913,7 @@ enum class ColorCompressionScheme : int32_t {  // How colored pictures are compr
 
 enum class MonoCompressionScheme : int32_t {  // How black and white pictures are compressed.
   MonoCCITTGroup3Compression = 0,             // as early fax machines
-  MonoCCITTGroup4Compression = 1,             // default
+  MonoCCITTGroup4Compression = 1,             // as later fax machines: the smallest for scanned text; the default
   MonoRunLengthCompression = 2,               // for large areas of one color
   MonoZIPCompression = 3,                     // for patterns that repeat
 };
@@ -922,27 +922,27 @@ enum class ImageQuality : int32_t {  // How well pictures are kept.
   Minimum = 0,                       // the smallest data
   Low = 1,                           // losses are seen at once
   Medium = 2,                        // losses are seen at a second look
-  High = 3,                          // default
+  High = 3,                          // losses are seen when they are enlarged; the default
   Maximum = 4,                       // losses are hardly seen
   JPEG2000Lossless = 5,              // without loss, by JPEG 2000 only
 };
 
-enum class OptimizerImageKind : int32_t {  // A kind of picture.
-  Color = 0,                               // default: above 225 dpi to 150, DCT, High
-  Gray = 1,                                // default: above 225 dpi to 150, DCT, High
-  Mono = 2,                                // default: above 450 dpi to 300, CCITTG4
+enum class OptimizerImageKind : int32_t {  // A kind of picture, with what new settings do to it.
+  Color = 0,  // in color: more than 225 pixels per inch become 150, as JPEG of high quality
+  Gray = 1,   // in gray: more than 225 pixels per inch become 150, as JPEG of high quality
+  Mono = 2,   // in black and white: more than 450 pixels per inch become 300, as fax data
 };
 
-// With what new settings have.
+// What the optimizer does besides making pictures smaller.
 enum class OptimizerOption : int32_t {
-  DropUnusedObjects = 0,  // on
-  MergeDuplicates = 1,    // on
-  CompressStreams = 2,    // on
-  ObjectStreams = 3,      // on
-  SubsetFonts = 4,        // on
-  Linearize = 5,          // off
-  DropThumbnails = 6,     // off
-  DropMetadata = 7,       // off
+  DropUnusedObjects = 0,  // leaves out what no page uses; on at first
+  MergeDuplicates = 1,    // writes equal objects once; on at first
+  CompressStreams = 2,    // compresses data as well as can be; on at first
+  ObjectStreams = 3,      // packs small objects together, as SaveFlags.Compressed; on at first
+  SubsetFonts = 4,        // leaves out characters that no page shows; on at first
+  Linearize = 5,          // orders the file so that its first page shows before the rest has arrived; off at first
+  DropThumbnails = 6,     // leaves out small pictures of the pages; off at first
+  DropMetadata = 7,       // leaves out title, author, dates and all else that the file says of itself; off at first
 };
 
 // ---- Engine only ----------------------------------------------------------------------------------------------------
@@ -1000,9 +1000,9 @@ enum class FontMatch : uint32_t {
   ByName = 4,  // no substitute
 };
 
-// Codes of core errors, which callers see with their text (ErrorText).
+// What went wrong: LibraryException.Code, for programs that react to it.
 enum class EngineError : uint32_t {
-  None = 0,
+  None = 0,  // only the message tells
   BadArgument = 2,
   BadIndex = 3,                  // no such position in a list
   NoObjectStore = 23,            // the object belongs to no store

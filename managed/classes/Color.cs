@@ -10,7 +10,7 @@ public partial class Color {
            Space.Equals(color.Space) && Equals(Pattern, color.Pattern);
   }
 
-  /// <inheritdoc/>
+  /// <summary>A number that all share that are equal to it.</summary>
   public override int GetHashCode() { return Value.FirstOrDefault().GetHashCode(); }
 }
 

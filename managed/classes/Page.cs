@@ -58,7 +58,7 @@ public partial class Page {
 }
 
 public partial class DrawParams {
-  /// <summary>The same as another one.</summary>
+  /// <summary>A copy, which can be changed on its own.</summary>
   public DrawParams(DrawParams other) : this((NativeObject)Native.Required(other, nameof(other))) {
     CancelProc = other.CancelProc;
     ProgressProc = other.ProgressProc;

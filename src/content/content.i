@@ -170,13 +170,15 @@ class CElement {
   READ_ONLY(CRect, BoundingBox)
   /// The area outside of which it is not painted; null for no limit.
   PROPERTY_OF(std::unique_ptr<CClip>, CClip const *, Clip)
-  /// From the element's own space to that of the content.
+  /// From the element's own space to that of the content. `element.Matrix = Matrix.Multiply(element.Matrix, new Matrix(1,
+  /// 0, 0, 1, 40, 0))` moves it 40 points to the right. Of a text it is that of the first run: the others move along.
   PROPERTY(CMatrix, Matrix)
-  /// Moves it within its own space.
+  /// Moves it within its own space: a text whose matrix makes letters 24 points high moves 24 points for each 1. `Matrix`
+  /// moves by points.
   void Translate(double tx, double ty);
-  /// Turns it counterclockwise around the origin of its own space.
+  /// Turns it counterclockwise around the origin of its own space; a text, with all its runs, around where it begins.
   void Rotate(double degrees);
-  /// Scales it from the origin of its own space.
+  /// Scales it from the origin of its own space; a text, with all its runs, from where it begins.
   void Scale(double sx, double sy);
   /// An equal element that is in no content yet.
   std::unique_ptr<CElement> Clone();
@@ -283,7 +285,8 @@ class CContent {
   /// Takes out the element with that number.
   void RemoveElement(int32_t index);
   /// Puts a whole page on the element with the number `index`, as one form, without its annotations and form fields.
-  /// `matrix` says where it goes and `box` what is shown of it; both may be null.
+  /// `matrix` says where it goes and `box` what is shown of it, `names` which entries of the page's dictionary the form
+  /// gets; all three may be null. `flags` change nothing.
   void AddPage(int32_t index, CDocument& document, CPage& page, CMatrix *matrix, std::vector<WString> *names,
                int32_t flags, CRect *box);
   /// Around all elements. Turned inside out when there is nothing to see.
@@ -293,7 +296,7 @@ class CContent {
   /// What device colors mean here, by the name DefaultGray, DefaultRGB or DefaultCMYK; null for what the device makes of
   /// them.
   std::unique_ptr<CColorSpace> GetDefaultColorSpace(WString const& name) const;
-  /// Sets that, or removes it with null.
+  /// Sets what device colors mean here, by the same names. Null removes it.
   void SetDefaultColorSpace(WString const& name, CColorSpace *space);
   WString ToString() const;
 };

@@ -46,7 +46,7 @@ class CText : public ElementKind<CText> {
   bool RectIntersectsTextRun(CRect const& rect, int32_t index) const;
   bool RectIntersectsCharacter(CRect const& rect, int32_t index) const;
 
-  // The matrix is that of the first run. Setting it gives all runs its scale and angle and keeps their distances; the
+  // The matrix is that of the first run. Setting it moves all runs, and scales and turns each where it begins; the
   // others turn and scale the whole text around where the first run begins.
   void SetMatrix(CMatrix const& matrix) override;
   void Translate(double tx, double ty) override;

@@ -112,11 +112,11 @@ class CDocument {
   /// Closes it and its file. Whatever was obtained from it ends; changes that were not saved are lost.
   void Close();
 
-  /// Prints it.
+  /// Prints it on the printer that the parameters name, or else on the default one.
   void Print(CPrintUserParams &parameters);
-  /// Prints it. The cancel procedure can stop it; it may be null.
+  /// Prints it on that printer. The cancel procedure can stop it; it may be null.
   void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel);
-  /// Prints it. The cancel procedure can stop it, the other hears how far it is; both may be null.
+  /// Prints it on that printer. The cancel procedure can stop it, the other hears how far it is; both may be null.
   void Print(CPrintUserParams &parameters, CPrintCancelProc *cancel, CPrintProgressProc *progress);
   /// Writes what the printer would get to a file.
   void PrintToFile(CPrintUserParams &parameters, WString const &path);
@@ -149,7 +149,7 @@ class CDocument {
   /// Protects it by a certain kind of encryption, perhaps with metadata that stay readable for everybody.
   void Secure(Permissions permissions, Password const *ownerPassword, Password const *userPassword, EncryptionType type,
               bool encryptMetadata);
-  /// Removes the protection, from the next save on. Throws unless changing it is permitted.
+  /// Removes the protection, from the next save on. Throws unless the document was opened with the owner's password.
   void Unsecure();
   /// Whether it has been signed. Only a save without `SaveFlags.Full` leaves a signature valid.
   READ_ONLY(bool, HasSignature)
@@ -273,7 +273,7 @@ class CDocument {
   void RemoveOCG(COptionalContentGroup group);
   /// Makes one layer of those that have the same name.
   void RemoveDuplicateOCG();
-  /// Which layers are shown now.
+  /// Which layers are shown now. `DefaultOptionalContentConfig` has those that the file shows when it is opened.
   READ_ONLY(COptionalContentContext, OptionalContentContext)
   /// What the file says of its layers; null when it has none.
   READ_ONLY(std::unique_ptr<COptionalContentConfig>, DefaultOptionalContentConfig)
@@ -314,10 +314,10 @@ class CDocument {
   /// Embeds the fonts that the file only names, as far as its text needs them, so that it looks the same everywhere.
   /// What is not installed, or may not be embedded, stays as it is.
   void EmbedFonts();
-  /// Embeds them whole, or not all of them.
+  /// Embeds the fonts that the file only names. The flags say whether whole, and whether the 14 standard fonts, too.
   void EmbedFonts(EmbedFlags flags);
-  /// Embeds them. The monitor hears how far it is, the cancel procedure can stop it, the report procedure hears of each
-  /// font that cannot be embedded; all three may be null.
+  /// Embeds the fonts that the file only names. The monitor hears how far it is, the cancel procedure can stop it, the
+  /// report procedure hears of each font that cannot be embedded; all three may be null.
   void EmbedFonts(EmbedFlags flags, CProgressMonitor *monitor, CCancelProc *cancel, CReportProc *report);
   /// Embeds some of the document's fonts. Throws when one of them is another document's.
   void EmbedFonts(std::vector<CFont>& fonts);
@@ -339,10 +339,11 @@ class CDocument {
   /// layers hide now is left out where it is transparent. The answer is how many pages had any transparency; all others
   /// stay as they are.
   int32_t FlattenTransparency();
-  /// The same with settings.
+  /// Makes what is transparent opaque on all pages, in the way that the settings say. The answer is how many pages had any
+  /// transparency.
   int32_t FlattenTransparency(CFlattenTransparencyParams params);
-  /// The same on the pages from the first to the last, both included and counted from 0. The last may be
-  /// `PagePosition.Last`.
+  /// Makes what is transparent opaque on the pages from the first to the last, both included and counted from 0. The last
+  /// may be `PagePosition.Last`. The answer is how many pages had any transparency.
   int32_t FlattenTransparency(CFlattenTransparencyParams params, int32_t firstPage, int32_t lastPage);
 
   /// The catalog: the dictionary that all else in the file hangs on.

@@ -12,7 +12,7 @@ void CheckSecurityMayChange(CoreDoc document) {
   if (RARuziv::GetSecurityHandler(document) == Atom::None) return;
   if (RARuziv::RequestPermission(document, RARuziv::kDocumentObject, PermOperation::ChangeSecurity, nullptr) !=
       PermStatus::Granted) {
-    throw std::runtime_error("Cannot change security settings");
+    throw Coded<std::runtime_error>(EngineError::NotPermitted, "Cannot change security settings");
   }
 }
 

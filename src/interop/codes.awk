@@ -9,14 +9,6 @@ function summary(text) {
   return "/// <summary>" text "</summary>\n"
 }
 
-# "Lower roman" for LowerRoman: a text for values that need none.
-function spelledOut(name) {
-  while (match(substr(name, 2), /[a-z][A-Z][a-z]/)) {
-    name = substr(name, 1, RSTART + 1) " " tolower(substr(name, RSTART + 2, 1)) substr(name, RSTART + 3)
-  }
-  return name
-}
-
 BEGIN {
   types["int16_t"] = "short"
   types["int32_t"] = "int"
@@ -72,10 +64,6 @@ block && NF {
   }
   sub(/^ */, "", line)
   if (match(line, /^(NONE|FLATE|ITALIC|BOLD) /)) line = substr(line, 1, 1) tolower(substr(line, 2, RLENGTH)) substr(line, RLENGTH + 2)
-  if (!note) {
-    match(line, /[A-Za-z0-9]+ *(=|,|$)/)
-    note = summary(spelledOut(substr(line, RSTART, match(substr(line, RSTART), /[ =,]|$/) - 1)))
-  }
   block = block note line "\n"
   next
 }
@@ -88,7 +76,7 @@ error && match($0, /return ".*"/) {
     if (name[i] != "EngineError") continue
     at = index(code[i], "\n" error " =")
     before = substr(code[i], 1, at)
-    sub(/[^\n]*\n$/, "", before)
+    sub(/\/\/\/[^\n]*\n$/, "", before)
     code[i] = before text substr(code[i], at + 1)
   }
   error = ""

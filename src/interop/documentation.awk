@@ -62,13 +62,15 @@ FILENAME ~ /\.i$/ {
     ownName = $2
     next
   }
-  if (text) add(class, nameOf($0, ownName), text)
+  name = nameOf($0, ownName)
+  if (text) add(class, name, text)
+  else if (name && count[class, name]) add(class, name, docs[class, name, count[class, name]])
   else if (match($0, /^[A-Z_]+/)) uses[class] = uses[class] " " substr($0, 1, RLENGTH)
   text = ""
   next
 }
 
-# The n-th of so many overloads, or the last one before it that has a text.
+# Of the n-th overload. Those for parameters left out are the last ones.
 function documentation(class, name, n,    known, macros, i) {
   known = count[class, name]
   if (known) return docs[class, name, n < known ? n : known]
@@ -108,7 +110,8 @@ class && /^  public / {
   if (mayBeNull && head ~ /\(/) $0 = "  " MAY_BE_NULL "\n" $0
   else markGetter = mayBeNull
   if (found) print "  " summary(found)
-  else if (/^  public override/) print "  /// <inheritdoc/>"
+  else if (name == "ToString") print "  " summary("Describes it, for logs and debuggers.")
+  else if (name == "GetHashCode") print "  " summary("A number that all share that are equal to it.")
 }
 markGetter && sub(/ get \{/, " " MAY_BE_NULL "&") { markGetter = 0 }
 { print }

@@ -34,6 +34,7 @@ Plugin FindPlugin(std::string const& name) {
     wasThere |= isThere;
     places << "    " << folder << '\n';
   }
+  if (wasThere && name == "kxtesseract3") failure += " (Debian package libtesseract5)";
   throw std::runtime_error("Could not find the " + name + " plugin: " + failure + "\n  looked in: \n" + places.str());
 }
 

@@ -33,7 +33,8 @@ class COptionalContentContext {
   COptionalContentContext Clone();
   /// Whether a layer is shown.
   bool GetStateOfOCG(COptionalContentGroup group);
-  /// Shows or hides a layer.
+  /// Shows or hides a layer for as long as the document is open. For the file, change the `OnArray` and `OffArray` of
+  /// `Document.DefaultOptionalContentConfig`.
   void SetStateOfOCG(COptionalContentGroup group, bool on);
   /// Whether each of these layers is shown, in their order.
   std::vector<bool> GetOCGStates(std::vector<COptionalContentGroup> const& groups);

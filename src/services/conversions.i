@@ -20,7 +20,7 @@ struct CFlattenTransparencyParams {
   /// Pixels per inch of new pictures, from 1 to 9600. Text and lines get the higher of this and `ExternalDPI`, all else
   /// the lower.
   PROPERTY(int32_t, InternalDPI)
-  /// The same, from 1 to 1200.
+  /// Pixels per inch of new pictures, from 1 to 1200: see `InternalDPI`.
   PROPERTY(int32_t, ExternalDPI)
   /// Keeps inks that are printed over others.
   FIELD(bool, PreserveOverprint)

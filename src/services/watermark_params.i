@@ -10,8 +10,9 @@ struct CWatermarkParams {
   /// In the middle of every page, above what it has, half as large as it is.
   CWatermarkParams();
   ~CWatermarkParams();
-  /// The pages. Change it to choose others.
-  PART(PDPageRange, TargetRange)
+  %csmethodmodifiers TargetRange_get "private";
+  %feature("action") TargetRange_get "result = &arg1->TargetRange;";
+  PDPageRange *TargetRange_get();
   /// Prints it in the same place and size on every paper. It is a note above the page then, whatever `ZOrderTop` says.
   FIELD(bool, FixedPrint)
   /// Above what the page has, else below.

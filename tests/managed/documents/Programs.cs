@@ -64,8 +64,20 @@ static class Programs {
     foreach (Action open in new Action[] { () => new Document(path), () => new Document(path, "wrong") }) {
       Equal("PasswordException", ErrorOf(open).Split(':')[0]);
     }
-    using (var document = new Document(path, "user")) Equal(false, document.PermRequest(PermOperation.Modify));
+    using (var document = new Document(path, "user")) {
+      Equal(false, document.PermRequest(PermOperation.Modify));
+      Equal("NotPermitted: Cannot change security settings", Errors(document.Unsecure));
+    }
     using (var document = new Document(File.OpenRead(path), "owner")) Equal(true, document.PermRequest(PermOperation.Modify));
+  }
+
+  static void StampOnePage() {
+    using (var document = new Document(Make("stamped.pdf", 3))) {
+      var second = new WatermarkParams { TargetRange = new PageRange(1, 1, PageSpec.AllPages) };
+      document.Watermark(new WatermarkTextParams { Text = "2" }, second);
+      var words = new WordFinder(document);
+      Equal("0 1 0", string.Join(" ", document.Pages.Select(page => words.GetWordList(page.PageNumber).Count)));
+    }
   }
 
   static void BookmarkAndAttach() {
@@ -295,6 +307,7 @@ static class Programs {
     Merge();
     Split();
     Protect();
+    StampOnePage();
     BookmarkAndAttach();
     SaveToAResponse();
     StreamsAreWrittenFromTheirPositionOn();

@@ -35,7 +35,8 @@ sealed class StreamFile : CDotNetStreamFile {
 
   // One to read, always from its beginning. One that cannot go back is read at once.
   public static StreamFile Of(Stream stream) {
-    if (stream.CanRead && !stream.CanSeek) {
+    if (!stream.CanRead) throw new ArgumentException("The stream is closed, or can only be written to.");
+    if (!stream.CanSeek) {
       var copy = new MemoryStream();
       stream.CopyTo(copy);
       stream = copy;

@@ -36,8 +36,8 @@ class CTextState {
 EXPORT(TextRun)
 class CTextRun : public CElement {
  public:
-  /// New text, which begins where the matrix leads. Fails with `CharacterMissing`, which names the character, when the
-  /// font lacks one, or without a code for a document's font that lacks one and is not installed.
+  /// New text in one line, which begins where the matrix leads. Fails with `CharacterMissing`, which names the character,
+  /// when the font lacks one, or without a code for a document's font that lacks one and is not installed.
   CTextRun(WString text, CFont& font, CGraphicState& graphicState, CTextState& textState, CMatrix matrix);
   ~CTextRun();
   /// Its text. In a run whose font has codes of several bytes it cannot be changed: put a new run in its place. Fails

@@ -10,14 +10,15 @@ namespace {
 
 CoreFileHolder Open(WString const& path, FileOpenMode mode, char const* failure) {
   CoreFileHolder file;
-  BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), mode, file.Receive());
-  if (!file) throw std::runtime_error(failure);
+  EngineError const error = BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), mode, file.Receive());
+  if (!file) throw Coded<std::runtime_error>(error, failure, mode == FileOpenMode::Read ? path : WString());
   return file;
 }
 
 CoreAttachment Embed(CDocument const& document, WString const& path) {
   if (!document.PermRequest(PermOperation::Modify)) {
-    throw std::runtime_error("Can't add attachment. There are no permissions to modify this document.");
+    throw Coded<std::runtime_error>(EngineError::NotPermitted,
+                                    "Can't add attachment. There are no permissions to modify this document.");
   }
   CoreFileHolder const file = Open(path, FileOpenMode::Read, "The file to attach is invalid or doesn't exist.");
   Atom const filters[] = {Core::MakeAtom("ASCII85Decode"), Core::MakeAtom("FlateDecode")};

@@ -12,7 +12,8 @@ public struct BitmapDescription {
   public int Width;
   /// <summary>In pixels.</summary>
   public int Height;
-  /// <summary>Bytes from one row to the next.</summary>
+  /// <summary>Bytes from one row to the next: those of its pixels, filled up to a multiple of 4. No other number will do.
+  /// </summary>
   public int Stride;
   /// <summary>What the bytes of a pixel are.</summary>
   public PixelFormat PixelFormat;

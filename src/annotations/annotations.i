@@ -13,7 +13,7 @@
   std::unique_ptr<CForm> GenerateAppearance() const;
 %enddef
 %define BORDER
-  /// Of its line, in points.
+  /// How wide its line is, in points.
   PROPERTY(double, Width)
   /// One of the texts in `BorderStyle`. Dashed lines are drawn so, all others solid.
   PROPERTY(WString, Style)
@@ -62,7 +62,7 @@ class CAnnotation {
   bool HasRichTextData() const;
   /// The oldest version of PDF that knows all it has, such as 1.4. Setting it removes what that version does not know.
   PROPERTY(double, AnnotationFeatureLevel)
-  /// It as an object of the file.
+  /// Its dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   EQUALITY(CAnnotation, PDFDict.GetHashCode())
   WString ToString() const;
@@ -234,17 +234,17 @@ class CFreeTextAnnotation : public CAnnotation {
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
   ~CFreeTextAnnotation();
-  /// Of the background.
+  /// The color of the background.
   PROPERTY(CColor, Color)
   /// What other programs go by when they write the text anew. Does not change the font, size and color here.
   PROPERTY(WString, DefaultAppearance)
-  /// The font of the next generated appearance; at first that of the present one. So for size and color.
+  /// The name of the font that `GenerateAppearance` takes; at first that of the present look.
   PROPERTY(WString, FontFace)
-  /// In points.
+  /// The size of letters that `GenerateAppearance` takes, in points; at first that of the present look.
   PROPERTY(double, FontSize)
-  /// Of the text.
+  /// The color of letters that `GenerateAppearance` takes; at first that of the present look.
   PROPERTY(CColor, TextColor)
-  /// Where its lines stand.
+  /// Where the lines of its text stand.
   PROPERTY(TextAlign, Quadding)
   BORDER
   APPEARANCE
@@ -288,19 +288,20 @@ class CRedaction : public CAnnotation {
   PROPERTY(bool, FillNormal)
   /// What is written over each area once it is redacted.
   PROPERTY(WString, OverlayText)
-  /// Of that text.
+  /// The color of `OverlayText`.
   PROPERTY(CColor, TextColor)
-  /// The name of that text's font. Setting it takes the place of `OverlayFont`. Throws when the machine does not have it.
+  /// The name of the font of `OverlayText`. Setting it takes the place of `OverlayFont`. Throws when the machine does
+  /// not have it.
   PROPERTY(WString, FontFace)
-  /// The font of that text; null as long as none was set. Setting it takes the place of `FontFace`.
+  /// The font of `OverlayText`; null as long as none was set. Setting it takes the place of `FontFace`.
   PROPERTY_OF(std::unique_ptr<CFont>, CFont, OverlayFont)
-  /// In points.
+  /// The size of `OverlayText`, in points.
   PROPERTY(double, FontSize)
-  /// Where the lines of that text stand.
+  /// Where the lines of `OverlayText` stand.
   PROPERTY(TextAlign, Align)
-  /// Whether that text is repeated until it fills the area.
+  /// Whether `OverlayText` is repeated until it fills the area.
   PROPERTY(bool, Repeat)
-  /// Whether that text is as large as fits, whatever `FontSize` says.
+  /// Whether `OverlayText` is as large as fits, whatever `FontSize` says.
   PROPERTY(bool, ScaleToFit)
   /// A note about the mark, besides its `Contents`.
   PROPERTY(WString, Note)

@@ -83,7 +83,7 @@ class CNamedFunction : public CFunction {
   static CNamedFunction MakeIdentity();
   /// "Identity" or "Default".
   READ_ONLY(WString, Name)
-  /// Only of the identity.
+  /// The inputs as they are, of the identity. Throws for others.
   std::vector<double> Apply(std::vector<double> const& inputs) const;
   EQUALITY(CNamedFunction, Name.GetHashCode())
   WString ToString() const;
@@ -274,19 +274,19 @@ struct CInk {
   FIELD(InkType, InkType)
   /// How a preview shows it.
   FIELD(PreviewOption, PreviewOption)
-  /// Of the full ink on a screen, from 0 to 255; so are `Green` and `Blue`.
+  /// How much red the full ink has on a screen, from 0 to 255.
   READ_ONLY_FIELD(int32_t, Red)
-  /// See `Red`.
+  /// How much green the full ink has on a screen, from 0 to 255.
   READ_ONLY_FIELD(int32_t, Green)
-  /// See `Red`.
+  /// How much blue the full ink has on a screen, from 0 to 255.
   READ_ONLY_FIELD(int32_t, Blue)
-  /// How much of it looks like the full ink, from 0 to 1; so are `Magenta`, `Yellow` and `Black`.
+  /// How much cyan it takes to look like the full ink, from 0 to 1.
   READ_ONLY_FIELD(double, Cyan)
-  /// See `Cyan`.
+  /// How much magenta it takes to look like the full ink, from 0 to 1.
   READ_ONLY_FIELD(double, Magenta)
-  /// See `Cyan`.
+  /// How much yellow it takes to look like the full ink, from 0 to 1.
   READ_ONLY_FIELD(double, Yellow)
-  /// See `Cyan`.
+  /// How much black it takes to look like the full ink, from 0 to 1.
   READ_ONLY_FIELD(double, Black)
 
  private:

@@ -132,11 +132,11 @@ class CGraphicState {
   /// Black, with lines 1 wide.
   CGraphicState();
   virtual ~CGraphicState();
-  /// Of areas and letters.
+  /// The color of areas and letters.
   PROPERTY(CColor, FillColor)
-  /// Of lines.
+  /// The color of lines.
   PROPERTY(CColor, StrokeColor)
-  /// Of lines, in the element's own space. 0 is the thinnest that can be seen.
+  /// How wide lines are, in the element's own space. 0 is the thinnest that can be seen.
   PROPERTY(double, Width)
   /// How lines end.
   PROPERTY(LineCap, LineCap)

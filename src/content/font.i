@@ -28,7 +28,7 @@ class CEncodingInfo {
 LIST_OF(FontVector, CFont, global::System.Collections.Generic.IReadOnlyList<Font>)
 
 /// The font that text is set in: one of the machine, of a document, or of a piece of text. Measures are in thousandths
-/// of the font size.
+/// of the font size. Characters are drawn one by one in the order given: Arabic letters are not joined.
 EXPORT(Font)
 class CFont {
  public:

@@ -56,7 +56,7 @@
 EXPORT(Document)
 class CDocument {
  public:
-  /// A new one without pages.
+  /// A new document without pages.
   CDocument();
   /// Opens a file. Damage is repaired; `WasRepaired` tells. Throws a PasswordException for one that needs a password.
   CDocument(WString const& path);

@@ -11,9 +11,9 @@ struct CMatrix {
   CMatrix(double a, double b, double c, double d, double h, double v);
   /// Stretches horizontally.
   VALUE_FIELD(double, A)
-  /// Part of h in v'.
+  /// How much of the way to the right becomes one upwards; 0 unless something is turned.
   VALUE_FIELD(double, B)
-  /// Part of v in h'.
+  /// How much of the way upwards becomes one to the right; 0 unless something is turned.
   VALUE_FIELD(double, C)
   /// Stretches vertically.
   VALUE_FIELD(double, D)
@@ -130,7 +130,7 @@ VECTOR(Quad, CQuad)
 /// Pages that something is done with. Never changes: make a new one.
 EXPORT_AS(PageRange, PDPageRange)
 struct PDPageRange {
-  /// No more than the first page.
+  /// The first page alone.
   PDPageRange();
   /// From one page to another, both included and counted from 0. All of them, or every second.
   PDPageRange(int32_t start, int32_t end, PageSpec spec);

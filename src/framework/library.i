@@ -6,7 +6,7 @@
 EXPORT(LogParams)
 class CLogParams {
  public:
-  /// To the console.
+  /// A log that goes to the console.
   CLogParams();
   /// Console, file, system log, or several of them.
   PROPERTY(LogOutputFlags, LogOutputFlags)

@@ -22,13 +22,13 @@ class CImage : public CElement {
   CImage(CDotNetStreamFile *stream, CDocument *document);
   ~CImage();
 
-  /// Of each sample: 1, 2, 4, 8 or 16.
+  /// How many bits a sample has: 1, 2, 4, 8 or 16.
   READ_ONLY(int32_t, BitsPerComponent)
-  /// In pixels.
+  /// How many pixels it has from left to right. `Matrix` says how large they are.
   READ_ONLY(int32_t, Width)
-  /// In pixels.
+  /// How many pixels it has from top to bottom. `Matrix` says how large they are.
   READ_ONLY(int32_t, Height)
-  /// Samples of each pixel.
+  /// How many samples a pixel has, such as 3 for RGB.
   READ_ONLY(int32_t, NumberComponents)
   /// What the samples mean.
   READ_ONLY(std::unique_ptr<CColorSpace>, ColorSpace)

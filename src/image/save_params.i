@@ -30,6 +30,6 @@ struct CImageSaveParams {
   FIELD(bool, WriteSeparationColorsToTIFF)
   /// Saves the colors without their transparency. Else PNG and TIFF files keep it, and others show the image on white.
   FIELD(bool, DisableAlphaChannelGeneration)
-  /// Of the numbers in a TIFF file.
+  /// In which order the bytes of numbers lie in a TIFF file.
   FIELD(TIFFByteOrder, TIFFByteOrder)
 };

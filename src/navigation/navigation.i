@@ -12,7 +12,7 @@ class CFileSpecification {
   virtual ~CFileSpecification();
   /// The path as the document has it.
   READ_ONLY(WString, Path)
-  /// It as an object of the file.
+  /// Its text or dictionary in the file, for entries that have no member here.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
   WString ToString() const;
 };
@@ -76,7 +76,7 @@ EXPORT(ViewDestination)
 class CViewDestination {
  public:
   DESTINATION(ViewDestination)
-  /// It as an object of the file.
+  /// Its array in the file: `document.Root["OpenAction"] = destination.PDFArray` shows it first.
   READ_ONLY(CPDFArray, PDFArray)
 };
 
@@ -86,7 +86,7 @@ EXPORT(RemoteDestination)
 class CRemoteDestination {
  public:
   DESTINATION(RemoteDestination)
-  /// It as an object of the file.
+  /// Its array in the file.
   READ_ONLY(std::unique_ptr<CPDFObject>, PDFObject)
 };
 
@@ -100,7 +100,7 @@ class CAction {
   /// A new one with no more than its type, one of the texts in `ActionSubtype` or another one of PDF.
   CAction(CDocument const& document, WString const& subtype);
   virtual ~CAction();
-  /// It as an object of the file.
+  /// Its dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   /// Its type, such as "GoTo"; `ActionSubtype` has those with a class of their own.
   READ_ONLY(WString, Subtype)
@@ -187,7 +187,7 @@ class CBookmark {
   std::unique_ptr<CBookmark> FindDescendentBookmark(WString const& title);
   EQUALITY(CBookmark, PDFDict.GetHashCode())
 
-  /// What people read.
+  /// Its text, as viewers list it.
   PROPERTY(WString, Title)
   /// Of the title. Null when the file does not say, which means black; it cannot be set. Device colors only.
   PROPERTY_OF(std::unique_ptr<CColor>, CColor const *, Color)
@@ -206,7 +206,7 @@ class CBookmark {
   PROPERTY_OF(std::unique_ptr<CAction>, CAction *, Action)
   /// Where it leads; null when it does something else. Throws when the document names a place that it does not have.
   READ_ONLY(std::unique_ptr<CViewDestination>, ViewDestination)
-  /// It as an object of the file.
+  /// Its dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   WString ToString() const;
 

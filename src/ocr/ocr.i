@@ -7,7 +7,7 @@ EXPORT(LanguageSetting)
 struct CLanguageSetting {
   /// A language to recognise. One to `prohibit` never is, not even where another language would bring it along.
   CLanguageSetting(OcrLanguage language, bool prohibit);
-  /// Which one it is.
+  /// The language.
   VALUE_FIELD(OcrLanguage, Language)
   /// Whether it is one that must not be recognised.
   VALUE_FIELD(bool, Prohibit)
@@ -28,7 +28,7 @@ struct COCRParams {
   PROPERTY(OcrPerformance, Performance)
   /// What the images show: whole pages, a column, a line and so on.
   FIELD(PageSegmentation, PageSegmentationMode)
-  /// In pixels per inch.
+  /// How many pixels per inch the images have.
   FIELD(double, Resolution)
   /// The name of the engine that came with the library.
   STATIC_READ_ONLY(std::string, Tesseract3Engine)
@@ -39,7 +39,7 @@ struct COCRParams {
 EXPORT(OCREngine)
 class COCREngine {
  public:
-  /// For English text.
+  /// An engine for English text.
   COCREngine();
   /// For text as the parameters say. Throws when there is no such engine, or when it lacks the data of a language.
   COCREngine(COCRParams const& parameters);

@@ -11,11 +11,11 @@ class COptionalContentGroup {
   /// A new one, which is shown at first.
   COptionalContentGroup(CDocument const& document, WString const& name);
   ~COptionalContentGroup();
-  /// What people read.
+  /// Its name, as viewers list it.
   PROPERTY(WString, Name)
   /// What it is for, such as "View" or "Design". The list is a copy: set a new one to change it.
   PROPERTY(std::vector<WString>, Intent)
-  /// It as an object of the file.
+  /// Its dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
   EQUALITY(COptionalContentGroup, PDFDict.GetHashCode())
   WString ToString() const;
@@ -132,11 +132,11 @@ class COptionalContentConfig {
   PROPERTY_OF(std::unique_ptr<std::vector<COptionalContentGroup>>, std::vector<COptionalContentGroup> *, OffArray)
   /// How viewers list the layers, live.
   READ_ONLY(COptionalContentOrderArray, Order)
-  /// Only layers for one of these purposes obey it. The list is a copy: set a new one to change it.
+  /// The purposes of layers that it counts for, such as "View". The list is a copy: set a new one to change it.
   PROPERTY(std::vector<WString>, Intent)
   /// What people read when they choose; null for nothing.
   PROPERTY(std::optional<WString>, Name)
-  /// It as an object of the file.
+  /// Its dictionary in the file, for entries that have no member here.
   READ_ONLY(CPDFDict, PDFDict)
 };
 VECTOR(OptionalContentConfig, COptionalContentConfig)

@@ -82,7 +82,7 @@ class CPageImageParams {
   FIELD(bool, ThinLineHeuristics)
   /// Draws the page although its document forbids copying.
   FIELD(bool, BypassCopyPerm)
-  /// Counts with `DrawFlags.ApplyCalibration`.
+  /// Takes colors without a profile for calibrated ones. It counts with `DrawFlags.ApplyCalibration`.
   FIELD(bool, CalibrateDeviceSpacesWhenPrinting)
 };
 
@@ -98,9 +98,9 @@ struct CSeparationPlate {
   FIELD(WString, Alias)
   /// Lines of dots per inch.
   FIELD(double, Frequency)
-  /// Of the lines of dots, in degrees.
+  /// By how many degrees the lines of dots are turned.
   FIELD(double, Angle)
-  /// Of the ink.
+  /// How much light the ink absorbs, as printers measure it.
   FIELD(double, Density)
   /// How the ink covers others.
   FIELD(InkType, InkType)
@@ -159,6 +159,6 @@ struct CSeparationParams {
   FIELD(MirrorPrint, MirrorPrint)
   /// What is printed beside the page.
   FIELD(PageMarks, PageMarksToEmit)
-  /// Draws these marks as printers in the West do.
+  /// Draws the marks of `PageMarksToEmit` as printers in the West do.
   FIELD(bool, UseWesternStylePageMarks)
 };

@@ -41,7 +41,7 @@ class CPage {
   /// A new, blank page after the one with that number, or at a PagePosition.
   CPage(CDocument const& document, int32_t after, CRect const& mediaBox);
   virtual ~CPage();
-  /// Counted from 0.
+  /// Its number in the document, counted from 0.
   READ_ONLY(int32_t, PageNumber)
   /// 0, 90, 180 or 270 degrees clockwise. Throws for what is no multiple of 90.
   PROPERTY(int32_t, Rotation)

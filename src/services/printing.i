@@ -114,9 +114,9 @@ class CPrintParams {
 
   /// What is printed beside the pages. Not supported yet: printing fails for all but `None`.
   OPTION(PageMarks, whichMarks, WhichMarks)
-  /// Draws these marks as printers in the West do.
+  /// Draws the marks of `WhichMarks` as printers in the West do.
   OPTION(bool, westernMarksStyle, WesternMarksStyle)
-  /// The width of the lines of these marks, in points; 0 for the usual one.
+  /// How wide the lines of the marks of `WhichMarks` are, in points; 0 for the usual width.
   OPTION(float, lineWidth, LineWidth)
 
   /// Has no effect: the fonts that are used are always written.

@@ -19,7 +19,7 @@ struct CWatermarkParams {
   FIELD(bool, ZOrderTop)
   /// Shows it on screens.
   FIELD(bool, ShowOnScreen)
-  /// Prints it.
+  /// Shows it on paper.
   FIELD(bool, ShowOnPrint)
   /// The side of the page from which `HorizValue` counts.
   FIELD(HorizAlign, HorizAlign)
@@ -29,9 +29,9 @@ struct CWatermarkParams {
   FIELD(float, HorizValue)
   /// How far it is from that end; from the middle, up.
   FIELD(float, VertValue)
-  /// Makes these two percent of the page, else they are points.
+  /// Makes `HorizValue` and `VertValue` percent of the page; else they are points.
   FIELD(bool, PercentageVals)
-  /// How large it is, as a factor.
+  /// How large it is, as a factor; at first 0.5.
   FIELD(float, Scale)
   /// How far it is turned, in degrees, against the clock.
   FIELD(float, Rotation)
@@ -50,10 +50,10 @@ class CWatermarkTextParams {
   FIELD(WString, Text)
   /// A font of the machine. It is embedded.
   PROPERTY(CFont, Font)
-  /// In points, before `Scale`.
+  /// The size of letters in points, before `WatermarkParams.Scale`.
   FIELD(float, FontSize)
-  /// Gray, RGB or CMYK.
+  /// The color of letters: gray, RGB or CMYK.
   PROPERTY(CColor, Color)
-  /// How several lines stand.
+  /// Where the lines of a text of several lines stand.
   FIELD(TextAlign, TextAlign)
 };

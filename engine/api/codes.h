@@ -156,7 +156,7 @@ enum class EmbedFlags : uint32_t {  // How fonts are embedded.
   None = 0,                         // the characters that the document shows, of all fonts
   WholeFonts = 0x00001,             // all characters of each font, also those that the document does not show
   SkipStandard14 = 0x00002,         // leave the 14 standard fonts out
-  PerFont = 0x10000,                // one font after the other; progress, cancel and report procedures are not called
+  PerFont = 0x10000,                // the given fonts one by one; progress, cancel and report procedures are not called
 };
 
 // How bad it is what an operation reports.

@@ -121,7 +121,8 @@ class TintSpace : public ColorSpace {
   Ref<ColorSpace> SpaceOfInk(Atom ink) override {
     if (Family() == Names::Separation && ink == inks_[0]) return this;
     QorObj const space = GetEntry(GetEntry(attributes_, Names::Colorants), ink);
-    return IsNull(space) ? Ref<ColorSpace>() : From(space);
+    Ref<ColorSpace> const alone = IsNull(space) ? Ref<ColorSpace>() : From(space);
+    return alone && alone->Family() == Names::Separation ? alone : Ref<ColorSpace>();
   }
 
  private:

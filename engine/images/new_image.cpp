@@ -141,6 +141,26 @@ QorObj NewImage(QorDoc store, Image const& image) {
   return Store(store, entries, data, Encoding::AsGiven);
 }
 
+FilterParameters RowPrediction(PictureShape const& shape) {
+  constexpr int kBestForEachRow = 15;
+  FilterParameters parameters;
+  parameters.predictor = kBestForEachRow;
+  parameters.colors = shape.components;
+  parameters.bitsPerComponent = shape.bits;
+  parameters.columns = static_cast<int>(std::min<uint32_t>(shape.width, INT32_MAX));
+  return parameters;
+}
+
+QorObj NewParameters(FilterParameters const& parameters) {
+  QorObj const entries = NewDictionary({});
+  auto const put = [&](Atom key, int value) { PutEntry(entries, key, NewInteger({}, value)); };
+  put(Names::Predictor, parameters.predictor);
+  put(Names::Colors, parameters.colors);
+  put(Names::BitsPerComponent, parameters.bitsPerComponent);
+  put(Names::Columns, parameters.columns);
+  return entries;
+}
+
 QorObj NewSoftMask(QorDoc store, Image const& image) {
   std::unique_ptr<RowReader> alpha = image.AlphaRows();
   if (!alpha) return {};

@@ -9,6 +9,7 @@
 
 #include "engine/api/large_pages.h"
 #include "engine/base/atom.h"
+#include "engine/codecs/filters.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
 
@@ -33,6 +34,10 @@ QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& 
 
 // What an inline image shows, with its data as they are.
 QorObj NewImage(QorDoc store, Image const& inlineImage);
+
+// For Flate: the best predictor for each row of samples, and the same as "DecodeParms".
+FilterParameters RowPrediction(PictureShape const& shape);
+QorObj NewParameters(FilterParameters const& parameters);
 
 // Of the opacity that JPEG 2000 data bring themselves; null when there is none.
 QorObj NewSoftMask(QorDoc store, Image const& image);

@@ -7,6 +7,7 @@
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
 #include "engine/images/file_picture.h"
+#include "engine/images/new_image.h"
 
 namespace {
 
@@ -15,16 +16,6 @@ uint32_t Number(std::string_view bytes, size_t place, int size = 4) {
   uint32_t number = 0;
   while (size-- > 0) number = number << 8 | uint8_t(bytes[place++]);
   return number;
-}
-
-FilterParameters ParametersOf(PictureShape const& shape) {
-  constexpr int kOptimum = 15;
-  FilterParameters parameters;
-  parameters.predictor = kOptimum;
-  parameters.colors = shape.components;
-  parameters.bitsPerComponent = shape.bits;
-  parameters.columns = static_cast<int>(shape.width);
-  return parameters;
 }
 
 // Rows that come in seven passes: all of the picture has to be unpacked first.
@@ -69,7 +60,7 @@ class InterlacedRows : public RowReader {
       std::string rows = all.substr(std::min(place, all.size()), PackedSize(shape));
       place += PackedSize(shape);
       if (rows.empty()) continue;
-      UndoPredictor(ParametersOf(shape), rows);
+      UndoPredictor(RowPrediction(shape), rows);
       rows.resize(shape.RowBytes() * shape.height);
       Spread(pass, shape, reinterpret_cast<uint8_t const*>(rows.data()));
     }
@@ -179,7 +170,7 @@ FilePicture ReadPngFile(std::string file) {
       explicit Lent(std::shared_ptr<std::string const> const& data) : ViewReader(*data), data(data) {}
       std::shared_ptr<std::string const> const data;
     };
-    return RowsOf(DecodeFlate(ParametersOf(shape), std::make_unique<Lent>(data)), shape);
+    return RowsOf(DecodeFlate(RowPrediction(shape), std::make_unique<Lent>(data)), shape);
   };
   if (picture.hasOpacity) return std::move(picture);
   picture.filter = Names::FlateDecode;

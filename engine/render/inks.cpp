@@ -104,6 +104,7 @@ class InkLister : public PaintedWalk {
     ink.name = name;
     Attempt([&] {
       Ref<ColorSpace> const alone = const_cast<ColorSpace&>(space).SpaceOfInk(name);
+      ink.space = alone;
       // Without a space of its own it is what the space makes of it without the other inks.
       std::vector<Atom> const all = space.Inks();
       std::vector<double> full(space.Components());

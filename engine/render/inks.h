@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "engine/color/color_space.h"
 #include "engine/document/document.h"
 
 struct Ink {
@@ -11,6 +12,7 @@ struct Ink {
   bool isProcess = false;
   std::array<uint8_t, 3> rgb{};  // of the full ink; so is cmyk
   std::array<float, 4> cmyk{};
+  Ref<ColorSpace> space = {};  // Separation; null for process inks, and where nothing tells what the ink alone is like
 };
 
 // All four process inks once any of their colors is used, then the others as they come, annotations included. "All"

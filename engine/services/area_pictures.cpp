@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
@@ -19,75 +20,74 @@
 struct AreaPainter::Colors {
   PageBitmap::Format format = PageBitmap::Rgb;
   Profile profile;
-  bool isNamed = false;    // the profile comes with the picture
-  std::vector<Ink> spots;  // behind the process inks
+  bool isNamed = false;   // the profile comes with the picture
+  std::vector<Ink> inks;  // of PageBitmap::Inks: the process inks, then the others
 };
 
 struct AreaPainter::Part {
   PictureShape shape;
   PictureBytes bytes;
-  PictureBytes hidden;  // a bit for each pixel that need not be covered; empty: none
+  PictureBytes hidden;    // a bit for each pixel that need not be covered; empty: none
+  std::vector<Ink> inks;  // of the components; empty: gray, RGB or CMYK
 };
 
 namespace {
 
-class KeptRows : public RowReader {
- public:
-  KeptRows(PictureShape const& shape, PictureBytes bytes) : RowReader(shape), bytes_(std::move(bytes)) {}
-  bool Next(uint8_t* row) override {
-    size_t const length = shape_.RowBytes();
-    if (place_ + length > bytes_.size()) return false;
-    std::copy_n(&bytes_[place_], length, row);
-    place_ += length;
-    return true;
-  }
-
- private:
-  PictureBytes const bytes_;
-  size_t place_ = 0;
-};
-
-QorObj Pack(QorDoc store, QorObj entries, PictureShape const& shape, PictureBytes bytes,
-            PictureSettings::Packing const& packing) {
-  std::string data = Deflate({reinterpret_cast<char const*>(bytes.data()), bytes.size()});
-  Atom filter = Names::FlateDecode;
-  if (packing.kind != ImageFilter::None && shape.components <= 4) {
-    KeptRows rows(shape, std::move(bytes));
-    TextWriter small;
-    if (packing.kind == ImageFilter::Jpx) {
-      small.text = WriteJpeg2000(rows, packing.quality);
-    } else {
-      WriteJpeg(rows, packing.quality, small);
-    }
-    if (small.text.size() < data.size()) {
-      data = std::move(small.text);
-      filter = MakeAtom(NameOf(packing.kind));
-    }
-  }
-  ViewReader reader(data);
-  return NewImage(store, entries, reader, shape, {filter});
-}
-
-QorObj NamesOf(std::vector<Ink> const& spots) {
+QorObj NamesOf(std::vector<Ink> const& inks) {
   QorObj const names = NewArray({});
-  for (Atom const name : {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black}) {
-    InsertItem(names, CountItems(names), NewName({}, name));
-  }
-  for (Ink const& spot : spots) InsertItem(names, CountItems(names), NewName({}, spot.name));
+  for (Ink const& ink : inks) InsertItem(names, CountItems(names), NewName({}, ink.name));
   return names;
 }
 
+std::vector<Ink> ProcessInks() {
+  std::vector<Ink> inks;
+  for (Atom const name : {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black}) {
+    Ink ink{name, true};
+    ink.cmyk[inks.size()] = 1;
+    inks.push_back(ink);
+  }
+  return inks;
+}
+
+// How much CMYK there is in a tint: a t^3 + b t^2 + c t for each component.
+struct TintCurve {
+  double a = 0, b = 0, c = 0;
+};
+std::array<TintCurve, 4> CurvesOf(Ink const& ink, Profile const& cmyk) {
+  std::array<TintCurve, 4> curves;
+  for (int k = 0; k < 4; k++) curves[k].c = ink.cmyk[k];
+  if (!ink.space) return curves;
+  double const tints[] = {1.0 / 3, 2.0 / 3, 1};
+  double colors[3][4];
+  ink.space->To({cmyk})->Convert(tints, colors[0], 3);
+  for (int k = 0; k < 4; k++) {  // through 0 and these three
+    double const low = colors[0][k], high = colors[1][k], full = colors[2][k];
+    curves[k] = {(27 * (low - high) + 9 * full) / 2, (-45 * low + 36 * high - 9 * full) / 2,
+                 9 * low - 4.5 * high + full};
+  }
+  return curves;
+}
+
 // What all inks together look like in CMYK, for where a press lacks some: each ink adds its own to the others.
-QorObj TintOf(QorDoc store, std::vector<Ink> const& spots) {
-  size_t const count = 4 + spots.size();
+QorObj TintOf(QorDoc store, std::vector<Ink> const& inks, Profile const& cmyk) {
+  size_t const count = inks.size();
+  std::vector<std::array<TintCurve, 4>> curves;
+  for (Ink const& ink : inks) curves.push_back(CurvesOf(ink, cmyk));
   std::string program = "{";
-  for (int k = 0; k < 4; k++) {
-    // The inks stand below the results that are there already.
-    program += std::to_string(count - 1) + " index ";
-    for (size_t i = 0; i < spots.size(); i++) {
-      program += std::to_string(spots.size() - i + k) + " index " + FormatReal(spots[i].cmyk[k]) + " mul add ";
+  for (size_t k = 0; k < 4; k++) {
+    program += "0 ";
+    for (size_t i = 0; i < count; i++) {
+      auto const [a, b, c] = curves[i][k];
+      if (a == 0 && b == 0 && c == 0) continue;
+      // The inks stand below the results that are there already.
+      program += std::to_string(count - i + k) + " index ";
+      if (a != 0 || b != 0) {
+        program +=
+            "dup " + FormatReal(a) + " mul " + FormatReal(b) + " add 1 index mul " + FormatReal(c) + " add mul add ";
+      } else {
+        program += FormatReal(c) + " mul add ";
+      }
     }
-    program += "dup 1 gt {pop 1} if ";
   }
   program += std::to_string(count + 4) + " 4 roll";
   for (size_t i = 0; i < count; i++) program += " pop";
@@ -123,13 +123,14 @@ AreaPainter::Colors AreaPainter::ColorsFor(QorObj page, SeenColors seen) const {
     colors.profile = settings_.profile;
   }
   if (seen.hasSpots) {
+    colors.inks = ProcessInks();
     for (Ink const& ink : InksOf(document_, page)) {
-      if (!ink.isProcess) colors.spots.push_back(ink);
+      if (!ink.isProcess) colors.inks.push_back(ink);
     }
+    if (colors.inks.size() > ColorSpace::kMostComponents) Refuse("Flattening what is printed with so many inks");
+    if (colors.inks.size() == 4) colors.inks.clear();
   }
-  constexpr size_t kMostSpots = 28;  // of a DeviceN space, besides the process inks
-  if (colors.spots.size() > kMostSpots) Refuse("Flattening what is printed with so many inks");
-  if (!colors.spots.empty()) {
+  if (!colors.inks.empty()) {
     colors.format = PageBitmap::Inks;
     if (colors.profile && colors.profile->Components() != 4) colors.profile = nullptr;
   }
@@ -140,20 +141,21 @@ AreaPainter::Colors AreaPainter::ColorsFor(QorObj page, SeenColors seen) const {
   return colors;
 }
 
-QorObj AreaPainter::SpaceOf(Colors const& colors, std::vector<Ink> const& spots) {
-  if (!colors.isNamed && spots.empty()) return ColorSpace::Device(colors.profile->Components())->Object();
+QorObj AreaPainter::SpaceOf(Colors const& colors, std::vector<Ink> const& inks) {
+  if (!colors.isNamed && inks.empty()) return ColorSpace::Device(colors.profile->Components())->Object();
+  if (inks.size() == 1 && inks[0].space) return inks[0].space->Object();
   std::string key = std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
-  for (Ink const& spot : spots) key += '/' + std::string(AtomText(spot.name));
+  for (Ink const& ink : inks) key += '/' + std::string(AtomText(ink.name));
   QorObj& space = spaces_[key];
   if (space) return space;
   QorDoc const store = document_.Store().Handle();
-  if (spots.empty()) return space = NewSpace(store, *colors.profile)->Object();
+  if (inks.empty()) return space = NewSpace(store, *colors.profile)->Object();
   QorObj const process = SpaceOf(colors, {});
   space = NewArray(store, Indirect::Yes);
   InsertItem(space, 0, NewName({}, Names::DeviceN));
-  InsertItem(space, 1, NamesOf(spots));
+  InsertItem(space, 1, NamesOf(inks));
   InsertItem(space, 2, process);
-  InsertItem(space, 3, TintOf(store, spots));
+  InsertItem(space, 3, TintOf(store, inks, colors.profile));
   return space;
 }
 
@@ -169,10 +171,7 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, Colors const& c
   drawing.bitmap.height = static_cast<int>(shape.height);
   drawing.bitmap.rowBytes = shape.RowBytes();
   drawing.bitmap.pixels = pixels.data();
-  if (colors.format == PageBitmap::Inks) {
-    drawing.bitmap.inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
-    for (Ink const& spot : colors.spots) drawing.bitmap.inks.push_back(spot.name);
-  }
+  for (Ink const& ink : colors.inks) drawing.bitmap.inks.push_back(ink.name);
   DrawPage(document_, page, drawing);
   return pixels;
 }
@@ -207,7 +206,7 @@ AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, Picture
 namespace {
 
 // What nobody sees costs room only. Encoders work on squares, and those that have something to show stay whole.
-void BlankUnseen(PictureShape const& shape, PictureBytes const& hidden, PictureBytes& bytes) {
+void BlankUnseen(PictureShape const& shape, PictureBytes const& hidden, uint8_t paper, PictureBytes& bytes) {
   constexpr uint32_t kSquare = 16;
   size_t const rowBytes = (shape.width + 7) / 8;
   for (uint32_t top = 0; top < shape.height; top += kSquare) {
@@ -222,7 +221,7 @@ void BlankUnseen(PictureShape const& shape, PictureBytes const& hidden, PictureB
       }
       for (uint32_t y = top; y < bottom && !isSeen; y++) {
         std::fill_n(&bytes[(size_t{y} * shape.width + left) * shape.components], (right - left) * shape.components,
-                    uint8_t{255});
+                    paper);
       }
     }
   }
@@ -264,7 +263,8 @@ bool IsBlackAndWhite(PictureBytes const& gray) {
 }  // namespace
 
 // What has to be covered, without inks that are not there.
-AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover) {
+AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
+                                      Colors const& colors) {
   Part part;
   part.shape = shape;
   part.shape.width = cover.right - cover.left;
@@ -273,22 +273,30 @@ AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes co
   auto const at = [&](uint32_t x, uint32_t y) {
     return &pixels[(size_t{y + cover.top} * shape.width + x + cover.left) * all];
   };
-  if (all > 4) {
-    bool hasSpots = false;
-    for (uint32_t y = 0; y < part.shape.height && !hasSpots; y++) {
-      for (uint32_t x = 0; x < part.shape.width && !hasSpots; x++) {
-        hasSpots = std::any_of(at(x, y) + 4, at(x, y) + all, [](uint8_t ink) { return ink; });
+
+  std::vector<size_t> components(colors.inks.empty() ? all : 4);
+  std::iota(components.begin(), components.end(), 0);
+  if (!colors.inks.empty()) {
+    std::vector<uint8_t> used(all);
+    for (uint32_t y = 0; y < part.shape.height; y++) {
+      uint8_t const* const row = at(0, y);
+      for (size_t i = 0; i < part.shape.width * all; i++) used[i % all] |= row[i];
+    }
+    if (std::any_of(used.begin() + 4, used.end(), [](uint8_t ink) { return ink; })) {
+      components.clear();
+      for (size_t i = 0; i < all; i++) {
+        if (used[i]) components.push_back(i), part.inks.push_back(colors.inks[i]);
       }
     }
-    if (!hasSpots) part.shape.components = 4;
   }
+  part.shape.components = static_cast<uint8_t>(components.size());
   part.bytes.resize(part.shape.RowBytes() * part.shape.height);
   PictureBytes hidden(cover.pixels.empty() ? 0 : size_t{part.shape.width} * part.shape.height);
   uint8_t* to = part.bytes.data();
   bool isCut = false;
   for (uint32_t y = 0; y < part.shape.height; y++) {
     for (uint32_t x = 0; x < part.shape.width; x++) {
-      to = std::copy_n(at(x, y), part.shape.components, to);
+      for (size_t const component : components) *to++ = at(x, y)[component];
       if (hidden.empty()) continue;
       bool const isHidden = !cover.pixels[size_t{y + cover.top} * shape.width + x + cover.left];
       hidden[size_t{y} * part.shape.width + x] = isHidden;
@@ -301,18 +309,20 @@ AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes co
 
 AreaPicture AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
                                PageDrawing const* without) {
-  constexpr double kPointsPerInch = 72, kMostPixels = 1 << 25;
+  constexpr double kPointsPerInch = 72, kMostBytes = 1 << 27;
   if (box.IsEmpty()) return {};
+  PictureShape shape;
+  shape.components = static_cast<uint8_t>(!colors.inks.empty()               ? colors.inks.size()
+                                          : colors.format == PageBitmap::Rgb ? 3
+                                                                             : 4);
+  double const mostPixels = kMostBytes / shape.components;
   double scale = dpi / kPointsPerInch;
   double const pixelCount = (box.Width() * scale + 2) * (box.Height() * scale + 2);
   if (!(pixelCount < 1e15)) Fail(EngineError::MemoryLimit);
-  if (pixelCount > kMostPixels) scale *= std::sqrt(kMostPixels / pixelCount);
+  if (pixelCount > mostPixels) scale *= std::sqrt(mostPixels / pixelCount);
   double const left = std::floor(box.left * scale), top = std::ceil(box.top * scale);
-
-  PictureShape shape;
   shape.width = static_cast<uint32_t>(std::max(1.0, std::ceil(box.right * scale) - left));
   shape.height = static_cast<uint32_t>(std::max(1.0, top - std::floor(box.bottom * scale)));
-  shape.components = static_cast<uint8_t>(colors.format == PageBitmap::Rgb ? 3 : 4 + colors.spots.size());
   auto const draw = [&](PageDrawing drawing) {
     drawing.matrix = {scale, 0, 0, -scale, -left, top};
     return Draw(page, std::move(drawing), colors, shape);
@@ -326,7 +336,7 @@ AreaPicture AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors c
     cover.Add(0, 0);
     cover.Add(shape.width - 1, shape.height - 1);
   }
-  QorObj const image = ImageOf(PartOf(shape, pixels, cover), colors);
+  QorObj const image = ImageOf(PartOf(shape, pixels, cover, colors), colors);
   double const width = (cover.right - cover.left) / scale, height = (cover.bottom - cover.top) / scale;
   return {image, {width, 0, 0, height, (left + cover.left) / scale, (top - cover.bottom) / scale}};
 }
@@ -337,11 +347,10 @@ QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
     return std::string_view(reinterpret_cast<char const*>(bytes.data()), bytes.size());
   };
   bool const isCut = settings_.isCut && !part.hidden.empty();
-  std::vector<Ink> const& spots = part.shape.components > 4 ? colors.spots : std::vector<Ink>();
   std::string kind = std::to_string(part.shape.width) + ' ' + std::to_string(part.shape.components) + ' ' +
                      std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
-  for (Ink const& spot : spots) kind += '/' + std::string(AtomText(spot.name));
-  if (isCut) BlankUnseen(part.shape, part.hidden, part.bytes);
+  for (Ink const& ink : part.inks) kind += '/' + std::string(AtomText(ink.name));
+  if (isCut) BlankUnseen(part.shape, part.hidden, colors.format == PageBitmap::Rgb ? 255 : 0, part.bytes);
   Secret const digest = Hasher().Hash(Digest::Sha256, {kind, view(part.bytes), isCut ? view(part.hidden) : ""});
   QorObj& image = images_[std::string(std::string_view(digest))];
   if (image) return image;
@@ -355,19 +364,18 @@ QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
     PutEntry(mask, Names::ImageMask, NewBoolean({}, true));
     PutEntry(entries, Names::Mask, NewImage(store, mask, std::move(part.hidden), shape));
   }
-  PictureSettings::Packing packing = settings_.color;
-  if (!colors.isNamed && MakeGray(part.shape, part.bytes)) {
-    packing = settings_.gray;
-    PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
-  } else {
-    PutEntry(entries, Names::ColorSpace, SpaceOf(colors, spots));
+  bool const isGray = !colors.isNamed && part.inks.empty() && MakeGray(part.shape, part.bytes);
+  QorObj const space = isGray ? ColorSpace::Device(1)->Object() : SpaceOf(colors, part.inks);
+  if (!isGray || !IsBlackAndWhite(part.bytes)) {
+    PicturePacking packing = isGray ? settings_.gray : settings_.color;
+    // What decoders make of three or four components is not for any inks.
+    if (part.inks.size() > 1) packing.kind = ImageFilter::None;
+    return image = NewPackedImage(store, entries, space, part.shape, std::move(part.bytes), packing);
   }
-  if (part.shape.components != 1 || !IsBlackAndWhite(part.bytes)) {
-    return image = Pack(store, entries, part.shape, std::move(part.bytes), packing);
-  }
-  PictureBytes bits = BitsOf(part.shape, part.bytes);
+  PutEntry(entries, Names::ColorSpace, space);
+  PictureBytes const bits = BitsOf(part.shape, part.bytes);
   part.shape.bits = 1;
-  return image = NewImage(store, entries, std::make_unique<KeptRows>(part.shape, std::move(bits)), settings_.mono);
+  return image = NewImage(store, entries, RowsOf(std::make_unique<ViewReader>(view(bits)), part.shape), settings_.mono);
 }
 
 // ---- What there is to draw ------------------------------------------------------------------------------------------

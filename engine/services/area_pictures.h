@@ -9,9 +9,9 @@
 #include <string>
 
 #include "engine/base/names.h"
-#include "engine/images/new_image.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
+#include "engine/services/picture_packing.h"
 #include "engine/services/transparent_areas.h"
 
 struct PictureSettings {
@@ -19,11 +19,7 @@ struct PictureSettings {
   bool isCut = true;                      // to the pixels that something transparent has changed
   Profile profile;                        // of their colors; null: the device colors that fit the page
 
-  // JPEG and JPEG 2000 have a quality of 0 to 100. What takes no more room without loss has none.
-  struct Packing {
-    ImageFilter kind = ImageFilter::Dct;  // None: without loss, by Flate
-    int quality = 85;
-  } color, gray;
+  PicturePacking color, gray;
   ImageEncoding mono = {Names::FlateDecode};
 };
 
@@ -57,9 +53,9 @@ class AreaPainter {
                     PageDrawing const* without);
   PictureBytes Draw(QorObj page, PageDrawing drawing, Colors const& colors, PictureShape const& shape) const;
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
-  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover);
+  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover, Colors const& colors);
   QorObj ImageOf(Part part, Colors const& colors);
-  QorObj SpaceOf(Colors const& colors, std::vector<Ink> const& spots);
+  QorObj SpaceOf(Colors const& colors, std::vector<Ink> const& inks);
 
   Document& document_;
   PictureSettings const settings_;

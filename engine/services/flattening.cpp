@@ -334,7 +334,7 @@ Profile ProfileCalled(std::u16string const& description) {
   Fail(EngineError::BadArgument, "There is no RGB or CMYK profile called \"" + wanted + "\"");
 }
 
-PictureSettings::Packing PackingOf(ColorCompressionScheme scheme, ImageQuality quality) {
+PicturePacking PackingOf(ColorCompressionScheme scheme, ImageQuality quality) {
   constexpr int kQualities[] = {10, 30, 60, 85, 95, 100};
   constexpr ImageFilter kKinds[] = {ImageFilter::Dct, ImageFilter::None, ImageFilter::Jpx};
   auto const in = [](auto const& table, auto index) {

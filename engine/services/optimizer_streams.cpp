@@ -11,6 +11,7 @@
 #include "engine/codecs/codec.h"
 #include "engine/images/image.h"
 #include "engine/images/image_codecs.h"
+#include "engine/images/new_image.h"
 #include "engine/objects/handle.h"
 #include "engine/render/workers.h"
 
@@ -33,18 +34,9 @@ int32_t CountFilters(QorObj filter) { return IsArray(filter) ? CountItems(filter
 QorObj FilterAt(QorObj filter, int32_t index) { return IsArray(filter) ? GetItem(filter, index) : filter; }
 
 std::optional<FilterParameters> RowsOf(QorObj stream) {
-  FilterParameters parameters;
-  parameters.predictor = 15;
-  auto const fill = [&](int colors, int bits, int64_t columns) {
-    parameters.colors = colors;
-    parameters.bitsPerComponent = bits;
-    parameters.columns = static_cast<int>(std::min<int64_t>(columns, INT32_MAX));
-  };
   if (GetName(GetEntry(stream, Names::Subtype)) == Names::Image) {
     try {
-      PictureShape const shape = Image::Of(stream).shape;
-      fill(shape.components, shape.bits, shape.width);
-      return parameters;
+      return RowPrediction(Image::Of(stream).shape);
     } catch (CoreError const&) {  // a name for its colors that only its page knows
       return std::nullopt;
     }
@@ -54,7 +46,11 @@ std::optional<FilterParameters> RowsOf(QorObj stream) {
   auto const get = [&](Atom key, int otherwise) {
     return HasEntry(old, key) ? GetInteger(GetEntry(old, key)) : otherwise;
   };
-  fill(get(Names::Colors, 1), get(Names::BitsPerComponent, 8), get(Names::Columns, 1));
+  FilterParameters parameters;
+  parameters.predictor = 15;
+  parameters.colors = get(Names::Colors, 1);
+  parameters.bitsPerComponent = get(Names::BitsPerComponent, 8);
+  parameters.columns = get(Names::Columns, 1);
   return parameters;
 }
 
@@ -94,16 +90,6 @@ void Pack(Job& job) {
     }
   }
   job.data = Encode("FlateDecode", job.hasPredictor ? *job.rows : FilterParameters(), job.data, level);
-}
-
-QorObj NewParameters(FilterParameters const& parameters) {
-  QorObj const entries = NewDictionary({});
-  auto const put = [&](Atom key, int value) { PutEntry(entries, key, NewInteger({}, value)); };
-  put(Names::Predictor, parameters.predictor);
-  put(Names::Colors, parameters.colors);
-  put(Names::BitsPerComponent, parameters.bitsPerComponent);
-  put(Names::Columns, parameters.columns);
-  return entries;
 }
 
 void Store(Job const& job) {

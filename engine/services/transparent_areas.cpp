@@ -58,7 +58,7 @@ class AreaFinder : public Sink {
 
  private:
   // What is painted, and where.
-  enum : uint8_t { kFine = 1, kRectangle = 2, kCmyk = 4, kSpots = 8 };
+  enum : uint8_t { kFine = 1, kRectangle = 2, kCmyk = 4, kSpots = 8, kPhotograph = 16, kBand = 32 };
   struct Thing {
     Box box;
     uint8_t what;
@@ -78,9 +78,14 @@ class AreaFinder : public Sink {
     Box box = Box::Empty();
     if (Fills(path.paint)) box.Add(Bounds(path.path, path.state.matrix));
     if (Strokes(path.paint)) box.Add(StrokeBounds(path.path, path.state.line, path.state.matrix));
-    bool const isRectangle = !Strokes(path.paint) && path.path.operators.size() == 1;
-    uint8_t const what =
-        (isRectangle ? kRectangle : kFine) | ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
+    constexpr double kThin = 3;  // points
+    uint8_t what = kFine;
+    if (Strokes(path.paint)) {
+      if (path.state.line.width * path.state.matrix.MeanScale() > kThin) what = kBand;
+    } else if (path.path.operators.size() == 1 && std::min(box.Width(), box.Height()) > kThin) {
+      what = kRectangle;
+    }
+    what |= ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
     Take(path.range, path.state, box, what, mixing_.Mixes(path));
   }
 
@@ -106,14 +111,14 @@ class AreaFinder : public Sink {
       InlineImage const* const inside = shown.inlineImage;
       Image const image = inside ? Image::Of(inside->dictionary, inside->data, shown.resources)
                                  : Image::Of(shown.stream, shown.resources);
-      what = image.isStencil ? kFine | ColorsOf(shown.state, true, false) : ColorsOf(*image.space);
+      what = image.isStencil ? kFine | ColorsOf(shown.state, true, false) : kPhotograph | ColorsOf(*image.space);
     });
     Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, mixing_.Mixes(shown));
   }
 
   void TakeShading(PaintedShading const& shading) override {
-    uint8_t what = 0;
-    Attempt([&] { what = ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
+    uint8_t what = kPhotograph;
+    Attempt([&] { what |= ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
     Take(shading.range, shading.state, pageBox_, what, mixing_.Mixes(shading));
   }
 
@@ -166,6 +171,7 @@ class AreaFinder : public Sink {
     box = box.Intersection(pageBox_);
     if (state.clip) box = box.Intersection(state.clip->box);
     if (box.IsEmpty()) return;
+    if (!IsNull(state.effects->softMask)) what |= kPhotograph;
     count_++;
     all_ |= what;
     if (things_.size() < kMostThings) {
@@ -206,12 +212,15 @@ class AreaFinder : public Sink {
 
   void Describe(Found& found) const {
     uint8_t what = rest_;
+    bool hasEdges = what & kBand;
     for (size_t i = 0; i < found.thingsBefore; i++) {
       if (!Overlap(things_[i].box, found.area.box)) continue;
-      what |= things_[i].what & ~kRectangle;
-      if (things_[i].what & kRectangle && HasEdgeIn(things_[i].box, found.area.box)) what |= kFine;
+      what |= things_[i].what;
+      hasEdges = hasEdges || things_[i].what & kBand ||
+                 (things_[i].what & kRectangle && HasEdgeIn(things_[i].box, found.area.box));
     }
-    found.area.isFine = what & kFine;
+    // Sharp edges of what is plain and broad cost little, but not among photographs.
+    found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
     found.area.colors = SeenIn(what);
   }
 

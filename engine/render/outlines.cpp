@@ -394,6 +394,9 @@ void AddStroke(ContourWriter& writer, Path const& path, Matrix const& matrix, Li
   width = std::max(width, (fitting.thinnest + width) / 2);
   bool const isAdjusted = isEven && (fitting.isAdjusted || isThin);
   if (fitting.isAdjusted && isEven) width = std::max(1.0, std::round(width));
+  // When a part of a page is drawn, most of it lies elsewhere.
+  double const reach = 2 + width * std::max(2.0, line.join == LineJoin::Miter ? line.miterLimit : 0);
+  if (Bounds(path, matrix).Grown(reach).Intersection(visible).IsEmpty()) return;
 
   Collector collector;
   ForEachSegment(path, toPen, collector);

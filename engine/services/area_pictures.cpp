@@ -307,38 +307,49 @@ AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes co
   return part;
 }
 
-AreaPicture AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
-                               PageDrawing const* without) {
-  constexpr double kPointsPerInch = 72, kMostBytes = 1 << 27;
+AreaPictures AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
+                                PageDrawing const* without) {
+  constexpr double kPointsPerInch = 72, kHair = 1e-6;
+  constexpr double kMostPixels = 150e6;           // A0 at 300 dpi; what is larger gets coarser ones
+  constexpr double kMostBytes = size_t{1} << 27;  // of one picture
   if (box.IsEmpty()) return {};
+  double scale = dpi / kPointsPerInch;
+  double const pixelCount = (box.Width() * scale + 2) * (box.Height() * scale + 2);
+  if (!(pixelCount < 1e15)) Fail(EngineError::MemoryLimit);
+  if (pixelCount > kMostPixels) scale *= std::sqrt(kMostPixels / pixelCount);
+  // Pixels of the page, whose rows run up.
+  double const left = std::floor(box.left * scale + kHair), right = std::ceil(box.right * scale - kHair),
+               bottom = std::floor(box.bottom * scale + kHair), top = std::ceil(box.top * scale - kHair);
+
   PictureShape shape;
   shape.components = static_cast<uint8_t>(!colors.inks.empty()               ? colors.inks.size()
                                           : colors.format == PageBitmap::Rgb ? 3
                                                                              : 4);
-  double const mostPixels = kMostBytes / shape.components;
-  double scale = dpi / kPointsPerInch;
-  double const pixelCount = (box.Width() * scale + 2) * (box.Height() * scale + 2);
-  if (!(pixelCount < 1e15)) Fail(EngineError::MemoryLimit);
-  if (pixelCount > mostPixels) scale *= std::sqrt(mostPixels / pixelCount);
-  double const left = std::floor(box.left * scale), top = std::ceil(box.top * scale);
-  shape.width = static_cast<uint32_t>(std::max(1.0, std::ceil(box.right * scale) - left));
-  shape.height = static_cast<uint32_t>(std::max(1.0, top - std::floor(box.bottom * scale)));
-  auto const draw = [&](PageDrawing drawing) {
-    drawing.matrix = {scale, 0, 0, -scale, -left, top};
-    return Draw(page, std::move(drawing), colors, shape);
-  };
-  PictureBytes const pixels = draw(with);
-  Cover cover;
-  if (without) {
-    cover = ChangeBetween(shape, pixels, draw(*without));
-    if (cover.right == 0) return {};
-  } else {
-    cover.Add(0, 0);
-    cover.Add(shape.width - 1, shape.height - 1);
+  shape.width = static_cast<uint32_t>(std::max(1.0, right - left));
+  double const mostRows = std::max(2.0, std::floor(kMostBytes / static_cast<double>(shape.RowBytes())));
+  AreaPictures pictures;
+  for (double upper = top;;) {
+    shape.height = static_cast<uint32_t>(std::clamp(upper - bottom, 1.0, mostRows));
+    auto const draw = [&](PageDrawing drawing) {
+      drawing.matrix = {scale, 0, 0, -scale, -left, upper};
+      return Draw(page, std::move(drawing), colors, shape);
+    };
+    PictureBytes const pixels = draw(with);
+    Cover cover;
+    if (without) {
+      cover = ChangeBetween(shape, pixels, draw(*without));
+    } else {
+      cover.Add(0, 0);
+      cover.Add(shape.width - 1, shape.height - 1);
+    }
+    if (cover.right > 0) {
+      QorObj const image = ImageOf(PartOf(shape, pixels, cover, colors), colors);
+      double const width = (cover.right - cover.left) / scale, height = (cover.bottom - cover.top) / scale;
+      pictures.push_back({image, {width, 0, 0, height, (left + cover.left) / scale, (upper - cover.bottom) / scale}});
+    }
+    if (upper - shape.height <= bottom) return pictures;
+    upper -= shape.height - 1;  // no gap can be seen between pictures that share a row
   }
-  QorObj const image = ImageOf(PartOf(shape, pixels, cover, colors), colors);
-  double const width = (cover.right - cover.left) / scale, height = (cover.bottom - cover.top) / scale;
-  return {image, {width, 0, 0, height, (left + cover.left) / scale, (top - cover.bottom) / scale}};
 }
 
 // Headers and logos are the same on many pages.
@@ -380,7 +391,7 @@ QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
 
 // ---- What there is to draw ------------------------------------------------------------------------------------------
 
-AreaPicture AreaPainter::Paint(QorObj page, TransparentArea const& area) {
+AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area) {
   PageDrawing with, without;
   with.flags = without.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
   with.draws = [&](PaintPlace const& place) { return place < area.end; };
@@ -391,7 +402,7 @@ AreaPicture AreaPainter::Paint(QorObj page, TransparentArea const& area) {
                with, &without);
 }
 
-AreaPicture AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {
+AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {
   Appearance const& last = appearances.back();
   std::optional<Box> const own = ReadBox(GetEntry(last.form, Names::BBox));
   if (!own) return {};
@@ -403,7 +414,7 @@ AreaPicture AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appea
   return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), with, &without);
 }
 
-AreaPicture AreaPainter::PaintWhole(QorObj page, SeenColors colors, Box const& box) {
+AreaPictures AreaPainter::PaintWhole(QorObj page, SeenColors colors, Box const& box) {
   PageDrawing drawing;
   drawing.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
   return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), drawing, nullptr);

@@ -1,7 +1,7 @@
 // Parts of pages as opaque pictures, for those who cover what is transparent there.
 //
 //   AreaPainter painter(document, settings);
-//   if (AreaPicture const picture = painter.Paint(page, area)) Show(picture.image, picture.place);
+//   for (AreaPicture const& picture : painter.Paint(page, area)) Show(picture.image, picture.place);
 #pragma once
 
 #include <functional>
@@ -26,8 +26,10 @@ struct PictureSettings {
 struct AreaPicture {
   QorObj image;
   Matrix place;  // of the unit square in the page's space
-  explicit operator bool() const { return !IsNull(image); }
 };
+
+// One, unless it would be very large; none when nothing transparent can be seen there.
+using AreaPictures = std::vector<AreaPicture>;
 
 class AreaPainter {
  public:
@@ -35,22 +37,22 @@ class AreaPainter {
 
   std::function<bool()> isCancelled = {};
 
-  // All that has been painted until the end of the area. No picture when what is transparent there cannot be seen.
-  AreaPicture Paint(QorObj page, TransparentArea const& area);
+  // All that has been painted until the end of the area.
+  AreaPictures Paint(QorObj page, TransparentArea const& area);
 
   // The last one of them, with the page and the others below it.
-  AreaPicture Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);
+  AreaPictures Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);
 
   // The page as it is, but for its annotations.
-  AreaPicture PaintWhole(QorObj page, SeenColors colors, Box const& box);
+  AreaPictures PaintWhole(QorObj page, SeenColors colors, Box const& box);
 
  private:
   struct Colors;
   struct Cover;
   struct Part;
   Colors ColorsFor(QorObj page, SeenColors seen) const;
-  AreaPicture Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
-                    PageDrawing const* without);
+  AreaPictures Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
+                     PageDrawing const* without);
   PictureBytes Draw(QorObj page, PageDrawing drawing, Colors const& colors, PictureShape const& shape) const;
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
   static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover, Colors const& colors);

@@ -52,7 +52,10 @@ class FlatteningFilter : public OperatorFilter {
       if (settings_.mostSeconds > 0) painter_.isCancelled = isLate;
       try {
         for (TransparentArea const& area : found.areas) {
-          if (AreaPicture const picture = painter_.Paint(page, area)) pictures_[area.end].push_back(picture);
+          AreaPictures const pictures = painter_.Paint(page, area);
+          if (pictures.empty()) continue;
+          AreaPictures& there = pictures_[area.end];
+          there.insert(there.end(), pictures.begin(), pictures.end());
         }
       } catch (CoreError const& error) {
         if (error.Code() != EngineError::Cancelled || !isLate()) throw;
@@ -62,11 +65,11 @@ class FlatteningFilter : public OperatorFilter {
     }
     if (!isWhole_) return;
     pictures_.clear();
-    pictures_[{}].push_back(painter_.PaintWhole(page, colors_, box));
+    pictures_[{}] = painter_.PaintWhole(page, colors_, box);
   }
 
   // At a place where no path or text is under way.
-  void Show(size_t place, std::vector<AreaPicture> const& pictures, GraphicState const& state) {
+  void Show(size_t place, AreaPictures const& pictures, GraphicState const& state) {
     std::optional<Matrix> const back = state.matrix.Inverse();
     if (!back) return;
     std::string text = "q ";
@@ -137,12 +140,13 @@ class FlatteningFilter : public OperatorFilter {
       content.isInner = contents_.back().isInner;
     }
     content.isHidden = content.isHidden || mixing_.Mixes(form);
-    AreaPicture picture;
+    AreaPictures pictures;
     if (contents_.empty() && ::HasTransparency(document_, form.stream)) {  // an appearance
-      picture = PaintAppearance(form);
+      pictures = PaintAppearance(form);
       content.isHidden = true;
     }
-    if (picture || (!content.isInner && HasPictureWithin(place_.Around()))) content.use = std::to_string(++uses_);
+    if (!pictures.empty() || (!content.isInner && HasPictureWithin(place_.Around())))
+      content.use = std::to_string(++uses_);
     contents_.push_back(std::move(content));
     form_ = &contents_.back();
     bool const follows = OperatorFilter::BeginForm(form);
@@ -154,7 +158,7 @@ class FlatteningFilter : public OperatorFilter {
     }
     GraphicState state = form.state;
     state.matrix = form.matrix * form.state.matrix;
-    if (picture) Show(0, {picture}, state);
+    if (!pictures.empty()) Show(0, pictures, state);
     return true;
   }
 
@@ -294,7 +298,7 @@ class FlatteningFilter : public OperatorFilter {
     annotation_ = {};
   }
 
-  AreaPicture PaintAppearance(PlacedForm const& form) {
+  AreaPictures PaintAppearance(PlacedForm const& form) {
     std::vector<Appearance> appearances;
     for (Appearance const& shown : AppearancesOf(document_, page_, false, {})) {
       if (shown.annotation == annotation_) break;
@@ -307,7 +311,7 @@ class FlatteningFilter : public OperatorFilter {
   FlatteningSettings const& settings_;
   AreaPainter painter_;
   MixingThings mixing_;
-  std::map<PaintPlace, std::vector<AreaPicture>> pictures_;  // of the page, by where they go
+  std::map<PaintPlace, AreaPictures> pictures_;  // of the page, by where they go
   std::vector<ContentKind> kinds_;
   std::vector<Content> contents_;
   Content const* form_ = nullptr;  // while it is looked for among those that are done, or added to them
@@ -341,7 +345,9 @@ PicturePacking PackingOf(ColorCompressionScheme scheme, ImageQuality quality) {
     if (static_cast<size_t>(index) >= std::size(table)) Fail(EngineError::BadArgument);
     return table[static_cast<size_t>(index)];
   };
-  return {in(kKinds, scheme), in(kQualities, quality)};
+  PicturePacking const packing{in(kKinds, scheme), in(kQualities, quality)};
+  bool const isLossless = quality == ImageQuality::JPEG2000Lossless && packing.kind == ImageFilter::Dct;
+  return isLossless ? PicturePacking{ImageFilter::None} : packing;  // JPEG always loses something
 }
 
 ImageEncoding EncodingOf(MonoCompressionScheme scheme) {

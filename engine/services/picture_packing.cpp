@@ -153,7 +153,9 @@ QorObj NewPackedImage(QorDoc store, QorObj entries, QorObj space, PictureShape c
   int const mostError = isLossy ? std::min(kMostError, (100 - packing.quality) / 2) : 0;
   std::optional<Packed> best = ColorCount(shape, ViewOf(samples)).WithPalette(shape, mostError);
   if (!best) best = WithoutLoss(shape, ViewOf(samples));
-  if (isLossy && shape.components <= 4) {
+  constexpr size_t kMostPerByte = 64;  // pixels: nothing is so plain that a photograph of it takes less
+  bool const mayBeSmaller = best->data.size() > samples.size() / shape.components / kMostPerByte;
+  if (isLossy && mayBeSmaller && shape.components <= 4) {
     Packed photograph = AsPhotograph(shape, ViewOf(samples), packing);
     if (photograph.data.size() < best->data.size() + best->palette.size()) best = std::move(photograph);
   }

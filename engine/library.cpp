@@ -40,6 +40,7 @@ void FillRecoloringSlots();
 void FillImageSlots();
 void FillDrawingSlots();
 void FillPrintingSlots();
+void FillSeparationSlots();
 void FillTextElementSlots();
 void FillAnnotationSlots();
 void FillRedactionMarkSlots();
@@ -91,6 +92,7 @@ void FillTables() {
     FillImageSlots();
     FillDrawingSlots();
     FillPrintingSlots();
+    FillSeparationSlots();
     FillTextElementSlots();
     FillAnnotationSlots();
     FillRedactionMarkSlots();

@@ -7,15 +7,21 @@
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
 //   document print FILE COPY [LEVEL]   as PostScript, on paper as large as each page
+//   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
+#include <fstream>
+#include <list>
 #include <map>
 #include <string>
 #include <vector>
 
+#include "color/ink.h"
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
+#include "page/page.h"
+#include "page/separation_params.h"
 #include "services/conversion_params.h"
 #include "services/optimizer.h"
 #include "services/print_user_params.h"
@@ -42,6 +48,25 @@ void MakeCmyk(CDocument& document, bool preserveBlack) {
   rule.UseBlackPointCompensation = true;
   rule.PreserveBlack = preserveBlack;
   document.ColorConvertPages(CColorConvertParams({rule}));
+}
+
+struct PlateFile : BaseOutputNozzle {
+  explicit PlateFile(std::string const& path) : file(path, std::ios::binary) {}
+  void write(std::vector<uint8_t>& bytes) override {
+    file.write(reinterpret_cast<char const*>(bytes.data()), std::streamsize(bytes.size()));
+  }
+  std::ofstream file;
+};
+
+void MakePlates(CDocument& document, std::string const& prefix) {
+  CPage const page = document.GetPage(0);
+  std::vector<CInk> const inks = page.ListInks();
+  std::vector<CSeparationPlate> plates(inks.begin(), inks.end());
+  std::list<PlateFile> files;
+  for (CSeparationPlate& plate : plates) {
+    plate.AssignNozzleInternal(&files.emplace_back(prefix + "-" + WStringToString(plate.ColorantName) + ".ps"));
+  }
+  page.MakeSeparations(CSeparationParams(plates));
 }
 
 SaveFlags FlagsOf(Arguments const& names) {
@@ -101,6 +126,7 @@ std::map<std::string, Command> const kCommands = {
         if (arguments.size() > 1) params.record.psLevel = std::stoi(arguments[1]);
         document.ExportAsPostScript(params, StringToWString(arguments[0]));
       }}},
+    {"plates", {1, [](CDocument& document, Arguments const& arguments) { MakePlates(document, arguments[0]); }}},
     {"split", {1, [](CDocument& document, Arguments const& arguments) { Split(document, arguments[0]); }}},
 };
 
@@ -110,7 +136,7 @@ int main(int count, char** texts) {
   Arguments const arguments(texts + 1, texts + count);
   auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
   if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
-    std::fprintf(stderr, "document count|save|optimize|append|insert|print|split FILE [COPY [FLAG …]]\n");
+    std::fprintf(stderr, "document count|save|optimize|append|insert|print|plates|split FILE [COPY [FLAG …]]\n");
     return 2;
   }
   try {

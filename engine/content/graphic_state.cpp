@@ -98,6 +98,11 @@ void ApplyExtGState(QorObj dictionary, GraphicState& state) {
     }
     if (name == Names::TR && IsNull(GetEntry(dictionary, Names::TR2))) effects->transfer = value;
     if (name == Names::TR2) effects->transfer = value;
+    if (name == Names::HT) effects->halftone = value;
+    if (name == Names::BG && IsNull(GetEntry(dictionary, Names::BG2))) effects->blackGeneration = value;
+    if (name == Names::BG2) effects->blackGeneration = value;
+    if (name == Names::UCR && IsNull(GetEntry(dictionary, Names::UCR2))) effects->undercolorRemoval = value;
+    if (name == Names::UCR2) effects->undercolorRemoval = value;
     return true;
   });
   if (hasStrokeOverprint && !hasFillOverprint) effects->fillOverprint = effects->strokeOverprint;
@@ -118,6 +123,9 @@ QorObj ExtGStateOf(Effects const& effects) {
   PutEntry(state, Names::OPM, NewInteger({}, effects.overprintMode));
   PutEntry(state, Names::SMask, IsNull(effects.softMask) ? NewName({}, Names::None) : effects.softMask.Get());
   if (!IsNull(effects.transfer)) PutEntry(state, Names::TR, effects.transfer);
+  if (!IsNull(effects.halftone)) PutEntry(state, Names::HT, effects.halftone);
+  if (!IsNull(effects.blackGeneration)) PutEntry(state, Names::BG2, effects.blackGeneration);
+  if (!IsNull(effects.undercolorRemoval)) PutEntry(state, Names::UCR2, effects.undercolorRemoval);
   return state;
 }
 

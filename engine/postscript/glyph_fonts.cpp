@@ -17,30 +17,30 @@ std::vector<uint8_t> const& Codes() {
 }
 
 // After its characters, so that text can be found.
-std::string NameOf(std::u16string_view text, std::set<std::string>& taken) {
+std::string GlyphName(std::u16string_view text, std::set<std::string>& taken) {
   constexpr size_t kMostCharacters = 6;
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string name = "uni";
   for (char16_t const unit : text.substr(0, kMostCharacters)) {
     for (int const shift : {12, 8, 4, 0}) name += kDigits[unit >> shift & 15];
   }
-  if (text.empty()) name = "g";
-  std::string unique = text.empty() ? "g0" : name;
-  for (int i = 1; !taken.insert(unique).second; i++) unique = name + (text.empty() ? "" : ".a") + std::to_string(i);
+  if (text.empty()) name += "200B";  // a blank without width
+  std::string unique = name;
+  for (int i = 1; !taken.insert(unique).second; i++) unique = name + ".a" + std::to_string(i);
   return unique;
 }
 
 }  // namespace
 
-GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode code) {
-  Known& known = known_[font.Get()];
+GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode code, Look look) {
+  Known& known = known_[static_cast<int>(look)][font.Get()];
   known.font = font;
   auto const [found, isNew] = known.places.try_emplace(uint64_t{code.size} << 32 | code.value);
   std::optional<Place>& place = found->second;
   if (!isNew) return place ? &*place : nullptr;
-  Path const* const outline = font->OutlineOf(font->GlyphOf(code));
+  Path const* const outline = look == Look::Drawn ? font->OutlineOf(font->GlyphOf(code)) : nullptr;
   std::u16string_view const text = font->TextOf(code);
-  if (!outline && text != u" ") return nullptr;
+  if (!outline && text.empty()) return nullptr;
 
   if (known.last < 0 || made_[known.last].glyphs.size() == Codes().size()) {
     known.last = static_cast<int>(made_.size());
@@ -49,12 +49,13 @@ GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode cod
   Made& made = made_[known.last];
   uint8_t const byte = Codes()[made.glyphs.size()];
   double const advance = font->IsVertical() ? 0 : std::round(font->WidthOf(code) * kType1Units) / kType1Units;
-  made.glyphs.push_back({NameOf(text, made.names), byte, advance, outline, font->StretchOf(code)});
+  size_++;
+  made.glyphs.push_back({GlyphName(text, made.names), byte, advance, outline, font->StretchOf(code)});
   return &place.emplace(Place{known.last, static_cast<char>(byte), advance});
 }
 
 std::string GlyphFonts::Program() const {
   std::string program;
-  for (size_t i = 0; i < made_.size(); i++) program += Type1Program("F" + std::to_string(i), made_[i].glyphs);
+  for (size_t i = 0; i < made_.size(); i++) program += Type1Program(NameOf(static_cast<int>(i)), made_[i].glyphs);
   return program;
 }

@@ -1,7 +1,8 @@
 // The fonts that a program needs for its text, with the glyphs that it shows and no others.
 //
-//   GlyphFonts::Place const place = fonts.PlaceOf(font, code);
-//   … show the byte place.code in the font "F" + place.font …
+//   GlyphFonts fonts("F");
+//   GlyphFonts::Place const* const place = fonts.PlaceOf(font, code, GlyphFonts::Look::Drawn);
+//   … show the byte place->code in the font fonts.NameOf(place->font) …
 //   out = fonts.Program() + out;
 #pragma once
 
@@ -13,15 +14,22 @@
 
 class GlyphFonts {
  public:
+  explicit GlyphFonts(std::string prefix) : prefix_(std::move(prefix)) {}  // of their names
+
   struct Place {
     int font = 0;
     char code = 0;
     double advance = 0;  // in ems, as the font has it
   };
 
-  // None for what draws nothing.
-  Place const* PlaceOf(Ref<Font> const& font, FontCode code);
-  std::string Program() const;  // that defines all of them
+  // Blank glyphs leave no mark, and let text be found that is drawn otherwise, or not at all.
+  enum class Look : uint8_t { Drawn, Blank };
+
+  // None for what draws nothing and stands for no text.
+  Place const* PlaceOf(Ref<Font> const& font, FontCode code, Look look);
+  std::string NameOf(int font) const { return prefix_ + std::to_string(font); }
+  std::string Program() const;           // that defines all of them
+  size_t Size() const { return size_; }  // in glyphs
 
  private:
   struct Made {
@@ -33,6 +41,8 @@ class GlyphFonts {
     std::unordered_map<uint64_t, std::optional<Place>> places;
     int last = -1;  // of its fonts, which has room
   };
-  std::unordered_map<Font const*, Known> known_;
+  std::string const prefix_;
+  std::unordered_map<Font const*, Known> known_[2];  // by their looks
   std::vector<Made> made_;
+  size_t size_ = 0;
 };

@@ -11,13 +11,13 @@
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/tile_grid.h"
-#include "engine/document/pages.h"
-#include "engine/editing/appearances.h"
 #include "engine/objects/damage.h"
-#include "engine/postscript/glyph_fonts.h"
+#include "engine/postscript/device_state.h"
+#include "engine/postscript/ink_space.h"
 #include "engine/postscript/picture_program.h"
+#include "engine/postscript/shading_program.h"
+#include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
-#include "engine/structure/layers.h"
 
 namespace {
 
@@ -34,7 +34,7 @@ struct PathPen {
 };
 
 bool IsOpaque(Effects const& effects, double opacity) {
-  return opacity == 1 && effects.blendMode <= BlendMode::Normal && IsNull(effects.softMask) && IsNull(effects.transfer);
+  return opacity == 1 && effects.blendMode <= BlendMode::Normal && IsNull(effects.softMask);
 }
 
 bool IsFinite(Matrix const& m) {
@@ -44,8 +44,8 @@ bool IsFinite(Matrix const& m) {
 
 class ProgramSink : public Sink {
  public:
-  ProgramSink(Document& document, Box const& visible, PageProgramOptions const& options)
-      : interpreter(document, *this), visible_(visible), level_(options.level) {
+  ProgramSink(Document& document, GlyphFonts& fonts, Box const& visible, PageProgramOptions const& options)
+      : interpreter(document, *this), document_(document), options_(options), visible_(visible), fonts_(fonts) {
     interpreter.layers = options.layers;
   }
 
@@ -53,7 +53,7 @@ class ProgramSink : public Sink {
 
   std::string Finish() {
     SetClip(nullptr);
-    return fonts_.Program() + spaces_.Take() + text_.Take();
+    return text_.Take();
   }
 
   void TakePath(PaintedPath const& path) override {
@@ -62,10 +62,9 @@ class ProgramSink : public Sink {
     bool const isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
     bool const fills = Fills(path.paint), strokes = Strokes(path.paint);
     if (fills && state.fill.Space()->IsPattern()) {
-      Check(state, true);
       GraphicState clipped = state;
       AddToClip(clipped, path.path, isEvenOdd);
-      PaintTiles(clipped);
+      PaintPattern(clipped);
       Begin(state);
       if (!strokes) return;
     }
@@ -80,7 +79,11 @@ class ProgramSink : public Sink {
     GraphicState const& state = text.state;
     TextRenderMode const mode = state.text.mode;
     bool const hasProcedures = state.text.font->Type() == FontKind::Type3;
-    if (mode == TextRenderMode::Invisible || (mode == TextRenderMode::Clip && !hasProcedures) || !Begin(state)) return;
+    bool const isSeen = mode != TextRenderMode::Invisible && (mode != TextRenderMode::Clip || hasProcedures);
+    if (!Begin(state)) return;
+    bool const isString = isSeen && !hasProcedures && Fills(mode) && !state.fill.Space()->IsPattern();
+    if (!isString && !options_.colors.IsPlate()) Show(text, GlyphFonts::Look::Blank);  // so that it can be found
+    if (!isSeen) return;
     if (hasProcedures) {
       return ForEachGlyph(text, [this](InnerContent const& glyph) {
         if (IsFinite(glyph.state.matrix)) interpreter.Run(glyph);
@@ -88,17 +91,16 @@ class ProgramSink : public Sink {
     }
     if (Fills(mode)) {
       if (state.fill.Space()->IsPattern()) {
-        Check(state, true);
         std::vector<ClipGlyph> glyphs;
         text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
           if (IsFinite(glyph)) glyphs.push_back({state.text.font, code, glyph});
         });
         GraphicState clipped = state;
         AddToClip(clipped, std::move(glyphs));
-        PaintTiles(clipped);
+        PaintPattern(clipped);
         Begin(state);
       } else if (SetColor(state, true)) {
-        Show(text);
+        Show(text, GlyphFonts::Look::Drawn);
       }
     }
     if (!Strokes(mode)) return;
@@ -113,23 +115,37 @@ class ProgramSink : public Sink {
       Image const image = shown.inlineImage
                               ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
                               : Image::Of(shown.stream, shown.resources);
-      if (!IsNull(image.softMask) || image.softMaskInData || !IsNull(image.mask) || !image.key.empty()) {
-        throw NeedsPicture();
-      }
+      if (!IsNull(image.softMask) || image.softMaskInData) throw NeedsPicture();
       if (image.isStencil) {
-        if (state.fill.Space()->IsPattern()) throw NeedsPicture();
+        if (state.fill.Space()->IsPattern()) {
+          GraphicState clipped = state;
+          AddToClip(clipped, PathOfStencil(image), false);
+          PaintPattern(clipped);
+          return;
+        }
         if (!SetColor(state, true)) return;
-      } else {
-        Check(state, true);
+      } else if (!SetEffects(state, *image.space)) {
+        return;
+      }
+      if (options_.level < 3 && (!IsNull(image.mask) || !image.key.empty())) {
+        Box const box = Box{0, 0, 1, 1}.Transformed(state.matrix);
+        return Draw(state, *image.space, box, options_.pictureResolution,
+                    [&](Recorder& recorder, GraphicState const& own) {
+                      recorder.TakeImage({own, shown.stream, shown.inlineImage, shown.resources, shown.range});
+                    });
       }
       ProgramText picture;  // of its own, since its data may turn out to be damaged
       picture.Add("q ").Array(state.matrix).Add("concat\n");
-      AddPicture(picture, image, image.isStencil ? ColorOutput() : OutputFor(*image.space, state), level_);
+      AddPicture(picture, image,
+                 image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state),
+                 options_.level);
       text_.Add(picture.Text()).Add("Q\n");
     });
   }
 
-  void TakeShading(PaintedShading const&) override { throw NeedsPicture(); }
+  void TakeShading(PaintedShading const& shading) override {
+    if (Begin(shading.state)) PaintShading(shading.state, shading.shading);
+  }
 
   bool BeginForm(PlacedForm const& form) override {
     if (form.isPostScript) return false;  // a foreign program
@@ -140,11 +156,17 @@ class ProgramSink : public Sink {
  private:
   // ---- The state ----------------------------------------------------------------------------------------------------
 
+  // What the program has set last.
+  struct Settings {
+    std::string color, line, font, device;
+    std::shared_ptr<Effects const> effects = {};  // of which the device knows
+    double flatness = 0;
+    bool overprints = false;
+  };
   struct Level {
     Clip clip;
-    bool isSaved;        // whether the state before it comes back; printers keep only so many
-    std::string before;  // the color and the line that were set then
-    std::string lineBefore, fontBefore;
+    bool isSaved;  // whether the state before it comes back; printers keep only so many
+    Settings before;
   };
 
   static void Check(GraphicState const& state, bool isFilled) {
@@ -178,9 +200,7 @@ class ProgramSink : public Sink {
     while (levels_.size() > common) {
       if (levels_.back().isSaved) {
         text_.Add("Q\n");
-        color_ = levels_.back().before;
-        line_ = levels_.back().lineBefore;
-        font_ = levels_.back().fontBefore;
+        set_ = std::move(levels_.back().before);
       }
       levels_.pop_back();
     }
@@ -189,85 +209,60 @@ class ProgramSink : public Sink {
 
   void AddClip(Clip const& clip) {
     constexpr size_t kMostSaved = 12;
-    levels_.push_back({clip, levels_.size() < kMostSaved, color_, line_, font_});
+    levels_.push_back({clip, levels_.size() < kMostSaved, set_});
     if (levels_.back().isSaved) text_.Add("q ");
     ForEachSegment(clip->path, clip->matrix, PathPen{text_});
     for (ClipGlyph const& glyph : clip->glyphs) AddGlyph(*glyph.font, glyph.code, glyph.matrix);
     text_.Add(clip->isEvenOdd ? "E\n" : "W\n");
   }
 
-  // ---- Colors ------------------------------------------------------------------------------------------------------
+  void Set(std::string& known, std::string text) {
+    if (text == known) return;
+    text_.Add(text);
+    known = std::move(text);
+  }
 
-  // Device colors stay what they are; others become those of the device that is nearest to them.
-  static ColorOutput OutputFor(ColorSpace const& space, GraphicState const& state) {
-    ColorSpace const* plain = &space;
-    while (plain->Base() &&
-           (plain->IsIndexed() || plain->Family() == Names::Separation || plain->Family() == Names::DeviceN)) {
-      plain = plain->Base().Get();
+  // All but the color. False where that leaves no mark.
+  bool SetEffects(GraphicState const& state, ColorSpace const& space, bool isFilled = true,
+                  double const* components = nullptr) {
+    Check(state, isFilled);
+    Effects const& effects = *state.effects;
+    bool const overprints = isFilled ? effects.fillOverprint : effects.strokeOverprint;
+    if (overprints && options_.showsOverprint) throw NeedsPicture();
+    if (PixelColors::PaintsNothing(space) || !options_.colors.Marks(space, components, effects, overprints)) {
+      return false;
     }
-    int const components = plain->Components();
-    ColorOutput output;
-    output.profile = WorkingProfile(components == 1   ? WorkingSpace::Gray
-                                    : components == 4 ? WorkingSpace::Cmyk
-                                                      : WorkingSpace::Rgb);
-    if (state.defaults) {
-      output.defaultGray = state.defaults->gray;
-      output.defaultRgb = state.defaults->rgb;
-      output.defaultCmyk = state.defaults->cmyk;
+    if (overprints != set_.overprints && options_.overprints && !options_.colors.IsPlate()) {
+      text_.Add((set_.overprints = overprints) ? "true O " : "false O ");
     }
-    return output;
+    if (options_.device.Any() && (set_.effects != state.effects || set_.flatness != state.flatness)) {
+      set_.effects = state.effects;
+      set_.flatness = state.flatness;
+      Set(set_.device, DeviceState(state, options_.device));
+    }
+    return true;
   }
 
   // False for one that leaves no mark.
   bool SetColor(GraphicState const& state, bool isFilled) {
-    Check(state, isFilled);
     Color const& color = isFilled ? state.fill : state.stroke;
     ColorSpace const& space = *color.Space();
+    if (!SetEffects(state, space, isFilled, color.Components())) return false;
     ProgramText set;
-    bool const isKnown = Attempt([&] {
-      if (space.Family() == Names::Separation) {
-        std::vector<Atom> const inks = space.Inks();
-        if (inks.size() == 1 && inks[0] == Names::None) return;
-        set.Number(color.Components()[0], 1e5).Add(SpaceOfInk(color.Space(), state)).Add(" i\n");
-        return;
-      }
-      Conversion const conversion = space.To(OutputFor(space, state));
+    Attempt([&] {  // else in the color that is set
+      Conversion const conversion = options_.colors.From(space, state);
       double result[4] = {};
       conversion->Convert(color.Components(), result, 1);
-      for (int k = 0; k < conversion->Outputs(); k++) set.Number(result[k], 1e5);
-      set.Add(conversion->Outputs() == 1 ? "g\n" : conversion->Outputs() == 3 ? "r\n" : "k\n");
+      int const count = conversion->Outputs();
+      bool const overprints = isFilled ? state.effects->fillOverprint : state.effects->strokeOverprint;
+      bool const leavesOthers = overprints && state.effects->overprintMode == 1 && options_.overprints;
+      if (options_.colors.IsPlate() || !AddInks(set, color, {result, result + count}, leavesOthers, options_.level)) {
+        for (int k = 0; k < count; k++) set.Number(result[k], 1e5);
+        set.Add(count == 1 ? "g\n" : count == 3 ? "r\n" : "k\n");
+      }
     });
-    if (!isKnown) return true;  // in the color that is set
-    if (set.Text().empty()) return false;
-    if (set.Text() != color_) text_.Add(color_ = set.Text());
+    if (!set.Text().empty()) Set(set_.color, set.Take());
     return true;
-  }
-
-  // A space by its name in the program. Its colors elsewhere are a table: functions of a file do not become program.
-  std::string const& SpaceOfInk(Ref<ColorSpace> const& known, GraphicState const& state) {
-    InkSpace& ink = inks_[{known.Get(), state.defaults.get()}];
-    if (!ink.name.empty()) return ink.name;
-    ColorSpace const& space = *known;
-    Conversion const conversion = space.To(OutputFor(space, state));
-    int const outputs = conversion->Outputs();
-    std::string table;
-    constexpr char kDigits[] = "0123456789abcdef";
-    for (int i = 0; i < 256; i++) {
-      auto const tint = static_cast<uint8_t>(i);
-      uint8_t color[4] = {};
-      conversion->Convert(&tint, color, 1);
-      for (int k = 0; k < outputs; k++) table += kDigits[color[k] >> 4], table += kDigits[color[k] & 15];
-      if (i % 32 == 31) table += '\n';
-    }
-    std::vector<Atom> const inks = space.Inks();
-    ProgramText definition;
-    definition.Add("[/Separation ").String(inks.empty() ? "" : AtomText(inks[0])).Add("cvn");
-    definition.Add(outputs == 1 ? "/DeviceGray" : outputs == 3 ? "/DeviceRGB" : "/DeviceCMYK");
-    definition.Add("{255 mul round cvi ").Number(outputs).Add("mul <").Add(table).Add(">exch ").Number(outputs);
-    definition.Add("getinterval{255 div}forall}]def\n");
-    ink = {known, state.defaults, "I" + std::to_string(inks_.size())};
-    spaces_.Add("/").Add(ink.name).Add(definition.Text());
-    return ink.name;
   }
 
   // ---- Painting -----------------------------------------------------------------------------------------------------
@@ -294,7 +289,7 @@ class ProgramSink : public Sink {
     }
     line.Add("]").Number(style.dashPhase * unit, 1e4).Add("w\n");
     if (keepsCircles || isFlat) {
-      if (line.Text() != line_) text_.Add(line_ = line.Text());
+      Set(set_.line, line.Take());
       text_.Add("s\n");
     } else {
       text_.Add("q ").Array({m.a, m.b, m.c, m.d, 0, 0}).Add("concat ").Add(line.Text()).Add("s Q n\n");
@@ -307,7 +302,7 @@ class ProgramSink : public Sink {
     if (outline) ForEachSegment(*outline, Matrix::Scale(font.StretchOf(code), 1) * place, PathPen{text_});
   }
 
-  void Show(ShownText const& text) {
+  void Show(ShownText const& text, GlyphFonts::Look look) {
     std::string string;
     std::vector<Point> steps;
     Matrix size;
@@ -316,8 +311,8 @@ class ProgramSink : public Sink {
     auto const flush = [&] {
       if (string.empty()) return;
       ProgramText choice;
-      choice.Add("/F").Add(std::to_string(font)).Array({size.a, size.b, size.c, size.d, 0, 0}).Add("selectfont\n");
-      if (choice.Text() != font_) text_.Add(font_ = choice.Text());
+      choice.Add("/").Add(fonts_.NameOf(font)).Array({size.a, size.b, size.c, size.d, 0, 0}).Add("selectfont\n");
+      Set(set_.font, choice.Take());
       text_.Place(start).Add("m").String(string);
       steps.emplace_back();
       text_.Add("[");
@@ -336,7 +331,7 @@ class ProgramSink : public Sink {
     constexpr size_t kLongest = 200;
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
       if (!IsFinite(glyph)) return;
-      GlyphFonts::Place const* const place = fonts_.PlaceOf(text.state.text.font, code);
+      GlyphFonts::Place const* const place = fonts_.PlaceOf(text.state.text.font, code, look);
       if (!place) return;
       if (place->font != font || string.size() == kLongest) flush();
       Point const origin{glyph.e, glyph.f};
@@ -353,13 +348,79 @@ class ProgramSink : public Sink {
     flush();
   }
 
+  // Fills the clip.
+  void PaintPattern(GraphicState const& clipped) {
+    Ref<Pattern> const& pattern = clipped.fill.Pattern();
+    if (!pattern) return;
+    if (!pattern->IsShading()) return PaintTiles(clipped);
+    if (!Begin(clipped)) return;
+    GraphicState state = clipped;
+    state.matrix = PlaceOf(*pattern);
+    QorObj const shading = GetEntry(pattern->Object(), Names::Shading);
+    Attempt([&] {
+      Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
+      std::vector<double> background = NumbersOf(GetEntry(shading, Names::Background));
+      if (background.empty()) return;
+      background.resize(space->Components());
+      state.fill = Color(space, background.data(), background.size());
+      if (SetColor(state, true)) text_.Add("clippath f\n");
+    });
+    PaintShading(state, shading);
+  }
+
+  void PaintShading(GraphicState const& state, QorObj shading) {
+    Attempt([&] {
+      Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
+      if (!SetEffects(state, *space)) return;
+      if (options_.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
+      Draw(state, *space, visible_, options_.gradientResolution, [&](Recorder& recorder, GraphicState const& own) {
+        recorder.TakeShading({own, shading, {}});
+      });
+    });
+  }
+
+  void Spell(GraphicState const& state, QorObj shading, ColorSpace const& space) {
+    ShadingProgram const program = SpellShading(shading, options_.colors.TargetFor(space, state));
+    text_.Add("q ").Array(state.matrix).Add("concat\n");
+    if (!program.data.empty()) {
+      text_.Add(program.dictionary).Add("H\n").Add(program.data);
+    } else {
+      auto const [known, isNew] = shadings_.emplace(program.dictionary, shadings_.size());
+      std::string const name = "S" + std::to_string(known->second);
+      if (isNew) text_.Add("/").Add(name).Add(program.dictionary).Add("def\n");
+      text_.Add(name).Add(" shfill ");
+    }
+    text_.Add("Q\n");
+  }
+
+  // As pixels, within the clip, which the program has already.
+  template <class Paint>
+  void Draw(GraphicState const& state, ColorSpace const& space, Box box, double dpi, Paint&& paint) {
+    box = box.Intersection(visible_);
+    if (state.clip) box = box.Intersection(state.clip->box);
+    if (box.IsEmpty()) return;
+    PixelColors const pixels = options_.colors.PixelsFor(space);
+    DrawnThing const drawn =
+        DrawThing(document_, pixels, box, dpi, options_.layers, [&](Recorder& recorder, Matrix const& toPixels) {
+          GraphicState own = state;
+          own.matrix = state.matrix * toPixels;
+          own.clip = nullptr;
+          auto effects = std::make_shared<Effects>(*state.effects);
+          effects->fillOverprint = false;
+          if (!options_.colors.appliesTransfer) effects->transfer = {};
+          own.effects = std::move(effects);
+          paint(recorder, own);
+        });
+    if (drawn.pixels.empty()) return;
+    text_.Add("q ").Array(drawn.place).Add("concat\n");
+    AddPicture(text_, drawn, options_.colors.FromPixels(pixels), options_.level);
+    text_.Add("Q\n");
+  }
+
   // Tiles are run where they are to be seen, within the clip.
   void PaintTiles(GraphicState const& clipped) {
     std::optional<InnerContent> tile = TileOf(clipped.fill);
-    if (!tile) {
-      if (clipped.fill.Pattern()) throw NeedsPicture();  // a shading
-      return;
-    }
+    if (!tile) return;
     Matrix const matrix = tile->state.matrix;
     std::optional<Matrix> const toTile = matrix.Inverse();
     std::optional<TileGrid> const grid = TileGrid::Of(tile->stream);
@@ -378,49 +439,95 @@ class ProgramSink : public Sink {
     });
   }
 
+  Document& document_;
+  PageProgramOptions const& options_;
   Box const visible_;
-  int const level_;
-  GlyphFonts fonts_;
-  ProgramText spaces_, text_;
-  struct InkSpace {
-    Ref<ColorSpace> space;
-    std::shared_ptr<DefaultSpaces const> defaults;
-    std::string name;
-  };
-  std::map<std::pair<ColorSpace const*, DefaultSpaces const*>, InkSpace> inks_;
+  GlyphFonts& fonts_;
+  ProgramText text_;
   std::vector<Level> levels_;
-  std::string color_, line_, font_;  // as the program has set them last
+  Settings set_;
+  std::map<std::string, size_t> shadings_;  // that have a name in the program
 };
+
+// ---- Whole pages as pictures ----------------------------------------------------------------------------------------
+
+// The process inks with all others printed over them.
+void MixInks(std::string& pixels, PictureShape& shape, std::vector<Ink> const& spots) {
+  size_t const count = size_t{shape.width} * shape.height;
+  for (size_t i = 0; i < count; i++) {
+    auto const* const from = reinterpret_cast<uint8_t const*>(&pixels[i * shape.components]);
+    for (int k = 0; k < 4; k++) {
+      double paper = 255 - from[k];  // that is left
+      for (size_t spot = 0; spot < spots.size(); spot++) paper *= 1 - from[4 + spot] / 255.0 * spots[spot].cmyk[k];
+      pixels[i * 4 + k] = static_cast<char>(255 - std::lround(paper));
+    }
+  }
+  shape.components = 4;
+  pixels.resize(count * 4);
+}
+
+// One of the components, as the light that its ink leaves.
+void KeepInk(std::string& pixels, PictureShape& shape, size_t component) {
+  size_t const count = size_t{shape.width} * shape.height;
+  for (size_t i = 0; i < count; i++) {
+    pixels[i] = component < shape.components ? static_cast<char>(~pixels[i * shape.components + component]) : '\xFF';
+  }
+  shape.components = 1;
+  pixels.resize(count);
+}
+
+bool IsGray(std::string const& rgb) {
+  for (size_t i = 0; i < rgb.size(); i += 3) {
+    if (rgb[i] != rgb[i + 1] || rgb[i + 1] != rgb[i + 2]) return false;
+  }
+  return true;
+}
 
 std::string PictureOf(Document& document, QorObj page, Box const& visible, PageProgramOptions const& options) {
   constexpr double kMostPixels = 1 << 26;
   double const scale =
       std::min(options.pictureResolution / 72, std::sqrt(kMostPixels / (visible.Width() * visible.Height())));
+  ProgramColors const& colors = options.colors;
+  PageDrawing drawing;
+  PageBitmap& bitmap = drawing.bitmap;
+  std::vector<Ink> spots;
+  if (options.showsOverprint || colors.IsPlate()) {
+    bitmap.format = PageBitmap::Inks;
+    bitmap.inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+    if (options.showsOverprint) spots = InksOf(document, page);
+    spots.erase(std::remove_if(spots.begin(), spots.end(), [](Ink const& ink) { return ink.isProcess; }), spots.end());
+    for (Ink const& spot : spots) bitmap.inks.push_back(spot.name);
+    if (!options.showsOverprint) bitmap.inks = {colors.Ink()};
+  } else if (colors.HasInksOnly()) {
+    bitmap.format = PageBitmap::Cmyk;
+  }
   PictureShape shape;
   shape.width = std::max(1, static_cast<int>(std::ceil(visible.Width() * scale)));
   shape.height = std::max(1, static_cast<int>(std::ceil(visible.Height() * scale)));
-  shape.components = 3;
+  shape.components = static_cast<uint8_t>(bitmap.Channels());
   std::string pixels(shape.RowBytes() * shape.height, '\0');
-  PageDrawing drawing;
-  drawing.bitmap = {PageBitmap::Rgb, static_cast<int>(shape.width), static_cast<int>(shape.height), shape.RowBytes(),
-                    reinterpret_cast<uint8_t*>(pixels.data())};
+  bitmap.width = static_cast<int>(shape.width);
+  bitmap.height = static_cast<int>(shape.height);
+  bitmap.rowBytes = shape.RowBytes();
+  bitmap.pixels = reinterpret_cast<uint8_t*>(pixels.data());
   drawing.matrix = Matrix::Move(-visible.left, -visible.top) *
                    Matrix::Scale(shape.width / visible.Width(), shape.height / -visible.Height());
-  drawing.flags = DrawFlags::ClearToPaper | DrawFlags::ForPrinting;
-  if (!options.hasAnnotations) drawing.flags = drawing.flags | DrawFlags::HideAnnotations;
+  drawing.appearances = &options.appearances;
+  if (!options.hasContent) drawing.draws = [](PaintPlace const&) { return false; };
   drawing.layers = options.layers;
   drawing.isCancelled = options.isCancelled;
-  drawing.report = [](RenderStage, double) {};
   DrawPage(document, page, drawing);
 
-  bool isGray = true;
-  for (size_t i = 0; i < pixels.size() && isGray; i += 3) {
-    isGray = pixels[i] == pixels[i + 1] && pixels[i] == pixels[i + 2];
-  }
-  if (isGray) {
+  if (options.showsOverprint) MixInks(pixels, shape, spots);
+  if (colors.IsPlate()) {
+    Atom const process[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+    size_t const ink = std::find(process, std::end(process), colors.Ink()) - process;
+    KeepInk(pixels, shape, options.showsOverprint ? ink : 0);
+  } else if (shape.components == 3 && IsGray(pixels)) {
+    size_t const count = pixels.size() / 3;
+    for (size_t i = 0; i < count; i++) pixels[i] = pixels[i * 3];
     shape.components = 1;
-    for (size_t i = 0; i < pixels.size() / 3; i++) pixels[i] = pixels[i * 3];
-    pixels.resize(pixels.size() / 3);
+    pixels.resize(count);
   }
   ProgramText text;
   text.Add("q ").Array({visible.Width(), 0, 0, visible.Height(), visible.left, visible.bottom}).Add("concat\n");
@@ -430,24 +537,20 @@ std::string PictureOf(Document& document, QorObj page, Box const& visible, PageP
 
 }  // namespace
 
-std::string PageProgram(Document& document, QorObj page, Box const& visible, PageProgramOptions const& options) {
+std::string PageProgram(Document& document, QorObj page, Box const& visible, GlyphFonts& fonts,
+                        PageProgramOptions const& options) {
   Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   if (options.isPicture) return PictureOf(document, page, visible, options);
   WorkLimit limit(WorkScope::kMostForPage);
   CancelScope const scope(options.isCancelled, &limit);
-  PrintingContext const printing(document, options.layers);
-  PageProgramOptions own = options;
-  own.layers = printing.Get();
   try {
-    ProgramSink sink(document, visible, own);
-    sink.interpreter.RunPage(page);
-    if (options.hasAnnotations) {
-      for (Appearance const& shown : AppearancesOf(document, page, true, own.layers)) {
-        Attempt([&] {
-          if (IsNull(shown.form)) return DrawLinkBorder(shown.annotation, {}, sink);
-          sink.interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
-        });
-      }
+    ProgramSink sink(document, fonts, visible, options);
+    if (options.hasContent) sink.interpreter.RunPage(page);
+    for (Appearance const& shown : options.appearances) {
+      Attempt([&] {
+        if (IsNull(shown.form)) return DrawLinkBorder(shown.annotation, {}, sink);
+        sink.interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
+      });
     }
     return sink.Finish();
   } catch (NeedsPicture const&) {
@@ -457,19 +560,25 @@ std::string PageProgram(Document& document, QorObj page, Box const& visible, Pag
 
 std::string ProgramPrologue(int level) {
   std::string const unpack = level < 3 ? "/LZWDecode" : "/FlateDecode";
-  return "/b{bind def}bind def\n"
-         "/m{moveto}b/l{lineto}b/c{curveto}b/h{closepath}b/n{newpath}b\n"
-         "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
-         "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b\n"
-         "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
-         "/t{xyshow}b\n"
-         // Data are read to their end, also when the picture needs less.
-         "/D{/A currentfile/ASCII85Decode filter def}b\n"
-         "/I{D dup/DataSource A" +
-         unpack +
-         " filter put image A flushfile}b\n"
-         "/M{D dup/DataSource A" +
-         unpack +
-         " filter put imagemask A flushfile}b\n"
-         "/J{D dup/DataSource A/DCTDecode filter put image A flushfile}b\n";
+  std::string prologue =
+      "/b{bind def}bind def\n"
+      "/m{moveto}b/l{lineto}b/c{curveto}b/h{closepath}b/n{newpath}b\n"
+      "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
+      "/R{4 2 roll m 1 index 0 rlineto 0 exch rlineto neg 0 rlineto h}b\n"
+      "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
+      "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
+      "/t{xyshow}b\n"
+      // Data are read to their end, also when the picture needs less.
+      "/D{/A currentfile/ASCII85Decode filter def}b\n"
+      "/U{D dup/DataSource A" +
+      unpack + " filter put}b\n";
+  // A mask comes before its picture, and is read whole.
+  prologue += level < 3 ? "/P{image}b\n"
+                        : "/K null def\n"
+                          "/V{U dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b\n"
+                          "/P{K null eq{image}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
+                          "/K null def image}ifelse}b\n"
+                          "/H{U shfill A flushfile}b\n";
+  return prologue +
+         "/I{U P A flushfile}b/M{U imagemask A flushfile}b/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
 }

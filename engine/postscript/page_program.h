@@ -1,9 +1,11 @@
-// One page as PostScript that stands by itself, in the space of the page.
+// One page as PostScript that stands by itself but for its fonts, in the space of the page.
 //
-//   std::string const program = PageProgram(document, page, options);
+//   GlyphFonts fonts;
+//   std::string const program = PageProgram(document, page, box, fonts, options);
+//   out.Write(ProgramPrologue(options.level) + fonts.Program() + program);
 //
-// Text stays text, and paths and pictures are what they were. What the language cannot do, above all transparency,
-// makes a picture of the whole page.
+// Text stays text, and paths and pictures are what they were. Transparency, which the language does not know, makes a
+// picture of the whole page: whoever wants less than that flattens it first.
 #pragma once
 
 #include <functional>
@@ -11,18 +13,28 @@
 
 #include "engine/base/geometry.h"
 #include "engine/document/document.h"
+#include "engine/editing/appearances.h"
+#include "engine/postscript/device_state.h"
+#include "engine/postscript/glyph_fonts.h"
+#include "engine/postscript/program_colors.h"
 
 struct PageProgramOptions {
-  int level = 2;                   // of the language, 2 or 3
-  double pictureResolution = 300;  // pixels per inch of pages that become pictures
-  bool isPicture = false;          // in any case
-  bool hasAnnotations = true;
+  int level = 2;                                             // of the language, 2 or 3
+  double pictureResolution = 300, gradientResolution = 150;  // pixels per inch, of what has to become pixels
+  bool isPicture = false;                                    // the whole page, in any case
+  bool hasContent = true;                                    // besides its annotations
+  std::vector<Appearance> appearances = {};                  // of these
   CoreOCContext layers = {};
+  ProgramColors colors;
+  bool overprints = true;       // inks, where the page says so
+  bool showsOverprint = false;  // in the colors that it gives: pages that have any become pictures
+  DeviceSettings device;        // that the printer gets
   std::function<bool()> isCancelled = {};
 };
 
 // Raises Cancelled.
-std::string PageProgram(Document& document, QorObj page, Box const& visible, PageProgramOptions const& options);
+std::string PageProgram(Document& document, QorObj page, Box const& visible, GlyphFonts& fonts,
+                        PageProgramOptions const& options);
 
 // What these programs are written in: goes before the first one.
 std::string ProgramPrologue(int level);

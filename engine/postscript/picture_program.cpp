@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "engine/base/cancel.h"
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
+#include "engine/images/opacity.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 
@@ -23,16 +25,22 @@ class TextWriter : public Writer {
 
 constexpr char const* kDeviceSpaces[] = {nullptr, "/DeviceGray", nullptr, "/DeviceRGB", "/DeviceCMYK"};
 
-// All up to the data, which the operator reads from the program.
-void Begin(ProgramText& text, PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode,
-           char const* operation) {
+// All up to the data, which the operator reads from the program. The matrix leads from where the picture lies to its
+// pixels.
+void Begin(ProgramText& text, PictureShape const& shape, Matrix const& matrix, bool isInterpolated,
+           std::vector<Limits> const& decode, char const* operation) {
   text.Add("<</ImageType 1/Width ").Number(shape.width).Add("/Height ").Number(shape.height);
-  text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix[").Number(shape.width).Add("0 0 ");
-  text.Number(-double(shape.height)).Add("0 ").Number(shape.height).Add("]");
+  text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix").Array(matrix);
   if (isInterpolated) text.Add("/Interpolate true");
   text.Add("/Decode[");
   for (Limits const& limits : decode) text.Number(limits.low).Number(limits.high);
   text.Add("]>>").Add(operation).Add("\n");
+}
+
+void Begin(ProgramText& text, PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode,
+           char const* operation) {
+  double const width = shape.width, height = shape.height;
+  Begin(text, shape, {width, 0, 0, -height, 0, height}, isInterpolated, decode, operation);
 }
 
 std::unique_ptr<Writer> DataOf(ProgramText& text) {
@@ -44,8 +52,12 @@ void Finish(ProgramText& text, Writer& data) {
   text.Add("\n");
 }
 
+std::unique_ptr<Writer> PackedDataOf(ProgramText& text, int level) {
+  return Encode(level < 3 ? "LZWDecode" : "FlateDecode", {}, DataOf(text));
+}
+
 void AddRows(ProgramText& text, RowReader& rows, int level) {
-  std::unique_ptr<Writer> const data = Encode(level < 3 ? "LZWDecode" : "FlateDecode", {}, DataOf(text));
+  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
   std::string row(rows.Shape().RowBytes(), '\0');
   while (rows.Next(reinterpret_cast<uint8_t*>(row.data()))) {
     EndIfCancelled(static_cast<int64_t>(row.size()) * 10);
@@ -73,7 +85,8 @@ bool Keeps(ColorConversion const& conversion) {
 }
 
 // JPEG data stay what they are, or are packed again as well as they were. False for those that cannot.
-bool AddJpeg(ProgramText& text, Image const& image, Conversion const& conversion) {
+bool AddJpeg(ProgramText& text, Image const& image, ProgramColors::Target const& target) {
+  Conversion const& conversion = target.conversion;
   int const components = image.shape.components;
   if (image.filter != ImageFilter::Dct || components != conversion->Outputs() || image.space->IsIndexed()) return false;
   auto const open = [&] {
@@ -85,7 +98,7 @@ bool AddJpeg(ProgramText& text, Image const& image, Conversion const& conversion
   JpegStyle style = ReadJpegStyle(std::move(source.reader), IsNull(transform) ? -1 : GetInteger(transform));
   std::string const bytes = ReadAll(*open().reader);
   if (image.shape.bits != 8 || style.components.size() != size_t(components)) return false;
-  text.Add(kDeviceSpaces[components]).Add(" setcolorspace\n");
+  text.Add(target.space).Add(" setcolorspace\n");
   if (!style.isProgressive && IsNull(transform) && Keeps(*conversion)) {
     std::vector<Limits> decode = image.decode;
     Begin(text, image.shape, image.isInterpolated, decode, "J");
@@ -105,42 +118,147 @@ bool AddJpeg(ProgramText& text, Image const& image, Conversion const& conversion
 }
 
 // One component: its samples stay, and a table says what they mean.
-void AddWithTable(ProgramText& text, Image const& image, Conversion const& conversion, int level) {
+void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target const& target, int level) {
   std::unique_ptr<RowReader> const rows = image.shape.bits > 8 ? ByteRows(image) : DecodedRows(image);
   PictureShape const& shape = rows->Shape();
-  int const highest = (1 << shape.bits) - 1, outputs = conversion->Outputs();
-  text.Add("[/Indexed").Add(kDeviceSpaces[outputs]).Add(" ").Number(highest).Add("<");
-  constexpr char kDigits[] = "0123456789abcdef";
+  int const highest = (1 << shape.bits) - 1, outputs = target.conversion->Outputs();
   std::string table;
   for (int sample = 0; sample <= highest; sample++) {
     auto const byte = static_cast<uint8_t>(image.space->IsIndexed() ? sample : sample * 255 / highest);
-    uint8_t color[4] = {};
-    conversion->Convert(&byte, color, 1);
-    for (int k = 0; k < outputs; k++) table += kDigits[color[k] >> 4], table += kDigits[color[k] & 15];
-    if (sample % 32 == 31) table += '\n';
+    uint8_t color[ColorSpace::kMostComponents] = {};
+    target.conversion->Convert(&byte, color, 1);
+    table.append(reinterpret_cast<char const*>(color), outputs);
   }
-  text.Add(table).Add(">]setcolorspace\n");
+  text.Add("[/Indexed").Add(target.space).Add(" ").Number(highest).Hex(table).Add("]setcolorspace\n");
   Begin(text, shape, image.isInterpolated, {{0, double(highest)}}, "I");
   AddRows(text, *rows, level);
 }
 
+void AddWhole(ProgramText& text, RowReader& rows, bool isInterpolated, int level) {
+  PictureShape const& shape = rows.Shape();
+  Begin(text, shape, isInterpolated, std::vector<Limits>(shape.components, {0, 1}), "I");
+  AddRows(text, rows, level);
+}
+
+// What follows is painted where the stencil is 0.
+void AddMask(ProgramText& text, Image const& image) {
+  std::unique_ptr<RowReader> const hidden = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
+  if (hidden->Shape().components != 1 || hidden->Shape().bits != 1) Fail(EngineError::BadArgument);
+  Begin(text, hidden->Shape(), false, {{0, 1}}, "V");
+  AddRows(text, *hidden, 3);
+}
+
 }  // namespace
 
-void AddPicture(ProgramText& text, Image const& image, ColorOutput const& colors, int level) {
+void AddPacked(ProgramText& text, std::string_view bytes, int level) {
+  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
+  data->Write(bytes);
+  Finish(text, *data);
+}
+
+void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, int level) {
   if (image.isStencil) {
     std::unique_ptr<RowReader> const rows = DecodedRows(image);
     Begin(text, rows->Shape(), image.isInterpolated, {{0, 1}}, "M");
     return AddRows(text, *rows, level);
   }
-  Conversion const conversion = image.space->To(colors);
-  if (AddJpeg(text, image, conversion)) return;
-  if (image.shape.components == 1) return AddWithTable(text, image, conversion, level);
-  AddPicture(text, ConvertRows(image, conversion), level);
+  if (!IsNull(image.mask) || !image.key.empty()) AddMask(text, image);
+  if (AddJpeg(text, image, target)) return;
+  if (image.shape.components == 1) return AddWithTable(text, image, target, level);
+  text.Add(target.space).Add(" setcolorspace\n");
+  AddWhole(text, *ConvertRows(image, target.conversion), image.isInterpolated, level);
 }
 
 void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, int level) {
+  text.Add(kDeviceSpaces[rows->Shape().components]).Add(" setcolorspace\n");
+  AddWhole(text, *rows, false, level);
+}
+
+// ---- Parts of pictures ----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Rectangles that cover the pixels of which `isPainted(x, y)` is true. Rows that are the same share theirs.
+template <class IsPainted>
+std::vector<PixelBox> CoverPixels(PixelBox const& part, IsPainted&& isPainted) {
+  std::vector<PixelBox> boxes;
+  size_t before = 0;  // where those of the row before begin
+  for (int y = part.top; y < part.bottom; y++) {
+    size_t const first = boxes.size();
+    for (int x = part.left; x < part.right; x++) {
+      if (!isPainted(x, y)) continue;
+      int const left = x;
+      while (x < part.right && isPainted(x, y)) x++;
+      boxes.push_back({left, y, x, y + 1});
+    }
+    auto const goesOn = [](PixelBox const& upper, PixelBox const& lower) {
+      return upper.left == lower.left && upper.right == lower.right && upper.bottom == lower.top;
+    };
+    if (first > before &&
+        std::equal(&boxes[before], boxes.data() + first, boxes.data() + first, boxes.data() + boxes.size(), goesOn)) {
+      for (size_t i = before; i < first; i++) boxes[i].bottom++;
+      boxes.resize(first);
+    } else {
+      before = first;
+    }
+  }
+  return boxes;
+}
+
+}  // namespace
+
+Path PathOfStencil(Image const& image) {
+  constexpr uint64_t kMostPixels = 1 << 26;
+  std::unique_ptr<RowReader> const rows = DecodedRows(image);
   PictureShape const& shape = rows->Shape();
-  text.Add(kDeviceSpaces[shape.components]).Add(" setcolorspace\n");
-  Begin(text, shape, false, std::vector<Limits>(shape.components, {0, 1}), "I");
-  AddRows(text, *rows, level);
+  if (uint64_t{shape.width} * shape.height > kMostPixels) Fail(EngineError::MemoryLimit);
+  Path path;
+  std::vector<uint8_t> row(shape.RowBytes());
+  for (uint32_t y = 0; y < shape.height && rows->Next(row.data()); y++) {
+    EndIfCancelled(shape.width);
+    PixelBox const line{0, int(y), int(shape.width), int(y) + 1};
+    for (PixelBox const &box : CoverPixels(line, [&](int x, int) { return !(row[x / 8] & 0x80 >> x % 8); })) {
+      path.Rectangle(double(box.left) / shape.width, 1 - double(box.bottom) / shape.height,
+                     double(box.Width()) / shape.width, 1.0 / shape.height);
+    }
+  }
+  return path;
+}
+
+void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, int level) {
+  int const width = static_cast<int>(drawn.shape.width), height = static_cast<int>(drawn.shape.height);
+  int const inputs = drawn.shape.components, outputs = conversion ? conversion->Outputs() : inputs;
+  text.Array(Matrix{1.0 / width, 0, 0, -1.0 / height, 0, 1})
+      .Add("concat")
+      .Add(kDeviceSpaces[outputs])
+      .Add(" setcolorspace\n");
+  auto const isPainted = [&](int x, int y) { return drawn.opacity[size_t(y) * width + x] != 0; };
+  constexpr size_t kMostBoxes = 1000;  // printers take only so much of a clip
+  bool const isSimple = CoverPixels({0, 0, width, height}, isPainted).size() <= kMostBoxes;
+  int const rows = isSimple ? height : 64;
+  for (int top = 0; top < height; top += rows) {
+    PixelBox const band{0, top, width, std::min(height, top + rows)};
+    std::vector<PixelBox> const boxes = CoverPixels(band, isPainted);
+    if (boxes.empty()) continue;
+    text.Add("q ");
+    for (PixelBox const& box : boxes) {
+      text.Number(box.left).Number(box.top).Number(box.Width()).Number(box.Height()).Add("R\n");
+    }
+    text.Add("W ");
+    PictureShape shape = drawn.shape;
+    shape.height = band.Height();
+    shape.components = static_cast<uint8_t>(outputs);
+    size_t const pixels = size_t(width) * band.Height();
+    std::string_view bytes(&drawn.pixels[size_t(top) * width * inputs], pixels * inputs);
+    std::string converted;
+    if (conversion) {
+      converted.resize(pixels * outputs);
+      conversion->Convert(reinterpret_cast<uint8_t const*>(bytes.data()), reinterpret_cast<uint8_t*>(converted.data()),
+                          pixels);
+      bytes = converted;
+    }
+    Begin(text, shape, {1, 0, 0, 1, 0, double(-top)}, false, std::vector<Limits>(outputs, {0, 1}), "I");
+    AddPacked(text, bytes, level);
+    text.Add("Q\n");
+  }
 }

@@ -17,3 +17,17 @@ ProgramText& ProgramText::String(std::string_view bytes) {
   text_ += ')';
   return *this;
 }
+
+ProgramText& ProgramText::Hex(std::string_view bytes) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  constexpr size_t kBytesInLine = 32;
+  text_ += '<';
+  for (size_t i = 0; i < bytes.size(); i++) {
+    auto const byte = static_cast<uint8_t>(bytes[i]);
+    text_ += kDigits[byte >> 4];
+    text_ += kDigits[byte & 15];
+    if (i % kBytesInLine == kBytesInLine - 1) text_ += '\n';
+  }
+  text_ += '>';
+  return *this;
+}

@@ -38,6 +38,7 @@ class ProgramText {
 
   // Bytes as a string, whatever they are: none of them can end it.
   ProgramText& String(std::string_view bytes);
+  ProgramText& Hex(std::string_view bytes);  // the same, for those that are no text
 
   std::string const& Text() const { return text_; }
   std::string Take() { return std::move(text_); }

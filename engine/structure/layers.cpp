@@ -657,6 +657,17 @@ PrintingContext::~PrintingContext() {
   if (Document* const document = Document::Find(document_)) document->Part<Layers>().Remove(context_);
 }
 
+void TakeLayerStates(Document& copy, Document& original, CoreOCContext context) {
+  Layers &from = original.Part<Layers>(), &to = copy.Part<Layers>();
+  Context const& shown = from.Find(context ? context : from.Own());
+  Context& own = to.Find(to.Own());
+  own.mode = shown.mode;
+  QorObj const groups = GetEntry(Properties(original), Names::OCGs), copies = GetEntry(Properties(copy), Names::OCGs);
+  for (int32_t i = 0; i < CountItems(groups); i++) {
+    own.states[GetItem(copies, i).value] = from.IsOn(shown, GetItem(groups, i));
+  }
+}
+
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
   ContextOf context(handle);
   auto const old = context.context.states;

@@ -22,6 +22,9 @@ class PrintingContext {
   CoreOCContext context_;
 };
 
+// The copy of a whole document shows, by itself, what the context shows in the original.
+void TakeLayerStates(Document& copy, Document& original, CoreOCContext context);
+
 // Switches groups in the context so that it shows all of these marks. False, with the context unchanged, when no
 // switching does it.
 bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext context);

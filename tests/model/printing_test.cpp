@@ -11,6 +11,7 @@
 #include "optionalcontent/context.h"
 #include "page/callbacks.h"
 #include "page/page.h"
+#include "page/separation_params.h"
 #include "services/print_user_params.h"
 #include "tests/model/caller.h"
 
@@ -58,6 +59,13 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"0 0 1 rg BT /F 40 Tf -6 -5 Td (\\333) Tj ET", 10, 10, 0, 0, 255},  // a block
       {"20 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID abcABC EI", 15, 10, 65, 66, 67},
       {"1 0 0 rg 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 255, 0, 0},
+      {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 5, 10, 65, 66, 67},  // a picture with a hole
+      {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 15, 10, 0, 0, 255},
+      {"0 0 10 20 re W n /Shade sh", 5, 10, 0, 255, 0},
+      {"0 0 10 20 re W n /Shade sh", 15, 10, 255, 255, 255},
+      {"/Pattern cs /Shaded scn 0 0 20 20 re f", 15, 10, 255, 0, 0},  // beyond the shading, the background
+      {"/Pattern cs /Shaded scn 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 0, 255, 0},
+      {"/Pattern cs /Shaded scn 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 15, 10, 255, 255, 255},
   };
   std::string pages, kids;
   int number = 10;
@@ -71,13 +79,18 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   Bytes file(
       "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/MediaBox[0 0 20 20]/Count " +
       std::to_string(std::size(kCases)) + "/Kids[" + kids +
-      "]/Resources<</ExtGState<</Half<</ca .5>>>>/Pattern<</Tile 3 0 R>>/Font<</F 4 0 R>>"
+      "]/Resources<</ExtGState<</Half<</ca .5>>>>/Font<</F 4 0 R>>/XObject<</Keyed 7 0 R>>/Shading<</Shade 6 0 R>>"
+      "/Pattern<</Tile 3 0 R/Shaded<</PatternType 2/Shading 6 0 R>>>>"
       "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]"
       "/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
       "/YStep 10/Resources<<>>/Matrix[1 0 0 1 5 0]/Length 23>> stream\n1 0 0 rg 0 0 5 5 re f   \nendstream endobj\n"
       "4 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 219/LastChar 219"
       "/Widths[1]/Encoding<</Differences[219/block]>>/CharProcs<</block 5 0 R>>>> endobj\n"
-      "5 0 obj <</Length 32>> stream\n1 0 0 0 1 1 d1 0 0 1 1 re f     \nendstream endobj\n" +
+      "5 0 obj <</Length 32>> stream\n1 0 0 0 1 1 d1 0 0 1 1 re f     \nendstream endobj\n"
+      "6 0 obj <</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 10 0]/Background[1 0 0]/Extend[true false]"
+      "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>> endobj\n"
+      "7 0 obj <</Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask[97 97 98 98 99 99]"
+      "/Length 6>> stream\nABCabc\nendstream endobj\n" +
       pages + "trailer <</Root 1 0 R>>");
   CDocument document(&file);
   params_.InFileName = u") quit\n%%EOF\nquit";
@@ -100,14 +113,63 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   }
 }
 
+struct Written : BaseOutputNozzle {
+  void write(std::vector<uint8_t>& piece) override { bytes.append(piece.begin(), piece.end()); }
+  std::string bytes;
+};
+
+// A page of 20 points: what each plate prints in the middle of its left and of its right half, as paper that stays
+// white.
+TEST_F(Printing, PlatesHaveOneInkEach) {
+  constexpr char kContent[] = "1 0 0 .5 k 0 0 10 20 re f /Ink cs .5 scn 10 0 10 20 re f /Over gs 0 10 20 10 re f";
+  Bytes file(
+      std::string("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> "
+                  "endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
+                  "/ExtGState<</Over<</op true>>>>/ColorSpace<</Ink[/Separation/x#29#20quit#20#28"
+                  "/DeviceCMYK<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 1 0 0]>>]>>>>>> endobj\n"
+                  "4 0 obj <</Length ") +
+      std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  struct Case {
+    char16_t const* ink;
+    int lower[2], upper[2];
+  };
+  constexpr Case kCases[] = {{u"Cyan", {0, 255}, {0, 255}},
+                             {u"Magenta", {255, 255}, {255, 255}},
+                             {u"Black", {128, 255}, {128, 255}},
+                             {u"x) quit (", {255, 128}, {128, 128}}};
+  std::vector<Written> written(std::size(kCases));
+  std::vector<CSeparationPlate> plates(std::size(kCases));
+  for (size_t i = 0; i < plates.size(); i++) {
+    plates[i].ColorantName = kCases[i].ink;
+    plates[i].AssignNozzleInternal(&written[i]);
+  }
+  CSeparationParams params(plates);
+  params.EmitHalftones = false;
+  document.GetPage(0).MakeSeparations(params);
+  for (size_t i = 0; i < plates.size(); i++) {
+    Case const& test = kCases[i];
+    SCOPED_TRACE(WStringToString(test.ink));
+    std::ofstream("plate.ps") << written[i].bytes;
+    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pgmraw -r72 -sOutputFile=plate.pgm plate.ps"));
+    std::string const picture = Read("plate.pgm");
+    ASSERT_GT(picture.size(), 400u);
+    auto const* const pixels = reinterpret_cast<uint8_t const*>(&picture[picture.size() - 400]);
+    for (int side : {0, 1}) {
+      EXPECT_NEAR(test.lower[side], pixels[15 * 20 + 5 + side * 10], 2);
+      EXPECT_NEAR(test.upper[side], pixels[5 * 20 + 5 + side * 10], 2);
+    }
+  }
+}
+
 TEST_F(Printing, AFailedExportLeavesTheOldFile) {
   std::ofstream("printed.ps") << "old";
   Stop stop;
   EXPECT_NE("none", ErrorOf([&] { document_.ExportAsPostScript(params_, &stop, u"printed.ps"); }));
-  params_.PrintParams.record.emitColorSeps = 1;
+  params_.PrintParams.record.outputType = OutputType::Eps;
   EXPECT_NE(std::string::npos, ErrorOf([&] {
                                  document_.ExportAsPostScript(params_, u"printed.ps");
-                               }).find("(EmitColorSeps) is not supported"));
+                               }).find("More than one page in an EPS file is not supported"));
   EXPECT_EQ("old", Read("printed.ps"));
 }
 

@@ -2,16 +2,19 @@
 #include <algorithm>
 
 #include "engine/api/quillery.h"
+#include "engine/base/cancel.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
-#include "engine/document/visible_box.h"
-#include "engine/objects/damage.h"
-#include "engine/postscript/page_program.h"
+#include "engine/postscript/plates.h"
+#include "engine/postscript/program_file.h"
 #include "engine/postscript/program_text.h"
-#include "engine/postscript/sheet.h"
+#include "engine/postscript/sheet_program.h"
+#include "engine/services/printed_pages.h"
 
 namespace {
 
@@ -51,38 +54,17 @@ CorePrintRecord OptionsOf(CorePrintJobRecord const& job) {
   if (job.copies) options.numCollatedCopies = job.copies;
   if (job.reverse) options.reverse = 1;
   if (job.emitHalftones) options.emitHalftones = 1;
+  if (job.transQuality) options.transparencyQuality = job.transQuality;
   if (job.doOpp) options.doOpp = 1;
   return options;
 }
 
-void RefuseWhatIsMissing(CorePrintRecord const& options) {
-  struct {
-    bool isAsked;
-    char const* what;
-  } const missing[] = {
-      {options.emitColorSeps != 0, "Printing each ink by itself (EmitColorSeps)"},
-      {options.emitInRipSeps != 0, "Letting the printer separate inks (EmitInRipSeps)"},
-      {options.emitSeparableImagesOnly != 0, "Printing without some images (EmitSeparableImagesOnly)"},
-      {options.whichMarks != PageMarks::None, "Printing marks beside pages (WhichMarks)"},
-      {options.emitHalftones != 0, "Printing with a document's halftones (EmitHalftones)"},
-      {options.emitBg != 0, "Printing with a document's black generation (EmitBG)"},
-      {options.emitUcr != 0, "Printing with a document's undercolor removal (EmitUCR)"},
-      {options.doOpp != 0, "Simulating overprinting (DoOPP)"},
-      {options.disableFlattening != 0, "Printing transparency as it is (DisableFlattening)"},
-      {options.printWhat == PrintWhat::FormFieldsOnly, "Printing form fields alone"},
-      {options.printWhatAnnot == PrintAnnots::All, "Printing annotations that are not marked for it"},
-  };
-  for (auto const& row : missing) {
-    if (row.isAsked) Refuse(row.what);
-  }
-}
-
-struct PrintedPage {
+struct ChosenPage {
   int32_t index;
   uint16_t tray;
 };
 
-std::vector<PrintedPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord const& options, int32_t count) {
+std::vector<ChosenPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord const& options, int32_t count) {
   std::vector<CorePageRangeRecord> ranges(options.pageRanges, options.pageRanges + options.pageRangeCount);
   if (ranges.empty()) {
     CorePageRangeRecord all;
@@ -90,7 +72,7 @@ std::vector<PrintedPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord 
     all.last = job.endPage ? job.endPage : PagePosition::ToEnd;
     ranges.push_back(all);
   }
-  std::vector<PrintedPage> pages;
+  std::vector<ChosenPage> pages;
   for (CorePageRangeRecord const& range : ranges) {
     int32_t const last = std::min(range.last, count - 1);
     if (range.first < 0 || range.first > last) Fail(EngineError::BadPage);
@@ -107,25 +89,48 @@ std::vector<PrintedPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord 
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
+// At the angles that keep the patterns of inks apart.
+std::string UsualScreen(Atom ink) {
+  constexpr double kLinesPerInch = 60;
+  double const angle = ink == Names::Cyan ? 15 : ink == Names::Magenta ? 75 : ink == Names::Yellow ? 0 : 45;
+  return ScreenProgram(kLinesPerInch, angle);
+}
+
+PrintedPagesSettings PagesSettingsOf(CorePrintRecord const& options) {
+  PrintedPagesSettings settings;
+  settings.what = options.printWhat;
+  settings.annotations = options.printWhatAnnot;
+  settings.layers = options.context;
+  settings.appliesPrintStates = options.applyOcgPrintOverrides;
+  settings.refusesTransparency = options.disableFlattening;
+  settings.flattening = PrintedFlattening(options.transparencyQuality, options.bitmapResolution,
+                                          options.flatten ? options.flatten->externalDpi : 0);
+  return settings;
+}
+
 class PrintJob {
  public:
   PrintJob(Document& document, CorePrintJobRecord const& job)
-      : document_(document), job_(job), options_(OptionsOf(job)), out_(WriterOf(job.stream)) {
-    RefuseWhatIsMissing(options_);
-    auto const isPermitted = [&](PermOperation operation) {
-      return document.Part<Security>().Request(1, operation, nullptr) == PermStatus::Granted;
-    };
-    if (!isPermitted(PermOperation::Print)) Fail(EngineError::NotPermitted, "It must not be printed.");
+      : document_(document),
+        job_(job),
+        options_(OptionsOf(job)),
+        pages_(document, PagesSettingsOf(options_)),
+        isEps_(options_.outputType == OutputType::Eps) {
     program_.level = options_.psLevel >= 3 ? 3 : 2;
     program_.pictureResolution = std::clamp(options_.bitmapResolution, 36, 2400);
-    if (!isPermitted(PermOperation::PrintHighQuality)) {
-      constexpr double kLowResolution = 150;
-      program_.isPicture = true;
-      program_.pictureResolution = kLowResolution;
+    program_.gradientResolution = std::clamp(options_.gradientResolution, 36, 2400);
+    RespectPermissions(document, program_);
+    program_.hasContent = options_.printWhat != PrintWhat::FormFieldsOnly;
+    program_.overprints = options_.emitDeviceExtGState;
+    program_.showsOverprint = options_.doOpp;
+    if (options_.emitSeparableImagesOnly) program_.colors = ProgramColors(ProgramColors::Wanted::InksOnly);
+    program_.device = {options_.emitHalftones != 0, options_.emitTransfer && !options_.negative, options_.emitBg != 0,
+                       options_.emitUcr != 0, options_.emitFlatness != 0};
+    program_.colors.appliesTransfer = !program_.device.transfer;
+    program_.colors.keepsInks = options_.emitInRipSeps;
+    if (options_.emitInRipSeps && program_.level < 3) {
+      Refuse("Letting the printer separate inks (EmitInRipSeps) at a PsLevel below 3");
     }
-    program_.layers = options_.context;
-    program_.hasAnnotations =
-        options_.printWhat != PrintWhat::WithoutAnnotations && options_.printWhatAnnot != PrintAnnots::None;
     if (job.cancel) {  // who is asked may close the document
       program_.isCancelled = [&job, handle = document.Handle()] {
         return job.cancel(nullptr, job.cancelData) || !Document::Find(handle);
@@ -134,24 +139,23 @@ class PrintJob {
   }
 
   void Run() {
-    Pages& pages = document_.Part<Pages>();
-    std::vector<PrintedPage> const printed = PagesOf(job_, options_, pages.Count());
-    isEps_ = options_.outputType == OutputType::Eps;
-    if (isEps_ && printed.size() != 1) Refuse("More than one page in an EPS file");
+    std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
+    if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
+    ProgramFile file({program_.level, isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup()});
     CoreDoc const handle = document_.Handle();
-    auto const count = static_cast<int32_t>(printed.size());
-    Report(printed[0].index, count, 0, PrintStage::Begin);
+    auto const count = static_cast<int32_t>(chosen.size());
+    Report(chosen[0].index, count, 0, PrintStage::Begin);
     for (int32_t i = 0; i < count; i++) {
-      int32_t const index = printed[i].index;
+      int32_t const index = chosen[i].index;
       Tell(PrintNotification::BeforePage, handle, index);
       Report(index, count, float(i) / float(count), PrintStage::Page);
       StopIfClosed(handle);
-      WritePage(pages.At(index), index, i, count, printed[i].tray);
+      AddPage(file, index, chosen[i].tray);
       Tell(PrintNotification::AfterPage, handle, index);
       StopIfClosed(handle);
     }
-    out_.Write("%%Trailer\nend\n%%EOF\n");
-    Report(printed.back().index, count, 1, PrintStage::End);
+    file.WriteTo(WriterOf(job_.stream));
+    Report(chosen.back().index, count, 1, PrintStage::End);
   }
 
  private:
@@ -169,20 +173,10 @@ class PrintJob {
     }
   }
 
-  static void AddBox(ProgramText& text, char const* comment, Sheet const& sheet) {
-    text.Add(comment).Add(" 0 0 ").Number(std::ceil(sheet.width)).Number(std::ceil(sheet.height)).Add("\n");
-  }
+  std::string Title() const { return job_.inFileName ? Utf16ToUtf8(job_.inFileName, BadText::Keep) : std::string(); }
 
-  void WriteHeader(Sheet const& first, int32_t count) {
+  std::string DeviceSetup() const {
     ProgramText text;
-    text.Add(isEps_ ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
-    AddBox(text, "%%BoundingBox:", first);
-    constexpr size_t kLongestTitle = 60;  // a line has 255 bytes at most
-    std::string const title = job_.inFileName ? Utf16ToUtf8(job_.inFileName, BadText::Keep) : std::string();
-    if (!title.empty()) text.Add("%%Title: ").String(title.substr(0, kLongestTitle)).Add("\n");
-    text.Add("%%LanguageLevel: ").Number(program_.level).Add("\n%%Pages: ").Number(count);
-    text.Add("\n%%DocumentData: Clean7Bit\n%%EndComments\n%%BeginProlog\n/PageProgram 60 dict def PageProgram begin\n");
-    text.Add(ProgramPrologue(program_.level)).Add("end\n%%EndProlog\n%%BeginSetup\n");
     if (AsksDevice()) {
       if (options_.numCollatedCopies > 1) {
         text.Add("<</NumCopies ").Number(options_.numCollatedCopies).Add("/Collate true>>setpagedevice\n");
@@ -191,48 +185,50 @@ class PrintJob {
       if (options_.duplex == Duplex::LongEdge) text.Add("<</Duplex true/Tumble false>>setpagedevice\n");
       if (options_.duplex == Duplex::ShortEdge) text.Add("<</Duplex true/Tumble true>>setpagedevice\n");
     }
-    text.Add("PageProgram begin\n%%EndSetup\n");
-    out_.Write(text.Text());
+    if (options_.emitInRipSeps && !isEps_)
+      text.Add("<</Separations true/ProcessColorModel/DeviceCMYK>>setpagedevice\n");
+    return text.Take();
   }
 
-  void WritePage(QorObj page, int32_t index, int32_t number, int32_t count, uint16_t tray) {
-    Pages& pages = document_.Part<Pages>();
-    Box visible = FromFixed(options_.boundingBox);
-    if (!(visible.Width() > 0 && visible.Height() > 0)) visible = VisibleBox(document_, page);
-    constexpr double kSmallest = 1;
-    visible.right = std::max(visible.right, visible.left + kSmallest);
-    visible.top = std::max(visible.top, visible.bottom + kSmallest);
-    bool const hasPaper = job_.paperWidth != PrintNotSet::PaperSize && job_.paperHeight != PrintNotSet::PaperSize;
-    Sheet const sheet = PlaceOnSheet(visible, pages.Rotation(page), options_, hasPaper ? job_.paperWidth : 0,
-                                     hasPaper ? job_.paperHeight : 0);
-    std::string const program = PageProgram(document_, page, visible, program_);
-    if (number == 0) WriteHeader(sheet, count);
+  void AddPage(ProgramFile& file, int32_t index, uint16_t tray) {
+    CancelScope const scope(program_.isCancelled);
+    PrintedPage const page = pages_.At(index);
+    program_.layers = page.layers;
+    program_.appearances = page.appearances;
 
-    ProgramText text;
-    text.Add("%%Page: ").Number(index + 1).Number(number + 1).Add("\n");
-    AddBox(text, "%%PageBoundingBox:", sheet);
-    text.Add("%%BeginPageSetup\n");
+    std::optional<Box> chosen = FromFixed(options_.boundingBox);
+    if (!(chosen->Width() > 0 && chosen->Height() > 0)) chosen.reset();
+    PageMarksSettings marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth, Title()};
+    marks.information += (marks.information.empty() ? "" : ", ") + std::to_string(index + 1);
+    bool const hasPaper = job_.paperWidth != PrintNotSet::PaperSize && job_.paperHeight != PrintNotSet::PaperSize;
+    PageLayout const layout = LayOut(page.document, page.object, chosen, marks, options_,
+                                     hasPaper ? job_.paperWidth : 0, hasPaper ? job_.paperHeight : 0);
+    ProgramText device;
     if (AsksDevice() && (options_.setPageSize || hasPaper)) {
-      text.Add("<</PageSize[").Number(sheet.width).Number(sheet.height).Add("]>>setpagedevice\n");
+      device.Add("<</PageSize[").Number(layout.sheet.width).Number(layout.sheet.height).Add("]>>setpagedevice\n");
     }
-    if (!isEps_ && tray) text.Add("<</MediaPosition ").Number(tray - 1).Add(">>setpagedevice\n");
-    text.Add("/PageState save def\n%%EndPageSetup\n");
-    if (options_.negative) {
-      text.Add("{1 exch sub}settransfer 1 g 0 0 ").Number(sheet.width).Number(sheet.height).Add("rectfill 0 g\n");
+    if (!isEps_ && tray) device.Add("<</MediaPosition ").Number(tray - 1).Add(">>setpagedevice\n");
+
+    auto const add = [&](PageProgramOptions const& program, std::string ink, std::string const& screen) {
+      std::string const text = screen + SheetProgram(page.document, page.object, layout, file.Fonts(), program,
+                                                     options_.negative ? Negative::Yes : Negative::No);
+      file.Add({index + 1, std::move(ink), layout.sheet, device.Text(), text});
+    };
+    if (!options_.emitColorSeps) return add(program_, {}, {});
+    for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {
+      PageProgramOptions program = program_;
+      program.colors = plate.colors;
+      program.device.transfer = false;  // it is in the colors
+      add(program, std::string(AtomText(plate.ink)), options_.emitHalftones ? UsualScreen(plate.ink) : std::string());
     }
-    text.Array(sheet.place).Add("concat ");
-    text.Place({visible.left, visible.bottom}).Number(visible.Width()).Number(visible.Height()).Add("rectclip\n");
-    out_.Write(text.Text());
-    out_.Write(program);
-    out_.Write("PageState restore showpage\n%%PageTrailer\n");
   }
 
   Document& document_;
   CorePrintJobRecord const job_;
   CorePrintRecord const options_;
-  Writer& out_;
+  PrintedPages pages_;
+  bool const isEps_;
   PageProgramOptions program_;
-  bool isEps_ = false;
 };
 
 }  // namespace

@@ -1,0 +1,40 @@
+#include "engine/postscript/drawn_thing.h"
+
+#include "engine/base/cancel.h"
+#include "engine/render/player.h"
+
+DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& box, double dpi, CoreOCContext layers,
+                     std::function<void(Recorder& recorder, Matrix const& toPixels)> const& draw) {
+  constexpr double kMostPixels = 1 << 26;
+  DrawnThing drawn;
+  double const scale = std::min(dpi / 72, std::sqrt(kMostPixels / std::max(1.0, box.Width() * box.Height())));
+  int const width = std::max(1, static_cast<int>(std::ceil(box.Width() * scale))),
+            height = std::max(1, static_cast<int>(std::ceil(box.Height() * scale)));
+  PixelKind const kind = colors.Kind();
+  RecordingOptions options;
+  options.layers = layers;
+  options.smoothing = SmoothFlags::Images;  // pixels are painted or not
+  DisplayList list;
+  Recorder recorder(document, list, colors, {0, 0, width, height}, options);
+  draw(recorder, Matrix::Move(-box.left, -box.top) * Matrix::Scale(scale, -scale));
+  recorder.Finish(false);
+  if (list.items.size() <= 1) return drawn;  // but for the layer of all of them
+
+  drawn.shape = {static_cast<uint32_t>(width), static_cast<uint32_t>(height), kind.channels, 8};
+  drawn.place = Matrix{width / scale, 0, 0, height / scale, box.left, box.top - height / scale};
+  drawn.pixels.resize(drawn.shape.RowBytes() * height);
+  drawn.opacity.resize(size_t(width) * height);
+  Player player;
+  constexpr int kRows = 64;
+  for (int top = 0; top < height; top += kRows) {
+    EndIfCancelled(int64_t{width} * kRows);
+    PixelBox const band{0, top, width, std::min(height, top + kRows)};
+    auto* const pixels = reinterpret_cast<uint8_t*>(&drawn.pixels[drawn.shape.RowBytes() * top]);
+    uint8_t* const alpha = &drawn.opacity[size_t(width) * top];
+    player.Play(list, {kind, band, pixels, drawn.shape.RowBytes(), alpha, size_t(width)}, band);
+    size_t const count = size_t(width) * band.Height();
+    DivideRow(kind.channels, pixels, alpha, count);
+    for (size_t i = 0; i < count; i++) alpha[i] = alpha[i] < 128 ? 0 : 255;
+  }
+  return drawn;
+}

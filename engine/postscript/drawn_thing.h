@@ -1,0 +1,24 @@
+// Single things of content as pixels, where a program has no words for them.
+//
+//   DrawnThing const drawn = DrawThing(document, colors, box, dpi, [&](Recorder& recorder, Matrix const& toPixels) {
+//     recorder.TakeShading(…);  // in the space of the pixels
+//   });
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/images/rows.h"
+#include "engine/render/recorder.h"
+
+struct DrawnThing {
+  PictureShape shape;
+  std::string pixels;
+  std::vector<uint8_t> opacity;  // of each pixel, 0 or 255
+  Matrix place;                  // of the unit square
+};
+
+// What lies in the box. Empty when that is nothing.
+DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& box, double dpi, CoreOCContext layers,
+                     std::function<void(Recorder& recorder, Matrix const& toPixels)> const& draw);

@@ -1,0 +1,23 @@
+// Marks beside a page, for those who cut, fold and check the sheets.
+#pragma once
+
+#include <string>
+
+#include "engine/api/codes.h"
+#include "engine/base/geometry.h"
+#include "engine/postscript/program_colors.h"
+
+struct PageMarksSettings {
+  PageMarks which = PageMarks::None;
+  bool isWestern = false;        // single lines; else the double ones of Japan, at the corners and in the middle
+  double lineWidth = 0;          // points; 0: as is usual
+  std::string information = {};  // UTF-8: what is written below the page
+};
+
+// What they take on each side of the page.
+inline constexpr double kMarksWidth = 36;
+
+// In the page's space. `trim` is the page as it is cut, `bleed` what is printed beyond that, and all marks lie outside
+// of `page`.
+std::string MarksProgram(PageMarksSettings const& settings, Box const& page, Box const& trim, Box const& bleed,
+                         ProgramColors const& colors);

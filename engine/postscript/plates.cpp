@@ -1,0 +1,28 @@
+#include "engine/postscript/plates.h"
+
+#include <algorithm>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/render/inks.h"
+
+std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk) {
+  std::vector<Atom> channels = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+  auto const placeOf = [&](Atom ink) { return std::find(channels.begin(), channels.end(), ink) - channels.begin(); };
+  for (Atom const ink : inks) {
+    if (placeOf(ink) == static_cast<ptrdiff_t>(channels.size())) channels.push_back(ink);
+  }
+  if (channels.size() > PixelKind::kMostChannels) Refuse("Printing more than 36 spot inks");
+  auto const colors =
+      std::make_shared<PixelColors const>(ColorOutput{cmyk}, std::vector<Atom>(channels.begin() + 4, channels.end()));
+  std::vector<Plate> plates;
+  for (Atom const ink : inks) plates.push_back({ink, ProgramColors(colors, static_cast<int>(placeOf(ink)), ink)});
+  return plates;
+}
+
+std::vector<Plate> PlatesOf(Document& document, QorObj page, Profile const& cmyk) {
+  std::vector<Atom> names;
+  for (Ink const& ink : InksOf(document, page)) names.push_back(ink.name);
+  if (names.empty()) names.push_back(Names::Black);  // of an empty page
+  return PlatesFor(names, cmyk);
+}

@@ -1,0 +1,107 @@
+#include "engine/postscript/program_colors.h"
+
+#include <limits>
+
+#include "engine/base/names.h"
+#include "engine/color/profiles.h"
+#include "engine/postscript/ink_space.h"
+#include "engine/render/transfer.h"
+
+namespace {
+
+// What `then` makes of the results, a number for each.
+template <class Then>
+class Followed : public ColorConversion {
+ public:
+  Followed(Conversion first, int outputs, Then then)
+      : ColorConversion(first->Inputs(), outputs), first_(std::move(first)), then_(std::move(then)) {}
+
+  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count, 1.0); }
+  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override {
+    Run(colors, results, count, uint8_t{UINT8_MAX});
+  }
+  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override {
+    Run(colors, results, count, uint16_t{UINT16_MAX});
+  }
+
+ private:
+  template <class Number>
+  void Run(Number const* colors, Number* results, size_t count, Number highest) const {
+    constexpr size_t kBlock = 64;
+    Number between[kBlock * PixelKind::kMostChannels];
+    for (size_t done = 0; done < count; done += kBlock) {
+      size_t const part = std::min(kBlock, count - done);
+      first_->Convert(colors + done * Inputs(), between, part);
+      then_(between, results + done * Outputs(), part, highest);
+    }
+  }
+
+  Conversion const first_;
+  Then const then_;
+};
+
+template <class Then>
+Conversion Follow(Conversion first, int outputs, Then then) {
+  return std::make_shared<Followed<Then>>(std::move(first), outputs, std::move(then));
+}
+
+}  // namespace
+
+Profile ProgramColors::DeviceFor(ColorSpace const& space) const {
+  ColorSpace const* plain = &space;
+  while (plain->Base() &&
+         (plain->IsIndexed() || plain->Family() == Names::Separation || plain->Family() == Names::DeviceN)) {
+    plain = plain->Base().Get();
+  }
+  int const components = plain->Components();
+  return WorkingProfile(components == 1                                  ? WorkingSpace::Gray
+                        : components == 4 || wanted_ == Wanted::InksOnly ? WorkingSpace::Cmyk
+                                                                         : WorkingSpace::Rgb);
+}
+
+PixelColors ProgramColors::PixelsFor(ColorSpace const& space) const {
+  return inks_ ? *inks_ : PixelColors({DeviceFor(space)});
+}
+
+Conversion ProgramColors::FromPixels(PixelColors const& pixels) const {
+  if (!inks_) return nullptr;
+  int const channels = pixels.Kind().channels;
+  return Follow(KeepColors(channels), 1,
+                [channels, channel = channel_](auto const* from, auto* to, size_t count, auto highest) {
+                  for (size_t i = 0; i < count; i++) to[i] = highest - from[i * channels + channel];
+                });
+}
+
+Conversion ProgramColors::From(ColorSpace const& space, GraphicState const& state) const {
+  PixelColors const pixels = PixelsFor(space);
+  Conversion conversion = pixels.From(space, state);
+  std::shared_ptr<Transfer const> const transfer = appliesTransfer && !IsNull(state.effects->transfer)
+                                                       ? Transfer::From(state.effects->transfer, pixels.Kind())
+                                                       : nullptr;
+  if (transfer) {
+    conversion =
+        Follow(std::move(conversion), transfer->Outputs(),
+               [transfer](auto const* from, auto* to, size_t count, auto) { transfer->Convert(from, to, count); });
+  }
+  if (!inks_) return conversion;
+  int const channels = pixels.Kind().channels;
+  return Follow(std::move(conversion), 1,
+                [channels, channel = channel_](auto const* from, auto* to, size_t count, auto highest) {
+                  for (size_t i = 0; i < count; i++) to[i] = highest - from[i * channels + channel];
+                });
+}
+
+ProgramColors::Target ProgramColors::TargetFor(ColorSpace const& space, GraphicState const& state) const {
+  ColorSpace const& colors = space.IsIndexed() ? *space.Base() : space;
+  if (keepsInks && (colors.Family() == Names::Separation || colors.Family() == Names::DeviceN)) {
+    return {space.ToInks(), SpellInkSpace(colors, *colors.To({WorkingProfile(WorkingSpace::Cmyk)}))};
+  }
+  Conversion conversion = From(space, state);
+  std::string name = "/" + std::string(AtomText(ColorSpace::Device(conversion->Outputs())->Family()));
+  return {std::move(conversion), std::move(name)};
+}
+
+bool ProgramColors::Marks(ColorSpace const& space, double const* components, Effects const& effects,
+                          bool overprints) const {
+  return !inks_ || !overprints || inks_->Overprinted(space, components, effects.overprintMode) >> channel_ & 1;
+}

@@ -1,0 +1,64 @@
+#include "engine/postscript/program_file.h"
+
+#include <cmath>
+
+#include "engine/base/text.h"
+#include "engine/postscript/page_program.h"
+#include "engine/postscript/program_text.h"
+
+namespace {
+
+void AddBox(ProgramText& text, char const* comment, Sheet const& sheet) {
+  text.Add(comment).Add(" 0 0 ").Number(std::ceil(sheet.width)).Number(std::ceil(sheet.height)).Add("\n");
+}
+
+}  // namespace
+
+GlyphFonts& ProgramFile::Fonts() {
+  // Printers have memory for so many glyphs, about, that stay there.
+  constexpr size_t kMostShared = 20000;
+  if (own_) return *own_;
+  if (settings_.sharesFonts && shared_.Size() < kMostShared) return shared_;
+  own_ = std::make_unique<GlyphFonts>("P");
+  return *own_;
+}
+
+void ProgramFile::Write(std::string const& text) {
+  if (!pages_) pages_ = MakeTemporaryFile();
+  pages_->Write(size_, text.data(), text.size());
+  size_ += text.size();
+}
+
+void ProgramFile::Add(Page const& page) {
+  if (!count_++) first_ = page.sheet;
+  ProgramText text;
+  text.Add("%%Page: ").Number(page.number).Number(count_).Add("\n");
+  AddBox(text, "%%PageBoundingBox:", page.sheet);
+  if (!page.ink.empty()) text.Add("%%PlateColor: ").String(page.ink).Add("\n");
+  text.Add("%%BeginPageSetup\n").Add(page.device).Add("/PageState save def\n%%EndPageSetup\n");
+  if (own_) text.Add(own_->Program());
+  own_.reset();
+  Write(text.Text());
+  Write(page.program);
+  Write("PageState restore showpage\n%%PageTrailer\n");
+}
+
+void ProgramFile::WriteTo(Writer& target) const {
+  ProgramText text;
+  text.Add(settings_.isEps ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
+  AddBox(text, "%%BoundingBox:", first_);
+  constexpr size_t kLongestTitle = 60;  // a line has 255 bytes at most
+  if (!settings_.title.empty()) {
+    text.Add("%%Title: ").String(CutUtf8(settings_.title, kLongestTitle)).Add("\n");
+  }
+  text.Add("%%LanguageLevel: ").Number(settings_.level).Add("\n%%Pages: ").Number(count_);
+  text.Add("\n%%DocumentData: Clean7Bit\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
+  text.Add(ProgramPrologue(settings_.level)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
+  text.Add("PageProgram begin\n").Add(shared_.Program()).Add("%%EndSetup\n");
+  target.Write(text.Text());
+  std::string piece(1 << 16, '\0');
+  for (uint64_t place = 0; place < size_; place += piece.size()) {
+    target.Write(std::string_view(piece).substr(0, pages_->Read(place, piece.data(), piece.size())));
+  }
+  target.Write("%%Trailer\nend\n%%EOF\n");
+}

@@ -1,0 +1,50 @@
+// A PostScript file that is put together page by page.
+//
+//   ProgramFile file({3});
+//   file.Add({number, sheet, "", PageProgram(…, file.Fonts(), …)});
+//   file.WriteTo(out);
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engine/base/file.h"
+#include "engine/base/stream.h"
+#include "engine/postscript/glyph_fonts.h"
+#include "engine/postscript/sheet.h"
+
+class ProgramFile {
+ public:
+  struct Settings {
+    int level = 2;
+    bool isEps = false;
+    bool sharesFonts = true;  // defines them before all pages, and not on each
+    std::string title = {};   // UTF-8
+    std::string setup = {};   // of the device, for all pages
+  };
+  explicit ProgramFile(Settings settings) : settings_(std::move(settings)) {}
+
+  GlyphFonts& Fonts();  // for the next page
+
+  struct Page {
+    int32_t number;  // in the document, from 1
+    std::string ink = {};
+    Sheet sheet;
+    std::string device = {};  // its setup for this page
+    std::string program;
+  };
+  void Add(Page const& page);
+
+  void WriteTo(Writer& target) const;
+
+ private:
+  void Write(std::string const& text);
+
+  Settings const settings_;
+  GlyphFonts shared_{"F"};
+  std::unique_ptr<GlyphFonts> own_;  // of the next page alone
+  std::unique_ptr<File> pages_;      // as they will stand in the file
+  uint64_t size_ = 0;
+  int32_t count_ = 0;
+  Sheet first_;
+};

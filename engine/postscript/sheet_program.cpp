@@ -1,0 +1,42 @@
+#include "engine/postscript/sheet_program.h"
+
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
+#include "engine/objects/object.h"
+#include "engine/postscript/program_text.h"
+
+PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, PageMarksSettings const& marks,
+                  CorePrintRecord const& options, double paperWidth, double paperHeight) {
+  PageLayout layout;
+  layout.visible = chosen.value_or(VisibleBox(document, page));
+  constexpr double kSmallest = 1;
+  layout.visible.right = std::max(layout.visible.right, layout.visible.left + kSmallest);
+  layout.visible.top = std::max(layout.visible.top, layout.visible.bottom + kSmallest);
+  layout.marks = marks;
+  double const around = marks.which == PageMarks::None ? 0 : kMarksWidth;
+  layout.sheet = PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), options, paperWidth,
+                              paperHeight);
+  return layout;
+}
+
+std::string SheetProgram(Document& document, QorObj page, PageLayout const& layout, GlyphFonts& fonts,
+                         PageProgramOptions const& options, Negative negative) {
+  Box const& visible = layout.visible;
+  ProgramText text;
+  if (negative == Negative::Yes) {
+    text.Add("{1 exch sub}settransfer 1 g 0 0 ").Number(layout.sheet.width).Number(layout.sheet.height);
+    text.Add("rectfill 0 g\n");
+  }
+  text.Add(DeviceDefaults(options.device)).Array(layout.sheet.place).Add("concat q ");
+  text.Place({visible.left, visible.bottom}).Number(visible.Width()).Number(visible.Height()).Add("rectclip\n");
+  text.Add(PageProgram(document, page, visible, fonts, options)).Add("Q\n");
+  if (layout.marks.which != PageMarks::None) {
+    auto const box = [&](Atom key) {
+      Box const own = ReadBox(GetEntry(page, key)).value_or(visible).Intersection(visible);
+      return own.IsEmpty() ? visible : own;
+    };
+    text.Add(MarksProgram(layout.marks, visible, box(Names::TrimBox), box(Names::BleedBox), options.colors));
+  }
+  return text.Take();
+}

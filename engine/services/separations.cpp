@@ -1,0 +1,77 @@
+// Pages as one PostScript file for each ink.
+#include <algorithm>
+
+#include "engine/api/raruziv_drawing.h"
+#include "engine/base/cancel.h"
+#include "engine/base/tables.h"
+#include "engine/color/profiles.h"
+#include "engine/document/pages.h"
+#include "engine/postscript/plates.h"
+#include "engine/postscript/program_file.h"
+#include "engine/postscript/program_text.h"
+#include "engine/postscript/sheet_program.h"
+#include "engine/services/printed_pages.h"
+
+namespace {
+
+Profile ProfileOf(CoreSeparationJobRecord const& job) {
+  std::string const name(job.profileName, strnlen(job.profileName, sizeof job.profileName));
+  // What callers ask for when they ask for nothing: any press of its kind.
+  if (job.useCmykWorkingSpace || name.empty() || name == "US Web Coated (SWOP) v2")
+    return WorkingProfile(WorkingSpace::Cmyk);
+  Profile profile = FindProfile(name);
+  if (!profile || profile->Components() != 4) {
+    Fail(EngineError::BadArgument, "There is no CMYK profile called \"" + name + "\"");
+  }
+  return profile;
+}
+
+void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
+  Document& document = page.document;
+  PageProgramOptions program;
+  RespectPermissions(document, program);
+  std::vector<Atom> inks;
+  for (int32_t i = 0; i < job.plateCount; i++) inks.push_back(job.plates[i]->name);
+  std::vector<Plate> const plates = PlatesFor(inks, ProfileOf(job));
+
+  PrintedPagesSettings settings;
+  settings.what = job.emitAnnotations ? PrintWhat::Everything : PrintWhat::WithoutAnnotations;
+  settings.layers = job.context;
+  settings.appliesPrintStates = job.applyPrintStates;
+  settings.flattening = PrintedFlattening(job.transparencyLevel, static_cast<int>(program.pictureResolution), 0);
+  PrintedPages pages(document, settings);
+  int32_t const index = document.Part<Pages>().IndexOf(page.object, page.index);
+  PrintedPage const printed = pages.At(index);
+  program.level = job.psLevel >= 3 ? 3 : 2;
+  program.layers = printed.layers;
+  program.appearances = printed.appearances;
+  program.showsOverprint = job.convertToProcess;
+
+  CorePrintRecord options;
+  options.mirrorPrint = job.mirrorPrint;
+  for (size_t i = 0; i < plates.size(); i++) {
+    CorePlateRecord const& plate = *job.plates[i];
+    std::string const ink(AtomText(plate.name));
+    program.colors = plates[i].colors;
+    program.colors.appliesTransfer = job.emitTransfer;
+    PageLayout const layout =
+        LayOut(printed.document, printed.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
+    ProgramFile file({program.level, false, true, ink});
+    std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
+    text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
+                         job.invert ? Negative::Yes : Negative::No);
+    ProgramText device;
+    device.Add("<</PageSize[").Number(layout.sheet.width).Number(layout.sheet.height).Add("]>>setpagedevice\n");
+    file.Add({index + 1, ink, layout.sheet, device.Take(), std::move(text)});
+    file.WriteTo(WriterOf(plate.stream));
+  }
+}
+
+}  // namespace
+
+void FillSeparationSlots() {
+  Fill(RARuziv::MakeSeparations, [](CorePage page, CoreSeparationJobRecord const* job) {
+    if (!job || job->size != sizeof *job || (job->plateCount && !job->plates)) Fail(EngineError::BadArgument);
+    MakeSeparations(Page::Of(page), *job);
+  });
+}

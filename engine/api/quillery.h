@@ -141,7 +141,7 @@ struct CorePrintRecord {
 static_assert(sizeof(CorePrintRecord) == 832);
 
 // What to print and where to. Texts are NUL-terminated or null. Pages count from 0: the options' page ranges are
-// printed; without any, startPage to endPage; when endPage is 0, the whole document. Where both records hold an option,
+// printed; without any, startPage to endPage; when that is 0, all from startPage on. Where both records hold an option,
 // a value here that is not 0 wins.
 struct CorePrintJobRecord {
   FIELD(0, uint32_t, size, sizeof(CorePrintJobRecord));

@@ -5,11 +5,9 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/color/calculator.h"
 #include "engine/color/function.h"
 #include "engine/objects/object.h"
 #include "engine/postscript/program_text.h"
-#include "engine/syntax/lexer.h"
 
 namespace {
 
@@ -31,24 +29,21 @@ void AddTable(ProgramText& text, QorObj object, double low) {
   text.Add("}");
 }
 
-// The same operators and numbers, and nothing else that may stand there.
-void AddCalculator(ProgramText& text, QorObj function) {
-  constexpr size_t kLongest = 1 << 16;
-  std::string const program = BytesOf(function, kLongest);
-  Calculator const check(program);
-  syntax::Lexer lexer(program);
-  int depth = 0;
-  do {
-    syntax::Token const token = lexer.Next();
-    if (token.kind == syntax::TokenKind::Number) {
-      text.Number(token.Number(), 1e8);
-    } else if (token.kind == syntax::TokenKind::Keyword) {
-      text.Add(token.text).Add(" ");
-    } else {
-      depth += token.kind == syntax::TokenKind::BlockStart ? 1 : -1;
-      text.Add(token.kind == syntax::TokenKind::BlockStart ? "{" : "}");
-    }
-  } while (depth > 0);
+// The same for a function of a place within a cell, from -1 to 1.
+void AddSpotTable(ProgramText& text, QorObj object) {
+  std::shared_ptr<Function const> const function = Function::From(object);
+  if (function->Inputs() != 2 || function->Outputs() != 1) Fail(EngineError::BadArgument);
+  constexpr int kSteps = 64;
+  std::string bytes;
+  for (int i = 0; i < kSteps * kSteps; i++) {
+    auto const place = [](int step) { return step * 2.0 / (kSteps - 1) - 1; };
+    double const inputs[] = {place(i % kSteps), place(i / kSteps)};
+    double output = 0;
+    function->Evaluate(inputs, &output);
+    bytes += static_cast<char>(std::lround((Limits{-1, 1}.Clip(output) + 1) / 2 * 255));
+  }
+  text.Add("{1 add 31.5 mul round cvi 64 mul exch 1 add 31.5 mul round cvi add ").Hex(bytes);
+  text.Add("exch get 127.5 div 1 sub}");
 }
 
 // ---- Halftones ------------------------------------------------------------------------------------------------------
@@ -93,10 +88,8 @@ void AddSpot(ProgramText& text, QorObj function) {
     auto const known =
         std::find_if(std::begin(kSpots), std::end(kSpots), [&](auto const& spot) { return spot.first == name; });
     text.Add(known == std::end(kSpots) ? kRoundDot : known->second);
-  } else if (GetInteger(GetEntry(function, Names::FunctionType)) == 4) {
-    AddCalculator(text, function);
   } else {
-    Refuse("A halftone with a spot function that is no calculator");
+    AddSpotTable(text, function);
   }
 }
 

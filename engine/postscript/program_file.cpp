@@ -12,6 +12,11 @@ void AddBox(ProgramText& text, char const* comment, Sheet const& sheet) {
   text.Add(comment).Add(" 0 0 ").Number(std::ceil(sheet.width)).Number(std::ceil(sheet.height)).Add("\n");
 }
 
+void AddText(ProgramText& text, char const* comment, std::string const& value) {
+  constexpr size_t kLongest = 60;  // a line has 255 bytes at most
+  if (!value.empty()) text.Add(comment).String(CutUtf8(value, kLongest)).Add("\n");
+}
+
 }  // namespace
 
 GlyphFonts& ProgramFile::Fonts() {
@@ -34,7 +39,7 @@ void ProgramFile::Add(Page const& page) {
   ProgramText text;
   text.Add("%%Page: ").Number(page.number).Number(count_).Add("\n");
   AddBox(text, "%%PageBoundingBox:", page.sheet);
-  if (!page.ink.empty()) text.Add("%%PlateColor: ").String(page.ink).Add("\n");
+  AddText(text, "%%PlateColor: ", page.ink);
   text.Add("%%BeginPageSetup\n").Add(page.device).Add("/PageState save def\n%%EndPageSetup\n");
   if (own_) text.Add(own_->Program());
   own_.reset();
@@ -47,10 +52,7 @@ void ProgramFile::WriteTo(Writer& target) const {
   ProgramText text;
   text.Add(settings_.isEps ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
   AddBox(text, "%%BoundingBox:", first_);
-  constexpr size_t kLongestTitle = 60;  // a line has 255 bytes at most
-  if (!settings_.title.empty()) {
-    text.Add("%%Title: ").String(CutUtf8(settings_.title, kLongestTitle)).Add("\n");
-  }
+  AddText(text, "%%Title: ", settings_.title);
   text.Add("%%LanguageLevel: ").Number(settings_.level).Add("\n%%Pages: ").Number(count_);
   text.Add("\n%%DocumentData: Clean7Bit\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
   text.Add(ProgramPrologue(settings_.level)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);

@@ -68,7 +68,7 @@ std::vector<ChosenPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord c
   std::vector<CorePageRangeRecord> ranges(options.pageRanges, options.pageRanges + options.pageRangeCount);
   if (ranges.empty()) {
     CorePageRangeRecord all;
-    all.first = job.endPage ? job.startPage : 0;
+    all.first = job.startPage;
     all.last = job.endPage ? job.endPage : PagePosition::ToEnd;
     ranges.push_back(all);
   }

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 
 FlatteningSettings PrintedFlattening(int quality, int fineDpi, double coarseDpi) {
@@ -58,6 +60,9 @@ std::vector<Appearance> PrintedPages::AppearancesIn(Document& document, QorObj p
 
 PrintedPage PrintedPages::At(int32_t index) {
   QorObj const page = document_.Part<Pages>().At(index);
+  Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
+  WorkLimit limit(WorkScope::kMostForPage);
+  CancelScope const scope(nullptr, &limit);
   bool const hasContent = settings_.what != PrintWhat::FormFieldsOnly;
   std::vector<Appearance> shown = AppearancesIn(document_, page, Layers());
   bool const isTransparent = (hasContent && HasTransparency(document_, page, false)) ||
@@ -74,6 +79,7 @@ PrintedPage PrintedPages::At(int32_t index) {
     TakeLayerStates(**copy_, document_, Layers());
   }
   Document& copy = **copy_;
+  Tolerance const copyTolerance(copy.Store(), Damage::Accept);
   QorObj const own = copy.Part<Pages>().At(index);
   if (!hasContent) RemoveEntry(own, Names::Contents);
   // What is not printed must not shine through.

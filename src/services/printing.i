@@ -225,7 +225,8 @@ class CPrintUserParams {
 
   /// The first page to print, counted from 0.
   OPTION(int32_t, startPage, StartPage)
-  /// The last page to print, counted from 0. While it is 0, the whole document is printed.
+  /// The last page to print, counted from 0. While it is 0, all pages from `StartPage` on are printed: to print the
+  /// first page alone, set `PrintParams.PageRanges`.
   OPTION(int32_t, endPage, EndPage)
   /// Prints the last page first, unless it is 0.
   OPTION(int32_t, reverse, Reverse)

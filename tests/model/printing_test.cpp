@@ -113,6 +113,67 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   }
 }
 
+// A page of 20 points with a field on its left half, and on its right half an annotation that is for screens only. All
+// lie over red, whose transfer function makes it cyan.
+TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
+  constexpr char kContent[] = "/Device gs 1 0 0 rg 0 0 20 20 re f";
+  constexpr char kInverts[] = "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>";
+  std::string const inverts = kInverts;
+  auto const form = [](std::string const& number, std::string const& color) {
+    return number + " 0 obj <</Subtype/Form/BBox[0 0 8 8]/Length " + std::to_string(color.size() + 16) + ">> stream\n" +
+           color + " rg 0 0 8 8 re f\nendstream endobj\n";
+  };
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Annots["
+      "<</Subtype/Widget/FT/Btn/F 4/Rect[1 6 9 14]/AP<</N 5 0 R>>>>"
+      "<</Subtype/Stamp/Rect[11 6 19 14]/AP<</N 6 0 R>>>>]/Resources<</ExtGState<</Device<</FL 2/TR " +
+      inverts + "/BG2 " + inverts + "/UCR2 " + inverts +
+      "/HT<</HalftoneType 1/Frequency 60/Angle 45/SpotFunction 7 0 R>>>>>>>>>> endobj\n4 0 obj <</Length " +
+      std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent + "\nendstream endobj\n" + form("5", "0 0 1") +
+      form("6", "0 1 0") +
+      "7 0 obj <</FunctionType 4/Domain[-1 1 -1 1]/Range[-1 1]/Length 15>> stream\n{ dup mul add }\nendstream endobj\n"
+      "trailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  struct Color {
+    int red, green, blue;
+  };
+  constexpr Color kCyan{0, 255, 255}, kBlue{0, 0, 255}, kGreen{0, 255, 0}, kWhite{255, 255, 255};
+  struct Case {
+    char const* what;
+    void (*choose)(CorePrintRecord& options);
+    Color page, field, stamp;
+  };
+  Case const cases[] = {
+      {"usual", [](CorePrintRecord&) {}, kCyan, kBlue, kCyan},
+      {"all annotations", [](CorePrintRecord& o) { o.printWhatAnnot = PrintAnnots::All; }, kCyan, kBlue, kGreen},
+      {"no annotations", [](CorePrintRecord& o) { o.printWhatAnnot = PrintAnnots::None; }, kCyan, kCyan, kCyan},
+      {"fields", [](CorePrintRecord& o) { o.printWhat = PrintWhat::FormFieldsOnly; }, kWhite, kBlue, kWhite},
+      {"device settings",
+       [](CorePrintRecord& o) { o.emitHalftones = o.emitTransfer = o.emitBg = o.emitUcr = o.emitFlatness = 1; }, kCyan,
+       kBlue, kCyan},
+  };
+  for (Case const& test : cases) {
+    SCOPED_TRACE(test.what);
+    CPrintUserParams params;
+    params.PrintParams.record.setPageSize = 1;
+    test.choose(params.PrintParams.record);
+    document.ExportAsPostScript(params, u"printed.ps");
+    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -sOutputFile=printed.ppm printed.ps"));
+    std::string const picture = Read("printed.ppm");
+    ASSERT_GT(picture.size(), 1200u);
+    auto const expect = [&](Color const& color, int x, int y) {
+      auto const* const pixel = reinterpret_cast<uint8_t const*>(&picture[picture.size() - 1200 + (y * 20 + x) * 3]);
+      EXPECT_NEAR(color.red, pixel[0], 2);
+      EXPECT_NEAR(color.green, pixel[1], 2);
+      EXPECT_NEAR(color.blue, pixel[2], 2);
+    };
+    expect(test.page, 5, 17);
+    expect(test.field, 5, 10);
+    expect(test.stamp, 15, 10);
+  }
+}
+
 struct Written : BaseOutputNozzle {
   void write(std::vector<uint8_t>& piece) override { bytes.append(piece.begin(), piece.end()); }
   std::string bytes;

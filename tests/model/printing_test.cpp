@@ -38,6 +38,36 @@ class Printing : public testing::Test {
 };
 using Printers = Printing;
 
+// What another program draws of NAME.ps, whose pages have 20 points on each side. Tests that run side by side need
+// names of their own.
+class Drawn {
+ public:
+  explicit Drawn(std::string const& name, int page = 1) {
+    if (page == 1) {
+      std::string const command = "gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -sOutputFile=" + name + "%d.ppm ";
+      EXPECT_EQ(0, system((command + name + ".ps").c_str()));
+    }
+    picture_ = Read(name + std::to_string(page) + ".ppm");
+    EXPECT_GT(picture_.size(), kSize);
+    picture_.resize(std::max(picture_.size(), kSize));
+  }
+
+  struct Color {
+    int red, green, blue;
+  };
+  void Expect(Color const& color, int x, int y) const {  // from the upper left corner
+    auto const* const pixel =
+        reinterpret_cast<uint8_t const*>(&picture_[picture_.size() - kSize + (size_t(y) * 20 + x) * 3]);
+    EXPECT_NEAR(color.red, pixel[0], 2);
+    EXPECT_NEAR(color.green, pixel[1], 2);
+    EXPECT_NEAR(color.blue, pixel[2], 2);
+  }
+
+ private:
+  static constexpr size_t kSize = 20 * 20 * 3;
+  std::string picture_;
+};
+
 // Pages of 20 points, each with a point and its color, and the same after another program has drawn what was written.
 TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   struct Case {
@@ -97,18 +127,11 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   params_.PrintParams.record.setPageSize = 1;
   for (int const level : {2, 3}) {
     params_.record.psLevel = level;
-    document.ExportAsPostScript(params_, u"printed.ps");
-    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -sOutputFile=printed%d.ppm printed.ps"));
+    document.ExportAsPostScript(params_, u"pages.ps");
     for (size_t i = 0; i < std::size(kCases); i++) {
       Case const& test = kCases[i];
       SCOPED_TRACE(test.content);
-      std::string const picture = Read("printed" + std::to_string(i + 1) + ".ppm");
-      ASSERT_GT(picture.size(), 1200u);
-      auto const* const pixel =
-          reinterpret_cast<uint8_t const*>(&picture[picture.size() - 1200 + (test.y * 20 + test.x) * 3]);
-      EXPECT_NEAR(test.red, pixel[0], 2);
-      EXPECT_NEAR(test.green, pixel[1], 2);
-      EXPECT_NEAR(test.blue, pixel[2], 2);
+      Drawn("pages", int(i) + 1).Expect({test.red, test.green, test.blue}, test.x, test.y);
     }
   }
 }
@@ -135,9 +158,7 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
       "7 0 obj <</FunctionType 4/Domain[-1 1 -1 1]/Range[-1 1]/Length 15>> stream\n{ dup mul add }\nendstream endobj\n"
       "trailer <</Root 1 0 R>>");
   CDocument document(&file);
-  struct Color {
-    int red, green, blue;
-  };
+  using Color = Drawn::Color;
   constexpr Color kCyan{0, 255, 255}, kBlue{0, 0, 255}, kGreen{0, 255, 0}, kWhite{255, 255, 255};
   struct Case {
     char const* what;
@@ -158,19 +179,11 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
     CPrintUserParams params;
     params.PrintParams.record.setPageSize = 1;
     test.choose(params.PrintParams.record);
-    document.ExportAsPostScript(params, u"printed.ps");
-    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -r72 -sOutputFile=printed.ppm printed.ps"));
-    std::string const picture = Read("printed.ppm");
-    ASSERT_GT(picture.size(), 1200u);
-    auto const expect = [&](Color const& color, int x, int y) {
-      auto const* const pixel = reinterpret_cast<uint8_t const*>(&picture[picture.size() - 1200 + (y * 20 + x) * 3]);
-      EXPECT_NEAR(color.red, pixel[0], 2);
-      EXPECT_NEAR(color.green, pixel[1], 2);
-      EXPECT_NEAR(color.blue, pixel[2], 2);
-    };
-    expect(test.page, 5, 17);
-    expect(test.field, 5, 10);
-    expect(test.stamp, 15, 10);
+    document.ExportAsPostScript(params, u"options.ps");
+    Drawn const drawn("options");
+    drawn.Expect(test.page, 5, 17);
+    drawn.Expect(test.field, 5, 10);
+    drawn.Expect(test.stamp, 15, 10);
   }
 }
 
@@ -212,26 +225,23 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
     Case const& test = kCases[i];
     SCOPED_TRACE(WStringToString(test.ink));
     std::ofstream("plate.ps") << written[i].bytes;
-    ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pgmraw -r72 -sOutputFile=plate.pgm plate.ps"));
-    std::string const picture = Read("plate.pgm");
-    ASSERT_GT(picture.size(), 400u);
-    auto const* const pixels = reinterpret_cast<uint8_t const*>(&picture[picture.size() - 400]);
+    Drawn const drawn("plate");
     for (int side : {0, 1}) {
-      EXPECT_NEAR(test.lower[side], pixels[15 * 20 + 5 + side * 10], 2);
-      EXPECT_NEAR(test.upper[side], pixels[5 * 20 + 5 + side * 10], 2);
+      drawn.Expect({test.lower[side], test.lower[side], test.lower[side]}, 5 + side * 10, 15);
+      drawn.Expect({test.upper[side], test.upper[side], test.upper[side]}, 5 + side * 10, 5);
     }
   }
 }
 
 TEST_F(Printing, AFailedExportLeavesTheOldFile) {
-  std::ofstream("printed.ps") << "old";
+  std::ofstream("kept.ps") << "old";
   Stop stop;
-  EXPECT_NE("none", ErrorOf([&] { document_.ExportAsPostScript(params_, &stop, u"printed.ps"); }));
+  EXPECT_NE("none", ErrorOf([&] { document_.ExportAsPostScript(params_, &stop, u"kept.ps"); }));
   params_.PrintParams.record.outputType = OutputType::Eps;
   EXPECT_NE(std::string::npos, ErrorOf([&] {
-                                 document_.ExportAsPostScript(params_, u"printed.ps");
+                                 document_.ExportAsPostScript(params_, u"kept.ps");
                                }).find("More than one page in an EPS file is not supported"));
-  EXPECT_EQ("old", Read("printed.ps"));
+  EXPECT_EQ("old", Read("kept.ps"));
 }
 
 TEST_F(Printing, OptionsReachTheRecordOfTheEngine) {

@@ -72,15 +72,11 @@ FilePicture ReadFilePicture(std::string data) {
     std::string_view start;
     FilePicture (*read)(std::string data);
   } kKinds[] = {
-      {"\xFF\xD8", ReadJpegFile},
-      {"\x89PNG", ReadPngFile},
-      {{"II\x2A\0", 4}, ReadTiffFile},
-      {{"MM\0\x2A", 4}, ReadTiffFile},
+      {"\xFF\xD8", ReadJpegFile},      {"\x89PNG", ReadPngFile},   {{"II\x2A\0", 4}, ReadTiffFile},
+      {{"MM\0\x2A", 4}, ReadTiffFile}, {"II\xBC", ReadJpegXrFile},
   };
-  // The one library that reads these falls over damaged ones, and takes the caller's process with it.
-  if (data.compare(0, 3, "II\xBC") == 0) Refuse("An HD Photo picture");
   for (auto const& kind : kKinds) {
     if (data.compare(0, kind.start.size(), kind.start) == 0) return kind.read(std::move(data));
   }
-  Fail(EngineError::CannotRead, "It is neither JPEG nor PNG or TIFF.");
+  Fail(EngineError::CannotRead, "It is neither JPEG nor PNG, TIFF or HD Photo.");
 }

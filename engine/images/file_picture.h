@@ -1,4 +1,4 @@
-// Pictures as files have them that are no PDF: JPEG, PNG and TIFF.
+// Pictures as files have them that are no PDF: JPEG, PNG, TIFF and HD Photo.
 //
 //   FilePicture const picture = ReadFilePicture(bytes);
 //   std::unique_ptr<RowReader> const rows = picture.ColorRows();
@@ -43,3 +43,4 @@ FilePicture ReadFilePicture(std::string data);
 FilePicture ReadJpegFile(std::string data);
 FilePicture ReadPngFile(std::string data);
 FilePicture ReadTiffFile(std::string data);
+FilePicture ReadJpegXrFile(std::string data);  // HD Photo

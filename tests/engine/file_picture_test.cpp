@@ -1,5 +1,9 @@
 // Pictures as files have them.
 #include "engine/images/file_picture.h"
+
+#include <cmath>
+
+#include "engine/base/file.h"
 #include "engine/codecs/filters.h"
 #include "tests/engine/image_support.h"
 
@@ -58,10 +62,57 @@ TEST(FilePicture, PngRowsComeInOrder) {
   }
 }
 
+TEST(FilePicture, HdPhotoLooksAsItWasPacked) {
+  // From 0 to 255: slopes, and squares with sharp sides.
+  auto const pattern = [](uint32_t x, uint32_t y, int component) {
+    return 10 + 2 * x + 2 * y + 15 * component + (x / 8 + y / 8) % 2 * 30;
+  };
+  auto const fromLight = [&](uint32_t x, uint32_t y, int component) {
+    double const light = pattern(x, y, component) / 255.0;
+    return static_cast<uint32_t>(65535 *
+                                 (light <= 0.0031308 ? 12.92 * light : 1.055 * std::pow(light, 1 / 2.4) - 0.055));
+  };
+  struct {
+    std::string file;
+    PictureShape shape;
+    MadeRows::Sample sample;
+    int tolerance;  // 0: packed without loss
+  } const cases[] = {
+      {"rgb-tiles", {40, 35, 3, 8}, pattern, 0},
+      {"rgb-444", {40, 35, 3, 8}, pattern, 12},
+      {"rgb-422", {40, 35, 3, 8}, pattern, 12},
+      {"rgb-420", {40, 35, 3, 8}, pattern, 12},
+      {"rgba", {40, 35, 4, 8}, pattern, 0},
+      {"rgba-apart", {40, 35, 4, 8}, pattern, 0},
+      {"cmyka", {40, 35, 5, 8}, pattern, 0},
+      {"gray-16", {40, 35, 1, 16}, [&](auto... at) { return pattern(at...) * 257; }, 0},
+      {"rgb-half", {40, 35, 3, 16}, fromLight, 0},
+      {"black-is-1", {40, 35, 1, 1}, [&](auto... at) { return pattern(at...) <= 128; }, 0},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.file);
+    FilePicture const picture = ReadFilePicture(BytesOnDisk(TEST_DATA "/jpegxr/" + test.file + ".jxr"));
+    EXPECT_EQ(test.tolerance > 0, picture.isLossy);
+    std::string expected = ReadSamples(std::make_unique<MadeRows>(test.shape, test.sample));
+    std::string samples = ReadSamples(picture.rows());
+    if (test.file == "rgb-half") {  // has 11 bits
+      for (size_t i = 1; i < samples.size() && i < expected.size(); i += 2) samples[i] = expected[i] = 0;
+      EXPECT_GE(1, GreatestDifference(expected, samples));
+    } else {
+      EXPECT_GE(test.tolerance, GreatestDifference(expected, samples));
+    }
+  }
+}
+
 TEST(FilePicture, TinyFilesCannotClaimToBeHuge) {
   std::string file = Png{8, 8, 8, 6, 4}.File(true);
   file.replace(16, 8, BigEndian(1 << 20) + BigEndian(1 << 20));
   EXPECT_FAILS(Damaged, ReadSamples(ReadFilePicture(file).rows()));
+
+  std::string photo = BytesOnDisk(TEST_DATA "/jpegxr/rgba.jxr");
+  size_t const size = photo.find("WMPHOTO") + 12;  // each side, less 1
+  photo.replace(size, 4, "\xFF\xFF\xFF\xFF");
+  EXPECT_FAILS(Damaged, ReadSamples(ReadFilePicture(photo).rows()));
 }
 
 }  // namespace

@@ -258,7 +258,7 @@ TEST(Xps, WhatIsWrongIsNamed) {
       {ZipOf(XpsPartsOf({"<Path Fill='{StaticResource none}' Data='M 0,0 H 9 V 9 Z'/>"})), "\"none\""},
       {ZipOf(XpsPartsOf({brush})), "/p.png"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "no picture"}})), "/p.png"},
-      {ZipOf(XpsPartsOf({brush}, {{"P.png", "II\xBC\1"}})), "HD Photo picture (/p.png"},
+      {ZipOf(XpsPartsOf({brush}, {{"P.png", "II\xBC\1"}})), "/p.png"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", kPicture.substr(0, 40)}})), "/p.png"},
       {ZipOf(XpsPartsOf({self + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v}'/>"})), "in themselves"},
       {ZipOf(XpsPartsOf({often + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v0}'/>"})), "far too often"},

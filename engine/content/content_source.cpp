@@ -13,19 +13,32 @@ namespace {
 
 // What can be read of a stream; other readers show that much, too.
 void AppendStream(QorObj stream, std::string& text) {
-  Attempt([&] {
-    std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
-    // Room that is not used costs nothing, while growing costs more than the decoding.
-    constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
-    text.reserve(text.size() + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
-    constexpr size_t kPiece = 1 << 15;
-    std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
-    while (size_t const count = reader->Read(piece.get(), kPiece)) {
-      EndIfCancelled();
-      text.append(piece.get(), count);
-      if (text.size() > ContentSource::kMostText) ContentSource::FailAsTooLong();
-    }
+  constexpr size_t kPiece = 1 << 15;
+  std::unique_ptr<char[]> const piece(new char[kPiece]);  // not on the stack, which may be small
+  auto const read = [&](auto&& take) {
+    Attempt([&] {
+      std::unique_ptr<Reader> const reader = OpenStream(stream, StreamMode::Decoded);
+      while (size_t const count = reader->Read(piece.get(), kPiece)) {
+        EndIfCancelled();
+        take(count);
+      }
+    });
+  };
+  // Room that is not used costs nothing, while growing costs more than the decoding.
+  constexpr int32_t kUsualRatio = 8, kMostEncoded = 1 << 22;
+  size_t const begin = text.size();
+  text.reserve(begin + kUsualRatio * std::clamp(GetInteger(GetEntry(stream, Names::Length)), 0, kMostEncoded));
+  size_t end = begin;
+  read([&](size_t count) {
+    constexpr size_t kMuch = 1 << 24;  // the rest is only counted at first
+    end += count;
+    if (end > ContentSource::kMostText) ContentSource::FailAsTooLong();
+    if (end - begin <= kMuch) text.append(piece.get(), count);
   });
+  if (text.size() == end) return;
+  text.resize(begin);
+  text.reserve(end);
+  read([&](size_t count) { text.append(piece.get(), count); });
 }
 
 }  // namespace

@@ -106,6 +106,23 @@ TEST(Content, IsTakenAsReadersTakeIt) {
   for (auto const& test : kCases) EXPECT_EQ(Painted(test.streams), test.painted) << test.streams[0];
 }
 
+TEST(Content, IsReadToItsEndHoweverLongItIs) {
+  std::string const line = "0 0 1 1 re f\n";
+  std::string text;
+  while (text.size() < (20 << 20)) text += line;
+  for (bool const isCut : {false, true}) {
+    std::string const packed = Deflate(text);
+    TestDocument const opened(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>",
+                 Stream(packed.substr(0, packed.size() - (isCut ? packed.size() / 8 : 0)), "/Filter/FlateDecode")}));
+    Document& document = Document::Of(opened.doc);
+    std::string const read = ContentSource::OfPage(document, document.Part<Pages>().At(0)).text;
+    EXPECT_EQ(text.compare(0, read.size(), read), 0);
+    EXPECT_GT(read.size(), isCut ? text.size() / 2 : text.size() - 1);
+  }
+}
+
 // A file of one kilobyte can say more than there is time and memory for.
 TEST(Content, IsRefusedWhereItNeverEnds) {
   std::string unpacks = "/Filter[/ASCIIHexDecode";

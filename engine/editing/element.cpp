@@ -244,6 +244,8 @@ Image ImageElement::Read() {
   return stream ? Image::Of(stream, resources) : Image::Of(Dictionary(), inlineData, resources);
 }
 
+Image ImageElement::Describe() { return stream ? Image::Describe(stream, resources) : Read(); }
+
 QorObj ImageElement::Dictionary() {
   if (stream) return stream;
   if (!inlineDictionary) inlineDictionary = NewFromText(entries);

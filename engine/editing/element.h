@@ -187,6 +187,7 @@ class ImageElement : public Element {
   Ref<Element> Clone() const override { return MakeRef<ImageElement>(*this); }
 
   Image Read();         // what its dictionary says; the data stay this element's
+  Image Describe();     // the same without data, which need not be readable
   QorObj Dictionary();  // or stream
   QorObj Membership() const override;
   void SetStream(QorObj newStream);

@@ -85,7 +85,7 @@ std::unique_ptr<Reader> OpenSamples(ImageElement& element, RowsOfImage rows = St
 }
 
 CoreImageRecord InfoOf(ImageElement& element) {
-  Image const image = element.Read();
+  Image const image = element.Describe();
   CoreImageRecord record;
   record.attributes = element.stream ? ImageAttributes::XObject : ImageAttributes();
   if (image.isStencil) record.attributes = record.attributes | ImageAttributes::Mask;
@@ -122,7 +122,7 @@ void FillReadSlots() {
   });
   Fill(ZURIdidRead::GetImageColorSpace, [](CoreElement handle) {
     ImageElement& image = ImageOf(handle);
-    image.space = image.Read().space;  // which the caller borrows, until it is asked for again
+    image.space = image.Describe().space;  // which the caller borrows, until it is asked for again
     return Borrow<CoreColorSpace>(image.space);
   });
   Fill(ZURIdidRead::IsImageXObject, [](CoreElement image) { return Bool16(bool(ImageOf(image).stream)); });

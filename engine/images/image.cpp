@@ -17,7 +17,7 @@ namespace {
 constexpr uint64_t kMostRowSamples = uint64_t{1} << 26;
 constexpr size_t kMostEncoded = size_t{1} << 30;  // of what can only be decoded as a whole
 
-[[noreturn]] void NoImage() { Fail(EngineError::BadObject); }
+[[noreturn]] void NoImage(char const* reason) { Fail(EngineError::BadObject, reason); }
 
 uint64_t RowSamples(PictureShape const& shape) { return uint64_t{shape.width} * shape.components; }
 
@@ -35,7 +35,7 @@ class BitRows : public RowReader {
   BitRows(std::unique_ptr<RowReader> rows, uint32_t width, uint32_t height)
       : RowReader({width, height, 1, 1}), rows_(std::move(rows)), row_(rows_->Shape().RowBytes()) {
     PictureShape const& shape = rows_->Shape();
-    if (shape.components != 1) NoImage();
+    if (shape.components != 1) NoImage("a mask has colors");
     isSame_ = shape.width == width && shape.bits == 1;
   }
 
@@ -135,7 +135,8 @@ std::unique_ptr<RowReader> OpenRows(ImageData data, PictureShape const& shape, C
                                     int shrink = 0, uint8_t missing = 0) {
   std::unique_ptr<RowReader> rows = Open(std::move(data), shape, space, shrink, missing);
   uint64_t const samples = RowSamples(rows->Shape());
-  if (!samples || samples > kMostRowSamples) NoImage();
+  if (!samples) NoImage("a picture has no pixels");
+  if (samples > kMostRowSamples) NoImage("a picture is too wide");
   return rows;
 }
 
@@ -164,7 +165,7 @@ Ref<ColorSpace> SpaceOfProfile(std::string const& profile, int components) {
 }
 
 Ref<ColorSpace> DeviceSpace(int components) {
-  if (components != 1 && components != 3 && components != 4) NoImage();
+  if (components != 1 && components != 3 && components != 4) NoImage("a picture has no color space");
   return ColorSpace::Device(components);
 }
 
@@ -181,7 +182,8 @@ Ref<ColorSpace> SpaceOf(Jpeg2000 const& picture) {
 uint8_t BitsOf(QorObj dictionary) {
   int32_t const bits = GetInteger(EntryOf(dictionary, Names::BitsPerComponent, Names::BPC));
   if (!bits) return 8;  // most that lack it mean that
-  if (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16) NoImage();
+  if (bits != 1 && bits != 2 && bits != 4 && bits != 8 && bits != 16)
+    NoImage("a picture has an impossible number of bits");
   return static_cast<uint8_t>(bits);
 }
 
@@ -237,13 +239,13 @@ void ReadShapeAndSpace(Image& image, ImageData data) {
     if (!image.space || image.space->Components() != components) image.space = ownSpace;
     if (!image.space) image.space = DeviceSpace(components);
   } else if (!image.isStencil) {
-    if (!image.space && !IsNull(spaceObject)) NoImage();
+    if (!image.space && !IsNull(spaceObject)) NoImage("the color space of a picture cannot be read");
     if (!image.space) image.space = ColorSpace::Device(1);
     image.shape.components = static_cast<uint8_t>(image.space->Components());
     image.shape.bits = BitsOf(dictionary);
   }
   if (image.isStencil) image.shape.components = image.shape.bits = 1;
-  if (!image.shape.width || !image.shape.height || RowSamples(image.shape) > kMostRowSamples) NoImage();
+  if (!image.shape.width || !image.shape.height) NoImage("a picture has no pixels");
 }
 
 Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources, ImageData data) {
@@ -280,6 +282,11 @@ Image ReadImage(QorObj dictionary, std::string_view inlineData, QorObj resources
   return image;
 }
 
+Image Readable(Image image) {
+  if (RowSamples(image.shape) > kMostRowSamples) NoImage("a picture is too wide");
+  return image;
+}
+
 ImageData DataOf(Image const& image) {
   size_t const size = image.shape.RowBytes() * image.shape.height;
   return TypeOf(image.dictionary) == ObjectType::Stream ? OpenImageData(image.dictionary, size)
@@ -305,10 +312,14 @@ std::unique_ptr<Reader> DecodeStream(ImageData data, QorObj stream) {
 
 }  // namespace
 
-Image Image::Of(QorObj stream, QorObj resources) { return ReadImage(stream, {}, resources, OpenImageData(stream)); }
+Image Image::Of(QorObj stream, QorObj resources) { return Readable(Describe(stream, resources)); }
 
 Image Image::Of(QorObj dictionary, std::string_view data, QorObj resources) {
-  return ReadImage(dictionary, data, resources, OpenImageData(dictionary, data));
+  return Readable(ReadImage(dictionary, data, resources, OpenImageData(dictionary, data)));
+}
+
+Image Image::Describe(QorObj stream, QorObj resources) {
+  return ReadImage(stream, {}, resources, OpenImageData(stream));
 }
 
 std::unique_ptr<RowReader> Image::Rows(int shrink) const {

@@ -98,6 +98,11 @@ TEST_F(Images, MoveAndTurnWithoutChangingTheirSize) {
     image->Translate(test.right, test.up);
     EXPECT_EQ(test.after, PlaceOf(*image));
   }
+  auto const wide = Open({"/Width 2000000000/Height 1/ColorSpace/DeviceGray|x"});  // nobody can read it
+  wide->Translate(1e8, 0);
+  EXPECT_EQ("60 0 0 30 3 0 ", PlaceOf(*wide));
+  EXPECT_NE(ErrorOf([&] { wide->GetData(); }).find("too wide"), std::string::npos);
+
   auto const image = Open({gray});
   image->SetMatrix({1, 1, 1, 2, 0, 0});
   EXPECT_EQ("Can't determine original image rotation", ErrorOf([&] { image->Translate(1, 1); }));

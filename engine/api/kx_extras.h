@@ -153,6 +153,10 @@ inline constexpr Slot<Table::KXExtras, 1004,
                                   PictureBytes* samples)>
     CreateImageOfPixels{};
 
+// The samples of such an image where they lie, for as long as no other call is made. Null for others, and where there
+// are not so many bytes of them.
+inline constexpr Slot<Table::KXExtras, 1009, void const*(CoreElement image, uint64_t size)> LendSamples{};
+
 // A new image that shows the same in the same place, with other pixels or another filter. Pixels are the nearest ones,
 // each so many of the old ones from the one before. Null `filters` leave it in its own kind: a JPEG picture stays one.
 inline constexpr Slot<Table::KXExtras, 1005,

@@ -1,12 +1,14 @@
-// Memory for pictures. Touching it for the first time takes longer than drawing into it, unless it comes in the large
-// pages that only aligned pieces can have, and all at once.
+// Memory for pictures. Touching it for the first time takes longer than drawing into it. So it comes in the large pages
+// that only aligned pieces can have, all at once, and what one picture gives back goes to the next.
 #pragma once
 
 #include <sys/mman.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
@@ -28,6 +30,89 @@ inline void TouchAhead(void* memory, size_t size) {
   if (size >= 4 * kPage) madvise(reinterpret_cast<void*>(begin), end - begin, kPopulateForWriting);
 }
 
+// Whether a piece has been written to already, as far as one look tells: at the last page that is all its own, since
+// the heap grows upwards, and what follows a piece may have been written to for itself.
+inline bool IsTouched(void const* memory, size_t size) {
+  constexpr uintptr_t kPage = 4096;
+  uintptr_t const begin = reinterpret_cast<uintptr_t>(memory), end = (begin + size) / kPage * kPage;
+  unsigned char isResident = 1;
+  return end < begin + kPage || (!mincore(reinterpret_cast<void*>(end - kPage), 1, &isResident) && isResident & 1);
+}
+
+// Before all of a piece is written that may be new or not.
+inline void ExpectWriting(void* memory, size_t size) {
+  if (IsTouched(memory, size)) return;
+  ExpectUse(memory, size);
+  TouchAhead(memory, size);
+}
+
+// Pieces of memory that have been written to, and that nobody has at the moment. Each returns to where it came from,
+// whichever library lets go of it.
+class IdlePieces {
+ public:
+  static constexpr size_t kPage = size_t{1} << 21;
+
+  void* Take(size_t size) {
+    Piece* piece = Find(size + sizeof(Piece));
+    if (!piece) {
+      size_t const whole = (size + sizeof(Piece) + kPage - 1) / kPage * kPage;
+      piece = static_cast<Piece*>(std::aligned_alloc(kPage, whole));
+      if (!piece) throw std::bad_alloc();
+      madvise(static_cast<void*>(piece), whole, MADV_HUGEPAGE);
+      TouchAhead(piece, size + sizeof(Piece));
+      piece->home = this;
+      piece->size = whole;
+    }
+    return piece + 1;
+  }
+
+  static void GiveBack(void* memory) {
+    Piece* const piece = static_cast<Piece*>(memory) - 1;
+    piece->home->Keep(piece);
+  }
+
+ private:
+  struct alignas(64) Piece {  // in front of the memory
+    IdlePieces* home;
+    Piece* next;
+    size_t size;
+  };
+
+  Piece* Find(size_t size) {
+    std::lock_guard<std::mutex> const lock(mutex_);
+    for (Piece** place = &newest_; *place; place = &(*place)->next) {
+      Piece* const piece = *place;
+      if (piece->size < size || piece->size / 2 > std::max(size, kPage)) continue;
+      *place = piece->next;
+      return piece;
+    }
+    return nullptr;
+  }
+
+  void Keep(Piece* piece) {
+    constexpr size_t kMost = size_t{1} << 25;  // a page at 300 pixels per inch
+    if (piece->size > kMost) return std::free(piece);
+    Piece* surplus;
+    {
+      std::lock_guard<std::mutex> const lock(mutex_);
+      piece->next = newest_;
+      newest_ = piece;
+      size_t kept = 0;
+      Piece** place = &newest_;
+      while (*place && kept + (*place)->size <= kMost) {
+        kept += (*place)->size;
+        place = &(*place)->next;
+      }
+      surplus = std::exchange(*place, nullptr);
+    }
+    while (surplus) std::free(std::exchange(surplus, surplus->next));
+  }
+
+  std::mutex mutex_;
+  Piece* newest_ = nullptr;
+};
+inline IdlePieces idlePieces;
+
 template <class Value>
 struct LargePages {
   using value_type = Value;
@@ -37,18 +122,13 @@ struct LargePages {
   LargePages(LargePages<Other> const&) {}
 
   Value* allocate(size_t count) {
-    constexpr size_t kPage = size_t{1} << 21;
-    size_t const size = count * sizeof(Value), pages = (size + kPage - 1) / kPage;
-    bool const isLarge = size > kPage / 2;
-    void* const memory = isLarge ? std::aligned_alloc(kPage, pages * kPage) : std::malloc(size);
+    void* const memory = IsLarge(count) ? idlePieces.Take(count * sizeof(Value)) : std::malloc(count * sizeof(Value));
     if (!memory) throw std::bad_alloc();
-    if (isLarge) {
-      madvise(memory, pages * kPage, MADV_HUGEPAGE);
-      TouchAhead(memory, size);
-    }
     return static_cast<Value*>(memory);
   }
-  void deallocate(Value* memory, size_t) { std::free(memory); }
+  void deallocate(Value* memory, size_t count) { IsLarge(count) ? IdlePieces::GiveBack(memory) : std::free(memory); }
+  static constexpr bool IsLarge(size_t count) { return count * sizeof(Value) > IdlePieces::kPage / 2; }
+
   template <class Other>
   void construct(Other* place) {  // what is resized will be written, so that nothing has to be 0
     ::new (static_cast<void*>(place)) Other;

@@ -1,7 +1,5 @@
 #include "engine/color/profiles.h"
 
-#include <unistd.h>
-
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -23,13 +21,16 @@ struct WorkingProfiles : ThreadPart {
 };
 
 // Most of them take one profile for all threads, which is large when it is for CMYK.
+// Null when there is no such file.
 Profile Load(std::string const& path) {
   static std::mutex mutex;
   static std::map<std::string, std::weak_ptr<IccProfile const>> loaded;
   std::lock_guard<std::mutex> const lock(mutex);
   std::weak_ptr<IccProfile const>& known = loaded[path];
   Profile profile = known.lock();
-  if (!profile) known = profile = OpenProfile(KeptBytes::OfFile(path));
+  if (profile) return profile;
+  KeptBytes bytes = KeptBytes::OfFile(path);
+  if (bytes.owner) known = profile = OpenProfile(std::move(bytes));
   return profile;
 }
 
@@ -67,8 +68,7 @@ Profile BuiltInProfile(uint32_t code) {
   for (auto const& known : kFiles) {
     if (code != ProfileCode(known.code)) continue;
     for (std::string const& folder : ThreadOptions().profileDirectories) {
-      std::string const path = folder + '/' + known.file + ".icc";
-      if (!access(path.c_str(), R_OK)) return Load(path);
+      if (Profile profile = Load(folder + '/' + known.file + ".icc")) return profile;
     }
     Fail(EngineError::ResourcesMissing);
   }
@@ -81,7 +81,7 @@ Profile FindProfile(std::string_view description) {
     for (auto const& entry : std::filesystem::directory_iterator(folder, ignored)) {
       Profile profile;
       if (StatusOf([&] { profile = Load(entry.path()); }) != EngineError::None) continue;
-      if (profile->Description() == description) return profile;
+      if (profile && profile->Description() == description) return profile;
     }
   }
   return nullptr;

@@ -14,6 +14,7 @@
 #include "engine/images/converted_rows.h"
 #include "engine/images/opacity.h"
 #include "engine/images/remade_image.h"
+#include "engine/objects/image_data.h"
 #include "engine/objects/import.h"
 #include "engine/objects/temporary_store.h"
 
@@ -142,6 +143,10 @@ void FillReadSlots() {
     std::unique_ptr<Reader> samples;
     Attempt([&] { samples = OpenSamples(ImageOf(image)); });
     return samples ? HandOut(std::move(samples)) : CoreStream();
+  });
+  Fill(KXExtras::LendSamples, [](CoreElement image, uint64_t size) -> void const* {
+    std::string_view const samples = PlainSamplesOf(ImageOf(image).stream);
+    return samples.size() == size ? samples.data() : nullptr;
   });
   Fill(KXExtras::OpenDecodedSamples, [](CoreElement image, Bool16 takesMatteOut) {
     RowsOfImage const withMatte = [](Image const& image) {

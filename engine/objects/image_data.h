@@ -23,6 +23,9 @@ ImageData OpenImageData(QorObj stream, size_t expectedSize = 0);
 // Of an inline image. The data are lent for as long as the reader is used.
 ImageData OpenImageData(QorObj dictionary, std::string_view data);
 
+// Where the samples of a picture lie that nobody has packed yet, until it changes or ends. Empty for all others.
+std::string_view PlainSamplesOf(QorObj stream);
+
 // What StreamMode::FullyDecoded needs for a filter: delivers the samples as the image's dictionary describes them, rows
 // filled up to whole bytes. Set as the engine starts; without one, such streams are refused. Answers the one before.
 using ImageDecoder = std::unique_ptr<Reader> (*)(ImageData data, QorObj image);

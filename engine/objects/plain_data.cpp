@@ -46,6 +46,8 @@ void PlainData::Leave() {
 
 std::unique_ptr<Reader> PlainData::Open() const { return plain_ ? std::make_unique<PlainReader>(plain_) : nullptr; }
 
+std::string_view PlainData::View() const { return plain_ ? TextOf(*plain_) : std::string_view(); }
+
 std::shared_ptr<HeldData const> const& PlainData::Packed() {
   if (!packed_) {
     HoldingWriter writer;

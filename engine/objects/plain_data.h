@@ -26,6 +26,7 @@ class PlainData {
 
   uint64_t Size() const { return plain_ ? plain_->size() : packed_->size; }  // that is taken
   std::unique_ptr<Reader> Open() const;                                      // null once they are packed
+  std::string_view View() const;                                             // empty then
   std::shared_ptr<HeldData const> const& Packed();
 
  private:

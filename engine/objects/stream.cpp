@@ -270,10 +270,15 @@ ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::un
 }
 
 // What nobody has packed yet; null for all others.
-std::unique_ptr<Reader> OpenPlain(StoreBody& body, StreamNode const& stream) {
+PlainData const* PlainDataOf(StoreBody& body, StreamNode const& stream) {
   bool const isPlain =
       stream.data && stream.data->plain && objects::IsPlainFlate(objects::FiltersOf(body, *stream.dictionary));
-  return isPlain ? stream.data->plain->Open() : nullptr;
+  return isPlain ? stream.data->plain.get() : nullptr;
+}
+
+std::unique_ptr<Reader> OpenPlain(StoreBody& body, StreamNode const& stream) {
+  PlainData const* const plain = PlainDataOf(body, stream);
+  return plain ? plain->Open() : nullptr;
 }
 
 ImageData OpenImageData(StoreBody& body, DictionaryNode const& dictionary, std::unique_ptr<Reader> reader,
@@ -326,6 +331,12 @@ ImageData OpenImageData(QorObj stream, size_t expectedSize) {
   if (!node) Fail(EngineError::BadObject);
   if (std::unique_ptr<Reader> plain = OpenPlain(*found.body, *node)) return {std::move(plain)};
   return OpenImageData(*found.body, *node->dictionary, objects::OpenStored(*found.body, *node), expectedSize);
+}
+
+std::string_view PlainSamplesOf(QorObj stream) {
+  objects::Found const found = objects::ResolveToRead(stream);
+  PlainData const* const plain = found.Stream() ? PlainDataOf(*found.body, *found.Stream()) : nullptr;
+  return plain ? plain->View() : std::string_view();
 }
 
 ImageData OpenImageData(QorObj dictionary, std::string_view data) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "engine/render/outlines.h"
+#include "engine/render/stencil_glyphs.h"
 
 Path const* OutlineOf(Font const& font, FontCode code, Matrix& matrix) {
   Path const* const outline = font.OutlineOf(font.GlyphOf(code));
@@ -136,16 +137,15 @@ std::unique_ptr<GlyphMask const> GlyphDrawer::Draw(GlyphShape const& shape, doub
 GlyphSet::GlyphSet(std::shared_ptr<GlyphDrawer> drawer, Ref<Font> font, Matrix const& matrix, GlyphEdges edges)
     : drawer_(std::move(drawer)), font_(std::move(font)), matrix_(matrix), edges_(edges) {}
 
-GlyphMask const* GlyphSet::MaskOf(FontCode code, int quarterX, int quarterY) {
-  uint64_t const key = uint64_t(code.size) << 32 | code.value;
+GlyphMask const* GlyphSet::FindMaskOf(FontCode code, int place) {
+  uint64_t const key = KeyOf(code);
   Recent& recent = recent_[code.value % recent_.size()];
   if (!recent.glyph || recent.key != key) recent = {key, &GlyphOf(key, code)};
   Glyph& glyph = *recent.glyph;
-  int const place = quarterX << 2 | quarterY;
   if (!(glyph.known >> place & 1)) {
     constexpr int kMost = 1 << 12;
     std::unique_ptr<GlyphMask const>& mask = glyph.masks[place];
-    mask = drawer_->Draw(glyph.shape, quarterX / 4.0, quarterY / 4.0, {-kMost, -kMost, kMost, kMost}, edges_);
+    mask = drawer_->Draw(glyph.shape, (place >> 2) / 4.0, (place & 3) / 4.0, {-kMost, -kMost, kMost, kMost}, edges_);
     glyph.known |= 1 << place;
     size_ += sizeof(GlyphMask) + (mask ? mask->coverage.size() : 0);
   }
@@ -162,17 +162,29 @@ GlyphSet::Glyph& GlyphSet::GlyphOf(uint64_t key, FontCode code) {
   return glyph;
 }
 
-std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges) {
+template <class Set, class IsWanted, class Make>
+std::shared_ptr<Set> const& GlyphCache::Find(std::vector<std::shared_ptr<Set>>& sets, IsWanted isWanted, Make make) {
   constexpr size_t kMostSets = 500, kMostBytes = 1 << 25;
-  for (size_t i = sets_.size(); i-- > 0;) {
-    if (!sets_[i]->IsFor(*font, matrix, edges)) continue;
-    if (i + 1 < sets_.size()) std::rotate(sets_.begin() + i, sets_.begin() + i + 1, sets_.end());
-    return sets_.back();
+  for (size_t i = sets.size(); i-- > 0;) {
+    if (!isWanted(*sets[i])) continue;
+    if (i + 1 < sets.size()) std::rotate(sets.begin() + i, sets.begin() + i + 1, sets.end());
+    return sets.back();
   }
   size_t bytes = 0;
-  for (auto const& set : sets_) bytes += set->Size();
-  if (sets_.size() >= kMostSets || bytes > kMostBytes)
-    sets_.erase(sets_.begin(), sets_.begin() + (sets_.size() + 1) / 2);
-  sets_.push_back(std::make_shared<GlyphSet>(drawer_, font, matrix, edges));
-  return sets_.back();
+  for (auto const& set : sets) bytes += set->Size();
+  if (sets.size() >= kMostSets || bytes > kMostBytes) sets.erase(sets.begin(), sets.begin() + (sets.size() + 1) / 2);
+  sets.push_back(make());
+  return sets.back();
+}
+
+std::shared_ptr<GlyphSet> const& GlyphCache::SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges) {
+  return Find(
+      sets_, [&](GlyphSet const& set) { return set.IsFor(*font, matrix, edges); },
+      [&] { return std::make_shared<GlyphSet>(drawer_, font, matrix, edges); });
+}
+
+std::shared_ptr<StencilGlyphs> const& GlyphCache::StencilsOf(Ref<Font> const& font) {
+  return Find(
+      stencils_, [&](StencilGlyphs const& glyphs) { return glyphs.IsFor(*font); },
+      [&] { return std::make_shared<StencilGlyphs>(font); });
 }

@@ -10,6 +10,8 @@
 #include "engine/render/cells.h"
 #include "engine/render/display_list.h"
 
+class StencilGlyphs;
+
 // Sharp ones have pixels that are covered or not, and nothing in between.
 enum class GlyphEdges : bool { Smooth, Sharp };
 
@@ -46,7 +48,12 @@ class GlyphSet {
   }
 
   // Null when it draws nothing. Lives as long as the set.
-  GlyphMask const* MaskOf(FontCode code, int quarterX, int quarterY);
+  GlyphMask const* MaskOf(FontCode code, int quarterX, int quarterY) {
+    Recent const& recent = recent_[code.value % recent_.size()];
+    int const place = quarterX << 2 | quarterY;
+    bool const isKnown = recent.key == KeyOf(code) && recent.glyph && recent.glyph->known >> place & 1;
+    return isKnown ? recent.glyph->masks[place].get() : FindMaskOf(code, place);
+  }
   size_t Size() const { return size_; }  // in bytes
 
  private:
@@ -55,6 +62,8 @@ class GlyphSet {
     std::unique_ptr<GlyphMask const> masks[16];  // by place
     uint32_t known = 0;                          // a bit for each that was made, if only to be null
   };
+  static uint64_t KeyOf(FontCode code) { return uint64_t{code.size} << 32 | code.value; }
+  GlyphMask const* FindMaskOf(FontCode code, int place);
   Glyph& GlyphOf(uint64_t key, FontCode code);
 
   std::shared_ptr<GlyphDrawer> const drawer_;
@@ -76,11 +85,16 @@ class GlyphCache : public DocumentPart {
   explicit GlyphCache(Document&) {}
 
   std::shared_ptr<GlyphSet> const& SetOf(Ref<Font> const& font, Matrix const& matrix, GlyphEdges edges);
+  std::shared_ptr<StencilGlyphs> const& StencilsOf(Ref<Font> const& font);
   GlyphDrawer& Drawer() { return *drawer_; }
 
  private:
+  template <class Set, class IsWanted, class Make>
+  static std::shared_ptr<Set> const& Find(std::vector<std::shared_ptr<Set>>& sets, IsWanted isWanted, Make make);
+
   std::shared_ptr<GlyphDrawer> const drawer_ = std::make_shared<GlyphDrawer>();
   std::vector<std::shared_ptr<GlyphSet>> sets_;  // the one used last at the end
+  std::vector<std::shared_ptr<StencilGlyphs>> stencils_;
 };
 
 // To pixels, and as wide as the font wants it. Null for a glyph that draws nothing.

@@ -138,7 +138,10 @@ class IdlePlayers {
 class BandDrawer {
  public:
   BandDrawer(PageDrawing const& drawing, DisplayList const& list, PixelBox const& box)
-      : bitmap_(drawing.bitmap), list_(list), box_(box), isOnPaper_(Has(drawing.flags, DrawFlags::ClearToPaper)) {
+      : bitmap_(drawing.bitmap), list_(list), isOnPaper_(Has(drawing.flags, DrawFlags::ClearToPaper)) {
+    size_t const size = bitmap_.rowBytes * bitmap_.height;
+    isNew_ = 2 * box.Width() > bitmap_.width && !IsTouched(bitmap_.pixels, size);
+    if (isNew_) ExpectUse(bitmap_.pixels, size);
     std::vector<Atom> inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
     for (Atom const spot : SpotsOf(bitmap_.inks)) inks.push_back(spot);
     for (Atom const ink : bitmap_.inks) {
@@ -149,7 +152,7 @@ class BandDrawer {
 
   void Draw(PixelBox const& band) const {
     std::unique_ptr<Player> player = IdlePlayers::Get().Take();
-    if (2 * band.Width() > bitmap_.width) TouchAhead(At(0, band.top), size_t(band.Height()) * bitmap_.rowBytes);
+    if (isNew_) TouchAhead(At(0, band.top), size_t(band.Height()) * bitmap_.rowBytes);
     switch (bitmap_.format) {
       case PageBitmap::Rgba:
         DrawRgba(*player, band);
@@ -223,8 +226,8 @@ class BandDrawer {
 
   PageBitmap const& bitmap_;
   DisplayList const& list_;
-  PixelBox const box_;
   bool const isOnPaper_;
+  bool isNew_;               // its memory has not been touched yet
   std::vector<int> places_;  // of the bitmap's inks among the channels
   uint8_t channels_;
 };
@@ -293,7 +296,6 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
   CancelScope const scope(nullptr, &limit);
   DisplayList const list = Record(document, page, drawing, box);
 
-  ExpectUse(drawing.bitmap.pixels, drawing.bitmap.rowBytes * drawing.bitmap.height);
   int const rows = RowsOfBand(list, box.Width());
   int const bands = (box.Height() + rows - 1) / rows;
   BandDrawer const drawer(drawing, list, box);

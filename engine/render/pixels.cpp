@@ -6,6 +6,10 @@
 
 #include "engine/base/plain_loops.h"
 
+#ifdef HAS_WIDE_ROWS
+#include <immintrin.h>
+#endif
+
 namespace {
 
 // In 16 bits, so that many fit into a register: t / 255, rounded, for t up to 255 · 255.
@@ -86,12 +90,9 @@ void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const
   }
 }
 
-namespace {
-
 using Bytes = uint8_t __attribute__((vector_size(16)));
-using Words = uint16_t __attribute__((vector_size(32)));
 
-[[gnu::always_inline]] inline Bytes Pick(Bytes const& from, Bytes const& places) {
+[[gnu::always_inline]] static inline Bytes Pick(Bytes const& from, Bytes const& places) {
 #ifdef __clang__  // which builds the fuzzers, and has no such function
   Bytes picked;
   for (int i = 0; i < 16; i++) picked[i] = from[places[i] & 15];
@@ -100,35 +101,6 @@ using Words = uint16_t __attribute__((vector_size(32)));
   return __builtin_shuffle(from, places);
 #endif
 }
-
-template <int channels>
-[[gnu::always_inline]] inline void MixColor(uint8_t* target, size_t rowBytes, uint8_t const* color,
-                                            MaskRows const& mask) {
-  constexpr int kPixels = 16 / channels;  // at once
-  Bytes places, ring, all{};
-  for (int i = 0; i < 16; i++) {
-    places[i] = static_cast<uint8_t>(i / channels);
-    ring[i] = static_cast<uint8_t>(i % channels);
-  }
-  memcpy(&all, color, 4);
-  Words const paints = __builtin_convertvector(Pick(all, ring), Words);
-  for (int y = 0; y < mask.height; y++, target += rowBytes) {
-    uint8_t const* alpha = mask.alpha + y * mask.rowBytes;
-    uint8_t* pixels = target;
-    for (int left = mask.width; left > 0; left -= kPixels, alpha += kPixels, pixels += kPixels * channels) {
-      memcpy(&all, alpha, sizeof all);
-      Bytes const cover = Pick(all, places) & (places < static_cast<uint8_t>(std::min(left, kPixels)));
-      Words const covers = __builtin_convertvector(cover, Words);
-      memcpy(&all, pixels, sizeof all);
-      Words sums = __builtin_convertvector(all, Words) * (255 - covers) + paints * covers + 128;
-      sums = (sums + (sums >> 8)) >> 8;  // by 255, rounded
-      all = __builtin_convertvector(sums, Bytes);
-      memcpy(pixels, &all, sizeof all);
-    }
-  }
-}
-
-}  // namespace
 
 ROWS void SwapRedAndBlue(uint8_t* rgb, size_t pixels) {
   constexpr size_t kAtOnce = 5;  // and a byte that stays
@@ -142,14 +114,71 @@ ROWS void SwapRedAndBlue(uint8_t* rgb, size_t pixels) {
   for (; pixels; pixels--, rgb += 3) std::swap(rgb[0], rgb[2]);
 }
 
-ROWS void MixColor(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
+#ifdef HAS_WIDE_ROWS
+#define WIDE [[gnu::target("avx2")]]  // lambdas would not have it
+
+WIDE static inline __m256i Load(void const* bytes) { return _mm256_loadu_si256(static_cast<__m256i const*>(bytes)); }
+
+// Of 16 channels, each in 16 bits.
+WIDE static inline __m256i Mix(__m256i below, __m256i cover, __m256i above) {
+  __m256i const rest = _mm256_sub_epi16(_mm256_set1_epi16(255), cover), half = _mm256_set1_epi16(128);
+  __m256i const sums =
+      _mm256_add_epi16(_mm256_mullo_epi16(below, rest), _mm256_add_epi16(_mm256_mullo_epi16(above, cover), half));
+  return _mm256_srli_epi16(_mm256_add_epi16(sums, _mm256_srli_epi16(sums, 8)), 8);  // by 255, rounded
+}
+
+// Of 32 bytes, which channel of which pixel each is.
+template <int channels>
+struct Places {
+  uint8_t channel[32] = {}, pixel[32] = {};
+  constexpr Places() {
+    for (int i = 0; i < 32; i++) channel[i] = i % channels, pixel[i] = static_cast<uint8_t>(i / channels);
+  }
+};
+
+// 32 bytes at once: both halves of a register have the coverage of 16 pixels, and each byte picks its own.
+template <int channels>
+WIDE static void MixWide(uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
+  static constexpr Places<channels> kPlaces;
+  constexpr int kPixels = std::min(32 / channels, 16);
+  int32_t four;
+  memcpy(&four, color, sizeof four);
+  __m256i const zero = _mm256_setzero_si256(), pixel = Load(kPlaces.pixel);
+  __m256i const paint = _mm256_shuffle_epi8(_mm256_set1_epi32(four), Load(kPlaces.channel));
+  __m256i const paints[] = {_mm256_unpacklo_epi8(paint, zero), _mm256_unpackhi_epi8(paint, zero)};
+  for (int x = 0; x < mask.width; x += kPixels) {
+    char const last = static_cast<char>(std::min(mask.width - x, kPixels) - 1);
+    __m256i const places = _mm256_or_si256(pixel, _mm256_cmpgt_epi8(pixel, _mm256_set1_epi8(last)));  // 255: nothing
+    uint8_t const* alpha = mask.alpha + x;
+    uint8_t* pixels = target + size_t(x) * channels;
+    for (int y = 0; y < mask.height; y++, alpha += mask.rowBytes, pixels += rowBytes) {
+      __m128i const row = _mm_loadu_si128(reinterpret_cast<__m128i const*>(alpha));
+      __m256i const cover = _mm256_shuffle_epi8(_mm256_broadcastsi128_si256(row), places), below = Load(pixels);
+      __m256i const low = Mix(_mm256_unpacklo_epi8(below, zero), _mm256_unpacklo_epi8(cover, zero), paints[0]);
+      __m256i const high = Mix(_mm256_unpackhi_epi8(below, zero), _mm256_unpackhi_epi8(cover, zero), paints[1]);
+      _mm256_storeu_si256(reinterpret_cast<__m256i*>(pixels), _mm256_packus_epi16(low, high));
+    }
+  }
+}
+
+WIDE static void MixWide(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
   switch (channels) {
     case 1:
-      return MixColor<1>(target, rowBytes, color, mask);
+      return MixWide<1>(target, rowBytes, color, mask);
     case 3:
-      return MixColor<3>(target, rowBytes, color, mask);
+      return MixWide<3>(target, rowBytes, color, mask);
     default:
-      return MixColor<4>(target, rowBytes, color, mask);
+      return MixWide<4>(target, rowBytes, color, mask);
+  }
+}
+#endif
+
+void MixColor(int channels, uint8_t* target, size_t rowBytes, uint8_t const* color, MaskRows const& mask) {
+#ifdef HAS_WIDE_ROWS
+  if (__builtin_cpu_supports("avx2")) return MixWide(channels, target, rowBytes, color, mask);
+#endif
+  for (int y = 0; y < mask.height; y++) {
+    MixColor(channels, target + y * rowBytes, color, mask.alpha + y * mask.rowBytes, mask.width);
   }
 }
 

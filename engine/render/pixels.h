@@ -78,7 +78,7 @@ void MixRow(uint8_t* target, uint8_t const* straight, uint8_t const* alpha, size
 void MixColor(int channels, uint8_t* target, uint8_t const* color, uint8_t const* alpha, int pixels);
 // And in a few short rows, such as those of a letter. Up to kMixMargin bytes behind each of them are read, and those of
 // the target written as they were.
-constexpr int kMixMargin = 16;
+constexpr int kMixMargin = 32;
 struct MaskRows {
   uint8_t const* alpha;
   size_t rowBytes;

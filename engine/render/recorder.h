@@ -25,6 +25,8 @@
 #include "engine/render/shadings.h"
 #include "engine/render/transfer.h"
 
+class StencilGlyph;
+
 struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
@@ -104,6 +106,8 @@ class Recorder : public Sink {
   void PaintOverwriting(Item const& glyphs, ShownText const& text);
   void AddToTextObject(PixelBox const& box, bool isOverwriting);
   bool StrokeText(ShownText const& text, Item& item);
+  void RunGlyphs(ShownText const& text, Item const& around);
+  bool AddStencil(StencilGlyph& stencil, Matrix const& matrix, PixelBox const& visible, PixelBox& used);
   std::shared_ptr<GlyphSet> SetOf(Ref<Font> const& font, Matrix const& matrix);
   void AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used);
 

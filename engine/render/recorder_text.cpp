@@ -3,6 +3,7 @@
 #include "engine/base/names.h"
 #include "engine/objects/object.h"
 #include "engine/render/recorder.h"
+#include "engine/render/stencil_glyphs.h"
 
 namespace {
 
@@ -37,11 +38,7 @@ void Recorder::TakeText(ShownText const& text) {
   if (mode == TextRenderMode::Invisible || (mode == TextRenderMode::Clip && !hasProcedures)) return;
   Item const around = ShapeIn(state);
   if (around.box.IsEmpty()) return;
-  if (hasProcedures) {
-    return ForEachGlyph(text, [this](InnerContent const& glyph) {
-      if (IsPlaced(glyph.state.matrix)) RunInner(glyph);
-    });
-  }
+  if (hasProcedures) return RunGlyphs(text, around);
   bool const isFilled = mode != TextRenderMode::Stroke && mode != TextRenderMode::StrokeClip;
   bool const isStroked = mode == TextRenderMode::Stroke || mode == TextRenderMode::StrokeClip ||
                          mode == TextRenderMode::FillStroke || mode == TextRenderMode::FillStrokeClip;
@@ -69,6 +66,53 @@ void Recorder::TakeText(ShownText const& text) {
     paint(isFilled ? Use::Fill : Use::Stroke);
   }
   if (!used.IsEmpty()) AddToTextObject(used, isOverwriting);
+}
+
+// Those that are small pictures become one item, as letters do, for as long as nothing else comes between them.
+void Recorder::RunGlyphs(ShownText const& text, Item const& around) {
+  std::shared_ptr<StencilGlyphs> const stencils = document_.Part<GlyphCache>().StencilsOf(text.state.text.font);
+  size_t const before = stencils->Size();
+  Item item = around;
+  item.kind = Kind::Glyphs;
+  item.first = static_cast<uint32_t>(list_.glyphs.size());
+  PixelBox used;
+  auto const paint = [&] {
+    item.count = static_cast<uint32_t>(list_.glyphs.size()) - item.first;
+    item.box = around.box.Intersection(used);
+    if (item.count) Paint(item, text.state, Use::Fill, SmoothFlags::Images);
+    item.first = static_cast<uint32_t>(list_.glyphs.size());
+    used = {};
+  };
+  bool const isPattern = text.state.fill.Space()->IsPattern();  // which may show where glyphs overlap
+  ForEachGlyph(text, [&](InnerContent const& glyph) {
+    if (!IsPlaced(glyph.state.matrix)) return;
+    EndIfCancelled();
+    StencilGlyph* const stencil = stencils->Find(document_, glyph);
+    if (!stencil || !AddStencil(*stencil, stencil->PictureMatrix() * glyph.state.matrix, around.box, used)) {
+      paint();
+      RunInner(glyph);
+    } else if (isPattern) {
+      paint();
+    }
+  });
+  if (list_.owners.empty() || list_.owners.back() != stencils) list_.owners.push_back(stencils);
+  list_.Hold(stencils->Size() - before);
+  paint();
+}
+
+// False: it has to be painted as any other picture.
+bool Recorder::AddStencil(StencilGlyph& stencil, Matrix const& matrix, PixelBox const& visible, PixelBox& used) {
+  ImagePlace const place(matrix);
+  constexpr Box kSquare{0, 0, 1, 1};
+  PixelBox const pixels = PixelsOf(kSquare.Transformed(place.matrix));
+  if (!place.isUpright || !(UpToEdges(pixels, kSquare.Transformed(matrix)) == pixels)) return false;
+  PixelBox const box = visible.Intersection(pixels);
+  if (box.IsEmpty()) return true;
+  GlyphMask const* const mask = stencil.MaskIn(place);
+  if (!mask) return false;
+  used.Add(box);
+  list_.glyphs.push_back({mask, pixels.left, pixels.top});
+  return true;
 }
 
 // What was just painted. Where it lies on other text of its object, it takes that one's place: such objects become
@@ -116,7 +160,11 @@ bool Recorder::FillText(ShownText const& text, Item& item) {
   item.first = static_cast<uint32_t>(list_.glyphs.size());
   PixelBox used;
   std::shared_ptr<GlyphSet> set;
+  constexpr unsigned kBetween = 16;
+  constexpr int64_t kWorkForGlyph = 100;
+  unsigned count = 0;
   text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+    if (++count % kBetween == 0) EndIfCancelled(kBetween * kWorkForGlyph);
     if (!IsPlaced(glyph)) return;
     if (!set) set = SetOf(font, glyph);
     AddGlyph(*set, code, glyph, item.box, used);
@@ -158,10 +206,9 @@ std::shared_ptr<GlyphSet> Recorder::SetOf(Ref<Font> const& font, Matrix const& m
 
 void Recorder::AddGlyph(GlyphSet& set, FontCode code, Matrix const& glyph, PixelBox const& visible, PixelBox& used) {
   int const x = static_cast<int>(std::floor(glyph.e * 4 + 0.5)), y = static_cast<int>(std::floor(glyph.f * 4 + 0.5));
-  EndIfCancelled();
   size_t const before = set.Size();
   GlyphMask const* const mask = set.MaskOf(code, x & 3, y & 3);
-  if (set.Size() != before) list_.Hold(set.Size() - before);
+  if (set.Size() != before) list_.Hold(set.Size() - before), EndIfCancelled();
   if (!mask) return;
   DisplayList::PlacedGlyph const placed{mask, x >> 2, y >> 2};
   int const left = placed.x + mask->left, top = placed.y + mask->top;

@@ -122,6 +122,13 @@ std::vector<uint8_t> ReadAll(CoreStream stream, uint64_t size) {
 }  // namespace
 
 std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
+  if (auto const* const samples = static_cast<uint8_t const*>(KXExtras::LendSamples(image, size))) {
+    std::vector<uint8_t> bytes;
+    bytes.reserve(size);
+    ExpectWriting(bytes.data(), size);
+    bytes.insert(bytes.end(), samples, samples + size);
+    return bytes;
+  }
   Stream const stream(ZURIdidRead::OpenSamples(image, 0));
   if (!stream) throw InternalError("Cannot acquire image data");
   return ReadAll(stream.Get(), size);

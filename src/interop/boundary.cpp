@@ -193,7 +193,7 @@ Bstr VXKLFailureSubject() {
 
 // Into an array that was just made.
 void VXKLCopyBytes(void* to, void const* from, int32_t count) {
-  ExpectUse(to, size_t(count));
+  ExpectWriting(to, size_t(count));
   std::memcpy(to, from, size_t(count));
 }
 

@@ -420,6 +420,31 @@ TEST(RenderedPages, ShowPicturesHoweverTheyLie) {
   }
 }
 
+// Glyphs that are nothing but a picture are brought to each size once.
+TEST(RenderedPages, ShowGlyphsAsThePicturesThatTheyAre) {
+  std::string const picture = "80 0 0 90 5.3 2.7 cm BI/W 16/H 8/IM true ID \x7E\x01\x42\x70\xFF\x11\x10" +
+                              std::string("\x3C\x81\x99\0\x0F\xA5\x5A\x18\x24", 9) + " EI";
+  std::string const glyphs[] = {"1 0 0 0 99 99 d1 q " + picture + " Q", "1 0 d0 " + picture,
+                                "1 0 0 0 99 99 d1 0 0 40 5 re f " + picture, "1 0 d0 1 0 0 rg " + picture};
+  // Some make it smaller, again and again; others larger, slanted, or cut at the edge.
+  char const* const places[] = {"12 0 0 8 10.3 20.6", "12 0 0 8 40.8 20.1", "12 0 0 8 10.3 60.6", "-9 0 0 -9 90 50",
+                                "0 9 -9 0 80 5",      "9 9 -9 9 50 50",     "2 0 0 2 60 80.5",    "14 0 0 8 -3 -3",
+                                "30 0 0 -30 70 99.9", "90 0 0 90 -20 15"};
+  for (std::string const& glyph : glyphs) {
+    std::string const font =
+        "<</Font<</T<</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[.01 0 0 .01 0 0]"
+        "/FirstChar 97/LastChar 97/Widths[1]/Encoding/WinAnsiEncoding/CharProcs<</a 6 0 R>>>>>>>>";
+    std::string text = "0 1 0 rg BT /T 1 Tf ", pictures = "0 1 0 rg ";
+    for (std::string const place : places) {
+      text += place + " Tm (a) Tj ";
+      pictures += "q " + place + " cm .01 0 0 .01 0 0 cm " + glyph.substr(glyph.find('d') + 2) + " Q ";
+    }
+    Drawn const drawn = Draw(Page(text + "ET", {font, Stream("", glyph)}));
+    EXPECT_EQ(Draw(Page(pictures, {"<<>>"})).pixels, drawn.pixels) << glyph.substr(0, 40);
+    EXPECT_NE(Draw(Page("", {"<<>>"})).pixels, drawn.pixels);
+  }
+}
+
 TEST(RenderedPages, ShowWhatIsToBePrinted) {
   // A layer that is only printed, and an annotation that is not.
   std::vector<std::string> objects = {

@@ -211,6 +211,28 @@ TEST(Render, BandsGiveTheBytesOfTheWhole) {
   }
 }
 
+// Letters are mixed in all of their rows at once where processors can do that.
+TEST(Render, ColorsMixTheSameInBlocksAndInRows) {
+  constexpr int kWidth = 40, kHeight = 3, kMost = 4;
+  uint8_t const color[PixelKind::kMostChannels] = {10, 200, 77, 255};
+  std::vector<uint8_t> coverage(kWidth * kHeight + kMixMargin), blank((kWidth + kMixMargin) * kHeight * kMost);
+  std::minstd_rand random;
+  for (auto* const bytes : {&coverage, &blank}) {
+    for (uint8_t& byte : *bytes) byte = static_cast<uint8_t>(random() >> 8);
+  }
+  for (int const channels : {1, 3, 4}) {
+    size_t const rowBytes = size_t{kWidth + kMixMargin} * channels;
+    for (int width = 1; width <= kWidth; width++) {
+      std::vector<uint8_t> block = blank, rows = blank;
+      MixColor(channels, block.data(), rowBytes, color, {coverage.data(), kWidth, width, kHeight});
+      for (int y = 0; y < kHeight; y++) {
+        MixColor(channels, &rows[y * rowBytes], color, &coverage[size_t(y) * kWidth], width);
+      }
+      EXPECT_EQ(rows, block) << channels << " channels, " << width << " pixels";
+    }
+  }
+}
+
 // How many pixels a path covers in all.
 double AreaOf(Path const& path, Matrix const& matrix, LineStyle const* line) {
   DisplayList list;

@@ -7,6 +7,7 @@
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
@@ -244,9 +245,7 @@ QorObj NewForm(Document& document, ElementList const& content, Box const& box, M
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
   Pages& pages = source.Part<Pages>();
   ContentSource const content = ContentSource::OfPage(source, page);
-  if (!box) box = ReadBox(pages.Attribute(page, Names::CropBox));
-  if (!box) box = ReadBox(pages.Attribute(page, Names::MediaBox));
-  if (!box) box = Box{0, 0, 612, 792};
+  if (!box) box = VisibleBox(source, page);
   // Its lower left corner stays where it is.
   Matrix turned;
   double const width = box->Width(), height = box->Height();

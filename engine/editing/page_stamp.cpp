@@ -115,21 +115,13 @@ void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
   change.forms.emplace_back(name, form);
 }
 
-// One that other pages with these resources, which get the form too, can go on ignoring.
+// The same on all pages that have nothing else by that name, so that they can share what draws it.
 Atom PageStamps::NameOf(QorObj page, QorObj form) {
-  QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
-  Atom& name =
-      names_.emplace(std::make_pair(IsDictionary(resources) ? resources.value : page.value, form.value), Atom::None)
-          .first->second;
-  if (name != Atom::None) return name;
-  QorObj const forms = GetEntry(resources, Names::XObject);
-  auto const isTaken = [&](Atom key) {
-    return HasEntry(forms, key) ||
-           std::any_of(names_.begin(), names_.end(), [&](auto const& known) { return known.second == key; });
-  };
-  Atom key = KeyIn(page, "Stamp");
-  for (int number = 1; isTaken(key); number++) key = KeyIn(page, "Stamp" + std::to_string(number));
-  return name = key;
+  QorObj const forms = GetEntry(document_.Part<Pages>().Attribute(page, Names::Resources), Names::XObject);
+  Atom& name = names_.emplace(form.value, Atom::None).first->second;
+  auto const isFree = [&] { return !HasEntry(forms, name) || GetEntry(forms, name) == form; };
+  while (name == Atom::None || !isFree()) name = KeyIn(page, "Stamp" + std::to_string(++lastName_));
+  return name;
 }
 
 QorObj PageStamps::StreamOf(std::string const& text) {

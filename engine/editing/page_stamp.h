@@ -39,9 +39,10 @@ class PageStamps {
   QorObj StreamOf(std::string const& text);
 
   Document& document_;
-  std::map<std::string, QorObj> streams_;                // by their text
-  std::map<std::pair<uint64_t, uint64_t>, Atom> names_;  // by resources and form
-  std::map<uint64_t, Change> changes_;                   // by the page
+  std::map<std::string, QorObj> streams_;  // by their text
+  std::map<uint64_t, Atom> names_;         // by the form, the last one
+  int lastName_ = 0;
+  std::map<uint64_t, Change> changes_;  // by the page
 };
 
 // What has to stand around content so that the state in which it began returns: before it, the "q" that it closes

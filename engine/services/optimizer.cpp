@@ -31,16 +31,27 @@ Share Part(Share const& all, double from, double to) {
   return [&all, from, to](double share) { all(from + share * (to - from)); };
 }
 
-void DropThumbnails(Document& copy) {
+// Both answer whether there were any.
+
+bool DropThumbnails(Document& copy) {
+  bool hadOne = false;
   Pages& pages = copy.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count(); i++) RemoveEntry(pages.At(i), Names::Thumb);
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    hadOne |= HasEntry(pages.At(i), Names::Thumb);
+    RemoveEntry(pages.At(i), Names::Thumb);
+  }
+  return hadOne;
 }
 
-void DropMetadata(Document& copy) {
-  for (QorObj const object : copy.Store().IndirectObjects()) {
-    if (IsReadable(object) && HasEntry(object, Names::Metadata)) RemoveEntry(object, Names::Metadata);
-  }
+bool DropMetadata(Document& copy) {
+  bool hadOne = HasEntry(copy.Store().Trailer(), Names::Info);
   RemoveEntry(copy.Store().Trailer(), Names::Info);
+  for (QorObj const object : copy.Store().IndirectObjects()) {
+    if (!IsReadable(object) || !HasEntry(object, Names::Metadata)) continue;
+    RemoveEntry(object, Names::Metadata);
+    hadOne = true;
+  }
+  return hadOne;
 }
 
 // Whether it follows PDF/A-1, which knows neither object streams nor JPEG 2000.
@@ -111,16 +122,15 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   DocumentCopy const copy(document);
   OptimizerSettings const settings = IsOldArchive(*copy) ? ForOldArchives(wanted) : wanted;
   progress(0.1);
-  if (settings.Has(OptimizerOption::DropThumbnails)) DropThumbnails(*copy);
-  if (settings.Has(OptimizerOption::DropMetadata)) DropMetadata(*copy);
+  bool mayGrow = settings.Has(OptimizerOption::Linearize);
+  if (settings.Has(OptimizerOption::DropThumbnails)) mayGrow |= DropThumbnails(*copy);
+  if (settings.Has(OptimizerOption::DropMetadata)) mayGrow |= DropMetadata(*copy);
   if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
   if (settings.Has(OptimizerOption::SubsetFonts)) CutFonts(*copy, [&](int32_t) { progress(0.1); });
   ShrinkPictures(*copy, settings, Part(progress, 0.1, 0.5));
   if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));
   Write(document, *copy, settings, *result, Part(progress, 0.9, 1));
 
-  bool const mayGrow = settings.Has(OptimizerOption::Linearize) || settings.Has(OptimizerOption::DropThumbnails) ||
-                       settings.Has(OptimizerOption::DropMetadata);
   return isInFile && !mayGrow && result->Size() >= source.file->Size() ? copyAsItIs() : std::move(result);
 }
 

@@ -118,6 +118,7 @@ std::string Duplicates::Describe(EntryId entry) {
 constexpr size_t kPiece = size_t{1} << 16;
 
 size_t Duplicates::HashOfData(EntryId entry) {
+  if (NodeOf(entry)->kind != Node::Kind::Stream) return 0;
   auto const [place, isNew] = hashes_.emplace(entry, 0);
   if (!isNew) return place->second;
   std::unique_ptr<Reader> const data = store_.OpenStoredData(static_cast<StreamNode const&>(*NodeOf(entry)));
@@ -131,7 +132,6 @@ size_t Duplicates::HashOfData(EntryId entry) {
 
 bool Duplicates::HaveSameData(EntryId a, EntryId b) {
   if (NodeOf(a)->kind != Node::Kind::Stream) return true;
-  if (HashOfData(a) != HashOfData(b)) return false;
   std::unique_ptr<Reader> const first = store_.OpenStoredData(static_cast<StreamNode const&>(*NodeOf(a))),
                                 second = store_.OpenStoredData(static_cast<StreamNode const&>(*NodeOf(b)));
   std::unique_ptr<char[]> const buffer(new char[2 * kPiece]);
@@ -156,18 +156,21 @@ std::vector<EntryId> Duplicates::Find() {
   bool hasFound = true;
   for (int round = 0; hasFound && round < kMostRounds; round++) {
     hasFound = false;
-    std::unordered_map<std::string, std::vector<EntryId>> known;
+    struct Alike {  // but for their data, which nobody reads as long as there is only one
+      EntryId first;
+      std::unordered_map<size_t, EntryId> byData;
+    };
+    std::unordered_map<std::string, Alike> known;
     for (EntryId const entry : candidates) {
       if (standIns_[entry] != kNoEntry || kept_.count(entry)) continue;
-      std::vector<EntryId>& others = known[Describe(entry)];
-      auto const same =
-          std::find_if(others.begin(), others.end(), [&](EntryId other) { return HaveSameData(entry, other); });
-      if (same == others.end()) {
-        others.push_back(entry);
-      } else {
-        standIns_[entry] = *same;
-        hasFound = true;
-      }
+      auto const [place, isFirst] = known.emplace(Describe(entry), Alike{entry, {}});
+      if (isFirst) continue;
+      auto& [first, byData] = place->second;
+      if (byData.empty()) byData.emplace(HashOfData(first), first);
+      EntryId const same = byData.emplace(HashOfData(entry), entry).first->second;
+      if (same == entry || !HaveSameData(entry, same)) continue;
+      standIns_[entry] = same;
+      hasFound = true;
     }
     // What stood for others may have found one itself.
     for (EntryId& standIn : standIns_) {

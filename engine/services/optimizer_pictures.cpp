@@ -140,23 +140,19 @@ QorObj Say(Atom key, std::string_view number) {
   return dictionary;
 }
 
-ImageEncoding EncodingFor(OptimizerSettings::Pictures const& settings, bool isLossless) {
+// None: the kind that it has, where the wanted one does not suit it.
+std::optional<ImageEncoding> EncodingFor(OptimizerSettings::Pictures const& settings, bool isMono, bool isLossless) {
   constexpr char const* kFactors[] = {"1.4", "1", "0.6", "0.3", "0.1", "0"};  // by quality; less is better
   char const* const factor = kFactors[std::clamp(static_cast<int>(settings.quality), 0, 5)];
-  switch (settings.recompression) {
-    case ImageCompression::CCITTG3:
-      return {Names::CCITTFaxDecode, Say(Names::K, "0")};
-    case ImageCompression::CCITTG4:
-      return {Names::CCITTFaxDecode, Say(Names::K, "-1")};
-    case ImageCompression::DCT:
-      if (!isLossless) return {MakeAtom("DCTDecode"), {}, Say(Names::QFactor, factor)};
-      break;
-    case ImageCompression::JPX:
-      return {MakeAtom("JPXDecode"), {}, Say(Names::QFactor, isLossless ? "0" : factor)};
-    default:
-      break;
-  }
-  return {Names::FlateDecode};
+  ImageCompression const kind = settings.recompression;
+  bool const isFax = kind == ImageCompression::CCITTG3 || kind == ImageCompression::CCITTG4,
+             isForPhotographs = kind == ImageCompression::DCT || kind == ImageCompression::JPX;
+  if (kind == ImageCompression::Default || (isMono ? isForPhotographs : isFax)) return std::nullopt;
+  if (isFax) return {{Names::CCITTFaxDecode, Say(Names::K, kind == ImageCompression::CCITTG3 ? "0" : "-1")}};
+  if (kind == ImageCompression::JPX)
+    return {{MakeAtom("JPXDecode"), {}, Say(Names::QFactor, isLossless ? "0" : factor)}};
+  if (kind == ImageCompression::DCT && !isLossless) return {{MakeAtom("DCTDecode"), {}, Say(Names::QFactor, factor)}};
+  return {{Names::FlateDecode}};
 }
 
 class Shrinking {
@@ -206,7 +202,7 @@ void Shrinking::Run(Use const& use) {
 
   Remaking remaking;
   remaking.rows = isResized ? std::make_unique<AveragedRows>(image, width, height) : image.Rows();
-  if (settings.recompression != ImageCompression::Default) remaking.encoding = EncodingFor(settings, !isPhotograph);
+  remaking.encoding = EncodingFor(settings, isMono, !isPhotograph);
   QorObj const made = RemakeImage(store_.Handle(), image, std::move(remaking));
   // Losses must be worth it.
   if (SizeOf(made) < SizeOf(use.stream) * (isMono ? 1 : 0.9)) Replace(use.stream, made);

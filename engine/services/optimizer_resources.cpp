@@ -108,6 +108,11 @@ void UnusedResources::Drop() {
   walk.content = [&](QorObj stream, QorObj resources) {
     Note(TextOf(stream), resources, IsNull(GetEntry(stream, Names::Resources)));
   };
+  walk.take = [this](ResourceKind kind, QorObj object) {
+    Atom const space = GetName(GetEntry(object, Names::ColorSpace));  // of a picture, which some find in its page
+    if (kind == ResourceKind::XObject) namedByGuests_.emplace(ResourceKind::ColorSpace, AtomText(space));
+    return true;
+  };
   walk.Run(document_, 0, pages.Count() - 1);
   if (isUncertain_) return;
 

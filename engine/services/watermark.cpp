@@ -16,6 +16,7 @@
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
@@ -33,18 +34,12 @@ struct ShownPage {
 };
 
 ShownPage Show(Document& document, QorObj page) {
-  Pages& pages = document.Part<Pages>();
-  Box const sheet = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(Box{0, 0, 612, 792});
-  Box box = sheet;
-  if (std::optional<Box> const crop = ReadBox(pages.Attribute(page, Names::CropBox))) {
-    box = sheet.Intersection(*crop);
-    if (box.IsEmpty()) box = sheet;
-  }
+  Box const box = VisibleBox(document, page);
   double const unit = GetDouble(GetEntry(page, Names::UserUnit));
   double const scale = unit > 0 && std::isfinite(unit) ? unit : 1;
   double const width = box.Width(), height = box.Height();
   Matrix turned;
-  switch (pages.Rotation(page)) {
+  switch (document.Part<Pages>().Rotation(page)) {
     case 90:
       turned = {0, 1, -1, 0, width, 0};
       break;

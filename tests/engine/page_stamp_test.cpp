@@ -1,6 +1,8 @@
 // Forms put on pages, and whole documents as copies.
 #include "engine/editing/page_stamp.h"
 
+#include <set>
+
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/atom.h"
 #include "engine/document/document_copy.h"
@@ -48,6 +50,38 @@ TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
     EXPECT_EQ(expected.substr(expected.size() - 100), OutputOfTool("mutool draw -q -A 0 -r 72 -c gray -F pgm -o - '" +
                                                                    copy.path + "' 2>/dev/null | tail -c 100"));
   }
+}
+
+// Also where each page has resources of its own, and one has something else by the name.
+TEST(PageStamps, OfManyPagesShareWhatDrawsThem) {
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>", "", Stream("0 0 4 4 re f", "/Subtype/Form")};
+  std::string pages;
+  constexpr int kPages = 50;
+  for (int i = 0; i < kPages; i++) {
+    objects.push_back("<</Type/Page/Parent 2 0 R/Resources<</XObject<<" + std::string(i == 9 ? "/Stamp1 1 0 R" : "") +
+                      ">>>>>>");
+    pages += std::to_string(objects.size()) + " 0 R ";
+  }
+  objects[1] = "<</Type/Pages/MediaBox[0 0 9 9]/Count 50/Kids[" + pages + "]>>";
+  TestDocument const opened(MakePdf(objects));
+  Document& document = Document::Of(opened.doc);
+  PageStamps stamps(document);
+  for (int i = 0; i < kPages; i++) {
+    stamps.Put(document.Part<Pages>().At(i), opened.Object(3), Matrix(), PageStamps::Side::Above);
+  }
+  stamps.Apply();
+  std::set<uint64_t> streams;
+  for (int i = 0; i < kPages; i++) {
+    QorObj const page = document.Part<Pages>().At(i), contents = GetEntry(page, Names::Contents);
+    for (int32_t j = 0; j < CountItems(contents); j++) streams.insert(GetItem(contents, j).value);
+    int forms = 0;
+    EnumerateEntries(GetEntry(GetEntry(page, Names::Resources), Names::XObject), [&](QorObj, QorObj form) {
+      forms += form == opened.Object(3);
+      return true;
+    });
+    EXPECT_EQ(1, forms);
+  }
+  EXPECT_EQ(3u, streams.size());  // what stands before all of them, and behind by either name
 }
 
 TEST(DocumentCopies, AreDocumentsOfTheirOwn) {

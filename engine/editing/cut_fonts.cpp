@@ -44,7 +44,7 @@ struct Program {
 
 class Cutting {
  public:
-  explicit Cutting(Document& document) : document_(document) { Find(); }
+  Cutting(Document& document, GlyphLists lists) : document_(document), lists_(lists) { Find(); }
 
   bool Run(std::function<void(int32_t page)> const& progress);
 
@@ -55,6 +55,7 @@ class Cutting {
   void Describe(QorObj font, std::string const& tag, FontProgram const& cut, std::set<uint32_t> const& cids);
 
   Document& document_;
+  GlyphLists const lists_;
   std::map<uint64_t, Program> programs_;
   std::vector<QorObj> fonts_;
 };
@@ -157,12 +158,17 @@ void Cutting::Describe(QorObj font, std::string const& tag, FontProgram const& c
   mark(font, Names::BaseFont);
   mark(holder, Names::BaseFont);
   mark(descriptor, Names::FontName);
-  if (Atom const key = MakeAtom("CharSet"); HasEntry(descriptor, key)) {
+  bool const isComposite = holder != font,
+             isType1 = !isComposite && cut.OutlineFormat() != FontProgram::Format::TrueType;
+  auto const isWanted = [&](Atom key, bool isOfItsKind) {
+    return HasEntry(descriptor, key) || (lists_ == GlyphLists::Added && isOfItsKind);
+  };
+  if (Atom const key = MakeAtom("CharSet"); isWanted(key, isType1)) {
     std::string names;
     for (uint32_t glyph = 1; glyph < cut.GlyphCount(); glyph++) names += '/' + cut.NameOfGlyph(glyph);
     PutEntry(descriptor, key, NewString({}, names));
   }
-  if (Atom const key = MakeAtom("CIDSet"); HasEntry(descriptor, key)) {
+  if (Atom const key = MakeAtom("CIDSet"); isWanted(key, isComposite)) {
     std::string bits(*cids.rbegin() / 8 + 1, '\0');
     for (uint32_t const cid : cids) bits[cid / 8] = static_cast<char>(bits[cid / 8] | 0x80 >> cid % 8);
     PutEntry(descriptor, key, NewFlateStream(GetStore(descriptor), bits));
@@ -171,6 +177,6 @@ void Cutting::Describe(QorObj font, std::string const& tag, FontProgram const& c
 
 }  // namespace
 
-bool CutFonts(Document& document, std::function<void(int32_t page)> const& progress) {
-  return Cutting(document).Run(progress);
+bool CutFonts(Document& document, GlyphLists lists, std::function<void(int32_t page)> const& progress) {
+  return Cutting(document, lists).Run(progress);
 }

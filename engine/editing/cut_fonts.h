@@ -2,7 +2,7 @@
 // whatever finds the glyphs by their codes.
 //
 //   RemoveText(document);
-//   CutFonts(document, [](int32_t page) {});  // so that no letter of it is left in a font
+//   CutFonts(document, GlyphLists::Kept, [](int32_t page) {});  // so that no letter of it is left in a font
 //
 // Fonts of form fields stay whole, since more may be typed.
 #pragma once
@@ -11,6 +11,9 @@
 
 #include "engine/document/document.h"
 
+// Of what is left in a font. PDF/A-1 wants one for each that was cut, others only correct ones where there are any.
+enum class GlyphLists : bool { Kept, Added };
+
 // Answers whether all fonts could be looked at: where content is damaged, nobody knows what it shows, and nothing is
 // changed. Programs that cannot be cut for certain, such as those of Type 1, stay as they are.
-bool CutFonts(Document& document, std::function<void(int32_t page)> const& progress);
+bool CutFonts(Document& document, GlyphLists lists, std::function<void(int32_t page)> const& progress);

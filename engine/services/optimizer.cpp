@@ -54,8 +54,11 @@ bool DropMetadata(Document& copy) {
   return hadOne;
 }
 
-// Whether it follows PDF/A-1, which knows neither object streams nor JPEG 2000.
-bool IsOldArchive(Document& document) {
+// Whether it follows PDF/A-1, PDF/X-1a or PDF/X-3, which know neither object streams nor JPEG 2000.
+bool FollowsOldStandard(Document& document) {
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  std::string_view const press = GetString(GetEntry(info, KeyIn(info, "GTS_PDFXVersion")));
+  if (press.substr(0, 7) == "PDF/X-1" || press.substr(0, 7) == "PDF/X-3") return true;
   QorObj const metadata = GetEntry(document.Store().Catalog(), Names::Metadata);
   if (TypeOf(metadata) != ObjectType::Stream) return false;
   std::string const text = ReadAll(*OpenStream(metadata, StreamMode::Decoded));
@@ -66,7 +69,7 @@ bool IsOldArchive(Document& document) {
   return part == "1" || (status != EngineError::None && text.find("pdfaid") != std::string::npos);
 }
 
-OptimizerSettings ForOldArchives(OptimizerSettings settings) {
+OptimizerSettings ForOldStandards(OptimizerSettings settings) {
   settings.Set(OptimizerOption::ObjectStreams, false);
   for (OptimizerSettings::Pictures& pictures : settings.pictures) {
     if (pictures.recompression == ImageCompression::JPX) pictures.recompression = ImageCompression::DCT;
@@ -120,13 +123,16 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
 
   DocumentCopy const copy(document);
-  OptimizerSettings const settings = IsOldArchive(*copy) ? ForOldArchives(wanted) : wanted;
+  bool const isOldStandard = FollowsOldStandard(*copy);
+  OptimizerSettings const settings = isOldStandard ? ForOldStandards(wanted) : wanted;
   progress(0.1);
   bool mayGrow = settings.Has(OptimizerOption::Linearize);
   if (settings.Has(OptimizerOption::DropThumbnails)) mayGrow |= DropThumbnails(*copy);
   if (settings.Has(OptimizerOption::DropMetadata)) mayGrow |= DropMetadata(*copy);
   if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
-  if (settings.Has(OptimizerOption::SubsetFonts)) CutFonts(*copy, [&](int32_t) { progress(0.1); });
+  if (settings.Has(OptimizerOption::SubsetFonts)) {
+    CutFonts(*copy, isOldStandard ? GlyphLists::Added : GlyphLists::Kept, [&](int32_t) { progress(0.1); });
+  }
   ShrinkPictures(*copy, settings, Part(progress, 0.1, 0.5));
   if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));
   Write(document, *copy, settings, *result, Part(progress, 0.9, 1));

@@ -210,6 +210,10 @@ class NearestRows : public RowReader {
       }
       return true;
     }
+    if (step_.x == 1) {
+      std::copy_n(row_.data(), columns_.size() * pixelBytes_, row);
+      return true;
+    }
     for (uint32_t const column : columns_) row = std::copy_n(&row_[column * pixelBytes_], pixelBytes_, row);
     return true;
   }

@@ -77,15 +77,24 @@ std::optional<Job> JobFor(ObjectStore& store, QorObj stream) {
   return job;
 }
 
+// Judges by some rows from the middle.
+bool DoesPredictorHelp(FilterParameters const& rows, std::string_view data) {
+  constexpr int kQuick = 3;
+  constexpr size_t kMostTried = size_t{1} << 19;
+  size_t const row = (size_t(rows.colors) * rows.bitsPerComponent * rows.columns + 7) / 8;
+  if (row && data.size() > kMostTried) data = data.substr(data.size() / 2 / row * row, std::max(kMostTried, row));
+  return Encode("FlateDecode", rows, data, kQuick).size() < Deflate(data, kQuick).size();
+}
+
 // Runs on any thread.
 void Pack(Job& job) {
   if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
-  constexpr int kQuick = 3, kSmall = 12, kSmallForMuch = 9;
+  constexpr int kSmall = 12, kSmallForMuch = 8;
   int const level = job.data.size() > (size_t{1} << 22) ? kSmallForMuch : kSmall;
   if (job.rows) {
     try {
-      job.hasPredictor = Encode("FlateDecode", *job.rows, job.data, kQuick).size() < Deflate(job.data, kQuick).size();
+      job.hasPredictor = DoesPredictorHelp(*job.rows, job.data);
     } catch (CoreError const&) {  // rows that no image has
     }
   }

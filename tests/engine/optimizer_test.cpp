@@ -167,6 +167,64 @@ TEST(Optimizer, CutsFontsToWhatIsShownUnlessMoreMayBeTyped) {
   }
 }
 
+TEST(Optimizer, DropsWhatDoesNotShowOnlyWhenToldSo) {
+  struct {
+    OptimizerOption option;
+    bool hasThumbnail, hasMetadata, isLinearized;
+  } const cases[] = {{OptimizerOption::CompressStreams, true, true, false},
+                     {OptimizerOption::DropThumbnails, false, true, false},
+                     {OptimizerOption::DropMetadata, true, false, false},
+                     {OptimizerOption::Linearize, true, true, true}};
+  std::vector<std::string> objects =
+      PageWith("/Thumb 5 0 R", "/Metadata 6 0 R", "0 0 1 1 re f" + std::string(3000, ' '));
+  objects.push_back(Stream("7", "/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray"));
+  objects.push_back(Stream("<x/>", "/Type/Metadata/Subtype/XML"));
+  objects.push_back("<</Title(A title)>>");
+  for (auto const& test : cases) {
+    SCOPED_TRACE(static_cast<int>(test.option));
+    OptimizerSettings settings;
+    settings.Set(test.option, true);
+    std::string const small = Optimized(MakePdf(objects, "/Root 1 0 R/Info 7 0 R"), settings);
+    EXPECT_EQ(test.isLinearized, small.find("/Linearized") != std::string::npos);
+    TestDocument const result(small);
+    Document& document = Document::Of(result.doc);
+    EXPECT_EQ(test.hasThumbnail, HasEntry(document.Part<Pages>().At(0), Names::Thumb));
+    EXPECT_EQ(test.hasMetadata, HasEntry(document.Store().Catalog(), Names::Metadata));
+    EXPECT_EQ(test.hasMetadata, HasEntry(document.Store().Trailer(), Names::Info));
+  }
+}
+
+// They know no object streams, and want lists of the glyphs in fonts that are cut.
+TEST(Optimizer, KeepsToOldStandards) {
+  struct {
+    char const *metadata, *info;
+    bool isOld;
+  } const cases[] = {
+      {"pdfaid:part='1'", "", true}, {"pdfaid:part='2'", "", false}, {"", "/GTS_PDFXVersion(PDF/X-3:2003)", true}};
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.metadata);
+    std::vector<std::string> objects =
+        PageWith("/Resources<</Font<</F 5 0 R>>>>", "/Metadata 9 0 R", "BT /F 9 Tf <00240025> Tj ET");
+    objects.push_back("<</Type/Font/Subtype/Type0/BaseFont/D/Encoding/Identity-H/DescendantFonts[6 0 R]>>");
+    objects.push_back("<</Type/Font/Subtype/CIDFontType2/BaseFont/D/CIDToGIDMap/Identity/FontDescriptor 7 0 R>>");
+    objects.push_back("<</Type/FontDescriptor/FontName/D/Flags 4/FontFile2 8 0 R>>");
+    objects.push_back(Stream(std::string(SystemFont::Find("DejaVu Sans")->Program().Bytes())));
+    objects.push_back(
+        Stream("<r:RDF xmlns:r='http://www.w3.org/1999/02/22-rdf-syntax-ns#'><r:Description r:about='' "
+               "xmlns:pdfaid='http://www.aiim.org/pdfa/ns/id/' " +
+                   std::string(test.metadata) + "/></r:RDF>",
+               "/Type/Metadata/Subtype/XML"));
+    objects.push_back("<<" + std::string(test.info) + ">>");
+    std::string const small = Optimized(MakePdf(objects, "/Root 1 0 R/Info 10 0 R"));
+    EXPECT_EQ(test.isOld, small.find("/ObjStm") == std::string::npos);
+    TestDocument const result(small);
+    QorObj const fonts =
+        GetEntry(GetEntry(Document::Of(result.doc).Part<Pages>().At(0), Names::Resources), Names::Font);
+    QorObj const descendant = GetItem(GetEntry(GetEntry(fonts, MakeAtom("F")), Names::DescendantFonts), 0);
+    EXPECT_EQ(test.isOld, HasEntry(GetEntry(descendant, Names::FontDescriptor), MakeAtom("CIDSet")));
+  }
+}
+
 TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
   ThrowErrors const errors;
   Folder const folder;

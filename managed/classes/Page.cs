@@ -73,6 +73,7 @@ public partial class SeparationPlate {
     public override void write(ByteVector bytes) {
       var block = bytes.ToArray();
       stream.Write(block, 0, block.Length);
+      stream.Flush();  // callers may never dispose of it
     }
   }
   readonly BaseOutputNozzle target;  // must live as long as any copy of the plate: SeparationParams keep the plate

@@ -58,11 +58,15 @@ static class Drawings {
   }
 
   static void PlatesCountAsTheyAreWhenTheyAreUsed(Page page) {
-    var plate = new SeparationPlate(page.ListInks()[3], new MemoryStream());
+    var file = new MemoryStream();
+    var plate = new SeparationPlate(page.ListInks()[3], new BufferedStream(file, 1 << 20));
     var parameters = new SeparationParams(new[] { plate });
     plate.Frequency = 0;
     Equal("LibraryException: The frequency for ink Black cannot be less than or equal to 0.",
           ErrorOf(() => page.MakeSeparations(parameters)));
+    plate.Frequency = 60;
+    page.MakeSeparations(parameters);
+    Equal(true, file.Length > 0);  // though nobody has disposed of what lies before it
   }
 
   [DllImport("libcairo.so.2")] static extern IntPtr cairo_pdf_surface_create(string path, double width, double height);

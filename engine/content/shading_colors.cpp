@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/color/function.h"
+#include "engine/content/mesh_data.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -57,31 +58,6 @@ QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Con
 
 // ---- Meshes that have a color at each corner -----------------------------------------------------------------------
 
-class Bits {
- public:
-  explicit Bits(std::string data = {}) : data_(std::move(data)) {}
-
-  bool Has(size_t count) const { return place_ + count <= data_.size() * 8; }
-  uint32_t Take(int count) {
-    uint32_t value = 0;
-    for (int i = 0; i < count; i++, place_++) {
-      value = value << 1 | (static_cast<uint8_t>(data_[place_ / 8]) >> (7 - place_ % 8) & 1);
-    }
-    return value;
-  }
-  void Put(uint32_t value, int count) {
-    for (int i = count; i-- > 0; place_++) {
-      if (place_ % 8 == 0) data_ += '\0';
-      data_.back() = static_cast<char>(data_.back() | (value >> i & 1) << (7 - place_ % 8));
-    }
-  }
-  std::string const& Data() const { return data_; }
-
- private:
-  std::string data_;
-  size_t place_ = 0;
-};
-
 void ConvertMesh(QorObj shading, Conversion const& conversion) {
   constexpr int kBits = 16;  // of each new component
   constexpr size_t kMostData = size_t{1} << 28;
@@ -97,7 +73,7 @@ void ConvertMesh(QorObj shading, Conversion const& conversion) {
   std::vector<Limits> decode = LimitsOf(GetEntry(shading, Names::Decode));
   if (!pointBits || !colorBits || decode.size() != 2 + static_cast<size_t>(inputs)) Fail(EngineError::BadObject);
 
-  Bits old(BytesOf(shading, kMostData)), changed;
+  MeshBits old(BytesOf(shading, kMostData)), changed;
   std::vector<double> color(inputs), result(outputs);
   double const highest = std::pow(2.0, colorBits) - 1;
   while (old.Has(flagBits + pointBits)) {

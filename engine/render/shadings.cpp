@@ -6,6 +6,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/mesh_data.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/render/outlines.h"
@@ -540,25 +541,13 @@ class MeshReader {
       for (int i = oldPoints; i < pointCount; i++) patch.points[i] = ReadPoint();
       for (int i = oldColors; i < 4; i++) patch.colors[i] = ReadColor();
       bits_.EndByte();
-      if (!isTensor) AddInnerPoints(patch);
+      if (!isTensor) AddInnerPoints(patch.points);
       Box around = Box::Empty();  // the patch lies within its points
       for (Point const p : patch.points) around.Add(p);
       if (around.Grown(1).Intersection(page_).IsEmpty()) continue;
       size_t const left = 1 + bits_.Left() / (flagBits_ + bitsOf(pointCount - 4, 2));
       AddPatch(patch, std::sqrt((kMostTriangles - (list_.triangles.size() - mesh_.first)) / 2.0 / left));
     }
-  }
-
-  static void AddInnerPoints(Patch& patch) {
-    Point const* const p = patch.points;
-    auto const inner = [&](Point corner, Point next, Point other, Point far, Point farOther, Point a, Point b,
-                           Point opposite) {
-      return (corner * -4 + (next + other) * 6 - (far + farOther) * 2 + (a + b) * 3 - opposite) * (1.0 / 9);
-    };
-    patch.points[12] = inner(p[0], p[1], p[11], p[3], p[9], p[8], p[4], p[6]);
-    patch.points[13] = inner(p[3], p[4], p[2], p[6], p[0], p[11], p[7], p[9]);
-    patch.points[14] = inner(p[6], p[7], p[5], p[9], p[3], p[2], p[10], p[0]);
-    patch.points[15] = inner(p[9], p[10], p[8], p[0], p[6], p[5], p[1], p[3]);
   }
 
   // Of a patch. The sums are the same for both directions, so that neighbours agree on their common edge to the last
@@ -605,12 +594,10 @@ class MeshReader {
 
   void AddPatch(Patch const& patch, double mostSteps) {
     constexpr double kReach = DisplayList::Triangle::kReach;
-    // The place of each control point in the file, by column and row.
-    constexpr int kPlaces[4][4] = {{0, 1, 2, 3}, {11, 12, 13, 4}, {10, 15, 14, 5}, {9, 8, 7, 6}};
     Curve columns[4], rows[4];
     int across = ColorSteps(patch), up = across;
     for (int i = 0; i < 4; i++) {
-      for (int j = 0; j < 4; j++) columns[i].p[j] = rows[j].p[i] = patch.points[kPlaces[i][j]];
+      for (int j = 0; j < 4; j++) columns[i].p[j] = rows[j].p[i] = patch.points[kPatchPoints[i][j]];
     }
     for (int i = 0; i < 4; i++) {
       across = std::max(across, rows[i].Lines(kReach));

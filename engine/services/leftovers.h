@@ -1,5 +1,5 @@
-// Forms, pictures, tiles, glyphs, fonts and descriptions of which some place has lost a part. Where others still draw
-// them, they stay. Else nothing may go on holding them, such as resources that pages share.
+// Forms, pictures, shadings, tiles, glyphs, fonts and descriptions of which some place has lost a part. Where others
+// still draw them, they stay. Else nothing may go on holding them, such as resources that pages share.
 //
 //   Leftovers leftovers(document);
 //   leftovers.NoteLoss(form.stream);
@@ -12,7 +12,9 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/base/names.h"
 #include "engine/content/interpreter.h"
+#include "engine/objects/object.h"
 
 class Leftovers {
  public:
@@ -38,9 +40,19 @@ class Leftovers {
     bool BeginInner(InnerContent const& inner) override {
       return inner.kind == InnerContent::Mask || IsNew(inner.stream);  // a mask's form follows
     }
-    void TakeText(ShownText const& text) override { streams.insert(text.state.text.font->Dictionary().value); }
+    void TakePath(PaintedPath const& path) override { NoteShadings(path.state); }
+    void TakeText(ShownText const& text) override {
+      streams.insert(text.state.text.font->Dictionary().value);
+      NoteShadings(text.state);
+    }
+    void TakeShading(PaintedShading const& shading) override { streams.insert(shading.shading.value); }
     void TakeImage(ShownImage const& image) override { streams.insert(image.stream.value); }
     void BeginMarkedContent(MarkedContent const& marked) override { streams.insert(marked.properties.value); }
+    void NoteShadings(GraphicState const& state) {
+      for (Color const* const color : {&state.fill, &state.stroke}) {
+        if (color->Pattern()) streams.insert(GetEntry(color->Pattern()->Object(), Names::Shading).value);
+      }
+    }
     bool IsNew(QorObj stream) { return streams.insert(stream.value).second; }
     void Run(InnerContent const& inner) {
       if (BeginInner(inner)) interpreter.Run(inner);

@@ -59,6 +59,9 @@ std::vector<Piece> PiecesOf(Path const& path) {
     isClosed = kind == PathOperator::ClosePath || kind == PathOperator::Rect;
     numbers += count;
   }
+  // A move alone paints nothing, but many programs write one where the last part began.
+  auto const isMove = [](Piece const& piece) { return piece.path.operators == std::vector{PathOperator::MoveTo}; };
+  pieces.erase(std::remove_if(pieces.begin(), pieces.end(), isMove), pieces.end());
   return pieces;
 }
 
@@ -180,19 +183,5 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
     AddPath(piece.path, result.lines);
   }
   if (!isCut) return {};
-  return result;
-}
-
-Path FillWithin(ConvexPart const& part, Path const& path, Matrix const& matrix) {
-  std::optional<Matrix> const fromPage = matrix.Inverse();
-  Path result;
-  if (!fromPage) return result;
-  Point const middle = MiddleOf(part.Bounds());
-  std::vector<Polygon> inside;
-  for (Polygon& contour :
-       Contours(middle, [&](ContourWriter& writer) { ForEachSegment(path, matrix * ToFine(middle), writer); })) {
-    if (Polygon rest = part.Inside(std::move(contour)); !rest.empty()) inside.push_back(std::move(rest));
-  }
-  AddContours(inside, *fromPage, result);
   return result;
 }

@@ -22,6 +22,3 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
 
 // For what clips: nothing, too, when no part of its outline lies in the area.
 std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);
-
-// What a path fills within a part.
-Path FillWithin(ConvexPart const& part, Path const& path, Matrix const& matrix);

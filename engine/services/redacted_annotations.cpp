@@ -58,7 +58,9 @@ std::vector<QorObj> AnnotationsIn(QorObj page, RedactedArea const& area) {
 
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
   for (QorObj const annotation : annotations) {
-    int32_t const index = FindItem(GetEntry(page, Names::Annots), annotation);
-    if (index >= 0) RemoveAnnotation(page, index);
+    // Damaged files may list it more than once.
+    for (int32_t index; (index = FindItem(GetEntry(page, Names::Annots), annotation)) >= 0;) {
+      RemoveAnnotation(page, index);
+    }
   }
 }

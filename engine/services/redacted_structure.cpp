@@ -5,13 +5,58 @@
 
 namespace {
 
-QorObj ParentsOf(Document& document) {
-  return GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree);
+// The procedure takes each child of an element.
+template <class Procedure>
+void ForEachChild(QorObj element, Procedure procedure) {
+  QorObj const children = GetEntry(element, Names::K);
+  if (!IsArray(children)) return procedure(children);
+  for (int32_t i = CountItems(children); i-- > 0;) procedure(GetItem(children, i));
 }
 
 }  // namespace
 
-StructureTexts::StructureTexts(Document& document) : parents_(ParentsOf(document)) {}
+StructureTexts::StructureTexts(Document& document)
+    : root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
+      parents_(GetEntry(root_, Names::ParentTree)) {}
+
+QorObj StructureTexts::ElementOf(QorObj object, int32_t mark) {
+  if (IsNull(root_)) return {};
+  QorObj const number = GetEntry(object, mark == kWhole ? Names::StructParent : Names::StructParents);
+  if (IsDictionary(parents_)) {
+    if (IsNull(number) && mark == kWhole) return {};  // like most objects, it is not in the tree
+    QorObj const found = IsNull(number) ? QorObj() : NumberTree(parents_).Find(GetInteger(number));
+    if (!IsNull(found)) return mark == kWhole ? found : GetItem(found, mark);
+  }
+  // Not all programs keep this shortcut in order.
+  if (!isTreeRead_) ReadTree();
+  auto const found = inTree_.find({object.value, mark});
+  return found == inTree_.end() ? QorObj() : found->second;
+}
+
+void StructureTexts::ReadTree() {
+  isTreeRead_ = true;
+  std::unordered_set<uint64_t> seen;
+  for (std::vector<QorObj> open{root_}; !open.empty();) {
+    QorObj const element = open.back();
+    open.pop_back();
+    if (!seen.insert(element.value).second) continue;
+    ForEachChild(element, [&](QorObj child) {
+      QorObj page = GetEntry(element, Names::Pg);
+      if (TypeOf(child) == ObjectType::Integer) inTree_[{page.value, GetInteger(child)}] = element;
+      if (!IsDictionary(child)) return;
+      if (QorObj const object = GetEntry(child, Names::Obj); !IsNull(object)) {
+        inTree_[{object.value, kWhole}] = element;
+      } else if (QorObj const mark = GetEntry(child, Names::MCID); !IsNull(mark)) {
+        for (Atom const key : {Names::Pg, Names::Stm}) {
+          if (HasEntry(child, key)) page = GetEntry(child, key);
+        }
+        inTree_[{page.value, GetInteger(mark)}] = element;
+      } else {
+        open.push_back(child);
+      }
+    });
+  }
+}
 
 void StructureTexts::Add(QorObj element) {
   while (IsDictionary(element) && known_.insert(element.value).second) {
@@ -20,35 +65,31 @@ void StructureTexts::Add(QorObj element) {
   }
 }
 
-void StructureTexts::AddContent(QorObj owner, int32_t mark) {
-  QorObj const number = GetEntry(owner, Names::StructParents);
-  if (IsNull(number) || IsNull(parents_)) return;
-  Add(GetItem(NumberTree(parents_).Find(GetInteger(number)), mark));
-}
+void StructureTexts::AddContent(QorObj owner, int32_t mark) { Add(ElementOf(owner, mark)); }
 
-void StructureTexts::AddObject(QorObj object) {
-  QorObj const number = GetEntry(object, Names::StructParent);
-  if (!IsNull(number) && !IsNull(parents_)) Add(NumberTree(parents_).Find(GetInteger(number)));
-}
+void StructureTexts::AddObject(QorObj object) { Add(ElementOf(object, kWhole)); }
 
-void StructureTexts::Move(QorObj oldForm, QorObj newForm) {
-  if (IsNull(parents_)) return;
+void StructureTexts::Move(QorObj from, QorObj to) {
   auto const moveIn = [&](QorObj element) {
-    QorObj const children = GetEntry(element, Names::K);
-    int32_t const count = IsArray(children) ? CountItems(children) : 1;
-    for (int32_t i = 0; i < count; i++) {
-      QorObj const child = IsArray(children) ? GetItem(children, i) : children;
+    ForEachChild(element, [&](QorObj child) {
       for (Atom const key : {Names::Stm, Names::Obj}) {
-        if (IsDictionary(child) && GetEntry(child, key) == oldForm) PutEntry(child, key, newForm);
+        if (!IsDictionary(child) || GetEntry(child, key) != from) continue;
+        if (!IsNull(to)) {
+          PutEntry(child, key, to);
+        } else if (QorObj const children = GetEntry(element, Names::K); IsArray(children)) {
+          return RemoveItem(children, FindItem(children, child));
+        } else {
+          return RemoveEntry(element, Names::K);
+        }
       }
-    }
+    });
   };
-  QorObj const contents = GetEntry(oldForm, Names::StructParents), whole = GetEntry(oldForm, Names::StructParent);
-  if (!IsNull(contents)) {
+  QorObj const contents = GetEntry(from, Names::StructParents);
+  if (!IsNull(contents) && IsDictionary(parents_)) {
     QorObj const elements = NumberTree(parents_).Find(GetInteger(contents));
     for (int32_t i = 0; i < CountItems(elements); i++) moveIn(GetItem(elements, i));
   }
-  if (!IsNull(whole)) moveIn(NumberTree(parents_).Find(GetInteger(whole)));
+  moveIn(ElementOf(from, kWhole));
 }
 
 void StructureTexts::Remove() {

@@ -6,7 +6,9 @@
 //   texts.Remove();
 #pragma once
 
+#include <map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/base/names.h"
@@ -22,15 +24,21 @@ class StructureTexts {
   void AddContent(QorObj owner, int32_t mark);  // in a page or form
   void AddObject(QorObj object);                // an annotation, form or picture
 
-  // References from the tree to content that has got a new form lead there.
-  void Move(QorObj oldForm, QorObj newForm);
+  // References from the tree to what has got another in its place lead there. Those to what goes (null) go, too.
+  void Move(QorObj from, QorObj to);
 
   void Remove();  // of all elements that have these, and of those above them
 
  private:
+  // Null: none. Content has a number, objects have kWhole.
+  static constexpr int32_t kWhole = -1;
+  QorObj ElementOf(QorObj object, int32_t mark);
+  void ReadTree();
   void Add(QorObj element);
 
-  QorObj parents_;  // null: the document has no such tree
+  QorObj root_, parents_;                                  // null: the document has no such tree
+  std::map<std::pair<uint64_t, int32_t>, QorObj> inTree_;  // once the tree was read
+  bool isTreeRead_ = false;
   std::vector<QorObj> elements_;
   std::unordered_set<uint64_t> known_;
 };

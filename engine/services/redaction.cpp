@@ -127,6 +127,7 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   document.RequireFullSave();
   filter.Apply();
   for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
+  for (QorObj const annotation : gone) structure.Move(annotation, {});
   structure.Remove();
   leftovers.Destroy();
   for (size_t i = 0; i < found.size(); i++) {

@@ -1,16 +1,16 @@
 #include "engine/services/redaction_filter.h"
 
-#include <set>
-
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
 #include "engine/content/spelling.h"
 #include "engine/content/tile_grid.h"
 #include "engine/document/containers.h"
+#include "engine/document/pages.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 #include "engine/services/blanked_image.h"
+#include "engine/services/cut_shading.h"
 #include "engine/services/path_cutting.h"
 #include "engine/services/redaction_overlay.h"
 #include "engine/writing/spelling.h"
@@ -20,13 +20,6 @@ namespace {
 constexpr char kClipAll[] = "0 0 0 0 re W n\n";  // nothing is seen from there on
 
 std::string Spell(Path const& path, char const* end) { return SpellPath(path) + end + '\n'; }
-
-// The colors of all others follow from those beside the area.
-void CheckShading(QorObj shading) {
-  constexpr int kAxial = 2, kRadial = 3;
-  int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  if (type != kAxial && type != kRadial) Refuse("Removing a part of a shading that may show a picture");
-}
 
 }  // namespace
 
@@ -175,11 +168,10 @@ void RedactionFilter::TakeText(ShownText const& text) {
   }
   if (hasKept) {
     leftovers_.NoteDrawn(font.Dictionary());
-    TextRenderMode const mode = text.state.text.mode;
     Point const advance = text.Advance();
     Box const line = Box{0, -text.state.text.size, advance.x, text.state.text.size}.Transformed(text.matrix);
-    if (Fills(mode)) CheckTiles(text.state.fill, line);
-    if (Strokes(mode)) CheckTiles(text.state.stroke, line);
+    TextRenderMode const mode = text.state.text.mode;
+    TakeColors(text.range, text.state, Fills(mode) ? line : Box::Empty(), Strokes(mode) ? line : Box::Empty());
   }
   if (text.state.text.mode >= TextRenderMode::FillClip && font.Type() != FontKind::Type3) {
     Content& content = contents_.back();
@@ -202,10 +194,14 @@ void RedactionFilter::EndText(Operator const& op) {
 
 void RedactionFilter::TakeImage(ShownImage const& shown) {
   Touched const touched = TouchedOf(shown.state.matrix, *area_);
+  QorObj const entries = shown.stream ? shown.stream : shown.inlineImage->dictionary;
+  bool const isStencil = GetBoolean(GetEntry(entries, Names::ImageMask)) || GetBoolean(GetEntry(entries, Names::IM));
+  if (isStencil && touched != Touched::All) {
+    TakeColors(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), Box::Empty());
+  }
   if (touched == Touched::Nothing) {
     if (shown.stream) leftovers_.NoteDrawn(shown.stream);
-    Box const square = Box{0, 0, 1, 1}.Transformed(shown.state.matrix);
-    return CheckTiles(shown.state.fill, square);  // of a stencil
+    return;
   }
   NoteLoss();
   if (shown.stream) {
@@ -226,34 +222,50 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
 
 void RedactionFilter::TakeShading(PaintedShading const& shading) {
   constexpr double kFarthest = 15000;  // from the area, and farther than any page goes
+  Matrix const& matrix = shading.state.matrix;
   Box painted = area_->Bounds().Grown(kFarthest);
   if (shading.state.clip) painted = painted.Intersection(shading.state.clip->box);
-  std::optional<Matrix> const fromPage = shading.state.matrix.Inverse();
-  if (painted.Intersection(area_->Bounds()).IsEmpty() || !fromPage) return;
-  Path path;
-  Polygon const corners = PolygonAround(painted, *fromPage);
-  path.MoveTo(corners[0]);
-  for (size_t i = 1; i < corners.size(); i++) path.LineTo(corners[i]);
-  path.Close();
-  std::optional<Path> const rest = CutFill(path, shading.state.matrix, false, *area_);
-  if (!rest) return;
+  std::optional<Path> rest;
+  if (std::optional<Matrix> const fromPage = matrix.Inverse(); fromPage && !painted.IsEmpty()) {
+    Path path;
+    Polygon const corners = PolygonAround(painted, *fromPage);
+    path.MoveTo(corners[0]);
+    for (size_t i = 1; i < corners.size(); i++) path.LineTo(corners[i]);
+    path.Close();
+    rest = CutFill(path, matrix, false, *area_);
+  }
+  if (rest && rest->IsEmpty()) {
+    NoteLoss();
+    NoteLostShading(shading.shading);
+    return Drop(shading.range);
+  }
+  QorObj const cut = WithoutArea(shading.shading, matrix, rest.has_value());
+  if (!rest && cut == shading.shading) return;
   NoteLoss();
-  if (rest->IsEmpty()) return Drop(shading.range);
-  CheckShading(shading.shading);
-  Replace(shading.range, "q\n" + Spell(*rest, "W n") + NameOf(ResourceKind::Shading, shading.shading) + " sh\nQ");
+  std::string const text = NameOf(ResourceKind::Shading, cut) + " sh";
+  Replace(shading.range, rest ? "q\n" + Spell(*rest, "W n") + text + "\nQ" : text);
+}
+
+void RedactionFilter::NoteLostShading(QorObj shading) {
+  if (TypeOf(shading) == ObjectType::Stream) leftovers_.NoteLoss(shading);  // others show no picture
+}
+
+// One that is not painted there loses what it has there, too, if anybody can tell.
+QorObj RedactionFilter::WithoutArea(QorObj shading, Matrix const& matrix, bool isPainted) {
+  QorObj cut = shading;
+  auto const find = [&] {
+    QorObj& known = cutPatterns_[std::to_string(shading.value) + ' ' + UseOf(Interpreter::InitialState(matrix))];
+    if (!known) known = CutShading(document_.Store().Handle(), shading, matrix, *area_);
+    cut = known;
+  };
+  isPainted ? find() : void(Attempt(find));
+  cut == shading ? leftovers_.NoteDrawn(shading) : leftovers_.NoteLoss(shading);
+  return cut;
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
 
 void RedactionFilter::TakePath(PaintedPath const& path) {
-  std::optional<std::string> text = Cut(path);
-  if (text) {
-    NoteLoss();
-    contents_.back().paint = std::move(text);
-  }
-}
-
-std::optional<std::string> RedactionFilter::Cut(PaintedPath const& path) {
   GraphicState const& state = path.state;
   bool const fills = Fills(path.paint), strokes = Strokes(path.paint),
              isEvenOdd = Has(path.paint, PaintOp::EvenOddFill);
@@ -261,150 +273,169 @@ std::optional<std::string> RedactionFilter::Cut(PaintedPath const& path) {
   std::optional<CutLines> lines;
   if (fills) fill = CutFill(path.path, state.matrix, isEvenOdd, *area_);
   if (strokes) lines = CutStroke(path.path, state.matrix, state.line, *area_);
-  if (!fill && !lines && !state.fill.Pattern() && !state.stroke.Pattern()) return {};
-  bool isCut = fill || lines;
-  std::string text;
-  if (fills) isCut = Fill({state, fill ? *fill : path.path, path.path, isEvenOdd, false}, text) || isCut;
-  if (strokes) {
-    Path const& rest = lines ? lines->lines : path.path;
-    if (!rest.IsEmpty()) {
-      text += Spell(rest, "S");
-      CheckTiles(state.stroke, StrokeBounds(rest, state.line, state.matrix));
-    }
-    if (lines) Fill({state, lines->outlines, lines->outlines, false, true}, text);
+  bool const isFilled = fills && !(fill && fill->IsEmpty()),
+             isStroked = strokes && !(lines && lines->lines.IsEmpty() && lines->outlines.IsEmpty());
+  Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(path.path, state.matrix) : Box::Empty(),
+                                  isStroked ? StrokeBounds(path.path, state.line, state.matrix) : Box::Empty());
+  if (!fill && !lines) return;
+
+  NoteLoss();
+  if (fills && !isFilled) NoteLostPattern(state.fill);
+  if (strokes && !isStroked) NoteLostPattern(state.stroke);
+  std::string& text = contents_.back().paint.emplace();
+  if (isFilled) text = Spell(fill ? *fill : path.path, isEvenOdd ? "f*" : "f");
+  if (!isStroked) return;
+  if (!lines) {
+    text += Spell(path.path, "S");
+    return;
   }
-  if (!isCut) return {};
-  return text;
+  if (!lines->lines.IsEmpty()) text += Spell(lines->lines, "S");
+  if (!lines->outlines.IsEmpty()) text += Outlines(lines->outlines, state, stroke);
 }
 
-// For what is painted with a pattern as it is.
-void RedactionFilter::CheckTiles(Color const& color, Box const& painted) {
-  std::optional<InnerContent> const tile = TileOf(color);
-  if (!tile) return;
-  constexpr int kMost = 100;
-  std::optional<TileGrid> const grid = TileGrid::Of(tile->stream);
-  std::optional<Matrix> const toTile = tile->state.matrix.Inverse();
-  if (!grid || !toTile || painted.IsEmpty()) return;
-  grid->Under(painted.Transformed(*toTile)).ForEach(kMost, [&](Point move) {
-    InnerContent moved = *tile;
-    moved.state.matrix = Matrix::Move(move.x, move.y) * tile->state.matrix;
-    if (RewriteInner(moved) != tile->stream) Refuse("Removing a part of a pattern that text or lines are painted with");
-  });
-  leftovers_.NoteDrawn(*tile);
-}
-
-std::string RedactionFilter::Spelled(Rest const& rest, Path const& path, Color const& color) {
-  if (path.IsEmpty()) return {};
-  std::string const text = Spell(path, rest.isEvenOdd ? "f*" : "f");
-  if (!rest.isStroke && color == rest.state.fill) return text;
-  auto const nameOf = [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); };
+// Lines that have become shapes.
+std::string RedactionFilter::Outlines(Path const& path, GraphicState const& state, Color const& color) {
   std::string setup;
-  if (Effects const& effects = *rest.state.effects; rest.isStroke && effects.strokeOpacity != effects.fillOpacity) {
+  if (Effects const& effects = *state.effects; effects.strokeOpacity != effects.fillOpacity) {
     QorObj const opacity = NewDictionary(document_.Store().Handle(), Indirect::Yes);
     PutEntry(opacity, Names::ca, NewNumber({}, SpellNumber(effects.strokeOpacity)));
     setup = NameOf(ResourceKind::ExtGState, opacity) + " gs\n";
   }
-  return "q\n" + setup + SpellColor(color, false, nameOf) + '\n' + text + "Q\n";
+  return "q\n" + setup + Spelled(color, false) + Spell(path, "f") + "Q\n";
 }
 
-// Of a tiling pattern only those tiles change of which something lies in the area. Answers whether any does.
-bool RedactionFilter::Fill(Rest const& rest, std::string& text) {
-  Color const& color = rest.GetColor();
-  auto const plain = [&] {
-    text += Spelled(rest, rest.path, color);
-    return false;
-  };
-  if (!color.Pattern()) return plain();
-  if (color.Pattern()->IsShading()) {
-    bool const isCut = &rest.path != &rest.whole || rest.isStroke;
-    if (isCut && !rest.path.IsEmpty()) CheckShading(GetEntry(color.Pattern()->Object(), Names::Shading));
-    return plain();
+// ---- Patterns -------------------------------------------------------------------------------------------------------
+
+std::string RedactionFilter::Spelled(Color const& color, bool isStroke) {
+  return SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }) + '\n';
+}
+
+// Patterns that lie in the area give way to others that do not, for what the operators in the range paint. Answers the
+// color of lines. An empty box: nothing is painted with it.
+Color RedactionFilter::TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked) {
+  Color stroke = state.stroke;
+  for (bool const isStroke : {false, true}) {
+    Color const& old = isStroke ? state.stroke : state.fill;
+    Box const& painted = isStroke ? stroked : filled;
+    if (!old.Pattern() || painted.IsEmpty()) continue;
+    QorObj const pattern = old.Pattern()->Object(), changed = WithoutArea(old, painted);
+    if (changed == pattern) continue;
+    NoteLoss();
+    Ref<ColorSpace> const& base = old.Space()->Base();
+    Color const color(old.Space(), old.Components(), base ? base->Components() : 0,
+                      MakeRef<Pattern>(changed, old.Pattern()->Space()));
+    Replace({range.begin, range.begin}, Spelled(color, isStroke));
+    Replace({range.end, range.end}, '\n' + Spelled(old, isStroke));
+    if (isStroke) stroke = color;
   }
-  InnerContent const tile = *TileOf(color);
+  return stroke;
+}
+
+void RedactionFilter::NoteLostPattern(Color const& color) {
+  if (!color.Pattern()) return;
+  QorObj const pattern = color.Pattern()->Object();
+  color.Pattern()->IsShading() ? NoteLostShading(GetEntry(pattern, Names::Shading)) : leftovers_.NoteLoss(pattern);
+}
+
+QorObj RedactionFilter::WithoutArea(Color const& color, Box const& painted) {
+  if (!color.Pattern()->IsShading()) return WithoutArea(*TileOf(color), painted);
+  QorObj const pattern = color.Pattern()->Object(), shading = GetEntry(pattern, Names::Shading);
+  bool const isPainted = !painted.Intersection(area_->Bounds()).IsEmpty();
+  QorObj const cut = WithoutArea(shading, PlaceOf(*color.Pattern()), isPainted);
+  if (cut == shading) return pattern;
+  QorObj& changed = cutPatterns_[std::to_string(pattern.value) + ' ' + std::to_string(cut.value)];
+  if (!changed) {
+    changed = Copy(pattern, document_.Store().Handle(), Indirect::Yes);
+    PutEntry(changed, Names::Shading, cut);
+  }
+  return changed;
+}
+
+// One large tile takes the place of all that are to be seen, since only some of them lose something.
+QorObj RedactionFilter::WithoutArea(InnerContent const& tile, Box const& painted) {
+  constexpr int kMost = 100;  // more are so small that they are seen elsewhere
   std::optional<TileGrid> const grid = TileGrid::Of(tile.stream);
   std::optional<Matrix> const toTile = tile.state.matrix.Inverse();
-  if (!grid || !toTile) return plain();
-
-  constexpr int kMost = 100;
-  struct Changed {
-    Box cell;
-    QorObj stream;  // null: there are so many that they are small, and go as a whole
+  if (!grid || !toTile) return tile.stream;
+  TileGrid::Part const part = grid->Under(painted.Transformed(*toTile));
+  std::vector<PlacedTile> tiles;
+  std::vector<std::pair<PlacedTile, Box>> changed;  // with what they had in the area
+  auto const take = [&](Point move) {
+    InnerContent moved = tile;
+    moved.state.matrix = Matrix::Move(move.x, move.y) * tile.state.matrix;
+    Box const cell = grid->cell.Transformed(moved.state.matrix);
+    Box lost = Box::Empty();
+    for (ConvexPart const& one : area_->Parts()) lost.Add(cell.Intersection(one.Bounds()));
+    tiles.push_back({move, lost.IsEmpty() ? tile.stream : RewriteInner(moved)});
+    if (tiles.back().stream != tile.stream) changed.emplace_back(tiles.back(), lost);
   };
-  std::vector<Changed> changed;
-  std::set<std::pair<double, double>> known;
-  Box const reach = Bounds(rest.whole, rest.state.matrix);
-  auto const cellAt = [&](double x, double y) {
-    return Box{grid->cell.left + x, grid->cell.bottom + y, grid->cell.right + x, grid->cell.top + y};
-  };
-  auto const add = [&](TileGrid::Part const& tiles) {
-    tiles.ForEach(kMost, [&](Point move) {
-      if (!known.emplace(move.x, move.y).second) return;
-      InnerContent moved = tile;
-      moved.state.matrix = Matrix::Move(move.x, move.y) * tile.state.matrix;
-      QorObj const stream = RewriteInner(moved);
-      if (stream != tile.stream) changed.push_back({cellAt(move.x, move.y), stream});
-    });
-  };
-  TileGrid::Part const all = grid->Under(reach.Transformed(*toTile));
-  if (all.Count() <= kMost) {
-    add(all);
-  } else {
-    for (ConvexPart const& part : area_->Parts()) {
-      Box const touched = part.Bounds().Intersection(reach);
-      if (touched.IsEmpty()) continue;
-      TileGrid::Part const tiles = grid->Under(touched.Transformed(*toTile));
-      if (tiles.Count() <= kMost) {
-        add(tiles);
-        continue;
-      }
-      Box many = cellAt(tiles.columns.first * tiles.step.x, tiles.rows.first * tiles.step.y);
-      many.Add(cellAt(tiles.columns.last * tiles.step.x, tiles.rows.last * tiles.step.y));
-      changed.push_back({many, {}});
-    }
-  }
+  if (part.Count() <= kMost) part.ForEach(kMost, take);
   if (changed.empty()) {
     leftovers_.NoteDrawn(tile);
-    return plain();
+    return tile.stream;
   }
-
   leftovers_.NoteLoss(tile.stream);
-  Path others = rest.path;
-  auto const withPattern = [&](QorObj stream) {
-    Ref<ColorSpace> const& base = color.Space()->Base();
-    return Color(color.Space(), color.Components(), base ? base->Components() : 0,
-                 MakeRef<Pattern>(stream, color.Pattern()->Space()));
-  };
-  for (Changed const& one : changed) {
-    Polygon const corners = PolygonAround(one.cell, tile.state.matrix);
-    RedactedArea const cell({{corners[0], corners[1], corners[2], corners[3]}});
-    if (cell.Parts().empty()) continue;
-    if (one.stream) {
-      text += Spelled(rest, FillWithin(cell.Parts()[0], others, rest.state.matrix), withPattern(one.stream));
-    }
-    if (std::optional<Path> without = CutFill(others, rest.state.matrix, rest.isEvenOdd, cell)) {
-      others = std::move(*without);
+  // Others may go on showing what one has lost. Where none does, they must not hide it.
+  for (auto const& [one, lost] : changed) {
+    Box const seen = lost.Intersection(painted), shown = seen.IsEmpty() ? lost : seen;
+    auto const shows = [&, &one = one](PlacedTile const& other) {
+      Point const way = tile.state.matrix.Direction(other.move - one.move);
+      Box const there = shown.Transformed(Matrix::Move(way.x, way.y));
+      return other.stream == tile.stream && painted.Grown(0.01).Intersection(there) == there;
+    };
+    if (std::any_of(tiles.begin(), tiles.end(), shows)) continue;
+    for (PlacedTile& other : tiles) {
+      if (other.stream == tile.stream) other.stream = one.stream;
     }
   }
-  if (others.IsEmpty()) return true;
-  // Where no other tile is seen as a whole, what the others have may be seen nowhere.
-  bool isSeen = all.Count() > kMost;
-  if (!isSeen) {
-    all.ForEach(kMost, [&](Point move) {
-      Box const cell = cellAt(move.x, move.y);
-      bool const isChanged =
-          std::any_of(changed.begin(), changed.end(), [&](Changed const& one) { return one.cell == cell; });
-      Box const seen = cell.Transformed(tile.state.matrix);
-      isSeen = isSeen || (!isChanged && reach.Grown(0.01).Intersection(seen) == seen);
-    });
+  auto const isOld = [&](PlacedTile const& placed) { return placed.stream == tile.stream; };
+  if (std::any_of(tiles.begin(), tiles.end(), isOld)) leftovers_.NoteDrawn(tile);
+  std::string key = std::to_string(tile.stream.value) + ' ' + UseOf(tile.state);
+  for (PlacedTile const& placed : tiles) {
+    key += ' ' + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + std::to_string(placed.stream.value);
   }
-  if (isSeen) {
-    leftovers_.NoteDrawn(tile);
-    text += Spelled(rest, others, color);
-  } else if (changed[0].stream) {
-    text += Spelled(rest, others, withPattern(changed[0].stream));
-  }
-  return true;
+  QorObj& known = cutPatterns_[std::move(key)];
+  if (!known) known = OneTileOf(tile.stream, *grid, tiles);
+  return known;
 }
+
+QorObj RedactionFilter::OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles) {
+  Atom const tilingType = MakeAtom("TilingType");
+  Box box = Box::Empty();
+  std::string text;
+  std::map<uint64_t, std::string> names;
+  QorDoc const store = document_.Store().Handle();
+  QorObj const forms = NewDictionary({});
+  for (PlacedTile const& placed : tiles) {
+    std::string& name = names[placed.stream.value];
+    if (name.empty()) {
+      name = "T" + std::to_string(names.size());
+      QorObj const form = Copy(placed.stream, store, Indirect::Yes);
+      for (Atom const key :
+           {Names::PatternType, Names::PaintType, tilingType, Names::XStep, Names::YStep, Names::Matrix}) {
+        RemoveEntry(form, key);
+      }
+      PutEntry(form, Names::Type, NewName({}, Names::XObject));
+      PutEntry(form, Names::Subtype, NewName({}, Names::Form));
+      PutEntry(forms, KeyIn(forms, name), form);
+    }
+    text += "q " + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + " cm /" + name + " Do Q\n";
+    box.Add(grid.cell.Transformed(Matrix::Move(placed.move.x, placed.move.y)));
+  }
+  QorObj const entries = NewDictionary({});
+  for (Atom const key : {Names::PatternType, Names::PaintType, tilingType, Names::Matrix}) {
+    PutEntry(entries, key, GetEntry(pattern, key));
+  }
+  PutEntry(entries, Names::BBox, NewBox({}, box));
+  PutEntry(entries, Names::XStep, NewNumber({}, SpellNumber(box.Width() * 2)));
+  PutEntry(entries, Names::YStep, NewNumber({}, SpellNumber(box.Height() * 2)));
+  QorObj const resources = NewDictionary({});
+  PutEntry(resources, Names::XObject, forms);
+  PutEntry(entries, Names::Resources, resources);
+  return NewFlateStream(store, text, entries);
+}
+
+// ---- Clips ----------------------------------------------------------------------------------------------------------
 
 void RedactionFilter::EndPath(Operator const& op) {
   Content& content = contents_.back();

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/annotations/redaction_mark.h"
+#include "engine/content/tile_grid.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/services/leftovers.h"
 #include "engine/services/marked_letters.h"
@@ -90,19 +91,21 @@ class RedactionFilter : public OperatorFilter {
 
   void EndText(Operator const& op);
   void EndPath(Operator const& op);
-  std::optional<std::string> Cut(PaintedPath const& path);
+  std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
 
-  // What fills the rest of a path. Its lines may have become outlines, which have the color of lines.
-  struct Rest {
-    GraphicState const& state;
-    Path const &path, &whole;
-    bool isEvenOdd, isStroke;
-
-    Color const& GetColor() const { return isStroke ? state.stroke : state.fill; }
+  std::string Spelled(Color const& color, bool isStroke);
+  Color TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked);
+  void NoteLostPattern(Color const& color);
+  void NoteLostShading(QorObj shading);
+  // The same object where nothing of it has to go.
+  QorObj WithoutArea(Color const& color, Box const& painted);  // a pattern
+  QorObj WithoutArea(InnerContent const& tile, Box const& painted);
+  QorObj WithoutArea(QorObj shading, Matrix const& matrix, bool isPainted);
+  struct PlacedTile {
+    Point move;
+    QorObj stream;
   };
-  bool Fill(Rest const& rest, std::string& text);
-  std::string Spelled(Rest const& rest, Path const& path, Color const& color);
-  void CheckTiles(Color const& color, Box const& painted);
+  QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
 
   StructureTexts& structure_;
   Leftovers& leftovers_;
@@ -114,5 +117,6 @@ class RedactionFilter : public OperatorFilter {
   bool hasLost_ = false;              // the content that ended last
   std::map<std::string, bool> uses_;  // of forms; whether they lose anything
   std::vector<Moved> moved_;
+  std::map<std::string, QorObj> cutPatterns_;  // and shadings, by their places
   MarkedLetters letters_;
 };

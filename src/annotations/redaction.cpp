@@ -79,6 +79,12 @@ CoreAnnotation Create(CPage const& page, Settings const& settings) {
   return RARuziv::CreateRedaction(RARuziv::GetPageDocument(page.GetCorePage()), GivenRecord(page, settings, {}).Get());
 }
 
+Settings WithFont(Settings settings, CFont const& font) {
+  settings.overlayFont = font;
+  settings.usesFont = true;
+  return settings;
+}
+
 // ---- From the engine ------------------------------------------------------------------------------------------------
 
 // A record with the blocks and texts that the engine has made for it.
@@ -125,47 +131,16 @@ CRedaction::CRedaction(CPage const& page, std::vector<CQuad> const& quads, CColo
                        bool fillRedacted, bool drawBorder, CColor const& borderColor, bool fillNormal,
                        CColor const& fillColor, double fillOpacity, WString const& overlayText, CColor const& textColor,
                        WString const& fontFace, double fontSize, bool repeat, bool scaleToFit)
-    : CRedaction(page, Settings{quads,
-                                internalColor,
-                                borderColor,
-                                fillColor,
-                                textColor,
-                                fillRedacted,
-                                drawBorder,
-                                fillNormal,
-                                fillOpacity,
-                                overlayText,
-                                fontFace,
-                                {},
-                                {},
-                                false,
-                                fontSize,
-                                TextAlign::Left,
-                                repeat,
-                                scaleToFit}) {}
+    : CRedaction(page, Settings{quads, internalColor, fillRedacted, drawBorder, borderColor, fillNormal, fillColor,
+                                fillOpacity, overlayText, textColor, fontFace, fontSize, repeat, scaleToFit}) {}
 
 CRedaction::CRedaction(CPage const& page, std::vector<CQuad> const& quads, CFont const& overlayFont,
                        CColor const& internalColor, bool fillRedacted, bool drawBorder, CColor const& borderColor,
                        bool fillNormal, CColor const& fillColor, double fillOpacity, WString const& overlayText,
                        CColor const& textColor, double fontSize, bool repeat, bool scaleToFit)
-    : CRedaction(page, Settings{quads,
-                                internalColor,
-                                borderColor,
-                                fillColor,
-                                textColor,
-                                fillRedacted,
-                                drawBorder,
-                                fillNormal,
-                                fillOpacity,
-                                overlayText,
-                                {},
-                                {},
-                                overlayFont,
-                                true,
-                                fontSize,
-                                TextAlign::Left,
-                                repeat,
-                                scaleToFit}) {}
+    : CRedaction(page, WithFont({quads, internalColor, fillRedacted, drawBorder, borderColor, fillNormal, fillColor,
+                                 fillOpacity, overlayText, textColor, u"", fontSize, repeat, scaleToFit},
+                                overlayFont)) {}
 
 // The document counts, which others may have changed since.
 CRedaction::Settings CRedaction::Read() const {

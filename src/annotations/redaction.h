@@ -33,16 +33,23 @@ class CRedaction : public CAnnotation {
 
   // What the mark says. Colors that are switched off, and the font that is not in use, are remembered by the handle.
   struct Settings {
-    std::vector<CQuad> quads;
-    CColor internalColor{0.0, 0.0, 0.0}, borderColor{1.0, 1.0, 1.0}, fillColor{1.0, 1.0, 1.0}, textColor{0.0, 0.0, 0.0};
-    bool fillRedacted = false, drawBorder = false, fillNormal = false;
+    std::vector<CQuad> quads = {};
+    CColor internalColor{0.0, 0.0, 0.0};
+    bool fillRedacted = false, drawBorder = false;
+    CColor borderColor{1.0, 1.0, 1.0};
+    bool fillNormal = false;
+    CColor fillColor{1.0, 1.0, 1.0};
     double fillOpacity = 0;
-    WString overlayText, fontFace, note;
-    std::optional<CFont> overlayFont;
-    bool usesFont = false;  // overlayFont, not fontFace
+    WString overlayText = {};
+    CColor textColor{0.0, 0.0, 0.0};
+    WString fontFace = {};
     double fontSize = 12;
-    TextAlign align = TextAlign::Left;
     bool repeat = false, scaleToFit = false;
+    // What constructors do not take like this.
+    std::optional<CFont> overlayFont = {};
+    bool usesFont = false;  // overlayFont, not fontFace
+    TextAlign align = TextAlign::Left;
+    WString note = {};
   };
 
   std::vector<CQuad> GetQuads() const { return Read().quads; }

@@ -5,6 +5,7 @@
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/content/content_source.h"
+#include "engine/content/mesh_data.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
@@ -84,6 +85,12 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       {"10 10 50 50 re W n /S sh",
        "10 10 50 50 re W n q 10 10 m 60 10 l 60 20 l 10 20 l h 60 20 m 60 60 l 50 60 l 50 20 l h 50 60 m 10 60 l 10 40 "
        "l 50 40 l h 10 40 m 10 20 l 20 20 l 20 40 l h W n /Sh1 sh Q"},
+      // Programs write a move to where the last shape began.
+      {"0 0 5 5 re 25 25 5 5 re 25 25 m f", "0 0 5 5 re f"},
+      // What is painted with a pattern gets one that has nothing there.
+      {"/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET",
+       "/C cs /P scn BT /F 10 Tf 20 70 Td /Pattern cs /P1 scn (KEPT) Tj /Pattern cs /P scn  ET"},
+      {"/C CS /P SCN 0 70 m 100 70 l S", "/C CS /P SCN /Pattern CS /P1 SCN 0 70 m 100 70 l S /Pattern CS /P SCN"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(test.before));
@@ -93,17 +100,22 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
   }
 }
 
-TEST(Redaction, LeavesNoTraceInTheFile) {
+class Traces : public testing::TestWithParam<bool> {};
+
+TEST_P(Traces, AreGoneFromTheFile) {
+  bool const hasParentTree = GetParam();
   std::string const content =
       "/Span /M BDC /Own Do EMC /Span <</ActualText(SECRET I)/MCID 1>> BDC BT /G 10 Tf 20 26 Td (AB) Tj /T 10 Tf (A) "
       "Tj 60 0 Td (B) Tj "
       "ET EMC "
-      "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f /Shared Do";
-  std::vector<std::string> const more = {
+      "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f "
+      "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do";
+  std::vector<std::string> more = {
       // From object 20 on: the structure tree, the annotations, and what tells of the page elsewhere.
       "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 R]1[22 0 R]2 22 0 R]>>>>",
       "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R]/Alt(SECRET S)>>",
-      "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>>]/ActualText(SECRET P)>>",
+      "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>><</Type/OBJR/Obj 24 0 "
+      "R>>]/ActualText(SECRET P)>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
       "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 25 0 R/StructParent 2>>",
       "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 24 0 R/Contents(SECRET U)>>",
@@ -119,9 +131,11 @@ TEST(Redaction, LeavesNoTraceInTheFile) {
           "/Type/Metadata/Subtype/XML"),
   };
   KXExtras::SetAcceptXFA(1);
+  // Not all programs write the way from content to its tags.
+  if (!hasParentTree) more[0] = "<</Type/StructTreeRoot/K 21 0 R>>";
   TestDocument const document(Marked(
       content, more, kMark, "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</Fields[27 0 R 28 0 R]/XFA 29 0 R>>",
-      "/Annots[24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"));
+      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const all = Saved(document);
@@ -135,7 +149,66 @@ TEST(Redaction, LeavesNoTraceInTheFile) {
   for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT P", "KEPT T", "KEPT V", "KEPT X"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
-  EXPECT_EQ(all.find("/Redact"), std::string::npos);
+  for (char const* gone : {"/Redact", "/OBJR"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
+}
+
+INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
+
+// Everywhere the gray is the distance from the left, also in the smaller parts around the area.
+TEST(Redaction, CutsMeshes) {
+  struct Vertex {
+    int x, y;
+  };
+  constexpr Vertex kCorners[] = {{0, 0}, {0, 255}, {255, 0}, {255, 255}};
+  for (int const type : {4, 5, 6, 7}) {
+    MeshBits bits;
+    auto const put = [&](std::initializer_list<int> numbers) {
+      for (int const number : numbers) bits.Put(number, 8);
+    };
+    if (type < 6) {
+      for (Vertex const& corner : kCorners) {
+        if (type == 4) put({&corner == &kCorners[3] ? 1 : 0});
+        put({corner.x, corner.y, corner.x});
+      }
+    } else {
+      put({0, 0, 0, 0, 85, 0, 170, 0, 255, 85, 255, 170, 255, 255, 255, 255, 170, 255, 85, 255, 0, 170, 0, 85, 0});
+      if (type == 7) put({85, 85, 85, 170, 170, 170, 170, 85});
+      put({0, 0, 255, 255});
+    }
+    TestDocument const document(
+        Marked("/Mesh2 sh",
+               {Stream(bits.Data(), "/ShadingType " + std::to_string(type) +
+                                        "/ColorSpace/DeviceGray/BitsPerCoordinate 8/BitsPerComponent 8"
+                                        "/BitsPerFlag 8/VerticesPerRow 2/Decode[0 100 0 100 0 1]")},
+               kMark, "", "/Resources<</Shading<</Mesh2 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    QorObj const shadings =
+        GetEntry(GetEntry(Document::Of(document).Part<Pages>().At(0), Names::Resources), Names::Shading);
+    QorObj mesh;
+    EnumerateEntries(shadings, [&](QorObj, QorObj value) {
+      mesh = value;
+      return true;
+    });
+    MeshBits cut(*ReadWhole(mesh, 1 << 20));
+    int const points = type < 6 ? 1 : 16, colors = type < 6 ? 1 : 4, corners[] = {0, 3, 6, 9};
+    int count = 0;
+    for (; cut.Has(8); count++) {
+      cut.Take(8);
+      Point places[16];
+      auto const next = [&] { return cut.Take(32) / 4294967295.0 * 100; };
+      for (int i = 0; i < points; i++) {
+        places[i].x = next();
+        places[i].y = next();
+      }
+      for (int i = 0; i < colors; i++) {
+        Point const corner = places[corners[i]];
+        EXPECT_NEAR(cut.Take(16) / 65535.0 * 100, corner.x, 0.01) << type;
+        EXPECT_FALSE(corner.x > 20.01 && corner.x < 49.99 && corner.y > 20.01 && corner.y < 39.99) << type;
+      }
+    }
+    EXPECT_GT(count, 8) << type;
+  }
 }
 
 TEST(Redaction, NeedsANewFile) {

@@ -1,8 +1,45 @@
-// Takes whatever objects it gets for those of a page, such as patterns, images, soft masks and fonts: draws the page
-// and finds its words. Its content is object 4, its resources object 5.
+// Takes whatever objects it gets for those of a page, such as patterns, images, soft masks and fonts: draws the page,
+// finds its words and redacts a part of it. Its content is object 4, its resources object 5.
 #include <cstdint>
+#include <cstdlib>
 
+#include "engine/annotations/annotations.h"
+#include "engine/annotations/redaction_mark.h"
+#include "engine/base/names.h"
+#include "engine/content/spelling.h"
+#include "engine/services/redaction.h"
 #include "tests/fuzz/small_page.h"
+
+namespace {
+
+std::string AllObjects(Document& document) {
+  std::string all;
+  for (QorObj const object : document.Store().IndirectObjects()) {
+    StatusOf([&] { all += SpellObject(object).text + '\n'; });
+    if (TypeOf(object) == ObjectType::Stream) all += std::to_string(GetStreamLength(object)) + '\n';
+  }
+  return all;
+}
+
+// It works, or nothing has changed.
+void TryRedaction(std::string const& text) {
+  TryPage(text, [](Document& document, QorObj page) {
+    RedactionMark mark;
+    mark.quads = {{{{20, 50}, {60, 55}, {20, 20}, {60, 25}}}};
+    mark.text = u"X";
+    QorObj const annotation = NewAnnotation(page, Names::Redact, {});
+    WriteRedactionMark(annotation, mark);
+    ListAnnotation(page, AnnotationPosition::Last, annotation);
+    std::string const before = AllObjects(document);
+    if (StatusOf([&] { ApplyRedactions(document, nullptr); }) == EngineError::None) {
+      if (!IsNull(annotation)) std::abort();
+    } else if (AllObjects(document) != before) {
+      std::abort();
+    }
+  });
+}
+
+}  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   StartEngine();
@@ -12,5 +49,6 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
       std::string(reinterpret_cast<char const*>(data), size) + "\ntrailer<</Root 1 0 R>>";
   TryDrawing(text);
   TryWords(text);
+  TryRedaction(text);
   return 0;
 }

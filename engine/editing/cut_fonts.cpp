@@ -28,7 +28,7 @@ QorObj HolderOf(QorObj font) {  // of the descriptor
 
 QorObj ProgramOf(QorObj font) {
   QorObj const descriptor = GetEntry(HolderOf(font), Names::FontDescriptor);
-  for (Atom const key : {Names::FontFile2, Names::FontFile3}) {
+  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
     QorObj const stream = GetEntry(descriptor, key);
     if (TypeOf(stream) == ObjectType::Stream) return stream;
   }
@@ -141,8 +141,11 @@ void Cutting::Cut(Program const& program, ShownCodes const& shown) {
   std::shared_ptr<FontProgram const> const cut = FontProgram::Read(bytes);
   for (QorObj const font : program.fonts) Describe(font, SubsetTag(spelled), *cut, cids);
   ReplaceWithFlate(program.stream, bytes);
-  if (HasEntry(program.stream, MakeAtom("Length1"))) {
-    PutEntry(program.stream, MakeAtom("Length1"), NewInteger({}, static_cast<int32_t>(bytes.size())));
+  // The glyphs of Type 1 are in the second part of their program, others have one part.
+  Atom const length = MakeAtom(old->OutlineFormat() == FontProgram::Format::Type1 ? "Length2" : "Length1");
+  if (HasEntry(program.stream, length)) {
+    auto const saved = static_cast<int32_t>(old->Bytes().size() - bytes.size());
+    PutEntry(program.stream, length, NewInteger({}, GetInteger(GetEntry(program.stream, length)) - saved));
   }
 }
 

@@ -7,11 +7,13 @@
 #include <cmath>
 #include <map>
 #include <memory>
+#include <set>
 #include <utility>
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/type1_subset.h"
 
 namespace {
 
@@ -404,9 +406,33 @@ Held<hb_face_t> WrapCff(FontProgram const& program) {
 
 bool IsSame(Path const& a, Path const& b) { return a.operators == b.operators && a.numbers == b.numbers; }
 
+// Fonts of Type 1 know their glyphs by names alone.
+std::string CutByNames(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs) {
+  std::set<std::string> names;
+  for (GlyphOfCid const& one : glyphs) names.insert(program.NameOfGlyph(one.glyph));
+  std::string bytes = CutType1(program.Bytes(), names);
+  std::shared_ptr<FontProgram const> const cut = bytes.empty() ? nullptr : FontProgram::Read(bytes);
+  if (!cut) return {};
+  for (GlyphOfCid const& one : glyphs) {
+    std::string const name = program.NameOfGlyph(one.glyph);
+    uint32_t const now = cut->GlyphOfName(name);
+    bool const isSame = cut->NameOfGlyph(now) == name && cut->AdvanceOf(now) == program.AdvanceOf(one.glyph) &&
+                        IsSame(cut->OutlineOf(now), program.OutlineOf(one.glyph));
+    if (!isSame) return {};
+  }
+  for (int code = 0; code < 256; code++) {
+    auto const nameIn = [code](FontProgram const& font) {
+      return font.NameOfGlyph(font.GlyphOfBuiltInCode(static_cast<uint8_t>(code)));
+    };
+    if (std::string const name = nameIn(program); names.count(name) && nameIn(*cut) != name) return {};
+  }
+  return bytes;
+}
+
 }  // namespace
 
 std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs, NeedsNames needsNames) {
+  if (program.OutlineFormat() == FontProgram::Format::Type1) return CutByNames(program, glyphs);
   bool const isTrueType = program.OutlineFormat() == FontProgram::Format::TrueType, hasCids = program.IsCidKeyed();
   bool const isBareCff = program.OutlineFormat() == FontProgram::Format::Cff && program.Bytes()[0] == '\1';
   if ((!isTrueType && !isBareCff) || !program.GlyphCount()) return {};

@@ -2,19 +2,17 @@
 
 #include <algorithm>
 
+#include "engine/fonts/type1_cipher.h"
 #include "engine/postscript/program_text.h"
 
 namespace {
 
 // Both levels of a font's encryption begin with four bytes that do not matter.
-std::string Encrypt(std::string_view text, uint16_t key) {
+std::string Encrypt(std::string_view text, Type1Cipher::Key key) {
   std::string encrypted(4, '\0');
   encrypted += text;
-  for (char& byte : encrypted) {
-    auto const cipher = static_cast<uint8_t>(static_cast<uint8_t>(byte) ^ key >> 8);
-    key = static_cast<uint16_t>((cipher + key) * 52845 + 22719);
-    byte = static_cast<char>(cipher);
-  }
+  Type1Cipher cipher(key);
+  for (char& byte : encrypted) byte = cipher.Encrypt(byte);
   return encrypted;
 }
 
@@ -72,7 +70,7 @@ class CharString {
 std::string CharStringOf(Type1Glyph const& glyph) {
   CharString shape(glyph.advance);
   if (glyph.outline) ForEachSegment(*glyph.outline, Matrix::Scale(glyph.stretch, 1), shape);
-  return Encrypt(shape.Finish(), 4330);
+  return Encrypt(shape.Finish(), Type1Cipher::kGlyph);
 }
 
 }  // namespace
@@ -101,7 +99,7 @@ std::string Type1Program(std::string_view fontName, std::vector<Type1Glyph> cons
   hidden.Add("end end readonly put noaccess put dup/FontName get exch definefont pop mark currentfile closefile\n");
 
   constexpr char kDigits[] = "0123456789abcdef";
-  std::string const encrypted = Encrypt(hidden.Text(), 55665);
+  std::string const encrypted = Encrypt(hidden.Text(), Type1Cipher::kProgram);
   std::string program = text.Take();
   program.reserve(program.size() + encrypted.size() * 33 / 16 + 600);
   constexpr size_t kBytesInLine = 32;

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "engine/base/file.h"
+#include "engine/fonts/embedded_program.h"
+#include "engine/fonts/type1_cipher.h"
 
 namespace {
 
@@ -47,6 +49,55 @@ TEST(FontProgram, ReadsWhatIsLeftOfDamagedFiles) {
   }
   EXPECT_FALSE(FontProgram::Read("no font"));
   EXPECT_FALSE(FontProgram::Open("/nowhere"));
+}
+
+// A program of Type 1 as fonts are written, with a letter that is made of two others.
+std::string Type1WithAccent() {
+  auto const encrypted = [](std::string text, Type1Cipher::Key key) {
+    text.insert(0, 4, 'x');
+    Type1Cipher cipher(key);
+    for (char& byte : text) byte = cipher.Encrypt(byte);
+    return text;
+  };
+  // Lengths from -107 to 107 are bytes from 32 on.
+  auto const square = [](char side) {
+    return std::string{'\x8B', '\xEF', 13, '\x8B', '\x8B', 21, side, '\x8B', 5, '\x8B', side, 5, 9, 14};
+  };
+  std::string const accented{'\x8B', '\xEF', 13, '\x8B', '\x9F', '\xBD', '\xCC', '\xF7', '\x56', 12, 6};  // A, acute
+  std::string hidden =
+      "dup /Private 8 dict dup begin /RD{string currentfile exch readstring pop}def /ND{def}def /BlueValues[]def\n"
+      "/MinFeature{16 16}def /password 5839 def 2 index /CharStrings 5 dict dup begin\n";
+  for (auto const& [name, outline] : std::vector<std::pair<std::string, std::string>>{{".notdef", square('\x8B')},
+                                                                                      {"A", square('\xC0')},
+                                                                                      {"B", square('\xD0')},
+                                                                                      {"acute", square('\xA0')},
+                                                                                      {"Aacute", accented}}) {
+    std::string const data = encrypted(outline, Type1Cipher::kGlyph);
+    hidden += '/' + name + ' ' + std::to_string(data.size()) + " RD " + data + " ND\n";
+  }
+  hidden += "end end readonly put put dup/FontName get exch definefont pop mark currentfile closefile\n";
+  return "%!PS-AdobeFont-1.0: T\n11 dict begin /FontName /T def /PaintType 0 def /FontType 1 def\n"
+         "/FontMatrix[.001 0 0 .001 0 0]def /Encoding StandardEncoding def /FontBBox{0 0 100 100}def\n"
+         "currentdict end currentfile eexec\n" +
+         encrypted(hidden, Type1Cipher::kProgram) + std::string(64, '0') + "\ncleartomark\n";
+}
+
+TEST(FontProgram, OfType1KeepsWhatItsLettersAreMadeOfWhenItIsCut) {
+  auto const whole = FontProgram::Read(Type1WithAccent());
+  ASSERT_TRUE(whole);
+  uint32_t const letter = whole->GlyphOfName("Aacute");
+  ASSERT_FALSE(whole->OutlineOf(letter).IsEmpty());
+  std::string const bytes = CutProgram(*whole, {{0, letter}}, NeedsNames::No);
+  auto const cut = FontProgram::Read(bytes);
+  ASSERT_TRUE(cut);
+  EXPECT_EQ(4u, cut->GlyphCount());
+  EXPECT_EQ(0u, cut->GlyphOfName("B"));
+  EXPECT_EQ(whole->OutlineOf(letter).numbers, cut->OutlineOf(cut->GlyphOfName("Aacute")).numbers);
+  for (size_t size = 0; size < bytes.size(); size += 7) {  // damaged ones may give anything
+    if (auto const damaged = FontProgram::Read(Type1WithAccent().substr(0, size))) {
+      CutProgram(*damaged, {{0, damaged->GlyphOfName("Aacute")}}, NeedsNames::No);
+    }
+  }
 }
 
 }  // namespace

@@ -1,0 +1,145 @@
+#include "engine/fonts/type1_subset.h"
+
+#include <algorithm>
+#include <charconv>
+#include <map>
+#include <vector>
+
+#include "engine/fonts/encodings.h"
+#include "engine/fonts/type1_cipher.h"
+
+namespace {
+
+constexpr std::string_view kBlanks = " \t\r\n";
+
+// Reads PostScript as fonts have it, word by word.
+class Words {
+ public:
+  Words(std::string_view text, size_t position) : text_(text), position_(position) {}
+
+  size_t Position() const { return position_; }
+  std::string_view Next() {
+    size_t const start = std::min(text_.find_first_not_of(kBlanks, position_), text_.size());
+    size_t const end = std::min(text_.find_first_of(" \t\r\n/{[", start + 1), text_.size());
+    position_ = end;
+    return text_.substr(start, end - start);
+  }
+  int NextNumber() {
+    std::string_view const word = Next();
+    int number = -1;
+    std::from_chars(word.data(), word.data() + word.size(), number);
+    return number;
+  }
+  // So many bytes behind the blank that follows.
+  std::string_view Data(int size) {
+    size_t const start = position_ + 1;
+    if (size < 0 || start > text_.size() || text_.size() - start < static_cast<size_t>(size)) return {};
+    position_ = start + static_cast<size_t>(size);
+    return text_.substr(start, static_cast<size_t>(size));
+  }
+
+ private:
+  std::string_view text_;
+  size_t position_;
+};
+
+std::string Decrypted(std::string_view text, Type1Cipher::Key key) {
+  Type1Cipher cipher(key);
+  std::string plain(text);
+  for (char& byte : plain) byte = cipher.Decrypt(byte);
+  return plain;
+}
+
+// Of a letter and its accent, which the standard encoding has; none for a glyph of its own.
+std::vector<std::string_view> PartsOf(std::string_view charstring, int unreadBytes) {
+  std::string const program = unreadBytes < 0 ? std::string(charstring) : Decrypted(charstring, Type1Cipher::kGlyph);
+  std::vector<int> numbers;
+  for (size_t i = static_cast<size_t>(std::max(unreadBytes, 0)); i < program.size(); i++) {
+    auto const at = [&](size_t index) { return index < program.size() ? static_cast<uint8_t>(program[index]) : 0; };
+    int const byte = at(i);
+    if (byte == 255) {
+      numbers.push_back(static_cast<int>(uint32_t(at(i + 1)) << 24 | at(i + 2) << 16 | at(i + 3) << 8 | at(i + 4)));
+      i += 4;
+    } else if (byte >= 247) {
+      int const size = (byte - (byte < 251 ? 247 : 251)) * 256 + at(++i) + 108;
+      numbers.push_back(byte < 251 ? size : -size);
+    } else if (byte >= 32) {
+      numbers.push_back(byte - 139);
+    } else if (byte == 12 && at(++i) == 6 && numbers.size() >= 2) {
+      GlyphNames const& names = EncodingOf(GlyphEncoding::Standard);
+      return {names[numbers[numbers.size() - 2] & 255], names[numbers.back() & 255]};
+    }
+  }
+  return {};
+}
+
+}  // namespace
+
+std::string CutType1(std::string_view program, std::set<std::string> names) {
+  constexpr std::string_view kStart = "eexec", kGlyphs = "/CharStrings", kEnd = "closefile";
+  size_t const found = program.find(kStart);
+  if (found == std::string_view::npos) return {};
+  size_t const start = program.find_first_not_of(kBlanks, found + kStart.size());
+  if (start == std::string_view::npos) return {};
+  std::string const plain = Decrypted(program.substr(start), Type1Cipher::kProgram);
+  size_t const glyphs = plain.find(kGlyphs), end = plain.find(kEnd, std::min(glyphs, plain.size()));
+  if (end == std::string::npos || plain.find(kGlyphs, glyphs + 1) < end) return {};
+  size_t const lengthOfUnread = plain.find("/lenIV");
+  int const unreadBytes =
+      lengthOfUnread < glyphs ? Words(plain, lengthOfUnread + std::string_view("/lenIV").size()).NextNumber() : 4;
+
+  // 98 dict dup begin /A 35 RD … ND /B … end
+  Words words(plain, glyphs + kGlyphs.size());
+  size_t const countAt = words.Position();
+  int const count = words.NextNumber();
+  size_t const countEnd = words.Position();
+  struct Glyph {
+    std::string name;
+    std::string_view charstring;
+    size_t begin, end;  // of its definition
+  };
+  std::vector<Glyph> all;
+  std::map<std::string_view, Glyph const*> byName;
+  for (std::string_view word; word != "end";) {
+    word = words.Next();
+    if (word.empty()) return {};
+    if (word[0] != '/' && word != "end") continue;
+    size_t const begin = words.Position() - word.size();
+    if (!all.empty()) all.back().end = begin;
+    if (word == "end") break;
+    int const size = words.NextNumber();
+    words.Next();
+    std::string_view const charstring = words.Data(size);
+    if (charstring.empty()) return {};
+    all.push_back({std::string(word.substr(1)), charstring, begin, begin});
+  }
+  for (Glyph const& glyph : all) {
+    if (!byName.emplace(glyph.name, &glyph).second) return {};
+  }
+  if (all.empty() || count < static_cast<int>(all.size())) return {};
+
+  names.insert(".notdef");
+  for (std::vector<std::string> waiting(names.begin(), names.end()); !waiting.empty();) {
+    auto const glyph = byName.find(waiting.back());
+    waiting.pop_back();
+    if (glyph == byName.end()) continue;
+    for (std::string_view const part : PartsOf(glyph->second->charstring, unreadBytes)) {
+      if (names.emplace(part).second) waiting.emplace_back(part);
+    }
+  }
+  std::string kept;
+  int keptCount = 0;
+  for (Glyph const& glyph : all) {
+    if (!names.count(glyph.name)) continue;
+    kept.append(plain, glyph.begin, glyph.end - glyph.begin);
+    keptCount++;
+  }
+
+  size_t const afterEnd = std::min(end + kEnd.size() + 1, plain.size());
+  size_t const first = all[0].begin, last = all.back().end;
+  std::string cut = plain.substr(0, countAt) + ' ' + std::to_string(keptCount) +
+                    plain.substr(countEnd, first - countEnd) + kept + plain.substr(last, afterEnd - last);
+  Type1Cipher cipher(Type1Cipher::kProgram);
+  for (char& byte : cut) byte = cipher.Encrypt(byte);
+  return std::string(program.substr(0, start)) + cut + std::string(program.substr(start + afterEnd));
+}

@@ -1,0 +1,10 @@
+// Font programs of Type 1 without the glyphs that nobody needs.
+#pragma once
+
+#include <set>
+#include <string>
+#include <string_view>
+
+// The program with the glyphs of these names and those that they are made of. All else stays as it is, hints included.
+// Empty for one that is not written as nearly all are.
+std::string CutType1(std::string_view program, std::set<std::string> names);

@@ -24,7 +24,8 @@ struct CoreDrawRecord {
   FIELD(72, SmoothFlags, smoothing);
   FIELD(76, DrawFlags, flags);
   FIELD(80, Bool16, ignoreCopyPermission);  // draw although the document forbids copying
-  RESERVED(82, 88);
+  FIELD(82, Bool16, areRowsClosed);         // they follow each other without a gap
+  RESERVED(84, 88);
   FIELD(88, FloatRect const*, destination);  // in pixels
   FIELD(96, FloatRect const*, update);       // in page space; no clipping when it equals `destination`
   FIELD(104, FloatMatrix const*, matrix);    // page space to bitmap

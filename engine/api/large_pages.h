@@ -39,11 +39,23 @@ inline bool IsTouched(void const* memory, size_t size) {
   return end < begin + kPage || (!mincore(reinterpret_cast<void*>(end - kPage), 1, &isResident) && isResident & 1);
 }
 
-// Before all of a piece is written that may be new or not.
+// Before all of a piece is written that may be new, or new in part: asks for what has not been touched, and for no
+// more, since asking again makes the next use of a page slow.
 inline void ExpectWriting(void* memory, size_t size) {
-  if (IsTouched(memory, size)) return;
+  constexpr uintptr_t kPage = 4096, kPages = 512;
   ExpectUse(memory, size);
-  TouchAhead(memory, size);
+  uintptr_t const end = (reinterpret_cast<uintptr_t>(memory) + size) / kPage * kPage;
+  for (uintptr_t at = (reinterpret_cast<uintptr_t>(memory) + kPage - 1) / kPage * kPage; at < end;) {
+    unsigned char isResident[kPages];
+    uintptr_t const count = std::min((end - at) / kPage, kPages);
+    if (mincore(reinterpret_cast<void*>(at), count * kPage, isResident)) return;
+    for (uintptr_t i = 0, next; i < count; i = next + 1) {
+      next = i;
+      while (next < count && !(isResident[next] & 1)) next++;
+      TouchAhead(reinterpret_cast<void*>(at + i * kPage), (next - i) * kPage);
+    }
+    at += count * kPage;
+  }
 }
 
 // Pieces of memory that have been written to, and that nobody has at the moment. Each returns to where it came from,

@@ -9,10 +9,10 @@
 #include <utility>
 
 void TouchHeapAhead() {
-  constexpr size_t kSize = 1 << 19;
   // Once a large block has been freed, the C library takes those up to its size from the heap, and keeps what comes
-  // back.
-  for (size_t const size : {2 * kSize, kSize}) {
+  // back, such as the pixels of pages that callers ask for one by one.
+  constexpr size_t kLargest = 1 << 22, kSize = 1 << 19;
+  for (size_t const size : {kLargest, kSize}) {
     void* const volatile block = std::malloc(size);
     if (block && size == kSize) TouchAhead(block, size);
     std::free(block);

@@ -91,7 +91,8 @@ uint64_t Draw(CorePage handle, CoreDrawRecord const& record) {
   if (width > kLargest || height > kLargest) Fail(EngineError::BadArgument);
   bitmap.width = static_cast<int>(width);
   bitmap.height = static_cast<int>(height);
-  bitmap.rowBytes = (size_t(bitmap.width) * bitmap.Channels() + 3) / 4 * 4;
+  bitmap.rowBytes = size_t(bitmap.width) * bitmap.Channels();
+  if (!record.areRowsClosed) bitmap.rowBytes = (bitmap.rowBytes + 3) / 4 * 4;
   uint64_t const size = uint64_t{bitmap.rowBytes} * bitmap.height;
   if (!record.buffer) return size;
   if (record.bufferSize < size) Fail(EngineError::BadArgument);

@@ -237,15 +237,6 @@ void DrawIntoBitmap(CPage const& page, Drawing& drawing, BitmapDescription const
 
 // ---- Images ---------------------------------------------------------------------------------------------------------
 
-// Rows that end with their last pixel, in the place of rows of whole words.
-void CloseRows(PictureBytes& pixels, size_t rowBytes, size_t rows) {
-  size_t const stride = (rowBytes + 3) / 4 * 4;
-  for (size_t row = 1; row < rows && stride != rowBytes; row++) {
-    std::memmove(&pixels[row * rowBytes], &pixels[row * stride], rowBytes);
-  }
-  pixels.resize(rowBytes * rows);
-}
-
 struct DrawnImage {
   ImagePlace place;
   PictureBytes pixels;
@@ -262,6 +253,7 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   Require(place.width > 0 && place.height > 0, "The image would have no pixels.");
   CRect const all{0, 0, double(place.width), double(place.height)};
   Drawing drawing(place.matrix, all, all);
+  drawing.areRowsClosed = true;
   drawing.smoothing = params.Smoothing;
   drawing.flags = params.PageDrawFlags & ~DrawFlags::BlueGreenRed;  // images have another order
   if (!hasAlpha) drawing.flags |= DrawFlags::ClearToPaper;
@@ -289,8 +281,6 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   DrawnImage image{place, PictureBytes(drawing.Measure(page))};
   if (hasAlpha) FillWithClearPaper(image.pixels.data(), image.pixels.size());  // else the drawing begins with paper
   drawing.DrawInto(page, image.pixels.data(), image.pixels.size());
-  size_t const components = !inks.empty() ? inks.size() : hasAlpha ? 4 : size_t(space->GetNumComponents());
-  CloseRows(image.pixels, size_t(place.width) * components, size_t(place.height));
   return image;
 }
 
@@ -495,11 +485,11 @@ void CPage::DrawContentsSeparated(CDrawParams const& params, Separations const& 
   if (inks.empty()) return;
 
   Drawing drawing(BeginAt(std::floor(rect.LLx + 0.5), std::floor(rect.LLy), params), {0, 0, columns, rows});
+  drawing.areRowsClosed = true;
   drawing.DrawInks(inks);
   DrawingSwitches const switches(params.EnableBlackPointCompensation, params.EnableThinLineHeuristics);
   PictureBytes pixels = drawing.Draw(*this);
   size_t const width = size_t(columns), height = size_t(rows), stride = alignRows ? (width + 3) / 4 * 4 : width;
-  CloseRows(pixels, width * inks.size(), height);
   for (size_t i = 0; i < inks.size(); i++) {
     TakePlate(pixels, i, inks.size(), plates[i]);
     for (size_t row = height; stride != width && row-- > 1;) {

@@ -1,5 +1,9 @@
 #include "engine/postscript/glyph_fonts.h"
 
+#include "engine/base/error.h"
+#include "engine/fonts/embedded_program.h"
+#include "engine/postscript/type42_program.h"
+
 namespace {
 
 // Bytes in the order in which glyphs get them: first those that strings have as they are.
@@ -42,20 +46,45 @@ GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode cod
   std::u16string_view const text = font->TextOf(code);
   if (!outline && text.empty()) return nullptr;
 
-  if (known.last < 0 || made_[known.last].glyphs.size() == Codes().size()) {
-    known.last = static_cast<int>(made_.size());
-    made_.emplace_back();
+  FontProgram const* const trueType = outline ? TrueTypeOf(*font, code) : nullptr;
+  auto const [last, isFirst] = known.last.try_emplace(trueType, -1);
+  if (isFirst || made_[last->second].glyphs.size() == Codes().size()) {
+    last->second = static_cast<int>(made_.size());
+    made_.push_back({trueType, {}, {}, {}});
   }
-  Made& made = made_[known.last];
+  Made& made = made_[last->second];
+  if (trueType) made.numbers.push_back(font->GlyphOf(code));
   uint8_t const byte = Codes()[made.glyphs.size()];
   double const advance = font->IsVertical() ? 0 : std::round(font->WidthOf(code) * kType1Units) / kType1Units;
   size_++;
   made.glyphs.push_back({GlyphName(text, made.names), byte, advance, outline, font->StretchOf(code)});
-  return &place.emplace(Place{known.last, static_cast<char>(byte), advance});
+  return &place.emplace(Place{last->second, static_cast<char>(byte), advance});
+}
+
+FontProgram const* GlyphFonts::TrueTypeOf(Font const& font, FontCode code) const {
+  constexpr uint32_t kMostGlyphs = 65536;  // those above are of other fonts
+  FontProgram const* const program = trueType_ == TrueType::Kept ? font.Program() : nullptr;
+  bool const isKept = program && program->OutlineFormat() == FontProgram::Format::TrueType &&
+                      font.GlyphOf(code) < kMostGlyphs && font.StretchOf(code) == 1 &&
+                      program->GetFacts().mayBeEmbedded;
+  return isKept ? program : nullptr;
 }
 
 std::string GlyphFonts::Program() const {
   std::string program;
-  for (size_t i = 0; i < made_.size(); i++) program += Type1Program(NameOf(static_cast<int>(i)), made_[i].glyphs);
+  for (size_t i = 0; i < made_.size(); i++) {
+    Made const& made = made_[i];
+    std::string const name = NameOf(static_cast<int>(i));
+    bool const isKept = made.trueType && Attempt([&] {
+                          std::vector<GlyphOfCid> numbers;
+                          std::vector<Type42Glyph> glyphs;
+                          for (size_t k = 0; k < made.glyphs.size(); k++) {
+                            numbers.push_back({made.numbers[k], made.numbers[k]});
+                            glyphs.push_back({made.glyphs[k].name, made.glyphs[k].code, made.numbers[k]});
+                          }
+                          program += Type42Program(name, EmbedForCids(*made.trueType, numbers).bytes, glyphs);
+                        });
+    if (!isKept) program += Type1Program(name, made.glyphs);
+  }
   return program;
 }

@@ -6,6 +6,7 @@
 //   out = fonts.Program() + out;
 #pragma once
 
+#include <map>
 #include <set>
 #include <unordered_map>
 
@@ -14,7 +15,11 @@
 
 class GlyphFonts {
  public:
-  explicit GlyphFonts(std::string prefix) : prefix_(std::move(prefix)) {}  // of their names
+  // TrueType glyphs stay what they are, with their hints, or are drawn as all others.
+  enum class TrueType : bool { Drawn, Kept };
+  // The prefix is that of their names.
+  explicit GlyphFonts(std::string prefix, TrueType trueType = TrueType::Drawn)
+      : prefix_(std::move(prefix)), trueType_(trueType) {}
 
   struct Place {
     int font = 0;
@@ -32,16 +37,21 @@ class GlyphFonts {
   size_t Size() const { return size_; }  // in glyphs
 
  private:
+  FontProgram const* TrueTypeOf(Font const& font, FontCode code) const;  // null for what is drawn
+
   struct Made {
+    FontProgram const* trueType;    // null: a font of outlines
+    std::vector<uint32_t> numbers;  // of its glyphs there
     std::vector<Type1Glyph> glyphs;
     std::set<std::string> names;
   };
   struct Known {
     Ref<Font> font;  // whose outlines the glyphs are
     std::unordered_map<uint64_t, std::optional<Place>> places;
-    int last = -1;  // of its fonts, which has room
+    std::map<FontProgram const*, int> last = {};  // of its fonts of each kind, which has room
   };
   std::string const prefix_;
+  TrueType const trueType_;
   std::unordered_map<Font const*, Known> known_[2];  // by their looks
   std::vector<Made> made_;
   size_t size_ = 0;

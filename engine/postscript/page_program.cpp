@@ -571,14 +571,18 @@ std::string ProgramPrologue(int level) {
       // Data are read to their end, also when the picture needs less.
       "/D{/A currentfile/ASCII85Decode filter def}b\n"
       "/U{D dup/DataSource A" +
-      unpack + " filter put}b\n";
+      unpack +
+      " filter put}b\n"
+      "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
   // A mask comes before its picture, and is read whole.
-  prologue += level < 3 ? "/P{image}b\n"
-                        : "/K null def\n"
-                          "/V{U dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b\n"
-                          "/P{K null eq{image}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
-                          "/K null def image}ifelse}b\n"
-                          "/H{U shfill A flushfile}b\n";
+  prologue += level < 3
+                  ? "/P{image}b\n"
+                  : "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
+                    "/V{U L}b/VF{Y L}b\n"
+                    "/P{K null eq{image}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
+                    "/K null def image}ifelse}b\n"
+                    "/H{U shfill A flushfile}b\n";
   return prologue +
-         "/I{U P A flushfile}b/M{U imagemask A flushfile}b/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
+         "/I{U P A flushfile}b/M{U imagemask A flushfile}b/IF{Y P A flushfile}b/MF{Y imagemask A flushfile}b\n"
+         "/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
 }

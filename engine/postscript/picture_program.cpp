@@ -5,6 +5,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/codecs/codec.h"
 #include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
@@ -28,7 +29,7 @@ constexpr char const* kDeviceSpaces[] = {nullptr, "/DeviceGray", nullptr, "/Devi
 // All up to the data, which the operator reads from the program. The matrix leads from where the picture lies to its
 // pixels.
 void Begin(ProgramText& text, PictureShape const& shape, Matrix const& matrix, bool isInterpolated,
-           std::vector<Limits> const& decode, char const* operation) {
+           std::vector<Limits> const& decode, std::string const& operation) {
   text.Add("<</ImageType 1/Width ").Number(shape.width).Add("/Height ").Number(shape.height);
   text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix").Array(matrix);
   if (isInterpolated) text.Add("/Interpolate true");
@@ -38,7 +39,7 @@ void Begin(ProgramText& text, PictureShape const& shape, Matrix const& matrix, b
 }
 
 void Begin(ProgramText& text, PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode,
-           char const* operation) {
+           std::string const& operation) {
   double const width = shape.width, height = shape.height;
   Begin(text, shape, {width, 0, 0, -height, 0, height}, isInterpolated, decode, operation);
 }
@@ -52,17 +53,49 @@ void Finish(ProgramText& text, Writer& data) {
   text.Add("\n");
 }
 
+char const* PackingOf(int level) { return level < 3 ? "LZWDecode" : "FlateDecode"; }
+
 std::unique_ptr<Writer> PackedDataOf(ProgramText& text, int level) {
-  return Encode(level < 3 ? "LZWDecode" : "FlateDecode", {}, DataOf(text));
+  return Encode(PackingOf(level), {}, DataOf(text));
 }
 
-void AddRows(ProgramText& text, RowReader& rows, int level) {
-  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
-  std::string row(rows.Shape().RowBytes(), '\0');
-  while (rows.Next(reinterpret_cast<uint8_t*>(row.data()))) {
+// Scans are smallest as fax data.
+std::string FaxOf(std::string_view samples, PictureShape const& shape) {
+  FaxParameters parameters;
+  parameters.k = -1;
+  parameters.columns = shape.width;
+  ::TextWriter data;
+  WriteFax(*RowsOf(std::make_unique<ViewReader>(samples), shape), parameters, data);
+  return std::move(data.text);
+}
+
+void AddBytes(ProgramText& text, std::string_view bytes) {
+  std::unique_ptr<Writer> const data = DataOf(text);
+  data->Write(bytes);
+  Finish(text, *data);
+}
+
+// The whole picture, for an operator that has a second one for fax data.
+void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::vector<Limits> const& decode,
+                std::string const& operation, int level) {
+  PictureShape const& shape = rows.Shape();
+  std::string row(shape.RowBytes(), '\0');
+  auto const next = [&] {
     EndIfCancelled(static_cast<int64_t>(row.size()) * 10);
-    data->Write(row);
+    return rows.Next(reinterpret_cast<uint8_t*>(row.data()));
+  };
+  constexpr uint64_t kMostAtOnce = 1 << 26;
+  if (shape.components == 1 && shape.bits == 1 && shape.RowBytes() * shape.height <= kMostAtOnce) {
+    std::string samples;
+    while (next()) samples += row;
+    std::string const fax = FaxOf(samples, shape), packed = Encode(PackingOf(level), {}, samples);
+    bool const isFax = fax.size() < packed.size();
+    Begin(text, shape, isInterpolated, decode, operation + (isFax ? "F" : ""));
+    return AddBytes(text, isFax ? fax : packed);
   }
+  Begin(text, shape, isInterpolated, decode, operation);
+  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
+  while (next()) data->Write(row);
   Finish(text, *data);
 }
 
@@ -102,9 +135,7 @@ bool AddJpeg(ProgramText& text, Image const& image, ProgramColors::Target const&
   if (!style.isProgressive && IsNull(transform) && Keeps(*conversion)) {
     std::vector<Limits> decode = image.decode;
     Begin(text, image.shape, image.isInterpolated, decode, "J");
-    std::unique_ptr<Writer> const data = DataOf(text);
-    data->Write(bytes);
-    Finish(text, *data);
+    AddBytes(text, bytes);
     return true;
   }
   style.isProgressive = false;
@@ -130,22 +161,14 @@ void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target c
     table.append(reinterpret_cast<char const*>(color), outputs);
   }
   text.Add("[/Indexed").Add(target.space).Add(" ").Number(highest).Hex(table).Add("]setcolorspace\n");
-  Begin(text, shape, image.isInterpolated, {{0, double(highest)}}, "I");
-  AddRows(text, *rows, level);
-}
-
-void AddWhole(ProgramText& text, RowReader& rows, bool isInterpolated, int level) {
-  PictureShape const& shape = rows.Shape();
-  Begin(text, shape, isInterpolated, std::vector<Limits>(shape.components, {0, 1}), "I");
-  AddRows(text, rows, level);
+  AddSamples(text, *rows, image.isInterpolated, {{0, double(highest)}}, "I", level);
 }
 
 // What follows is painted where the stencil is 0.
 void AddMask(ProgramText& text, Image const& image) {
   std::unique_ptr<RowReader> const hidden = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
   if (hidden->Shape().components != 1 || hidden->Shape().bits != 1) Fail(EngineError::BadArgument);
-  Begin(text, hidden->Shape(), false, {{0, 1}}, "V");
-  AddRows(text, *hidden, 3);
+  AddSamples(text, *hidden, false, {{0, 1}}, "V", 3);
 }
 
 }  // namespace
@@ -159,19 +182,19 @@ void AddPacked(ProgramText& text, std::string_view bytes, int level) {
 void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, int level) {
   if (image.isStencil) {
     std::unique_ptr<RowReader> const rows = DecodedRows(image);
-    Begin(text, rows->Shape(), image.isInterpolated, {{0, 1}}, "M");
-    return AddRows(text, *rows, level);
+    return AddSamples(text, *rows, image.isInterpolated, {{0, 1}}, "M", level);
   }
   if (!IsNull(image.mask) || !image.key.empty()) AddMask(text, image);
   if (AddJpeg(text, image, target)) return;
   if (image.shape.components == 1) return AddWithTable(text, image, target, level);
   text.Add(target.space).Add(" setcolorspace\n");
-  AddWhole(text, *ConvertRows(image, target.conversion), image.isInterpolated, level);
+  std::unique_ptr<RowReader> const rows = ConvertRows(image, target.conversion);
+  AddSamples(text, *rows, image.isInterpolated, std::vector<Limits>(rows->Shape().components), "I", level);
 }
 
 void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, int level) {
   text.Add(kDeviceSpaces[rows->Shape().components]).Add(" setcolorspace\n");
-  AddWhole(text, *rows, false, level);
+  AddSamples(text, *rows, false, std::vector<Limits>(rows->Shape().components), "I", level);
 }
 
 // ---- Parts of pictures ----------------------------------------------------------------------------------------------

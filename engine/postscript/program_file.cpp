@@ -24,7 +24,7 @@ GlyphFonts& ProgramFile::Fonts() {
   constexpr size_t kMostShared = 20000;
   if (own_) return *own_;
   if (settings_.sharesFonts && shared_.Size() < kMostShared) return shared_;
-  own_ = std::make_unique<GlyphFonts>("P");
+  own_ = std::make_unique<GlyphFonts>("P", settings_.trueType);
   return *own_;
 }
 

@@ -19,10 +19,11 @@ class ProgramFile {
     int level = 2;
     bool isEps = false;
     bool sharesFonts = true;  // defines them before all pages, and not on each
-    std::string title = {};   // UTF-8
-    std::string setup = {};   // of the device, for all pages
+    GlyphFonts::TrueType trueType = GlyphFonts::TrueType::Drawn;
+    std::string title = {};  // UTF-8
+    std::string setup = {};  // of the device, for all pages
   };
-  explicit ProgramFile(Settings settings) : settings_(std::move(settings)) {}
+  explicit ProgramFile(Settings settings) : settings_(std::move(settings)), shared_("F", settings_.trueType) {}
 
   GlyphFonts& Fonts();  // for the next page
 
@@ -41,7 +42,7 @@ class ProgramFile {
   void Write(std::string const& text);
 
   Settings const settings_;
-  GlyphFonts shared_{"F"};
+  GlyphFonts shared_;
   std::unique_ptr<GlyphFonts> own_;  // of the next page alone
   std::unique_ptr<File> pages_;      // as they will stand in the file
   uint64_t size_ = 0;

@@ -141,7 +141,9 @@ class PrintJob {
   void Run() {
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
-    ProgramFile file({program_.level, isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup()});
+    bool const keepsTrueType = options_.ttAsT42 || (options_.ttAsCidT2 && program_.level >= 3);
+    auto const trueType = keepsTrueType ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn;
+    ProgramFile file({program_.level, isEps_, options_.optimizeForSpeed != 0, trueType, Title(), DeviceSetup()});
     CoreDoc const handle = document_.Handle();
     auto const count = static_cast<int32_t>(chosen.size());
     Report(chosen[0].index, count, 0, PrintStage::Begin);

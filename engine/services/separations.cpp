@@ -56,7 +56,8 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     program.colors.appliesTransfer = job.emitTransfer;
     PageLayout const layout =
         LayOut(printed.document, printed.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
-    ProgramFile file({program.level, false, true, ink});
+    ProgramFile file(
+        {program.level, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
     text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
                          job.invert ? Negative::Yes : Negative::No);

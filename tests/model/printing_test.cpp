@@ -87,6 +87,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"/Pattern cs /Tile scn 0 0 20 20 re f", 12, 17, 255, 255, 255},
       {"1 0 0 rg 0 0 20 20 re f /Half gs 1 g 0 0 20 20 re f", 10, 10, 255, 128, 128},
       {"0 0 1 rg BT /F 40 Tf -6 -5 Td (\\333) Tj ET", 10, 10, 0, 0, 255},  // a block
+      {"0 0 1 rg BT /Arial 60 Tf 0 -10 Td (I) Tj ET", 8, 10, 0, 0, 255},   // whose stem is that wide
+      {"0 0 1 rg BT /Arial 60 Tf 0 -10 Td (I) Tj ET", 14, 10, 255, 255, 255},
       {"20 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID abcABC EI", 15, 10, 65, 66, 67},
       {"1 0 0 rg 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 255, 0, 0},
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 5, 10, 65, 66, 67},  // a picture with a hole
@@ -109,7 +111,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   Bytes file(
       "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/MediaBox[0 0 20 20]/Count " +
       std::to_string(std::size(kCases)) + "/Kids[" + kids +
-      "]/Resources<</ExtGState<</Half<</ca .5>>>>/Font<</F 4 0 R>>/XObject<</Keyed 7 0 R>>/Shading<</Shade 6 0 R>>"
+      "]/Resources<</ExtGState<</Half<</ca .5>>>>/Font<</F 4 0 "
+      "R/Arial<</Subtype/TrueType/BaseFont/Arial>>>>/XObject<</Keyed 7 0 R>>/Shading<</Shade 6 0 R>>"
       "/Pattern<</Tile 3 0 R/Shaded<</PatternType 2/Shading 6 0 R>>>>"
       "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]"
       "/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
@@ -127,6 +130,7 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   params_.PrintParams.record.setPageSize = 1;
   for (int const level : {2, 3}) {
     params_.record.psLevel = level;
+    params_.PrintParams.record.ttAsT42 = level == 3;
     document.ExportAsPostScript(params_, u"pages.ps");
     for (size_t i = 0; i < std::size(kCases); i++) {
       Case const& test = kCases[i];

@@ -42,6 +42,13 @@ bool IsFinite(Matrix const& m) {
   return std::abs(m.e) < kFar && std::abs(m.f) < kFar && std::isfinite(m.a + m.b + m.c + m.d);
 }
 
+// As the program has it: what is flat there is not seen, and ends the run of some printers.
+bool IsFlat(Matrix const& m) {
+  constexpr double kPrecision = 1e7;
+  auto const rounded = [](double x) { return std::round(x * kPrecision) / kPrecision; };
+  return !Matrix{rounded(m.a), rounded(m.b), rounded(m.c), rounded(m.d), 0, 0}.Inverse();
+}
+
 class ProgramSink : public Sink {
  public:
   ProgramSink(Document& document, GlyphFonts& fonts, Box const& visible, PageProgramOptions const& options)
@@ -110,7 +117,7 @@ class ProgramSink : public Sink {
 
   void TakeImage(ShownImage const& shown) override {
     GraphicState const& state = shown.state;
-    if (!Begin(state)) return;
+    if (IsFlat(state.matrix) || !Begin(state)) return;
     Attempt([&] {
       Image const image = shown.inlineImage
                               ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
@@ -144,7 +151,7 @@ class ProgramSink : public Sink {
   }
 
   void TakeShading(PaintedShading const& shading) override {
-    if (Begin(shading.state)) PaintShading(shading.state, shading.shading);
+    if (!IsFlat(shading.state.matrix) && Begin(shading.state)) PaintShading(shading.state, shading.shading);
   }
 
   bool BeginForm(PlacedForm const& form) override {
@@ -330,7 +337,7 @@ class ProgramSink : public Sink {
     };
     constexpr size_t kLongest = 200;
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-      if (!IsFinite(glyph)) return;
+      if (!IsFinite(glyph) || IsFlat(glyph)) return;
       GlyphFonts::Place const* const place = fonts_.PlaceOf(text.state.text.font, code, look);
       if (!place) return;
       if (place->font != font || string.size() == kLongest) flush();
@@ -356,6 +363,7 @@ class ProgramSink : public Sink {
     if (!Begin(clipped)) return;
     GraphicState state = clipped;
     state.matrix = PlaceOf(*pattern);
+    if (IsFlat(state.matrix)) return;
     QorObj const shading = GetEntry(pattern->Object(), Names::Shading);
     Attempt([&] {
       Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));

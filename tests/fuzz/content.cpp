@@ -83,6 +83,7 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   });
   TryDrawing(text);
   TryWords(text);
+  TryPrinting(text);
   TryPage(text, [](Document& document, QorObj page) { FlattenLayers(document, {page}, {}); });
   TryPage(text, [](Document& document, QorObj page) { FlattenTransparency(document, {page}, {}); });
   TryPage(text, [](Document& document, QorObj page) {

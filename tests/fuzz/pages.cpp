@@ -50,5 +50,6 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   TryDrawing(text);
   TryWords(text);
   TryRedaction(text);
+  TryPrinting(text);
   return 0;
 }

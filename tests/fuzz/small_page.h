@@ -7,8 +7,11 @@
 
 #include "engine/base/error.h"
 #include "engine/base/thread.h"
+#include "engine/color/profiles.h"
 #include "engine/document/pages.h"
+#include "engine/postscript/plates.h"
 #include "engine/render/page_drawing.h"
+#include "engine/services/printed_pages.h"
 #include "engine/words/words.h"
 
 inline void StartEngine() {
@@ -61,4 +64,26 @@ inline void TryWords(std::string const& text) {
       }
     }
   });
+}
+
+// At both levels of the language, and one ink after the other.
+inline void TryPrinting(std::string const& text) {
+  for (int const level : {2, 3}) {
+    TryPage(text, [level](Document& document, QorObj) {
+      PrintedPages pages(document, {});
+      PrintedPage const page = pages.At(0);
+      PageProgramOptions options;
+      options.level = level;
+      options.pictureResolution = options.gradientResolution = 36;
+      options.appearances = page.appearances;
+      GlyphFonts fonts("F");
+      auto const write = [&] { PageProgram(page.document, page.object, {0, 0, 100, 100}, fonts, options); };
+      write();
+      for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {
+        options.colors = plate.colors;
+        write();
+      }
+      fonts.Program();
+    });
+  }
 }

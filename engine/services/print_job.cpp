@@ -194,17 +194,17 @@ class PrintJob {
 
   void AddPage(ProgramFile& file, int32_t index, uint16_t tray) {
     CancelScope const scope(program_.isCancelled);
-    PrintedPage const page = pages_.At(index);
-    program_.layers = page.layers;
-    program_.appearances = page.appearances;
-
     std::optional<Box> chosen = FromFixed(options_.boundingBox);
     if (!(chosen->Width() > 0 && chosen->Height() > 0)) chosen.reset();
     PageMarksSettings marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth, Title()};
     marks.information += (marks.information.empty() ? "" : ", ") + std::to_string(index + 1);
     bool const hasPaper = job_.paperWidth != PrintNotSet::PaperSize && job_.paperHeight != PrintNotSet::PaperSize;
-    PageLayout const layout = LayOut(page.document, page.object, chosen, marks, options_,
+    PageLayout const layout = LayOut(document_, document_.Part<Pages>().At(index), chosen, marks, options_,
                                      hasPaper ? job_.paperWidth : 0, hasPaper ? job_.paperHeight : 0);
+    PrintedPage const page = pages_.At(index, layout.sheet);
+    program_.layers = page.layers;
+    program_.appearances = page.appearances;
+
     ProgramText device;
     if (AsksDevice() && (options_.setPageSize || hasPaper)) {
       device.Add("<</PageSize[").Number(layout.sheet.width).Number(layout.sheet.height).Add("]>>setpagedevice\n");

@@ -5,6 +5,8 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
@@ -58,7 +60,39 @@ std::vector<Appearance> PrintedPages::AppearancesIn(Document& document, QorObj p
   return shown;
 }
 
-PrintedPage PrintedPages::At(int32_t index) {
+namespace {
+
+bool IsFixed(Appearance const& shown) {
+  return !IsNull(shown.form) && IsDictionary(GetEntry(shown.annotation, Names::FixedPrint));
+}
+
+// Watermarks may have a place and a size on paper, whatever becomes of the page there.
+void FixOnPaper(Appearance const& shown, Sheet const& sheet) {
+  std::optional<Box> const box = ReadBox(GetEntry(shown.form, Names::BBox));
+  std::optional<Matrix> const toPage = sheet.place.Inverse();
+  if (!box || !toPage) return;
+  QorObj const fixed = GetEntry(shown.annotation, Names::FixedPrint);
+  auto const part = [&](Atom key) { return GetDouble(GetEntry(fixed, key)); };
+  double const scale = sheet.place.MeanScale();  // of the page: only how it is turned counts
+  Matrix const turned = {sheet.place.a / scale, sheet.place.b / scale, sheet.place.c / scale, sheet.place.d / scale};
+  Matrix const upright = ReadMatrix(GetEntry(shown.form, Names::Matrix)) * shown.place * turned;
+  Box const own = box->Transformed(upright);
+  Matrix const matrix = upright * Matrix::Move(-own.left, -own.bottom) * ReadMatrix(GetEntry(fixed, Names::Matrix)) *
+                        Matrix::Move(part(Names::H) * sheet.width, part(Names::V) * sheet.height) * *toPage;
+  QorDoc const store = GetStore(shown.form);
+  QorObj const form = Copy(shown.form, store, Indirect::Yes), looks = NewDictionary({}), numbers = NewArray({});
+  for (double const number : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) {
+    InsertItem(numbers, CountItems(numbers), NewReal({}, FormatReal(number)));
+  }
+  PutEntry(form, Names::Matrix, numbers);
+  PutEntry(looks, Names::N, form);
+  PutEntry(shown.annotation, Names::AP, looks);
+  PutEntry(shown.annotation, Names::Rect, NewBox(store, box->Transformed(matrix)));
+}
+
+}  // namespace
+
+PrintedPage PrintedPages::At(int32_t index, Sheet const& sheet) {
   QorObj const page = document_.Part<Pages>().At(index);
   Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   WorkLimit limit(WorkScope::kMostForPage);
@@ -69,8 +103,10 @@ PrintedPage PrintedPages::At(int32_t index) {
                              std::any_of(shown.begin(), shown.end(), [&](Appearance const& one) {
                                return !IsNull(one.form) && HasTransparency(document_, one.form);
                              });
-  if (!isTransparent) return {document_, page, Layers(), std::move(shown)};
-  if (settings_.refusesTransparency) {
+  if (!isTransparent && std::none_of(shown.begin(), shown.end(), IsFixed)) {
+    return {document_, page, Layers(), std::move(shown)};
+  }
+  if (isTransparent && settings_.refusesTransparency) {
     Refuse("Printing the transparency of page " + std::to_string(index + 1) + " as it is (DisableFlattening)");
   }
 
@@ -92,6 +128,9 @@ PrintedPage PrintedPages::At(int32_t index) {
       RemoveItem(annotations, i);
     }
   }
-  FlattenTransparency(copy, {own}, settings_.flattening);
+  for (Appearance const& one : printed) {
+    if (IsFixed(one)) FixOnPaper(one, sheet);
+  }
+  if (isTransparent) FlattenTransparency(copy, {own}, settings_.flattening);
   return {copy, own, {}, AppearancesIn(copy, own, {})};
 }

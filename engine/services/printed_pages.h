@@ -1,7 +1,7 @@
 // Pages as printers take them: without transparency, and with the layers and annotations that are printed.
 //
 //   PrintedPages pages(document, settings);
-//   PrintedPage const page = pages.At(index);
+//   PrintedPage const page = pages.At(index, sheet);
 //   out.Write(PageProgram(page.document, page.object, …, page.appearances, page.layers));
 #pragma once
 
@@ -10,6 +10,7 @@
 #include "engine/document/document_copy.h"
 #include "engine/editing/appearances.h"
 #include "engine/postscript/page_program.h"
+#include "engine/postscript/sheet.h"
 #include "engine/services/flattening.h"
 #include "engine/structure/layers.h"
 
@@ -39,8 +40,8 @@ class PrintedPages {
  public:
   PrintedPages(Document& document, PrintedPagesSettings settings);
 
-  // Good until the next one.
-  PrintedPage At(int32_t index);
+  // For a sheet on which the page has this place. Good until the next one.
+  PrintedPage At(int32_t index, Sheet const& sheet);
 
  private:
   CoreOCContext Layers() const { return printing_ ? printing_->Get() : settings_.layers; }

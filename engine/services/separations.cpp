@@ -41,21 +41,23 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   settings.flattening = PrintedFlattening(job.transparencyLevel, static_cast<int>(program.pictureResolution), 0);
   PrintedPages pages(document, settings);
   int32_t const index = document.Part<Pages>().IndexOf(page.object, page.index);
-  PrintedPage const printed = pages.At(index);
+  CorePrintRecord options;
+  options.mirrorPrint = job.mirrorPrint;
+  auto const layOut = [&](std::string const& ink) {
+    return LayOut(document, page.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
+  };
+  PrintedPage const printed = pages.At(index, layOut({}).sheet);
   program.level = job.psLevel >= 3 ? 3 : 2;
   program.layers = printed.layers;
   program.appearances = printed.appearances;
   program.showsOverprint = job.convertToProcess;
 
-  CorePrintRecord options;
-  options.mirrorPrint = job.mirrorPrint;
   for (size_t i = 0; i < plates.size(); i++) {
     CorePlateRecord const& plate = *job.plates[i];
     std::string const ink(AtomText(plate.name));
     program.colors = plates[i].colors;
     program.colors.appliesTransfer = job.emitTransfer;
-    PageLayout const layout =
-        LayOut(printed.document, printed.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
+    PageLayout const layout = layOut(ink);
     ProgramFile file(
         {program.level, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();

@@ -71,7 +71,7 @@ inline void TryPrinting(std::string const& text) {
   for (int const level : {2, 3}) {
     TryPage(text, [level](Document& document, QorObj) {
       PrintedPages pages(document, {});
-      PrintedPage const page = pages.At(0);
+      PrintedPage const page = pages.At(0, {100, 100});
       PageProgramOptions options;
       options.level = level;
       options.pictureResolution = options.gradientResolution = 36;

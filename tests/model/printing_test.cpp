@@ -191,6 +191,29 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
   }
 }
 
+// On paper as large as the page, half of which is printed in its middle.
+TEST_F(Printing, FixedWatermarksKeepTheirSizeOnPaper) {
+  for (int const rotation : {0, 90}) {
+    SCOPED_TRACE(rotation);
+    Bytes file(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Rotate " +
+        std::to_string(rotation) +
+        "/Annots[<</Subtype/Watermark/F 4/Rect[0 0 4 4]/AP<</N 4 0 R>>/FixedPrint<</H .3/V .3>>>>]>> endobj\n"
+        "4 0 obj <</Subtype/Form/BBox[0 0 4 4]/Length 21>> stream\n0 0 1 rg 0 0 4 4 re f\nendstream endobj\n"
+        "trailer <</Root 1 0 R>>");
+    CDocument document(&file);
+    params_.record.paperWidth = params_.record.paperHeight = 20;
+    params_.PrintParams.record.scale = 50;
+    document.ExportAsPostScript(params_, u"fixed.ps");
+    Drawn const drawn("fixed");
+    drawn.Expect({0, 0, 255}, 7, 12);
+    drawn.Expect({0, 0, 255}, 9, 10);
+    drawn.Expect({255, 255, 255}, 11, 8);
+    drawn.Expect({255, 255, 255}, 5, 14);
+  }
+}
+
 struct Written : BaseOutputNozzle {
   void write(std::vector<uint8_t>& piece) override { bytes.append(piece.begin(), piece.end()); }
   std::string bytes;

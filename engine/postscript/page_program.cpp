@@ -396,7 +396,7 @@ class ProgramSink : public Sink {
       auto const [known, isNew] = shadings_.emplace(program.dictionary, shadings_.size());
       std::string const name = "S" + std::to_string(known->second);
       if (isNew) text_.Add("/").Add(name).Add(program.dictionary).Add("def\n");
-      text_.Add(name).Add(" shfill ");
+      text_.Add(name).Add(" X ");
     }
     text_.Add("Q\n");
   }
@@ -576,6 +576,8 @@ std::string ProgramPrologue(int level) {
       "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
       "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
       "/t{xyshow}b\n"
+      // What a printer cannot paint is left out: the rest of the page follows.
+      "/T{mark 3 1 roll stopped cleartomark}b\n"
       // Data are read to their end, also when the picture needs less.
       "/D{/A currentfile/ASCII85Decode filter def}b\n"
       "/U{D dup/DataSource A" +
@@ -584,13 +586,13 @@ std::string ProgramPrologue(int level) {
       "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
   // A mask comes before its picture, and is read whole.
   prologue += level < 3
-                  ? "/P{image}b\n"
+                  ? "/P{{image}T}b\n"
                   : "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
                     "/V{U L}b/VF{Y L}b\n"
-                    "/P{K null eq{image}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
-                    "/K null def image}ifelse}b\n"
-                    "/H{U shfill A flushfile}b\n";
+                    "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
+                    "/K null def{image}T}ifelse}b\n"
+                    "/X{{shfill}T}b/H{U X A flushfile}b\n";
   return prologue +
-         "/I{U P A flushfile}b/M{U imagemask A flushfile}b/IF{Y P A flushfile}b/MF{Y imagemask A flushfile}b\n"
+         "/I{U P A flushfile}b/M{U{imagemask}T A flushfile}b/IF{Y P A flushfile}b/MF{Y{imagemask}T A flushfile}b\n"
          "/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
 }

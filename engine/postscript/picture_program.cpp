@@ -59,6 +59,24 @@ std::unique_ptr<Writer> PackedDataOf(ProgramText& text, int level) {
   return Encode(PackingOf(level), {}, DataOf(text));
 }
 
+// Printers know no samples of 16 bits.
+class UpperBytes : public RowReader {
+ public:
+  explicit UpperBytes(std::unique_ptr<RowReader> words)
+      : RowReader(words->Shape()), words_(std::move(words)), row_(shape_.RowBytes()) {
+    shape_.bits = 8;
+  }
+  bool Next(uint8_t* row) override {
+    if (!words_->Next(row_.data())) return false;
+    for (size_t i = 0; i < row_.size(); i += 2) *row++ = row_[i];
+    return true;
+  }
+
+ private:
+  std::unique_ptr<RowReader> const words_;
+  std::vector<uint8_t> row_;
+};
+
 // Scans are smallest as fax data.
 std::string FaxOf(std::string_view samples, PictureShape const& shape) {
   FaxParameters parameters;
@@ -188,7 +206,8 @@ void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target con
   if (AddJpeg(text, image, target)) return;
   if (image.shape.components == 1) return AddWithTable(text, image, target, level);
   text.Add(target.space).Add(" setcolorspace\n");
-  std::unique_ptr<RowReader> const rows = ConvertRows(image, target.conversion);
+  std::unique_ptr<RowReader> rows = ConvertRows(image, target.conversion);
+  if (rows->Shape().bits == 16) rows = std::make_unique<UpperBytes>(std::move(rows));
   AddSamples(text, *rows, image.isInterpolated, std::vector<Limits>(rows->Shape().components), "I", level);
 }
 

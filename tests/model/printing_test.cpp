@@ -122,8 +122,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       "5 0 obj <</Length 32>> stream\n1 0 0 0 1 1 d1 0 0 1 1 re f     \nendstream endobj\n"
       "6 0 obj <</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 10 0]/Background[1 0 0]/Extend[true false]"
       "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>> endobj\n"
-      "7 0 obj <</Subtype/Image/Width 2/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB/Mask[24929 24929 25186 25186 "
-      "25443 25443]"
+      "7 0 obj <</Subtype/Image/Width 2/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB/Mask[24832 25087 25088 25343 "
+      "25344 25599]"
       "/Length 12>> stream\nAABBCCaabbcc\nendstream endobj\n" +
       pages + "trailer <</Root 1 0 R>>");
   CDocument document(&file);

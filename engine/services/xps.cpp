@@ -29,7 +29,7 @@ class Converter {
       if (NameOf(reference) != "DocumentReference") continue;
       AddDocument(XpsPackage::Resolve(sequence.Part(), AttributeOf(reference, "Source")));
     }
-    ForgetSharedXpsObjects(conversion_.document);
+    ForgetKnownXpsObjects(conversion_.document);
     if (pages_.empty()) Fail(EngineError::Damaged, "The XPS package has no pages.");
     conversion_.document.Part<Pages>().Insert(0, pages_);
     conversion_.links.Write(conversion_.document);

@@ -29,10 +29,12 @@ QorObj MaskOf(XpsContent& content, XpsGradient const& gradient, Box const& area)
 }  // namespace
 
 QorObj NewXpsMask(Document& document, QorObj form, bool isByLight) {
-  QorDoc const store = document.Store().Handle();
-  QorObj const mask = NewFromText("<</Type/Mask/S/" + std::string(isByLight ? "Luminosity" : "Alpha") + ">>");
+  std::string const text = "<</Type/Mask/S/" + std::string(isByLight ? "Luminosity" : "Alpha") + ">>";
+  QorObj& state = KnownXpsObject(document, text + std::to_string(form.value));
+  if (!IsNull(state)) return state;
+  QorObj const mask = NewFromText(text);
   PutEntry(mask, Names::G, form);
-  QorObj const state = NewDictionary(store, Indirect::Yes);
+  state = NewDictionary(document.Store().Handle(), Indirect::Yes);
   PutEntry(state, Names::Type, NewName({}, "ExtGState"));
   PutEntry(state, Names::SMask, mask);
   return state;

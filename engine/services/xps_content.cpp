@@ -8,9 +8,9 @@
 
 namespace {
 
-struct SharedObjects : DocumentPart {
-  explicit SharedObjects(Document&) {}
-  std::map<std::string, QorObj> byText;
+struct KnownObjects : DocumentPart {
+  explicit KnownObjects(Document&) {}
+  std::map<std::string, QorObj> byKey;
 };
 
 // Of the units of the content, which are points at most: more than any device shows.
@@ -88,21 +88,37 @@ std::string XpsContent::Spell(Path const& path) const {
   return std::move(writer.text);
 }
 
+std::string XpsContent::NameOf(ResourceKind kind, QorObj object) {
+  std::string const name = resources_.NameOf(kind, object);
+  named_[name] = object.value;
+  return name;
+}
+
 QorObj XpsContent::MakeForm(std::string_view entries) {
-  QorObj const dictionary = NewFromText("<<" + std::string(entries) + "/BBox" + SpellBox(firstArea_) + ">>");
-  PutEntry(dictionary, Names::Resources, resources_.Dictionary());
-  QorObj const form = NewFlateStream(document_.Store().Handle(), text_, dictionary);
-  Destroy(dictionary);
+  std::string const dictionary = "<<" + std::string(entries) + "/BBox" + SpellBox(firstArea_) + ">>";
+  std::string key = dictionary + text_;
+  for (auto const& [name, handle] : named_) key += name + ' ' + std::to_string(handle);
+  QorObj& form = KnownXpsObject(document_, key);
+  if (!IsNull(form)) {
+    Destroy(resources_.Dictionary());
+    return form;
+  }
+  QorObj const described = NewFromText(dictionary);
+  PutEntry(described, Names::Resources, resources_.Dictionary());
+  form = NewFlateStream(document_.Store().Handle(), text_, described);
+  Destroy(described);
   return form;
 }
 
+QorObj& KnownXpsObject(Document& document, std::string const& key) { return document.Part<KnownObjects>().byKey[key]; }
+
 QorObj SharedXpsObject(Document& document, std::string const& text) {
-  QorObj& object = document.Part<SharedObjects>().byText[text];
+  QorObj& object = KnownXpsObject(document, text);
   if (IsNull(object)) object = NewObject(document.Store().Handle(), text);
   return object;
 }
 
-void ForgetSharedXpsObjects(Document& document) { document.Part<SharedObjects>().byText.clear(); }
+void ForgetKnownXpsObjects(Document& document) { document.Part<KnownObjects>().byKey.clear(); }
 
 std::string SpellBox(Box const& box) {
   std::string text = "[";

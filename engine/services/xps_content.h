@@ -9,6 +9,7 @@
 //   content.Restore();
 #pragma once
 
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -49,12 +50,13 @@ class XpsContent {
   std::string Spell(Point p) const;
   std::string Spell(double length) const;
   std::string Spell(Path const& path) const;  // as operators
-  std::string NameOf(ResourceKind kind, QorObj object) { return resources_.NameOf(kind, object); }
+  std::string NameOf(ResourceKind kind, QorObj object);
 
   // What was written. A form has the space and area that the content began with.
   std::string const& Text() const { return text_; }
   QorObj Resources() const { return resources_.Dictionary(); }
-  QorObj MakeForm(std::string_view entries);  // such as "/Subtype/Form"; "BBox" is the first area
+  // `entries` are such as "/Subtype/Form"; "BBox" is the first area. The same one for the same content.
+  QorObj MakeForm(std::string_view entries);
 
  private:
   struct State {
@@ -67,6 +69,7 @@ class XpsContent {
 
   Document& document_;
   NewResources resources_;
+  std::map<std::string, uint64_t> named_;  // the handles of what the content names
   Box const firstArea_;
   Matrix const outer_;
   State state_;
@@ -74,7 +77,9 @@ class XpsContent {
   std::string text_;
 };
 
+// What is known by a key, for all pages; null until somebody sets it.
+QorObj& KnownXpsObject(Document& document, std::string const& key);
 // An indirect object as PDF spells it, the same one for the same text.
 QorObj SharedXpsObject(Document& document, std::string const& text);
-void ForgetSharedXpsObjects(Document& document);  // when no more come
-std::string SpellBox(Box const& box);             // "[0 0 10 10]"
+void ForgetKnownXpsObjects(Document& document);  // when no more come
+std::string SpellBox(Box const& box);            // "[0 0 10 10]"

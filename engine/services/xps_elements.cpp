@@ -40,7 +40,7 @@ double OpacityOf(XpsNode const& element) { return std::clamp(XpsNumber(element.A
     XpsInkInUse const use(content, ink, opacity);
     content.SetStroke(ink.stroke);
     if (lines.NeedsFill(geometry.stroke)) content.SetFill(ink.fill);
-    lines.Paint(content, geometry.stroke);
+    conversion.CountParts(lines.Paint(content, geometry.stroke));
   }
   return box;
 }

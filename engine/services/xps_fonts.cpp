@@ -51,7 +51,10 @@ XpsFont const& XpsFonts::Get(std::string_view uri, XpsNode const& glyphs) {
 }
 
 XpsFont const& XpsFonts::Substitute(char32_t character) {
-  auto const [found, isNew] = substitutes_.try_emplace(character);
-  if (isNew) found->second = MakeXpsFont(SystemFont::WithCharacter(character, {}));
-  return found->second;
+  XpsFont const*& substitute = substitutes_[character];
+  if (substitute) return *substitute;
+  Ref<SystemFont> program = SystemFont::WithCharacter(character, {});
+  auto const [font, isNew] = machine_.try_emplace(program.Get());
+  if (isNew) font->second = MakeXpsFont(std::move(program));
+  return *(substitute = &font->second);
 }

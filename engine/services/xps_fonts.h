@@ -22,5 +22,6 @@ class XpsFonts {
  private:
   XpsPackage& package_;
   std::map<std::string, XpsFont> known_;
-  std::map<char32_t, XpsFont> substitutes_;
+  std::map<SystemFont const*, XpsFont> machine_;  // by their programs
+  std::map<char32_t, XpsFont const*> substitutes_;
 };

@@ -121,11 +121,11 @@ bool XpsStroke::HasOneCap(Path const& path) const {
   return dashes_.empty() || (dash_ != Cap::Triangle && (!isOpen || dash_ == start_));
 }
 
-void XpsStroke::Paint(XpsContent& content, Path const& path) const {
+size_t XpsStroke::Paint(XpsContent& content, Path const& path) const {
   if (HasOneCap(path)) {
     content.SetLines(Spell(dashes_.empty() ? start_ : dash_, !dashes_.empty()));
     content.Write(content.Spell(path) + "S\n");
-    return;
+    return path.numbers.size() / 2;
   }
   Flattener flat;
   ForEachSegment(path, {}, flat);
@@ -169,4 +169,5 @@ void XpsStroke::Paint(XpsContent& content, Path const& path) const {
   content.SetLines(Spell(Cap::Flat, false));
   content.Write(content.Spell(lines) + "S\n");
   if (!caps.IsEmpty()) content.Write(content.Spell(caps) + "f\n");
+  return (lines.numbers.size() + caps.numbers.size()) / 2;
 }

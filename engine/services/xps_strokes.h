@@ -13,8 +13,8 @@ class XpsStroke {
 
   double Thickness() const { return thickness_; }                      // 0 is the thinnest line there is
   bool NeedsFill(Path const& path) const { return !HasOneCap(path); }  // its color has to be that of shapes, too
-  // Writes what paints the lines of the path when the color is set.
-  void Paint(XpsContent& content, Path const& path) const;
+  // Writes what paints the lines of the path when the color is set, and answers how many points that took.
+  size_t Paint(XpsContent& content, Path const& path) const;
 
  private:
   enum class Cap : uint8_t { Flat, Square, Round, Triangle };

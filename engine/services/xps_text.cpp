@@ -82,6 +82,8 @@ class TextWriter {
 bool ShowSubstitutes(XpsConversion& conversion, XpsContent& content, XpsGlyphRun const& run,
                      std::vector<XpsGlyph> const& glyphs) {
   bool hasAll = true;
+  XpsFont const* present = nullptr;
+  std::optional<TextWriter> writer;
   for (XpsGlyph const& glyph : glyphs) {
     if (glyph.text.empty()) continue;
     char32_t const character = CharacterAt(glyph.text, 0);
@@ -89,10 +91,15 @@ bool ShowSubstitutes(XpsConversion& conversion, XpsContent& content, XpsGlyphRun
     uint32_t const number = substitute.font ? substitute.program->Program().GlyphOfCharacter(character) : 0;
     hasAll = hasAll && number;
     if (!number) continue;
-    TextWriter writer(content, run, *substitute.font);
-    writer.Show(number, glyph.text, glyph.place);
-    writer.Finish();
+    if (&substitute != present) {
+      if (writer) writer->Finish();
+      conversion.CountElement();
+      present = &substitute;
+      writer.emplace(content, run, *substitute.font);
+    }
+    writer->Show(number, glyph.text, glyph.place);
   }
+  if (writer) writer->Finish();
   return hasAll;
 }
 

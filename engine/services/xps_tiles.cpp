@@ -37,6 +37,9 @@ XpsTile::XpsTile(XpsConversion& conversion, XpsNode const& brush)
     if (!visual_) brush.Refuse("a visual brush has nothing to show");
   } else {
     picture_ = conversion.pictures.Get(brush.Attribute("ImageSource"), brush, conversion.document);
+    // Rounded numbers would leave gaps between tiles.
+    Box const whole{0, 0, picture_.width, picture_.height};
+    if (Holds(viewbox_, whole) && Holds(whole, viewbox_)) viewbox_ = whole;
   }
 }
 

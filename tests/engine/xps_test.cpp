@@ -156,6 +156,33 @@ TEST(Xps, PagesLookAsTheyShould) {
   }
 }
 
+TEST(Xps, PagesShareWhatIsEqual) {
+  std::string const all = "Data='M 0,0 H 100 V 100 H 0 Z'",
+                    stops =
+                        "<LinearGradientBrush.GradientStops><GradientStop Color='#00000000' Offset='0'/><GradientStop "
+                        "Color='#000000' "
+                        "Offset='1'/></LinearGradientBrush.GradientStops></LinearGradientBrush>";
+  std::string const page =
+      "<Path " + all +
+      "><Path.Fill><VisualBrush TileMode='Tile' Viewbox='0,0,10,10' Viewport='0,0,50,50'><VisualBrush.Visual><Path "
+      "Fill='#FF0000' Data='M 0,0 H 5 V 10 H 0 Z'/></VisualBrush.Visual></VisualBrush></Path.Fill></Path>"
+      "<Canvas><Canvas.OpacityMask><LinearGradientBrush StartPoint='0,0' EndPoint='100,0'>" +
+      stops + "</Canvas.OpacityMask><Path Fill='#0000FF' " + all + "/></Canvas>";
+  Converted const converted(ZipOf(XpsPartsOf({page, page})));
+  for (Atom const kind : {Names::Pattern, Names::ExtGState, Names::XObject}) {
+    SCOPED_TRACE(AtomText(kind));
+    QorObj const first = GetEntry(GetEntry(converted.Page(0), Names::Resources), kind),
+                 second = GetEntry(GetEntry(converted.Page(1), Names::Resources), kind);
+    int count = 0;
+    EnumerateEntries(first, [&](QorObj name, QorObj object) {
+      EXPECT_EQ(object, GetEntry(second, GetName(name)));
+      count++;
+      return true;
+    });
+    EXPECT_LT(0, count);
+  }
+}
+
 TEST(Xps, TextCanBeFound) {
   std::string covered = FontBytes();
   std::string const key("\xEF\xCD\xAB\x89\x67\x45\x23\x01\xEF\xCD\xAB\x89\x67\x45\x23\x01", 16);
@@ -244,6 +271,12 @@ TEST(Xps, WhatIsWrongIsNamed) {
   }
   often += "<SolidColorBrush x:Key='v15' Color='#000000'/></ResourceDictionary></FixedPage.Resources>";
   for (int i = 0; i < 100000; i++) deep += "<Canvas>";
+  std::string dashes;  // each line has a million
+  for (int i = 0; i < 100; i++) {
+    dashes +=
+        "<Path Stroke='#000000' StrokeThickness='.001' StrokeDashArray='1 1' StrokeStartLineCap='Round' "
+        "Data='M 0,0 H 1000'/>";
+  }
   std::vector<XpsPart> bomb = XpsPartsOf({""});
   bomb.push_back({"P.png", "tiny", 0xFFFFFFF0});
   std::vector<XpsPart> pageless = XpsPartsOf({});
@@ -263,6 +296,7 @@ TEST(Xps, WhatIsWrongIsNamed) {
       {ZipOf(XpsPartsOf({self + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v}'/>"})), "in themselves"},
       {ZipOf(XpsPartsOf({often + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v0}'/>"})), "far too often"},
       {ZipOf(XpsPartsOf({deep})), "/pages/1.fpage"},
+      {ZipOf(XpsPartsOf({dashes})), "far too often"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "tiny", 0xFFFFFFF0}})), "far more"},
       {ZipOf(XpsPartsOf({"<Path Fill='#0' Data=''/>"})).substr(0, 900), "no XPS package"},
   };

@@ -1,7 +1,6 @@
 // Conversions of whole documents, in three tables that are fetched on every use (Core::GetTable). After Start, which
 // answers 0 when the engine cannot do the work, BrioSupport::IsTableReady tells so too. Once started, the work ends
-// with End on every path. Only one conversion to PDF/A, PDF/X or from XPS runs in the process at a time. Other rules:
-// raruziv.h.
+// with End on every path. Threads may convert at the same time. Other rules: raruziv.h.
 #pragma once
 
 #include "engine/api/codes.h"

@@ -1,11 +1,12 @@
 #include "engine/content/shading_colors.h"
 
 #include <cmath>
+#include <optional>
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/color/function.h"
-#include "engine/content/mesh_data.h"
+#include "engine/content/mesh_colors.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -22,6 +23,39 @@ std::vector<double> Flat(std::vector<Limits> const& limits) {
   return numbers;
 }
 
+// Colors at equal steps along one or two inputs.
+struct SampledColors {
+  int inputs, outputs;
+  size_t steps;  // along each input
+  std::vector<double> colors;
+
+  double const* At(size_t x, size_t y) const { return &colors[(y * steps + x) * outputs]; }
+
+  // What is left of them when only each `stride`-th one is kept, or nothing when others cannot be told from those.
+  std::optional<SampledColors> Thinned(size_t stride) const {
+    constexpr double kUnseen = 1.0 / 400;
+    SampledColors few{inputs, outputs, (steps - 1) / stride + 1, {}};
+    size_t const rows = inputs == 1 ? 1 : steps;
+    for (size_t y = 0; y < rows; y += stride) {
+      for (size_t x = 0; x < steps; x += stride) few.colors.insert(few.colors.end(), At(x, y), At(x, y) + outputs);
+    }
+    for (size_t y = 0; y < rows; y++) {
+      for (size_t x = 0; x < steps; x++) {
+        size_t const left = std::min(x / stride, few.steps - 2),
+                     below = rows == 1 ? 0 : std::min(y / stride, few.steps - 2), above = rows == 1 ? 0 : below + 1;
+        double const across = static_cast<double>(x - left * stride) / static_cast<double>(stride),
+                     up = static_cast<double>(y - below * stride) / static_cast<double>(stride);
+        for (int i = 0; i < outputs; i++) {
+          double const lower = few.At(left, below)[i] * (1 - across) + few.At(left + 1, below)[i] * across,
+                       upper = few.At(left, above)[i] * (1 - across) + few.At(left + 1, above)[i] * across;
+          if (std::abs(lower * (1 - up) + upper * up - At(x, y)[i]) > kUnseen) return std::nullopt;
+        }
+      }
+    }
+    return few;
+  }
+};
+
 // A sampled function in place of one or of an array of them.
 QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Conversion const& conversion) {
   std::shared_ptr<Function const> const function = Function::From(object);
@@ -31,18 +65,25 @@ QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Con
       function->Outputs() != conversion->Inputs()) {
     Fail(EngineError::BadObject);
   }
-  size_t const steps = inputs == 1 ? 1024 : 128, count = inputs == 1 ? steps : steps * steps;
-  std::vector<double> places, old(count * function->Outputs()), colors(count * outputs);
+  size_t const most = inputs == 1 ? 1024 : 128, steps = most + 1, count = inputs == 1 ? steps : steps * steps;
+  std::vector<double> places, old(count * function->Outputs());
   for (size_t i = 0; i < count; i++) {
     for (int input = 0; input < inputs; input++) {
-      double const step = static_cast<double>(input ? i / steps : i % steps) / static_cast<double>(steps - 1);
+      double const step = static_cast<double>(input ? i / steps : i % steps) / static_cast<double>(most);
       places.push_back(domain[input].low + step * (domain[input].high - domain[input].low));
     }
   }
   function->Evaluate(places.data(), old.data(), count);
-  conversion->Convert(old.data(), colors.data(), count);
+  SampledColors sampled{inputs, outputs, steps, std::vector<double>(count * outputs)};
+  conversion->Convert(old.data(), sampled.colors.data(), count);
+  for (size_t stride = most; stride > 1; stride /= 2) {
+    std::optional<SampledColors> few = sampled.Thinned(stride);
+    if (!few) continue;
+    sampled = std::move(*few);
+    break;
+  }
   std::string samples;
-  for (double const color : colors) {
+  for (double const color : sampled.colors) {
     auto const sample = static_cast<uint16_t>(std::lround(Limits().Clip(color) * UINT16_MAX));
     samples += static_cast<char>(sample >> 8);
     samples += static_cast<char>(sample);
@@ -51,61 +92,9 @@ QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Con
   PutEntry(entries, Names::FunctionType, NewInteger({}, 0));
   PutEntry(entries, Names::Domain, NumberArray(Flat(domain)));
   PutEntry(entries, Names::Range, NumberArray(Flat(space.ComponentLimits())));
-  PutEntry(entries, Names::Size, NumberArray(std::vector<double>(inputs, static_cast<double>(steps))));
+  PutEntry(entries, Names::Size, NumberArray(std::vector<double>(inputs, static_cast<double>(sampled.steps))));
   PutEntry(entries, Names::BitsPerSample, NewInteger({}, 16));
   return NewFlateStream(store, samples, entries);
-}
-
-// ---- Meshes that have a color at each corner -----------------------------------------------------------------------
-
-void ConvertMesh(QorObj shading, Conversion const& conversion) {
-  constexpr int kBits = 16;  // of each new component
-  constexpr size_t kMostData = size_t{1} << 28;
-  auto const bitsOf = [&](Atom key) {
-    int32_t const bits = GetInteger(GetEntry(shading, key));
-    if (bits < 0 || bits > 32) Fail(EngineError::BadObject);
-    return bits;
-  };
-  int const type = GetInteger(GetEntry(shading, Names::ShadingType));
-  bool const hasFlags = type != 5, arePatches = type >= 6;
-  int const flagBits = hasFlags ? bitsOf(Names::BitsPerFlag) : 0, pointBits = bitsOf(Names::BitsPerCoordinate) * 2,
-            colorBits = bitsOf(Names::BitsPerComponent), inputs = conversion->Inputs(), outputs = conversion->Outputs();
-  std::vector<Limits> decode = LimitsOf(GetEntry(shading, Names::Decode));
-  if (!pointBits || !colorBits || decode.size() != 2 + static_cast<size_t>(inputs)) Fail(EngineError::BadObject);
-
-  MeshBits old(BytesOf(shading, kMostData)), changed;
-  std::vector<double> color(inputs), result(outputs);
-  double const highest = std::pow(2.0, colorBits) - 1;
-  while (old.Has(flagBits + pointBits)) {
-    uint32_t const flag = old.Take(flagBits);
-    bool const isFirst = !hasFlags || (flag & 3) == 0;
-    int const points = !arePatches ? 1 : (isFirst ? 12 : 8) + (type == 7 ? 4 : 0);
-    int const colors = !arePatches ? 1 : isFirst ? 4 : 2;
-    size_t const place = static_cast<size_t>(flagBits) + points * pointBits;
-    size_t const rest = static_cast<size_t>(points) * pointBits + static_cast<size_t>(colors) * inputs * colorBits;
-    // Readers do not agree on where the next one begins then.
-    if ((flagBits + rest) % 8 || (place + static_cast<size_t>(colors) * outputs * kBits) % 8) {
-      Refuse("Converting the colors of a mesh whose parts do not fill whole bytes");
-    }
-    if (!old.Has(rest)) break;
-    changed.Put(flag, flagBits);
-    for (int i = 0; i < points * 2; i++) changed.Put(old.Take(pointBits / 2), pointBits / 2);
-    for (int i = 0; i < colors; i++) {
-      for (int j = 0; j < inputs; j++) {
-        Limits const limits = decode[2 + j];
-        color[j] = limits.low + old.Take(colorBits) / highest * (limits.high - limits.low);
-      }
-      conversion->Convert(color.data(), result.data(), 1);
-      for (double const value : result) {
-        changed.Put(static_cast<uint32_t>(std::lround(Limits().Clip(value) * UINT16_MAX)), kBits);
-      }
-    }
-  }
-  decode.resize(2);
-  decode.resize(2 + static_cast<size_t>(outputs));
-  ReplaceWithFlate(shading, changed.Data());
-  PutEntry(shading, Names::BitsPerComponent, NewInteger({}, kBits));
-  PutEntry(shading, Names::Decode, NumberArray(Flat(decode)));
 }
 
 }  // namespace
@@ -117,7 +106,7 @@ QorObj WithColors(QorDoc store, QorObj shading, ColorSpace const& space, Convers
   if (QorObj const function = GetEntry(shading, Names::Function); !IsNull(function)) {
     PutEntry(changed, Names::Function, ConvertFunction(store, function, space, conversion));
   } else {
-    ConvertMesh(changed, conversion);
+    ConvertMeshColors(changed, conversion);
   }
   if (std::vector<double> const background = NumbersOf(GetEntry(shading, Names::Background)); !background.empty()) {
     if (background.size() != static_cast<size_t>(conversion->Inputs())) Fail(EngineError::BadObject);

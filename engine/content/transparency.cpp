@@ -53,10 +53,15 @@ bool HasTransparency(Document& document, QorObj page, bool withAnnotations) {
   finder.RunPage(page);
   QorObj const annotations = withAnnotations ? GetEntry(page, Names::Annots) : QorObj();
   for (int32_t i = 0; i < CountItems(annotations) && !finder.IsFound(); i++) {
-    QorObj const annotation = GetItem(annotations, i);
-    QorObj appearance = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-    if (IsDictionary(appearance)) appearance = GetEntry(appearance, GetName(GetEntry(annotation, Names::AS)));
-    if (TypeOf(appearance) == ObjectType::Stream) finder.RunForm(appearance);
+    QorObj const appearance = GetEntry(GetEntry(GetItem(annotations, i), Names::AP), Names::N);
+    if (TypeOf(appearance) == ObjectType::Stream) {
+      finder.RunForm(appearance);
+    } else if (IsDictionary(appearance)) {  // one for each state, such as those of a check box
+      EnumerateEntries(appearance, [&](QorObj, QorObj state) {
+        if (TypeOf(state) == ObjectType::Stream) finder.RunForm(state);
+        return !finder.IsFound();
+      });
+    }
   }
   return finder.IsFound();
 }

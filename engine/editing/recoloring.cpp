@@ -1,5 +1,7 @@
 #include "engine/editing/recoloring.h"
 
+#include <cmath>
+
 #include "engine/api/brio_color.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
@@ -179,6 +181,33 @@ QorObj ColorFilter::ConvertShadingPattern(QorObj pattern, GraphicState const& st
   return converted;
 }
 
+namespace {
+
+QorObj ConvertPhotograph(QorDoc store, Image const& image, ColorRules::Change const& change) {
+  // More inks take more room: beyond half as much again, it is better to lose a little more.
+  constexpr double kMostGrowth = 1.5;
+  constexpr int kMostTries = 4;
+  // Nobody keeps those that belong to no document.
+  bool const isKept = store != TemporaryStore().Handle(),
+             isJpeg = isKept && image.filter == ImageFilter::Dct && image.inlineData.empty();
+  double const most = isJpeg ? kMostGrowth * static_cast<double>(GetStreamLength(image.dictionary)) : 0;
+  double loss = 1;
+  for (int tries = 1;; tries++) {
+    Remaking remaking;
+    remaking.rows = ConvertRows(image, change.conversion);
+    remaking.space = change.space;
+    remaking.jpegLoss = loss;
+    if (!isKept) remaking.encoding = {Names::FlateDecode};
+    QorObj const converted = RemakeImage(store, image, std::move(remaking));
+    double const size = isJpeg ? static_cast<double>(GetStreamLength(converted)) : 0;
+    if (size <= most || tries == kMostTries) return converted;
+    loss *= 1.02 * std::pow(size / most, 1.5);
+    Destroy(converted);
+  }
+}
+
+}  // namespace
+
 QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) {
   if (image.isStencil) return {};
   QorDoc const store = document_.Store().Handle();
@@ -189,12 +218,7 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   QorObj& converted = isInline ? other : Converted(image.dictionary.Get(), change.space->Object(), state);
   if (converted) return converted;
   if (change.conversion && !image.space->IsIndexed()) {
-    Remaking remaking;
-    remaking.rows = ConvertRows(image, change.conversion);
-    remaking.space = change.space;
-    // Nobody keeps those that belong to no document.
-    if (store == TemporaryStore().Handle()) remaking.encoding = {Names::FlateDecode};
-    return converted = RemakeImage(store, image, std::move(remaking));
+    return converted = ConvertPhotograph(store, image, change);
   }
   // The samples stay. Where they are indexes, their palette changes.
   QorObj space = change.space->Object();

@@ -6,10 +6,13 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/color/values.h"
 #include "engine/objects/object.h"
 
 bool HasMatte(Image const& image) {
-  if (!image.softMask || !image.space || image.space->IsIndexed()) return false;
+  if (!image.space || image.space->IsIndexed()) return false;
+  if (image.softMaskInData == 2) return image.matte.size() >= image.shape.components;
+  if (!image.softMask) return false;
   QorObj const matte = GetEntry(image.softMask, Names::Matte);
   return IsArray(matte) && CountItems(matte) >= image.shape.components;
 }
@@ -38,15 +41,18 @@ class Bytes : public RowReader {
     isSame_ = isSame_ && bits == 8;
     if (!HasMatte(image)) return;
     Attempt([&] {
-      Image const mask = Image::Of(image.softMask);
-      if (mask.shape.width != shape_.width || mask.shape.height != shape_.height || mask.shape.components != 1) return;
+      std::unique_ptr<RowReader> alpha = image.AlphaRows();
+      if (!alpha) alpha = std::make_unique<Bytes>(Image::Of(image.softMask));
+      PictureShape const& mask = alpha->Shape();
+      if (mask.width != shape_.width || mask.height != shape_.height || mask.components != 1 || mask.bits != 8) return;
       alphaRow_.resize(shape_.width);
+      std::vector<double> matte = image.softMask ? NumbersOf(GetEntry(image.softMask, Names::Matte)) : image.matte;
+      matte.resize(shape_.components);
       for (int i = 0; i < shape_.components; i++) {
         Limits const limits = image.space->ComponentLimits()[i];
-        double const value = GetDouble(GetItem(GetEntry(image.softMask, Names::Matte), i));
-        matte_.push_back(Limits().Clip((value - limits.low) / (limits.high - limits.low)) * 255);
+        matte_.push_back(Limits().Clip((matte[i] - limits.low) / (limits.high - limits.low)) * 255);
       }
-      alpha_ = std::make_unique<Bytes>(mask);
+      alpha_ = std::move(alpha);
     });
   }
 

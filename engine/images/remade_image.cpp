@@ -68,12 +68,12 @@ QorObj NewKey(std::vector<Image::Key> const& key, uint32_t factor) {
 // Where the samples are others now, what hid some of them becomes a stencil.
 void PutMasks(QorDoc store, Image const& image, QorObj entries, Remaking const& remaking, bool isLossy) {
   if (remaking.space && image.mask) PutEntry(entries, Names::Mask, BringInto(store, image.mask));
-  if (QorObj const alpha = NewSoftMask(store, image)) PutEntry(entries, Names::SMask, alpha);
+  QorObj alpha = NewSoftMask(store, image);
   if (remaking.space && HasMatte(image)) {  // which is in no sample any more
-    QorObj const mask = Copy(image.softMask, store, Indirect::Yes);
-    RemoveEntry(mask, Names::Matte);
-    PutEntry(entries, Names::SMask, mask);
+    if (!alpha) alpha = Copy(image.softMask, store, Indirect::Yes);
+    RemoveEntry(alpha, Names::Matte);
   }
+  if (alpha) PutEntry(entries, Names::SMask, alpha);
   if (image.key.empty()) return;
   if (remaking.space || isLossy) {
     // A stencil of what the old samples hid would tell of them.
@@ -132,6 +132,12 @@ std::shared_ptr<JpegStyle const> StyleFor(Image const& image, Remaking const& re
   auto const isProfile = [](JpegStyle::Segment const& s) { return s.bytes.compare(0, 11, "ICC_PROFILE") == 0; };
   if (remaking.space) segments.erase(std::remove_if(segments.begin(), segments.end(), isProfile), segments.end());
   if (remaking.removesContent) segments.clear();
+  for (JpegStyle::Component& component : style->components) {
+    for (uint16_t& step : component.table) {
+      constexpr double kCoarsest = 255;  // that all readers know
+      step = static_cast<uint16_t>(std::max<double>(step, std::min(kCoarsest, std::round(step * remaking.jpegLoss))));
+    }
+  }
   return style;
 }
 
@@ -143,9 +149,27 @@ bool IsLossless(Image const& jpeg2000) {
   return coding != std::string::npos && coding + kTransform < start.size() && start[coding + kTransform] == 1;
 }
 
+// Flate makes little of them without a predictor.
+bool IsPhotograph(Image const& image) {
+  constexpr uint64_t kHardly = 3;  // times smaller
+  int32_t const length = GetInteger(GetEntry(image.dictionary, Names::Length));
+  return length > 0 && length * kHardly > image.shape.RowBytes() * image.shape.height;
+}
+
+bool HasPredictor(Image const& image) {
+  QorObj const parameters = GetEntry(image.dictionary, Names::DecodeParms);
+  constexpr int kNone = 1;
+  return GetInteger(GetEntry(IsArray(parameters) ? GetItem(parameters, CountItems(parameters) - 1) : parameters,
+                             Names::Predictor)) > kNone;
+}
+
 ImageEncoding OwnEncoding(Image const& image, Remaking const& remaking) {
   ImageFilter const kind = KindFor(image, remaking);
-  if (kind == ImageFilter::None) return {Names::FlateDecode};
+  if (kind == ImageFilter::None) {
+    PictureShape const& shape = remaking.rows->Shape();
+    bool const helps = shape.bits >= 8 && (HasPredictor(image) || IsPhotograph(image));
+    return {Names::FlateDecode, helps ? NewParameters(RowPrediction(shape)) : QorObj()};
+  }
   ImageEncoding encoding{MakeAtom(NameOf(kind))};
   auto const say = [](Atom key, QorObj value) {
     QorObj const dictionary = NewDictionary({});

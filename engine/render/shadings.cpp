@@ -275,7 +275,8 @@ class MeshReader {
         componentBits_(GetInteger(GetEntry(common.object, Names::BitsPerComponent))),
         flagBits_(GetInteger(GetEntry(common.object, Names::BitsPerFlag))),
         components_(common.function ? 1 : common.space->Components()),
-        mixesEvenly_(common.function || MixesEvenly(*common.space)) {
+        mixesEvenly_(common.function ||
+                     (common.colors.Kind().family != PixelKind::Inks && MixesEvenly(*common.space))) {
     auto const isWidth = [](int bits) { return bits >= 1 && bits <= 32; };
     if (!isWidth(coordinateBits_) || !isWidth(componentBits_) || flagBits_ < 0 || flagBits_ > 32 ||
         decode_.size() < size_t(components_) + 2) {

@@ -9,7 +9,11 @@
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/images/image.h"
+#include "engine/images/image_codecs.h"
+#include "engine/objects/object.h"
+#include "engine/render/page_drawing.h"
 #include "tests/engine/document_support.h"
+#include "tests/engine/image_support.h"
 
 namespace {
 
@@ -186,6 +190,86 @@ TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
   // What somebody has changed meanwhile is another picture.
   PutEntry(document.Object(6), Names::Interpolate, NewBoolean({}, true));
   EXPECT_TRUE(GetBoolean(GetEntry(convert(2), Names::Interpolate)));
+}
+
+TEST(Recoloring, LetsPhotographsGrowByHalfAtMost) {
+  MadeRows rows{{64, 64, 3, 8}, [](uint32_t x, uint32_t y, int component) {
+                  return (x * (y + 7) * 31 + y * y * 17 + x * x * (component + 3) * 11) % 229;
+                }};
+  TextWriter jpeg;
+  WriteJpeg(rows, 90, jpeg);
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>",
+      Stream("/I Do"),
+      Stream(jpeg.text, "/Subtype/Image/Width 64/Height 64/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/DCTDecode"),
+  }));
+  ThrowErrors const throws;
+  Rules("zqv9").Apply(document);
+  QorObj const page = Document::Of(document.doc).Part<Pages>().At(0);
+  EnumerateEntries(GetEntry(GetEntry(page, Names::Resources), Names::XObject), [&](QorObj, QorObj image) {
+    EXPECT_EQ(GetName(GetEntry(image, Names::ColorSpace)), Names::DeviceCMYK);
+    EXPECT_LE(GetStreamLength(image), jpeg.text.size() * 1.5);
+    return true;
+  });
+}
+
+TEST(Recoloring, KeepsHowMeshesLookBetweenTheirCorners) {
+  std::string const red = "\xFF" + std::string(2, '\0'), green = std::string(1, '\0') + "\xFF" + std::string(1, '\0'),
+                    blue = std::string(2, '\0') + "\xFF", nil(1, '\0');
+  auto const points = [](std::initializer_list<int> numbers) { return std::string(numbers.begin(), numbers.end()); };
+  std::string const around =
+      points({0, 0, 0, 30, 0, 60, 0, 90, 30, 99, 60, 80, 90, 90, 99, 60, 80, 30, 90, 0, 60, 9, 30, 0});
+  struct {
+    char const *what, *entries;
+    std::string data;
+  } const kCases[] = {
+      {"triangles", "/ShadingType 4/BitsPerFlag 8",
+       nil + points({0, 0}) + red + nil + points({90, 0}) + green + nil + points({0, 90}) + blue + "\1" +
+           points({90, 90}) + red},
+      {"a lattice", "/ShadingType 5/VerticesPerRow 2",
+       points({0, 0}) + red + points({90, 0}) + green + points({0, 90}) + blue + points({90, 90}) + red},
+      {"Coons patches", "/ShadingType 6/BitsPerFlag 8",
+       nil + around + red + green + blue + green + "\2" +
+           points({100, 5, 115, 0, 127, 0, 120, 30, 127, 60, 127, 90, 115, 95, 100, 85}) + red + blue},
+      {"tensor patches", "/ShadingType 7/BitsPerFlag 8",
+       nil + around + points({30, 30, 30, 60, 60, 60, 60, 30}) + red + green + blue + green},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const opened(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 127 127]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</Shading<</S 5 0 R>>>>>>",
+        Stream("/S sh"),
+        Stream(test.data, std::string("/ColorSpace/DeviceRGB/BitsPerCoordinate 8/BitsPerComponent 8"
+                                      "/Decode[0 255 0 255 0 1 0 1 0 1]") +
+                              test.entries),
+    }));
+    ThrowErrors const throws;
+    auto const look = [&] {
+      constexpr int kSide = 127;
+      PageDrawing drawing;
+      std::vector<uint8_t> pixels(size_t{kSide} * kSide * 4);
+      drawing.bitmap = {PageBitmap::Cmyk, kSide, kSide, size_t{kSide} * 4, pixels.data()};
+      drawing.matrix = {1, 0, 0, -1, 0, kSide};
+      DrawPage(Document::Of(opened.doc), Document::Of(opened.doc).Part<Pages>().At(0), drawing);
+      return pixels;
+    };
+    std::vector<uint8_t> const before = look();
+    Rules rules("zqv9");
+    rules.rule.intent = RenderIntent::RelativeColorimetric;
+    rules.Apply(opened);
+    std::vector<uint8_t> const after = look();
+    size_t painted = 0, others = 0;
+    for (size_t i = 0; i < before.size(); i++) {
+      painted += before[i] > 0;
+      others += std::abs(before[i] - after[i]) > 32;
+    }
+    EXPECT_GT(painted, 5000u);
+    EXPECT_LT(others * 50, painted);
+  }
 }
 
 TEST(Recoloring, MakesCopiesOfElements) {

@@ -56,6 +56,16 @@ std::vector<QorObj> AnnotationsIn(QorObj page, RedactedArea const& area) {
   return found;
 }
 
+void ReadSurroundings(QorObj annotation) {
+  constexpr int kMostLevels = 100;
+  TypeOf(GetEntry(annotation, Names::Popup));
+  QorObj field = annotation;
+  for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
+    CountItems(GetEntry(field, Names::Kids));
+    field = GetEntry(field, Names::Parent);
+  }
+}
+
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
   for (QorObj const annotation : annotations) {
     // Damaged files may list it more than once.

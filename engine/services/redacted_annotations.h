@@ -8,5 +8,8 @@
 // Those of a page that reach into the area, but no marks for redaction; with replies to them.
 std::vector<QorObj> AnnotationsIn(QorObj page, RedactedArea const& area);
 
+// Reads what removing one will read, which may fail.
+void ReadSurroundings(QorObj annotation);
+
 // With their pop-ups and form fields.
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations);

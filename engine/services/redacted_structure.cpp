@@ -73,14 +73,7 @@ void StructureTexts::Move(QorObj from, QorObj to) {
   auto const moveIn = [&](QorObj element) {
     ForEachChild(element, [&](QorObj child) {
       for (Atom const key : {Names::Stm, Names::Obj}) {
-        if (!IsDictionary(child) || GetEntry(child, key) != from) continue;
-        if (!IsNull(to)) {
-          PutEntry(child, key, to);
-        } else if (QorObj const children = GetEntry(element, Names::K); IsArray(children)) {
-          return RemoveItem(children, FindItem(children, child));
-        } else {
-          return RemoveEntry(element, Names::K);
-        }
+        if (IsDictionary(child) && GetEntry(child, key) == from) moves_.push_back({element, child, key, to});
       }
     });
   };
@@ -92,7 +85,16 @@ void StructureTexts::Move(QorObj from, QorObj to) {
   moveIn(ElementOf(from, kWhole));
 }
 
-void StructureTexts::Remove() {
+void StructureTexts::Apply() {
+  for (Moved const& moved : moves_) {
+    if (!IsNull(moved.to)) {
+      PutEntry(moved.child, moved.key, moved.to);
+    } else if (QorObj const children = GetEntry(moved.element, Names::K); IsArray(children)) {
+      if (int32_t const index = FindItem(children, moved.child); index >= 0) RemoveItem(children, index);
+    } else {
+      RemoveEntry(moved.element, Names::K);
+    }
+  }
   for (QorObj const element : elements_) {
     for (Atom const key : kDescriptions) RemoveEntry(element, key);
   }

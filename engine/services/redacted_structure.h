@@ -3,7 +3,7 @@
 //   StructureTexts texts(document);
 //   texts.AddContent(page, 7);  // what is marked with 7 there has lost something
 //   texts.AddObject(annotation);
-//   texts.Remove();
+//   texts.Apply();  // until then nothing changes
 #pragma once
 
 #include <map>
@@ -27,7 +27,7 @@ class StructureTexts {
   // References from the tree to what has got another in its place lead there. Those to what goes (null) go, too.
   void Move(QorObj from, QorObj to);
 
-  void Remove();  // of all elements that have these, and of those above them
+  void Apply();  // to all elements that have these, and to those above them
 
  private:
   // Null: none. Content has a number, objects have kWhole.
@@ -40,5 +40,11 @@ class StructureTexts {
   std::map<std::pair<uint64_t, int32_t>, QorObj> inTree_;  // once the tree was read
   bool isTreeRead_ = false;
   std::vector<QorObj> elements_;
+  struct Moved {
+    QorObj element, child;
+    Atom key;
+    QorObj to;
+  };
+  std::vector<Moved> moves_;
   std::unordered_set<uint64_t> known_;
 };

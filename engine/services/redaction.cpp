@@ -120,15 +120,18 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   Leftovers leftovers(document);
   RedactionFilter filter(document, structure, leftovers);
   filter.Redact(pages);
-  for (QorObj const annotation : gone) structure.AddObject(annotation);
+  for (QorObj const annotation : gone) {
+    structure.AddObject(annotation);
+    structure.Move(annotation, {});
+    ReadSurroundings(annotation);
+  }
+  for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
   leftovers.Find(objects, gone);
 
-  // All that can be refused has been looked at.
+  // All that can fail or be refused has been looked at.
   document.RequireFullSave();
   filter.Apply();
-  for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
-  for (QorObj const annotation : gone) structure.Move(annotation, {});
-  structure.Remove();
+  structure.Apply();
   leftovers.Destroy();
   for (size_t i = 0; i < found.size(); i++) {
     RemoveAnnotations(found[i].page, annotations[i]);

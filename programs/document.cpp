@@ -6,6 +6,7 @@
 //   document insert FILE COPY          puts a copy of the first page before it
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
+//   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; none when it cannot comply
 //   document print FILE COPY [LEVEL]   as PostScript, on paper as large as each page
 //   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
@@ -69,6 +70,22 @@ void MakePlates(CDocument& document, std::string const& prefix) {
   page.MakeSeparations(CSeparationParams(plates));
 }
 
+void FollowStandard(CDocument& document, std::string const& copy, std::string const& kind) {
+  static std::map<std::string, PdfAType> const kArchives = {{"1b", PdfAType::A1b},
+                                                            {"2b", PdfAType::A2b},
+                                                            {"2u", PdfAType::A2u},
+                                                            {"3b", PdfAType::A3b},
+                                                            {"3u", PdfAType::A3u}};
+  static std::map<std::string, PdfXType> const kPresses = {
+      {"x1a", PdfXType::X1a}, {"x3", PdfXType::X3}, {"x4", PdfXType::X4}};
+  bool const isForArchives = kArchives.count(kind);
+  std::unique_ptr<CDocument> const clone = isForArchives ? document.CloneAsPDFADocumentInternal(kArchives.at(kind), {})
+                                                         : document.CloneAsPDFXDocumentInternal(kPresses.at(kind), {});
+  if (!clone) return void(std::puts("none"));
+  clone->Save(clone->RetrieveCloneAsPDFADocumentSaveFlags() | clone->RetrieveCloneAsPDFXDocumentSaveFlags(),
+              StringToWString(copy));
+}
+
 SaveFlags FlagsOf(Arguments const& names) {
   static std::map<std::string, SaveFlags> const kFlags = {{"compressed", SaveFlags::Compressed},
                                                           {"uncompressed", SaveFlags::Uncompressed},
@@ -118,6 +135,9 @@ std::map<std::string, Command> const kCommands = {
         document.InsertPages(PagePosition::BeforeFirst, document, 0, 1, InsertFlags::None);
         document.Save(SaveFlags::Full, StringToWString(arguments[0]));
       }}},
+    {"standard",
+     {2,
+      [](CDocument& document, Arguments const& arguments) { FollowStandard(document, arguments[0], arguments[1]); }}},
     {"print",
      {1,
       [](CDocument& document, Arguments const& arguments) {
@@ -136,7 +156,8 @@ int main(int count, char** texts) {
   Arguments const arguments(texts + 1, texts + count);
   auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
   if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
-    std::fprintf(stderr, "document count|save|optimize|append|insert|print|plates|split FILE [COPY [FLAG …]]\n");
+    std::fprintf(stderr,
+                 "document count|save|optimize|append|insert|standard|print|plates|split FILE [COPY [FLAG …]]\n");
     return 2;
   }
   try {

@@ -53,6 +53,9 @@ namespace PDFProcessor {
 
 inline constexpr Slot<Table::PDFProcessor, 1, Bool16()> Start{};
 
+// A copy without protection, for callers who complete a document before they convert it. They close it.
+inline constexpr Slot<Table::PDFProcessor, 2, CoreDoc(CoreDoc source)> Copy{};
+
 // Writes a PDF/A version of `source` into `*target`, an empty document that the caller made, and leaves `source` as it
 // was. 1: done, and `save` holds the flags and version to save it with. 0: the document cannot comply; the caller
 // closes `*target`. Never a mere label.
@@ -66,6 +69,10 @@ inline constexpr Slot<Table::PDFProcessor, 6,
                       Bool16(CoreDoc source, CoreDoc* target, PdfXType kind, CorePdfXRecord const* options,
                              CoreSaveRecord* save)>
     ConvertToPdfX{};
+
+// Why the last of these conversions on this thread has answered 0: a sentence without its full stop, in UTF-8, owned by
+// the engine until the next one.
+inline constexpr Slot<Table::PDFProcessor, 5, char const*()> GetReason{};
 inline constexpr Slot<Table::PDFProcessor, 4, void()> End{};
 
 }  // namespace PDFProcessor

@@ -353,6 +353,25 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
 
 Profile LabProfile() { return Finish(std::unique_ptr<void, Deleter>(cmsCreateLab4Profile(nullptr))); }
 
+Profile OlderProfile(Profile const& profile) {
+  std::string const bytes(profile->Bytes());
+  std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  if (!old || !cmsIsMatrixShaper(old.get())) return nullptr;
+  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(nullptr));
+  if (!made) return nullptr;
+  cmsSetProfileVersion(made.get(), 2.1);
+  cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));
+  cmsSetColorSpace(made.get(), cmsGetColorSpace(old.get()));
+  cmsSetPCS(made.get(), cmsGetPCS(old.get()));
+  for (cmsTagSignature const tag :
+       {cmsSigProfileDescriptionTag, cmsSigCopyrightTag, cmsSigMediaWhitePointTag, cmsSigGrayTRCTag, kColorants[0],
+        kColorants[1], kColorants[2], kCurves[0], kCurves[1], kCurves[2]}) {
+    void const* const value = cmsIsTag(old.get(), tag) ? cmsReadTag(old.get(), tag) : nullptr;
+    if (value && !cmsWriteTag(made.get(), tag, value)) return nullptr;
+  }
+  return Finish(std::move(made));
+}
+
 // ---- Conversions ----------------------------------------------------------------------------------------------------
 
 std::shared_ptr<IccTransform const> IccTransform::Between(Profile const& source, Profile const& destination,

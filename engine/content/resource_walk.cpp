@@ -44,7 +44,7 @@ class Walk {
     ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
       if (!contents_.insert(stream.value).second) return;
       waiting_.push_back(own);
-      if (wanted_.content) wanted_.content(stream, IsNull(own) ? around : own);
+      if (wanted_.content) wanted_.content(stream, IsDictionary(own) ? own : around);
     });
   }
 

@@ -289,6 +289,30 @@ void DescribeDocument(Document& document, std::vector<InfoEntry> const& entries)
   if (!entries.empty()) WritePacket(document.Store().Catalog(), PacketOf(document)->Text());
 }
 
+// What XML can hold.
+static std::u16string Cleaned(std::u16string_view text) {
+  std::u16string clean;
+  for (size_t i = 0; i < text.size(); i++) {
+    char32_t const character = CharacterAt(text, i);
+    if (character > 0xFFFF) {
+      clean += text.substr(i++, 2);
+    } else if (character == '\r') {
+      if (i + 1 == text.size() || text[i + 1] != '\n') clean += '\n';
+    } else if ((character >= ' ' && character < 0xFFFE && (character & 0xF800) != 0xD800) || character == '\n' ||
+               character == '\t') {
+      clean += static_cast<char16_t>(character);
+    }
+  }
+  return clean;
+}
+
+// Down to the seconds, which some readers miss.
+static std::string WholeDate(std::string date) {
+  static constexpr std::string_view kFirst = "0000-01-01T00:00:00Z";
+  if (!date.empty() && date.find('T') == date.npos) date += kFirst.substr(date.size());
+  return date;
+}
+
 void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> const& add) {
   QorObj const catalog = document.Store().Catalog();
   auto old = std::make_unique<XmpPacket>();
@@ -299,8 +323,9 @@ void RenewPacket(Document& document, std::function<void(XmpPacket& packet)> cons
   for (SharedEntry const& entry : kShared) {
     std::u16string value = GetInfo(document, entry.key);
     if (value.empty()) value = entry.FromXmp(*old);
-    if (entry.IsDate()) value = Utf8ToUtf16(XmpDateToPdf(entry.ToXmp(value)));
+    value = entry.IsDate() ? Utf8ToUtf16(XmpDateToPdf(WholeDate(entry.ToXmp(value)))) : Cleaned(value);
     if (entry.key == Names::Trapped && !IsTrapped(value)) value.clear();
+    RemoveEntry(document.Store().InfoDictionary(), entry.key);  // where it may be no text
     PutInfo(document, entry.key, value);
     if (entry.key != Names::Trapped) SetShared(packet, entry, value);  // which is younger than some readers
   }

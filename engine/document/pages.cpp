@@ -134,6 +134,12 @@ bool Pages::Has(int32_t index) {
   return index < Count();
 }
 
+std::vector<QorObj> Pages::All() {
+  std::vector<QorObj> all;
+  for (int32_t i = 0; i < Count(); i++) all.push_back(At(i));
+  return all;
+}
+
 QorObj Pages::At(int32_t index) {
   if (index < 0 || index >= Count()) Fail(EngineError::BadPage);
   if (!isRead_) {

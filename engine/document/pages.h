@@ -39,6 +39,7 @@ class Pages : public DocumentPart {
   int32_t Count();
   bool Has(int32_t index);   // a damaged tree may promise more pages than it has, until somebody looks for them
   QorObj At(int32_t index);  // raises BadPage
+  std::vector<QorObj> All();
   int32_t IndexOf(QorObj page, int32_t guess = 0);  // -1 for anything but a page of the document
 
   // One of these, the page's own or inherited.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/color/icc.h"
+#include "engine/content/sink.h"
 #include "engine/fonts/font.h"
 #include "engine/services/standards.h"
 
@@ -21,13 +22,22 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
 void ConformAnnotations(Document& document, Standard standard, ConversionOptions const& options);
 
 // For standards without transparency.
-void RemoveTransparency(Document& document);
+void RemoveTransparency(Document& document, ConversionOptions const& options);
+
+// Numbers that are too large, and names in encodings of their own.
+void ConformValues(Document& document, Standard standard);
+
+// Unknown operators, operands that are misspelled, pictures that must say less when they stand in the content.
+void ConformContent(Document& document, Standard standard);
 
 // How streams are packed, and what pictures, forms and graphics states say besides what they show.
 void ConformStreams(Document& document, Standard standard);
 
-// Spot colors that are mixed with others.
-void ConformInks(Document& document);
+// Spot colors that are mixed with others, or that look different in several places.
+void ConformInks(Document& document, Standard standard);
+
+// Those of pictures and other content.
+void ConformProfiles(Document& document, Standard standard);
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
 
@@ -54,11 +64,28 @@ void ConformAction(QorObj owner, Atom key, Standard standard);
 void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure);
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard);
+Profile ChosenProfile(Standard standard, ConversionOptions const& options);  // null: none; raises BadArgument
 
 std::vector<QorObj> FontsOf(Document& document);
 
 // What still breaks the rules; empty when nothing does.
 std::vector<std::string> FindFaults(Document& document, Standard standard);
+
+bool IsSheet(Box const& box);  // neither too small nor too large for a page
+
+constexpr size_t kLongestName = 127;
+inline size_t LongestString(Standard standard) { return standard.IsOld() ? 65535 : 32767; }
+inline bool AreUsualBits(int32_t bits) { return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16; }
+
+// Whether a hexadecimal string has an odd number of digits. A 0 is missing then, which judges take for a fault.
+bool LacksDigit(std::string_view spelling);
+
+bool IsOddReal(double number, Standard standard);
+// As near to it as the standard allows. What has to be rounded for that stays as it is unless it may be.
+std::string SpellNumber(double number, Standard standard, bool mayRound);
+
+bool IsOdd(syntax::Token const& operand, Standard standard);  // it must not be spelled so
+std::string FaultOf(InlineImage const& image);                // empty for a good one
 
 // ---- For several steps ----------------------------------------------------------------------------------------------
 

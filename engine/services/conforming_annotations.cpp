@@ -80,9 +80,9 @@ class AnnotationsOfPage {
     RemoveEntry(annotation, Names::AA);
     RemoveEntry(annotation, Names::PA);
     if (standard_.IsOld()) RemoveEntry(annotation, Names::CA);  // its look has it
-    if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
     PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(kInvisible | kToggleNoView)) | kPrint));
+    if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);
     ConformLook(annotation, kind);
   }
 

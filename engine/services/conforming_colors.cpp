@@ -1,6 +1,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/color/color_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
@@ -113,12 +114,9 @@ void ConvertToInks(Document& document, Profile const& press) {
   record.colorRules = rules.data();
   record.colorRuleCount = static_cast<uint32_t>(rules.size());
 
-  Pages& pages = document.Part<Pages>();
-  std::vector<QorObj> all;
-  for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
   ColorRules const toPress(document, record);
   ToInks filter(document, toPress);
-  filter.Rewrite(all);
+  filter.Rewrite(document.Part<Pages>().All());
   filter.Apply();
   ForEachResources(document, [](QorObj resources) {
     QorObj const spaces = GetEntry(resources, Names::ColorSpace);
@@ -140,18 +138,29 @@ bool IsOutputProfile(IccProfile const& profile, Standard standard) {
   return header[kVersion] <= newest && (standard.IsForArchives() ? isForArchive : isForPrint);
 }
 
+Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
+  if (options.profile.empty()) return nullptr;
+  std::string const name = Utf16ToUtf8(options.profile);
+  Profile const profile = FindProfile(name);
+  if (!profile) Fail(EngineError::BadArgument, "There is no profile " + name);
+  if (!IsOutputProfile(*profile, standard)) Fail(EngineError::BadArgument, name + " is no profile for the output");
+  return profile;
+}
+
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
   QorDoc const store = document.Store().Handle();
   QorObj const catalog = document.Store().Catalog();
   Profile const cmyk = WorkingProfile(WorkingSpace::Cmyk), rgb = WorkingProfile(WorkingSpace::Rgb);
-  Profile output;
-  if (!options.profile.empty()) {
-    std::string const name = Utf16ToUtf8(options.profile);
-    output = FindProfile(name);
-    if (!output) Fail(EngineError::BadArgument, "There is no profile " + name);
-    if (!IsOutputProfile(*output, standard)) Fail(EngineError::BadArgument, name + " is no profile for the output");
-  }
+  Profile output = ChosenProfile(standard, options);
   if (!output) output = OwnProfile(catalog, standard);
+  RemoveEntry(catalog, Names::OutputIntents);
+  ForEachResources(document, [](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
+    EnumerateEntries(IsDictionary(spaces) ? spaces : QorObj(), [&](QorObj name, QorObj space) {
+      if (!Attempt([&] { ColorSpace::From(space); })) RemoveEntry(spaces, GetName(name));  // nobody paints with it
+      return true;
+    });
+  });
   if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
   DeviceColors const used(document);
   if (standard.kind == Standard::X1a && used.hasRgb) throw CannotComply{"It has colors that are no inks"};
@@ -175,7 +184,8 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   auto const put = [&](QorObj resources) {
     QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
     for (auto const& [key, space] : defaults) {
-      if (!HasEntry(spaces, key)) PutEntry(spaces, key, space);
+      // One that has no meaning of its own gives them none.
+      if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"})) PutEntry(spaces, key, space);
     }
   };
   ForEachResources(document, put);

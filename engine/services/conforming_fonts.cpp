@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <deque>
 
 #include "engine/base/error.h"
@@ -29,17 +30,27 @@ namespace {
 
 QorObj DescendantOf(QorObj font) { return GetItem(GetEntry(font, Names::DescendantFonts), 0); }
 
+// Whether two bytes are one CID each time.
+bool HasPlainCodes(QorObj font, std::vector<FontCode> const& codes) {
+  return IsOneOf(GetName(GetEntry(font, Names::Encoding)), {"Identity-H", "Identity-V"}) &&
+         std::all_of(codes.begin(), codes.end(), [](FontCode code) { return code.size == 2; });
+}
+
 // What readers need not guess then.
 void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
   QorObj const descendant = DescendantOf(font);
+  for (QorObj const one : {font, descendant}) {
+    if (IsDictionary(one)) PutEntry(one, Names::Type, NewName({}, Names::Font));
+  }
   if (GetName(GetEntry(descendant, Names::Subtype)) == Names::CIDFontType2 &&
       !HasEntry(descendant, Names::CIDToGIDMap)) {
     PutEntry(descendant, Names::CIDToGIDMap, NewName({}, Names::Identity));
   }
-  // Not all readers of old files have the maps that come with others.
-  QorObj const encoding = GetEntry(font, Names::Encoding);
-  if (standard.IsOld() && !IsNull(descendant) && TypeOf(encoding) == ObjectType::Name &&
-      !IsOneOf(GetName(encoding), {"Identity-H", "Identity-V"})) {
+  if (IsDictionary(descendant) && !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
+    PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
+  }
+  // Others may need maps that not all readers have, or that are for fonts of another language.
+  if (!IsNull(descendant) && !HasPlainCodes(font, codes)) {
     PutEntry(font, Names::Encoding,
              NewCMap(GetStore(font), codes, GetEntry(descendant, Names::CIDSystemInfo), Font::Of(font)->IsVertical()));
   }

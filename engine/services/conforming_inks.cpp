@@ -7,6 +7,7 @@
 #include "engine/base/number.h"
 #include "engine/color/color_space.h"
 #include "engine/color/function.h"
+#include "engine/color/profiles.h"
 #include "engine/document/containers.h"
 #include "engine/services/conforming.h"
 
@@ -16,7 +17,7 @@ bool IsSpot(Atom ink) { return !IsOneOf(ink, {"Cyan", "Magenta", "Yellow", "Blac
 
 class Inks {
  public:
-  explicit Inks(Document& document) : document_(document) {}
+  Inks(Document& document, Standard standard) : document_(document), standard_(standard) {}
 
   void Conform() {
     std::vector<QorObj> mixtures;
@@ -24,7 +25,8 @@ class Inks {
       ForEachContainer(object, [&](QorObj container) {
         Atom const family = GetName(GetItem(container, 0));
         if (family == Names::Separation && CountItems(container) == 4) {
-          separations_.emplace(GetName(GetItem(container, 1)), container);
+          auto const [known, isNew] = separations_.emplace(GetName(GetItem(container, 1)), container);
+          if (!isNew && !standard_.IsOld()) Unify(known->second, container);
         }
         if (family == Names::DeviceN && CountItems(container) >= 4) mixtures.push_back(container);
       });
@@ -33,6 +35,29 @@ class Inks {
   }
 
  private:
+  // An ink looks the same everywhere. What files say of it often differs a little, since it comes from several
+  // programs.
+  static void Unify(QorObj known, QorObj other) {
+    if (!LookAlike(known, other)) throw CannotComply{"Two of its inks have the same name"};
+    for (int32_t const item : {2, 3}) PutItem(other, item, GetItem(known, item));
+  }
+
+  static bool LookAlike(QorObj a, QorObj b) {
+    bool areAlike = true;
+    bool const areGood = Attempt([&] {
+      ColorOutput const output{WorkingProfile(WorkingSpace::Rgb)};
+      Conversion const fromA = ColorSpace::From(a)->To(output), fromB = ColorSpace::From(b)->To(output);
+      constexpr double kSame = 0.15;  // black ink is no darker than that on some papers
+      for (double const tint : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+        double colorA[3], colorB[3];
+        fromA->Convert(&tint, colorA, 1);
+        fromB->Convert(&tint, colorB, 1);
+        for (int i = 0; i < 3; i++) areAlike = areAlike && std::abs(colorA[i] - colorB[i]) < kSame;
+      }
+    });
+    return areGood && areAlike;
+  }
+
   // Says of each spot color what it looks like alone.
   void Complete(QorObj mixture) {
     QorDoc const store = document_.Store().Handle();
@@ -89,9 +114,10 @@ class Inks {
   }
 
   Document& document_;
+  Standard const standard_;
   std::map<Atom, QorObj> separations_;
 };
 
 }  // namespace
 
-void ConformInks(Document& document) { Inks(document).Conform(); }
+void ConformInks(Document& document, Standard standard) { Inks(document, standard).Conform(); }

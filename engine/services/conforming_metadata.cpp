@@ -21,7 +21,8 @@ constexpr XmpPath kPart{kArchive, "pdfaid", "part"}, kConformance{kArchive, "pdf
 void CompleteInfo(Document& document) {
   QorObj const info = document.Store().InfoDictionary();
   std::string const now = FormatDate(std::time(nullptr));
-  if (GetText(info, Names::Title).empty()) PutText(info, Names::Title, u"Untitled");
+  std::u16string const title = GetText(info, Names::Title);
+  if (title.find_first_not_of(u" \t\r\n") == title.npos) PutText(info, Names::Title, u"Untitled");
   for (Atom const key : {Names::CreationDate, Names::ModDate}) {
     if (PdfDateToXmp(GetString(GetEntry(info, key))).empty()) PutEntry(info, key, NewString({}, now));
   }

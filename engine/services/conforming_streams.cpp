@@ -1,17 +1,18 @@
+#include <algorithm>
 #include <unordered_set>
 #include <utility>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
-#include "engine/editing/operator_filter.h"
 #include "engine/images/remade_image.h"
 #include "engine/services/conforming.h"
 
 namespace {
+
+constexpr size_t kMostBytes = size_t{1} << 28;
 
 bool HasFilter(QorObj stream, std::initializer_list<std::string_view> names) {
   QorObj const filters = GetEntry(stream, Names::Filter);
@@ -30,20 +31,58 @@ void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) 
   for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
 }
 
-// JPEG 2000 data that do not say themselves what their colors are.
-bool IsBareJpeg2000(QorObj picture) {
-  char start[2] = {};
-  return HasFilter(picture, {"JPXDecode"}) && OpenStream(picture, StreamMode::Decoded)->Read(start, 2) == 2 &&
-         start[0] == '\xFF' && start[1] == '\x4F';
+// What JPEG 2000 data say of their colors, in boxes within each other.
+struct Jpeg2000Colors {
+  size_t channels = 0, descriptions = 0, exactOnes = 0;
+  bool areOdd = false;
+
+  explicit Jpeg2000Colors(std::string_view data) { Look(data, 0); }
+
+  bool AreUsual() const {
+    return !areOdd && (channels == 1 || channels == 3 || channels == 4) && (descriptions == 1 || exactOnes == 1);
+  }
+
+ private:
+  void Look(std::string_view data, int depth) {
+    auto const numberAt = [&data](size_t at, size_t size) {
+      size_t number = 0;
+      for (size_t i = at; i < at + size && i < data.size(); i++) number = number << 8 | static_cast<uint8_t>(data[i]);
+      return number;
+    };
+    constexpr size_t kHeader = 8, kOfVariousDepths = 255, kCieJab = 19;
+    while (data.size() >= kHeader) {
+      size_t const size = numberAt(0, 4);
+      std::string_view const name = data.substr(4, 4);
+      if (name == "jp2h" && !depth) Look(data.substr(kHeader, size - kHeader), 1);
+      if (name == "ihdr") {
+        channels = numberAt(kHeader + 8, 2);
+        areOdd = areOdd || numberAt(kHeader + 10, 1) == kOfVariousDepths;
+      }
+      if (name == "colr") {
+        size_t const method = numberAt(kHeader, 1);
+        descriptions++;
+        exactOnes += numberAt(kHeader + 2, 1) == 1;
+        areOdd = areOdd || method < 1 || method > 3 || (method == 1 && numberAt(kHeader + 3, 4) == kCieJab);
+      }
+      if (size < kHeader) return;  // up to the end
+      data.remove_prefix(std::min(size, data.size()));
+    }
+  }
+};
+
+bool IsOddJpeg2000(QorObj picture) {
+  return HasFilter(picture, {"JPXDecode"}) &&
+         !Jpeg2000Colors(ReadAll(*OpenStream(picture, StreamMode::Decoded), kMostBytes)).AreUsual();
 }
 
 // Whether readers need not know the picture's data. Old ones know fewer kinds of compression, and no samples of 16
 // bits.
 bool IsTooNew(QorObj picture, Standard standard) {
-  if (standard.IsForArchives() && IsBareJpeg2000(picture)) return true;
-  return standard.IsOld() &&
-         (GetInteger(GetEntry(picture, Names::BitsPerComponent)) == 16 || HasFilter(picture, {"JPXDecode"}) ||
-          (!standard.IsForArchives() && HasFilter(picture, {"JBIG2Decode"})));
+  if (standard.IsForArchives() && IsOddJpeg2000(picture)) return true;
+  int32_t const bits = GetInteger(GetEntry(picture, Names::BitsPerComponent));
+  if (bits && !AreUsualBits(bits)) return true;
+  return standard.IsOld() && (bits == 16 || HasFilter(picture, {"JPXDecode"}) ||
+                              (!standard.IsForArchives() && HasFilter(picture, {"JBIG2Decode"})));
 }
 
 void Remake(QorObj picture) {
@@ -59,16 +98,27 @@ void Remake(QorObj picture) {
   Destroy(made);
 }
 
+bool IsDamaged(QorObj stream) { return !ReadWhole(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }
+
+// All readers get then what ours makes of the data.
+void Repack(QorObj stream) {
+  if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
+    throw CannotComply{"A picture is packed twice, and badly"};
+  }
+  std::string data;
+  bool const isKnown = Attempt([&] { data = ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes); });
+  char first;
+  if (!isKnown || (data.empty() && OpenStream(stream, StreamMode::Stored)->Read(&first, 1))) {
+    throw CannotComply{"It has data that nobody can read"};
+  }
+  if (data.size() == kMostBytes) Fail(EngineError::MemoryLimit);
+  ReplaceWithFlate(stream, data);
+}
+
 void ConformStream(QorObj stream, Standard standard) {
   if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
-  if (HasForeignFilter(stream)) {
-    if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
-      throw CannotComply{"A picture is packed twice, once by LZW"};
-    }
-    if (!Attempt([&] { ReplaceWithFlate(stream, ReadAll(*OpenStream(stream, StreamMode::Decoded))); })) {
-      throw CannotComply{"It is packed in a way that nobody knows"};
-    }
-  }
+  RemoveEntries(stream, {"FFilter", "FDecodeParms"});  // of data in other files
+  if (HasForeignFilter(stream) || IsDamaged(stream)) Repack(stream);
   Atom const kind = GetName(GetEntry(stream, Names::Subtype));
   if (kind == Names::Image) {
     RemoveEntries(stream, {"Alternates", "OPI"});
@@ -112,30 +162,6 @@ bool HasTransfer(QorObj state) {
   return !IsNull(transfer) && !IsOneOf(GetName(transfer), {"Identity", "Default"});
 }
 
-bool IsForeign(Operator const& op) {
-  bool const isIntent = op.name == "ri";
-  return !op.info.IsKnown() ||
-         (isIntent && (op.operands.empty() || !IsRenderIntent(MakeAtom(op.operands.back().Bytes()))));
-}
-
-struct ForeignOperators : Sink {
-  bool areThere = false;
-
-  unsigned Wishes() const override { return kHidden | kOperators; }
-  bool BeginForm(PlacedForm const&) override { return false; }
-  void TakeOperator(Operator const& op) override { areThere = areThere || IsForeign(op); }
-};
-
-// They do nothing.
-class WithoutForeignOperators : public OperatorFilter {
- public:
-  using OperatorFilter::OperatorFilter;
-  void TakeOperator(Operator const& op) override {
-    OperatorFilter::TakeOperator(op);
-    if (IsForeign(op)) Drop(op.range);
-  }
-};
-
 }  // namespace
 
 void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure) {
@@ -154,7 +180,16 @@ void ForEachResources(Document& document, std::function<void(QorObj resources)> 
     if (known.insert(resources.value).second) procedure(resources);
   };
   Pages& pages = document.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count(); i++) take(pages.At(i), pages.Attribute(pages.At(i), Names::Resources));
+  for (QorObj const page : pages.All()) take(page, pages.Attribute(page, Names::Resources));
+  // The nodes above them would keep what pages have no more, and must say what they are.
+  std::unordered_set<uint64_t> nodes;
+  for (QorObj const page : pages.All()) {
+    QorObj node = GetEntry(page, Names::Parent);
+    for (; IsDictionary(node) && nodes.insert(node.value).second; node = GetEntry(node, Names::Parent)) {
+      RemoveEntry(node, Names::Resources);
+      PutEntry(node, Names::Type, NewName({}, Names::Pages));
+    }
+  }
   ResourceWalk contents;
   std::vector<std::pair<QorObj, QorObj>> found;
   contents.content = [&](QorObj stream, QorObj resources) { found.emplace_back(stream, resources); };
@@ -179,14 +214,4 @@ void ConformStreams(Document& document, Standard standard) {
   };
   states.Run(document, 0, document.Part<Pages>().Count() - 1);
   ForEachResources(document, [](QorObj) {});
-
-  ForeignOperators foreign;
-  RunAllContent(document, foreign);
-  if (!foreign.areThere) return;
-  Pages& pages = document.Part<Pages>();
-  std::vector<QorObj> all;
-  for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
-  WithoutForeignOperators filter(document);
-  filter.Rewrite(all);
-  filter.Apply();
 }

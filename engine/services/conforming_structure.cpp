@@ -76,18 +76,24 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
 }
 
 void ConformAttachments(Document& document, Standard standard) {
-  std::vector<QorObj> found;
+  std::vector<QorObj> found, empty;
   for (QorObj const object : document.Store().IndirectObjects()) {
     ForEachContainer(object, [&](QorObj dictionary) {
       QorObj const files = GetEntry(dictionary, Names::EF);
+      if (IsNull(files)) return;
       bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
                                             [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
-      if (!hasNone) found.push_back(dictionary);
+      (hasNone ? empty : found).push_back(dictionary);
     });
   }
-  if (found.empty()) return;
-  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments"};
+  for (QorObj const one : empty) RemoveEntry(one, Names::EF);
   QorObj const catalog = document.Store().Catalog();
+  if (found.empty()) {
+    QorObj const names = GetEntry(catalog, Names::Names);
+    if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
+    return;
+  }
+  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments"};
   for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }
 
@@ -110,10 +116,7 @@ void ConformLayers(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog(), layers = GetEntry(catalog, Names::OCProperties);
   if (IsNull(layers)) return;
   if (standard.IsOld()) {
-    Pages& pages = document.Part<Pages>();
-    std::vector<QorObj> all;
-    for (int32_t i = 0; i < pages.Count(); i++) all.push_back(pages.At(i));
-    FlattenLayers(document, all, {});
+    FlattenLayers(document, document.Part<Pages>().All(), {});
     RemoveEntry(catalog, Names::OCProperties);
     return;
   }
@@ -121,6 +124,10 @@ void ConformLayers(Document& document, Standard standard) {
   std::vector<QorObj> configurations{GetEntry(layers, Names::D)};
   EnumerateEntries(GetEntry(layers, Names::Configs), [&](QorObj, QorObj one) {
     configurations.push_back(one);
+    return true;
+  });
+  EnumerateEntries(groups, [](QorObj, QorObj group) {
+    if (IsDictionary(group) && GetText(group, Names::Name).empty()) PutText(group, Names::Name, u"Layer");
     return true;
   });
   std::unordered_set<std::string> names;
@@ -164,6 +171,14 @@ void ConformBoxes(Pages& pages, QorObj page) {
   bool const isAround = around.left <= inside.left && around.bottom <= inside.bottom && around.right >= inside.right &&
                         around.top >= inside.top;
   PutEntry(page, Names::BleedBox, isAround ? NewBox({}, around) : QorObj());
+}
+
+// An archive wants no box that is smaller or larger than any sheet, and needs none of these.
+void RemoveOddBoxes(QorObj page) {
+  for (Atom const key : {Names::TrimBox, Names::ArtBox, Names::BleedBox}) {
+    std::optional<Box> const box = ReadBox(GetEntry(page, key));
+    if (!box || !IsSheet(*box)) RemoveEntry(page, key);
+  }
 }
 
 }  // namespace
@@ -234,10 +249,18 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
   });
 
   Pages& pages = document.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count(); i++) {
-    QorObj const page = pages.At(i);
+  if (!pages.Count()) throw CannotComply{"It has no pages"};
+  for (QorObj const page : pages.All()) {
+    PutEntry(page, Names::Type, NewName({}, Names::Page));
     RemoveEntry(page, Names::AA);
     RemoveEntry(page, KeyIn(page, "PresSteps"));
-    if (!standard.IsForArchives()) ConformBoxes(pages, page);
+    standard.IsForArchives() ? RemoveOddBoxes(page) : ConformBoxes(pages, page);
   }
+  ForEachResources(document, [](QorObj resources) {
+    QorObj const fonts = GetEntry(resources, Names::Font);
+    EnumerateEntries(IsDictionary(fonts) ? fonts : QorObj(), [](QorObj, QorObj font) {
+      if (IsDictionary(font)) PutEntry(font, Names::Type, NewName({}, Names::Font));
+      return true;
+    });
+  });
 }

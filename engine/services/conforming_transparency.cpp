@@ -1,29 +1,27 @@
+#include <algorithm>
+
 #include "engine/base/names.h"
 #include "engine/content/resource_walk.h"
-#include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/services/conforming.h"
+#include "engine/services/flattening.h"
 
-void RemoveTransparency(Document& document) {
-  Pages& pages = document.Part<Pages>();
-  for (int32_t i = 0; i < pages.Count(); i++) {
-    if (HasTransparency(document, pages.At(i), true)) {
-      throw CannotComply{"Page " + std::to_string(i + 1) + " has transparency"};
-    }
-  }
-  // What is left mixes nothing with anything: groups of what is opaque, and states with which nobody paints.
-  auto const removeGroup = [](QorObj owner) {
-    if (GetName(GetEntry(GetEntry(owner, Names::Group), Names::S)) == Names::Transparency) {
-      RemoveEntry(owner, Names::Group);
-    }
-  };
-  for (int32_t i = 0; i < pages.Count(); i++) removeGroup(pages.At(i));
+void RemoveTransparency(Document& document, ConversionOptions const& options) {
+  FlatteningSettings settings;
+  settings.dropsGroups = true;
+  constexpr double kMostDpi = 1200;
+  auto const raise = [&](double& dpi) { dpi = std::clamp<double>(options.resolution, dpi, kMostDpi); };
+  raise(settings.pictures.fineDpi);
+  raise(settings.pictures.coarseDpi);
+  FlattenTransparency(document, document.Part<Pages>().All(), settings);
+
+  // What nobody paints with is still there.
   ResourceWalk rest;
-  rest.content = [&](QorObj stream, QorObj) { removeGroup(stream); };
+  rest.content = [&](QorObj stream, QorObj) { RemoveEntry(stream, Names::Group); };
   rest.take = [&](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
     for (Atom const key : {Names::SMask, Names::CA, Names::ca, Names::BM}) RemoveEntry(object, key);
     return true;
   };
-  rest.Run(document, 0, pages.Count() - 1);
+  rest.Run(document, 0, document.Part<Pages>().Count() - 1);
 }

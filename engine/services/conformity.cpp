@@ -48,12 +48,23 @@ class Inspection : private Sink {
     if (IsArray(container)) {
       constexpr int32_t kMostItems = 8191;
       if (standard_.kind == Standard::A1 && CountItems(container) > kMostItems) Add("An array is too long");
+      Atom const family = GetName(GetItem(container, 0));
+      int32_t const mostInks = standard_.IsOld() ? 8 : 32;
+      if (family == Names::DeviceN && CountItems(GetItem(container, 1)) > mostInks) Add("It mixes too many inks");
+      if (IsOneOf(family, {"CalCMYK"})) Add("It has colors of a kind that was given up");
       // Where all is printed in inks.
       if (standard_.kind == Standard::X1a &&
           IsOneOf(GetName(GetItem(container, 0)), {"ICCBased", "CalGray", "CalRGB", "Lab"})) {
         Add("It has colors that are no inks");
       }
       return;
+    }
+    if (standard_.kind == Standard::A1) {
+      constexpr int kMostEntries = 4095;
+      int entries = 0;
+      EnumerateEntries(TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container,
+                       [&](QorObj, QorObj) { return ++entries <= kMostEntries; });
+      if (entries > kMostEntries) Add("A dictionary is too long");
     }
     if (TypeOf(container) == ObjectType::Stream) {
       if (HasEntry(container, Names::F)) Add("A stream lies in another file");
@@ -75,18 +86,14 @@ class Inspection : private Sink {
   }
 
   void LookAtName(QorObj name) {
-    constexpr size_t kLongest = 127;
-    if (AtomText(GetName(name)).size() > kLongest) Add("A name is too long");
+    if (AtomText(GetName(name)).size() > kLongestName) Add("A name is too long");
   }
 
   void LookAtValue(QorObj value) {
     ObjectType const type = TypeOf(value);
-    size_t const longest = standard_.IsOld() ? 65535 : 32767;
     if (type == ObjectType::Name) LookAtName(value);
-    if (type == ObjectType::String && GetString(value).size() > longest) Add("A text is too long");
-    constexpr double kLargest = 32767;
-    bool const isTooLarge = type == ObjectType::Real && standard_.IsOld() && std::abs(GetDouble(value)) > kLargest;
-    if (isTooLarge) Add("A number is too large");
+    if (type == ObjectType::String && GetString(value).size() > LongestString(standard_)) Add("A text is too long");
+    if (type == ObjectType::Real && IsOddReal(GetDouble(value), standard_)) Add("A number is too large");
   }
 
   // ---- Fonts and pages ----------------------------------------------------------------------------------------------
@@ -106,10 +113,9 @@ class Inspection : private Sink {
     for (int32_t i = 0; i < pages.Count(); i++) {
       QorObj const page = pages.At(i);
       std::string const name = "Page " + std::to_string(i + 1);
-      std::optional<Box> const box = ReadBox(pages.Attribute(page, Names::MediaBox));
-      constexpr double kLeast = 3, kMost = 14400;
-      if (!box || std::min(box->Width(), box->Height()) < kLeast || std::max(box->Width(), box->Height()) > kMost) {
-        Add(name + " is too small or too large");
+      for (Atom const key : {Names::MediaBox, Names::CropBox}) {
+        std::optional<Box> const box = ReadBox(pages.Attribute(page, key));
+        if (box ? !IsSheet(*box) : key == Names::MediaBox) Add(name + " is too small or too large");
       }
       if (standard_.IsOld() && HasTransparency(document_, page, true)) Add(name + " has transparency");
     }
@@ -122,12 +128,7 @@ class Inspection : private Sink {
   void TakeOperator(Operator const& op) override {
     if (!op.info.IsKnown()) Add("Its content has the unknown operator " + std::string(op.name.substr(0, 40)));
     for (syntax::Token const& operand : op.operands) {
-      constexpr size_t kLongest = 32767;
-      bool const isText =
-          operand.kind == syntax::TokenKind::LiteralString || operand.kind == syntax::TokenKind::HexString;
-      if (isText && operand.text.size() > kLongest && operand.Bytes().size() > kLongest) Add("A text is too long");
-      bool const isWhole = operand.kind == syntax::TokenKind::Number && !operand.isReal;
-      if (isWhole && !operand.IsInteger()) Add("A number is too large");
+      if (IsOdd(operand, standard_)) Add("Its content has " + std::string(operand.text.substr(0, 40)));
     }
     if (op.range.begin < place_) states_ = 0;  // another content
     place_ = op.range.begin;
@@ -136,18 +137,8 @@ class Inspection : private Sink {
   }
   void TakeImage(ShownImage const& image) override {
     if (!image.inlineImage) return;
-    QorObj const entries = image.inlineImage->dictionary;
-    for (char const* const key : {"I", "Interpolate"}) {
-      if (GetBoolean(GetEntry(entries, KeyIn(entries, key)))) Add("A picture is to be smoothed");
-    }
-    for (char const* const key : {"F", "Filter"}) {
-      QorObj const filters = GetEntry(entries, KeyIn(entries, key));
-      for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
-        if (IsOneOf(GetName(IsArray(filters) ? GetItem(filters, i) : filters), {"LZW", "LZWDecode"})) {
-          Add("A picture is packed by LZW");
-        }
-      }
-    }
+    std::string const fault = FaultOf(*image.inlineImage);
+    if (!fault.empty()) Add(fault);
   }
 
   Document& document_;
@@ -158,6 +149,11 @@ class Inspection : private Sink {
 };
 
 }  // namespace
+
+bool IsSheet(Box const& box) {
+  constexpr double kLeast = 3, kMost = 14400;
+  return std::min(box.Width(), box.Height()) >= kLeast && std::max(box.Width(), box.Height()) <= kMost;
+}
 
 std::vector<std::string> FindFaults(Document& document, Standard standard) {
   return Inspection(document, standard).Run();

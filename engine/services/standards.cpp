@@ -4,17 +4,30 @@
 #include "engine/api/raruziv_documents.h"
 #include "engine/base/tables.h"
 #include "engine/base/text.h"
+#include "engine/base/thread.h"
 #include "engine/document/document_copy.h"
 #include "engine/services/conforming.h"
 
+namespace {
+
+struct Refusal : ThreadPart {
+  std::string reason;  // of the last one
+};
+
+}  // namespace
+
 std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, ConversionOptions const& options) {
+  ChosenProfile(standard, options);  // before anything else, since it is the caller who must hear of it
   try {
     DocumentCopy copy(document);
     ConformStructure(*copy, standard, options);
     ConformAnnotations(*copy, standard, options);
-    if (standard.IsOld()) RemoveTransparency(*copy);
+    if (standard.IsOld()) RemoveTransparency(*copy, options);
+    ConformValues(*copy, standard);
+    ConformContent(*copy, standard);
     ConformStreams(*copy, standard);
-    ConformInks(*copy);
+    ConformProfiles(*copy, standard);
+    ConformInks(*copy, standard);
     ConformFonts(*copy, standard, options);
     ConformColors(*copy, standard, options);
     ConformMetadata(*copy, standard);
@@ -22,9 +35,16 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     if (!faults.empty() && options.isChecked) throw CannotComply{faults[0]};
     if (!faults.empty()) RemoveLabel(*copy, standard);
     return copy.GiveOut();
-  } catch (CannotComply const&) {
-    return std::nullopt;
+  } catch (CannotComply const& refusal) {
+    Part<Refusal>().reason = refusal.reason;
+  } catch (CoreError const& error) {
+    // What is odd in the file.
+    bool const isRefusal = error.Code() == EngineError::Damaged || error.Code() == EngineError::BadObject ||
+                           error.Code() == EngineError::BadArgument;
+    if (!isRefusal) throw;
+    Part<Refusal>().reason = error.Detail().empty() ? error.what() : error.Detail();
   }
+  return std::nullopt;
 }
 
 SaveFlags SaveFlagsOf(Standard standard) {
@@ -44,6 +64,7 @@ Bool16 Convert(CoreDoc source, CoreDoc* target, std::optional<Standard> standard
                CoreSaveRecord* save) {
   if (!target || !save || save->size < sizeof *save) Fail(EngineError::BadArgument);
   Document& document = Document::Of(source);
+  if (!standard) Part<Refusal>().reason = "There is no such standard";
   std::optional<CoreDoc> const clone = standard ? ConvertToStandard(document, *standard, options) : std::nullopt;
   if (!clone) return 0;
   if (Document* const empty = Document::Find(*target)) empty->Release();
@@ -88,6 +109,8 @@ std::optional<Standard> StandardOf(PdfXType type) {
 void FillStandardSlots() {
   Fill(PDFProcessor::Start, [] { return Bool16(1); });
   Fill(PDFProcessor::End, [] {});
+  Fill(PDFProcessor::Copy, [](CoreDoc source) { return DocumentCopy(Document::Of(source)).GiveOut(); });
+  Fill(PDFProcessor::GetReason, [] { return Part<Refusal>().reason.c_str(); });
   Fill(PDFProcessor::ConvertToPdfA,
        [](CoreDoc source, CoreDoc* target, PdfAType kind, CorePdfARecord const* record, CoreSaveRecord* save) {
          if (!record || record->size < sizeof *record) Fail(EngineError::BadArgument);
@@ -96,6 +119,7 @@ void FillStandardSlots() {
          options.needsOwnFonts = record->abortOnFontErrors;
          options.endsAtXfa = record->abortOnXfa;
          options.isChecked = !record->skipValidation;
+         options.resolution = record->resolution;
          options.profile = DescriptionIn(record->profileDescription);
          return Convert(source, target, StandardOf(kind), options, save);
        });

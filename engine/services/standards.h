@@ -25,6 +25,7 @@ struct ConversionOptions {
   bool needsOwnFonts = false;   // a font that cannot be embedded ends the conversion
   bool endsAtXfa = false;       // else the document loses that form
   bool isChecked = true;        // else the clone may break the rules, and says nothing of the standard if it does
+  int resolution = 0;           // in dpi, of what must become a picture; a low one is raised until it can be read
   std::u16string profile = {};  // its description; empty: the document's own, or the usual one
 };
 

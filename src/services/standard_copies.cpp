@@ -1,50 +1,21 @@
 // Copies of documents for archives and print shops.
-#include <algorithm>
-
 #include "annotations/annotation.h"
 #include "document/document.h"
 #include "engine/api/extensions.h"
 #include "framework/core_errors.h"
 #include "framework/core_text.h"
-#include "interop/streams.h"
+#include "framework/log.h"
 #include "page/page.h"
 #include "services/conversion_params.h"
 
 namespace {
-
-struct MemoryFile : CDotNetStreamFile {
-  std::vector<uint8_t> read(int32_t count) override {
-    size_t const end = std::min(bytes.size(), place + static_cast<size_t>(std::max(count, 0)));
-    std::vector<uint8_t> const part(bytes.begin() + static_cast<ptrdiff_t>(std::min(place, end)),
-                                    bytes.begin() + static_cast<ptrdiff_t>(end));
-    place = end;
-    return part;
-  }
-  void write(std::vector<uint8_t> part) override {
-    bytes.resize(std::max(bytes.size(), place + part.size()));
-    std::copy(part.begin(), part.end(), bytes.begin() + static_cast<ptrdiff_t>(place));
-    place += part.size();
-  }
-  uint32_t endOfFile() override { return static_cast<uint32_t>(bytes.size()); }
-  void seek(uint32_t offset) override { place = offset; }
-  uint32_t position() override { return static_cast<uint32_t>(place); }
-
-  std::vector<uint8_t> bytes;
-  size_t place = 0;
-};
 
 // The document itself, or a copy of it in which all annotations have the looks that viewers would draw for them.
 class WithAllLooks {
  public:
   explicit WithAllLooks(CDocument const& document) : document_(document) {
     if (!Any([](CPage const& page) { return LacksAppearances(page); })) return;
-    // A protected one cannot be opened again without its password.
-    if (!Attempt([&] {
-          CDocument(document).Save(SaveFlags::Full | SaveFlags::KeepDates, &file_);
-          copy_ = std::make_unique<CDocument>(&file_);
-        })) {
-      return;
-    }
+    copy_ = std::make_unique<CDocument>(CoreDocumentHolder(PDFProcessor::Copy(document.GetCoreDocument())));
     for (int32_t i = 0; i < copy_->GetNumPages(); i++) GenerateMissingAppearances(copy_->GetPage(i));
   }
   ~WithAllLooks() {
@@ -63,7 +34,6 @@ class WithAllLooks {
   }
 
   CDocument const& document_;
-  MemoryFile file_;
   std::unique_ptr<CDocument> copy_;
 };
 
@@ -81,7 +51,10 @@ std::unique_ptr<CDocument> CDocument::Clone(SaveFlags CDocument::*flags, Convert
   WithAllLooks const source(*this);
   CoreDocumentHolder target(RARuziv::CreateDocument());
   CoreSaveRecord save;
-  if (!convert(source.Get(), target.Receive(), &save)) return nullptr;
+  if (!convert(source.Get(), target.Receive(), &save)) {
+    LogException(std::string("The document cannot follow the standard: ") + PDFProcessor::GetReason());
+    return nullptr;
+  }
   auto clone = std::make_unique<CDocument>(std::move(target));
   (*clone).*flags = save.Flags();
   *clone->pendingVersion_ = {save.majorVersion, save.minorVersion};

@@ -34,7 +34,7 @@ std::string Converted(std::string const& pdf, Standard standard, ConversionOptio
   EXPECT_EQ(changes, Document::Of(document).ChangeCount());
   if (!clone) return "nothing";
   TestDocument const closed(*clone);
-  return GraphOf(Document::Of(*clone).Store());
+  return GraphOf(Document::Of(*clone).Store()) + "\nContent: " + ContentOf(*clone, 0);
 }
 
 TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
@@ -64,13 +64,72 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
   }
 }
 
+TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
+  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f";
+  struct {
+    std::string const& content;
+    Standard standard;
+    char const *has, *lacks;
+  } const cases[] = {
+      {half, {Standard::A1}, "/Image", "/ca"},      {half, {Standard::A2}, "/ca", "/Image"},
+      {half, {Standard::X3}, "/Image", "/ca"},      {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
+      {red, {Standard::X3}, "/GTS_PDFX", "/Image"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.content + std::to_string(test.standard.kind));
+    std::string const text = Converted(PdfWith("", "", test.content), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
+// Judges of files count each of these as a fault.
+TEST(Standards, MendWhatMeansTheSame) {
+  constexpr Standard kArchive{Standard::A2};
+  std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
+                    inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]";
+  struct {
+    std::string content, catalog;
+    Standard standard;
+    char const *has, *lacks;
+  } const cases[] = {
+      {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
+      {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
+      {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
+      {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
+      {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI"},
+      {"", "/PieceInfo<</A<123>>>", kArchive,
+       "/A(\x12"
+       "0)",
+       "<123>"},
+      {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "0.0"},
+      {"", inks, kArchive, "/#C3#9C", "/#DC"},
+      {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.content + test.catalog);
+    std::string const text =
+        Converted(PdfWith("", test.catalog, test.content, "<</N 3/Length 3>>stream\nodd\nendstream"), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos) << text.substr(0, 3000);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
 TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const attached = "/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>]>>>>",
                     file = "<</Length 1>>stream\na\nendstream";
   std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
   EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
   EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
-  EXPECT_EQ("nothing", Converted(PdfWith("", "", "/Half gs 0 0 9 9 re f"), {Standard::A1}));
+  // Content that unpacks to nothing.
+  std::string const damaged = "<</Filter/FlateDecode/Length 4>>stream\nwhat\nendstream";
+  EXPECT_EQ("nothing", Converted(PdfWith("", "/PieceInfo 7 0 R", "", damaged), {Standard::A2}));
+
+  // Two inks of one name, and a number that could only be rounded.
+  std::string const ink = "[/Separation/Spot/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/N 1/C1";
+  EXPECT_EQ("nothing",
+            Converted(PdfWith("", "/PieceInfo[" + ink + "[0 1 1 0]>>]" + ink + "[1 0 1 0]>>]]"), {Standard::A2}));
+  EXPECT_EQ("nothing", Converted(PdfWith("", "", "40000.5 0 m 9 9 l S"), {Standard::A1}));
 
   ConversionOptions strict;
   strict.endsAtXfa = strict.needsOwnFonts = true;

@@ -1,0 +1,58 @@
+#include <unordered_set>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/color/profiles.h"
+#include "engine/services/conforming.h"
+
+namespace {
+
+int VersionOf(IccProfile const& profile) { return profile.Bytes()[8]; }
+
+// Whole, and of colors that content can have.
+bool IsOfColors(IccProfile const& profile) {
+  std::string_view const bytes = profile.Bytes(), kind = bytes.substr(12, 4), colors = bytes.substr(16, 4);
+  size_t size = 0;
+  for (char const byte : bytes.substr(0, 4)) size = size << 8 | static_cast<uint8_t>(byte);
+  return size <= bytes.size() && (kind == "scnr" || kind == "mntr" || kind == "prtr" || kind == "spac") &&
+         (colors == "RGB " || colors == "CMYK" || colors == "GRAY" || colors == "Lab ");
+}
+
+Profile WorkingProfileOf(int components) {
+  if (components == 1) return WorkingProfile(WorkingSpace::Gray);
+  if (components == 3) return WorkingProfile(WorkingSpace::Rgb);
+  if (components == 4) return WorkingProfile(WorkingSpace::Cmyk);
+  throw CannotComply{"It has a profile of no colors"};
+}
+
+void ConformProfile(QorObj stream, Standard standard) {
+  Profile profile;
+  constexpr size_t kMostBytes = 1 << 26;
+  bool const isGood = Attempt(
+      [&] { profile = OpenProfile(KeptBytes::Of(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes))); });
+  int components = GetInteger(GetEntry(stream, Names::N));
+  if (!components && isGood) components = profile->Components();
+  int const newest = standard.IsOld() ? 2 : 4;
+  Profile fit = profile;
+  if (!isGood || !IsOfColors(*profile) || profile->Components() != components || VersionOf(*profile) > 4) {
+    fit = WorkingProfileOf(components);  // what readers take in the place of a bad one
+  } else if (VersionOf(*profile) > newest) {
+    fit = OlderProfile(profile);
+    if (!fit) throw CannotComply{"It has a profile that old programs cannot read"};
+  }
+  RemoveEntry(stream, Names::Alternate);  // for readers that know no profiles
+  PutEntry(stream, Names::N, NewInteger({}, components));
+  if (fit != profile) ReplaceWithFlate(stream, fit->Bytes());
+}
+
+}  // namespace
+
+void ConformProfiles(Document& document, Standard standard) {
+  std::unordered_set<uint64_t> known;
+  ForEachSaved(document, [&](QorObj container) {
+    if (!IsArray(container) || GetName(GetItem(container, 0)) != Names::ICCBased) return;
+    QorObj const stream = GetItem(container, 1);
+    if (TypeOf(stream) != ObjectType::Stream) throw CannotComply{"It has colors without a profile"};
+    if (known.insert(stream.value).second) ConformProfile(stream, standard);
+  });
+}

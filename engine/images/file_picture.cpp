@@ -73,7 +73,7 @@ FilePicture ReadFilePicture(std::string data) {
     FilePicture (*read)(std::string data);
   } kKinds[] = {
       {"\xFF\xD8", ReadJpegFile},      {"\x89PNG", ReadPngFile},   {{"II\x2A\0", 4}, ReadTiffFile},
-      {{"MM\0\x2A", 4}, ReadTiffFile}, {"II\xBC", ReadJpegXrFile},
+      {{"MM\0\x2A", 4}, ReadTiffFile}, {"II\xBC", ReadJpegXrFile},  // HD Photo
   };
   for (auto const& kind : kKinds) {
     if (data.compare(0, kind.start.size(), kind.start) == 0) return kind.read(std::move(data));

@@ -1,4 +1,5 @@
 #include "engine/images/jpegxr_transform.h"
+
 #include <initializer_list>
 #include <utility>
 
@@ -6,6 +7,7 @@ namespace jpegxr {
 
 namespace {
 
+// Steps that can be undone to the last bit, so all the rounding counts.
 void Butterfly(int32_t& a, int32_t& b, int32_t& c, int32_t& d, int rounding) {
   a += d;
   b -= c;

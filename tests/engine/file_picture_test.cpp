@@ -82,6 +82,7 @@ TEST(FilePicture, HdPhotoLooksAsItWasPacked) {
       {"rgb-444", {40, 35, 3, 8}, pattern, 12},
       {"rgb-422", {40, 35, 3, 8}, pattern, 12},
       {"rgb-420", {40, 35, 3, 8}, pattern, 12},
+      {"rgb-quantizers", {40, 35, 3, 8}, pattern, 12},  // each macroblock names its own
       {"rgba", {40, 35, 4, 8}, pattern, 0},
       {"rgba-apart", {40, 35, 4, 8}, pattern, 0},
       {"cmyka", {40, 35, 5, 8}, pattern, 0},

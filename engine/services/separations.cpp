@@ -3,6 +3,7 @@
 
 #include "engine/api/raruziv_drawing.h"
 #include "engine/base/cancel.h"
+#include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
@@ -31,7 +32,12 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   PageProgramOptions program;
   RespectPermissions(document, program);
   std::vector<Atom> inks;
-  for (int32_t i = 0; i < job.plateCount; i++) inks.push_back(job.plates[i]->name);
+  Atom const process[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+  for (int32_t i = 0; i < job.plateCount; i++) {
+    Atom const ink = job.plates[i]->name;
+    bool const isOwn = !job.convertToProcess || std::find(process, std::end(process), ink) != std::end(process);
+    inks.push_back(isOwn ? ink : Atom::Empty);  // which no color has
+  }
   std::vector<Plate> const plates = PlatesFor(inks, ProfileOf(job));
 
   PrintedPagesSettings settings;

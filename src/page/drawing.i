@@ -94,17 +94,17 @@ struct CSeparationPlate {
   ~CSeparationPlate();
   /// The name of the ink.
   FIELD(WString, ColorantName)
-  /// Another name that the ink goes by.
+  /// Another name that the ink goes by. It has no effect on the plate.
   FIELD(WString, Alias)
   /// Lines of dots per inch.
   FIELD(double, Frequency)
   /// By how many degrees the lines of dots are turned.
   FIELD(double, Angle)
-  /// How much light the ink absorbs, as printers measure it.
+  /// How much light the ink absorbs, as printers measure it. It has no effect on the plate.
   FIELD(double, Density)
-  /// How the ink covers others.
+  /// How the ink covers others. It has no effect on the plate.
   FIELD(InkType, InkType)
-  /// How previews show the ink.
+  /// How previews show the ink. It has no effect on the plate.
   FIELD(PreviewOption, PreviewOption)
   %csmethodmodifiers AssignNozzleInternal "internal";
   void AssignNozzleInternal(BaseOutputNozzle *nozzle);
@@ -120,33 +120,33 @@ struct CSeparationParams {
   /// With these plates.
   CSeparationParams(std::vector<CSeparationPlate> plates);
   ~CSeparationParams();
-  /// The version of PostScript that is written.
+  /// The version of PostScript that is written, 2 or 3.
   FIELD(int32_t, PostScriptLevel)
-  /// Whether the files may hold any byte.
+  /// Has no effect: the files are always text.
   FIELD(bool, BinaryChannelAvailable)
   /// Whether annotations are printed.
   FIELD(bool, EmitAnnotations)
-  /// Whether the page's own halftones are written.
+  /// Whether each plate says how its dots are placed.
   FIELD(bool, EmitHalftones)
-  /// Whether the page's own transfer functions are written.
+  /// Whether the page's own transfer functions change its colors.
   FIELD(bool, EmitTransferFunctions)
-  /// Leaves out images that cannot be separated.
+  /// Has no effect: all images are separated.
   FIELD(bool, EmitSeparableImagesOnly)
-  /// Takes no other font for one of East Asia that is missing.
+  /// Has no effect: another font takes the place of any that is missing.
   FIELD(bool, SuppressCJKSubstitution)
-  /// Which fonts are written.
+  /// Has no effect: the fonts that are used are always written.
   FIELD(EmitFontOption, EmitFontOption)
-  /// Writes TrueType fonts so that newer printers draw them themselves.
+  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers.
   FIELD(bool, ConvertTrueTypeToType42)
-  /// Whether the printer has fonts of East Asia.
+  /// Has no effect: the fonts that are used are always written.
   FIELD(bool, PrinterHasFarEastFonts)
-  /// From 0, which makes pictures of what is transparent, to 100, which keeps as much text and lines as can be.
+  /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
   FIELD(int32_t, TransparencyLevel)
   /// Takes the working space for the colors of the press, and not the profile.
   FIELD(bool, UseCMYKWorkingColorSpace)
   /// The name of the press's profile.
   FIELD(WString, DestinationProfileString)
-  /// Prints spot colors with the four process inks.
+  /// Prints spot colors with the four process inks, as they look over each other. Their own plates stay empty.
   FIELD(bool, ConvertToProcessUsingOPP)
   FIELD_ACCESS(std::vector<CSeparationPlate>, Plates)
   /// The layers to print; null for those that the document shows now.

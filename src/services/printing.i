@@ -24,9 +24,9 @@ class CPrintParams {
   OPTION(int32_t, numCollatedCopies, NumCollatedCopies)
   /// Which sides of the paper are used.
   OPTION(Duplex, duplex, Duplex)
-  /// What of a page is printed. `FormFieldsOnly` is not supported yet: printing fails.
+  /// What of a page is printed.
   OPTION(PrintWhat, printWhat, PrintWhat)
-  /// Which annotations are printed. `All` is not supported yet: printing fails.
+  /// Which annotations are printed.
   OPTION(PrintAnnots, printWhatAnnot, PrintWhatAnnot)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OptionalContentContext)
@@ -64,55 +64,57 @@ class CPrintParams {
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
   /// Has no effect: what occurs several times is written as often.
   OPTION(bool, useExecForm, UseExecForm)
-  /// Has no effect: every page has its own fonts, so that pages can be printed in any order.
+  /// Writes fonts once, before all pages. Otherwise each page has its own, so that it can be cut out of the file.
   OPTION(bool, optimizeForSpeed, OptimizeForSpeed)
-  /// Has no effect: all fonts become ones of Type 1.
+  /// Has no effect: all fonts come before the pages that need them.
   OPTION(bool, emitTtFontsFirst, EmitTTFontsFirst)
-  /// Has no effect: all fonts become ones of Type 1.
+  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers; all others become ones of Type
+  /// 1.
   OPTION(bool, ttAsT42, TTasT42)
-  /// Has no effect: all fonts become ones of Type 1.
+  /// Does the same as `TTasT42` from `PsLevel` 3 on.
   OPTION(bool, ttAsCidT2, TTasCIDT2)
 
-  /// Prints a sheet for each ink. Not supported yet: printing fails.
+  /// Prints a sheet for each ink.
   OPTION(bool, emitColorSeps, EmitColorSeps)
-  /// Lets the printer make a sheet for each ink. Not supported yet: printing fails.
+  /// Lets the printer make a sheet for each ink. It takes `PsLevel` 3.
   OPTION(bool, emitInRipSeps, EmitInRipSeps)
-  /// Leaves out images that cannot be separated. Not supported yet: printing fails.
+  /// Writes gray and CMYK in place of RGB, so that other programs can take the inks apart.
   OPTION(bool, emitSeparableImagesOnly, EmitSeparableImagesOnly)
-  /// Shows what inks that are printed over others do, also on printers that cannot print so. Not supported yet:
-  /// printing fails.
+  /// Shows what inks that are printed over others do, also on printers that cannot print so. Pages with such inks
+  /// become pictures.
   OPTION(bool, doOpp, DoOPP)
   /// Has no effect: all colors but spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)
   /// Has no effect: no colors are written but those of devices and inks.
   OPTION(bool, suppressCsa, SuppressCSA)
-  /// Writes the document's own halftones. Not supported yet: printing fails.
+  /// Writes the document's own halftones. With `EmitColorSeps`, each ink has the angle that is usual for it.
   OPTION(bool, emitHalftones, EmitHalftones)
-  /// Has no effect: pages with transfer functions become pictures, which show what these do.
+  /// Leaves transfer functions of the document to the printer. Otherwise its colors are changed before they are
+  /// written.
   OPTION(bool, emitTransfer, EmitTransfer)
-  /// Writes how the document makes black ink. Not supported yet: printing fails.
+  /// Writes how the document makes black ink.
   OPTION(bool, emitBg, EmitBG)
-  /// Writes how the document takes away other inks below black. Not supported yet: printing fails.
+  /// Writes how the document takes away other inks below black.
   OPTION(bool, emitUcr, EmitUCR)
-  /// Has no effect: curves are as exact as the printer draws them.
+  /// Writes how exact the document wants its curves.
   OPTION(bool, emitFlatness, EmitFlatness)
-  /// Has no effect: inks cover each other.
+  /// Lets inks print over others where the document says so. Otherwise they cover each other.
   OPTION(bool, emitDeviceExtGState, EmitDeviceExtGState)
 
-  /// Leaves out what makes transparent things opaque. Not supported yet: printing fails.
+  /// Refuses pages with transparency, which printers do not know: printing fails.
   OPTION(bool, disableFlattening, DisableFlattening)
-  /// Has no effect: pages with transparency become pictures.
+  /// At 0, a page with transparency becomes one picture; otherwise only what is transparent does.
   OPTION(int32_t, transparencyQuality, TransparencyQuality)
-  /// Pixels per inch of pages that become pictures: those with transparency or smooth shades.
+  /// Pixels per inch of text and lines that become pictures, because something transparent covers them.
   OPTION(int32_t, bitmapResolution, BitmapResolution)
-  /// Has no effect: pages with smooth shades become pictures.
+  /// Pixels per inch of smooth shades, which become pictures at `PsLevel` 2.
   OPTION(int32_t, gradientResolution, GradientResolution)
-  /// Has no effect: pages with transparency become pictures.
+  /// Pixels per inch of transparent things without text and lines.
   PROPERTY(float, FlattenInfoExternalDPI)
   /// Has no effect: JPEG 2000 pictures are always printed with all their pixels.
   OPTION(bool, useFullResolutionJp2kData, UseFullResolutionJP2KData)
 
-  /// What is printed beside the pages. Not supported yet: printing fails for all but `None`.
+  /// What is printed beside the pages. It takes half an inch on each side.
   OPTION(PageMarks, whichMarks, WhichMarks)
   /// Draws the marks of `WhichMarks` as printers in the West do.
   OPTION(bool, westernMarksStyle, WesternMarksStyle)
@@ -236,7 +238,7 @@ class CPrintUserParams {
   PROPERTY(bool, Collate)
   /// Makes pages smaller that are larger than the paper.
   PROPERTY(bool, ShrinkToFit)
-  /// Which annotations are printed. `All` is not supported yet: printing fails.
+  /// Which annotations are printed.
   PROPERTY(PrintAnnots, PrintAnnots)
 
   /// Has no effect: the members of `Document` say where they print to.
@@ -247,11 +249,11 @@ class CPrintUserParams {
   OPTION(int32_t, psLevel, PsLevel)
   /// Has no effect: the PostScript is always text.
   OPTION(int32_t, binaryOk, BinaryOK)
-  /// Writes the document's own halftones, unless it is 0. Not supported yet: printing fails.
+  /// Writes the document's own halftones, unless it is 0.
   OPTION(int32_t, emitHalftones, EmitHalftones)
-  /// Has no effect: pages with transparency become pictures.
+  /// Unless it is 0, only what is transparent becomes pictures.
   OPTION(int32_t, transQuality, TransQuality)
-  /// Unless it is 0, shows what inks that are printed over others do. Not supported yet: printing fails.
+  /// Unless it is 0, shows what inks that are printed over others do.
   OPTION(int32_t, doOpp, DoOPP)
   /// Has no effect: fonts of East Asia are written as others.
   PROPERTY(int16_t, FarEastFontOpt)

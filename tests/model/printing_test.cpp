@@ -236,27 +236,33 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
     char16_t const* ink;
     int lower[2], upper[2];
   };
-  constexpr Case kCases[] = {{u"Cyan", {0, 255}, {0, 255}},
-                             {u"Magenta", {255, 255}, {255, 255}},
-                             {u"Black", {128, 255}, {128, 255}},
-                             {u"x) quit (", {255, 128}, {128, 128}}};
-  std::vector<Written> written(std::size(kCases));
-  std::vector<CSeparationPlate> plates(std::size(kCases));
-  for (size_t i = 0; i < plates.size(); i++) {
-    plates[i].ColorantName = kCases[i].ink;
-    plates[i].AssignNozzleInternal(&written[i]);
-  }
-  CSeparationParams params(plates);
-  params.EmitHalftones = false;
-  document.GetPage(0).MakeSeparations(params);
-  for (size_t i = 0; i < plates.size(); i++) {
-    Case const& test = kCases[i];
-    SCOPED_TRACE(WStringToString(test.ink));
-    std::ofstream("plate.ps") << written[i].bytes;
-    Drawn const drawn("plate");
-    for (int side : {0, 1}) {
-      drawn.Expect({test.lower[side], test.lower[side], test.lower[side]}, 5 + side * 10, 15);
-      drawn.Expect({test.upper[side], test.upper[side], test.upper[side]}, 5 + side * 10, 5);
+  std::vector<Case> const inks = {{u"Cyan", {0, 255}, {0, 255}},
+                                  {u"Magenta", {255, 255}, {255, 255}},
+                                  {u"Black", {128, 255}, {128, 255}},
+                                  {u"x) quit (", {255, 128}, {128, 128}}},
+                          process = {{u"Cyan", {0, 255}, {0, 255}},
+                                     {u"Magenta", {255, 128}, {128, 128}},
+                                     {u"x) quit (", {255, 255}, {255, 255}}};
+  for (std::vector<Case> const& cases : {inks, process}) {
+    std::vector<Written> written(cases.size());
+    std::vector<CSeparationPlate> plates(cases.size());
+    for (size_t i = 0; i < plates.size(); i++) {
+      plates[i].ColorantName = cases[i].ink;
+      plates[i].AssignNozzleInternal(&written[i]);
+    }
+    CSeparationParams params(plates);
+    params.EmitHalftones = false;
+    params.ConvertToProcessUsingOPP = cases.size() == process.size();
+    document.GetPage(0).MakeSeparations(params);
+    for (size_t i = 0; i < plates.size(); i++) {
+      Case const& test = cases[i];
+      SCOPED_TRACE(WStringToString(test.ink));
+      std::ofstream("plate.ps") << written[i].bytes;
+      Drawn const drawn("plate");
+      for (int side : {0, 1}) {
+        drawn.Expect({test.lower[side], test.lower[side], test.lower[side]}, 5 + side * 10, 15);
+        drawn.Expect({test.upper[side], test.upper[side], test.upper[side]}, 5 + side * 10, 5);
+      }
     }
   }
 }
@@ -373,13 +379,14 @@ TEST_F(Printers, PrintAsTheyAreAsked) {
   params_.PrintParams.record.duplex = Duplex::ShortEdge;
   params_.record.reverse = 1;
   params_.record.startPage = 1;
+  params_.record.copies = 2;
   Stop stop;
   EXPECT_NE("none", ErrorOf([&] { document_.Print(params_, &stop); }));
   EXPECT_EQ("", Read(getenv("PRINTED")));
   document_.Print(params_);
   std::string const text = Printed();
   for (char const* const wanted :
-       {"*PageSize A3", "*InputSlot Lower", "*Duplex DuplexTumble", "%%Page: 3 1", "%%Page: 2 2"}) {
+       {"*PageSize A3", "*InputSlot Lower", "*Duplex DuplexTumble", "*NumCopies 2", "%%Page: 3 1", "%%Page: 2 2"}) {
     EXPECT_NE(std::string::npos, text.find(wanted)) << wanted;
   }
   EXPECT_EQ(std::string::npos, text.find("%%Page: 1 "));

@@ -28,10 +28,7 @@ struct Packed {
   std::string palette = {};  // samples are indexes into it
 };
 
-int LevelFor(size_t size) {
-  constexpr size_t kMuch = 1 << 20;
-  return size < kMuch ? 12 : 8;
-}
+constexpr int kLevel = 9;  // higher ones take seven times as long, and save 2 %
 
 // The colors of a picture, as long as there are few.
 class ColorCount {
@@ -104,7 +101,7 @@ class ColorCount {
         row[bit / 8] = static_cast<char>(row[bit / 8] | indexes[*place++] << (8 - shape.bits - bit % 8));
       }
     }
-    return {Deflate(samples, LevelFor(samples.size())), shape, {Names::FlateDecode}, std::move(palette)};
+    return {Deflate(samples, kLevel), shape, {Names::FlateDecode}, std::move(palette)};
   }
 
   struct Color {
@@ -119,9 +116,7 @@ class ColorCount {
 
 Packed WithoutLoss(PictureShape const& shape, std::string_view samples) {
   FilterParameters const parameters = RowPrediction(shape);
-  return {Encode("FlateDecode", parameters, samples, LevelFor(samples.size())),
-          shape,
-          {Names::FlateDecode, NewParameters(parameters)}};
+  return {Encode("FlateDecode", parameters, samples, kLevel), shape, {Names::FlateDecode, NewParameters(parameters)}};
 }
 
 Packed AsPhotograph(PictureShape const& shape, std::string_view samples, PicturePacking const& packing) {

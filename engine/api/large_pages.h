@@ -68,8 +68,7 @@ class IdlePieces {
     Piece* piece = Find(size + sizeof(Piece));
     if (!piece) {
       size_t const whole = (size + sizeof(Piece) + kPage - 1) / kPage * kPage;
-      piece = static_cast<Piece*>(std::aligned_alloc(kPage, whole));
-      if (!piece) throw std::bad_alloc();
+      piece = static_cast<Piece*>(Map(whole));
       madvise(static_cast<void*>(piece), whole, MADV_HUGEPAGE);
       TouchAhead(piece, size + sizeof(Piece));
       piece->home = this;
@@ -90,6 +89,17 @@ class IdlePieces {
     size_t size;
   };
 
+  // Aligned to large pages. The heap has no place for such pieces where others were before.
+  static void* Map(size_t size) {
+    void* const area = mmap(nullptr, size + kPage, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (area == MAP_FAILED) throw std::bad_alloc();
+    char* const begin = static_cast<char*>(area);
+    size_t const before = -reinterpret_cast<uintptr_t>(area) % kPage;
+    if (before) munmap(begin, before);
+    munmap(begin + before + size, kPage - before);
+    return begin + before;
+  }
+
   Piece* Find(size_t size) {
     std::lock_guard<std::mutex> const lock(mutex_);
     for (Piece** place = &newest_; *place; place = &(*place)->next) {
@@ -103,7 +113,7 @@ class IdlePieces {
 
   void Keep(Piece* piece) {
     constexpr size_t kMost = size_t{1} << 25;  // a page at 300 pixels per inch
-    if (piece->size > kMost) return std::free(piece);
+    if (piece->size > kMost) return void(munmap(piece, piece->size));
     Piece* surplus;
     {
       std::lock_guard<std::mutex> const lock(mutex_);
@@ -117,7 +127,10 @@ class IdlePieces {
       }
       surplus = std::exchange(*place, nullptr);
     }
-    while (surplus) std::free(std::exchange(surplus, surplus->next));
+    while (surplus) {
+      Piece* const last = std::exchange(surplus, surplus->next);
+      munmap(last, last->size);
+    }
   }
 
   std::mutex mutex_;

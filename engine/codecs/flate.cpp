@@ -229,8 +229,10 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bo
   size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
   for (;; room = std::min(room * 4, most)) {
     std::unique_ptr<char[]> const buffer(new char[room]);
+    ExpectUse(buffer.get(), room);
     size_t made = 0;
     auto const result = InflateAtOnce(data, buffer.get(), room, made);
+    if (result == LIBDEFLATE_INSUFFICIENT_SPACE && room == limit) Fail(EngineError::MemoryLimit);
     if (result == LIBDEFLATE_SUCCESS) {
       std::string text;
       ReserveAhead(text, made);
@@ -239,7 +241,7 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bo
     if (result != LIBDEFLATE_INSUFFICIENT_SPACE || room == most) break;
   }
   if (isDamaged) *isDamaged = true;
-  // What is damaged or too long gives the same as when it is read bit by bit.
+  // What is damaged gives the same as when it is read bit by bit.
   FlateReader reader(std::make_unique<ViewReader>(data));
   return ReadUpTo(limit, reader);
 }

@@ -162,8 +162,9 @@ class Judge {
     if (!standard_.IsOld() || name.size() <= kPrefix || name[kPrefix] != '+') return;
     QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
     bool const needsNames = !isComposite && program_->OutlineFormat() != Format::TrueType;
-    if (isComposite && !HasEntry(descriptor, Names::CIDSet)) throw Fault{"does not say which glyphs it has"};
-    if (needsNames && !HasEntry(descriptor, Names::CharSet)) throw Fault{"does not name its glyphs"};
+    auto const has = [&](Atom list, ObjectType type) { return TypeOf(GetEntry(descriptor, list)) == type; };
+    if (isComposite && !has(Names::CIDSet, ObjectType::Stream)) throw Fault{"does not say which glyphs it has"};
+    if (needsNames && !has(Names::CharSet, ObjectType::String)) throw Fault{"does not name its glyphs"};
   }
 
   // ---- Simple fonts -------------------------------------------------------------------------------------------------

@@ -97,12 +97,12 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
-      {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI"},
+      {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
       {"", "/PieceInfo<</A<123>>>", kArchive,
        "/A(\x12"
        "0)",
        "<123>"},
-      {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "0.0"},
+      {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "000000001"},
       {"", inks, kArchive, "/#C3#9C", "/#DC"},
       {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
   };

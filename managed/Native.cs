@@ -81,8 +81,8 @@ static class Native {
     if (end > 0) message = message.Substring(0, end).TrimEnd(',');
     if (information != "") message += " (" + information + ")";
     if (code == EngineError.XfaNotAccepted) message += "; Library.AllowOpeningXFA lets them in";
-    return code == EngineError.PasswordNeeded ? new PasswordException(message, code)
-                                              : new LibraryException(message, code);
+    bool isPassword = code == EngineError.PasswordNeeded || code == EngineError.WrongPassword;
+    return isPassword ? new PasswordException(message, code) : new LibraryException(message, code);
   }
 
   // What the call in progress on this thread has to throw.

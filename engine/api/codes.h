@@ -1033,6 +1033,7 @@ enum class EngineError : uint32_t {
   FontMissing = 0x40010012,
   NoLibrary = 0x40010013,
   WrongThread = 0x40010014,
+  WrongPassword = 0x40010015,
 };
 
 // Whether an error tells nothing of what a file holds: the same may work next time. Nobody takes it for damage.
@@ -1110,6 +1111,8 @@ constexpr char const* ErrorText(EngineError code) {
       return "the thread has no Library";
     case EngineError::WrongThread:
       return "the object belongs to another thread";
+    case EngineError::WrongPassword:
+      return "the password is wrong, or does not permit this";
   }
   return nullptr;
 }

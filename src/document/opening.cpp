@@ -47,7 +47,7 @@ class Authorization {
       throw std::runtime_error(place + "Target operation unknown for the permission request.");
     }
     if (!document) {
-      throw Coded<std::runtime_error>(EngineError::PasswordNeeded,
+      throw Coded<std::runtime_error>(EngineError::WrongPassword,
                                       place + "Invalid password. Document open request denied!");
     }
     return document;

@@ -61,9 +61,8 @@ static class Programs {
       document.Secure(Permissions.Print, "owner", "user");
       document.Save(path);
     }
-    foreach (Action open in new Action[] { () => new Document(path), () => new Document(path, "wrong") }) {
-      Equal("PasswordException", ErrorOf(open).Split(':')[0]);
-    }
+    Equal(EngineError.PasswordNeeded, ((PasswordException)Thrown(() => new Document(path))).Code);
+    Equal(EngineError.WrongPassword, ((PasswordException)Thrown(() => new Document(path, "wrong"))).Code);
     using (var document = new Document(path, "user")) {
       Equal(false, document.PermRequest(PermOperation.Modify));
       Equal("NotPermitted: Cannot change security settings", Errors(document.Unsecure));

@@ -11,11 +11,6 @@ namespace {
 constexpr int kMostComponents = Function::kMostInputs;
 constexpr size_t kBlock = 32;  // colors that are converted at a time where that takes room
 
-template <class Number>
-constexpr Number kHighest = std::numeric_limits<Number>::max();
-template <>
-constexpr double kHighest<double> = 1;
-
 double Clipped(double value) { return Limits().Clip(value); }
 uint8_t Clipped(uint8_t sample) { return sample; }
 uint16_t Clipped(uint16_t sample) { return sample; }
@@ -25,28 +20,10 @@ void Take(uint16_t word, uint8_t& sample) { sample = static_cast<uint8_t>((word 
 
 uint16_t ToWord(double part) { return static_cast<uint16_t>(Clipped(part) * 65535 + 0.5); }
 
-// Kind::Run takes numbers of every kind.
-template <class Kind>
-class Converter : public ColorConversion {
- public:
-  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count); }
-  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override { Run(colors, results, count); }
-  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override { Run(colors, results, count); }
-
- protected:
-  using ColorConversion::ColorConversion;
-
- private:
-  template <class Number>
-  void Run(Number const* colors, Number* results, size_t count) const {
-    static_cast<Kind const*>(this)->Run(colors, results, count);
-  }
-};
-
 // ---- Device colors -------------------------------------------------------------------------------------------------
 
-struct Kept : Converter<Kept> {
-  explicit Kept(int components) : Converter(components, components) {}
+struct Kept : ConversionBy<Kept> {
+  explicit Kept(int components) : ConversionBy(components, components) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
@@ -58,8 +35,8 @@ struct Kept : Converter<Kept> {
   }
 };
 
-struct GrayInRgb : Converter<GrayInRgb> {
-  GrayInRgb() : Converter(1, 3) {}
+struct GrayInRgb : ConversionBy<GrayInRgb> {
+  GrayInRgb() : ConversionBy(1, 3) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
@@ -67,24 +44,24 @@ struct GrayInRgb : Converter<GrayInRgb> {
   }
 };
 
-struct GrayInInk : Converter<GrayInInk> {
-  GrayInInk() : Converter(1, 4) {}
+struct GrayInInk : ConversionBy<GrayInInk> {
+  GrayInInk() : ConversionBy(1, 4) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
     for (size_t i = 0; i < count; i++) {
       results[4 * i] = results[4 * i + 1] = results[4 * i + 2] = 0;
-      results[4 * i + 3] = static_cast<Number>(kHighest<Number> - Clipped(colors[i]));
+      results[4 * i + 3] = static_cast<Number>(kFull<Number> - Clipped(colors[i]));
     }
   }
 };
 
 // ---- Profiles -------------------------------------------------------------------------------------------------------
 
-class ByProfiles : public Converter<ByProfiles> {
+class ByProfiles : public ConversionBy<ByProfiles> {
  public:
   ByProfiles(std::shared_ptr<IccTransform const> transform, std::vector<Limits> limits)
-      : Converter(transform->Source()->Components(), transform->Destination()->Components()),
+      : ConversionBy(transform->Source()->Components(), transform->Destination()->Components()),
         transform_(std::move(transform)),
         limits_(std::move(limits)),
         isLab_(transform_->Source()->ColorSpace() == kLab) {
@@ -122,7 +99,7 @@ class ByProfiles : public Converter<ByProfiles> {
       uint16_t* word = own;
       for (size_t i = 0; i < now; i++) {
         for (int j = 0; j < Inputs(); j++) {
-          *word++ = ToWord(*colors++ / double{kHighest<Sample>} * axes_[j].scale + axes_[j].offset);
+          *word++ = ToWord(*colors++ / double{kFull<Sample>} * axes_[j].scale + axes_[j].offset);
         }
       }
       transform_->Convert(own, words, now);
@@ -146,10 +123,10 @@ class ByProfiles : public Converter<ByProfiles> {
 
 // ---- Tints ----------------------------------------------------------------------------------------------------------
 
-class ByTint : public Converter<ByTint> {
+class ByTint : public ConversionBy<ByTint> {
  public:
   ByTint(std::shared_ptr<Function const> tint, std::vector<Limits> limits, Conversion then)
-      : Converter(tint->Inputs(), then->Outputs()),
+      : ConversionBy(tint->Inputs(), then->Outputs()),
         tint_(std::move(tint)),
         limits_(std::move(limits)),
         then_(std::move(then)) {}
@@ -186,7 +163,7 @@ class ByTint : public Converter<ByTint> {
       // Different neighbours, and how often each comes.
       size_t repeats[kBlock], different = 0;
       while (count && different < kBlock) {
-        for (int i = 0; i < inputs; i++) tints[different * inputs + i] = colors[i] / double{kHighest<Sample>};
+        for (int i = 0; i < inputs; i++) tints[different * inputs + i] = colors[i] / double{kFull<Sample>};
         size_t& same = repeats[different++] = 0;
         Sample const* const first = colors;
         do {
@@ -217,10 +194,10 @@ class ByTint : public Converter<ByTint> {
 
 // ---- Palettes -------------------------------------------------------------------------------------------------------
 
-class ByPalette : public Converter<ByPalette> {
+class ByPalette : public ConversionBy<ByPalette> {
  public:
   ByPalette(std::vector<uint8_t> palette, std::vector<Limits> limits, Conversion then)
-      : Converter(1, then->Outputs()),
+      : ConversionBy(1, then->Outputs()),
         palette_(std::move(palette)),
         limits_(std::move(limits)),
         then_(std::move(then)) {
@@ -268,9 +245,9 @@ class ByPalette : public Converter<ByPalette> {
 
 // ---- Alpha ----------------------------------------------------------------------------------------------------------
 
-class Opaque : public Converter<Opaque> {
+class Opaque : public ConversionBy<Opaque> {
  public:
-  explicit Opaque(Conversion then) : Converter(then->Inputs() + 1, then->Outputs()), then_(std::move(then)) {}
+  explicit Opaque(Conversion then) : ConversionBy(then->Inputs() + 1, then->Outputs()), then_(std::move(then)) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -31,6 +32,30 @@ class ColorConversion {
 
  private:
   int const inputs_, outputs_;
+};
+
+// The highest level of a component.
+template <class Number>
+inline constexpr Number kFull = std::numeric_limits<Number>::max();
+template <>
+inline constexpr double kFull<double> = 1;
+
+// For those that do alike with all kinds of numbers: Kind has a public template Run(colors, results, count).
+template <class Kind>
+class ConversionBy : public ColorConversion {
+ public:
+  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count); }
+  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override { Run(colors, results, count); }
+  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override { Run(colors, results, count); }
+
+ protected:
+  using ColorConversion::ColorConversion;
+
+ private:
+  template <class Number>
+  void Run(Number const* colors, Number* results, size_t count) const {
+    static_cast<Kind const*>(this)->Run(colors, results, count);
+  }
 };
 
 using Conversion = std::shared_ptr<ColorConversion const>;

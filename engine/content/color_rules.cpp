@@ -10,26 +10,17 @@
 namespace {
 
 // Colors that are to stay in black ink alone, or in the one ink that they have, besides a conversion for all others.
-class KeepingInks : public ColorConversion {
+class KeepingInks : public ConversionBy<KeepingInks> {
  public:
   KeepingInks(Conversion then, bool keepsBlack, bool keepsGray, bool keepsPrimaries)
-      : ColorConversion(then->Inputs(), 4),
+      : ConversionBy(then->Inputs(), 4),
         then_(std::move(then)),
         keepsBlack_(keepsBlack),
         keepsGray_(keepsGray),
         keepsPrimaries_(keepsPrimaries) {}
 
-  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count, 1.0); }
-  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override {
-    Run(colors, results, count, uint8_t{UINT8_MAX});
-  }
-  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override {
-    Run(colors, results, count, uint16_t{UINT16_MAX});
-  }
-
- private:
   template <class Number>
-  void Run(Number const* colors, Number* results, size_t count, Number highest) const {
+  void Run(Number const* colors, Number* results, size_t count) const {
     then_->Convert(colors, results, count);
     int const inputs = Inputs();
     for (size_t i = 0; i < count; i++, colors += inputs, results += 4) {
@@ -40,11 +31,12 @@ class KeepingInks : public ColorConversion {
         std::copy_n(colors, 4, results);
       } else if (inputs != 4 && ((keepsBlack_ && !used) || (inputs == 1 && keepsGray_))) {
         std::fill_n(results, 3, Number{});
-        results[3] = static_cast<Number>(highest - (inputs == 1 ? colors[0] : Number{}));
+        results[3] = static_cast<Number>(kFull<Number> - (inputs == 1 ? colors[0] : Number{}));
       }
     }
   }
 
+ private:
   Conversion const then_;
   bool const keepsBlack_, keepsGray_, keepsPrimaries_;
 };

@@ -11,31 +11,23 @@ namespace {
 
 // What `then` makes of the results, a number for each.
 template <class Then>
-class Followed : public ColorConversion {
+class Followed : public ConversionBy<Followed<Then>> {
  public:
   Followed(Conversion first, int outputs, Then then)
-      : ColorConversion(first->Inputs(), outputs), first_(std::move(first)), then_(std::move(then)) {}
+      : ConversionBy<Followed>(first->Inputs(), outputs), first_(std::move(first)), then_(std::move(then)) {}
 
-  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count, 1.0); }
-  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override {
-    Run(colors, results, count, uint8_t{UINT8_MAX});
-  }
-  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override {
-    Run(colors, results, count, uint16_t{UINT16_MAX});
-  }
-
- private:
   template <class Number>
-  void Run(Number const* colors, Number* results, size_t count, Number highest) const {
+  void Run(Number const* colors, Number* results, size_t count) const {
     constexpr size_t kBlock = 64;
     Number between[kBlock * PixelKind::kMostChannels];
     for (size_t done = 0; done < count; done += kBlock) {
       size_t const part = std::min(kBlock, count - done);
-      first_->Convert(colors + done * Inputs(), between, part);
-      then_(between, results + done * Outputs(), part, highest);
+      first_->Convert(colors + done * this->Inputs(), between, part);
+      then_(between, results + done * this->Outputs(), part, kFull<Number>);
     }
   }
 
+ private:
   Conversion const first_;
   Then const then_;
 };

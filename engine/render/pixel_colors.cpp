@@ -7,16 +7,11 @@
 namespace {
 
 // Inks, or CMYK, go where their channels are.
-class Scattered : public ColorConversion {
+class Scattered : public ConversionBy<Scattered> {
  public:
   Scattered(Conversion first, std::vector<int> channels, int outputs)
-      : ColorConversion(first->Inputs(), outputs), first_(std::move(first)), channels_(std::move(channels)) {}
+      : ConversionBy(first->Inputs(), outputs), first_(std::move(first)), channels_(std::move(channels)) {}
 
-  void Convert(double const* colors, double* results, size_t count) const override { Run(colors, results, count); }
-  void Convert(uint8_t const* colors, uint8_t* results, size_t count) const override { Run(colors, results, count); }
-  void Convert(uint16_t const* colors, uint16_t* results, size_t count) const override { Run(colors, results, count); }
-
- private:
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
     constexpr size_t kBlock = 64;
@@ -36,6 +31,7 @@ class Scattered : public ColorConversion {
     }
   }
 
+ private:
   Conversion const first_;
   std::vector<int> const channels_;
 };

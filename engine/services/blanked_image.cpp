@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/object.h"
@@ -86,6 +87,8 @@ class BlankedRows : public RowReader {
       : RowReader(rows->Shape()), rows_(std::move(rows)), parts_(std::move(parts)), blank_(std::move(blank)) {}
 
   bool Next(uint8_t* row) override {
+    constexpr int64_t kPerByte = 20;
+    EndIfCancelled(int64_t(shape_.RowBytes()) * kPerByte);
     if (!rows_->Next(row)) return false;
     for (ConvexPart const& part : parts_) {
       auto const [first, end] = ColumnsOf(part, next_);

@@ -1,5 +1,6 @@
 #include "engine/services/redaction_filter.h"
 
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
 #include "engine/content/spelling.h"
@@ -29,6 +30,8 @@ void RedactionFilter::Redact(std::vector<MarkedPage> const& pages) {
   pages_ = &pages;
   std::vector<QorObj> objects;
   for (MarkedPage const& page : pages) objects.push_back(page.page);
+  WorkLimit limit(WorkScope::kMostForPage * int64_t(pages.size()));
+  CancelScope const scope(nullptr, &limit);
   Rewrite(objects);
 }
 

@@ -26,7 +26,7 @@ void TryRedaction(std::string const& text) {
   TryPage(text, [](Document& document, QorObj page) {
     RedactionMark mark;
     mark.quads = {{{{20, 50}, {60, 55}, {20, 20}, {60, 25}}}};
-    mark.text = u"X";
+    mark.text.assign(1, u'X');  // GCC 12 warns of literals here
     QorObj const annotation = NewAnnotation(page, Names::Redact, {});
     WriteRedactionMark(annotation, mark);
     ListAnnotation(page, AnnotationPosition::Last, annotation);

@@ -85,7 +85,7 @@ Watermark::Watermark(Document& document, CoreWatermarkRecord const& placement)
   if (!isGood) Fail(EngineError::BadArgument, "a watermark needs finite numbers and a scale above 0");
   Pages& pages = document.Part<Pages>();
   int32_t const first = placement.pages.first, last = placement.pages.last;
-  if (first < 0 || first >= pages.Count() || (last >= pages.Count() && last != PagePosition::ToEnd)) {
+  if (first < 0 || first >= pages.Count() || last < first || (last >= pages.Count() && last != PagePosition::ToEnd)) {
     Fail(EngineError::BadPage);
   }
 }

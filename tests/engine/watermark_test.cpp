@@ -91,6 +91,10 @@ TEST(Watermarks, ThatMakeNoSenseChangeNothing) {
     wrong.*number = NAN;
     EXPECT_FAILS(BadArgument, RARuziv::AddTextWatermark(document, &text, &wrong));
   }
+  CoreWatermarkRecord backwards;
+  backwards.pages.first = 2;
+  backwards.pages.last = 1;
+  EXPECT_FAILS(BadPage, RARuziv::AddTextWatermark(document, &text, &backwards));
   EXPECT_FALSE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));
   RARuziv::AddTextWatermark(document, &text, &record);
   EXPECT_TRUE(Has(RARuziv::GetDocumentFlags(document), DocumentFlags::IsModified));

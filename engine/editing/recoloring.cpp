@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
 #include "engine/color/profiles.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/shading_colors.h"
 #include "engine/document/pages.h"
 #include "engine/editing/content_writer.h"
@@ -19,6 +20,18 @@
 namespace {
 
 double SizeOf(ShownText const& text) { return std::abs(text.state.text.size) * text.matrix.MeanScale(); }
+
+// In mode 1 colors of DeviceCMYK leave alone what lies below in inks that they lack. Process colors of other spaces
+// replace it, and go on doing so as DeviceCMYK only in mode 0.
+int OverprintModeFor(Color const& old, Color const& changed, int mode) {
+  auto const familyOf = [](Color const& color) {
+    Ref<ColorSpace> const& space = color.Space()->IsPattern() ? color.Space()->Base() : color.Space();
+    return space ? space->Family() : Atom::None;
+  };
+  Atom const family = familyOf(old);
+  bool const replaces = family != Names::DeviceCMYK && family != Names::Separation && family != Names::DeviceN;
+  return replaces && familyOf(changed) == Names::DeviceCMYK ? 0 : mode;
+}
 
 }  // namespace
 
@@ -50,15 +63,34 @@ Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
 void ColorFilter::Paint(ColorRules::Use const& use, bool fills, bool strokes, size_t place) {
   Content& content = contents_.back();
   if (!content.hasColors) return;
+  Effects const& effects = *use.state.effects;
+  int mode = effects.overprintMode;
+  bool overprints = false;
   for (bool const isStroke : {false, true}) {
     if (!(isStroke ? strokes : fills)) continue;
     std::optional<Color>& now = isStroke ? content.now.stroke : content.now.fill;
     if (!now) continue;
-    Color const needed = Convert(isStroke ? use.state.stroke : use.state.fill, use);
+    Color const& old = isStroke ? use.state.stroke : use.state.fill;
+    Color const needed = Convert(old, use);
+    if (isStroke ? effects.strokeOverprint : effects.fillOverprint) {
+      mode = OverprintModeFor(old, needed, mode);
+      overprints = true;
+    }
     if (needed == *now) continue;
     Replace({place, place}, Spell(needed, isStroke));
     now = needed;
   }
+  if (!overprints || mode == content.now.overprintMode) return;
+  Replace({place, place}, NameOf(ResourceKind::ExtGState, WithOverprintMode(mode)) + " gs");
+  content.now.overprintMode = mode;
+}
+
+QorObj ColorFilter::WithOverprintMode(int mode) {
+  QorObj& state = overprintModes_[mode];
+  if (state) return state;
+  state = NewDictionary(document_.Store().Handle(), Indirect::Yes);
+  PutEntry(state, Names::OPM, NewInteger({}, mode));
+  return state;
 }
 
 void ColorFilter::TakePath(PaintedPath const& path) {
@@ -98,6 +130,11 @@ void ColorFilter::TakeOperator(Operator const& op) {
     content.saved.pop_back();
   }
   if (op.name == "d1") content.hasColors = false;
+  if (op.info.resource == ResourceKind::ExtGState) {
+    syntax::Token const* const name = op.info.ResourceAmong(op.operands);
+    bool const setsMode = name && HasEntry(op.resources.Find(ResourceKind::ExtGState, name->text), Names::OPM);
+    if (setsMode) content.now.overprintMode = op.state.effects->overprintMode;
+  }
   bool const isFill = op.info.Does(OperatorInfo::kSetsFill);
   if (!isFill && !op.info.Does(OperatorInfo::kSetsStroke)) return OperatorFilter::TakeOperator(op);
   if (!content.hasColors) return;
@@ -123,7 +160,7 @@ void ColorFilter::BeginContent(ContentKind kind, GraphicState const& state) {
   if (kind == ContentKind::Form && !contents_.empty()) {
     content.now = contents_.back().now;
   } else if (kind != ContentKind::Glyph) {
-    content.now = {state.fill, state.stroke};
+    content.now = {state.fill, state.stroke, state.effects->overprintMode};
   }
   contents_.push_back(std::move(content));
 }
@@ -139,6 +176,12 @@ std::string ColorFilter::UseOf(GraphicState const& state) {
   };
   add(state.fill);
   add(state.stroke);
+  if (Effects const& effects = *state.effects; effects.overprintMode != 0) {
+    int const now = contents_.empty() ? effects.overprintMode : contents_.back().now.overprintMode;
+    for (int const part : {effects.overprintMode, now, int{effects.fillOverprint}, int{effects.strokeOverprint}}) {
+      use += std::to_string(part) + ' ';
+    }
+  }
   if (!contents_.empty()) {
     for (std::optional<Color> const& color : {contents_.back().now.fill, contents_.back().now.stroke}) {
       if (color) add(*color);
@@ -254,17 +297,23 @@ class ElementConversion {
     } else if (auto* const run = dynamic_cast<TextRun*>(&element)) {
       run->Show([&](ShownText const& shown) {
         TextRenderMode const mode = shown.state.text.mode;
-        ConvertState(*run, {ObjectAttrs::Text, shown.state, SizeOf(shown)}, Fills(mode), Strokes(mode));
+        GraphicState const old = shown.state;
+        ConvertState(*run, {ObjectAttrs::Text, old, SizeOf(shown)}, Fills(mode), Strokes(mode));
+        KeepReplacing(*run, old, Fills(mode), Strokes(mode));
       });
       if (Ref<Font> const font = run->state->text.font; font && font->Type() == FontKind::Type3) {
         QorObj const changed = filter_.RewriteResource(ResourceKind::Font, Bring(font->Dictionary()), *run->state);
         run->ChangeState().text.font = Font::Of(changed);
       }
     } else if (auto* const path = dynamic_cast<PathElement*>(&element)) {
-      ConvertState(*path, {ObjectAttrs::LineArt, *path->state}, true, true);
+      GraphicState const old = *path->state;
+      ConvertState(*path, {ObjectAttrs::LineArt, old}, true, true);
+      KeepReplacing(*path, old, Fills(path->paint), Strokes(path->paint));
     } else if (auto* const image = dynamic_cast<ImageElement*>(&element)) {
       if (QorObj const changed = filter_.ConvertImage(image->Read(), *image->state)) image->SetStream(changed);
-      ConvertState(*image, {ObjectAttrs::Image, *image->state}, true, false);  // of a stencil
+      GraphicState const old = *image->state;
+      ConvertState(*image, {ObjectAttrs::Image, old}, true, false);  // of a stencil
+      KeepReplacing(*image, old, true, false);
     } else if (auto* const shading = dynamic_cast<ShadingElement*>(&element)) {
       shading->shading = filter_.ConvertShading(Bring(shading->shading), *shading->state);
       shading->NoteEdit();
@@ -285,10 +334,27 @@ class ElementConversion {
     changed.stroke = stroke;
   }
 
+  // What lies below, as with the old colors.
+  void KeepReplacing(Element& element, GraphicState const& old, bool fills, bool strokes) {
+    int const before = old.effects->overprintMode;
+    int mode = before;
+    if (fills && old.effects->fillOverprint) mode = OverprintModeFor(old.fill, element.state->fill, mode);
+    if (strokes && old.effects->strokeOverprint) mode = OverprintModeFor(old.stroke, element.state->stroke, mode);
+    if (mode == before) return;
+    std::shared_ptr<Effects const>& replacing = replacing_[old.effects];
+    if (!replacing) {
+      GraphicState state = old;
+      ApplyExtGState(filter_.WithOverprintMode(mode), state);
+      replacing = state.effects;
+    }
+    element.ChangeState().effects = replacing;
+  }
+
   QorObj Bring(QorObj object) { return BringInto(document_.Store().Handle(), object); }
 
   Document& document_;
   ColorFilter filter_;
+  std::map<std::shared_ptr<Effects const>, std::shared_ptr<Effects const>> replacing_;  // by the old ones
 };
 
 }  // namespace

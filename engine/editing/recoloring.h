@@ -18,6 +18,7 @@ class ColorFilter : public OperatorFilter {
   Color Convert(Color const& color, ColorRules::Use const& use);
   QorObj ConvertShading(QorObj shading, GraphicState const& state);
   QorObj ConvertImage(Image const& image, GraphicState const& state);  // null when it stays as it is
+  QorObj WithOverprintMode(int mode);                                  // a graphic state that sets nothing else
 
   QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
 
@@ -31,9 +32,10 @@ class ColorFilter : public OperatorFilter {
   void EndContent() override { contents_.pop_back(); }
   std::string UseOf(GraphicState const& state) override;
 
-  // The colors that the new content has set; none while those of unknown surroundings apply.
+  // What the new content has set; no colors while those of unknown surroundings apply.
   struct Colors {
     std::optional<Color> fill, stroke;
+    int overprintMode = 0;
   };
   struct Content {
     Colors now;
@@ -49,6 +51,7 @@ class ColorFilter : public OperatorFilter {
   std::vector<Content> contents_;
   QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
   std::map<std::tuple<uint64_t, uint64_t, std::string>, QorObj> converted_;  // shadings and images
+  std::map<int, QorObj> overprintModes_;
 };
 
 // Pages that follow each other with the same rules share what was converted, as they did before.

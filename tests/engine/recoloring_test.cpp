@@ -298,6 +298,58 @@ TEST(Recoloring, MakesCopiesOfElements) {
   }
 }
 
+// White and black stripes on cyan, which overprint. Only what was DeviceCMYK before leaves the cyan below it.
+TEST(Recoloring, KeepsWhatReplacesTheInksBelow) {
+  auto const pdf = [](std::string const& content) {
+    return MakePdf({
+        "<</Type/Catalog/Pages 2 0 R>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 50 10]>>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</O<</OP true/OPM 1>>>>/XObject<</X 5 0 "
+        "R>>>>>>",
+        Stream(content),
+        Stream("1 1 1 rg 30 0 10 10 re f 0 0 0 1 k 40 0 10 10 re f", "/Subtype/Form/BBox[0 0 50 10]"),
+    });
+  };
+  TestDocument const source(
+      pdf("1 0 0 0 k 0 0 50 10 re f /O gs 0 0 0 1 k 0 0 10 10 re f 1 g 10 0 10 10 re f "
+          "0 0 0 1 k 20 0 10 10 re f /X Do")),
+      target(pdf(""));
+  ThrowErrors const throws;
+  auto const cyan = [](CoreDoc doc) {
+    PageDrawing drawing;
+    std::vector<uint8_t> pixels(50 * 10);
+    drawing.bitmap = {PageBitmap::Inks, 50, 10, 50, pixels.data()};
+    drawing.bitmap.inks = {MakeAtom("Cyan")};
+    drawing.matrix = {1, 0, 0, -1, 0, 10};
+    DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
+    std::vector<int> stripes;
+    for (int x = 5; x < 50; x += 10) stripes.push_back(pixels[250 + x]);
+    return stripes;
+  };
+  std::vector<int> const expected = {255, 0, 255, 0, 255};
+  EXPECT_EQ(cyan(source), expected);
+
+  Rules rules("zqv9");
+  CorePage const from = RARuziv::AcquirePage(source, 0), to = RARuziv::AcquirePage(target, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(from, 0), copies = PagePDEContent::AcquireContent(to, 0);
+  for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
+    CoreElement const converted = BrioColorHFT::ConvertElement(target, ZURIdidRead::GetElement(content, i),
+                                                               rules.profile, RenderIntent::Perceptual, 0);
+    ZURIdidWrite::InsertElement(copies, ContentPosition::Last, converted);
+    ZURIdidRead::Release(converted);
+  }
+  PagePDEContent::WriteContent(to, 0);
+  EXPECT_EQ(cyan(target), expected) << ContentOf(target);
+  for (CorePage const page : {from, to}) {
+    PagePDEContent::ReleaseContent(page, {});
+    RARuziv::ReleasePage(page);
+  }
+
+  rules.Apply(source);
+  EXPECT_EQ(cyan(source), expected) << ContentOf(source);
+  EXPECT_EQ(ContentOf(source).find(" g "), std::string::npos);
+}
+
 TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   ThrowErrors const throws;
   TestDocument const document(Colorful("/Spot cs .25 scn 0 0 1 1 re f"));

@@ -57,6 +57,7 @@ class FinerRows : public RowReader {
 
   bool Next(uint8_t* row) override {
     if (across_ == 1 && down_ == 1) return rows_->Next(row);
+    if (next_ == shape_.height) return false;  // however often somebody asks
     if (next_++ % down_ == 0 && !rows_->Next(row_.data())) return false;
     std::fill_n(row, shape_.RowBytes(), uint8_t{0});
     for (uint32_t column = 0; column < shape_.width; column++) {

@@ -211,6 +211,32 @@ TEST(Redaction, CutsMeshes) {
   }
 }
 
+// Four samples, each 50 points wide.
+TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
+  TestDocument const document(
+      Marked("100 0 0 100 0 0 cm /Pic Do",
+             {Stream("abcd", "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray")}, kMark, "",
+             "/Resources<</XObject<</Pic 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  QorObj picture;
+  EnumerateEntries(GetEntry(GetEntry(Document::Of(document).Part<Pages>().At(0), Names::Resources), Names::XObject),
+                   [&](QorObj, QorObj value) {
+                     if (GetName(GetEntry(value, Names::Subtype)) == Names::Image) picture = value;
+                     return true;
+                   });
+  std::string const samples = *ReadWhole(picture, 1 << 20);
+  ASSERT_EQ(samples.size(), 100u * 100);
+  std::string expected;
+  for (int y = 99; y >= 0; y--) {
+    for (int x = 0; x < 100; x++) {
+      bool const isMarked = x >= 20 && x < 50 && y >= 20 && y < 40;
+      expected += isMarked ? '\xFF' : "cdab"[(y >= 50) * 2 + (x >= 50)];
+    }
+  }
+  EXPECT_EQ(samples, expected);
+}
+
 TEST(Redaction, NeedsANewFile) {
   Folder const folder;
   std::string const path = folder / "marked.pdf";

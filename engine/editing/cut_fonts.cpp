@@ -26,15 +26,6 @@ QorObj HolderOf(QorObj font) {  // of the descriptor
   return IsArray(descendants) ? GetItem(descendants, 0) : font;
 }
 
-QorObj ProgramOf(QorObj font) {
-  QorObj const descriptor = GetEntry(HolderOf(font), Names::FontDescriptor);
-  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
-    QorObj const stream = GetEntry(descriptor, key);
-    if (TypeOf(stream) == ObjectType::Stream) return stream;
-  }
-  return {};
-}
-
 // Several fonts may share a program.
 struct Program {
   QorObj stream;
@@ -75,7 +66,7 @@ void Cutting::Find() {
 }
 
 void Cutting::Add(QorObj font, bool isKept) {
-  QorObj const stream = ProgramOf(font);
+  QorObj const stream = EmbeddedProgramOf(font);
   if (IsNull(stream)) return;
   Program& program = programs_[stream.value];
   program.stream = stream;
@@ -182,4 +173,13 @@ void Cutting::Describe(QorObj font, std::string const& tag, FontProgram const& c
 
 bool CutFonts(Document& document, GlyphLists lists, std::function<void(int32_t page)> const& progress) {
   return Cutting(document, lists).Run(progress);
+}
+
+QorObj EmbeddedProgramOf(QorObj font) {
+  QorObj const descriptor = GetEntry(HolderOf(font), Names::FontDescriptor);
+  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
+    QorObj const stream = GetEntry(descriptor, key);
+    if (TypeOf(stream) == ObjectType::Stream) return stream;
+  }
+  return {};
 }

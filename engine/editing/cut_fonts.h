@@ -17,3 +17,5 @@ enum class GlyphLists : bool { Kept, Added };
 // Answers whether all fonts could be looked at: where content is damaged, nobody knows what it shows, and nothing is
 // changed. Programs that cannot be cut for certain stay as they are.
 bool CutFonts(Document& document, GlyphLists lists, std::function<void(int32_t page)> const& progress);
+
+QorObj EmbeddedProgramOf(QorObj font);  // the stream; null when there is none

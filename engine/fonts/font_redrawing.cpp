@@ -80,7 +80,9 @@ class Redrawing {
     }
     uint32_t const first = codes_.empty() ? 0 : codes_.begin()->first,
                    last = codes_.empty() ? 0 : codes_.rbegin()->first;
-    for (uint32_t code = first; code <= last; code++) widths += SpellWidth(font_->WidthOf({code, code, 1})) + ' ';
+    for (uint32_t code = first; code <= last; code++) {
+      widths += SpellWidth(codes_.count(code) ? font_->WidthOf({code, code, 1}) : 0) + ' ';
+    }
 
     QorObj const descriptor = Describe(std::move(glyphs), IsComposite::No);
     PutEntry(descriptor, Names::CharSet, NewString({}, all));
@@ -117,7 +119,8 @@ class Redrawing {
       PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
     }
     QorObj const collection = GetEntry(descendant, Names::CIDSystemInfo);
-    if (codes_.count(spare)) {
+    // A map of its own may know codes that nothing shows.
+    if (codes_.count(spare) || TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
       PutEntry(dictionary_, Names::Encoding, NewCMap(store_, all_, collection, font_->IsVertical()));
     }
     QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes);
@@ -138,6 +141,7 @@ class Redrawing {
     QorObj const descriptor = NewDescriptor(store_, name, facts_, FontFlags::Symbolic);
     NewProgram const program = NewProgramStream(store_, EmbedDrawn(std::move(glyphs), composite));
     PutEntry(descriptor, program.key, program.stream);
+    RemoveEntry(dictionary_, Names::ToUnicode);
     if (!texts_.empty()) PutEntry(dictionary_, Names::ToUnicode, NewToUnicode(store_, texts_));
     PutEntry(dictionary_, Names::BaseFont, NewName({}, name));
     return descriptor;

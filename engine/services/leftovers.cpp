@@ -2,14 +2,27 @@
 
 #include <algorithm>
 
+#include "engine/base/atom.h"
 #include "engine/base/names.h"
+#include "engine/content/resource_walk.h"
+#include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
+#include "engine/editing/cut_fonts.h"
+#include "engine/fonts/font_redrawing.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/services/redacted_structure.h"
 
 void Leftovers::NoteLoss(QorObj stream) {
   if (stream && known_.insert(stream.value).second) lost_.push_back(stream);
+}
+
+void Leftovers::NoteLostLetter(Font const& font, FontCode code) {
+  std::string_view const name = AtomText(GetName(GetEntry(font.Dictionary(), Names::BaseFont)));
+  constexpr size_t kTag = 6;  // "ABCDEF+"
+  if (font.Type() == FontKind::Type3 || name.size() <= kTag || name[kTag] != '+') return;
+  lostLetters_[font.Dictionary().value].insert(code.value);
+  drawn_.letters[font.Dictionary().value];
 }
 
 // Pages from which something leads to these objects.
@@ -70,17 +83,27 @@ void Leftovers::AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& 
 
 void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations) {
   auto const isDrawn = [this](QorObj stream) { return drawn_.streams.count(stream.value) > 0; };
-  auto const drop = [&] { lost_.erase(std::remove_if(lost_.begin(), lost_.end(), isDrawn), lost_.end()); };
-  drop();
-  if (lost_.empty()) return;
+  auto const drop = [&] {
+    lost_.erase(std::remove_if(lost_.begin(), lost_.end(), isDrawn), lost_.end());
+    for (auto font = lostLetters_.begin(); font != lostLetters_.end();) {
+      for (uint32_t const code : drawn_.letters[font->first]) font->second.erase(code);
+      font = font->second.empty() ? lostLetters_.erase(font) : std::next(font);
+    }
+    return lost_.empty() && lostLetters_.empty();
+  };
+  if (drop()) return;
+  std::vector<QorObj> wanted = lost_;
+  for (auto const& [font, letters] : lostLetters_) wanted.push_back({{font}});
   std::unordered_set<uint64_t> gone, changed;
   for (QorObj const annotation : goneAnnotations) gone.insert(annotation.value);
   for (QorObj const page : pages) changed.insert(page.value);
-  for (QorObj const page : PagesWith(lost_)) {
+  for (QorObj const page : PagesWith(wanted)) {
     if (!changed.count(page.value)) drawn_.interpreter.RunPage(page);
     AddAnnotations(page, gone);
-    drop();
-    if (lost_.empty()) return;
+    if (drop()) return;
+  }
+  for (auto const& [font, letters] : lostLetters_) {
+    if (QorObj const program = EmbeddedProgramOf({{font}})) programs_.insert(program.value);
   }
 }
 
@@ -114,4 +137,30 @@ void Leftovers::Destroy() {
     }
   }
   lost_.clear();
+}
+
+void Leftovers::ForgetLetters() {
+  // Templates have text that no walk finds.
+  QorObj const catalog = document_.Store().Catalog();
+  if (programs_.empty() || HasEntry(GetEntry(catalog, Names::Names), MakeAtom("Templates"))) return;
+  std::vector<QorObj> fonts;
+  std::unordered_set<uint64_t> ofFields;  // may show any letter yet
+  EnumerateEntries(GetEntry(GetEntry(GetEntry(catalog, Names::AcroForm), Names::DR), Names::Font),
+                   [&](QorObj, QorObj font) {
+                     ofFields.insert(font.value);
+                     return true;
+                   });
+  ResourceWalk walk;
+  walk.take = [&](ResourceKind kind, QorObj font) {
+    if (kind != ResourceKind::Font || ofFields.count(font.value)) return true;
+    if (programs_.count(EmbeddedProgramOf(font).value)) fonts.push_back(font);
+    return true;
+  };
+  walk.Run(document_, 0, document_.Part<Pages>().Count() - 1);
+  if (fonts.empty()) return;
+  ShownCodes const shown(document_, fonts);
+  if (!shown.IsComplete()) return;  // nobody knows what damaged content shows
+  for (QorObj const font : fonts) {
+    Attempt([&] { RedrawFont(font, shown.Of(font)); });  // a damaged one stays
+  }
 }

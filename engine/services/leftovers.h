@@ -9,6 +9,7 @@
 //   leftovers.Destroy();
 #pragma once
 
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -24,13 +25,22 @@ class Leftovers {
   void NoteDrawn(QorObj stream) { drawn_.streams.insert(stream.value); }
   void NoteDrawn(InnerContent const& inner) { drawn_.Run(inner); }  // with all that lies in it
 
+  // Fonts that hold no more than a document needs tell of letters by having them.
+  void NoteLostLetter(Font const& font, FontCode code);
+  void NoteDrawnLetter(Font const& font, FontCode code) { drawn_.letters[font.Dictionary().value].insert(code.value); }
+
   // Looks for those that other pages draw, or annotations. `pages` get new content, but keep these annotations.
   void Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations);
 
   // What Find left over. References to it read as null from then on.
   void Destroy();
 
+  // Takes letters that nothing shows any more out of the fonts. To be called when all else has its new form.
+  void ForgetLetters();
+
  private:
+  using Letters = std::unordered_map<uint64_t, std::unordered_set<uint32_t>>;  // codes by their fonts
+
   // All that content draws, however deep it lies.
   struct Drawn : Sink {
     explicit Drawn(Document& document) : interpreter(document, *this) {}
@@ -42,8 +52,14 @@ class Leftovers {
     }
     void TakePath(PaintedPath const& path) override { NoteShadings(path.state); }
     void TakeText(ShownText const& text) override {
-      streams.insert(text.state.text.font->Dictionary().value);
+      Font const& font = *text.state.text.font;
+      streams.insert(font.Dictionary().value);
       NoteShadings(text.state);
+      auto const known = letters.find(font.Dictionary().value);
+      if (known == letters.end()) return;
+      for (ShownText::Piece const& piece : text.pieces) {
+        for (std::string_view rest = piece.string; !rest.empty();) known->second.insert(font.Next(rest).value);
+      }
     }
     void TakeShading(PaintedShading const& shading) override { streams.insert(shading.shading.value); }
     void TakeImage(ShownImage const& image) override { streams.insert(image.stream.value); }
@@ -60,6 +76,7 @@ class Leftovers {
 
     Interpreter interpreter;
     std::unordered_set<uint64_t> streams;
+    Letters letters;  // of those fonts that are in it
   };
 
   void AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& gone);
@@ -68,5 +85,7 @@ class Leftovers {
   Document& document_;
   std::vector<QorObj> lost_;
   std::unordered_set<uint64_t> known_;  // of them
+  Letters lostLetters_;
+  std::unordered_set<uint64_t> programs_;  // of fonts that have letters which nothing shows any more
   Drawn drawn_;
 };

@@ -155,6 +155,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
     bool const isLost = letters_.AreIn(*area_, font, code, glyph, advance);
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
+    isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;

@@ -8,6 +8,9 @@
 #include "engine/content/mesh_data.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
+#include "engine/editing/lettering.h"
+#include "engine/editing/live_content.h"
+#include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
 #include "tests/engine/save_support.h"
 
@@ -235,6 +238,53 @@ TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
     }
   }
   EXPECT_EQ(samples, expected);
+}
+
+// Which letters a font has would tell of those that are gone.
+TEST(Redaction, LeavesNoLettersInFonts) {
+  Folder const folder;
+  std::string const path = folder / "letters.pdf";
+  ThrowErrors const throws;
+  {
+    TestDocument const made(Marked(""));
+    Document& document = Document::Of(made);
+    LiveContent& live = document.Part<LiveContent>();
+    QorObj const page = document.Part<Pages>().At(0);
+    Ref<ElementList> const content = live.OfPage(page);
+    Ref<Font> const font = FontCalled("Liberation Serif");
+    TextSetting setting;
+    setting.size = 6;
+    for (auto const& [text, top] : {std::pair{u"SECRET", 34}, std::pair{u"CLEAR", 80}}) {
+      content->elements.push_back(Lettering(text, font).Set({20, 0, 90, double(top)}, setting));
+    }
+    content->lastEdit = NewEdit();
+    live.WritePage(page);
+    Save(made, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  }
+  TestDocument const document(OpenOnDisk(path));
+  auto const font = [&] {
+    QorObj const resources =
+        Document::Of(document).Part<Pages>().Attribute(Document::Of(document).Part<Pages>().At(0), Names::Resources);
+    Ref<Font> found;
+    EnumerateEntries(GetEntry(resources, Names::Font), [&](QorObj, QorObj dictionary) {
+      if (Ref<Font> const one = Font::Of(dictionary); one->Name() == "LiberationSerif") found = one;
+      return true;
+    });
+    return found;
+  };
+  auto const countLetters = [&] {
+    Ref<Font> const shown = font();
+    FontProgram const& program = *shown->Program();
+    int count = 0;
+    for (uint32_t glyph = 1; glyph < program.GlyphCount(); glyph++) count += !program.OutlineOf(glyph).IsEmpty();
+    return count;
+  };
+  EXPECT_EQ(countLetters(), 7);
+  EXPECT_TRUE(font()->Encode(u"ST"));
+  RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_EQ(countLetters(), 5);
+  EXPECT_TRUE(font()->Encode(u"CLEAR"));
+  EXPECT_FALSE(font()->Encode(u"S"));
 }
 
 TEST(Redaction, NeedsANewFile) {

@@ -1,40 +1,21 @@
 #include "engine/postscript/program_colors.h"
 
-#include <limits>
+#include <type_traits>
 
 #include "engine/base/names.h"
 #include "engine/color/profiles.h"
 #include "engine/postscript/ink_space.h"
+#include "engine/render/followed_conversion.h"
 #include "engine/render/transfer.h"
 
 namespace {
 
-// What `then` makes of the results, a number for each.
-template <class Then>
-class Followed : public ConversionBy<Followed<Then>> {
- public:
-  Followed(Conversion first, int outputs, Then then)
-      : ConversionBy<Followed>(first->Inputs(), outputs), first_(std::move(first)), then_(std::move(then)) {}
-
-  template <class Number>
-  void Run(Number const* colors, Number* results, size_t count) const {
-    constexpr size_t kBlock = 64;
-    Number between[kBlock * PixelKind::kMostChannels];
-    for (size_t done = 0; done < count; done += kBlock) {
-      size_t const part = std::min(kBlock, count - done);
-      first_->Convert(colors + done * this->Inputs(), between, part);
-      then_(between, results + done * this->Outputs(), part, kFull<Number>);
-    }
-  }
-
- private:
-  Conversion const first_;
-  Then const then_;
-};
-
-template <class Then>
-Conversion Follow(Conversion first, int outputs, Then then) {
-  return std::make_shared<Followed<Then>>(std::move(first), outputs, std::move(then));
+// Of the pixels that a conversion gives, as light.
+Conversion PlateOf(Conversion pixels, int channel) {
+  int const channels = pixels->Outputs();
+  return Follow(std::move(pixels), 1, [channels, channel](auto const* from, auto* to, size_t count) {
+    for (size_t i = 0; i < count; i++) to[i] = kFull<std::decay_t<decltype(*to)>> - from[i * channels + channel];
+  });
 }
 
 }  // namespace
@@ -56,12 +37,7 @@ PixelColors ProgramColors::PixelsFor(ColorSpace const& space) const {
 }
 
 Conversion ProgramColors::FromPixels(PixelColors const& pixels) const {
-  if (!inks_) return nullptr;
-  int const channels = pixels.Kind().channels;
-  return Follow(KeepColors(channels), 1,
-                [channels, channel = channel_](auto const* from, auto* to, size_t count, auto highest) {
-                  for (size_t i = 0; i < count; i++) to[i] = highest - from[i * channels + channel];
-                });
+  return inks_ ? PlateOf(KeepColors(pixels.Kind().channels), channel_) : nullptr;
 }
 
 Conversion ProgramColors::From(ColorSpace const& space, GraphicState const& state) const {
@@ -71,16 +47,10 @@ Conversion ProgramColors::From(ColorSpace const& space, GraphicState const& stat
                                                        ? Transfer::From(state.effects->transfer, pixels.Kind())
                                                        : nullptr;
   if (transfer) {
-    conversion =
-        Follow(std::move(conversion), transfer->Outputs(),
-               [transfer](auto const* from, auto* to, size_t count, auto) { transfer->Convert(from, to, count); });
+    conversion = Follow(std::move(conversion), transfer->Outputs(),
+                        [transfer](auto const* from, auto* to, size_t count) { transfer->Convert(from, to, count); });
   }
-  if (!inks_) return conversion;
-  int const channels = pixels.Kind().channels;
-  return Follow(std::move(conversion), 1,
-                [channels, channel = channel_](auto const* from, auto* to, size_t count, auto highest) {
-                  for (size_t i = 0; i < count; i++) to[i] = highest - from[i * channels + channel];
-                });
+  return inks_ ? PlateOf(std::move(conversion), channel_) : conversion;
 }
 
 ProgramColors::Target ProgramColors::TargetFor(ColorSpace const& space, GraphicState const& state) const {

@@ -3,38 +3,24 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
+#include "engine/render/followed_conversion.h"
 
 namespace {
 
 // Inks, or CMYK, go where their channels are.
-class Scattered : public ConversionBy<Scattered> {
- public:
-  Scattered(Conversion first, std::vector<int> channels, int outputs)
-      : ConversionBy(first->Inputs(), outputs), first_(std::move(first)), channels_(std::move(channels)) {}
-
-  template <class Number>
-  void Run(Number const* colors, Number* results, size_t count) const {
-    constexpr size_t kBlock = 64;
-    Number inks[kBlock * PixelKind::kMostChannels];
-    for (size_t done = 0; done < count; done += kBlock) {
-      size_t const part = std::min(kBlock, count - done);
-      first_->Convert(colors + done * Inputs(), inks, part);
-      Number const* ink = inks;
-      for (size_t i = 0; i < part; i++, results += Outputs()) {
-        std::fill_n(results, Outputs(), Number{});
-        for (int const channel : channels_) {
-          if (channel >= 0) results[channel] = std::max(results[channel], *ink);
-          if (channel < -1) std::fill_n(results, Outputs(), *ink);
-          ink++;
-        }
-      }
-    }
-  }
-
- private:
-  Conversion const first_;
-  std::vector<int> const channels_;
-};
+Conversion Scatter(Conversion first, std::vector<int> channels, int outputs) {
+  return Follow(std::move(first), outputs,
+                [channels = std::move(channels), outputs](auto const* ink, auto* results, size_t count) {
+                  for (size_t i = 0; i < count; i++, results += outputs) {
+                    std::fill_n(results, outputs, 0);
+                    for (int const channel : channels) {
+                      if (channel >= 0) results[channel] = std::max(results[channel], *ink);
+                      if (channel < -1) std::fill_n(results, outputs, *ink);
+                      ink++;
+                    }
+                  }
+                });
+}
 
 }  // namespace
 
@@ -84,10 +70,10 @@ ColorOutput PixelColors::OutputFor(GraphicState const& state) const {
 
 Conversion PixelColors::From(ColorSpace const& space, GraphicState const& state) const {
   std::vector<int> channels = ChannelsOf(space);
-  if (!channels.empty()) return std::make_shared<Scattered>(space.ToInks(), std::move(channels), kind_.channels);
+  if (!channels.empty()) return Scatter(space.ToInks(), std::move(channels), kind_.channels);
   Conversion conversion = space.To(OutputFor(state));
   if (conversion->Outputs() == kind_.channels) return conversion;
-  return std::make_shared<Scattered>(std::move(conversion), std::vector<int>{0, 1, 2, 3}, kind_.channels);
+  return Scatter(std::move(conversion), std::vector<int>{0, 1, 2, 3}, kind_.channels);
 }
 
 void PixelColors::Convert(ColorSpace const& space, double const* components, GraphicState const& state,

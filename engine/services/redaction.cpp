@@ -137,10 +137,10 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
     RemoveAnnotations(found[i].page, annotations[i]);
     RemovePreviews(found[i].page);
   }
-  leftovers.ForgetLetters();
   for (Packet const& packet : packets) WritePacket(packet.owner, packet.text);
   RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
   RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);
+  leftovers.ForgetLetters();  // which reads content again, so that nothing else waits for it
 }
 
 void FillRedactionSlots() {

@@ -13,6 +13,7 @@ PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, Pa
   constexpr double kSmallest = 1;
   layout.visible.right = std::max(layout.visible.right, layout.visible.left + kSmallest);
   layout.visible.top = std::max(layout.visible.top, layout.visible.bottom + kSmallest);
+  layout.painted = layout.visible;
   layout.marks = marks;
   double const around = marks.which == PageMarks::None ? 0 : kMarksWidth;
   layout.sheet = PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), options, paperWidth,
@@ -22,15 +23,15 @@ PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, Pa
 
 std::string SheetProgram(Document& document, QorObj page, PageLayout const& layout, GlyphFonts& fonts,
                          PageProgramOptions const& options, Negative negative) {
-  Box const& visible = layout.visible;
+  Box const &visible = layout.visible, &painted = layout.painted;
   ProgramText text;
   if (negative == Negative::Yes) {
     text.Add("{1 exch sub}settransfer 1 g 0 0 ").Number(layout.sheet.width).Number(layout.sheet.height);
     text.Add("rectfill 0 g\n");
   }
   text.Add(DeviceDefaults(options.device)).Array(layout.sheet.place).Add("concat q ");
-  text.Place({visible.left, visible.bottom}).Number(visible.Width()).Number(visible.Height()).Add("rectclip\n");
-  text.Add(PageProgram(document, page, visible, fonts, options)).Add("Q\n");
+  text.Place({painted.left, painted.bottom}).Number(painted.Width()).Number(painted.Height()).Add("rectclip\n");
+  text.Add(PageProgram(document, page, painted, fonts, options)).Add("Q\n");
   if (layout.marks.which != PageMarks::None) {
     auto const box = [&](Atom key) {
       Box const own = ReadBox(GetEntry(page, key)).value_or(visible).Intersection(visible);

@@ -12,6 +12,7 @@
 
 struct PageLayout {
   Box visible;  // what is printed of the page, in its own space
+  Box painted;  // the same, unless something has a place beside it
   Sheet sheet;
   PageMarksSettings marks;
 };

@@ -199,9 +199,10 @@ class PrintJob {
     PageMarksSettings marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth, Title()};
     marks.information += (marks.information.empty() ? "" : ", ") + std::to_string(index + 1);
     bool const hasPaper = job_.paperWidth != PrintNotSet::PaperSize && job_.paperHeight != PrintNotSet::PaperSize;
-    PageLayout const layout = LayOut(document_, document_.Part<Pages>().At(index), chosen, marks, options_,
-                                     hasPaper ? job_.paperWidth : 0, hasPaper ? job_.paperHeight : 0);
-    PrintedPage const page = pages_.At(index, layout.sheet);
+    PageLayout layout = LayOut(document_, document_.Part<Pages>().At(index), chosen, marks, options_,
+                               hasPaper ? job_.paperWidth : 0, hasPaper ? job_.paperHeight : 0);
+    PrintedPage const page = pages_.At(index, layout.visible, layout.sheet);
+    layout.painted = page.box;
     program_.layers = page.layers;
     program_.appearances = page.appearances;
 

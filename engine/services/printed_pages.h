@@ -1,11 +1,12 @@
 // Pages as printers take them: without transparency, and with the layers and annotations that are printed.
 //
 //   PrintedPages pages(document, settings);
-//   PrintedPage const page = pages.At(index, sheet);
+//   PrintedPage const page = pages.At(index, visible, sheet);
 //   out.Write(PageProgram(page.document, page.object, …, page.appearances, page.layers));
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "engine/document/document_copy.h"
 #include "engine/editing/appearances.h"
@@ -19,6 +20,7 @@ struct PrintedPage {
   QorObj object;
   CoreOCContext layers;
   std::vector<Appearance> appearances;
+  Box box;  // around all that may be seen, in the page's space: watermarks may have a place on the paper beside it
 };
 
 struct PrintedPagesSettings {
@@ -40,8 +42,8 @@ class PrintedPages {
  public:
   PrintedPages(Document& document, PrintedPagesSettings settings);
 
-  // For a sheet on which the page has this place. Good until the next one.
-  PrintedPage At(int32_t index, Sheet const& sheet);
+  // For the sheet on which so much of the page has its place. Good until the next one.
+  PrintedPage At(int32_t index, Box const& visible, Sheet const& sheet);
 
  private:
   CoreOCContext Layers() const { return printing_ ? printing_->Get() : settings_.layers; }
@@ -51,4 +53,5 @@ class PrintedPages {
   PrintedPagesSettings const settings_;
   std::optional<PrintingContext> printing_;
   std::optional<DocumentCopy> copy_;  // once a page needs it
+  std::set<int32_t> ready_;           // pages of the copy
 };

@@ -52,7 +52,8 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   auto const layOut = [&](std::string const& ink) {
     return LayOut(document, page.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
   };
-  PrintedPage const printed = pages.At(index, layOut({}).sheet);
+  PageLayout const usual = layOut({});
+  PrintedPage const printed = pages.At(index, usual.visible, usual.sheet);
   program.level = job.psLevel >= 3 ? 3 : 2;
   program.layers = printed.layers;
   program.appearances = printed.appearances;
@@ -63,7 +64,8 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     std::string const ink(AtomText(plate.name));
     program.colors = plates[i].colors;
     program.colors.appliesTransfer = job.emitTransfer;
-    PageLayout const layout = layOut(ink);
+    PageLayout layout = layOut(ink);
+    layout.painted = printed.box;
     ProgramFile file(
         {program.level, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();

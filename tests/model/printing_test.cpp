@@ -192,26 +192,53 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
   }
 }
 
-// On paper as large as the page, half of which is printed in its middle.
-TEST_F(Printing, FixedWatermarksKeepTheirSizeOnPaper) {
-  for (int const rotation : {0, 90}) {
-    SCOPED_TRACE(rotation);
+// On paper of 20 points, whose middle has a page of 20 points at half its size. All of it, and more, is yellow, and an
+// annotation that reaches beyond it is green. Watermarks lie in a corner of the paper and within the page.
+TEST_F(Printing, FixedWatermarksKeepTheirPlaceAndSizeOnPaper) {
+  using Color = Drawn::Color;
+  constexpr Color kWhite{255, 255, 255}, kYellow{255, 255, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255};
+  struct Case {
+    int rotation;
+    char const *opacity, *line;  // a line of a pattern makes a picture of the page
+    Color corner, middle;
+  };
+  constexpr Case kCases[] = {
+      {0, "1", "", kBlue, kBlue},
+      {90, "1", "", kBlue, kBlue},
+      {0, ".5", "", {128, 128, 255}, {128, 128, 128}},
+      {90, ".5", "", {128, 128, 255}, {128, 128, 128}},
+      {0, "1", "/Pattern CS 0 0 m 1 1 l S", kBlue, kBlue},
+  };
+  for (Case const& test : kCases) {
+    SCOPED_TRACE(test.opacity);
+    SCOPED_TRACE(test.rotation);
+    SCOPED_TRACE(test.line);
+    std::string const content = std::string("1 1 0 rg -50 -50 99 99 re f ") + test.line;
     Bytes file(
-        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
-        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Rotate " +
-        std::to_string(rotation) +
-        "/Annots[<</Subtype/Watermark/F 4/Rect[0 0 4 4]/AP<</N 4 0 R>>/FixedPrint<</H .3/V .3>>>>]>> endobj\n"
-        "4 0 obj <</Subtype/Form/BBox[0 0 4 4]/Length 21>> stream\n0 0 1 rg 0 0 4 4 re f\nendstream endobj\n"
-        "trailer <</Root 1 0 R>>");
+        std::string("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 "
+                    "R]>> endobj\n") +
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 6 0 R/Rotate " + std::to_string(test.rotation) +
+        "/Annots[<</Subtype/Watermark/F 20/Rect[0 0 4 4]/AP<</N 4 0 R>>/FixedPrint<<>>>>"
+        "<</Subtype/Watermark/F 4/Rect[0 0 4 4]/AP<</N 4 0 R>>/FixedPrint<</H .3/V .3>>>>"
+        "<</Subtype/Stamp/F 36/Rect[16 16 40 40]/AP<</N 5 0 R>>>>]>> endobj\n"
+        "4 0 obj <</Subtype/Form/BBox[0 0 4 4]/Resources<</ExtGState<</G<</ca " +
+        test.opacity +
+        ">>>>>>/Length 27>> stream\n/G gs 0 0 1 rg 0 0 4 4 re f\nendstream endobj\n"
+        "5 0 obj <</Subtype/Form/BBox[0 0 4 4]/Length 21>> stream\n0 1 0 rg 0 0 4 4 re f\nendstream endobj\n"
+        "6 0 obj <</Length " +
+        std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
     CDocument document(&file);
     params_.record.paperWidth = params_.record.paperHeight = 20;
     params_.PrintParams.record.scale = 50;
     document.ExportAsPostScript(params_, u"fixed.ps");
     Drawn const drawn("fixed");
-    drawn.Expect({0, 0, 255}, 7, 12);
-    drawn.Expect({0, 0, 255}, 9, 10);
-    drawn.Expect({255, 255, 255}, 11, 8);
-    drawn.Expect({255, 255, 255}, 5, 14);
+    drawn.Expect(test.corner, 1, 18);
+    drawn.Expect(kWhite, 4, 16);
+    drawn.Expect(test.middle, 7, 12);
+    drawn.Expect(test.middle, 9, 10);
+    drawn.Expect(kYellow, 11, 8);
+    drawn.Expect(kGreen, 14, test.rotation ? 14 : 5);
+    drawn.Expect(kWhite, 16, test.rotation ? 16 : 3);
   }
 }
 

@@ -7,7 +7,7 @@
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
 //   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; none when it cannot comply
-//   document print FILE COPY [LEVEL]   as PostScript, on paper as large as each page
+//   document print FILE COPY [LEVEL [text]]  as PostScript, on paper as large as each page
 //   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
@@ -144,6 +144,7 @@ std::map<std::string, Command> const kCommands = {
         CPrintUserParams params;
         params.PrintParams.record.setPageSize = 1;
         if (arguments.size() > 1) params.record.psLevel = std::stoi(arguments[1]);
+        params.PrintParams.record.binaryOk = arguments.size() < 3;
         document.ExportAsPostScript(params, StringToWString(arguments[0]));
       }}},
     {"plates", {1, [](CDocument& document, Arguments const& arguments) { MakePlates(document, arguments[0]); }}},

@@ -134,7 +134,7 @@ class ProgramSink : public Sink {
       } else if (!SetEffects(state, *image.space)) {
         return;
       }
-      if (options_.level < 3 && (!IsNull(image.mask) || !image.key.empty())) {
+      if (options_.dialect.level < 3 && (!IsNull(image.mask) || !image.key.empty())) {
         Box const box = Box{0, 0, 1, 1}.Transformed(state.matrix);
         return Draw(state, *image.space, box, options_.pictureResolution,
                     [&](Recorder& recorder, GraphicState const& own) {
@@ -145,7 +145,7 @@ class ProgramSink : public Sink {
       picture.Add("q ").Array(state.matrix).Add("concat\n");
       AddPicture(picture, image,
                  image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state),
-                 options_.level);
+                 options_.dialect);
       text_.Add(picture.Text()).Add("Q\n");
     });
   }
@@ -263,7 +263,8 @@ class ProgramSink : public Sink {
       int const count = conversion->Outputs();
       bool const overprints = isFilled ? state.effects->fillOverprint : state.effects->strokeOverprint;
       bool const leavesOthers = overprints && state.effects->overprintMode == 1 && options_.overprints;
-      if (options_.colors.IsPlate() || !AddInks(set, color, {result, result + count}, leavesOthers, options_.level)) {
+      if (options_.colors.IsPlate() ||
+          !AddInks(set, color, {result, result + count}, leavesOthers, options_.dialect.level)) {
         for (int k = 0; k < count; k++) set.Number(result[k], 1e5);
         set.Add(count == 1 ? "g\n" : count == 3 ? "r\n" : "k\n");
       }
@@ -380,7 +381,7 @@ class ProgramSink : public Sink {
     Attempt([&] {
       Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
       if (!SetEffects(state, *space)) return;
-      if (options_.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
+      if (options_.dialect.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
       Draw(state, *space, visible_, options_.gradientResolution, [&](Recorder& recorder, GraphicState const& own) {
         recorder.TakeShading({own, shading, {}});
       });
@@ -391,7 +392,7 @@ class ProgramSink : public Sink {
     ShadingProgram const program = SpellShading(shading, options_.colors.TargetFor(space, state));
     text_.Add("q ").Array(state.matrix).Add("concat\n");
     if (!program.data.empty()) {
-      text_.Add(program.dictionary).Add("H\n").Add(program.data);
+      AddData(text_, program.dictionary, "H", Pack(program.data, options_.dialect), options_.dialect);
     } else {
       auto const [known, isNew] = shadings_.emplace(program.dictionary, shadings_.size());
       std::string const name = "S" + std::to_string(known->second);
@@ -421,7 +422,7 @@ class ProgramSink : public Sink {
         });
     if (drawn.pixels.empty()) return;
     text_.Add("q ").Array(drawn.place).Add("concat\n");
-    AddPicture(text_, drawn, options_.colors.FromPixels(pixels), options_.level);
+    AddPicture(text_, drawn, options_.colors.FromPixels(pixels), options_.dialect);
     text_.Add("Q\n");
   }
 
@@ -539,7 +540,7 @@ std::string PictureOf(Document& document, QorObj page, Box const& visible, PageP
   }
   ProgramText text;
   text.Add("q ").Array({visible.Width(), 0, 0, visible.Height(), visible.left, visible.bottom}).Add("concat\n");
-  AddPicture(text, RowsOf(std::make_unique<ViewReader>(pixels), shape), options.level);
+  AddPicture(text, RowsOf(std::make_unique<ViewReader>(pixels), shape), options.dialect);
   return text.Add("Q\n").Take();
 }
 
@@ -566,33 +567,13 @@ std::string PageProgram(Document& document, QorObj page, Box const& visible, Gly
   }
 }
 
-std::string ProgramPrologue(int level) {
-  std::string const unpack = level < 3 ? "/LZWDecode" : "/FlateDecode";
-  std::string prologue =
-      "/b{bind def}bind def\n"
-      "/m{moveto}b/l{lineto}b/c{curveto}b/h{closepath}b/n{newpath}b\n"
-      "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
-      "/R{4 2 roll m 1 index 0 rlineto 0 exch rlineto neg 0 rlineto h}b\n"
-      "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
-      "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
-      "/t{xyshow}b\n"
-      // What a printer cannot paint is left out: the rest of the page follows.
-      "/T{mark 3 1 roll stopped cleartomark}b\n"
-      // Data are read to their end, also when the picture needs less.
-      "/D{/A currentfile/ASCII85Decode filter def}b\n"
-      "/U{D dup/DataSource A" +
-      unpack +
-      " filter put}b\n"
-      "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
-  // A mask comes before its picture, and is read whole.
-  prologue += level < 3
-                  ? "/P{{image}T}b\n"
-                  : "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
-                    "/V{U L}b/VF{Y L}b\n"
-                    "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
-                    "/K null def{image}T}ifelse}b\n"
-                    "/X{{shfill}T}b/H{U X A flushfile}b\n";
-  return prologue +
-         "/I{U P A flushfile}b/M{U{imagemask}T A flushfile}b/IF{Y P A flushfile}b/MF{Y{imagemask}T A flushfile}b\n"
-         "/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
+std::string ProgramPrologue(Dialect const& dialect) {
+  return "/b{bind def}bind def\n"
+         "/m{moveto}b/l{lineto}b/c{curveto}b/h{closepath}b/n{newpath}b\n"
+         "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
+         "/R{4 2 roll m 1 index 0 rlineto 0 exch rlineto neg 0 rlineto h}b\n"
+         "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
+         "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
+         "/t{xyshow}b\n" +
+         DataPrologue(dialect);
 }

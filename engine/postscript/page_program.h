@@ -2,7 +2,7 @@
 //
 //   GlyphFonts fonts;
 //   std::string const program = PageProgram(document, page, box, fonts, options);
-//   out.Write(ProgramPrologue(options.level) + fonts.Program() + program);
+//   out.Write(ProgramPrologue(options.dialect) + fonts.Program() + program);
 //
 // Text stays text, and paths and pictures are what they were. Transparency, which the language does not know, makes a
 // picture of the whole page: whoever wants less than that flattens it first.
@@ -17,9 +17,10 @@
 #include "engine/postscript/device_state.h"
 #include "engine/postscript/glyph_fonts.h"
 #include "engine/postscript/program_colors.h"
+#include "engine/postscript/program_data.h"
 
 struct PageProgramOptions {
-  int level = 2;                                             // of the language, 2 or 3
+  Dialect dialect;
   double pictureResolution = 300, gradientResolution = 150;  // pixels per inch, of what has to become pixels
   bool isPicture = false;                                    // the whole page, in any case
   bool hasContent = true;                                    // besides its annotations
@@ -37,4 +38,4 @@ std::string PageProgram(Document& document, QorObj page, Box const& visible, Gly
                         PageProgramOptions const& options);
 
 // What these programs are written in: goes before the first one.
-std::string ProgramPrologue(int level);
+std::string ProgramPrologue(Dialect const& dialect);

@@ -15,48 +15,23 @@
 
 namespace {
 
-class TextWriter : public Writer {
- public:
-  explicit TextWriter(ProgramText& text) : text_(text) {}
-  void Write(std::string_view bytes) override { text_.Add(bytes); }
-
- private:
-  ProgramText& text_;
-};
-
 constexpr char const* kDeviceSpaces[] = {nullptr, "/DeviceGray", nullptr, "/DeviceRGB", "/DeviceCMYK"};
 
-// All up to the data, which the operator reads from the program. The matrix leads from where the picture lies to its
-// pixels.
-void Begin(ProgramText& text, PictureShape const& shape, Matrix const& matrix, bool isInterpolated,
-           std::vector<Limits> const& decode, std::string const& operation) {
+// What the operator is to know. The matrix leads from where the picture lies to its pixels.
+std::string Describe(PictureShape const& shape, Matrix const& matrix, bool isInterpolated,
+                     std::vector<Limits> const& decode) {
+  ProgramText text;
   text.Add("<</ImageType 1/Width ").Number(shape.width).Add("/Height ").Number(shape.height);
   text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix").Array(matrix);
   if (isInterpolated) text.Add("/Interpolate true");
   text.Add("/Decode[");
   for (Limits const& limits : decode) text.Number(limits.low).Number(limits.high);
-  text.Add("]>>").Add(operation).Add("\n");
+  return text.Add("]>>").Take();
 }
 
-void Begin(ProgramText& text, PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode,
-           std::string const& operation) {
+std::string Describe(PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode) {
   double const width = shape.width, height = shape.height;
-  Begin(text, shape, {width, 0, 0, -height, 0, height}, isInterpolated, decode, operation);
-}
-
-std::unique_ptr<Writer> DataOf(ProgramText& text) {
-  return Encode("ASCII85Decode", {}, std::make_unique<TextWriter>(text));
-}
-
-void Finish(ProgramText& text, Writer& data) {
-  data.Finish();
-  text.Add("\n");
-}
-
-char const* PackingOf(int level) { return level < 3 ? "LZWDecode" : "FlateDecode"; }
-
-std::unique_ptr<Writer> PackedDataOf(ProgramText& text, int level) {
-  return Encode(PackingOf(level), {}, DataOf(text));
+  return Describe(shape, {width, 0, 0, -height, 0, height}, isInterpolated, decode);
 }
 
 // Printers know no samples of 16 bits.
@@ -82,20 +57,14 @@ std::string FaxOf(std::string_view samples, PictureShape const& shape) {
   FaxParameters parameters;
   parameters.k = -1;
   parameters.columns = shape.width;
-  ::TextWriter data;
+  TextWriter data;
   WriteFax(*RowsOf(std::make_unique<ViewReader>(samples), shape), parameters, data);
   return std::move(data.text);
 }
 
-void AddBytes(ProgramText& text, std::string_view bytes) {
-  std::unique_ptr<Writer> const data = DataOf(text);
-  data->Write(bytes);
-  Finish(text, *data);
-}
-
 // The whole picture, for an operator that has a second one for fax data.
 void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::vector<Limits> const& decode,
-                std::string const& operation, int level) {
+                std::string const& operation, Dialect const& dialect) {
   PictureShape const& shape = rows.Shape();
   std::string row(shape.RowBytes(), '\0');
   auto const next = [&] {
@@ -106,15 +75,16 @@ void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::ve
   if (shape.components == 1 && shape.bits == 1 && shape.RowBytes() * shape.height <= kMostAtOnce) {
     std::string samples;
     while (next()) samples += row;
-    std::string const fax = FaxOf(samples, shape), packed = Encode(PackingOf(level), {}, samples);
+    std::string const fax = FaxOf(samples, shape), packed = Pack(samples, dialect);
     bool const isFax = fax.size() < packed.size();
-    Begin(text, shape, isInterpolated, decode, operation + (isFax ? "F" : ""));
-    return AddBytes(text, isFax ? fax : packed);
+    return AddData(text, Describe(shape, isInterpolated, decode), operation + (isFax ? "F" : ""), isFax ? fax : packed,
+                   dialect);
   }
-  Begin(text, shape, isInterpolated, decode, operation);
-  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
+  ProgramText packed;
+  std::unique_ptr<Writer> const data = PackTo(packed, dialect);
   while (next()) data->Write(row);
-  Finish(text, *data);
+  data->Finish();
+  AddData(text, Describe(shape, isInterpolated, decode), operation, packed.Text(), dialect);
 }
 
 // Whether the conversion leaves colors as they are, for the eye.
@@ -136,7 +106,7 @@ bool Keeps(ColorConversion const& conversion) {
 }
 
 // JPEG data stay what they are, or are packed again as well as they were. False for those that cannot.
-bool AddJpeg(ProgramText& text, Image const& image, ProgramColors::Target const& target) {
+bool AddJpeg(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect) {
   Conversion const& conversion = target.conversion;
   int const components = image.shape.components;
   if (image.filter != ImageFilter::Dct || components != conversion->Outputs() || image.space->IsIndexed()) return false;
@@ -151,23 +121,21 @@ bool AddJpeg(ProgramText& text, Image const& image, ProgramColors::Target const&
   if (image.shape.bits != 8 || style.components.size() != size_t(components)) return false;
   text.Add(target.space).Add(" setcolorspace\n");
   if (!style.isProgressive && IsNull(transform) && Keeps(*conversion)) {
-    std::vector<Limits> decode = image.decode;
-    Begin(text, image.shape, image.isInterpolated, decode, "J");
-    AddBytes(text, bytes);
+    AddData(text, Describe(image.shape, image.isInterpolated, image.decode), "J", bytes, dialect);
     return true;
   }
   style.isProgressive = false;
   std::unique_ptr<RowReader> const rows = ConvertRows(image, conversion);
   if (rows->Shape().bits != 8) return false;
-  Begin(text, rows->Shape(), image.isInterpolated, std::vector<Limits>(components, {0, 1}), "J");
-  std::unique_ptr<Writer> const data = DataOf(text);
-  WriteJpeg(*rows, style, *data);
-  Finish(text, *data);
+  std::string const words = Describe(rows->Shape(), image.isInterpolated, std::vector<Limits>(components, {0, 1}));
+  TextWriter data;
+  WriteJpeg(*rows, style, data);
+  AddData(text, words, "J", data.text, dialect);
   return true;
 }
 
 // One component: its samples stay, and a table says what they mean.
-void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target const& target, int level) {
+void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect) {
   std::unique_ptr<RowReader> const rows = image.shape.bits > 8 ? ByteRows(image) : DecodedRows(image);
   PictureShape const& shape = rows->Shape();
   int const highest = (1 << shape.bits) - 1, outputs = target.conversion->Outputs();
@@ -179,41 +147,35 @@ void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target c
     table.append(reinterpret_cast<char const*>(color), outputs);
   }
   text.Add("[/Indexed").Add(target.space).Add(" ").Number(highest).Hex(table).Add("]setcolorspace\n");
-  AddSamples(text, *rows, image.isInterpolated, {{0, double(highest)}}, "I", level);
+  AddSamples(text, *rows, image.isInterpolated, {{0, double(highest)}}, "I", dialect);
 }
 
 // What follows is painted where the stencil is 0.
-void AddMask(ProgramText& text, Image const& image) {
+void AddMask(ProgramText& text, Image const& image, Dialect const& dialect) {
   std::unique_ptr<RowReader> const hidden = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
   if (hidden->Shape().components != 1 || hidden->Shape().bits != 1) Fail(EngineError::BadArgument);
-  AddSamples(text, *hidden, false, {{0, 1}}, "V", 3);
+  AddSamples(text, *hidden, false, {{0, 1}}, "V", dialect);
 }
 
 }  // namespace
 
-void AddPacked(ProgramText& text, std::string_view bytes, int level) {
-  std::unique_ptr<Writer> const data = PackedDataOf(text, level);
-  data->Write(bytes);
-  Finish(text, *data);
-}
-
-void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, int level) {
+void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect) {
   if (image.isStencil) {
     std::unique_ptr<RowReader> const rows = DecodedRows(image);
-    return AddSamples(text, *rows, image.isInterpolated, {{0, 1}}, "M", level);
+    return AddSamples(text, *rows, image.isInterpolated, {{0, 1}}, "M", dialect);
   }
-  if (!IsNull(image.mask) || !image.key.empty()) AddMask(text, image);
-  if (AddJpeg(text, image, target)) return;
-  if (image.shape.components == 1) return AddWithTable(text, image, target, level);
+  if (!IsNull(image.mask) || !image.key.empty()) AddMask(text, image, dialect);
+  if (AddJpeg(text, image, target, dialect)) return;
+  if (image.shape.components == 1) return AddWithTable(text, image, target, dialect);
   text.Add(target.space).Add(" setcolorspace\n");
   std::unique_ptr<RowReader> rows = ConvertRows(image, target.conversion);
   if (rows->Shape().bits == 16) rows = std::make_unique<UpperBytes>(std::move(rows));
-  AddSamples(text, *rows, image.isInterpolated, std::vector<Limits>(rows->Shape().components), "I", level);
+  AddSamples(text, *rows, image.isInterpolated, std::vector<Limits>(rows->Shape().components), "I", dialect);
 }
 
-void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, int level) {
+void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, Dialect const& dialect) {
   text.Add(kDeviceSpaces[rows->Shape().components]).Add(" setcolorspace\n");
-  AddSamples(text, *rows, false, std::vector<Limits>(rows->Shape().components), "I", level);
+  AddSamples(text, *rows, false, std::vector<Limits>(rows->Shape().components), "I", dialect);
 }
 
 // ---- Parts of pictures ----------------------------------------------------------------------------------------------
@@ -267,7 +229,7 @@ Path PathOfStencil(Image const& image) {
   return path;
 }
 
-void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, int level) {
+void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, Dialect const& dialect) {
   int const width = static_cast<int>(drawn.shape.width), height = static_cast<int>(drawn.shape.height);
   int const inputs = drawn.shape.components, outputs = conversion ? conversion->Outputs() : inputs;
   text.Array(Matrix{1.0 / width, 0, 0, -1.0 / height, 0, 1})
@@ -299,8 +261,8 @@ void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& co
                           pixels);
       bytes = converted;
     }
-    Begin(text, shape, {1, 0, 0, 1, 0, double(-top)}, false, std::vector<Limits>(outputs, {0, 1}), "I");
-    AddPacked(text, bytes, level);
+    AddData(text, Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, std::vector<Limits>(outputs, {0, 1})), "I",
+            Pack(bytes, dialect), dialect);
     text.Add("Q\n");
   }
 }

@@ -53,9 +53,10 @@ void ProgramFile::WriteTo(Writer& target) const {
   text.Add(settings_.isEps ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
   AddBox(text, "%%BoundingBox:", first_);
   AddText(text, "%%Title: ", settings_.title);
-  text.Add("%%LanguageLevel: ").Number(settings_.level).Add("\n%%Pages: ").Number(count_);
-  text.Add("\n%%DocumentData: Clean7Bit\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
-  text.Add(ProgramPrologue(settings_.level)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
+  text.Add("%%LanguageLevel: ").Number(settings_.dialect.level).Add("\n%%Pages: ").Number(count_);
+  text.Add("\n%%DocumentData: ").Add(settings_.dialect.isBinary ? "Binary" : "Clean7Bit");
+  text.Add("\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
+  text.Add(ProgramPrologue(settings_.dialect)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
   text.Add("PageProgram begin\n").Add(shared_.Program()).Add("%%EndSetup\n");
   target.Write(text.Text());
   std::string piece(1 << 16, '\0');

@@ -1,6 +1,6 @@
 // A PostScript file that is put together page by page.
 //
-//   ProgramFile file({3});
+//   ProgramFile file({{3}});
 //   file.Add({number, sheet, "", PageProgram(…, file.Fonts(), …)});
 //   file.WriteTo(out);
 #pragma once
@@ -11,12 +11,13 @@
 #include "engine/base/file.h"
 #include "engine/base/stream.h"
 #include "engine/postscript/glyph_fonts.h"
+#include "engine/postscript/program_data.h"
 #include "engine/postscript/sheet.h"
 
 class ProgramFile {
  public:
   struct Settings {
-    int level = 2;
+    Dialect dialect = {};
     bool isEps = false;
     bool sharesFonts = true;  // defines them before all pages, and not on each
     GlyphFonts::TrueType trueType = GlyphFonts::TrueType::Drawn;

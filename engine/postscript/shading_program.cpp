@@ -7,7 +7,6 @@
 #include "engine/content/shading_colors.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
-#include "engine/postscript/picture_program.h"
 #include "engine/postscript/program_text.h"
 
 namespace {
@@ -66,7 +65,5 @@ ShadingProgram SpellShading(QorObj shading, ProgramColors::Target const& target)
   if (QorObj const function = GetEntry(plain, Names::Function); !IsNull(function)) AddFunction(text, function);
   text.Add(">>");
   if (!isMesh) return {text.Take(), {}};
-  ProgramText data;
-  AddPacked(data, BytesOf(plain, size_t{1} << 28), 3);
-  return {text.Take(), data.Take()};
+  return {text.Take(), BytesOf(plain, size_t{1} << 28)};
 }

@@ -6,7 +6,7 @@
 
 struct ShadingProgram {
   std::string dictionary;  // to be defined by a name, or to stand where it is painted
-  std::string data;        // of a mesh: what follows behind the operator that paints it; empty for others
+  std::string data;        // of a mesh: which the operator that paints it reads; empty for others
 };
 
 // Raises for what is no shading, and for what the language cannot say.

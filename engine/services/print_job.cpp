@@ -53,6 +53,7 @@ CorePrintRecord OptionsOf(CorePrintJobRecord const& job) {
   if (job.psLevel) options.psLevel = job.psLevel;
   if (job.copies) options.numCollatedCopies = job.copies;
   if (job.reverse) options.reverse = 1;
+  if (job.binaryOk) options.binaryOk = 1;
   if (job.emitHalftones) options.emitHalftones = 1;
   if (job.transQuality) options.transparencyQuality = job.transQuality;
   if (job.doOpp) options.doOpp = 1;
@@ -116,7 +117,7 @@ class PrintJob {
         options_(OptionsOf(job)),
         pages_(document, PagesSettingsOf(options_)),
         isEps_(options_.outputType == OutputType::Eps) {
-    program_.level = options_.psLevel >= 3 ? 3 : 2;
+    program_.dialect = {options_.psLevel >= 3 ? 3 : 2, options_.binaryOk != 0};
     program_.pictureResolution = std::clamp(options_.bitmapResolution, 36, 2400);
     program_.gradientResolution = std::clamp(options_.gradientResolution, 36, 2400);
     RespectPermissions(document, program_);
@@ -128,7 +129,7 @@ class PrintJob {
                        options_.emitUcr != 0, options_.emitFlatness != 0};
     program_.colors.appliesTransfer = !program_.device.transfer;
     program_.colors.keepsInks = options_.emitInRipSeps;
-    if (options_.emitInRipSeps && program_.level < 3) {
+    if (options_.emitInRipSeps && program_.dialect.level < 3) {
       Refuse("Letting the printer separate inks (EmitInRipSeps) at a PsLevel below 3");
     }
     if (job.cancel) {  // who is asked may close the document
@@ -141,9 +142,9 @@ class PrintJob {
   void Run() {
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
-    bool const keepsTrueType = options_.ttAsT42 || (options_.ttAsCidT2 && program_.level >= 3);
+    bool const keepsTrueType = options_.ttAsT42 || (options_.ttAsCidT2 && program_.dialect.level >= 3);
     auto const trueType = keepsTrueType ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn;
-    ProgramFile file({program_.level, isEps_, options_.optimizeForSpeed != 0, trueType, Title(), DeviceSetup()});
+    ProgramFile file({program_.dialect, isEps_, options_.optimizeForSpeed != 0, trueType, Title(), DeviceSetup()});
     CoreDoc const handle = document_.Handle();
     auto const count = static_cast<int32_t>(chosen.size());
     Report(chosen[0].index, count, 0, PrintStage::Begin);

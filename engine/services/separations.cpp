@@ -54,7 +54,7 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   };
   PageLayout const usual = layOut({});
   PrintedPage const printed = pages.At(index, usual.visible, usual.sheet);
-  program.level = job.psLevel >= 3 ? 3 : 2;
+  program.dialect = {job.psLevel >= 3 ? 3 : 2, job.binaryOk != 0};
   program.layers = printed.layers;
   program.appearances = printed.appearances;
   program.showsOverprint = job.convertToProcess;
@@ -67,7 +67,7 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     PageLayout layout = layOut(ink);
     layout.painted = printed.box;
     ProgramFile file(
-        {program.level, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
+        {program.dialect, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
     text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
                          job.invert ? Negative::Yes : Negative::No);

@@ -58,7 +58,7 @@ class CPrintParams {
   OPTION(int32_t, psLevel, PsLevel)
   /// Whether a page is written for a printer, or to stand in other documents.
   OPTION(OutputType, outputType, OutputType)
-  /// Has no effect: the PostScript is always text.
+  /// Writes pictures as any bytes. Otherwise the PostScript is text, which takes more room, but arrives everywhere.
   OPTION(bool, binaryOk, BinaryOK)
   /// Has no effect: data say themselves where they end.
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
@@ -247,7 +247,7 @@ class CPrintUserParams {
   OPTION(bool, emitToPrinter, EmitToPrinter)
   /// The version of PostScript that is written, 2 or 3.
   OPTION(int32_t, psLevel, PsLevel)
-  /// Has no effect: the PostScript is always text.
+  /// Writes pictures as any bytes, unless it is 0.
   OPTION(int32_t, binaryOk, BinaryOK)
   /// Writes the document's own halftones, unless it is 0.
   OPTION(int32_t, emitHalftones, EmitHalftones)

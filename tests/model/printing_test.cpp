@@ -131,8 +131,11 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   params_.PrintParams.record.setPageSize = 1;
   for (int const level : {2, 3}) {
     params_.record.psLevel = level;
-    params_.PrintParams.record.ttAsT42 = level == 3;
+    params_.PrintParams.record.ttAsT42 = params_.PrintParams.record.binaryOk = level == 3;
     document.ExportAsPostScript(params_, u"pages.ps");
+    std::string const text = Read("pages.ps");
+    bool const isText = std::all_of(text.begin(), text.end(), [](char c) { return c == '\n' || (c >= 32 && c < 127); });
+    EXPECT_EQ(level == 2, isText);
     for (size_t i = 0; i < std::size(kCases); i++) {
       Case const& test = kCases[i];
       SCOPED_TRACE(test.content);

@@ -1,0 +1,66 @@
+#include "engine/postscript/program_data.h"
+
+#include "engine/codecs/filters.h"
+
+namespace {
+
+class ProgramWriter : public Writer {
+ public:
+  explicit ProgramWriter(ProgramText& text) : text_(text) {}
+  void Write(std::string_view bytes) override { text_.Add(bytes); }
+
+ private:
+  ProgramText& text_;
+};
+
+char const* PackingOf(Dialect const& dialect) { return dialect.level < 3 ? "LZWDecode" : "FlateDecode"; }
+
+}  // namespace
+
+std::string Pack(std::string_view bytes, Dialect const& dialect) { return Encode(PackingOf(dialect), {}, bytes); }
+
+std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect) {
+  return Encode(PackingOf(dialect), {}, std::make_unique<ProgramWriter>(data));
+}
+
+void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
+             Dialect const& dialect) {
+  if (!dialect.isBinary) {
+    text.Add(operands).Add(operation).Add("\n");
+    std::unique_ptr<Writer> const digits = Encode("ASCII85Decode", {}, std::make_unique<ProgramWriter>(text));
+    digits->Write(data);
+    digits->Finish();
+    text.Add("\n");
+    return;
+  }
+  ProgramText call;
+  call.Add(operands).Add(" ").Number(static_cast<double>(data.size())).Add(operation).Add("\n");
+  // Spoolers look for comments in each line, and must leave out these.
+  text.Add("\n%%BeginData: ").Number(static_cast<double>(call.Text().size() + data.size() + 1)).Add("Binary Bytes\n");
+  text.Add(call.Text()).Add(data).Add("\n%%EndData\n");
+}
+
+std::string DataPrologue(Dialect const& dialect) {
+  bool const isNew = dialect.level >= 3;
+  std::string prologue =
+      // What a printer cannot paint is left out: the rest of the page follows.
+      "/T{mark 3 1 roll stopped cleartomark}b\n"
+      // Data are read to their end, also when the picture needs less.
+      "/D{/A currentfile";
+  prologue += dialect.isBinary ? " 3 -1 roll()/SubFileDecode" : "/ASCII85Decode";
+  prologue += " filter def}b\n/U{D dup/DataSource A";
+  prologue += isNew ? "/FlateDecode" : "/LZWDecode";
+  prologue +=
+      " filter put}b\n"
+      "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
+  // A mask comes before its picture, and is read whole.
+  prologue += isNew ? "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
+                      "/V{U L}b/VF{Y L}b\n"
+                      "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
+                      "/K null def{image}T}ifelse}b\n"
+                      "/X{{shfill}T}b/H{U X A flushfile}b\n"
+                    : "/P{{image}T}b\n";
+  return prologue +
+         "/I{U P A flushfile}b/M{U{imagemask}T A flushfile}b/IF{Y P A flushfile}b/MF{Y{imagemask}T A flushfile}b\n"
+         "/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";
+}

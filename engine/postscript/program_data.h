@@ -1,0 +1,31 @@
+// Data that an operator reads from the program itself.
+//
+//   Dialect const dialect{3, true};
+//   AddData(text, "<</ImageType 1…>>", "I", Pack(samples, dialect), dialect);
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engine/base/stream.h"
+#include "engine/postscript/program_text.h"
+
+// What programs may be made of.
+struct Dialect {
+  int level = 2;          // of the language, 2 or 3
+  bool isBinary = false;  // any bytes arrive as they are; else all is text
+};
+
+// With the best filter of the level.
+std::string Pack(std::string_view bytes, Dialect const& dialect);
+std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect);
+
+// One of these operations takes the operands and paints:
+//   I   a picture, whose data are packed; J as JPEG, IF as fax data
+//   M   a stencil, packed; MF as fax data
+//   V   nothing: a stencil hides parts of the next picture, packed; VF as fax data; at level 3 only
+//   H   a shading, packed; at level 3 only
+void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
+             Dialect const& dialect);
+
+std::string DataPrologue(Dialect const& dialect);  // defines them

@@ -58,7 +58,10 @@ Color::Color(Ref<ColorSpace> space, double const* components, size_t count, Ref<
 
 bool operator==(Color const& a, Color const& b) {
   bool const areMany = a.many_ && b.many_;
-  return a.space_->Equals(*b.space_) && a.pattern_ == b.pattern_ &&
+  Pattern const *const one = a.pattern_.Get(), *const other = b.pattern_.Get();
+  bool const haveSamePattern =
+      one == other || (one && other && one->Object() == other->Object() && one->Space() == other->Space());
+  return a.space_->Equals(*b.space_) && haveSamePattern &&
          (areMany ? a.many_->Values() == b.many_->Values()
                   : std::equal(a.components_, std::end(a.components_), b.components_));
 }

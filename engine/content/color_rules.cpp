@@ -1,6 +1,7 @@
 #include "engine/content/color_rules.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "engine/base/names.h"
@@ -213,13 +214,15 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
   Profile const own = IsDevice(*space) && !meaning ? space->OwnProfile() : nullptr;
   if (target->Equals(*space) && (!isDevice || own == rule.profile)) return {space, nullptr};
 
-  Conversion conversion = space->To(output);
-  constexpr ColorSpaceAttrs kPlain = ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk;
+  constexpr ColorSpaceAttrs kPlain =
+      ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
   bool const keepsBlack = record.preserveBlack && isAlone, keepsPrimaries = record.keepCmykPrimaries && isAlone;
   bool const keeps = keepsBlack || record.grayToCmyk || keepsPrimaries;
-  if (components == 4 && keeps && Has(AttributesOf(*space), kPlain) && !space->IsIndexed()) {
-    conversion = std::make_shared<KeepingInks>(conversion, keepsBlack, record.grayToCmyk, keepsPrimaries);
-  }
+  if (components != 4 || !keeps || !Has(AttributesOf(*space), kPlain)) return {target, space->To(output)};
+  ColorSpace const& plain = space->IsIndexed() ? *space->Base() : *space;
+  Conversion conversion =
+      std::make_shared<KeepingInks>(plain.To(output), keepsBlack, record.grayToCmyk, keepsPrimaries);
+  if (space->IsIndexed()) conversion = ThroughPalette(space->Palette(), plain.ComponentLimits(), conversion);
   return {target, conversion};
 }
 
@@ -250,7 +253,11 @@ Color ColorRules::Convert(Color const& color, Use const& use) const {
   double converted[ColorSpace::kMostComponents];
   if (!change.conversion) return Color(change.space, color.Components(), change.space->Components());
   change.conversion->Convert(color.Components(), converted, 1);
-  return Color(change.space, converted, change.space->Components());
+  // Profiles leave traces of ink in what is white. No device tells colors as fine as this.
+  constexpr double kSteps = 1000;
+  int const count = change.space->Components();
+  std::for_each_n(converted, count, [](double& component) { component = std::round(component * kSteps) / kSteps; });
+  return Color(change.space, converted, count);
 }
 
 Ref<ColorSpace> ColorRules::ForGroup(Ref<ColorSpace> const& space, GraphicState const& state) const {

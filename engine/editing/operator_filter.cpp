@@ -316,13 +316,14 @@ void OperatorFilter::Run(InnerContent const& inner) {
 }
 
 // The glyphs of a Type 3 font share its resources. Where it has none, they may have their own.
-QorObj OperatorFilter::RewriteFont(QorObj font) {
+QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicState const& state) {
   QorObj const glyphs = GetEntry(font, Names::CharProcs);
   if (!IsDictionary(glyphs)) return font;
   QorObj const own = GetEntry(font, Names::Resources);
   auto const names = std::make_shared<ResourceNames>(ResourceNames{IsNull(own) ? ResourcesAround() : own, nullptr});
-  Use const use = KeyOf(font, names->old, nullptr);
-  auto const known = done_.find(use);
+  Use key = KeyOf(font, names->old, nullptr);
+  key.second += use;
+  auto const known = done_.find(key);
   if (known != done_.end()) return known->second;
   // Within itself it shows nothing, but must not go on holding what it had.
   if (!openFonts_.emplace(font.value, false).second) {
@@ -337,7 +338,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font) {
     bool const isAlone = IsNull(own) && HasEntry(glyph, Names::Resources);
     Begin(glyph, GetEntry(glyph, Names::Resources));
     if (!isAlone) levels_.back().names = names;
-    InnerContent inner{InnerContent::Glyph, glyph, ResourcesAround(), Interpreter::InitialState()};
+    InnerContent inner{InnerContent::Glyph, glyph, ResourcesAround(), state};
     inner.source = interpreter_.Read(glyph);
     Run(inner);
     Level const level = End();
@@ -359,7 +360,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font) {
     if (changed) PutEntry(result, Names::CharProcs, changed);
     if (names->changed) PutEntry(result, Names::Resources, names->changed->Dictionary());
   }
-  Remember(use, result, isWhole);
+  Remember(std::move(key), result, isWhole);
   return result;
 }
 

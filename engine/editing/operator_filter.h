@@ -103,6 +103,9 @@ class OperatorFilter : public Sink {
   // it is chosen; that of a tiling pattern has its place and its colors.
   virtual QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state);
 
+  // A font of Type 3 whose glyphs begin in the given state. Uses with the same text share the result.
+  QorObj RewriteFont(QorObj font, std::string const& use = {}, GraphicState const& state = Interpreter::InitialState());
+
   virtual void TakeAnnotation(QorObj annotation);  // of the page that was rewritten last
 
   // Whether resources go that the content does not name: they may hold what was dropped elsewhere.
@@ -152,7 +155,6 @@ class OperatorFilter : public Sink {
   std::optional<std::string> WithNewResource(Operator const& op);
   template <class Procedure>
   QorObj RewriteAlone(QorObj stream, QorObj resourcesAround, Procedure&& run);
-  QorObj RewriteFont(QorObj font);
   QorObj RewriteExtGState(QorObj dictionary, GraphicState const& state);
   void Remember(Use use, QorObj changed, bool isWhole);
   Use KeyOf(QorObj object, QorObj resources, GraphicState const* state);

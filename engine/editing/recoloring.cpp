@@ -2,40 +2,46 @@
 
 #include <cmath>
 
-#include "engine/api/brio_color.h"
 #include "engine/base/names.h"
-#include "engine/base/tables.h"
-#include "engine/color/profiles.h"
-#include "engine/content/graphic_state.h"
+#include "engine/base/number.h"
 #include "engine/content/shading_colors.h"
-#include "engine/document/pages.h"
 #include "engine/editing/content_writer.h"
-#include "engine/editing/live_content.h"
 #include "engine/images/converted_rows.h"
+#include "engine/images/image_codecs.h"
 #include "engine/images/remade_image.h"
-#include "engine/objects/import.h"
+#include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
-namespace {
-
 double SizeOf(ShownText const& text) { return std::abs(text.state.text.size) * text.matrix.MeanScale(); }
 
-// In mode 1 colors of DeviceCMYK leave alone what lies below in inks that they lack. Process colors of other spaces
-// replace it, and go on doing so as DeviceCMYK only in mode 0.
-int OverprintModeFor(Color const& old, Color const& changed, int mode) {
-  auto const familyOf = [](Color const& color) {
-    Ref<ColorSpace> const& space = color.Space()->IsPattern() ? color.Space()->Base() : color.Space();
-    return space ? space->Family() : Atom::None;
-  };
-  Atom const family = familyOf(old);
-  bool const replaces = family != Names::DeviceCMYK && family != Names::Separation && family != Names::DeviceN;
-  return replaces && familyOf(changed) == Names::DeviceCMYK ? 0 : mode;
+namespace {
+
+Atom FamilyOf(Color const& color) {
+  Ref<ColorSpace> const& space = color.Space()->IsPattern() ? color.Space()->Base() : color.Space();
+  return space ? space->Family() : Atom::None;
+}
+
+// Process colors replace all that lies below them in process inks. Those of DeviceCMYK do not in overprint mode 1:
+// where they lack an ink, what lies below keeps it.
+bool ReplacesInks(Color const& color) {
+  Atom const family = FamilyOf(color);
+  return family != Names::DeviceCMYK && family != Names::Separation && family != Names::DeviceN;
 }
 
 }  // namespace
 
 // ---- What is painted ------------------------------------------------------------------------------------------------
+
+// For uncolored patterns in its colors.
+Ref<ColorSpace> ColorFilter::PatternsIn(ColorSpace const& space) {
+  Ref<ColorSpace>& patterns = patternSpaces_[space.Object().value];
+  if (patterns) return patterns;
+  QorObj const array = NewArray(document_.Store().Handle(), Indirect::Yes);
+  InsertItem(array, 0, NewName({}, Names::Pattern));
+  InsertItem(array, 1, space.Object());
+  return patterns = ColorSpace::From(array);
+}
 
 Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
   if (!color.Space()->IsPattern()) return rules_.Convert(color, use);
@@ -50,39 +56,70 @@ Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
   bool const hasNewBase = base && plain.Space() != base;
   if (changed == old && !hasNewBase) return color;
   Ref<ColorSpace> space = color.Space();
-  if (hasNewBase) {
-    QorObj const array = NewArray(document_.Store().Handle(), Indirect::Yes);
-    InsertItem(array, 0, NewName({}, Names::Pattern));
-    InsertItem(array, 1, plain.Space()->Object());
-    space = ColorSpace::From(array);
-  }
+  if (hasNewBase) space = PatternsIn(*plain.Space());
   return Color(space, plain.Components(), base ? plain.Space()->Components() : 0,
-               changed == old ? color.Pattern() : MakeRef<Pattern>(changed));
+               changed == old ? color.Pattern() : MakeRef<Pattern>(changed, color.Pattern()->Space()));
+}
+
+ColorFilter::Paints ColorFilter::Convert(ColorRules::Use const& use, bool fills, bool strokes) {
+  GraphicState const& state = use.state;
+  Effects const& effects = *state.effects;
+  Paints paints{state.fill, state.stroke, effects.overprintMode};
+  struct {
+    bool isPainted, overprints;
+    Color& color;
+    bool hasToReplace = false;
+  } sides[] = {{fills, effects.fillOverprint, paints.fill}, {strokes, effects.strokeOverprint, paints.stroke}};
+  bool someReplace = false, someDoNot = false;
+  for (auto& side : sides) {
+    if (!side.isPainted) continue;
+    Color const old = side.color;
+    side.color = Convert(old, use);
+    if (!side.overprints || effects.overprintMode != 1 || FamilyOf(side.color) != Names::DeviceCMYK) continue;
+    side.hasToReplace = ReplacesInks(old);
+    (side.hasToReplace ? someReplace : someDoNot) = true;
+  }
+  if (someReplace && !someDoNot) paints.overprintMode = 0;
+  for (auto& side : sides) {
+    if (side.hasToReplace && someDoNot) side.color = NamingInks(side.color);
+  }
+  return paints;
+}
+
+// The same color in a space that paints each of its inks in either overprint mode.
+Color ColorFilter::NamingInks(Color const& color) {
+  QorDoc const store = document_.Store().Handle();
+  if (!namedInks_) {
+    QorObj const space = NewFromText("[/DeviceN[/Cyan/Magenta/Yellow/Black]/DeviceCMYK]"),
+                 array = Copy(space, store, Indirect::Yes),
+                 function = NewFromText("<</FunctionType 4/Domain[0 1 0 1 0 1 0 1]/Range[0 1 0 1 0 1 0 1]>>");
+    InsertItem(array, 3, NewFlateStream(store, "{}", function));
+    Destroy(space);
+    Destroy(function);
+    namedInks_ = ColorSpace::From(array);
+  }
+  Ref<ColorSpace> const space = color.Space()->IsPattern() ? PatternsIn(*namedInks_) : namedInks_;
+  return Color(space, color.Components(), namedInks_->Components(), color.Pattern());
 }
 
 void ColorFilter::Paint(ColorRules::Use const& use, bool fills, bool strokes, size_t place) {
   Content& content = contents_.back();
-  if (!content.hasColors) return;
+  fills = fills && content.now.fill;
+  strokes = strokes && content.now.stroke;
+  if (!content.hasColors || (!fills && !strokes)) return;
+  Paints const needed = Convert(use, fills, strokes);
+  auto const set = [&](Color const& color, std::optional<Color>& now, bool isStroke) {
+    if (color == *now) return;
+    Replace({place, place}, Spell(color, isStroke));
+    now = color;
+  };
+  if (fills) set(needed.fill, content.now.fill, false);
+  if (strokes) set(needed.stroke, content.now.stroke, true);
   Effects const& effects = *use.state.effects;
-  int mode = effects.overprintMode;
-  bool overprints = false;
-  for (bool const isStroke : {false, true}) {
-    if (!(isStroke ? strokes : fills)) continue;
-    std::optional<Color>& now = isStroke ? content.now.stroke : content.now.fill;
-    if (!now) continue;
-    Color const& old = isStroke ? use.state.stroke : use.state.fill;
-    Color const needed = Convert(old, use);
-    if (isStroke ? effects.strokeOverprint : effects.fillOverprint) {
-      mode = OverprintModeFor(old, needed, mode);
-      overprints = true;
-    }
-    if (needed == *now) continue;
-    Replace({place, place}, Spell(needed, isStroke));
-    now = needed;
-  }
-  if (!overprints || mode == content.now.overprintMode) return;
-  Replace({place, place}, NameOf(ResourceKind::ExtGState, WithOverprintMode(mode)) + " gs");
-  content.now.overprintMode = mode;
+  bool const overprints = (fills && effects.fillOverprint) || (strokes && effects.strokeOverprint);
+  if (!overprints || needed.overprintMode == content.now.overprintMode) return;
+  Replace({place, place}, NameOf(ResourceKind::ExtGState, WithOverprintMode(needed.overprintMode)) + " gs");
+  content.now.overprintMode = needed.overprintMode;
 }
 
 QorObj ColorFilter::WithOverprintMode(int mode) {
@@ -100,6 +137,33 @@ void ColorFilter::TakePath(PaintedPath const& path) {
 void ColorFilter::TakeText(ShownText const& text) {
   TextRenderMode const mode = text.state.text.mode;
   Paint({ObjectAttrs::Text, text.state, SizeOf(text)}, Fills(mode), Strokes(mode), text.range.begin);
+  if (text.state.text.font->Type() != FontKind::Type3) return;
+  QorObj const font = text.state.text.font->Dictionary(), plain = RewriteResource(ResourceKind::Font, font, text.state),
+               needed = ConvertGlyphs(font, text.state, contents_.back().now.overprintMode);
+  if (needed == plain) return;
+  auto const choose = [&](size_t place, QorObj chosen) {
+    Replace({place, place}, NameOf(ResourceKind::Font, chosen) + ' ' + FormatReal(text.state.text.size) + " Tf");
+  };
+  choose(text.range.begin, needed);
+  choose(text.range.end, plain);
+}
+
+// Glyphs with colors of their own overprint as their text does.
+QorObj ColorFilter::ConvertGlyphs(QorObj font, GraphicState const& state, int overprintMode) {
+  Effects const& effects = *state.effects;
+  if (effects.overprintMode != 1 || (!effects.fillOverprint && !effects.strokeOverprint)) {
+    return RewriteResource(ResourceKind::Font, font, state);
+  }
+  GraphicState glyph = Interpreter::InitialState();
+  glyph.effects = state.effects;
+  std::string use = "overprints";
+  for (int const part : {overprintMode, int{effects.fillOverprint}, int{effects.strokeOverprint}}) {
+    use += ' ' + std::to_string(part);
+  }
+  modeOfText_ = overprintMode;
+  QorObj const changed = RewriteFont(font, use, glyph);
+  modeOfText_ = {};
+  return changed;
 }
 
 void ColorFilter::TakeImage(ShownImage const& shown) {
@@ -159,7 +223,9 @@ void ColorFilter::BeginContent(ContentKind kind, GraphicState const& state) {
   Content content;
   if (kind == ContentKind::Form && !contents_.empty()) {
     content.now = contents_.back().now;
-  } else if (kind != ContentKind::Glyph) {
+  } else if (kind == ContentKind::Glyph) {
+    content.now.overprintMode = modeOfText_.value_or(state.effects->overprintMode);
+  } else {
     content.now = {state.fill, state.stroke, state.effects->overprintMode};
   }
   contents_.push_back(std::move(content));
@@ -197,7 +263,10 @@ QorObj ColorFilter::RewriteResource(ResourceKind kind, QorObj object, GraphicSta
   if (kind == ResourceKind::ExtGState) return object;
   constexpr int kUncolored = 2;
   if (kind == ResourceKind::Pattern && GetInteger(GetEntry(object, Names::PaintType)) == kUncolored) return object;
-  return OperatorFilter::RewriteResource(kind, object, state);
+  contents_.emplace_back();  // neither tiles nor glyphs care for the colors around them
+  QorObj const changed = OperatorFilter::RewriteResource(kind, object, state);
+  contents_.pop_back();
+  return changed;
 }
 
 QorObj& ColorFilter::Converted(QorObj object, QorObj space, GraphicState const& state) {
@@ -226,27 +295,46 @@ QorObj ColorFilter::ConvertShadingPattern(QorObj pattern, GraphicState const& st
 
 namespace {
 
+bool HasFewColors(Image const& jpeg) {
+  std::vector<JpegStyle::Component> const parts = ReadJpegStyle(OpenImageData(jpeg.dictionary).reader).components;
+  return std::any_of(parts.begin(), parts.end(), [&](JpegStyle::Component const& part) {
+    return part.across * part.down < parts[0].across * parts[0].down;
+  });
+}
+
 QorObj ConvertPhotograph(QorDoc store, Image const& image, ColorRules::Change const& change) {
-  // More inks take more room: beyond half as much again, it is better to lose a little more.
-  constexpr double kMostGrowth = 1.5;
-  constexpr int kMostTries = 4;
   // Nobody keeps those that belong to no document.
-  bool const isKept = store != TemporaryStore().Handle(),
-             isJpeg = isKept && image.filter == ImageFilter::Dct && image.inlineData.empty();
-  double const most = isJpeg ? kMostGrowth * static_cast<double>(GetStreamLength(image.dictionary)) : 0;
-  double loss = 1;
-  for (int tries = 1;; tries++) {
+  bool const isKept = store != TemporaryStore().Handle();
+  auto const convert = [&](double jpegLoss, bool hasFullColors) {
     Remaking remaking;
     remaking.rows = ConvertRows(image, change.conversion);
     remaking.space = change.space;
-    remaking.jpegLoss = loss;
+    remaking.jpegLoss = jpegLoss;
+    remaking.hasFullColors = hasFullColors;
     if (!isKept) remaking.encoding = {Names::FlateDecode};
-    QorObj const converted = RemakeImage(store, image, std::move(remaking));
-    double const size = isJpeg ? static_cast<double>(GetStreamLength(converted)) : 0;
-    if (size <= most || tries == kMostTries) return converted;
-    loss *= 1.02 * std::pow(size / most, 1.5);
+    return RemakeImage(store, image, std::move(remaking));
+  };
+  QorObj converted = convert(1, false);
+  if (!isKept || image.filter != ImageFilter::Dct || !image.inlineData.empty()) return converted;
+
+  // More inks take more room: beyond half as much again, it is better to lose a little more.
+  constexpr double kMostGrowth = 1.5;
+  constexpr int kMostTries = 4;
+  double const most = kMostGrowth * static_cast<double>(GetStreamLength(image.dictionary));
+  auto const size = [&] { return static_cast<double>(GetStreamLength(converted)); };
+  double loss = 1;
+  for (int tries = 1; size() > most && tries < kMostTries; tries++) {
+    loss *= 1.02 * std::pow(size() / most, 1.5);
     Destroy(converted);
+    converted = convert(loss, false);
   }
+  // Where colors have fewer samples than brightness, edges between them smear in inks. With room left they need not.
+  constexpr double kMuchRoom = 0.7;
+  if (size() > kMuchRoom * most || !HasFewColors(image)) return converted;
+  QorObj const better = convert(1, true);
+  bool const fits = static_cast<double>(GetStreamLength(better)) <= most;
+  Destroy(fits ? converted : better);
+  return fits ? better : converted;
 }
 
 }  // namespace
@@ -279,151 +367,4 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
   converted = isInline ? NewImage(store, image) : Copy(image.dictionary, store, Indirect::Yes);
   PutEntry(converted, Names::ColorSpace, space);
   return converted;
-}
-
-// ---- Elements -------------------------------------------------------------------------------------------------------
-
-namespace {
-
-class ElementConversion {
- public:
-  ElementConversion(Document& document, ColorRules const& rules) : document_(document), filter_(document, rules) {}
-
-  void Convert(Element& element) {
-    if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
-      for (Ref<Element> const& inner : container->content->elements) Convert(*inner);
-    } else if (auto* const text = dynamic_cast<TextElement*>(&element)) {
-      for (Ref<TextRun> const& run : text->runs) Convert(*run);
-    } else if (auto* const run = dynamic_cast<TextRun*>(&element)) {
-      run->Show([&](ShownText const& shown) {
-        TextRenderMode const mode = shown.state.text.mode;
-        GraphicState const old = shown.state;
-        ConvertState(*run, {ObjectAttrs::Text, old, SizeOf(shown)}, Fills(mode), Strokes(mode));
-        KeepReplacing(*run, old, Fills(mode), Strokes(mode));
-      });
-      if (Ref<Font> const font = run->state->text.font; font && font->Type() == FontKind::Type3) {
-        QorObj const changed = filter_.RewriteResource(ResourceKind::Font, Bring(font->Dictionary()), *run->state);
-        run->ChangeState().text.font = Font::Of(changed);
-      }
-    } else if (auto* const path = dynamic_cast<PathElement*>(&element)) {
-      GraphicState const old = *path->state;
-      ConvertState(*path, {ObjectAttrs::LineArt, old}, true, true);
-      KeepReplacing(*path, old, Fills(path->paint), Strokes(path->paint));
-    } else if (auto* const image = dynamic_cast<ImageElement*>(&element)) {
-      if (QorObj const changed = filter_.ConvertImage(image->Read(), *image->state)) image->SetStream(changed);
-      GraphicState const old = *image->state;
-      ConvertState(*image, {ObjectAttrs::Image, old}, true, false);  // of a stencil
-      KeepReplacing(*image, old, true, false);
-    } else if (auto* const shading = dynamic_cast<ShadingElement*>(&element)) {
-      shading->shading = filter_.ConvertShading(Bring(shading->shading), *shading->state);
-      shading->NoteEdit();
-    } else if (auto* const form = dynamic_cast<FormElement*>(&element); form && form->Type() == ElementType::Form) {
-      form->stream = filter_.RewriteForm(Bring(form->stream), Bring(form->resources), *form->state);
-      ConvertState(*form, {ObjectAttrs::LineArt, *form->state}, true, true);
-    } else if (form) {
-      Refuse("Converting the colors of PostScript");
-    }
-  }
-
- private:
-  void ConvertState(Element& element, ColorRules::Use const& use, bool fills, bool strokes) {
-    Color const fill = fills ? filter_.Convert(use.state.fill, use) : use.state.fill;
-    Color const stroke = strokes ? filter_.Convert(use.state.stroke, use) : use.state.stroke;
-    GraphicState& changed = element.ChangeState();
-    changed.fill = fill;
-    changed.stroke = stroke;
-  }
-
-  // What lies below, as with the old colors.
-  void KeepReplacing(Element& element, GraphicState const& old, bool fills, bool strokes) {
-    int const before = old.effects->overprintMode;
-    int mode = before;
-    if (fills && old.effects->fillOverprint) mode = OverprintModeFor(old.fill, element.state->fill, mode);
-    if (strokes && old.effects->strokeOverprint) mode = OverprintModeFor(old.stroke, element.state->stroke, mode);
-    if (mode == before) return;
-    std::shared_ptr<Effects const>& replacing = replacing_[old.effects];
-    if (!replacing) {
-      GraphicState state = old;
-      ApplyExtGState(filter_.WithOverprintMode(mode), state);
-      replacing = state.effects;
-    }
-    element.ChangeState().effects = replacing;
-  }
-
-  QorObj Bring(QorObj object) { return BringInto(document_.Store().Handle(), object); }
-
-  Document& document_;
-  ColorFilter filter_;
-  std::map<std::shared_ptr<Effects const>, std::shared_ptr<Effects const>> replacing_;  // by the old ones
-};
-
-}  // namespace
-
-Ref<Element> ConvertColors(Document& document, Element const& element, ColorRules const& rules) {
-  document.WritePendingChanges();
-  Ref<Element> const copy = element.Clone();
-  ElementConversion(document, rules).Convert(*copy);
-  return copy;
-}
-
-// ---- Pages ----------------------------------------------------------------------------------------------------------
-
-namespace {
-
-class ConvertedPages : public DocumentPart {
- public:
-  explicit ConvertedPages(Document& document) : document_(document) {}
-
-  void Convert(QorObj page, CoreColorConvertRecord const& record) {
-    document_.Part<LiveContent>().WritePage(page);
-    document_.WritePendingChanges();
-    std::unique_ptr<Work> work = std::move(last_);
-    auto rules = std::make_unique<ColorRules>(document_, record);
-    if (!work || !(*work->rules == *rules) || work->changeCount != document_.ChangeCount()) {
-      work = std::make_unique<Work>(document_, std::move(rules));
-    }
-    work->filter.Rewrite({page});
-    work->filter.Apply();
-    work->changeCount = document_.ChangeCount();
-    last_ = std::move(work);
-  }
-
-  void PrepareSave(SaveFlags) override { last_ = {}; }
-
- private:
-  struct Work {
-    Work(Document& document, std::unique_ptr<ColorRules> given) : rules(std::move(given)), filter(document, *rules) {}
-    std::unique_ptr<ColorRules> const rules;
-    ColorFilter filter;
-    uint64_t changeCount = 0;  // behind it; whatever has changed since may be what it has converted
-  };
-
-  Document& document_;
-  std::unique_ptr<Work> last_;
-};
-
-}  // namespace
-
-void ConvertColors(Document& document, int32_t page, CoreColorConvertRecord const& record) {
-  document.Part<ConvertedPages>().Convert(document.Part<Pages>().At(page), record);
-}
-
-void FillRecoloringSlots() {
-  Fill(BrioColorHFT::ConvertElement,
-       [](CoreDoc doc, CoreElement element, CoreProfile profile, RenderIntent intent, Bool16 blackPoint) {
-         if (intent < RenderIntent::Perceptual || intent > RenderIntent::UseProfileIntent) {
-           Fail(EngineError::BadArgument);
-         }
-         Document& document = Document::Of(doc);
-         ColorRules const rules(document, ProfileOf(profile), intent, blackPoint);
-         Undo undo{document.Store()};
-         Ref<Element> const converted = ConvertColors(document, CountedOf<Element>(element), rules);
-         undo.isDone = true;
-         return GiveOut<CoreElement>(converted);
-       });
-  Fill(BrioColorHFT::ConvertPage,
-       [](CoreDoc doc, CoreColorConvertRecord const* record, int32_t page, void*, void*, void*, void*, uint64_t*) {
-         if (!record) Fail(EngineError::BadArgument);
-         ConvertColors(Document::Of(doc), page, *record);
-       });
 }

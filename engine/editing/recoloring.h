@@ -5,9 +5,10 @@
 #include <tuple>
 
 #include "engine/content/color_rules.h"
-#include "engine/editing/element.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/images/image.h"
+
+double SizeOf(ShownText const& text);  // of its letters, in points
 
 // Its filter. What the rules leave as it is keeps its operators.
 class ColorFilter : public OperatorFilter {
@@ -18,7 +19,17 @@ class ColorFilter : public OperatorFilter {
   Color Convert(Color const& color, ColorRules::Use const& use);
   QorObj ConvertShading(QorObj shading, GraphicState const& state);
   QorObj ConvertImage(Image const& image, GraphicState const& state);  // null when it stays as it is
-  QorObj WithOverprintMode(int mode);                                  // a graphic state that sets nothing else
+
+  // The state's colors, and how they overprint: what showed through before goes on doing so, and nothing else.
+  struct Paints {
+    Color fill, stroke;
+    int overprintMode;
+  };
+  Paints Convert(ColorRules::Use const& use, bool fills, bool strokes);
+  QorObj WithOverprintMode(int mode);  // a graphic state that sets nothing else
+
+  // A font of Type 3, for text in this state; the mode is the one that the new content has set by then.
+  QorObj ConvertGlyphs(QorObj font, GraphicState const& state, int overprintMode);
 
   QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
 
@@ -43,6 +54,8 @@ class ColorFilter : public OperatorFilter {
     bool hasColors = true;  // else it is a mere shape
   };
 
+  Color NamingInks(Color const& color);
+  Ref<ColorSpace> PatternsIn(ColorSpace const& space);
   QorObj ConvertShadingPattern(QorObj pattern, GraphicState const& state);
   void Paint(ColorRules::Use const& use, bool fills, bool strokes, size_t place);
   std::string Spell(Color const& color, bool isStroke);
@@ -52,10 +65,7 @@ class ColorFilter : public OperatorFilter {
   QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
   std::map<std::tuple<uint64_t, uint64_t, std::string>, QorObj> converted_;  // shadings and images
   std::map<int, QorObj> overprintModes_;
+  std::map<uint64_t, Ref<ColorSpace>> patternSpaces_;  // by the space of their colors
+  Ref<ColorSpace> namedInks_;
+  std::optional<int> modeOfText_;  // while its glyphs are converted
 };
-
-// Pages that follow each other with the same rules share what was converted, as they did before.
-void ConvertColors(Document& document, int32_t page, CoreColorConvertRecord const& record);
-
-// A converted copy in the document; the element stays as it is.
-Ref<Element> ConvertColors(Document& document, Element const& element, ColorRules const& rules);

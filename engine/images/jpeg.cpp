@@ -410,6 +410,7 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
       std::copy(like(i).table.begin(), like(i).table.end(), table);
       if (i == 3 && style.components.size() < 4) {
         for (unsigned& step : table) step = static_cast<unsigned>(std::min(255.0, step * kNewBlack));
+        while (table[0] & (table[0] - 1)) table[0] &= table[0] - 1;  // a power of two, so that no ink stays none
       }
       jpeg_add_quant_table(&info, i, table, 100, FALSE);
       jpeg_component_info& part = info.comp_info[i];

@@ -133,6 +133,7 @@ std::shared_ptr<JpegStyle const> StyleFor(Image const& image, Remaking const& re
   if (remaking.space) segments.erase(std::remove_if(segments.begin(), segments.end(), isProfile), segments.end());
   if (remaking.removesContent) segments.clear();
   for (JpegStyle::Component& component : style->components) {
+    if (remaking.hasFullColors) component.across = component.down = 1;
     for (uint16_t& step : component.table) {
       constexpr double kCoarsest = 255;  // that all readers know
       step = static_cast<uint16_t>(std::max<double>(step, std::min(kCoarsest, std::round(step * remaking.jpegLoss))));

@@ -20,6 +20,7 @@ struct Remaking {
   Ref<ColorSpace> space;                  // a new one, whose limits the samples span; null: that of the image
   std::optional<ImageEncoding> encoding;  // in the place of its own kind
   double jpegLoss = 1;                    // so many times that of its own tables
+  bool hasFullColors = false;             // a JPEG picture has as many samples of color as of brightness
   // Part of what it shows shall be gone: so is all else that may tell of it, such as comments and Exif in the data,
   // metadata and other versions of the picture.
   bool removesContent = false;

@@ -298,56 +298,95 @@ TEST(Recoloring, MakesCopiesOfElements) {
   }
 }
 
-// White and black stripes on cyan, which overprint. Only what was DeviceCMYK before leaves the cyan below it.
+// Stripes on cyan, which overprint. Only what was DeviceCMYK before leaves the cyan below it.
 TEST(Recoloring, KeepsWhatReplacesTheInksBelow) {
-  auto const pdf = [](std::string const& content) {
+  constexpr char kGray[] = "1 g 0 0 9 9 re f", kRgb[] = "1 1 1 rg 0 0 9 9 re f", kInk[] = "0 0 0 1 k 0 0 9 9 re f";
+  struct {
+    char const* content;  // in a space of its own
+    bool keepsCyan;
+  } const kStripes[] = {
+      {kInk, true},
+      {kGray, false},
+      {kRgb, false},
+      {kInk, true},
+      {"/Gray Do", false},
+      {"/Rgb Do", false},
+      {"/Ink Do", true},
+      // Filled and stroked at once: the stripe shows the line, then what it surrounds.
+      {"0 0 9 9 re W n 9 w 1 1 1 rg 0 0 0 1 K 6 0 3 9 re B", true},
+      {"0 0 9 9 re W n 9 w 0 0 0 1 k 1 1 1 RG 6 0 3 9 re B", false},
+      {"1 1 1 rg 0 0 0 1 K 0 0 9 9 re B", false},
+      {"0 0 0 1 k 1 1 1 RG 0 0 9 9 re B", true},
+      // Glyphs with colors of their own.
+      {"BT /T 9 Tf (g) Tj ET", false},
+      {"BT /T 9 Tf (r) Tj ET", false},
+      {"BT /T 9 Tf (k) Tj ET", true},
+  };
+  constexpr int kWidth = 10 * std::size(kStripes);
+  std::string const box = "[0 0 " + std::to_string(kWidth) + " 10]";
+  auto const pdf = [&](std::string const& content) {
+    auto const form = [](char const* text) { return Stream(text, "/Subtype/Form/BBox[0 0 9 9]"); };
+    auto const glyph = [](std::string const& text) { return Stream("9 0 d0 " + text); };
     return MakePdf({
         "<</Type/Catalog/Pages 2 0 R>>",
-        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 50 10]>>",
-        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</O<</OP true/OPM 1>>>>/XObject<</X 5 0 "
-        "R>>>>>>",
+        "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox" + box + ">>",
+        "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</ExtGState<</O<</OP true/OPM 1>>>>/XObject<</Gray 5 0 "
+        "R/Rgb 6 0 R/Ink 7 0 R>>/Font<</T 8 0 R>>>>>>",
         Stream(content),
-        Stream("1 1 1 rg 30 0 10 10 re f 0 0 0 1 k 40 0 10 10 re f", "/Subtype/Form/BBox[0 0 50 10]"),
+        form(kGray),
+        form(kRgb),
+        form(kInk),
+        "<</Type/Font/Subtype/Type3/FontMatrix[.1111 0 0 .1111 0 0]/FontBBox[0 0 9 9]/FirstChar 103/Widths[9 9 9 9 9 9 "
+        "9 9 9 9 9 9]/Encoding<</Differences[103/g 107/k 114/r]>>/CharProcs<</g 9 0 R/r 10 0 R/k 11 0 R>>"
+        "/Resources<<>>>>",
+        glyph(kGray),
+        glyph(kRgb),
+        glyph(kInk),
     });
   };
-  TestDocument const source(
-      pdf("1 0 0 0 k 0 0 50 10 re f /O gs 0 0 0 1 k 0 0 10 10 re f 1 g 10 0 10 10 re f "
-          "0 0 0 1 k 20 0 10 10 re f /X Do")),
-      target(pdf(""));
+  std::string content = "1 0 0 0 k 0 0 " + std::to_string(kWidth) + " 10 re f /O gs";
+  for (size_t i = 0; i < std::size(kStripes); i++) {
+    content += " q 1 0 0 1 " + std::to_string(10 * i) + " 0 cm " + kStripes[i].content + " Q";
+  }
+  TestDocument const source(pdf(content)), target(pdf(""));
   ThrowErrors const throws;
-  auto const cyan = [](CoreDoc doc) {
+  auto const check = [&](CoreDoc doc) {
     PageDrawing drawing;
-    std::vector<uint8_t> pixels(50 * 10);
-    drawing.bitmap = {PageBitmap::Inks, 50, 10, 50, pixels.data()};
+    std::vector<uint8_t> pixels(kWidth * 10);
+    drawing.bitmap = {PageBitmap::Inks, kWidth, 10, kWidth, pixels.data()};
     drawing.bitmap.inks = {MakeAtom("Cyan")};
     drawing.matrix = {1, 0, 0, -1, 0, 10};
     DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
-    std::vector<int> stripes;
-    for (int x = 5; x < 50; x += 10) stripes.push_back(pixels[250 + x]);
-    return stripes;
+    for (size_t i = 0; i < std::size(kStripes); i++) {
+      EXPECT_EQ(pixels[5 * kWidth + 10 * i + 4], kStripes[i].keepsCyan ? 255 : 0) << i << ' ' << kStripes[i].content;
+    }
   };
-  std::vector<int> const expected = {255, 0, 255, 0, 255};
-  EXPECT_EQ(cyan(source), expected);
+  check(source);
 
   Rules rules("zqv9");
   CorePage const from = RARuziv::AcquirePage(source, 0), to = RARuziv::AcquirePage(target, 0);
-  CoreContent const content = PagePDEContent::AcquireContent(from, 0), copies = PagePDEContent::AcquireContent(to, 0);
-  for (int32_t i = 0; i < ZURIdidRead::GetElementCount(content); i++) {
-    CoreElement const converted = BrioColorHFT::ConvertElement(target, ZURIdidRead::GetElement(content, i),
-                                                               rules.profile, RenderIntent::Perceptual, 0);
+  CoreContent const old = PagePDEContent::AcquireContent(from, 0), copies = PagePDEContent::AcquireContent(to, 0);
+  for (int32_t i = 0; i < ZURIdidRead::GetElementCount(old); i++) {
+    CoreElement const converted = BrioColorHFT::ConvertElement(target, ZURIdidRead::GetElement(old, i), rules.profile,
+                                                               RenderIntent::Perceptual, 0);
     ZURIdidWrite::InsertElement(copies, ContentPosition::Last, converted);
     ZURIdidRead::Release(converted);
   }
   PagePDEContent::WriteContent(to, 0);
-  EXPECT_EQ(cyan(target), expected) << ContentOf(target);
+  {
+    SCOPED_TRACE("elements: " + ContentOf(target));
+    check(target);
+    EXPECT_EQ(ContentOf(target).find("/F3 "), std::string::npos);  // all texts share the converted font
+  }
   for (CorePage const page : {from, to}) {
     PagePDEContent::ReleaseContent(page, {});
     RARuziv::ReleasePage(page);
   }
 
   rules.Apply(source);
-  EXPECT_EQ(cyan(source), expected) << ContentOf(source);
-  EXPECT_EQ(ContentOf(source).find(" g "), std::string::npos);
+  SCOPED_TRACE("page: " + ContentOf(source));
+  check(source);
+  EXPECT_EQ(ContentOf(source).find(" rg"), std::string::npos);
 }
 
 TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {

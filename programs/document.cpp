@@ -7,7 +7,9 @@
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
 //   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; none when it cannot comply
-//   document print FILE COPY [LEVEL [text]]  as PostScript, on paper as large as each page
+//   document print FILE COPY [2 | 3 | text | overprint …]  as PostScript, on paper as large as each page; without
+//   binary
+//                                      data; showing what inks do that are printed over others
 //   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
@@ -143,8 +145,11 @@ std::map<std::string, Command> const kCommands = {
       [](CDocument& document, Arguments const& arguments) {
         CPrintUserParams params;
         params.PrintParams.record.setPageSize = 1;
-        if (arguments.size() > 1) params.record.psLevel = std::stoi(arguments[1]);
-        params.PrintParams.record.binaryOk = arguments.size() < 3;
+        for (size_t i = 1; i < arguments.size(); i++) {
+          if (arguments[i] == "text") params.PrintParams.record.binaryOk = 0;
+          if (arguments[i] == "overprint") params.PrintParams.record.doOpp = 1;
+          if (arguments[i] == "2" || arguments[i] == "3") params.record.psLevel = std::stoi(arguments[i]);
+        }
         document.ExportAsPostScript(params, StringToWString(arguments[0]));
       }}},
     {"plates", {1, [](CDocument& document, Arguments const& arguments) { MakePlates(document, arguments[0]); }}},

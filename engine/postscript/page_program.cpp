@@ -14,10 +14,9 @@
 #include "engine/objects/damage.h"
 #include "engine/postscript/device_state.h"
 #include "engine/postscript/ink_space.h"
+#include "engine/postscript/page_picture.h"
 #include "engine/postscript/picture_program.h"
 #include "engine/postscript/shading_program.h"
-#include "engine/render/inks.h"
-#include "engine/render/page_drawing.h"
 
 namespace {
 
@@ -62,6 +61,8 @@ class ProgramSink : public Sink {
     SetClip(nullptr);
     return text_.Take();
   }
+
+  bool HasOverprint() const { return hasOverprint_; }  // that the program leaves out
 
   void TakePath(PaintedPath const& path) override {
     GraphicState const& state = path.state;
@@ -234,12 +235,13 @@ class ProgramSink : public Sink {
                   double const* components = nullptr) {
     Check(state, isFilled);
     Effects const& effects = *state.effects;
-    bool const overprints = isFilled ? effects.fillOverprint : effects.strokeOverprint;
-    if (overprints && options_.showsOverprint) throw NeedsPicture();
+    bool const isOver = isFilled ? effects.fillOverprint : effects.strokeOverprint;
+    bool const overprints = isOver && options_.overprint == Overprint::Printed;
+    hasOverprint_ = hasOverprint_ || isOver;
     if (PixelColors::PaintsNothing(space) || !options_.colors.Marks(space, components, effects, overprints)) {
       return false;
     }
-    if (overprints != set_.overprints && options_.overprints && !options_.colors.IsPlate()) {
+    if (overprints != set_.overprints && !options_.colors.IsPlate()) {
       text_.Add((set_.overprints = overprints) ? "true O " : "false O ");
     }
     if (options_.device.Any() && (set_.effects != state.effects || set_.flatness != state.flatness)) {
@@ -262,7 +264,8 @@ class ProgramSink : public Sink {
       conversion->Convert(color.Components(), result, 1);
       int const count = conversion->Outputs();
       bool const overprints = isFilled ? state.effects->fillOverprint : state.effects->strokeOverprint;
-      bool const leavesOthers = overprints && state.effects->overprintMode == 1 && options_.overprints;
+      bool const leavesOthers =
+          overprints && state.effects->overprintMode == 1 && options_.overprint == Overprint::Printed;
       if (options_.colors.IsPlate() ||
           !AddInks(set, color, {result, result + count}, leavesOthers, options_.dialect.level)) {
         for (int k = 0; k < count; k++) set.Number(result[k], 1e5);
@@ -455,101 +458,16 @@ class ProgramSink : public Sink {
   ProgramText text_;
   std::vector<Level> levels_;
   Settings set_;
+  bool hasOverprint_ = false;
   std::map<std::string, size_t> shadings_;  // that have a name in the program
 };
-
-// ---- Whole pages as pictures ----------------------------------------------------------------------------------------
-
-// The process inks with all others printed over them.
-void MixInks(std::string& pixels, PictureShape& shape, std::vector<Ink> const& spots) {
-  size_t const count = size_t{shape.width} * shape.height;
-  for (size_t i = 0; i < count; i++) {
-    auto const* const from = reinterpret_cast<uint8_t const*>(&pixels[i * shape.components]);
-    for (int k = 0; k < 4; k++) {
-      double paper = 255 - from[k];  // that is left
-      for (size_t spot = 0; spot < spots.size(); spot++) paper *= 1 - from[4 + spot] / 255.0 * spots[spot].cmyk[k];
-      pixels[i * 4 + k] = static_cast<char>(255 - std::lround(paper));
-    }
-  }
-  shape.components = 4;
-  pixels.resize(count * 4);
-}
-
-// One of the components, as the light that its ink leaves.
-void KeepInk(std::string& pixels, PictureShape& shape, size_t component) {
-  size_t const count = size_t{shape.width} * shape.height;
-  for (size_t i = 0; i < count; i++) {
-    pixels[i] = component < shape.components ? static_cast<char>(~pixels[i * shape.components + component]) : '\xFF';
-  }
-  shape.components = 1;
-  pixels.resize(count);
-}
-
-bool IsGray(std::string const& rgb) {
-  for (size_t i = 0; i < rgb.size(); i += 3) {
-    if (rgb[i] != rgb[i + 1] || rgb[i + 1] != rgb[i + 2]) return false;
-  }
-  return true;
-}
-
-std::string PictureOf(Document& document, QorObj page, Box const& visible, PageProgramOptions const& options) {
-  constexpr double kMostPixels = 1 << 26;
-  double const scale =
-      std::min(options.pictureResolution / 72, std::sqrt(kMostPixels / (visible.Width() * visible.Height())));
-  ProgramColors const& colors = options.colors;
-  PageDrawing drawing;
-  PageBitmap& bitmap = drawing.bitmap;
-  std::vector<Ink> spots;
-  if (options.showsOverprint || colors.IsPlate()) {
-    bitmap.format = PageBitmap::Inks;
-    bitmap.inks = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
-    if (options.showsOverprint) spots = InksOf(document, page);
-    spots.erase(std::remove_if(spots.begin(), spots.end(), [](Ink const& ink) { return ink.isProcess; }), spots.end());
-    for (Ink const& spot : spots) bitmap.inks.push_back(spot.name);
-    if (!options.showsOverprint) bitmap.inks = {colors.Ink()};
-  } else if (colors.HasInksOnly()) {
-    bitmap.format = PageBitmap::Cmyk;
-  }
-  PictureShape shape;
-  shape.width = std::max(1, static_cast<int>(std::ceil(visible.Width() * scale)));
-  shape.height = std::max(1, static_cast<int>(std::ceil(visible.Height() * scale)));
-  shape.components = static_cast<uint8_t>(bitmap.Channels());
-  std::string pixels(shape.RowBytes() * shape.height, '\0');
-  bitmap.width = static_cast<int>(shape.width);
-  bitmap.height = static_cast<int>(shape.height);
-  bitmap.rowBytes = shape.RowBytes();
-  bitmap.pixels = reinterpret_cast<uint8_t*>(pixels.data());
-  drawing.matrix = Matrix::Move(-visible.left, -visible.top) *
-                   Matrix::Scale(shape.width / visible.Width(), shape.height / -visible.Height());
-  drawing.appearances = &options.appearances;
-  if (!options.hasContent) drawing.draws = [](PaintPlace const&) { return false; };
-  drawing.layers = options.layers;
-  drawing.isCancelled = options.isCancelled;
-  DrawPage(document, page, drawing);
-
-  if (options.showsOverprint) MixInks(pixels, shape, spots);
-  if (colors.IsPlate()) {
-    Atom const process[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
-    size_t const ink = std::find(process, std::end(process), colors.Ink()) - process;
-    KeepInk(pixels, shape, options.showsOverprint ? ink : 0);
-  } else if (shape.components == 3 && IsGray(pixels)) {
-    size_t const count = pixels.size() / 3;
-    for (size_t i = 0; i < count; i++) pixels[i] = pixels[i * 3];
-    shape.components = 1;
-    pixels.resize(count);
-  }
-  ProgramText text;
-  text.Add("q ").Array({visible.Width(), 0, 0, visible.Height(), visible.left, visible.bottom}).Add("concat\n");
-  AddPicture(text, RowsOf(std::make_unique<ViewReader>(pixels), shape), options.dialect);
-  return text.Add("Q\n").Take();
-}
 
 }  // namespace
 
 std::string PageProgram(Document& document, QorObj page, Box const& visible, GlyphFonts& fonts,
                         PageProgramOptions const& options) {
   Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
-  if (options.isPicture) return PictureOf(document, page, visible, options);
+  if (options.isPicture) return PagePicture(document, page, visible, options);
   WorkLimit limit(WorkScope::kMostForPage);
   CancelScope const scope(options.isCancelled, &limit);
   try {
@@ -561,9 +479,11 @@ std::string PageProgram(Document& document, QorObj page, Box const& visible, Gly
         sink.interpreter.RunForm(shown.form, Interpreter::InitialState(shown.place));
       });
     }
-    return sink.Finish();
+    std::string const program = sink.Finish();
+    bool const isMissing = sink.HasOverprint() && options.overprint == Overprint::Shown;
+    return isMissing ? program + OverprintPictures(document, page, visible, options) : program;
   } catch (NeedsPicture const&) {
-    return PictureOf(document, page, visible, options);
+    return PagePicture(document, page, visible, options);
   }
 }
 

@@ -19,6 +19,13 @@
 #include "engine/postscript/program_colors.h"
 #include "engine/postscript/program_data.h"
 
+// What becomes of inks that a page prints over others.
+enum class Overprint : uint8_t {
+  Printed,  // the printer does so, too
+  Ignored,  // they cover the others
+  Shown,    // printers that can only cover show the colors that it gives: pictures do where it changes any
+};
+
 struct PageProgramOptions {
   Dialect dialect;
   double pictureResolution = 300, gradientResolution = 150;  // pixels per inch, of what has to become pixels
@@ -27,9 +34,8 @@ struct PageProgramOptions {
   std::vector<Appearance> appearances = {};                  // of these
   CoreOCContext layers = {};
   ProgramColors colors;
-  bool overprints = true;       // inks, where the page says so
-  bool showsOverprint = false;  // in the colors that it gives: pages that have any become pictures
-  DeviceSettings device;        // that the printer gets
+  Overprint overprint = Overprint::Printed;
+  DeviceSettings device;  // that the printer gets
   std::function<bool()> isCancelled = {};
 };
 

@@ -231,12 +231,34 @@ Path PathOfStencil(Image const& image) {
 
 void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, Dialect const& dialect) {
   int const width = static_cast<int>(drawn.shape.width), height = static_cast<int>(drawn.shape.height);
-  int const inputs = drawn.shape.components, outputs = conversion ? conversion->Outputs() : inputs;
-  text.Array(Matrix{1.0 / width, 0, 0, -1.0 / height, 0, 1})
-      .Add("concat")
-      .Add(kDeviceSpaces[outputs])
-      .Add(" setcolorspace\n");
+  size_t const count = size_t(width) * height;
+  std::string_view bytes = drawn.pixels;
+  std::string converted;
+  PictureShape shape = drawn.shape;
+  if (conversion) {
+    shape.components = static_cast<uint8_t>(conversion->Outputs());
+    converted.resize(count * shape.components);
+    conversion->Convert(reinterpret_cast<uint8_t const*>(bytes.data()), reinterpret_cast<uint8_t*>(converted.data()),
+                        count);
+    bytes = converted;
+  }
+  std::string const space = kDeviceSpaces[shape.components] + std::string(" setcolorspace\n");
+  std::vector<Limits> const decode(shape.components, {0, 1});
   auto const isPainted = [&](int x, int y) { return drawn.opacity[size_t(y) * width + x] != 0; };
+
+  if (dialect.level >= 3) {
+    PictureShape const stencil{shape.width, shape.height, 1, 1};
+    std::string hidden(stencil.RowBytes() * height, '\0');
+    for (size_t i = 0; i < count; i++) {
+      if (!drawn.opacity[i]) hidden[i / width * stencil.RowBytes() + i % width / 8] |= 0x80 >> i % width % 8;
+    }
+    if (hidden.find_first_not_of('\0') != std::string::npos) {
+      AddSamples(text, *RowsOf(std::make_unique<ViewReader>(hidden), stencil), false, {{0, 1}}, "V", dialect);
+    }
+    return AddData(text.Add(space), Describe(shape, false, decode), "I", Pack(bytes, dialect), dialect);
+  }
+
+  text.Array(Matrix{1.0 / width, 0, 0, -1.0 / height, 0, 1}).Add("concat").Add(space);
   constexpr size_t kMostBoxes = 1000;  // printers take only so much of a clip
   bool const isSimple = CoverPixels({0, 0, width, height}, isPainted).size() <= kMostBoxes;
   int const rows = isSimple ? height : 64;
@@ -249,20 +271,9 @@ void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& co
       text.Number(box.left).Number(box.top).Number(box.Width()).Number(box.Height()).Add("R\n");
     }
     text.Add("W ");
-    PictureShape shape = drawn.shape;
     shape.height = band.Height();
-    shape.components = static_cast<uint8_t>(outputs);
-    size_t const pixels = size_t(width) * band.Height();
-    std::string_view bytes(&drawn.pixels[size_t(top) * width * inputs], pixels * inputs);
-    std::string converted;
-    if (conversion) {
-      converted.resize(pixels * outputs);
-      conversion->Convert(reinterpret_cast<uint8_t const*>(bytes.data()), reinterpret_cast<uint8_t*>(converted.data()),
-                          pixels);
-      bytes = converted;
-    }
-    AddData(text, Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, std::vector<Limits>(outputs, {0, 1})), "I",
-            Pack(bytes, dialect), dialect);
+    std::string_view const part = bytes.substr(shape.RowBytes() * top, shape.RowBytes() * shape.height);
+    AddData(text, Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, decode), "I", Pack(part, dialect), dialect);
     text.Add("Q\n");
   }
 }

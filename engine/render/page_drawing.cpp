@@ -69,6 +69,7 @@ DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, 
   options.layers = drawing.layers;
   options.smoothing = drawing.smoothing;
   options.areLinesAdjusted = drawing.areLinesAdjusted;
+  options.overprints = drawing.overprints;
   options.draws = drawing.draws;
   options.page = {0, 0, drawing.bitmap.width, drawing.bitmap.height};
 

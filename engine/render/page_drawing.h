@@ -31,6 +31,7 @@ struct PageDrawing {
   DrawFlags flags = DrawFlags::ClearToPaper;
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;
+  bool overprints = true;                                // where the page says so, in CMYK and inks
   ColorOutput colors = {};                               // without a profile: the working space
   CoreOCContext layers = {};                             // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all

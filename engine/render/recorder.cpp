@@ -326,8 +326,7 @@ DisplayList::Paint Recorder::EffectsOf(GraphicState const& state, Use use, Smoot
   paint.isOpacityShape = effects.alphaIsShape;
   paint.isSharp = !IsSmooth(what);
   paint.softMask = SoftMaskOf(state);
-  bool const overprints = use == Use::Fill ? effects.fillOverprint : effects.strokeOverprint;
-  if (options_.stopsAtMixing && !isInMask_ && (!paint.IsPlain() || overprints)) throw MixesColors();
+  if (options_.stopsAtMixing && !isInMask_ && (!paint.IsPlain() || Overprints(state, use))) throw MixesColors();
   return paint;
 }
 
@@ -356,8 +355,7 @@ void Recorder::Paint(Item item, GraphicState const& state, Use use, SmoothFlags 
                        std::equal(color.Components(), color.Components() + components, known.color.Components());
   if (!isKnown) {
     DisplayList::Paint paint = EffectsOf(state, use, what);
-    bool const overprints = use == Use::Fill ? state.effects->fillOverprint : state.effects->strokeOverprint;
-    if (overprints) {
+    if (Overprints(state, use)) {
       paint.channels = Colors().Overprinted(*color.Space(), color.Components(), state.effects->overprintMode);
     }
     bool const paintsNothing = PixelColors::PaintsNothing(*color.Space());

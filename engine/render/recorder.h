@@ -31,6 +31,7 @@ struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
   SmoothFlags smoothing = SmoothFlags::Text | SmoothFlags::LineArt | SmoothFlags::Images;
   bool areLinesAdjusted = false;  // thin lines are one pixel wide at least, and all are even
+  bool overprints = true;         // where the content says so
   PixelBox page = {};             // whose outermost pixels may reach beyond it; empty: none do
 
   std::function<bool(PaintPlace const&)> draws = {};  // null: everything
@@ -124,6 +125,9 @@ class Recorder : public Sink {
   ReadImage PixelsIn(Image const& image, ImagePart which, ImagePlace const& place, PixelBox const& visible,
                      PixelColors const* colors, GraphicState const& state);
   Smoothed SmoothedIn(Image const& image) const;
+  bool Overprints(GraphicState const& state, Use use) const {
+    return options_.overprints && (use == Use::Fill ? state.effects->fillOverprint : state.effects->strokeOverprint);
+  }
   DisplayList::Paint EffectsOf(GraphicState const& state, Use use, SmoothFlags what);
   std::shared_ptr<Transfer const> TransferOf(GraphicState const& state);  // null: none
   void ApplyTransfer(GraphicState const& state, DisplayList::Paint& paint);

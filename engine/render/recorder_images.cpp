@@ -143,7 +143,7 @@ void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item
   around.intent = image.intent == Atom::None ? state.intent : image.intent;
   DisplayList::Paint paint = EffectsOf(state, Use::Fill, SmoothFlags::Images);
   paint.isSharp = false;
-  if (state.effects->fillOverprint) {
+  if (Overprints(state, Use::Fill)) {
     paint.channels = Colors().Overprinted(*image.space, nullptr, state.effects->overprintMode);
   }
   Smoothed const smoothed = SmoothedIn(image);

@@ -165,7 +165,7 @@ void Recorder::PaintShading(Item item, QorObj object, Matrix const& matrix, Grap
     item.box = cut.box;
     if (item.box.IsEmpty()) return;
   }
-  if (state.effects->fillOverprint) {
+  if (Overprints(state, Use::Fill)) {
     paint.channels = Colors().Overprinted(*shading.space, nullptr, state.effects->overprintMode);
   }
   if (shading.source) {

@@ -122,8 +122,9 @@ class PrintJob {
     program_.gradientResolution = std::clamp(options_.gradientResolution, 36, 2400);
     RespectPermissions(document, program_);
     program_.hasContent = options_.printWhat != PrintWhat::FormFieldsOnly;
-    program_.overprints = options_.emitDeviceExtGState;
-    program_.showsOverprint = options_.doOpp;
+    program_.overprint = options_.doOpp                 ? Overprint::Shown
+                         : options_.emitDeviceExtGState ? Overprint::Printed
+                                                        : Overprint::Ignored;
     if (options_.emitSeparableImagesOnly) program_.colors = ProgramColors(ProgramColors::Wanted::InksOnly);
     program_.device = {options_.emitHalftones != 0, options_.emitTransfer && !options_.negative, options_.emitBg != 0,
                        options_.emitUcr != 0, options_.emitFlatness != 0};

@@ -57,7 +57,7 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   program.dialect = {job.psLevel >= 3 ? 3 : 2, job.binaryOk != 0};
   program.layers = printed.layers;
   program.appearances = printed.appearances;
-  program.showsOverprint = job.convertToProcess;
+  if (job.convertToProcess) program.overprint = Overprint::Shown;
 
   for (size_t i = 0; i < plates.size(); i++) {
     CorePlateRecord const& plate = *job.plates[i];

@@ -55,12 +55,16 @@ class Drawn {
   struct Color {
     int red, green, blue;
   };
-  void Expect(Color const& color, int x, int y) const {  // from the upper left corner
+  Color At(int x, int y) const {  // from the upper left corner
     auto const* const pixel =
         reinterpret_cast<uint8_t const*>(&picture_[picture_.size() - kSize + (size_t(y) * 20 + x) * 3]);
-    EXPECT_NEAR(color.red, pixel[0], 2);
-    EXPECT_NEAR(color.green, pixel[1], 2);
-    EXPECT_NEAR(color.blue, pixel[2], 2);
+    return {pixel[0], pixel[1], pixel[2]};
+  }
+  void Expect(Color const& color, int x, int y) const {
+    Color const found = At(x, y);
+    EXPECT_NEAR(color.red, found.red, 2);
+    EXPECT_NEAR(color.green, found.green, 2);
+    EXPECT_NEAR(color.blue, found.blue, 2);
   }
 
  private:
@@ -242,6 +246,31 @@ TEST_F(Printing, FixedWatermarksKeepTheirPlaceAndSizeOnPaper) {
     drawn.Expect(kYellow, 11, 8);
     drawn.Expect(kGreen, 14, test.rotation ? 14 : 5);
     drawn.Expect(kWhite, 16, test.rotation ? 16 : 3);
+  }
+}
+
+// Yellow over cyan, and a letter over nothing: where the inks mix it is as green as the stripe on the right.
+TEST_F(Printing, OverprintIsShownWhereItChangesColorsAndTextStaysText) {
+  constexpr char kContent[] =
+      "1 0 0 0 k 0 0 10 20 re f 1 0 1 0 k 16 0 4 20 re f /Over gs 0 0 1 0 k 0 10 14 10 re f BT /F 8 Tf 11 2 Td (I) Tj "
+      "ET";
+  Bytes file(
+      std::string("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> "
+                  "endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
+                  "/Font<</F<</Subtype/TrueType/BaseFont/Arial>>>>/ExtGState<</Over<</op true/OPM 1>>>>>>>> endobj\n"
+                  "4 0 obj <</Length ") +
+      std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  for (int const level : {2, 3}) {
+    for (bool const isShown : {false, true}) {
+      params_.record.psLevel = level;
+      params_.PrintParams.record.doOpp = isShown;
+      document.ExportAsPostScript(params_, u"over.ps");
+      EXPECT_NE(std::string::npos, Read("over.ps").find("]t\n"));
+      Drawn const drawn("over");
+      drawn.Expect(drawn.At(isShown ? 18 : 12, 5), 5, 5);
+      drawn.Expect(drawn.At(2, 18), 8, 12);
+    }
   }
 }
 

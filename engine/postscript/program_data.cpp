@@ -1,5 +1,7 @@
 #include "engine/postscript/program_data.h"
 
+#include <algorithm>
+
 #include "engine/codecs/filters.h"
 
 namespace {
@@ -13,6 +15,25 @@ class ProgramWriter : public Writer {
   ProgramText& text_;
 };
 
+// Spoolers take lines that begin with "%%" as comments, also to cut the file into pages. Data must not have any.
+class DigitsWriter : public Writer {
+ public:
+  explicit DigitsWriter(ProgramText& text) : text_(text) {}
+  void Write(std::string_view digits) override {
+    while (!digits.empty()) {
+      if (isAtStart_ && digits[0] == '%') text_.Add(" ");
+      size_t const end = std::min(digits.find('\n'), digits.size() - 1) + 1;
+      text_.Add(digits.substr(0, end));
+      isAtStart_ = digits[end - 1] == '\n';
+      digits.remove_prefix(end);
+    }
+  }
+
+ private:
+  ProgramText& text_;
+  bool isAtStart_ = true;
+};
+
 char const* PackingOf(Dialect const& dialect) { return dialect.level < 3 ? "LZWDecode" : "FlateDecode"; }
 
 }  // namespace
@@ -23,13 +44,17 @@ std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect) {
   return Encode(PackingOf(dialect), {}, std::make_unique<ProgramWriter>(data));
 }
 
+void AddDigits(ProgramText& text, std::string_view data) {
+  std::unique_ptr<Writer> const digits = Encode("ASCII85Decode", {}, std::make_unique<DigitsWriter>(text));
+  digits->Write(data);
+  digits->Finish();
+}
+
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect) {
   if (!dialect.isBinary) {
     text.Add(operands).Add(operation).Add("\n");
-    std::unique_ptr<Writer> const digits = Encode("ASCII85Decode", {}, std::make_unique<ProgramWriter>(text));
-    digits->Write(data);
-    digits->Finish();
+    AddDigits(text, data);
     text.Add("\n");
     return;
   }

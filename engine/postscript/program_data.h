@@ -28,4 +28,7 @@ std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect);
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect);
 
+// In the digits of ASCII85Decode, with its end.
+void AddDigits(ProgramText& text, std::string_view data);
+
 std::string DataPrologue(Dialect const& dialect);  // defines them

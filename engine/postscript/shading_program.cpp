@@ -2,12 +2,11 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/codecs/codec.h"
 #include "engine/color/color_space.h"
 #include "engine/content/shading_colors.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
-#include "engine/postscript/program_text.h"
+#include "engine/postscript/program_data.h"
 
 namespace {
 
@@ -33,7 +32,8 @@ void AddFunction(ProgramText& text, QorObj function) {
   if (samples.empty() || samples.size() > kMostBytes) Fail(EngineError::BadArgument);
   text.Add("/Function<</FunctionType 0/BitsPerSample 8");
   for (Atom const key : {Names::Domain, Names::Range, Names::Size}) AddNumbers(text, function, key);
-  text.Add("/DataSource<~").Add(Encode("ASCII85Decode", {}, samples)).Add(">>");
+  AddDigits(text.Add("/DataSource<~"), samples);
+  text.Add(">>");
 }
 
 }  // namespace

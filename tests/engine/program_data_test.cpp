@@ -1,0 +1,17 @@
+// PostScript that is written for printers, as those see it who pass it on.
+#include "engine/postscript/program_data.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/codecs/filters.h"
+
+// They cut files at comments such as "%%Page:", and take what follows as program.
+TEST(ProgramData, NeverLooksLikeAComment) {
+  std::string data;
+  while (data.size() < 1000) data += Decode("ASCII85Decode", {}, "%%%%%~>");
+  ProgramText text;
+  AddData(text, "<<>>", "I", data, {});
+  EXPECT_EQ(std::string::npos, text.Text().find("\n%"));
+  size_t const begin = text.Text().find('\n') + 1;
+  EXPECT_EQ(data, Decode("ASCII85Decode", {}, text.Text().substr(begin)));
+}

@@ -66,18 +66,19 @@ inline void TryWords(std::string const& text) {
   });
 }
 
-// At both levels of the language, and one ink after the other.
+// At both levels of the language, once with what overprinting makes of it, and one ink after the other.
 inline void TryPrinting(std::string const& text) {
   for (int const level : {2, 3}) {
     TryPage(text, [level](Document& document, QorObj) {
       PrintedPages pages(document, {});
-      PrintedPage const page = pages.At(0, {100, 100});
+      PrintedPage const page = pages.At(0, {0, 0, 100, 100}, {120, 120, Matrix::Move(10, 10)});
       PageProgramOptions options;
-      options.level = level;
+      options.dialect.level = level;
+      options.overprint = level < 3 ? Overprint::Printed : Overprint::Shown;
       options.pictureResolution = options.gradientResolution = 36;
       options.appearances = page.appearances;
       GlyphFonts fonts("F");
-      auto const write = [&] { PageProgram(page.document, page.object, {0, 0, 100, 100}, fonts, options); };
+      auto const write = [&] { PageProgram(page.document, page.object, page.box, fonts, options); };
       write();
       for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {
         options.colors = plate.colors;

@@ -7,9 +7,7 @@
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
 //   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; none when it cannot comply
-//   document print FILE COPY [2 | 3 | text | overprint …]  as PostScript, on paper as large as each page; without
-//   binary
-//                                      data; showing what inks do that are printed over others
+//   document print FILE COPY [OPTION …]  as PostScript, on paper as large as each page; options see kPrintOptions
 //   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
 #include <cstdio>
@@ -101,6 +99,20 @@ struct Command {
   size_t arguments;  // at least, after the file
   void (*run)(CDocument& document, Arguments const& arguments);
 };
+std::map<std::string, void (*)(CPrintUserParams&)> const kPrintOptions = {
+    {"2", [](CPrintUserParams& params) { params.record.psLevel = 2; }},
+    {"3", [](CPrintUserParams& params) { params.record.psLevel = 3; }},
+    // without binary data
+    {"text", [](CPrintUserParams& params) { params.PrintParams.record.binaryOk = 0; }},
+    // showing what inks do that are printed over others
+    {"overprint", [](CPrintUserParams& params) { params.PrintParams.record.doOpp = 1; }},
+    // TrueType fonts as they are
+    {"T42", [](CPrintUserParams& params) { params.PrintParams.record.ttAsT42 = 1; }},
+    {"CID", [](CPrintUserParams& params) { params.PrintParams.record.ttAsCidT2 = 1; }},
+    // each page with its fonts
+    {"alone", [](CPrintUserParams& params) { params.PrintParams.record.optimizeForSpeed = 0; }},
+};
+
 std::map<std::string, Command> const kCommands = {
     {"count", {0, [](CDocument& document, Arguments const&) { std::printf("%d\n", document.GetNumPages()); }}},
     {"save",
@@ -146,9 +158,8 @@ std::map<std::string, Command> const kCommands = {
         CPrintUserParams params;
         params.PrintParams.record.setPageSize = 1;
         for (size_t i = 1; i < arguments.size(); i++) {
-          if (arguments[i] == "text") params.PrintParams.record.binaryOk = 0;
-          if (arguments[i] == "overprint") params.PrintParams.record.doOpp = 1;
-          if (arguments[i] == "2" || arguments[i] == "3") params.record.psLevel = std::stoi(arguments[i]);
+          auto const option = kPrintOptions.find(arguments[i]);
+          if (option != kPrintOptions.end()) option->second(params);
         }
         document.ExportAsPostScript(params, StringToWString(arguments[0]));
       }}},

@@ -12,6 +12,7 @@
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
+#include "engine/fonts/cff_writer.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/type1_subset.h"
 
@@ -184,152 +185,16 @@ std::string WriteCmap(Subset const& subset, std::vector<GlyphOfByte> const& glyp
 
 // ---- CFF programs by hand -------------------------------------------------------------------------------------------
 
-class Charstring {
- public:
-  explicit Charstring(double width) { Put(width); }
-
-  std::string Draw(Path const& path) {
-    ForEachSegment(path, Matrix::Scale(1000, 1000), *this);
-    Begin(kNone, 0);
-    return bytes_ + static_cast<char>(kEnd);
-  }
-
-  void Move(Point to) {
-    Begin(kMove, 2);
-    PutStep(to);
-  }
-  void Line(Point to) {
-    Begin(kLine, 2);
-    PutStep(to);
-  }
-  void Curve(Point first, Point second, Point end) {
-    Begin(kCurve, 6);
-    PutStep(first);
-    PutStep(second);
-    PutStep(end);
-  }
-  void Close() {}  // goes without saying
-
- private:
-  enum Operator { kNone = 0, kLine = 5, kCurve = 8, kEnd = 14, kMove = 21 };
-
-  // One operator serves all the numbers before it.
-  void Begin(Operator next, int numbers) {
-    constexpr int kMostNumbers = 48;
-    if (now_ != kNone && (next != now_ || next == kMove || count_ + numbers > kMostNumbers)) {
-      bytes_ += static_cast<char>(now_);
-      count_ = 0;
-    }
-    now_ = next;
-    count_ += numbers;
-  }
-
-  void PutStep(Point to) {
-    to = {Round(to.x), Round(to.y)};
-    Put(to.x - at_.x);
-    Put(to.y - at_.y);
-    at_ = to;
-  }
-
-  // Most outlines have whole numbers, which they got here with a little noise.
-  static double Round(double value) {
-    double const whole = std::round(value);
-    return std::abs(value - whole) < 1 / 32.0 ? whole : std::round(value * 65536) / 65536;
-  }
-
-  void Put(double value) {
-    value = std::clamp(Round(value), -32000.0, 32000.0);
-    if (value != std::floor(value)) {
-      bytes_ += '\xFF';
-      return PutNumber(bytes_, static_cast<uint32_t>(static_cast<int32_t>(std::round(value * 65536))), 4);
-    }
-    int const whole = static_cast<int>(value), size = std::abs(whole);
-    if (size <= 107) {
-      bytes_ += static_cast<char>(whole + 139);
-    } else if (size <= 1131) {
-      PutNumber(bytes_, ((whole > 0 ? 247 : 251) << 8) + size - 108, 2);
-    } else {
-      bytes_ += '\x1C';
-      PutNumber(bytes_, static_cast<uint16_t>(whole), 2);
-    }
-  }
-
-  std::string bytes_;
-  Point at_;
-  Operator now_ = kNone;
-  int count_ = 0;
-};
-
-std::string WriteIndex(std::vector<std::string> const& items) {
-  std::string index;
-  PutNumber(index, static_cast<uint32_t>(items.size()), 2);
-  if (items.empty()) return index;
-  index += 4;
-  uint32_t place = 1;
-  PutNumber(index, place, 4);
-  for (std::string const& item : items) PutNumber(index, place += static_cast<uint32_t>(item.size()), 4);
-  for (std::string const& item : items) index += item;
-  return index;
-}
-
 // The first glyph is the sign for missing ones.
 std::string WriteCff(std::vector<DrawnGlyph> const& glyphs, bool hasCids) {
-  constexpr uint32_t kOwnStrings = 391;  // behind those that all programs know
-  std::vector<std::string> strings, charstrings;
-  std::string charset(1, 0), encoding;
-  encoding += '\0';
-  encoding += static_cast<char>(std::min<size_t>(glyphs.size() - 1, 255));
-  if (hasCids) strings = {"Adobe", "Identity"};
-  for (size_t i = 0; i < glyphs.size(); i++) {
-    DrawnGlyph const& one = glyphs[i];
-    charstrings.push_back(Charstring(one.width * 1000).Draw(one.outline));
-    if (!i) continue;
-    PutNumber(charset, hasCids ? one.code : kOwnStrings + static_cast<uint32_t>(strings.size()), 2);
-    if (hasCids) continue;
-    strings.push_back(one.name);
-    encoding += static_cast<char>(one.code);
+  CffFont font;
+  font.name = "Embedded";
+  font.hasCids = hasCids;
+  font.parts = {{std::string("\x8B\x14", 2)}};  // glyphs without a width are 0 wide
+  for (DrawnGlyph const& one : glyphs) {
+    font.glyphs.push_back({CffShape(one.width).Draw(one.outline), one.name, one.code});
   }
-  if (hasCids) encoding.clear();
-  std::string const privateEntries("\x8B\x14", 2);  // glyphs without a width are 0 wide
-  std::string const select("\x03\0\x01\0\0\0", 6);
-
-  // Numbers of a fixed size, so that places do not depend on themselves.
-  std::string top;
-  auto const put = [&](std::initializer_list<size_t> numbers, std::initializer_list<int> operation) {
-    for (size_t const number : numbers) {
-      top += '\x1D';
-      PutNumber(top, static_cast<uint32_t>(number), 4);
-    }
-    for (int const byte : operation) top += static_cast<char>(byte);
-  };
-  std::string const start = std::string("\x01\0\x04\x04", 4) + WriteIndex({"Embedded"}), texts = WriteIndex(strings);
-  std::string const outlines = WriteIndex(charstrings), noSubroutines(2, 0);
-  auto const describe = [&](size_t topSize) {
-    top.clear();
-    constexpr size_t kIndexOfOne = 2 + 1 + 2 * 4;
-    size_t const charsetAt = start.size() + kIndexOfOne + topSize + texts.size() + noSubroutines.size();
-    size_t const encodingAt = charsetAt + charset.size(), outlinesAt = encodingAt + encoding.size();
-    size_t const privateAt = outlinesAt + outlines.size(), selectAt = privateAt + privateEntries.size();
-    if (hasCids) put({kOwnStrings, kOwnStrings + 1, 0}, {12, 30});  // "ROS" stands first
-    put({charsetAt}, {15});
-    if (!hasCids) put({encodingAt}, {16});
-    put({outlinesAt}, {17});
-    if (!hasCids) return put({privateEntries.size(), privateAt}, {18});
-    put({0x10000}, {12, 34});
-    put({selectAt}, {12, 37});
-    put({selectAt + select.size() + 2}, {12, 36});
-  };
-  describe(0);
-  describe(top.size());
-  std::string program = start + WriteIndex({top}) + texts + noSubroutines + charset + encoding + outlines;
-  size_t const privateAt = program.size();
-  program += privateEntries;
-  if (!hasCids) return program;
-  program += select;
-  PutNumber(program, static_cast<uint32_t>(glyphs.size()), 2);
-  top.clear();
-  put({privateEntries.size(), privateAt}, {18});
-  return program + WriteIndex({top});
+  return WriteCff(font);
 }
 
 DrawnGlyph Draw(FontProgram const& program, uint32_t glyph, uint32_t code, std::string name) {
@@ -463,6 +328,19 @@ std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const
     if (isKept && cut->GlyphOfBuiltInCode(static_cast<uint8_t>(code)) != glyph) return {};
   }
   return bytes;
+}
+
+NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs) {
+  Subset const subset = MakeSubset(program, FaceOf(program).get(), glyphs, Numbers::New, Missing::Kept);
+  NumberedProgram taken{WriteTrueType(subset.face.get(), {}), {}};
+  std::shared_ptr<FontProgram const> const made = FontProgram::Read(taken.bytes);
+  for (uint32_t const glyph : glyphs) {
+    taken.numbers.push_back(subset.NewNumberOf(glyph));
+    if (!made || !IsSame(made->OutlineOf(taken.numbers.back()), program.OutlineOf(glyph))) {
+      Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
+    }
+  }
+  return taken;
 }
 
 uint32_t FindGlyph(FontProgram const& program, char32_t character) {

@@ -51,5 +51,12 @@ EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite
 enum class NeedsNames : bool { No, Yes };
 std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs, NeedsNames needsNames);
 
+// A TrueType program for a device that is told the numbers of its glyphs: those asked for get new ones.
+struct NumberedProgram {
+  std::string bytes;
+  std::vector<uint32_t> numbers;  // in the order of the glyphs
+};
+NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs);
+
 // The glyph of a character, or of one that looks the same; 0 when there is none.
 uint32_t FindGlyph(FontProgram const& program, char32_t character);

@@ -1,8 +1,8 @@
 // The fonts that a program needs for its text, with the glyphs that it shows and no others.
 //
-//   GlyphFonts fonts("F");
+//   GlyphFonts fonts("F", {dialect});
 //   GlyphFonts::Place const* const place = fonts.PlaceOf(font, code, GlyphFonts::Look::Drawn);
-//   … show the byte place->code in the font fonts.NameOf(place->font) …
+//   … show the bytes place->code in the font fonts.NameOf(place->font) …
 //   out = fonts.Program() + out;
 #pragma once
 
@@ -11,20 +11,26 @@
 #include <unordered_map>
 
 #include "engine/fonts/font.h"
-#include "engine/postscript/type1_program.h"
+#include "engine/postscript/printed_glyph.h"
+#include "engine/postscript/program_data.h"
 
 class GlyphFonts {
  public:
-  // TrueType glyphs stay what they are, with their hints, or are drawn as all others.
-  enum class TrueType : bool { Drawn, Kept };
+  // TrueType fonts go as their outlines, or as they are, with their hints: as fonts of Type 42, or as CIDFonts of Type
+  // 2, which need level 3.
+  enum class TrueType : uint8_t { Drawn, Type42, CidType2 };
+  struct Settings {
+    Dialect dialect = {};  // from level 3 on, CFF fonts go as they are
+    TrueType trueType = TrueType::Drawn;
+    bool trueTypeFirst = false;  // before all other fonts
+  };
   // The prefix is that of their names.
-  explicit GlyphFonts(std::string prefix, TrueType trueType = TrueType::Drawn)
-      : prefix_(std::move(prefix)), trueType_(trueType) {}
+  GlyphFonts(std::string prefix, Settings const& settings) : prefix_(std::move(prefix)), settings_(settings) {}
 
   struct Place {
     int font = 0;
-    char code = 0;
-    double advance = 0;  // in ems, as the font has it
+    std::string code = {};  // as strings have it
+    double advance = 0;     // in ems, as the font has it
   };
 
   // Blank glyphs leave no mark, and let text be found that is drawn otherwise, or not at all.
@@ -37,21 +43,26 @@ class GlyphFonts {
   size_t Size() const { return size_; }  // in glyphs
 
  private:
-  FontProgram const* TrueTypeOf(Font const& font, FontCode code) const;  // null for what is drawn
+  enum class Kind : uint8_t { Drawn, Type42, CidTrueType, Cff, CidCff };
+  static bool HasCids(Kind kind) { return kind == Kind::CidTrueType || kind == Kind::CidCff; }
 
   struct Made {
-    FontProgram const* trueType;    // null: a font of outlines
-    std::vector<uint32_t> numbers;  // of its glyphs there
-    std::vector<Type1Glyph> glyphs;
+    Kind kind;
+    FontProgram const* program;  // that it comes from
+    std::vector<PrintedGlyph> glyphs;
     std::set<std::string> names;
   };
   struct Known {
     Ref<Font> font;  // whose outlines the glyphs are
     std::unordered_map<uint64_t, std::optional<Place>> places;
-    std::map<FontProgram const*, int> last = {};  // of its fonts of each kind, which has room
+    std::map<Kind, int> last = {};  // of its fonts of each kind, which has room
   };
+
+  Kind KindOf(Font const& font, FontCode code) const;
+  std::string ProgramOf(std::string const& name, Made const& made) const;
+
   std::string const prefix_;
-  TrueType const trueType_;
+  Settings const settings_;
   std::unordered_map<Font const*, Known> known_[2];  // by their looks
   std::vector<Made> made_;
   size_t size_ = 0;

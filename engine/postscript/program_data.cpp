@@ -75,8 +75,10 @@ std::string DataPrologue(Dialect const& dialect) {
   prologue += dialect.isBinary ? " 3 -1 roll()/SubFileDecode" : "/ASCII85Decode";
   prologue += " filter def}b\n/U{D dup/DataSource A";
   prologue += isNew ? "/FlateDecode" : "/LZWDecode";
+  prologue += " filter put}b\n/C{D A";
+  prologue += isNew ? "/FlateDecode" : "/LZWDecode";
   prologue +=
-      " filter put}b\n"
+      " filter cvx exec A flushfile}b\n"
       "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
   // A mask comes before its picture, and is read whole.
   prologue += isNew ? "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"

@@ -25,6 +25,8 @@ std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect);
 //   M   a stencil, packed; MF as fax data
 //   V   nothing: a stencil hides parts of the next picture, packed; VF as fax data; at level 3 only
 //   H   a shading, packed; at level 3 only
+// And one paints nothing:
+//   C   runs the data, which are a program, packed
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect);
 

@@ -24,7 +24,7 @@ GlyphFonts& ProgramFile::Fonts() {
   constexpr size_t kMostShared = 20000;
   if (own_) return *own_;
   if (settings_.sharesFonts && shared_.Size() < kMostShared) return shared_;
-  own_ = std::make_unique<GlyphFonts>("P", settings_.trueType);
+  own_ = std::make_unique<GlyphFonts>("P", settings_.fonts);
   return *own_;
 }
 
@@ -50,13 +50,14 @@ void ProgramFile::Add(Page const& page) {
 
 void ProgramFile::WriteTo(Writer& target) const {
   ProgramText text;
+  Dialect const& dialect = settings_.fonts.dialect;
   text.Add(settings_.isEps ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
   AddBox(text, "%%BoundingBox:", first_);
   AddText(text, "%%Title: ", settings_.title);
-  text.Add("%%LanguageLevel: ").Number(settings_.dialect.level).Add("\n%%Pages: ").Number(count_);
-  text.Add("\n%%DocumentData: ").Add(settings_.dialect.isBinary ? "Binary" : "Clean7Bit");
+  text.Add("%%LanguageLevel: ").Number(dialect.level).Add("\n%%Pages: ").Number(count_);
+  text.Add("\n%%DocumentData: ").Add(dialect.isBinary ? "Binary" : "Clean7Bit");
   text.Add("\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
-  text.Add(ProgramPrologue(settings_.dialect)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
+  text.Add(ProgramPrologue(dialect)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
   text.Add("PageProgram begin\n").Add(shared_.Program()).Add("%%EndSetup\n");
   target.Write(text.Text());
   std::string piece(1 << 16, '\0');

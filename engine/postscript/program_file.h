@@ -1,6 +1,6 @@
 // A PostScript file that is put together page by page.
 //
-//   ProgramFile file({{3}});
+//   ProgramFile file({{{3}}});
 //   file.Add({number, sheet, "", PageProgram(…, file.Fonts(), …)});
 //   file.WriteTo(out);
 #pragma once
@@ -17,14 +17,13 @@
 class ProgramFile {
  public:
   struct Settings {
-    Dialect dialect = {};
+    GlyphFonts::Settings fonts;  // with the dialect of all
     bool isEps = false;
     bool sharesFonts = true;  // defines them before all pages, and not on each
-    GlyphFonts::TrueType trueType = GlyphFonts::TrueType::Drawn;
-    std::string title = {};  // UTF-8
-    std::string setup = {};  // of the device, for all pages
+    std::string title = {};   // UTF-8
+    std::string setup = {};   // of the device, for all pages
   };
-  explicit ProgramFile(Settings settings) : settings_(std::move(settings)), shared_("F", settings_.trueType) {}
+  explicit ProgramFile(Settings settings) : settings_(std::move(settings)), shared_("F", settings_.fonts) {}
 
   GlyphFonts& Fonts();  // for the next page
 

@@ -67,7 +67,7 @@ class CharString {
   bool isOpen_ = false;
 };
 
-std::string CharStringOf(Type1Glyph const& glyph) {
+std::string CharStringOf(PrintedGlyph const& glyph) {
   CharString shape(glyph.advance);
   if (glyph.outline) ForEachSegment(*glyph.outline, Matrix::Scale(glyph.stretch, 1), shape);
   return Encrypt(shape.Finish(), Type1Cipher::kGlyph);
@@ -75,12 +75,12 @@ std::string CharStringOf(Type1Glyph const& glyph) {
 
 }  // namespace
 
-std::string Type1Program(std::string_view fontName, std::vector<Type1Glyph> const& glyphs) {
+std::string Type1Program(std::string_view fontName, std::vector<PrintedGlyph> const& glyphs) {
   ProgramText text;
   text.Add("11 dict begin/FontType 1 def/PaintType 0 def/FontName/").Add(fontName).Add(" def/FontBBox{0 0 0 0}def");
   text.Add("/FontMatrix").Array(Matrix::Scale(1.0 / kType1Units, 1.0 / kType1Units)).Add("def\n");
   text.Add("/Encoding 256 array 0 1 255{1 index exch/.notdef put}for\n");
-  for (Type1Glyph const& glyph : glyphs) {
+  for (PrintedGlyph const& glyph : glyphs) {
     text.Add("dup ").Number(glyph.code).Add("/").Add(glyph.name).Add(" put\n");
   }
   text.Add("def currentdict end currentfile eexec\n");
@@ -94,8 +94,8 @@ std::string Type1Program(std::string_view fontName, std::vector<Type1Glyph> cons
   auto const add = [&](std::string const& name, std::string const& shape) {
     hidden.Add("/").Add(name).Add(" ").Number(static_cast<double>(shape.size())).Add("RD ").Add(shape).Add(" ND\n");
   };
-  add(".notdef", CharStringOf({".notdef", 0, 0, nullptr}));
-  for (Type1Glyph const& glyph : glyphs) add(glyph.name, CharStringOf(glyph));
+  add(".notdef", CharStringOf({".notdef", 0, 0, 0, nullptr, 1, {}}));
+  for (PrintedGlyph const& glyph : glyphs) add(glyph.name, CharStringOf(glyph));
   hidden.Add("end end readonly put noaccess put dup/FontName get exch definefont pop mark currentfile closefile\n");
 
   constexpr char kDigits[] = "0123456789abcdef";

@@ -143,9 +143,7 @@ class PrintJob {
   void Run() {
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
-    bool const keepsTrueType = options_.ttAsT42 || (options_.ttAsCidT2 && program_.dialect.level >= 3);
-    auto const trueType = keepsTrueType ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn;
-    ProgramFile file({program_.dialect, isEps_, options_.optimizeForSpeed != 0, trueType, Title(), DeviceSetup()});
+    ProgramFile file({FontSettings(), isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup()});
     CoreDoc const handle = document_.Handle();
     auto const count = static_cast<int32_t>(chosen.size());
     Report(chosen[0].index, count, 0, PrintStage::Begin);
@@ -163,6 +161,16 @@ class PrintJob {
   }
 
  private:
+  GlyphFonts::Settings FontSettings() const {
+    using TrueType = GlyphFonts::TrueType;
+    bool const isCidType2 = options_.ttAsCidT2 && program_.dialect.level >= 3;
+    return {program_.dialect,
+            isCidType2         ? TrueType::CidType2
+            : options_.ttAsT42 ? TrueType::Type42
+                               : TrueType::Drawn,
+            options_.emitTtFontsFirst != 0};
+  }
+
   // Whoever prints the job says so to the printer himself.
   bool AsksDevice() const { return !isEps_ && !job_.emitToPrinter; }
 

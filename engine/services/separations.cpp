@@ -66,8 +66,8 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     program.colors.appliesTransfer = job.emitTransfer;
     PageLayout layout = layOut(ink);
     layout.painted = printed.box;
-    ProgramFile file(
-        {program.dialect, false, true, job.ttAsT42 ? GlyphFonts::TrueType::Kept : GlyphFonts::TrueType::Drawn, ink});
+    auto const trueType = job.ttAsT42 ? GlyphFonts::TrueType::Type42 : GlyphFonts::TrueType::Drawn;
+    ProgramFile file({{program.dialect, trueType}, false, true, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
     text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
                          job.invert ? Negative::Yes : Negative::No);

@@ -66,12 +66,12 @@ class CPrintParams {
   OPTION(bool, useExecForm, UseExecForm)
   /// Writes fonts once, before all pages. Otherwise each page has its own, so that it can be cut out of the file.
   OPTION(bool, optimizeForSpeed, OptimizeForSpeed)
-  /// Has no effect: all fonts come before the pages that need them.
+  /// Writes TrueType fonts before all others.
   OPTION(bool, emitTtFontsFirst, EmitTTFontsFirst)
-  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers; all others become ones of Type
-  /// 1.
+  /// Writes TrueType fonts as they are, with what makes them clear on coarse printers: as fonts of Type 42. Otherwise
+  /// printers get their outlines.
   OPTION(bool, ttAsT42, TTasT42)
-  /// Does the same as `TTasT42` from `PsLevel` 3 on.
+  /// The same as CIDFonts of Type 2. It takes `PsLevel` 3; below it has no effect.
   OPTION(bool, ttAsCidT2, TTasCIDT2)
 
   /// Prints a sheet for each ink.

@@ -148,6 +148,57 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
   }
 }
 
+// A page with a line in a font of each kind. Fonts that go as they are look the same to the last pixel, which their
+// hints move; others may differ by as much as a substitute does.
+TEST_F(Printing, FontsOfAllKindsLookAsOnThePageAndCanBeSearched) {
+  constexpr char kDraw[] = "gs -q -dBATCH -dNOPAUSE -dSAFER -sDEVICE=pgmraw -r100 -dTextAlphaBits=4 -sOutputFile=";
+  std::string const file = TEST_DATA "/fonts/formats.pdf";
+  ASSERT_EQ(0, system((kDraw + ("fonts.pgm " + file)).c_str()));
+  std::string const wanted = Read("fonts.pgm");
+  size_t const width = std::stoul(wanted.substr(wanted.find('\n', 3) + 1));
+  struct Case {
+    int level;
+    bool ttAsT42, ttAsCidT2;
+  };
+  struct Line {
+    char const* text;  // empty where the font does not tell it
+    size_t top;
+    bool isCff, isTrueType;
+  };
+  constexpr Line kLines[] = {{"", 40, true, false},
+                             {"Type0 CIDFontType2 (TrueType)", 85, false, false},
+                             {"Type1C (FontFile3)", 130, true, false},
+                             {"Type1 (FontFile)", 175, false, false},
+                             {"TrueType (FontFile2)", 220, false, true},
+                             {"Type3 (bitmap glyphs)", 265, false, false},
+                             {"Built-in Helvetica", 315, false, false}};
+  CDocument document(StringToWString(file));
+  params_.PrintParams.record.setPageSize = 1;
+  for (Case const& test : {Case{2, true, true}, {3, false, false}, {3, true, true}}) {
+    SCOPED_TRACE(std::to_string(test.level) + (test.ttAsT42 ? " as they are" : " drawn"));
+    params_.PrintParams.record.ttAsT42 = test.ttAsT42;
+    params_.PrintParams.record.ttAsCidT2 = test.ttAsCidT2;
+    params_.record.psLevel = test.level;
+    document.ExportAsPostScript(params_, u"fonts.ps");
+    ASSERT_EQ(0, system((kDraw + std::string("fonts.pgm fonts.ps")).c_str()));
+    ASSERT_EQ(0,
+              system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pdfwrite -sOutputFile=fonts.pdf fonts.ps; pdftotext fonts.pdf"));
+    std::string const drawn = Read("fonts.pgm"), text = Read("fonts.txt");
+    ASSERT_EQ(wanted.size(), drawn.size());
+    for (Line const& line : kLines) {
+      SCOPED_TRACE(line.top);
+      EXPECT_NE(std::string::npos, text.find(line.text));
+      int ink = 0, difference = 0;
+      for (size_t i = line.top * width; i < (line.top + 40) * width; i++) {
+        ink += 255 - static_cast<uint8_t>(wanted[i]);
+        difference += std::abs(static_cast<uint8_t>(wanted[i]) - static_cast<uint8_t>(drawn[i]));
+      }
+      bool const isSame = (line.isCff && test.level == 3) || (line.isTrueType && test.ttAsT42);
+      EXPECT_LE(difference, isSame ? 0 : ink / 3);
+    }
+  }
+}
+
 // A page of 20 points with a field on its left half, and on its right half an annotation that is for screens only. All
 // lie over red, whose transfer function makes it cyan.
 TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {

@@ -178,7 +178,7 @@ static class Native {
   // An object inside another one, which it keeps alive.
   public static T View<T>(IntPtr ignored, NativeObject owner) where T : NativeObject {
     var view = Made<T>(ignored);
-    if (view != null) view.Keep(owner);
+    if (view != null) view.BePartOf(owner);
     return view;
   }
 

@@ -10,7 +10,7 @@ public abstract class NativeObject : IDisposable {
   readonly long made = Native.Time;
   HandleRef pointer;
   int owned;
-  object kept;
+  NativeObject whole;
   bool isLeftToCollector;
   long weight;
   System.Action store;
@@ -49,7 +49,9 @@ public abstract class NativeObject : IDisposable {
 
   // ---- Its pointer ------------------------------------------------------------------------------------------------
 
-  internal bool IsDisposed { get { return pointer.Handle == IntPtr.Zero; } }
+  internal bool IsDisposed {
+    get { return pointer.Handle == IntPtr.Zero || (!ReferenceEquals(whole, null) && whole.IsDisposed); }
+  }
 
   // What the generated classes pass to the library.
   internal HandleRef swigCPtr {
@@ -65,8 +67,8 @@ public abstract class NativeObject : IDisposable {
 
   // ---- Parts of other objects -------------------------------------------------------------------------------------
 
-  // Another object lives at least as long as this one, whose native side uses it.
-  internal void Keep(object other) { kept = other; }
+  // This one lies within another, which lives as long, unless it is disposed of: both end then.
+  internal void BePartOf(NativeObject other) { whole = other; }
 
   // A record that a property answers is a copy. What callers change in it is stored again.
   internal static T Live<T>(T record, Action<T> store) where T : NativeObject {

@@ -137,7 +137,8 @@ std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& want
   if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));
   Write(document, *copy, settings, *result, Part(progress, 0.9, 1));
 
-  return isInFile && !mayGrow && result->Size() >= source.file->Size() ? copyAsItIs() : std::move(result);
+  bool const isSound = !document.Store().Facts().wasRepaired && document.Store().Errors().empty();
+  return isInFile && isSound && !mayGrow && result->Size() >= source.file->Size() ? copyAsItIs() : std::move(result);
 }
 
 // ---- For callers ----------------------------------------------------------------------------------------------------

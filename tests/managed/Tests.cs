@@ -133,6 +133,10 @@ static class Tests {
     Equal("ObjectDisposedException", ErrorOf(() => disposed.IsEmpty()).Split(':')[0]);
     Equal("ObjectDisposedException", ErrorOf(() => new Rect().Transform(disposedMatrix)).Split(':')[0]);
     Equal(false, new Rect().Equals(disposed));
+    var whole = new Quad();
+    var part = whole.TopLeft;
+    whole.Dispose();
+    Equal("ObjectDisposedException", ErrorOf(() => part.H.ToString()).Split(':')[0]);
   }
 
   static void TextIsKeptUnitByUnit(Probe probe) {

@@ -63,17 +63,18 @@ void NewResources::SetDefaultSpace(Atom key, QorObj space) {
 }
 
 std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
+  if (old_.erase(kind)) {
+    EnumerateEntries(GetEntry(dictionary_, CategoryOf(kind)), [&](QorObj entry, QorObj value) {
+      std::string& name = names_[{kind, value.value}];
+      if (name.empty()) SpellName(GetName(entry), name);
+      return true;
+    });
+  }
   std::string& name = names_[{kind, object.value}];
   if (!name.empty()) return name;
   if (IsNull(object)) Refuse("Writing an image, color or other thing that has gone with its document");
   QorObj const own = Bring(object), category = NeedCategory(kind);
   Atom found = Atom::None;
-  if (old_.count(kind)) {
-    EnumerateEntries(category, [&](QorObj entry, QorObj value) {
-      if (AreEqual(value, own)) found = GetName(entry);
-      return found == Atom::None;
-    });
-  }
   for (int& number = numbers_[kind]; found == Atom::None;) {
     Atom const candidate = KeyIn(category, PrefixOf(kind) + std::to_string(++number));
     if (HasEntry(category, candidate)) continue;

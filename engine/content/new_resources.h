@@ -36,7 +36,7 @@ class NewResources {
   Document& target_;
   QorObj const dictionary_;
   std::map<ResourceKind, int> numbers_;                             // of the last new names
-  std::set<ResourceKind> old_;                                      // kinds that had names from the start
+  std::set<ResourceKind> old_;                                      // kinds whose first names are not in names_ yet
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
   std::set<Document*> sources_;
 };

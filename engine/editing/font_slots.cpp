@@ -143,7 +143,7 @@ void FillDocumentFontSlots() {
     if (!procedure) Fail(EngineError::BadArgument);
     int32_t const end = Document::Of(doc).Part<Pages>().Count() - 1;
     first = std::max(first, 0);
-    last = last == PagePosition::Last ? end : std::min(last, end);
+    last = last == PagePosition::Last ? end : std::clamp(last, -1, end);
     Progress progress(monitor, monitorData, nullptr, nullptr, std::max(last - first + 1, 0));
     ResourceWalk search;
     search.take = [&](ResourceKind kind, QorObj object) {

@@ -94,24 +94,12 @@ void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
   std::string const stamp =
       "/Artifact BMC\nq\n" + SpellMatrix(place) + " cm\n/" + std::string(AtomText(name)) + " Do\nQ\nEMC\n";
   Change& change = changes_[page.value];
-  QorObj const old = IsNull(change.contents) ? GetEntry(page, Names::Contents) : change.contents;
-  QorObj const contents = NewArray(document_.Store().Handle());
-  auto const addOld = [&] {
-    if (!IsArray(old) && !IsNull(old)) Append(contents, old);
-    for (int32_t i = 0; i < CountItems(old); i++) Append(contents, GetItem(old, i));
-  };
   if (side == Side::Below) {
-    Append(contents, StreamOf(stamp));
-    addOld();
+    change.below.push_back(stamp);
   } else {
-    Enclosure const enclosure =
-        change.isClosed ? Enclosure{"q\n", "Q\n"} : EnclosureOf(ContentSource::OfPage(document_, page).text);
-    Append(contents, StreamOf(enclosure.before));
-    addOld();
-    Append(contents, StreamOf(enclosure.after + stamp));
-    change.isClosed = true;
+    if (!change.enclosure) change.enclosure = EnclosureOf(ContentSource::OfPage(document_, page).text);
+    change.above += stamp;
   }
-  change.contents = contents;
   change.forms.emplace_back(name, form);
 }
 
@@ -130,6 +118,18 @@ QorObj PageStamps::StreamOf(std::string const& text) {
   return stream;
 }
 
+QorObj PageStamps::ContentsOf(QorObj page, Change const& change) {
+  QorObj const old = GetEntry(page, Names::Contents), contents = NewArray(document_.Store().Handle());
+  std::string below;
+  for (size_t i = change.below.size(); i-- > 0;) below += change.below[i];
+  if (!below.empty()) Append(contents, StreamOf(below));
+  if (change.enclosure) Append(contents, StreamOf(change.enclosure->before));
+  if (TypeOf(old) == ObjectType::Stream) Append(contents, old);
+  for (int32_t i = 0; i < CountItems(old); i++) Append(contents, GetItem(old, i));
+  if (change.enclosure) Append(contents, StreamOf(change.enclosure->after + change.above));
+  return contents;
+}
+
 void PageStamps::Apply() {
   QorDoc const store = document_.Store().Handle();
   for (auto const& [handle, change] : std::exchange(changes_, {})) {
@@ -140,7 +140,7 @@ void PageStamps::Apply() {
     for (auto const& [name, form] : change.forms) {
       if (!HasEntry(forms, name)) PutEntry(forms, name, form);
     }
-    PutEntry(page, Names::Contents, change.contents);
+    PutEntry(page, Names::Contents, ContentsOf(page, change));
     document_.Part<LiveContent>().ReadPageAgain(page);
   }
 }

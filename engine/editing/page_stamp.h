@@ -10,12 +10,21 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "engine/base/geometry.h"
 #include "engine/document/document.h"
+
+// What has to stand around content so that the state in which it began returns: before it, the "q" that it closes
+// without having opened them.
+struct Enclosure {
+  std::string before, after;
+};
+Enclosure EnclosureOf(std::string_view content);
 
 class PageStamps {
  public:
@@ -30,13 +39,15 @@ class PageStamps {
 
  private:
   struct Change {
-    QorObj contents;                             // the new ones
+    std::string above;
+    std::vector<std::string> below;              // the lowest comes last
+    std::optional<Enclosure> enclosure;          // for what is above
     std::vector<std::pair<Atom, QorObj>> forms;  // for its resources
-    bool isClosed = false;                       // leaves nothing open any more
   };
 
   Atom NameOf(QorObj page, QorObj form);
   QorObj StreamOf(std::string const& text);
+  QorObj ContentsOf(QorObj page, Change const& change);
 
   Document& document_;
   std::map<std::string, QorObj> streams_;  // by their text
@@ -44,10 +55,3 @@ class PageStamps {
   int lastName_ = 0;
   std::map<uint64_t, Change> changes_;  // by the page
 };
-
-// What has to stand around content so that the state in which it began returns: before it, the "q" that it closes
-// without having opened them.
-struct Enclosure {
-  std::string before, after;
-};
-Enclosure EnclosureOf(std::string_view content);

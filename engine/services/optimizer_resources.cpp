@@ -1,11 +1,12 @@
 #include "engine/services/optimizer_resources.h"
 
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
+#include <vector>
 
 #include "engine/base/atom.h"
 #include "engine/base/names.h"
@@ -24,10 +25,10 @@ class UnusedResources {
   void Drop();
 
  private:
-  // Of one kind, such as "Font". Several resources may share it.
+  // Of one kind, such as "Font".
   struct Table {
     QorObj dictionary;
-    ResourceKind kind;
+    std::vector<QorObj> users;  // the resources that it is part of
     std::set<std::string> named;
     bool isKept = false;
   };
@@ -36,7 +37,7 @@ class UnusedResources {
   void Note(std::optional<std::string> const& text, QorObj resources, bool isGuest);
 
   Document& document_;
-  std::unordered_map<uint64_t, Table> tables_;
+  std::map<std::pair<uint64_t, ResourceKind>, Table> tables_;
   std::set<std::pair<ResourceKind, std::string>> namedByGuests_;  // content that uses the resources around it
   bool isUncertain_ = false;
 };
@@ -70,9 +71,8 @@ bool IsSound(std::string_view text) {
 
 UnusedResources::Table& UnusedResources::TableOf(QorObj resources, ResourceKind kind) {
   QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
-  Table& table = tables_[IsDictionary(dictionary) ? dictionary.value : 0];
+  Table& table = tables_[{IsDictionary(dictionary) ? dictionary.value : 0, kind}];
   table.dictionary = dictionary;
-  table.kind = kind;
   return table;
 }
 
@@ -85,7 +85,7 @@ void UnusedResources::Note(std::optional<std::string> const& text, QorObj resour
     isUncertain_ |= isGuest;
     return KeepAll(resources);
   }
-  for (ResourceKind const kind : kResourceKinds) TableOf(resources, kind);
+  for (ResourceKind const kind : kResourceKinds) TableOf(resources, kind).users.push_back(resources);
   RenameResources(*text, [&](ResourceKind kind, std::string_view spelled) {
     std::string name = syntax::Lexer(spelled).Next().Bytes();
     if (isGuest) namedByGuests_.emplace(kind, name);
@@ -116,16 +116,25 @@ void UnusedResources::Drop() {
   walk.Run(document_, 0, pages.Count() - 1);
   if (isUncertain_) return;
 
-  for (auto const& [handle, table] : tables_) {
+  for (auto const& [key, table] : tables_) {
+    auto const& [handle, kind] = key;
     if (table.isKept || !handle) continue;
-    EnumerateEntries(table.dictionary, [this, &table = table](QorObj key, QorObj) {
-      Atom const name = GetName(key);
+    std::vector<Atom> unused;
+    EnumerateEntries(table.dictionary, [&, kind = kind, &table = table](QorObj entry, QorObj) {
+      Atom const name = GetName(entry);
       std::string const text(AtomText(name));
       bool const isDefault = name == Names::DefaultGray || name == Names::DefaultRGB || name == Names::DefaultCMYK;
-      bool const isNamed = table.named.count(text) || namedByGuests_.count({table.kind, text});
-      if (!isDefault && !isNamed) RemoveEntry(table.dictionary, name);
+      bool const isNamed = table.named.count(text) || namedByGuests_.count({kind, text});
+      if (!isDefault && !isNamed) unused.push_back(name);
       return true;
     });
+    if (unused.empty()) continue;
+    QorObj rest = table.dictionary;
+    if (IsIndirect(rest)) {  // it may be of use elsewhere: in odd files, it is a page or the catalog
+      rest = Copy(rest, document_.Store().Handle(), Indirect::Yes);
+      for (QorObj const resources : table.users) PutEntry(resources, CategoryOf(kind), rest);
+    }
+    for (Atom const name : unused) RemoveEntry(rest, name);
   }
 }
 

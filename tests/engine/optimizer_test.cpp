@@ -266,7 +266,8 @@ TEST(Corpus, OptimizedFilesAreSmaller) {
       char const* const password = files[index].password.c_str();
       TestDocument const document(OpenOnDisk(files[index].path, *password ? password : nullptr));
       std::string const once = BytesOf(*Optimize(Document::Of(document.doc), {}, [](double) {}));
-      EXPECT_LE(once.size(), bytes.size()) << files[index].Name();
+      bool const isDamaged = Document::Of(document.doc).Store().Facts().wasRepaired;  // what mends it takes room
+      EXPECT_LE(once.size(), bytes.size() + (isDamaged ? 1000 : 0)) << files[index].Name();
       sizes[index] = {bytes.size(), once.size()};
       if (*password) return;
       EXPECT_GE(Optimized(once).size() + 100, once.size() * 0.99) << files[index].Name();

@@ -1,6 +1,6 @@
 // Opens whatever bytes it gets as a document, once for each service on whole documents. What a service calls done must
 // open again without repair, and have as many pages. With the environment variable RESULTS, the results go to files
-// that begin with it, and the name of each service to the console.
+// that begin with it, and the name of each service to the console. SERVICE names the only one to try.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -127,8 +127,9 @@ Service const kServices[] = {
 
 extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   static CLibrary const library;
-  char const* const results = std::getenv("RESULTS");
+  char const *const results = std::getenv("RESULTS"), *const only = std::getenv("SERVICE");
   for (Service const& service : kServices) {
+    if (only && std::string(only) != service.name) continue;
     if (results) std::printf("%s: ", service.name), std::fflush(stdout);
     CoreErrorHandlerScope const scope;
     Bytes file(std::string(reinterpret_cast<char const*>(data), size)), result("");

@@ -6,7 +6,7 @@
 //   document insert FILE COPY          puts a copy of the first page before it
 //   document cmyk FILE COPY [black]    for the printing press; black text and lines stay black ink
 //   document flatten FILE COPY [whole] without transparency; whole pages as pictures
-//   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; none when it cannot comply
+//   document standard FILE COPY KIND   1b 2b 2u 3b 3u of PDF/A, x1a x3 x4 of PDF/X; or says why it cannot comply
 //   document print FILE COPY [OPTION …]  as PostScript, on paper as large as each page; options see kPrintOptions
 //   document plates FILE PREFIX        the first page as PostScript for each ink, PREFIX-Cyan.ps and so on
 //   document split FILE PREFIX         into files of one page, PREFIX-1.pdf and so on
@@ -21,6 +21,7 @@
 #include "document/document.h"
 #include "framework/core_errors.h"
 #include "framework/library.h"
+#include "framework/log.h"
 #include "page/page.h"
 #include "page/separation_params.h"
 #include "services/conversion_params.h"
@@ -79,9 +80,10 @@ void FollowStandard(CDocument& document, std::string const& copy, std::string co
   static std::map<std::string, PdfXType> const kPresses = {
       {"x1a", PdfXType::X1a}, {"x3", PdfXType::X3}, {"x4", PdfXType::X4}};
   bool const isForArchives = kArchives.count(kind);
+  ApplyLogParams({});  // which says why it cannot comply
   std::unique_ptr<CDocument> const clone = isForArchives ? document.CloneAsPDFADocumentInternal(kArchives.at(kind), {})
                                                          : document.CloneAsPDFXDocumentInternal(kPresses.at(kind), {});
-  if (!clone) return void(std::puts("none"));
+  if (!clone) return;
   clone->Save(clone->RetrieveCloneAsPDFADocumentSaveFlags() | clone->RetrieveCloneAsPDFXDocumentSaveFlags(),
               StringToWString(copy));
 }

@@ -75,14 +75,22 @@ Profile BuiltInProfile(uint32_t code) {
   Fail(EngineError::BadArgument);
 }
 
-Profile FindProfile(std::string_view description) {
+std::vector<Profile> DeliveredProfiles() {
+  std::vector<Profile> profiles;
   for (std::string const& folder : ThreadOptions().profileDirectories) {
     std::error_code ignored;
     for (auto const& entry : std::filesystem::directory_iterator(folder, ignored)) {
       Profile profile;
-      if (StatusOf([&] { profile = Load(entry.path()); }) != EngineError::None) continue;
-      if (profile && profile->Description() == description) return profile;
+      bool const isGood = StatusOf([&] { profile = Load(entry.path()); }) == EngineError::None;
+      if (isGood && profile) profiles.push_back(std::move(profile));
     }
+  }
+  return profiles;
+}
+
+Profile FindProfile(std::string_view description) {
+  for (Profile const& profile : DeliveredProfiles()) {
+    if (profile->Description() == description) return profile;
   }
   return nullptr;
 }

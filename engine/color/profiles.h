@@ -1,13 +1,17 @@
 // The color profiles that come with the engine, and what the device color spaces mean on the calling thread.
 #pragma once
 
+#include <vector>
+
 #include "engine/api/types.h"
 #include "engine/color/icc.h"
 
 // `code` is a ProfileCode. Throws BadArgument for 0 and unknown codes.
 Profile BuiltInProfile(uint32_t code);
 
-// One of those that come with the engine, by its description; null when none has it.
+std::vector<Profile> DeliveredProfiles();  // those that come with the engine
+
+// One of them, by its description; null when none has it.
 Profile FindProfile(std::string_view description);
 
 Profile WorkingProfile(WorkingSpace space);

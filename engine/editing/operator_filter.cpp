@@ -132,12 +132,33 @@ bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {
   return true;
 }
 
+void OperatorFilter::GiveResources(ResourceNames& names, QorObj own) const {
+  bool const needsSome = GivesResources() && IsNull(own) && !names.changed;
+  if (needsSome) names.changed = std::make_unique<NewResources>(document_, names.old);
+}
+
 // What the old content named and the new one does not, such as a picture whose place another one takes.
 void OperatorFilter::DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const {
   if (names.changed && !DropsUnused()) names.changed->Forget(oldText, text);
 }
 
+namespace {
+
+std::string HandlesIn(QorObj resources) {
+  std::string text;
+  for (ResourceKind const kind : kResourceKinds) {
+    EnumerateEntries(GetEntry(resources, CategoryOf(kind)), [&](QorObj name, QorObj value) {
+      text += ' ' + std::to_string(name.value) + ' ' + std::to_string(value.value);
+      return true;
+    });
+  }
+  return text;
+}
+
+}  // namespace
+
 QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResources) {
+  if (ownsResources) GiveResources(*level.names, GetEntry(stream, Names::Resources));
   std::string text;
   if (!level.edits.empty() || (ownsResources && DropsUnused())) {
     std::shared_ptr<ContentSource const> const source = interpreter_.Read(stream);
@@ -147,7 +168,13 @@ QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResou
   if (ownsResources) DropUnused(*level.names, text);
   bool const hasNewNames = ownsResources && level.names->changed;
   if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
+  // Many pages mean the same by its names.
+  bool const mayBeShared = level.edits.empty() && level.newEntries.empty();
+  Use const use{stream.value, mayBeShared ? "with" + HandlesIn(level.names->changed->Dictionary()) : ""};
+  auto const known = mayBeShared ? done_.find(use) : done_.end();
+  if (known != done_.end()) return known->second;
   QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);
+  if (mayBeShared) done_[use] = changed;
   if (!level.edits.empty()) ReplaceWithFlate(changed, text);
   if (hasNewNames) PutEntry(changed, Names::Resources, level.names->changed->Dictionary());
   for (auto const& [key, value] : level.newEntries) PutEntry(changed, key, value);
@@ -350,6 +377,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     PutEntry(changed, GetName(key), newGlyph);
     return true;
   });
+  GiveResources(*names, own);
   DropUnused(*names, texts);
   bool const namesItself = openFonts_[font.value];
   openFonts_.erase(font.value);

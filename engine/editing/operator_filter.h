@@ -111,6 +111,9 @@ class OperatorFilter : public Sink {
   // Whether resources go that the content does not name: they may hold what was dropped elsewhere.
   virtual bool DropsUnused() const { return false; }
 
+  // Whether content that names the resources of what is around it gets some of its own.
+  virtual bool GivesResources() const { return false; }
+
   // For Apply to put; a null value removes the entry.
   void PutLater(QorObj owner, Atom key, QorObj value) { changes_.push_back({owner, key, value}); }
 
@@ -149,6 +152,7 @@ class OperatorFilter : public Sink {
   void Run(InnerContent const& inner);
   static std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
+  void GiveResources(ResourceNames& names, QorObj own) const;
   void DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const;
   QorObj Changed(QorObj stream, Level const& level, bool ownsResources);  // what it has become
   void Place(PlacedForm const& form, QorObj changed);

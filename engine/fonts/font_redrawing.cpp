@@ -59,7 +59,14 @@ class Redrawing {
     for (FontCode const code : codes) {
       codes_.emplace(code.cid, code);
       shown_ += std::to_string(code.cid) + ' ';
-      if (std::u16string_view const text = font_->TextOf(code); !text.empty()) texts_.push_back({code, text});
+      std::u16string_view const text = font_->TextOf(code);
+      // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
+      constexpr std::u16string_view kNothing = u"\u200B";
+      if (!text.empty()) {
+        texts_.push_back({code, text});
+      } else if (font_->Type() != FontKind::Composite) {
+        texts_.push_back({code, kNothing});
+      }
     }
   }
 

@@ -15,6 +15,9 @@ struct CannotComply {
   std::string reason;
 };
 
+// Forms, tiles and glyphs have resources of their own then, those of each page that shows them.
+void ConformResources(Document& document);
+
 // Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
 
@@ -35,6 +38,9 @@ void ConformStreams(Document& document, Standard standard);
 
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
+
+// Spot colors that screens show in RGB or the like are shown in CMYK then.
+void MixFromProcessInks(Document& document, Profile const& press);
 
 // Those of pictures and other content.
 void ConformProfiles(Document& document, Standard standard);
@@ -60,7 +66,8 @@ void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedu
 // The action under a key, with all that follow it, unless the standard allows them.
 void ConformAction(QorObj owner, Atom key, Standard standard);
 
-// Of the pages and of all content that they use. What had none of its own has some from then on.
+// Of the pages and of all content that they use. What had none of its own, since nothing paints with it, has some from
+// then on.
 void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure);
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard);
@@ -73,7 +80,7 @@ std::vector<std::string> FindFaults(Document& document, Standard standard);
 
 bool IsSheet(Box const& box);  // neither too small nor too large for a page
 
-constexpr size_t kLongestName = 127;
+constexpr size_t kLongestName = 127, kLongestOldArray = 8191;
 inline size_t LongestString(Standard standard) { return standard.IsOld() ? 65535 : 32767; }
 inline bool AreUsualBits(int32_t bits) { return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16; }
 

@@ -25,6 +25,12 @@ bool IsKindAllowed(Atom kind, Standard standard) {
   return !standard.IsOld() && IsOneOf(kind, {"Polygon", "PolyLine", "Caret", "Watermark", "Redact", "FileAttachment"});
 }
 
+// One that names a file of another place has nothing to give.
+bool LacksFile(QorObj annotation) {
+  return IsOneOf(GetName(GetEntry(annotation, Names::Subtype)), {"FileAttachment"}) &&
+         !HasEntry(GetEntry(annotation, KeyIn(annotation, "FS")), Names::EF);
+}
+
 bool IsButton(QorObj annotation) { return GetName(InheritedEntry(annotation, Names::FT)) == Names::Btn; }
 
 class AnnotationsOfPage {
@@ -55,7 +61,7 @@ class AnnotationsOfPage {
     Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
     if (flags & (kHidden | kNoView) || (flags & kInvisible && !IsKindAllowed(kind, standard_))) return false;
-    if (IsKindAllowed(kind, standard_) && !IsSigned(annotation)) return true;
+    if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
     auto const look = looks_.find(annotation.value);
     // A mark for a redaction would cover what can still be read.
     bool const isDrawn = look != looks_.end() && !IsNull(look->second.form) && !IsOneOf(kind, {"Redact", "Popup"});

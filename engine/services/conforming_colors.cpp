@@ -89,6 +89,18 @@ void PutOutputIntent(QorObj catalog, Profile const& profile, QorObj stream, Stan
   PutEntry(catalog, Names::OutputIntents, intents);
 }
 
+// Whether anybody can paint with a space, or takes it for what device colors mean if it has such a name.
+bool MeansColors(Atom name, QorObj object) {
+  Ref<ColorSpace> space;
+  if (!Attempt([&] { space = ColorSpace::From(object); })) return false;
+  int const components = name == Names::DefaultGray   ? 1
+                         : name == Names::DefaultRGB  ? 3
+                         : name == Names::DefaultCMYK ? 4
+                                                      : 0;
+  bool const isDevice = IsOneOf(space->Family(), {"DeviceGray", "DeviceRGB", "DeviceCMYK"});
+  return !components || (space->Components() == components && !isDevice);
+}
+
 // Colors of screens become inks; gray, CMYK and spot colors stay what they are.
 class ToInks : public ColorFilter {
  public:
@@ -97,6 +109,7 @@ class ToInks : public ColorFilter {
 };
 
 void ConvertToInks(Document& document, Profile const& press) {
+  MixFromProcessInks(document, press);
   struct Held {
     CoreProfile const handle;
     ~Held() { Release(handle); }
@@ -141,10 +154,13 @@ bool IsOutputProfile(IccProfile const& profile, Standard standard) {
 Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
   if (options.profile.empty()) return nullptr;
   std::string const name = Utf16ToUtf8(options.profile);
-  Profile const profile = FindProfile(name);
-  if (!profile) Fail(EngineError::BadArgument, "There is no profile " + name);
-  if (!IsOutputProfile(*profile, standard)) Fail(EngineError::BadArgument, name + " is no profile for the output");
-  return profile;
+  std::string others;
+  for (Profile const& profile : DeliveredProfiles()) {
+    if (!IsOutputProfile(*profile, standard)) continue;
+    if (profile->Description() == name) return profile;
+    others += (others.empty() ? "" : "; ") + profile->Description();
+  }
+  Fail(EngineError::BadArgument, "There is no output profile \"" + name + "\" for this standard, but: " + others);
 }
 
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
@@ -157,19 +173,29 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   ForEachResources(document, [](QorObj resources) {
     QorObj const spaces = GetEntry(resources, Names::ColorSpace);
     EnumerateEntries(IsDictionary(spaces) ? spaces : QorObj(), [&](QorObj name, QorObj space) {
-      if (!Attempt([&] { ColorSpace::From(space); })) RemoveEntry(spaces, GetName(name));  // nobody paints with it
+      if (!MeansColors(GetName(name), space)) RemoveEntry(spaces, GetName(name));
       return true;
     });
   });
   if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
   DeviceColors const used(document);
-  if (standard.kind == Standard::X1a && used.hasRgb) throw CannotComply{"It has colors that are no inks"};
+  if (standard.kind == Standard::X1a && used.hasRgb)
+    throw CannotComply{"It has colors that cannot be turned into inks"};
   if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
 
   QorObj const stream = NewProfileStream(store, output);
   PutOutputIntent(catalog, output, stream, standard);
-  // What the output does not define gets a meaning where it is used.
   ColorFormat const format = FormatOf(output->ColorSpace());
+  // The looks of annotations have their colors. What programs may make of these entries is always RGB.
+  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) {
+    for (QorObj const page : document.Part<Pages>().All()) {
+      EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
+        for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
+        return true;
+      });
+    }
+  }
+  // What the output does not define gets a meaning where it is used.
   std::vector<std::pair<Atom, QorObj>> defaults;
   auto const define = [&](Atom key, Profile const& profile) {
     QorObj const space = NewArray(store, Indirect::Yes);

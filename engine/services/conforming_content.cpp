@@ -26,10 +26,17 @@ bool IsFine(Operator const& op) {
   return op.name != "cm" && std::hypot(matrix.a, matrix.b) + std::hypot(matrix.c, matrix.d) < kVisible;
 }
 
+// Of texts with their distances, which may be split.
+bool IsLongList(Operator const& op, Standard standard) {
+  return op.name == "TJ" && standard.kind == Standard::A1 && op.operands.size() > kLongestOldArray;
+}
+
 std::string Respelled(Operator const& op, Standard standard) {
   std::string text;
+  size_t count = 0;
   Token const* const resource = op.info.ResourceAmong(op.operands);
   for (Token const& operand : op.operands) {
+    if (++count % kLongestOldArray == 0 && IsLongList(op, standard)) text += "] TJ [";
     if (!IsOdd(operand, standard)) {
       text += operand.text;
     } else if (operand.kind == TokenKind::Number) {
@@ -53,7 +60,7 @@ bool IsOdd(Operator const& op, Standard standard) {
   for (Token const& operand : op.operands) {
     if (IsOdd(operand, standard)) return true;
   }
-  return IsForeign(op);
+  return IsForeign(op) || IsLongList(op, standard);
 }
 
 struct OddThings : Sink {
@@ -92,6 +99,23 @@ class PlainContent : public OperatorFilter {
 
   Standard const standard_;
 };
+
+// Streams that end within a text make others read something else.
+void JoinCutTexts(Document& document, QorObj page) {
+  QorObj const contents = GetEntry(page, Names::Contents);
+  bool isCut = false;
+  for (int32_t i = 0; i + 1 < CountItems(contents) && !isCut; i++) {
+    std::string const text = ContentSource::OfStream(GetItem(contents, i)).text;
+    syntax::Lexer lexer(text);
+    while (Token const token = lexer.Next()) {
+      isCut = token.isMalformed && token.isCut &&
+              (token.kind == TokenKind::LiteralString || token.kind == TokenKind::HexString);
+    }
+  }
+  if (!isCut) return;
+  std::string const whole = ContentSource::OfPage(document, page).text;
+  PutEntry(page, Names::Contents, NewFlateStream(document.Store().Handle(), whole));
+}
 
 }  // namespace
 
@@ -135,8 +159,10 @@ std::string FaultOf(InlineImage const& image) {
 void ConformContent(Document& document, Standard standard) {
   OddThings odd(standard);
   RunAllContent(document, odd);
-  if (!odd.areThere) return;
-  PlainContent filter(document, standard);
-  filter.Rewrite(document.Part<Pages>().All());
-  filter.Apply();
+  if (odd.areThere) {
+    PlainContent filter(document, standard);
+    filter.Rewrite(document.Part<Pages>().All());
+    filter.Apply();
+  }
+  for (QorObj const page : document.Part<Pages>().All()) JoinCutTexts(document, page);
 }

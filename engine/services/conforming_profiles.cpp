@@ -22,7 +22,7 @@ Profile WorkingProfileOf(int components) {
   if (components == 1) return WorkingProfile(WorkingSpace::Gray);
   if (components == 3) return WorkingProfile(WorkingSpace::Rgb);
   if (components == 4) return WorkingProfile(WorkingSpace::Cmyk);
-  throw CannotComply{"It has a profile of no colors"};
+  throw CannotComply{"A color profile is for neither gray, RGB nor CMYK"};
 }
 
 void ConformProfile(QorObj stream, Standard standard) {
@@ -38,7 +38,7 @@ void ConformProfile(QorObj stream, Standard standard) {
     fit = WorkingProfileOf(components);  // what readers take in the place of a bad one
   } else if (VersionOf(*profile) > newest) {
     fit = OlderProfile(profile);
-    if (!fit) throw CannotComply{"It has a profile that old programs cannot read"};
+    if (!fit) throw CannotComply{"A color profile is too new, and cannot be made older"};
   }
   RemoveEntry(stream, Names::Alternate);  // for readers that know no profiles
   PutEntry(stream, Names::N, NewInteger({}, components));
@@ -50,9 +50,14 @@ void ConformProfile(QorObj stream, Standard standard) {
 void ConformProfiles(Document& document, Standard standard) {
   std::unordered_set<uint64_t> known;
   ForEachSaved(document, [&](QorObj container) {
-    if (!IsArray(container) || GetName(GetItem(container, 0)) != Names::ICCBased) return;
+    if (!IsArray(container)) return;
+    if (IsOneOf(GetName(GetItem(container, 0)), {"CalCMYK"})) {  // which means the same, and was given up
+      PutItem(container, 0, NewName({}, Names::DeviceCMYK));
+      RemoveItem(container, 1);
+    }
+    if (GetName(GetItem(container, 0)) != Names::ICCBased) return;
     QorObj const stream = GetItem(container, 1);
-    if (TypeOf(stream) != ObjectType::Stream) throw CannotComply{"It has colors without a profile"};
+    if (TypeOf(stream) != ObjectType::Stream) throw CannotComply{"A color space lacks its profile"};
     if (known.insert(stream.value).second) ConformProfile(stream, standard);
   });
 }

@@ -31,6 +31,24 @@ void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) 
   for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
 }
 
+// By their full names, and without those that do nothing.
+void NameFilters(QorObj stream) {
+  QorObj const filters = GetEntry(stream, Names::Filter), parameters = GetEntry(stream, Names::DecodeParms);
+  if (!HasForeignFilter(stream)) return;
+  QorObj const named = NewArray({}), kept = NewArray({});
+  bool hasParameters = false;
+  for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
+    Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);
+    if (IsOneOf(filter, {"Crypt"})) continue;  // all has been decrypted
+    Append(named, NewName({}, MakeAtom(FullNameOf(AtomText(filter)))));
+    QorObj const own = IsArray(parameters) ? GetItem(parameters, i) : i ? QorObj() : parameters;
+    Append(kept, own);
+    hasParameters = hasParameters || !IsNull(own);
+  }
+  PutEntry(stream, Names::Filter, named);
+  PutEntry(stream, Names::DecodeParms, hasParameters ? kept : QorObj());
+}
+
 // What JPEG 2000 data say of their colors, in boxes within each other.
 struct Jpeg2000Colors {
   size_t channels = 0, descriptions = 0, exactOnes = 0;
@@ -103,13 +121,13 @@ bool IsDamaged(QorObj stream) { return !ReadWhole(stream, kMostBytes) && GetStre
 // All readers get then what ours makes of the data.
 void Repack(QorObj stream) {
   if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
-    throw CannotComply{"A picture is packed twice, and badly"};
+    throw CannotComply{"A picture is damaged, or packed twice"};
   }
   std::string data;
   bool const isKnown = Attempt([&] { data = ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes); });
   char first;
   if (!isKnown || (data.empty() && OpenStream(stream, StreamMode::Stored)->Read(&first, 1))) {
-    throw CannotComply{"It has data that nobody can read"};
+    throw CannotComply{"It has data that are damaged, or packed in an unknown way"};
   }
   if (data.size() == kMostBytes) Fail(EngineError::MemoryLimit);
   ReplaceWithFlate(stream, data);
@@ -118,17 +136,26 @@ void Repack(QorObj stream) {
 void ConformStream(QorObj stream, Standard standard) {
   if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
   RemoveEntries(stream, {"FFilter", "FDecodeParms"});  // of data in other files
+  NameFilters(stream);
   if (HasForeignFilter(stream) || IsDamaged(stream)) Repack(stream);
   Atom const kind = GetName(GetEntry(stream, Names::Subtype));
   if (kind == Names::Image) {
     RemoveEntries(stream, {"Alternates", "OPI"});
     RemoveEntry(stream, Names::Interpolate);
+    if (GetBoolean(GetEntry(stream, Names::ImageMask))) {  // which has no colors
+      RemoveEntry(stream, Names::ColorSpace);
+      PutEntry(stream, Names::BitsPerComponent, NewInteger({}, 1));
+    }
     if (IsTooNew(stream, standard) && !Attempt([&] { Remake(stream); })) throw CannotComply{"A picture is damaged"};
     if (HasEntry(stream, Names::Intent) && !IsRenderIntent(GetName(GetEntry(stream, Names::Intent)))) {
       RemoveEntry(stream, Names::Intent);
     }
   } else if (kind == Names::Form) {
     RemoveEntries(stream, {"OPI", "Ref", "PS", "Subtype2"});
+  } else if (kind == Names::PS) {  // for certain printers, and seen by nobody
+    ReplaceWithFlate(stream, {});
+    PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+    PutEntry(stream, Names::BBox, NewBox({}, Box{0, 0, 1, 1}));
   }
 }
 
@@ -164,39 +191,6 @@ bool HasTransfer(QorObj state) {
 
 }  // namespace
 
-void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure) {
-  QorDoc const store = document.Store().Handle();
-  std::unordered_set<uint64_t> known;
-  auto const take = [&](QorObj owner, QorObj around) {
-    QorObj const own = GetEntry(owner, Names::Resources);
-    if (!IsDictionary(own) && IsIndirect(around)) {
-      PutEntry(owner, Names::Resources, around);
-    } else if (!IsDictionary(own) || !IsIndirect(own)) {  // so that others can share it
-      QorObj const old = IsDictionary(own) ? own : around;
-      PutEntry(owner, Names::Resources,
-               IsDictionary(old) ? Copy(old, store, Indirect::Yes) : NewDictionary(store, Indirect::Yes));
-    }
-    QorObj const resources = GetEntry(owner, Names::Resources);
-    if (known.insert(resources.value).second) procedure(resources);
-  };
-  Pages& pages = document.Part<Pages>();
-  for (QorObj const page : pages.All()) take(page, pages.Attribute(page, Names::Resources));
-  // The nodes above them would keep what pages have no more, and must say what they are.
-  std::unordered_set<uint64_t> nodes;
-  for (QorObj const page : pages.All()) {
-    QorObj node = GetEntry(page, Names::Parent);
-    for (; IsDictionary(node) && nodes.insert(node.value).second; node = GetEntry(node, Names::Parent)) {
-      RemoveEntry(node, Names::Resources);
-      PutEntry(node, Names::Type, NewName({}, Names::Pages));
-    }
-  }
-  ResourceWalk contents;
-  std::vector<std::pair<QorObj, QorObj>> found;
-  contents.content = [&](QorObj stream, QorObj resources) { found.emplace_back(stream, resources); };
-  contents.Run(document, 0, pages.Count() - 1);
-  for (auto const& [stream, resources] : found) take(stream, resources);
-}
-
 void ConformStreams(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
   for (QorObj const object : document.Store().IndirectObjects()) {
@@ -208,7 +202,7 @@ void ConformStreams(Document& document, Standard standard) {
   ResourceWalk states;
   states.take = [standard](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
-    if (HasTransfer(object)) throw CannotComply{"A graphics state changes colors by a function of its own"};
+    if (HasTransfer(object)) throw CannotComply{"A transfer function changes its colors"};
     ConformState(object, standard);
     return true;
   };

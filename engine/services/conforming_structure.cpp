@@ -4,6 +4,7 @@
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/editing/layer_flattening.h"
 #include "engine/services/conforming.h"
 #include "engine/structure/form_fields.h"
@@ -58,6 +59,9 @@ void ConformBookmarks(QorObj catalog, Standard standard) {
 
 void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
   QorDoc const store = GetStore(catalog);
+  if (GetText(specification, Names::F).empty() && GetText(specification, Names::UF).empty()) {
+    PutText(specification, Names::UF, u"attachment");
+  }
   for (auto const& [key, other] : {std::pair(Names::F, Names::UF), std::pair(Names::UF, Names::F)}) {
     if (IsNull(GetEntry(specification, key))) PutEntry(specification, key, GetEntry(specification, other));
     if (IsNull(GetEntry(files, key))) PutEntry(files, key, GetEntry(files, other));
@@ -76,7 +80,18 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
 }
 
 void ConformAttachments(Document& document, Standard standard) {
+  QorDoc const store = document.Store().Handle();
   std::vector<QorObj> found, empty;
+  for (QorObj const object : document.Store().IndirectObjects()) {
+    ForEachContainer(object, [&](QorObj dictionary) {
+      // So that the catalog can name the same one as an annotation does.
+      Atom const key = KeyIn(dictionary, "FS");
+      QorObj const attached = GetEntry(dictionary, key);
+      if (IsDictionary(attached) && !IsIndirect(attached)) {
+        PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
+      }
+    });
+  }
   for (QorObj const object : document.Store().IndirectObjects()) {
     ForEachContainer(object, [&](QorObj dictionary) {
       QorObj const files = GetEntry(dictionary, Names::EF);
@@ -93,7 +108,7 @@ void ConformAttachments(Document& document, Standard standard) {
     if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
     return;
   }
-  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments"};
+  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments, which only PDF/A-3 allows"};
   for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }
 
@@ -130,13 +145,13 @@ void ConformLayers(Document& document, Standard standard) {
     if (IsDictionary(group) && GetText(group, Names::Name).empty()) PutText(group, Names::Name, u"Layer");
     return true;
   });
-  std::unordered_set<std::string> names;
+  std::unordered_set<std::u16string> names;
   for (QorObj const one : configurations) {
     if (!IsDictionary(one)) continue;
     RemoveEntry(one, KeyIn(one, "AS"));
-    std::string name(GetString(GetEntry(one, Names::Name)));
-    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = "Layers " + std::to_string(i);
-    PutEntry(one, Names::Name, NewString({}, name));
+    std::u16string name = GetText(one, Names::Name);
+    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = Utf8ToUtf16("Layers " + std::to_string(i));
+    PutText(one, Names::Name, name);
     QorObj const order = GetEntry(one, Names::Order);
     if (!IsArray(order)) continue;
     std::unordered_set<uint64_t> listed = GroupsIn(order);
@@ -149,25 +164,20 @@ void ConformLayers(Document& document, Standard standard) {
 
 // ---- Pages ----------------------------------------------------------------------------------------------------------
 
-Box Intersection(Box const& a, Box const& b) {
-  return {std::max(a.left, b.left), std::max(a.bottom, b.bottom), std::min(a.right, b.right), std::min(a.top, b.top)};
-}
-
 // A page for print says where it is cut, within all that is printed.
 void ConformBoxes(Pages& pages, QorObj page) {
   auto const boxOf = [&](Atom key) { return ReadBox(pages.Attribute(page, key)); };
   std::optional<Box> const media = boxOf(Names::MediaBox);
-  if (!media) throw CannotComply{"A page has no size"};
   std::optional<Box> final = ReadBox(GetEntry(page, Names::TrimBox));
   if (!final) final = ReadBox(GetEntry(page, Names::ArtBox));
   if (!final) final = boxOf(Names::CropBox);
-  Box inside = Intersection(final.value_or(*media), *media);
+  Box inside = final.value_or(*media).Intersection(*media);
   if (inside.Width() <= 0 || inside.Height() <= 0) inside = *media;
   RemoveEntry(page, Names::ArtBox);
   PutEntry(page, Names::TrimBox, NewBox({}, inside));
   std::optional<Box> const bleed = ReadBox(GetEntry(page, Names::BleedBox));
   if (!bleed) return RemoveEntry(page, Names::BleedBox);
-  Box const around = Intersection(*bleed, *media);
+  Box const around = bleed->Intersection(*media);
   bool const isAround = around.left <= inside.left && around.bottom <= inside.bottom && around.right >= inside.right &&
                         around.top >= inside.top;
   PutEntry(page, Names::BleedBox, isAround ? NewBox({}, around) : QorObj());
@@ -240,8 +250,13 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     RemoveEntry(catalog, KeyIn(catalog, key));
   }
   QorObj const names = GetEntry(catalog, Names::Names);
-  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions"}) {
+  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates"}) {
     if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
+  }
+  // What print shops see and print is no choice of the document's.
+  QorObj const preferences = GetEntry(catalog, Names::ViewerPreferences);
+  for (char const* const key : {"ViewArea", "ViewClip", "PrintArea", "PrintClip"}) {
+    if (IsDictionary(preferences) && !standard.IsForArchives()) RemoveEntry(preferences, KeyIn(preferences, key));
   }
   ForEachField(document, [&](QorObj field) {
     RemoveEntry(field, Names::AA);
@@ -253,7 +268,13 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
   for (QorObj const page : pages.All()) {
     PutEntry(page, Names::Type, NewName({}, Names::Page));
     RemoveEntry(page, Names::AA);
-    RemoveEntry(page, KeyIn(page, "PresSteps"));
+    for (char const* const key : {"PresSteps", "Thumb"}) RemoveEntry(page, KeyIn(page, key));
+    if (!ReadBox(pages.Attribute(page, Names::MediaBox))) {  // which viewers show all the same
+      PutEntry(page, Names::MediaBox, NewBox({}, VisibleBox(document, page)));
+    }
+    if (!standard.IsForArchives() && HasEntry(page, KeyIn(page, "SeparationInfo"))) {
+      throw CannotComply{"Its pages are plates for single inks"};
+    }
     standard.IsForArchives() ? RemoveOddBoxes(page) : ConformBoxes(pages, page);
   }
   ForEachResources(document, [](QorObj resources) {

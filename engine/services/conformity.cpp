@@ -20,7 +20,7 @@ class Inspection : private Sink {
     LookAtFonts();
     LookAtPages();
     RunAllContent(document_, *this);
-    if (mostStates_ > kMostStates) Add("It saves the graphics state too often");
+    if (mostStates_ > kMostStates) Add("Its content saves more than 28 graphics states within each other");
     return std::move(faults_);
   }
 
@@ -41,21 +41,20 @@ class Inspection : private Sink {
         return true;
       });
     });
-    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents)) Add("It does not say what its colors are");
+    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents))
+      Add("It does not say for which output its colors are");
   }
 
   void LookAtContainer(QorObj container) {
     if (IsArray(container)) {
-      constexpr int32_t kMostItems = 8191;
-      if (standard_.kind == Standard::A1 && CountItems(container) > kMostItems) Add("An array is too long");
+      LookAtLength(static_cast<size_t>(CountItems(container)));
       Atom const family = GetName(GetItem(container, 0));
       int32_t const mostInks = standard_.IsOld() ? 8 : 32;
       if (family == Names::DeviceN && CountItems(GetItem(container, 1)) > mostInks) Add("It mixes too many inks");
-      if (IsOneOf(family, {"CalCMYK"})) Add("It has colors of a kind that was given up");
       // Where all is printed in inks.
       if (standard_.kind == Standard::X1a &&
           IsOneOf(GetName(GetItem(container, 0)), {"ICCBased", "CalGray", "CalRGB", "Lab"})) {
-        Add("It has colors that are no inks");
+        Add("It has colors that cannot be turned into inks");
       }
       return;
     }
@@ -83,6 +82,10 @@ class Inspection : private Sink {
                                   {"JavaScript", "Launch", "Sound", "Movie", "ResetForm", "ImportData", "Hide",
                                    "SetOCGState", "Rendition", "Trans", "GoTo3DView"});
     if (isAction && GetName(GetEntry(container, Names::Type)) != Names::Transparency) Add("It has a forbidden action");
+  }
+
+  void LookAtLength(size_t array) {
+    if (standard_.kind == Standard::A1 && array > kLongestOldArray) Add("An array is too long");
   }
 
   void LookAtName(QorObj name) {
@@ -127,8 +130,12 @@ class Inspection : private Sink {
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeOperator(Operator const& op) override {
     if (!op.info.IsKnown()) Add("Its content has the unknown operator " + std::string(op.name.substr(0, 40)));
+    LookAtLength(op.operands.size());
     for (syntax::Token const& operand : op.operands) {
-      if (IsOdd(operand, standard_)) Add("Its content has " + std::string(operand.text.substr(0, 40)));
+      if (!IsOdd(operand, standard_)) continue;
+      bool const isNumber = operand.kind == syntax::TokenKind::Number;
+      Add("Its content has a " + (isNumber ? "number out of range: " + std::string(operand.text.substr(0, 40))
+                                           : std::string("name or text that is too long")));
     }
     if (op.range.begin < place_) states_ = 0;  // another content
     place_ = op.range.begin;

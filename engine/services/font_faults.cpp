@@ -186,11 +186,13 @@ class Judge {
     QorObj const encoding = GetEntry(dictionary_, Names::Encoding);
     if (isSymbolic_) {
       if (!IsNull(encoding)) throw Fault{"has codes of its own and an encoding"};
-      if (tables_.size() != 1 && !HasTable(3, 0)) throw Fault{"has several tables of codes"};
+      bool const mayHaveOthers = HasTable(3, 0) && standard_.kind != Standard::A1;
+      if (tables_.size() != 1 && !mayHaveOthers) throw Fault{"has several tables of codes"};
       return;
     }
     Atom const base = GetName(IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding);
-    if (!IsOneOf(base, {"WinAnsiEncoding", "MacRomanEncoding"})) throw Fault{"has no usual encoding"};
+    bool const isChanged = standard_.kind == Standard::A1 && HasEntry(encoding, Names::Differences);
+    if (!IsOneOf(base, {"WinAnsiEncoding", "MacRomanEncoding"}) || isChanged) throw Fault{"has no usual encoding"};
     hasUnicode_ = HasTable(3, 1);
     if (!hasUnicode_ && (!HasTable(1, 0) || HasEntry(encoding, Names::Differences))) {
       throw Fault{"has no table of characters"};

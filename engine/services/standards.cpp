@@ -20,6 +20,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
   ChosenProfile(standard, options);  // before anything else, since it is the caller who must hear of it
   try {
     DocumentCopy copy(document);
+    ConformResources(*copy);
     ConformStructure(*copy, standard, options);
     ConformAnnotations(*copy, standard, options);
     if (standard.IsOld()) RemoveTransparency(*copy, options);

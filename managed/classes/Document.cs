@@ -41,14 +41,15 @@ public partial class Document {
 
   /// <summary>A copy for archives, as the standard PDF/A wants it. It looks the same; save it with the flags that its
   /// <c>RetrieveCloneAsPDFADocumentSaveFlags</c> answers. Null when the document cannot comply, with attachments that
-  /// the level forbids for example.</summary>
+  /// the level forbids for example: the log says why (<c>Library.LogParams</c>).</summary>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFADocument(PdfAType type, PDFAConvertParams parameters) {
     return CloneAsPDFADocumentInternal(type, parameters);
   }
 
   /// <summary>A copy for print shops, as the standard PDF/X wants it. It looks the same; save it with the flags that its
-  /// <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> answers. Null when the document cannot comply.</summary>
+  /// <c>RetrieveCloneAsPDFXDocumentSaveFlags</c> answers. Null when the document cannot comply: the log says why
+  /// (<c>Library.LogParams</c>).</summary>
   [return: System.Diagnostics.CodeAnalysis.MaybeNull]
   public Document CloneAsPDFXDocument(PdfXType type, PDFXConvertParams parameters) {
     return CloneAsPDFXDocumentInternal(type, parameters);

@@ -87,11 +87,15 @@ TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
 TEST(Standards, MendWhatMeansTheSame) {
   constexpr Standard kArchive{Standard::A2};
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
-                    inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]";
+                    inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
+                    lab = "[/Separation/Spot[/Lab<</WhitePoint[.96 1 .82]>>]", layer = "/OCProperties<</OCGs[]/D<<";
+  std::string manyTexts;
+  for (int i = 0; i < 5000; i++) manyTexts += "() 0 ";
   struct {
     std::string content, catalog;
     Standard standard;
     char const *has, *lacks;
+    char const* annotation = "";
   } const cases[] = {
       {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
       {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
@@ -105,14 +109,31 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "000000001"},
       {"", inks, kArchive, "/#C3#9C", "/#DC"},
       {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
+      {"", "/PieceInfo[/CalCMYK<</WhitePoint[1 1 1]>>]", kArchive, "[/DeviceCMYK]", "/CalCMYK"},
+      {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
+      {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
+      {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
+      {"",
+       "/PieceInfo" + lab + "<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[50 70 50]/N 1>>]",
+       {Standard::X1a},
+       "/Spot/DeviceCMYK",
+       "/Lab"},
+      // Its color is one of screens for old readers, whatever the page is printed in.
+      {"1 0 0 0 k 0 0 9 9 re f", "", {Standard::A1}, "/N 4", "/C[", "/Subtype/Square/C[1 0 0 0]/AP<</N 6 0 R>>"},
+      // The catalog lists the very file that the annotation has.
+      {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},
+      {"", "", {Standard::A3}, "/Form", "/FileAttachment", "/Subtype/FileAttachment/FS(a)/AP<</N 6 0 R>>"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.content + test.catalog);
-    std::string const text =
-        Converted(PdfWith("", test.catalog, test.content, "<</N 3/Length 3>>stream\nodd\nendstream"), test.standard);
+    std::string const text = Converted(
+        PdfWith(test.annotation, test.catalog, test.content, "<</N 3/Length 3>>stream\nodd\nendstream"), test.standard);
     EXPECT_NE(text.find(test.has), text.npos) << text.substr(0, 3000);
     EXPECT_EQ(text.find(test.lacks), text.npos);
   }
+  std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
+  EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
+            std::string::npos);
 }
 
 TEST(Standards, RefuseWhatWouldBeLost) {
@@ -138,6 +159,34 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   ConversionOptions unheard;
   unheard.profile = u"Sepia";
   EXPECT_FAILS(BadArgument, Converted(PdfWith(""), {Standard::A2}, unheard));
+}
+
+// A form that names what its page has, as several pages mean different things by the name.
+TEST(Standards, GiveContentTheResourcesOfItsPage) {
+  ThrowErrors const errors;
+  std::string const page =
+                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 6 0 R/Resources<</XObject<</X 7 0 R>>",
+                    ink = "/ColorSpace<</C[/Separation/", tint = "/DeviceCMYK 8 0 R]>>>>>>";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", page + ink + "One" + tint,
+       page + ink + "Two" + tint, page + "/Font<<>>" + ink + "Two" + tint, "<</Length 5>>stream\n/X Do\nendstream",
+       "<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 25>>stream\n/C cs 1 scn 0 0 9 9 re f \nendstream",
+       "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>"}));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  auto const formOf = [&](int32_t index) {
+    QorObj const resources = GetEntry(Document::Of(*clone).Part<Pages>().At(index), Names::Resources);
+    QorObj form;
+    EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj one) { return !(form = one); });
+    return form;
+  };
+  auto const inkOf = [](QorObj form) {
+    QorObj const spaces = GetEntry(GetEntry(form, Names::Resources), Names::ColorSpace);
+    return std::string(AtomText(GetName(GetItem(GetEntry(spaces, MakeAtom("C")), 1))));
+  };
+  EXPECT_EQ("One", inkOf(formOf(0)));
+  EXPECT_EQ("Two", inkOf(formOf(1)));
 }
 
 // Its font is on no machine, and has widths of its own.

@@ -154,7 +154,7 @@ ReadPicture ReadBmp(PictureFile const& file) {
 
   Channel const red(header.masks[0]), green(header.masks[1]), blue(header.masks[2]);
   std::vector<uint8_t> indexes(width);
-  picture.samples.resize(width * height * 3);
+  MakeRoom(picture.samples, width * height * 3);
   for (size_t y = 0; y < height; y++) {
     uint8_t const* from = &data[(header.height < 0 ? y : height - 1 - y) * rowBytes];
     uint8_t* to = picture.Row(y);

@@ -175,7 +175,7 @@ ReadPicture ReadGif(PictureFile const& file) {
   ReadPicture picture;
   picture.width = uint32_t(gif->Image.Width);
   picture.height = uint32_t(gif->Image.Height);
-  picture.samples.resize(size_t{picture.width} * picture.height);
+  MakeRoom(picture.samples, size_t{picture.width} * picture.height);
   for (uint32_t const y : RowsOf(gif->Image)) {
     picture.hadWarnings = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) != GIF_OK;
     if (picture.hadWarnings) break;  // the rest keeps the first color

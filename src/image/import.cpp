@@ -71,8 +71,8 @@ QorObj FilterParameters(ReadPicture const& picture, QorDoc store) {
     putNumber("Columns", picture.width);
     putNumber("Rows", picture.height);
     put("EncodedByteAlign", Qor::NewBoolean(store, false, true));
-  } else if (filter == "LZWDecode" && !picture.isEncoded) {
-    putNumber("Predictor", 2);
+  } else if (picture.hasRowPredictors || (filter == "LZWDecode" && !picture.isEncoded)) {
+    putNumber("Predictor", picture.hasRowPredictors ? 15 : 2);
     putNumber("Columns", picture.width);
     putNumber("Colors", picture.components);
     putNumber("BitsPerComponent", picture.bits);

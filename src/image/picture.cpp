@@ -5,6 +5,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "engine/api/large_pages.h"
+
 namespace {
 
 template <uint32_t bits>
@@ -66,6 +68,13 @@ void CheckPictureSize(Picture const& picture, uint64_t bytesInFile) {
   if (bytes > std::max(kAlways, kMostPerByte * double(bytesInFile))) {
     throw std::runtime_error("The image file is truncated: it is too short for " + size + ".");
   }
+}
+
+void MakeRoom(std::vector<uint8_t>& bytes, size_t size) {
+  bytes.clear();
+  bytes.reserve(size);
+  ExpectWriting(bytes.data(), size);
+  bytes.resize(size);
 }
 
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples) {
@@ -143,7 +152,7 @@ void TurnUpright(Picture& picture, int orientation) {
     return;
   }
   size_t const turnedCount = size_t{picture.width} * picture.components;
-  picture.samples.assign(picture.RowBytes() * picture.height, 0);
+  MakeRoom(picture.samples, picture.RowBytes() * picture.height);
   for (size_t y = 0; y < picture.height; y++) {
     PackSamples(&bytes[y * turnedCount], turnedCount, bits, picture.Row(y));
   }

@@ -35,15 +35,19 @@ struct ReadPicture : Picture {
   bool isEncoded = false;               // `samples` are the file's own data, encoded with that filter
   PictureFile const* source = nullptr;  // if not null, these data are its first `sourceSize` bytes instead
   uint64_t sourceSize = 0;
-  bool isPlainRgb = false;   // encoded with "DCTDecode", but not as YCbCr
-  bool isInverted = false;   // the highest sample is 0
-  int orientation = 1;       // as in Exif: how it must be turned to stand upright
-  bool hadWarnings = false;  // something was wrong with the data
+  bool hasRowPredictors = false;  // encoded with "FlateDecode", each row as PNG predicts it
+  bool isPlainRgb = false;        // encoded with "DCTDecode", but not as YCbCr
+  bool isInverted = false;        // the highest sample is 0
+  int orientation = 1;            // as in Exif: how it must be turned to stand upright
+  bool hadWarnings = false;       // something was wrong with the data
 };
 
 // Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before
 // memory is taken.
 void CheckPictureSize(Picture const& picture, uint64_t bytesInFile);
+
+// That many bytes, all 0. Much memory comes at once, which takes less time than to write it page by page.
+void MakeRoom(std::vector<uint8_t>& bytes, size_t size);
 
 // One byte for each sample of at most 8 bits, and back.
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples);

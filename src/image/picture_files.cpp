@@ -101,7 +101,7 @@ void ReadPictures(PictureFile const& file, PicturesWanted wanted, TakePicture co
     case ImageType::BMP:
       return take(ReadBmp(file));
     case ImageType::PNG:
-      return take(ReadPng(file));
+      return take(ReadPng(file, PngSamples::AsStored));
     case ImageType::GIF:
       return take(ReadGif(file));
     default:

@@ -95,7 +95,8 @@ void ReadPictures(PictureFile const& file, PicturesWanted wanted, TakePicture co
 ReadPicture ReadBmp(PictureFile const& file);
 ReadPicture ReadGif(PictureFile const& file);
 ReadPicture ReadJpeg(PictureFile const& file);
-ReadPicture ReadPng(PictureFile const& file);
+enum class PngSamples { AsStored, Decoded };  // as stored where a document can hold them so
+ReadPicture ReadPng(PictureFile const& file, PngSamples wanted);
 void ReadTiff(PictureFile const& file, PicturesWanted wanted, TakePicture const& take);
 
 // They raise for samples that the format cannot hold.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <csetjmp>
+#include <cstring>
 #include <stdexcept>
 #include <string>
 
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr double kInchesPerMetre = 39.3701;
+constexpr double kInchesPerMetre = 39.3701, kScreenGamma = 2.2;
 
 // Its errors jump back to Run, over frames that must have no destructors, and are thrown there. Those of our own
 // procedures, which it calls, come through it in the same way.
@@ -79,11 +80,45 @@ struct Position {
   uint64_t at = 0;
 };
 
+// Whether libpng would change nothing in the samples, so that a document can hold the very data of the file.
+bool ArePlain(png_structp png, png_infop info) {
+  int const type = png_get_color_type(png, info);
+  if (png_get_interlace_type(png, info) != PNG_INTERLACE_NONE || png_get_bit_depth(png, info) > 8 ||
+      png_get_valid(png, info, PNG_INFO_tRNS) || (type != PNG_COLOR_TYPE_GRAY && type != PNG_COLOR_TYPE_RGB)) {
+    return false;
+  }
+  double gamma;
+  constexpr double kUnseen = 0.05;  // as libpng has it
+  return png_get_valid(png, info, PNG_INFO_iCCP) || !png_get_gAMA(png, info, &gamma) ||
+         std::abs(kScreenGamma * gamma - 1) < kUnseen;
+}
+
+// The data of all its chunks in one. Empty when any is damaged, which libpng can judge better.
+std::vector<uint8_t> DataOf(PictureFile const& file) {
+  std::vector<uint8_t> data;
+  uint8_t head[8], check[4];
+  for (uint64_t at = 8; file.Read(at, head, sizeof head) == sizeof head;) {
+    uint32_t const size = png_get_uint_32(head);
+    at += sizeof head;
+    if (!std::memcmp(head + 4, "IEND", 4)) return data;
+    if (!std::memcmp(head + 4, "IDAT", 4)) {
+      if (size > file.Size() - at) break;
+      size_t const begin = data.size();
+      data.resize(begin + size);
+      if (file.Read(at, data.data() + begin, size) != size || file.Read(at + size, check, 4) != 4) break;
+      uint32_t const sum = libdeflate_crc32(libdeflate_crc32(0, head + 4, 4), data.data() + begin, size);
+      if (sum != png_get_uint_32(check)) break;
+    }
+    at += uint64_t{size} + 4;
+  }
+  return {};
+}
+
 // The last component of each pixel becomes the alpha.
 void SplitAlpha(Picture& picture) {
   uint32_t const colors = --picture.components;
   size_t const count = size_t{picture.width} * picture.height;
-  picture.alpha.resize(count);
+  MakeRoom(picture.alpha, count);
   uint8_t const* from = picture.samples.data();
   uint8_t* to = picture.samples.data();
   for (uint8_t& alpha : picture.alpha) {
@@ -155,8 +190,9 @@ std::string NameOf(std::vector<uint8_t> const& profile) {
 
 }  // namespace
 
-ReadPicture ReadPng(PictureFile const& file) {
+ReadPicture ReadPng(PictureFile const& file, PngSamples wanted) {
   ReadPicture picture;
+  bool isPlain = false;
   Position position{file};
   Png library(Png::Way::Read);
   png_structp const png = library.png;
@@ -174,6 +210,7 @@ ReadPicture ReadPng(PictureFile const& file) {
     });
     png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
     png_read_info(png, info);
+    isPlain = ArePlain(png, info);
     png_set_strip_16(png);
     bool const hasPalette = png_get_color_type(png, info) == PNG_COLOR_TYPE_PALETTE;
     // Transparent colors become alpha.
@@ -183,7 +220,7 @@ ReadPicture ReadPng(PictureFile const& file) {
     if (png_get_iCCP(png, info, &profileName, &compression, &profile, &profileSize)) {
       // It says what the samples mean.
     } else if (png_get_gAMA(png, info, &gamma)) {
-      png_set_gamma(png, 2.2, gamma);
+      png_set_gamma(png, kScreenGamma, gamma);
     }
     png_set_interlace_handling(png);
     png_read_update_info(png, info);
@@ -194,17 +231,21 @@ ReadPicture ReadPng(PictureFile const& file) {
   picture.components = png_get_channels(png, info);
   picture.bits = png_get_bit_depth(png, info);
   CheckPictureSize(picture, file.Size());
-  picture.samples.resize(picture.RowBytes() * picture.height);
 
-  std::vector<png_bytep> rows(picture.height);
-  for (size_t y = 0; y < rows.size(); y++) rows[y] = picture.Row(y);
+  if (isPlain && wanted == PngSamples::AsStored) picture.samples = DataOf(file);
+  picture.isEncoded = picture.hasRowPredictors = !picture.samples.empty();
+  if (!picture.isEncoded) {
+    MakeRoom(picture.samples, picture.RowBytes() * picture.height);
+    std::vector<png_bytep> rows(picture.height);
+    for (size_t y = 0; y < rows.size(); y++) rows[y] = picture.Row(y);
+    library.Run([&] {
+      png_read_image(png, rows.data());
+      png_read_end(png, info);
+    });
+  }
   uint32_t horizontal = 0, vertical = 0;
   int unit = PNG_RESOLUTION_UNKNOWN;
-  library.Run([&] {
-    png_read_image(png, rows.data());
-    png_read_end(png, info);
-    png_get_pHYs(png, info, &horizontal, &vertical, &unit);
-  });
+  png_get_pHYs(png, info, &horizontal, &vertical, &unit);
   if (horizontal && vertical) {
     bool const isMetre = unit == PNG_RESOLUTION_METER;  // else only their proportion counts
     picture.horizontalResolution = isMetre ? horizontal / kInchesPerMetre : 72;

@@ -38,6 +38,12 @@ std::vector<ReadPicture> ReadAll(std::string const& bytes) {
   return ReadAll(file.Get());
 }
 
+Picture ShownBy(ReadPicture const& picture) {
+  PictureNeeds needs;
+  needs.takesCmyk = needs.takesAlpha = true;
+  return PictureOf(ImportPicture(picture, {}).image.Get(), needs);
+}
+
 // As "64x32 3x8 DCT alpha icc 300dpi".
 std::string Describe(ReadPicture const& picture) {
   std::string text = std::to_string(picture.width) + "x" + std::to_string(picture.height) + " " +
@@ -80,6 +86,7 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
       {"png-damaged-crc.png", "1x1 1x1"},
       {"png-grey-16-bit.png", "32x32 1x8"},
       {"png-icc-profile.png", "50x50 3x8 icc 72dpi"},
+      {"png-rgb-8-bit.png", "32x32 3x8"},  // of another gamma
       {"png-rgba-16-bit.png", "32x32 3x8 alpha"},
       {"png-transparent-palette.png", "32x32 3x8 alpha"},
       {"tiff-16-bit.tif", "157x151 3x16 96dpi"},
@@ -228,7 +235,9 @@ TEST_F(PictureFiles, KeepPictures) {
                             FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
       PictureTarget target(file.Get());
       format.write(picture, target);
-      Picture read = ReadAll(file.Get()).front(), expected = picture;
+      ReadPicture const asStored = ReadAll(file.Get()).front();
+      Picture read = asStored, expected = picture;
+      if (asStored.isEncoded) read = ShownBy(asStored);
       ExpandPalette(expected);
       ExpandPalette(read);
       EXPECT_EQ(read.bits, expected.bits);
@@ -258,8 +267,6 @@ TEST_F(PictureFiles, GetHuffmanCodesWhereTheyHaveOthers) {
 
 TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
   if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
-  PictureNeeds needs;
-  needs.takesCmyk = needs.takesAlpha = true;
   for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
     std::string const name = entry.path().filename();
     bool const isPicture = name.rfind("bmp-", 0) == 0 || name.rfind("gif-", 0) == 0 || name.rfind("png-", 0) == 0 ||
@@ -268,8 +275,14 @@ TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
     SCOPED_TRACE(name);
     std::vector<ReadPicture> pictures;
     if (ErrorOf([&] { pictures = ReadAll(BytesOf(name)); }) != "none") continue;
-    for (ReadPicture const& picture : pictures) {
-      Picture const shown = PictureOf(ImportPicture(picture, {}).image.Get(), needs);
+    for (ReadPicture& picture : pictures) {
+      Picture const shown = ShownBy(picture);
+      if (picture.isEncoded) {  // as PNG files are
+        CoreFileHolder file;
+        BrioSupport::OpenFile(nullptr, CorePathName(StringToWString(entry.path().string())).Get(), FileOpenMode::Read,
+                              file.Receive());
+        picture = ReadPng(PictureFile(file.Get()), PngSamples::Decoded);
+      }
       EXPECT_EQ(shown.bits, picture.bits);
       EXPECT_EQ(shown.samples, picture.samples);
       EXPECT_EQ(shown.palette, picture.palette);

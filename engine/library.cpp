@@ -49,6 +49,7 @@ void FillFontSlots();
 void FillWordFinderSlots();
 void FillXpsSlots();
 void FillFlatteningSlots();
+void FillFlatAnnotationSlots();
 void FillWatermarkSlots();
 void FillStandardSlots();
 
@@ -101,6 +102,7 @@ void FillTables() {
     FillWordFinderSlots();
     FillXpsSlots();
     FillFlatteningSlots();
+    FillFlatAnnotationSlots();
     FillWatermarkSlots();
     FillStandardSlots();
   });

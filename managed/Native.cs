@@ -74,7 +74,8 @@ static class Native {
   // The message comes as "Quillery Error: the text, Error number: 5, Additional information: more". Its title may also be
   // the path of a file, which is of use to callers.
   static LibraryException EngineFailure(string message, EngineError code, string information) {
-    foreach (var title in new[] { "Quillery Error: ", "Error opening document: ", "Saving to stream failed.: " }) {
+    foreach (var title in new[] { "Quillery Error: ", "Error opening document: ", "Saving to stream failed.: ",
+                                  "Document.ExportAsPostScript failed.: " }) {
       if (message.StartsWith(title, StringComparison.Ordinal)) message = message.Substring(title.Length);
     }
     int end = message.LastIndexOf(" Error number: " + (int)code, StringComparison.Ordinal);

@@ -235,8 +235,7 @@ bool CAnnotation::IsCurrentlyVisible(COptionalContentContext const& context) con
 
 // ---- Appearance -----------------------------------------------------------------------------------------------------
 
-std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
-  QorObj const form = Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N");
+std::unique_ptr<CForm> CAnnotation::FormOf(QorObj form) const {
   if (Qor::TypeOf(form) != ObjectType::Stream) return nullptr;
   QorObj resources = Qor::GetByKey(form, "Resources");
   if (Qor::TypeOf(resources) == ObjectType::Null) resources = RARuziv::GetPageResources(GetPage().GetCorePage());
@@ -250,6 +249,9 @@ std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
       CoreReference<CoreElement>(ZURIdidWrite::CreateFormDouble(&form, &resources, &matrix)));
 }
 
+std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
+  return FormOf(Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N"));
+}
 void CAnnotation::SetNormalAppearance(CForm const* form) {
   if (!form) return Qor::RemoveByKey(Dictionary(), "AP");
   QorObj xobject;
@@ -257,7 +259,9 @@ void CAnnotation::SetNormalAppearance(CForm const* form) {
   RARuziv::SetNormalAppearance(GetCoreAnnotation(), xobject);
 }
 
-std::unique_ptr<CForm> CAnnotation::GenerateAppearance() const { return nullptr; }
+std::unique_ptr<CForm> CAnnotation::GenerateAppearance() const {
+  return FormOf(RARuziv::MakeFieldLook(GetCoreAnnotation()));
+}
 
 bool CAnnotation::HasNormalAppearanceStream() const {
   return Qor::TypeOf(Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N")) == ObjectType::Stream;

@@ -32,6 +32,17 @@ class CImageCollection;
 %typemap(in) uint8_t *const *plates "$1 = $input;"
 %typemap(csin) CSeparationParams "NativeObject.Handle(Native.Required($csinput, nameof($csinput)).WithPlates())"
 
+%wrapper {
+SWIGEXPORT void SWIGSTDCALL VXKLFlattenAnnotations(void *page, char *subtype) {
+  try {
+    CoreErrorHandlerScope guard;
+    Required<CPage>(page, "CPage *")->FlattenAnnotations(subtype);
+  } catch (...) {
+    ReportFailure();
+  }
+}
+}
+
 /// A page of a document. It follows its page when that moves, and fails once the page has been deleted.
 EXPORT(Page)
 class CPage {
@@ -49,7 +60,7 @@ class CPage {
   BOX(ArtBox)
   /// Up to where a printer should print, beyond where the sheet is cut; null when the page does not say.
   BOX(BleedBox)
-  /// What viewers show of it; null when the page does not say, which means all of the media box.
+  /// What viewers show of it; null when the page does not say: `page.CropBox ?? page.MediaBox` is what they show.
   BOX(CropBox)
   /// The sheet, in points (1/72 inch); null in damaged files only, whose pages are taken for 612 x 792.
   BOX(MediaBox)

@@ -101,8 +101,10 @@ class ProgramSink : public Sink {
       if (state.fill.Space()->IsPattern()) {
         std::vector<ClipGlyph> glyphs;
         text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-          if (IsFinite(glyph)) glyphs.push_back({state.text.font, code, glyph});
+          Ref<Font> const& font = state.text.font;
+          if (IsFinite(glyph) && font->OutlineOf(font->GlyphOf(code))) glyphs.push_back({font, code, glyph});
         });
+        if (glyphs.empty()) return;
         GraphicState clipped = state;
         AddToClip(clipped, std::move(glyphs));
         PaintPattern(clipped);
@@ -220,8 +222,9 @@ class ProgramSink : public Sink {
     levels_.push_back({clip, levels_.size() < kMostSaved, set_});
     if (levels_.back().isSaved) text_.Add("q ");
     ForEachSegment(clip->path, clip->matrix, PathPen{text_});
-    for (ClipGlyph const& glyph : clip->glyphs) AddGlyph(*glyph.font, glyph.code, glyph.matrix);
-    text_.Add(clip->isEvenOdd ? "E\n" : "W\n");
+    bool isBlank = !clip->glyphs.empty();  // and clips nothing
+    for (ClipGlyph const& glyph : clip->glyphs) isBlank &= !AddGlyph(*glyph.font, glyph.code, glyph.matrix);
+    if (!isBlank) text_.Add(clip->isEvenOdd ? "E\n" : "W\n");
   }
 
   void Set(std::string& known, std::string text) {
@@ -307,10 +310,11 @@ class ProgramSink : public Sink {
     }
   }
 
-  void AddGlyph(Font const& font, FontCode code, Matrix const& place) {
-    if (!IsFinite(place)) return;
-    Path const* const outline = font.OutlineOf(font.GlyphOf(code));
+  // False for one that draws nothing.
+  bool AddGlyph(Font const& font, FontCode code, Matrix const& place) {
+    Path const* const outline = IsFinite(place) ? font.OutlineOf(font.GlyphOf(code)) : nullptr;
     if (outline) ForEachSegment(*outline, Matrix::Scale(font.StretchOf(code), 1) * place, PathPen{text_});
+    return outline;
   }
 
   void Show(ShownText const& text, GlyphFonts::Look look) {
@@ -341,7 +345,8 @@ class ProgramSink : public Sink {
     };
     constexpr size_t kLongest = 200;
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-      if (!IsFinite(glyph) || IsFlat(glyph)) return;
+      constexpr double kLeast = 1e-3;  // points: smaller letters of TrueType fonts end the run of some printers
+      if (!IsFinite(glyph) || IsFlat(glyph) || glyph.MeanScale() < kLeast) return;
       GlyphFonts::Place const* const place = fonts_.PlaceOf(text.state.text.font, code, look);
       if (!place) return;
       if (place->font != font || string.size() == kLongest) flush();
@@ -494,6 +499,8 @@ std::string ProgramPrologue(Dialect const& dialect) {
          "/R{4 2 roll m 1 index 0 rlineto 0 exch rlineto neg 0 rlineto h}b\n"
          "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
          "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
-         "/t{xyshow}b\n" +
+         // What a printer cannot draw, such as letters whose hints are damaged, is left out: the rest of the page
+         // follows.
+         "/t{mark 3 1 roll{xyshow}stopped cleartomark}b\n" +
          DataPrologue(dialect);
 }

@@ -93,6 +93,9 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"0 0 1 rg BT /F 40 Tf -6 -5 Td (\\333) Tj ET", 10, 10, 0, 0, 255},  // a block
       {"0 0 1 rg BT /Arial 60 Tf 0 -10 Td (I) Tj ET", 8, 10, 0, 0, 255},   // whose stem is that wide
       {"0 0 1 rg BT /Arial 60 Tf 0 -10 Td (I) Tj ET", 14, 10, 255, 255, 255},
+      {"7 Tr BT /Arial 9 Tf ( ) Tj ET 0 0 1 rg 0 0 20 20 re f", 10, 10, 0, 0, 255},  // blanks clip nothing
+      {"/Pattern cs /Tile scn BT /Arial 9 Tf ( ) Tj ET", 17, 17, 255, 255, 255},
+      {"BT /Arial 1 Tf .0001 0 0 .0001 5 5 Tm (I) Tj ET 0 0 1 rg 0 0 20 20 re f", 10, 10, 0, 0, 255},  // too small
       {"20 0 0 20 0 0 cm BI /W 2 /H 1 /BPC 8 /CS /RGB ID abcABC EI", 15, 10, 65, 66, 67},
       {"1 0 0 rg 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 255, 0, 0},
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 5, 10, 65, 66, 67},  // a picture with a hole

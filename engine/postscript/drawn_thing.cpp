@@ -3,11 +3,17 @@
 #include "engine/base/cancel.h"
 #include "engine/render/player.h"
 
+double PixelScale(Box const& box, double dpi, double mostPixels) {
+  constexpr double kMostOnSide = 1 << 17;
+  double const width = std::max(1e-3, box.Width()), height = std::max(1e-3, box.Height());
+  return std::min({dpi / 72, std::sqrt(mostPixels / width / height), kMostOnSide / width, kMostOnSide / height});
+}
+
 DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& box, double dpi, CoreOCContext layers,
                      std::function<void(Recorder& recorder, Matrix const& toPixels)> const& draw) {
   constexpr double kMostPixels = 1 << 26;
   DrawnThing drawn;
-  double const scale = std::min(dpi / 72, std::sqrt(kMostPixels / std::max(1.0, box.Width() * box.Height())));
+  double const scale = PixelScale(box, dpi, kMostPixels);
   int const width = std::max(1, static_cast<int>(std::ceil(box.Width() * scale))),
             height = std::max(1, static_cast<int>(std::ceil(box.Height() * scale)));
   PixelKind const kind = colors.Kind();

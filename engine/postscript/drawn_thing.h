@@ -19,6 +19,9 @@ struct DrawnThing {
   Matrix place;                  // of the unit square
 };
 
+// Pixels per point that a picture of so many dots per inch has, unless it would have too many, or be endlessly long.
+double PixelScale(Box const& box, double dpi, double mostPixels);
+
 // What lies in the box. Empty when that is nothing.
 DrawnThing DrawThing(Document& document, PixelColors const& colors, Box const& box, double dpi, CoreOCContext layers,
                      std::function<void(Recorder& recorder, Matrix const& toPixels)> const& draw);

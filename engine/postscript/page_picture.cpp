@@ -52,8 +52,7 @@ class PageInPixels {
       bitmap_.format = PageBitmap::Cmyk;
     }
     constexpr double kMostBytes = 1 << 28;
-    double const scale = std::min(options.pictureResolution / 72,
-                                  std::sqrt(kMostBytes / bitmap_.Channels() / (visible.Width() * visible.Height())));
+    double const scale = PixelScale(visible, options.pictureResolution, kMostBytes / bitmap_.Channels());
     width = std::max(1, static_cast<int>(std::ceil(visible.Width() * scale)));
     height = std::max(1, static_cast<int>(std::ceil(visible.Height() * scale)));
     toPixels_ =
@@ -150,8 +149,8 @@ std::string OverprintPictures(Document& document, QorObj page, Box const& visibl
   PageInPixels const drawn(document, page, visible, options);
   // Where clips cut out the pictures, they must be simple.
   int const side = options.dialect.level < 3 ? 16 : 1;
-  constexpr int kMostBytes = 1 << 26;
-  int const mostRows = std::max(1, kMostBytes / (drawn.width * drawn.Channels()));
+  constexpr int64_t kMostBytes = 1 << 26;
+  int const mostRows = std::max(1, static_cast<int>(kMostBytes / (int64_t{drawn.width} * drawn.Channels())));
   ProgramText text;
   for (int top = 0; top < drawn.height; top += mostRows) {
     int const rows = std::min(mostRows, drawn.height - top);

@@ -16,6 +16,7 @@
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/tag_copies.h"
 
 namespace {
 
@@ -84,6 +85,18 @@ class Copying {
     for (auto const& [owner, links] : mended_) CopyLinks(owner.original, links, owner.copy);
   }
 
+  void CopyTags(TagCopies::Place place) {
+    auto const known = [this](QorObj element) { return isInSet_ ? copies_->FindInSet(element) : QorObj(); };
+    TagCopies tags(
+        source_, target_, [this](QorObj object) { return Bring(object); }, known);
+    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to);
+    for (NewAnnotation const& annotation : annotations_) {
+      if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
+    }
+    tags.Copy(place);
+    tags_ = tags.NewElements();
+  }
+
   // ---- And the document learns of them ------------------------------------------------------------------------------
 
   void Finish() {
@@ -117,6 +130,7 @@ class Copying {
     }
     copies_->AddPages(pages, copies);
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
+    for (TagCopies::Element const& element : tags_) copies_->Add(element.from, element.to);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
@@ -388,6 +402,7 @@ class Copying {
   std::vector<NewAnnotation> annotations_;
   std::vector<CopiedField> parents_;     // fields above widgets
   std::unordered_set<uint64_t> joined_;  // those that were copied before and get new kids
+  std::vector<TagCopies::Element> tags_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
 };
@@ -417,6 +432,8 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   }
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
+  bool const isInFront = !index && target.Part<Pages>().Count();
+  copying.CopyTags(isInFront ? TagCopies::Place::First : TagCopies::Place::Last);
   copying.Finish();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;

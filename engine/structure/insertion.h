@@ -1,5 +1,5 @@
 // Copies pages into a document, from another one or from itself: with what they inherit, their annotations and form
-// fields, and the links among them. A link to a page that is not copied loses its target, a signature becomes a
+// fields, tags, and the links among them. A link to a page that is not copied loses its target, a signature becomes a
 // picture.
 //
 // Content streams and resources are shared by all copies of a page: whoever changes a page's content writes a new

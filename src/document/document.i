@@ -81,8 +81,9 @@ class CDocument {
   CPage CreatePage(int32_t after, CRect const& mediaBox);
   /// Deletes pages from the first to the last, both included and counted from 0.
   void DeletePages(int32_t first, int32_t last);
-  /// Copies pages of another document, or of this one, with their links, fields and bookmarks. They come after the page
-  /// with that number, or at a PagePosition. The count may be `PagePosition.All`.
+  /// Copies pages of another document, or of this one, with their links, fields, layers, tags and bookmarks. They come after
+  /// the page with that number, or at a PagePosition. The count may be `PagePosition.All`. Page labels and attachments of
+  /// the other document stay there.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
   /// Puts copies of pages of another document in the place of as many pages of this one. Without their own annotations,
   /// they take over the old ones.

@@ -101,6 +101,83 @@ TEST_F(PageCopies, BringAllThatBelongsToThem) {
   EXPECT_EQ("true", TextAt(Form(target), "NeedAppearances"));
 }
 
+// What tells readers who cannot see the pages what is on them, and in which order to read it.
+class TagCopies : public PageCopies {
+ protected:
+  // Spelled out, with the number of the page for each mark: "Document(H1(0:0)P(0:1 1:0))".
+  static std::string Tags(CoreDoc doc) {
+    QorObj const root = At(Catalog(doc), "StructTreeRoot");
+    std::string text;
+    AddTags(doc, root, text);
+    return text;
+  }
+
+  static void AddTags(CoreDoc doc, QorObj element, std::string& text) {
+    QorObj const children = At(element, "K");
+    for (int32_t i = 0; i < Qor::CountItems(children); i++) {
+      QorObj const child = Qor::GetItem(children, i);
+      bool const isNumber = Qor::TypeOf(child) == ObjectType::Integer;
+      if (Qor::HasKey(child, "S")) {
+        text += TextAt(child, "S").substr(1) + "(";
+        AddTags(doc, child, text);
+        text += ")";
+        EXPECT_TRUE(Qor::AreEqual(At(child, "P"), element));
+      } else if (Qor::HasKey(child, "Obj")) {
+        text += TextAt(child, "Obj/Subtype") + " ";
+      } else {
+        QorObj const page = isNumber ? At(element, "Pg") : At(child, "Pg");
+        int32_t number = 0;
+        while (number < RARuziv::CountPages(doc) && !Qor::AreEqual(Page(doc, number), page)) number++;
+        text += std::to_string(number) + ":" + (isNumber ? TextOf(child) : TextAt(child, "MCID")) + " ";
+      }
+    }
+  }
+
+  std::string const tagged = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R/MarkInfo<</Marked true>>/Lang(de)>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 7/Annots[11 0 R]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 8>>",
+      "<</Type/StructTreeRoot/K 6 0 R/RoleMap<</Title/H1/Text/P>>/ParentTree<</Nums[7[7 0 R 8 0 R]8[8 0 R 10 0 R]9 9 0 "
+      "R"
+      "]>>>>",
+      "<</S/Document/P 5 0 R/K[7 0 R 8 0 R 9 0 R 10 0 R]>>",
+      "<</S/Title/P 6 0 R/Pg 3 0 R/K 0/Alt(a)>>",
+      "<</S/Text/P 6 0 R/Pg 3 0 R/K[1<</Type/MCR/Pg 4 0 R/MCID 0>>]>>",
+      "<</S/Link/P 6 0 R/K<</Type/OBJR/Obj 11 0 R/Pg 3 0 R>>>>",
+      "<</S/Figure/P 6 0 R/Pg 4 0 R/K[1]>>",
+      "<</Type/Annot/Subtype/Link/StructParent 9>>",
+  });
+};
+
+TEST_F(TagCopies, ComeWithTheirPages) {
+  std::string const all = "Document(Title(0:0 )Text(0:1 1:0 )Link(/Link )Figure(1:1 ))";
+  TestDocument const source(tagged), whole(empty), oneByOne(empty), second(empty);
+  Insert(whole, -1, source, 0, 2);
+  EXPECT_EQ(all, Tags(whole));
+  EXPECT_EQ("true", TextAt(Catalog(whole), "MarkInfo/Marked"));
+  EXPECT_EQ("(a)", TextAt(Catalog(whole), "StructTreeRoot/K/0/K/0/Alt"));
+  for (int32_t const page : {1, 0}) Insert(oneByOne, -1, source, page, 1);
+  EXPECT_EQ(all, Tags(oneByOne));
+  Insert(second, -1, source, 1, 1);
+  EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(second));
+
+  // Another document has another meaning for one of the types.
+  TestDocument const other(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/StructTreeRoot/K 5 0 R/RoleMap<</Title/Caption>>/ParentTree<</Nums[0[5 0 R]]>>>>",
+      "<</S/P/P 4 0 R/Pg 3 0 R/K[0]>>",
+  }));
+  Insert(other, 0, source, 0, 1);
+  EXPECT_EQ("P(0:0 )Document(H1(1:0 )Text(1:1 )Link(/Link ))", Tags(other));
+  Insert(other, -1, source, 1, 1);
+  EXPECT_EQ("P(1:0 )Document(H1(2:0 )Text(2:1 0:0 )Link(/Link )Figure(0:1 ))", Tags(other));
+  Insert(other, 2, other, 1, 1);
+  EXPECT_EQ("P(1:0 )Document(H1(2:0 )Text(2:1 0:0 )Link(/Link )Figure(0:1 ))P(3:0 )", Tags(other));
+}
+
 // Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.
 TEST_F(PageCopies, ComeOneByOne) {
   TestDocument const source(MakePdf({

@@ -182,6 +182,7 @@ class FlateWriter : public Encoder {
       Compress(held_, Z_NO_FLUSH);
       held_ = {};
     }
+    ChooseLevel(bytes);
     Compress(bytes, Z_NO_FLUSH);
   }
 
@@ -191,6 +192,26 @@ class FlateWriter : public Encoder {
       Compress({}, Z_FINISH);
     } else {
       Put(Deflate(held_, kLevel));
+    }
+  }
+
+  // What is packed already, as photographs and archives are, would take most of the time and get no smaller.
+  void ChooseLevel(std::string_view next) {
+    constexpr size_t kBetween = kAtOnce, kSample = 1 << 13;
+    sinceChoice_ += next.size();
+    if (sinceChoice_ < kBetween || next.size() < kSample / 2) return;
+    sinceChoice_ = 0;
+    next = next.substr(0, kSample);
+    int const level = Deflate(next, 1).size() > next.size() * 0.97 ? 0 : kLevel;
+    if (level == level_) return;
+    level_ = level;
+    stream_.avail_in = 0;
+    for (int status = Z_BUF_ERROR; status == Z_BUF_ERROR;) {
+      char out[8192];
+      stream_.next_out = Bytes(out);
+      stream_.avail_out = sizeof out;
+      status = deflateParams(&stream_, level, Z_DEFAULT_STRATEGY);
+      Put({out, sizeof out - stream_.avail_out});
     }
   }
 
@@ -212,6 +233,8 @@ class FlateWriter : public Encoder {
   std::string held_;
   z_stream stream_{};
   bool started_ = false;
+  int level_ = kLevel;
+  size_t sinceChoice_ = 0;
 };
 
 }  // namespace

@@ -175,6 +175,16 @@ TEST(Filters, GiveTheSameWhateverSizeIsExpected) {
   }
 }
 
+// An attachment that holds a picture between texts, for example.
+TEST(Filters, PackOnlyWhatGetsSmaller) {
+  std::string noise, text;
+  for (uint32_t random = 1; noise.size() < 3000000;) noise += char((random = random * 1103515245 + 12345) >> 24);
+  while (text.size() < 1000000) text += "0 0 m 1 1 l S\n";
+  std::string const data = text + noise + text, packed = EncodeBySteps({"FlateDecode"}, data, 20000);
+  EXPECT_LT(packed.size(), noise.size() + 400000);
+  EXPECT_TRUE(Decode("FlateDecode", {}, packed) == data);
+}
+
 TEST(Filters, RefuseWhatTheyCannotDo) {
   EXPECT_FAILS(Unsupported, Decode("DCTDecode", {}, ""));
   EXPECT_FAILS(Unsupported, Encode("JPXDecode", {}, ""));

@@ -124,6 +124,9 @@ std::string SpellCMap(std::string_view entries, std::vector<std::string> const& 
   return map + "endcmap\nCMapName currentdict/CMap defineresource pop\nend\nend\n";
 }
 
+// Of all codes of so many bytes.
+std::string CodeSpaceOf(size_t size) { return Hex(std::string(size, '\0')) + Hex(std::string(size, '\xFF')); }
+
 }  // namespace
 
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
@@ -135,7 +138,7 @@ QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
   }
   std::vector<std::string> spaces;
   for (int size = 1; size <= 4; size++) {
-    if (hasSize[size]) spaces.push_back(Hex(std::string(size, 0)) + Hex(std::string(size, '\xFF')));
+    if (hasSize[size]) spaces.push_back(CodeSpaceOf(size));
   }
   return NewPackedStream(store, SpellCMap("/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n"
                                           "/CMapName/Adobe-Identity-UCS def\n/CMapType 2 def\n",
@@ -145,14 +148,18 @@ QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
 QorObj NewCMap(QorDoc store, std::vector<FontCode> const& codes, QorObj collection, bool isVertical) {
   std::set<std::string> spaces;  // by their first bytes, which tell how many follow
   std::vector<CodeMapping> mappings;
+  std::string all;  // its name tells it from others
   for (FontCode const code : codes) {
     std::string const bytes = Bytes(code.value, static_cast<int>(code.size));
     std::string const start = code.size > 1 ? bytes.substr(0, bytes.size() - 1) : std::string();
     spaces.insert(start.empty() ? Hex(bytes) + Hex(bytes) : Hex(start + '\0') + Hex(start + '\xFF'));
     mappings.push_back({code, ' ' + std::to_string(code.cid)});
+    all += bytes + mappings.back().target;
   }
-  std::string const mode = "/WMode " + std::to_string(int{isVertical}),
-                    name = "/CMapName/" + SubsetTag(spaces.empty() ? "" : *spaces.begin()) + "Shown";
+  // Some readers want to find the numbers of glyphs in it, too.
+  auto const isAsLong = [&](FontCode code) { return code.size == codes[0].size; };
+  if (!codes.empty() && std::all_of(codes.begin(), codes.end(), isAsLong)) spaces = {CodeSpaceOf(codes[0].size)};
+  std::string const mode = "/WMode " + std::to_string(int{isVertical}), name = "/CMapName/" + SubsetTag(all) + "Shown";
   std::string system = "/CIDSystemInfo<</Registry";
   SpellString(GetString(GetEntry(collection, KeyIn(collection, "Registry"))), true, system);
   system += "/Ordering";

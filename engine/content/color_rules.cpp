@@ -5,20 +5,23 @@
 #include <cstring>
 
 #include "engine/base/names.h"
+#include "engine/color/sampled_function.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
 namespace {
 
 // Colors that are to stay in black ink alone, or in the one ink that they have, besides a conversion for all others.
+constexpr int kKeepsBlack = 1, kKeepsGray = 2, kKeepsPrimaries = 4;
+
 class KeepingInks : public ConversionBy<KeepingInks> {
  public:
-  KeepingInks(Conversion then, bool keepsBlack, bool keepsGray, bool keepsPrimaries)
+  KeepingInks(Conversion then, int kept)
       : ConversionBy(then->Inputs(), 4),
         then_(std::move(then)),
-        keepsBlack_(keepsBlack),
-        keepsGray_(keepsGray),
-        keepsPrimaries_(keepsPrimaries) {}
+        keepsBlack_(kept & kKeepsBlack),
+        keepsGray_(kept & kKeepsGray),
+        keepsPrimaries_(kept & kKeepsPrimaries) {}
 
   template <class Number>
   void Run(Number const* colors, Number* results, size_t count) const {
@@ -71,13 +74,24 @@ bool Matches(Flags all, Flags any, Flags has) {
   return (has & all) == all && (any == Flags::None || (has & any) != Flags::None);
 }
 
+// Device colors are none where the page or form says what they look like.
+bool HasDefault(ColorSpace const& space, GraphicState const& state) {
+  if (!IsDevice(space) || !state.defaults) return false;
+  DefaultSpaces const& defaults = *state.defaults;
+  return bool(space.Components() == 1 ? defaults.gray : space.Components() == 3 ? defaults.rgb : defaults.cmyk);
+}
+
 bool Matches(CoreColorRuleRecord const& rule, ColorSpace const& space, ColorRules::Use const& use) {
+  ColorSpaceAttrs attributes = AttributesOf(space);
+  if (HasDefault(space.IsIndexed() ? *space.Base() : space, use.state)) {
+    attributes = (attributes & ~ColorSpaceAttrs::Device) | ColorSpaceAttrs::Calibrated;
+  }
   bool const anyIntent =
       rule.intentToMatch == RenderIntent::Perceptual || rule.intentToMatch == RenderIntent::UseProfileIntent;
   bool const hasSize = use.object != ObjectAttrs::Text || (use.fontSize >= rule.minFontSize &&
                                                            (rule.maxFontSize == 0 || use.fontSize <= rule.maxFontSize));
   return Matches(rule.allAttributes, rule.anyAttributes, use.object) &&
-         Matches(rule.allSpaceAttributes, rule.anySpaceAttributes, AttributesOf(space)) &&
+         Matches(rule.allSpaceAttributes, rule.anySpaceAttributes, attributes) &&
          (anyIntent || rule.intentToMatch == IntentOf(use.state.intent)) && hasSize;
 }
 
@@ -172,18 +186,19 @@ ColorOutput ColorRules::OutputFor(Profile const& profile, Use const& use) const 
 }
 
 ColorRules::Change ColorRules::Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
-  bool const hasInks = space->Family() == Names::Separation || space->Family() == Names::DeviceN;
+  Atom const family = (space->IsIndexed() ? space->Base() : space)->Family();
+  bool const hasInks = family == Names::Separation || family == Names::DeviceN;
+  bool isSpecial = false;
   if (hasInks) {
     if (Change const change = ByInk(space, use); change.space) return change;
     // Marks on every plate stay there, and what leaves no marks must not leave any.
     std::vector<Atom> const inks = space->Inks();
-    auto const isSpecial = [](Atom ink) { return ink == Names::All || ink == Names::None; };
-    if (std::all_of(inks.begin(), inks.end(), isSpecial)) return {space, nullptr};
+    isSpecial = std::all_of(inks.begin(), inks.end(), [](Atom ink) { return ink == Names::All || ink == Names::None; });
   }
   for (Rule const& rule : rules_) {
-    if (Matches(rule.record, *space, use)) return To(rule, space, use, isAlone);
+    if (!isSpecial && Matches(rule.record, *space, use)) return To(rule, space, use, isAlone);
   }
-  return {space, nullptr};
+  return {hasInks ? WithAlternate(space, use) : space, nullptr};
 }
 
 ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
@@ -216,14 +231,68 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
 
   constexpr ColorSpaceAttrs kPlain =
       ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
-  bool const keepsBlack = record.preserveBlack && isAlone, keepsPrimaries = record.keepCmykPrimaries && isAlone;
-  bool const keeps = keepsBlack || record.grayToCmyk || keepsPrimaries;
-  if (components != 4 || !keeps || !Has(AttributesOf(*space), kPlain)) return {target, space->To(output)};
+  int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
+                   (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
+  if (components != 4 || !kept || !Has(AttributesOf(*space), kPlain)) return {target, space->To(output)};
   ColorSpace const& plain = space->IsIndexed() ? *space->Base() : *space;
-  Conversion conversion =
-      std::make_shared<KeepingInks>(plain.To(output), keepsBlack, record.grayToCmyk, keepsPrimaries);
-  if (space->IsIndexed()) conversion = ThroughPalette(space->Palette(), plain.ComponentLimits(), conversion);
-  return {target, conversion};
+  Conversion const changing = plain.To(output);
+  Keeping& keeping = keeping_[{space.Get(), changing.get(), kept}];
+  if (!keeping.conversion) {
+    keeping = {space, changing, std::make_shared<KeepingInks>(changing, kept)};
+    if (space->IsIndexed()) {
+      keeping.conversion = ThroughPalette(space->Palette(), plain.ComponentLimits(), keeping.conversion);
+    }
+  }
+  return {target, keeping.conversion};
+}
+
+// What spot colors look like where there is no such ink follows the rules for that space.
+Ref<ColorSpace> ColorRules::WithAlternate(Ref<ColorSpace> const& space, Use const& use) const {
+  Ref<ColorSpace> const& inks = space->IsIndexed() ? space->Base() : space;
+  Ref<ColorSpace> const& alternate = inks->Base();
+  Change const change = Find(alternate, use, false);
+  if (change.space == alternate) return space;
+  Remade& remade = remade_[{space.Get(), Atom::None, change.conversion.get()}];
+  if (remade.changed) return remade.changed;
+  remade = {space, change.conversion, space};
+  QorDoc const store = document_.Store().Handle();
+  QorObj tint;
+  bool const isGood = Attempt([&] {  // else nobody sees the alternate anyway
+    if (!change.conversion) return;
+    std::shared_ptr<Function const> const old = Function::From(GetItem(inks->Object(), 3));
+    if (old->Inputs() != inks->Components() || old->Outputs() != alternate->Components()) Fail(EngineError::BadObject);
+    auto const evaluate = [&](double const* amounts, double* colors, size_t count) {
+      std::vector<double> between(count * old->Outputs());
+      old->Evaluate(amounts, between.data(), count);
+      change.conversion->Convert(between.data(), colors, count);
+    };
+    tint = NewSampledFunction(store, inks->ComponentLimits(), change.space->ComponentLimits(), evaluate);
+  });
+  if (!isGood) return space;
+  QorObj const changed = Copy(inks->Object(), store, Indirect::Yes);
+  PutItem(changed, 2, change.space->Object());
+  if (tint) PutItem(changed, 3, tint);
+  QorObj const attributes = GetItem(changed, 4), colorants = GetEntry(attributes, Names::Colorants);
+  if (inks->Family() == Names::DeviceN && IsDictionary(colorants)) {
+    QorObj const newAttributes = Copy(attributes, store, Indirect::No), all = Copy(colorants, store, Indirect::No);
+    EnumerateEntries(colorants, [&](QorObj ink, QorObj object) {
+      Ref<ColorSpace> alone;
+      if (!Attempt([&] { alone = ColorSpace::From(object); }) || alone->Family() != Names::Separation) return true;
+      PutEntry(all, GetName(ink), WithAlternate(alone, use)->Object());
+      return true;
+    });
+    PutEntry(newAttributes, Names::Colorants, all);
+    PutItem(changed, 4, newAttributes);
+  }
+  return remade.changed = WithInks(space, changed);
+}
+
+// With another object for its inks, which may lie behind indexes.
+Ref<ColorSpace> ColorRules::WithInks(Ref<ColorSpace> const& space, QorObj inks) const {
+  if (!space->IsIndexed()) return ColorSpace::From(inks);
+  QorObj const indexed = Copy(space->Object(), document_.Store().Handle(), Indirect::Yes);
+  PutItem(indexed, 1, inks);
+  return ColorSpace::From(indexed);
 }
 
 // A null space when no rule is for one of its inks.
@@ -237,12 +306,12 @@ ColorRules::Change ColorRules::ByInk(Ref<ColorSpace> const& space, Use const& us
       return {ColorSpace::Device(4), space->To(OutputFor(WorkingProfile(WorkingSpace::Cmyk), use))};
     }
     if (alias == Atom::Empty || alias == Atom::None) Fail(EngineError::BadArgument);
-    auto& [old, renamed] = renamed_[{space.Get(), ink}];
-    if (!renamed) {
-      old = space;  // which keeps its place in the map its own
-      renamed = ColorSpace::From(WithInk(document_.Store().Handle(), space->Object(), ink, alias));
+    Remade& remade = remade_[{space.Get(), ink, nullptr}];
+    if (!remade.changed) {
+      Ref<ColorSpace> const& old = space->IsIndexed() ? space->Base() : space;
+      remade = {space, {}, WithInks(space, WithInk(document_.Store().Handle(), old->Object(), ink, alias))};
     }
-    return {renamed, nullptr};
+    return {remade.changed, nullptr};
   }
   return {};
 }

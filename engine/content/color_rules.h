@@ -6,6 +6,7 @@
 
 #include <map>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "engine/api/brio_color.h"
@@ -58,6 +59,8 @@ class ColorRules {
   Change Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;
   Change ByInk(Ref<ColorSpace> const& space, Use const& use) const;
   Change To(Rule const& rule, Ref<ColorSpace> const& space, Use const& use, bool isAlone) const;
+  Ref<ColorSpace> WithAlternate(Ref<ColorSpace> const& space, Use const& use) const;
+  Ref<ColorSpace> WithInks(Ref<ColorSpace> const& space, QorObj inks) const;
   ColorOutput OutputFor(Profile const& profile, Use const& use) const;
   Ref<ColorSpace> SpaceOf(Profile const& profile) const;  // in the document
   QorObj KnownAs(Ref<ColorSpace> const& space) const;
@@ -69,6 +72,18 @@ class ColorRules {
   RenderIntent intents_[3] = {};       // of gray, RGB and CMYK, where the profile is to decide
   uint32_t const workingSpaceChanges_ = WorkingSpaceChanges();
   mutable std::map<IccProfile const*, Ref<ColorSpace>> profiled_;
-  mutable std::map<std::pair<ColorSpace const*, Atom>, std::pair<Ref<ColorSpace>, Ref<ColorSpace>>> renamed_;
+
+  // By the old space, and by what changes it. They hold both, which keeps their places in the maps their own.
+  struct Remade {
+    Ref<ColorSpace> old;
+    Conversion conversion;
+    Ref<ColorSpace> changed;
+  };
+  mutable std::map<std::tuple<ColorSpace const*, Atom, ColorConversion const*>, Remade> remade_;
+  struct Keeping {
+    Ref<ColorSpace> space;
+    Conversion changing, conversion;
+  };
+  mutable std::map<std::tuple<ColorSpace const*, ColorConversion const*, int>, Keeping> keeping_;
   mutable std::vector<Ref<ColorSpace>> defaults_;  // that UseOf has met last
 };

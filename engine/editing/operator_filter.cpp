@@ -197,10 +197,14 @@ void OperatorFilter::Replace(Range range, std::string text) {
   edits.insert(place, {range, std::move(text)});
 }
 
-std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
+void OperatorFilter::NeedOwnNames() {
   ResourceNames& names = *levels_.back().names;
   if (!names.changed) names.changed = std::make_unique<NewResources>(document_, names.old);
-  return names.changed->NameOf(kind, object);
+}
+
+std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
+  NeedOwnNames();
+  return levels_.back().names->changed->NameOf(kind, object);
 }
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------

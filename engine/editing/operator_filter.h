@@ -64,6 +64,7 @@ class OperatorFilter : public Sink {
   void Drop(Range range) { Replace(range, {}); }
 
   std::string NameOf(ResourceKind kind, QorObj object);  // with its slash
+  void NeedOwnNames();                                   // without those that the old content alone has
 
   // Letters go where the procedure says so, which takes them as ForEachCharacter tells them. All others stay in place,
   // and what lay between them can't be told from the file (text_gap.h).

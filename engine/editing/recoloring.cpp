@@ -29,6 +29,16 @@ bool ReplacesInks(Color const& color) {
   return family != Names::DeviceCMYK && family != Names::Separation && family != Names::DeviceN;
 }
 
+// All but the space.
+bool AreSpelledAlike(Color const& color, Color const& other) {
+  auto const count = [](ColorSpace const& space) {
+    return space.IsPattern() ? space.Base() ? space.Base()->Components() : 0 : space.Components();
+  };
+  int const numbers = count(*color.Space());
+  return numbers == count(*other.Space()) &&
+         Color(other.Space(), color.Components(), numbers, color.Pattern()) == other;
+}
+
 }  // namespace
 
 // ---- What is painted ------------------------------------------------------------------------------------------------
@@ -205,8 +215,18 @@ void ColorFilter::TakeOperator(Operator const& op) {
   // As paths need it; what needs another one gets that before it is painted.
   Color const& color = isFill ? op.state.fill : op.state.stroke;
   Color const changed = Convert(color, {ObjectAttrs::LineArt, op.state});
-  if (changed != color) Replace(op.range, Spell(changed, !isFill));
-  (isFill ? contents_.back().now.fill : contents_.back().now.stroke) = changed;
+  std::optional<Color>& now = isFill ? contents_.back().now.fill : contents_.back().now.stroke;
+  bool const choosesSpace = op.name == "cs" || op.name == "CS", hasNumbersOnly = op.name[0] == 's' || op.name[0] == 'S';
+  Ref<ColorSpace> const& space = hasNumbersOnly && now ? now->Space() : color.Space();
+  bool const areAlike = AreSpelledAlike(color, changed);
+  if (!areAlike || !space->Equals(*changed.Space())) {
+    if (choosesSpace) NeedOwnNames();                       // without the old one, which may be in use no more
+    bool const hasInks = !changed.Space()->Inks().empty();  // whose first color is always the same
+    Replace(op.range, choosesSpace && areAlike && hasInks
+                          ? NameOf(ResourceKind::ColorSpace, changed.Space()->Object()) + ' ' + std::string(op.name)
+                          : Spell(changed, !isFill));
+  }
+  now = changed;
 }
 
 void ColorFilter::BeginContent(ContentKind kind, GraphicState const& state) {

@@ -39,9 +39,6 @@ void ConformStreams(Document& document, Standard standard);
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
 
-// Spot colors that screens show in RGB or the like are shown in CMYK then.
-void MixFromProcessInks(Document& document, Profile const& press);
-
 // Those of pictures and other content.
 void ConformProfiles(Document& document, Standard standard);
 

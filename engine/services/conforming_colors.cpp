@@ -108,17 +108,26 @@ class ToInks : public ColorFilter {
   bool DropsUnused() const override { return true; }
 };
 
+void DropDefaults(Document& document, std::initializer_list<Atom> keys) {
+  ForEachResources(document, [&](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
+    if (!IsDictionary(spaces)) return;
+    for (Atom const key : keys) RemoveEntry(spaces, key);
+  });
+}
+
 void ConvertToInks(Document& document, Profile const& press) {
-  MixFromProcessInks(document, press);
+  DropDefaults(document, {Names::DefaultCMYK});  // what is in inks already is for the press
   struct Held {
     CoreProfile const handle;
     ~Held() { Release(handle); }
   } const profile{HandOut(press)};
-  constexpr ColorSpaceAttrs kKept[] = {ColorSpaceAttrs::Separation, ColorSpaceAttrs::DeviceN,
-                                       ColorSpaceAttrs::Device | ColorSpaceAttrs::Gray,
+  constexpr ColorSpaceAttrs kKept[] = {ColorSpaceAttrs::Device | ColorSpaceAttrs::Gray,
                                        ColorSpaceAttrs::Device | ColorSpaceAttrs::Cmyk};
   std::vector<CoreColorRuleRecord> rules(std::size(kKept) + 1);
   for (size_t i = 0; i < std::size(kKept); i++) rules[i].allSpaceAttributes = kKept[i];
+  rules.back().anySpaceAttributes =
+      ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
   rules.back().action = ConvertAction::Convert;
   rules.back().intent = RenderIntent::RelativeColorimetric;
   rules.back().profile = profile.handle;
@@ -131,11 +140,7 @@ void ConvertToInks(Document& document, Profile const& press) {
   ToInks filter(document, toPress);
   filter.Rewrite(document.Part<Pages>().All());
   filter.Apply();
-  ForEachResources(document, [](QorObj resources) {
-    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
-    if (!IsDictionary(spaces)) return;
-    for (Atom const key : {Names::DefaultGray, Names::DefaultRGB, Names::DefaultCMYK}) RemoveEntry(spaces, key);
-  });
+  DropDefaults(document, {Names::DefaultGray, Names::DefaultRGB});
 }
 
 }  // namespace

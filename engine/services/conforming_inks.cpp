@@ -1,53 +1,19 @@
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <map>
 #include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/color/color_space.h"
-#include "engine/color/function.h"
 #include "engine/color/profiles.h"
+#include "engine/color/sampled_function.h"
 #include "engine/document/containers.h"
 #include "engine/services/conforming.h"
 
 namespace {
 
 bool IsSpot(Atom ink) { return !IsOneOf(ink, {"Cyan", "Magenta", "Yellow", "Black", "None", "All"}); }
-
-using Evaluation = std::function<void(double const* inputs, double* outputs)>;
-
-// In steps, of inputs from 0 to 1.
-QorObj NewSampledFunction(QorDoc store, size_t inputs, std::vector<Limits> const& limits, Evaluation const& evaluate) {
-  constexpr size_t kSteps[] = {256, 33, 17, 9};  // of each input; with all of them, not too many
-  size_t const steps = kSteps[inputs - 1];
-  std::string samples, domain, sizes, range;
-  for (size_t i = 0; i < inputs; i++) {
-    domain += "0 1 ";
-    sizes += std::to_string(steps) + ' ';
-  }
-  for (Limits const& limit : limits) range += FormatReal(limit.low) + ' ' + FormatReal(limit.high) + ' ';
-  std::vector<size_t> place(inputs);
-  std::vector<double> values(inputs), colors(limits.size());
-  for (bool isDone = false; !isDone;) {
-    for (size_t i = 0; i < inputs; i++) values[i] = static_cast<double>(place[i]) / static_cast<double>(steps - 1);
-    evaluate(values.data(), colors.data());
-    for (size_t i = 0; i < limits.size(); i++) {
-      double const share = (colors[i] - limits[i].low) / (limits[i].high - limits[i].low);
-      samples += static_cast<char>(std::lround(std::clamp(share, 0.0, 1.0) * 255));
-    }
-    size_t input = 0;  // the first one changes fastest
-    while (input < inputs && ++place[input] == steps) place[input++] = 0;
-    isDone = input == inputs;
-  }
-  QorObj const dictionary = NewFromText("<</FunctionType 0/Domain[" + domain + "]/Size[" + sizes +
-                                        "]/BitsPerSample 8/Range[" + range + "]>>");
-  QorObj const function = NewFlateStream(store, samples, dictionary);
-  Destroy(dictionary);
-  return function;
-}
 
 class Inks {
  public:
@@ -117,22 +83,26 @@ class Inks {
     }
   }
 
-  // The colors of one of the inks, in steps, without the others.
+  // The colors of one of the inks, without the others.
   QorObj SeparationOf(QorObj mixture, int32_t index) {
     QorObj const alternate = GetItem(mixture, 2);
     std::shared_ptr<Function const> const tint = Function::From(GetItem(mixture, 3));
     std::vector<Limits> const limits = ColorSpace::From(alternate)->ComponentLimits();
     if (static_cast<size_t>(tint->Outputs()) != limits.size() || index >= tint->Inputs()) Fail(EngineError::Damaged);
-    std::vector<double> inks(static_cast<size_t>(tint->Inputs()));
     QorDoc const store = document_.Store().Handle();
+    auto const evaluate = [&](double const* ink, double* colors, size_t count) {
+      std::vector<double> inks(static_cast<size_t>(tint->Inputs()));
+      for (; count; count--, ink++, colors += limits.size()) {
+        inks[static_cast<size_t>(index)] = *ink;
+        tint->Evaluate(inks.data(), colors);
+      }
+    };
+    QorObj const function = NewSampledFunction(store, {{0, 1}}, limits, evaluate);
     QorObj const space = NewArray(store, Indirect::Yes);
     PutItem(space, 0, NewName({}, Names::Separation));
     PutItem(space, 1, GetItem(GetItem(mixture, 1), index));
     PutItem(space, 2, alternate);
-    PutItem(space, 3, NewSampledFunction(store, 1, limits, [&](double const* amount, double* color) {
-              inks[static_cast<size_t>(index)] = *amount;
-              tint->Evaluate(inks.data(), color);
-            }));
+    PutItem(space, 3, function);
     return space;
   }
 
@@ -144,22 +114,3 @@ class Inks {
 }  // namespace
 
 void ConformInks(Document& document, Standard standard) { Inks(document, standard).Conform(); }
-
-void MixFromProcessInks(Document& document, Profile const& press) {
-  QorDoc const store = document.Store().Handle();
-  ForEachSaved(document, [&](QorObj container) {
-    if (!IsArray(container) || !IsOneOf(GetName(GetItem(container, 0)), {"Separation", "DeviceN"})) return;
-    if (IsOneOf(GetName(GetItem(container, 2)), {"DeviceGray", "DeviceCMYK"})) return;
-    Attempt([&] {
-      Ref<ColorSpace> const space = ColorSpace::From(container);
-      constexpr int kMostInputs = 4;
-      if (space->Components() > kMostInputs) return;
-      Conversion const toPress = space->To({press, RenderIntent::RelativeColorimetric, true});
-      QorObj const function =
-          NewSampledFunction(store, static_cast<size_t>(space->Components()), std::vector<Limits>(4, Limits{0, 1}),
-                             [&](double const* amounts, double* color) { toPress->Convert(amounts, color, 1); });
-      PutItem(container, 2, NewName({}, Names::DeviceCMYK));
-      PutItem(container, 3, function);
-    });
-  });
-}

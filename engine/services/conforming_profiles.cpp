@@ -2,6 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/color/color_space.h"
 #include "engine/color/profiles.h"
 #include "engine/services/conforming.h"
 
@@ -25,6 +26,15 @@ Profile WorkingProfileOf(int components) {
   throw CannotComply{"A color profile is for neither gray, RGB nor CMYK"};
 }
 
+// What readers take in the place of a bad one.
+Profile AlternateOf(QorObj stream, int components) {
+  Ref<ColorSpace> space;
+  Attempt([&] { space = ColorSpace::From(GetEntry(stream, Names::Alternate)); });
+  if (!space || space->Components() != components) return WorkingProfileOf(components);
+  if (Profile const profile = space->OwnProfile()) return profile;
+  throw CannotComply{"It has a damaged profile, and colors that no other one describes"};
+}
+
 void ConformProfile(QorObj stream, Standard standard) {
   Profile profile;
   constexpr size_t kMostBytes = 1 << 26;
@@ -35,7 +45,7 @@ void ConformProfile(QorObj stream, Standard standard) {
   int const newest = standard.IsOld() ? 2 : 4;
   Profile fit = profile;
   if (!isGood || !IsOfColors(*profile) || profile->Components() != components || VersionOf(*profile) > 4) {
-    fit = WorkingProfileOf(components);  // what readers take in the place of a bad one
+    fit = AlternateOf(stream, components);
   } else if (VersionOf(*profile) > newest) {
     fit = OlderProfile(profile);
     if (!fit) throw CannotComply{"A color profile is too new, and cannot be made older"};

@@ -90,7 +90,12 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
        [](CoreColorRuleRecord& r) { r.anyAttributes = ObjectAttrs::LineArt | ObjectAttrs::Shading; }},
       {"1 1 1 rg 0 0 1 1 re f", "GG22", "1 1 1 rg 0 0 1 1 re f",
        [](CoreColorRuleRecord& r) { r.allSpaceAttributes = ColorSpaceAttrs::Cmyk; }},
-      {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/All cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      // Inks stay, but look as if they were gray.
+      {"/All cs 1 scn 0 0 1 1 re f", "GG22", "/CS1 cs 1 scn 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
+      // Numbers alone mean the space that was chosen last.
+      {"/All cs 1 scn 1 1 1 rg BT /F 9 Tf (A) Tj ET 1 1 0 sc 0 0 1 1 re f", "GG22",
+       "/All cs 1 scn 1 1 1 rg BT /F 9 Tf 1 g(A) Tj ET 1 1 0 rg 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.allAttributes = ObjectAttrs::Text; }},
       // A space for patterns in which none is chosen.
       {"/U cs", "GG22", "/CS1 cs", [](CoreColorRuleRecord&) {}},
   };
@@ -398,7 +403,7 @@ TEST(Recoloring, RenamesInksAndMakesThemProcessColors) {
   rules.rule.action = ConvertAction::Decalibrate;
   rules.Apply(document, true);
   std::string const renamed = ContentOf(document);
-  EXPECT_EQ(renamed, "/CS1 cs 1 scn /CS1 cs 0.25 scn 0 0 1 1 re f");
+  EXPECT_EQ(renamed, "/CS1 cs .25 scn 0 0 1 1 re f");
   rules.rule.colorant = Name("Silver");
   rules.rule.action = ConvertAction::Convert;
   rules.Apply(document, true);

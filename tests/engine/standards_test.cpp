@@ -17,7 +17,8 @@ std::string PdfWith(std::string const& annotation, std::string const& catalog = 
       {"<</Type/Catalog/Pages 2 0 R" + catalog + ">>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Annots[5 0 R]"
        "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Unheard/Widths[900 400 700 600]/FirstChar 111"
-       "/LastChar 114>>>>/ExtGState<</Half<</ca .5>>>>>>>>",
+       "/LastChar 114>>>>/ExtGState<</Half<</ca .5>>>>/ColorSpace<</Gold[/Separation/Gold/DeviceRGB"
+       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>>>>>",
        "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
        "<</Type/Annot/Rect[10 10 30 30]" + annotation + ">>",
        "<</Type/XObject/Subtype/Form/BBox[0 0 20 20]/Length 15>>stream\n0 0 20 20 re f \nendstream", more});
@@ -65,7 +66,7 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
 }
 
 TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
-  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f";
+  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f";
   struct {
     std::string const& content;
     Standard standard;
@@ -73,7 +74,7 @@ TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
   } const cases[] = {
       {half, {Standard::A1}, "/Image", "/ca"},      {half, {Standard::A2}, "/ca", "/Image"},
       {half, {Standard::X3}, "/Image", "/ca"},      {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
-      {red, {Standard::X3}, "/GTS_PDFX", "/Image"},
+      {red, {Standard::X3}, "/GTS_PDFX", "/Image"}, {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.content + std::to_string(test.standard.kind));
@@ -88,7 +89,7 @@ TEST(Standards, MendWhatMeansTheSame) {
   constexpr Standard kArchive{Standard::A2};
   std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
                     inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
-                    lab = "[/Separation/Spot[/Lab<</WhitePoint[.96 1 .82]>>]", layer = "/OCProperties<</OCGs[]/D<<";
+                    layer = "/OCProperties<</OCGs[]/D<<";
   std::string manyTexts;
   for (int i = 0; i < 5000; i++) manyTexts += "() 0 ";
   struct {
@@ -113,11 +114,6 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
       {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
       {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
-      {"",
-       "/PieceInfo" + lab + "<</FunctionType 2/Domain[0 1]/C0[100 0 0]/C1[50 70 50]/N 1>>]",
-       {Standard::X1a},
-       "/Spot/DeviceCMYK",
-       "/Lab"},
       // Its color is one of screens for old readers, whatever the page is printed in.
       {"1 0 0 0 k 0 0 9 9 re f", "", {Standard::A1}, "/N 4", "/C[", "/Subtype/Square/C[1 0 0 0]/AP<</N 6 0 R>>"},
       // The catalog lists the very file that the annotation has.

@@ -141,6 +141,11 @@ void NewResources::ForgetUnused(std::string_view newText) {
     RemoveEntry(GetEntry(dictionary_, CategoryOf(kind)), key);
     return true;
   });
+  for (ResourceKind const kind : kResourceKinds) {
+    QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
+    bool const isEmpty = IsDictionary(category) && EnumerateEntries(category, [](QorObj, QorObj) { return false; });
+    if (isEmpty) RemoveEntry(dictionary_, CategoryOf(kind));
+  }
 }
 
 bool HasUnusedResources(QorObj resources, std::string_view text) {

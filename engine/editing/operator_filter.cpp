@@ -5,7 +5,9 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
+#include "engine/objects/store_body.h"
 #include "engine/syntax/characters.h"
+#include "engine/writing/spelling.h"
 
 struct OperatorFilter::Work {
   Undo undo;
@@ -144,14 +146,13 @@ void OperatorFilter::DropReplaced(ResourceNames& names, std::string_view oldText
 
 namespace {
 
-std::string HandlesIn(QorObj resources) {
+// The same for resources that are called and mean the same.
+std::string Spelled(QorObj resources) {
+  struct : SpellingRules {
+    void SpellReference(EntryId entry, std::string& text) const override { text += std::to_string(entry) + " R"; }
+  } const rules;
   std::string text;
-  for (ResourceKind const kind : kResourceKinds) {
-    EnumerateEntries(GetEntry(resources, CategoryOf(kind)), [&](QorObj name, QorObj value) {
-      text += ' ' + std::to_string(name.value) + ' ' + std::to_string(value.value);
-      return true;
-    });
-  }
+  Spell(objects::Resolve(resources).value, rules, text);
   return text;
 }
 
@@ -170,7 +171,7 @@ QorObj OperatorFilter::Changed(QorObj stream, Level const& level, bool ownsResou
   if (level.edits.empty() && level.newEntries.empty() && !hasNewNames) return stream;
   // Many pages mean the same by its names.
   bool const mayBeShared = level.edits.empty() && level.newEntries.empty();
-  Use const use{stream.value, mayBeShared ? "with" + HandlesIn(level.names->changed->Dictionary()) : ""};
+  Use const use{stream.value, mayBeShared ? Spelled(level.names->changed->Dictionary()) : ""};
   auto const known = mayBeShared ? done_.find(use) : done_.end();
   if (known != done_.end()) return known->second;
   QorObj const changed = Copy(stream, document_.Store().Handle(), Indirect::Yes);

@@ -60,9 +60,10 @@ class Redrawing {
       codes_.emplace(code.cid, code);
       shown_ += std::to_string(code.cid) + ' ';
       std::u16string_view const text = font_->TextOf(code);
+      bool const isSeen = font_->GlyphOf(code) && font_->OutlineOf(font_->GlyphOf(code));
       // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
       constexpr std::u16string_view kNothing = u"\u200B";
-      if (!text.empty()) {
+      if (!text.empty() && (isSeen || !font_->GuessesTextOf(code))) {
         texts_.push_back({code, text});
       } else if (font_->Type() != FontKind::Composite) {
         texts_.push_back({code, kNothing});

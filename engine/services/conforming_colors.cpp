@@ -23,11 +23,13 @@ class DeviceColors : private Sink {
         LookAtName(AtomText(GetName(value)));
         return true;
       });
+      bool const isProfile = IsArray(container) && GetName(GetItem(container, 0)) == Names::ICCBased;
+      if (isProfile && GetInteger(GetEntry(GetItem(container, 1), Names::N)) == 4) hasCmykProfile = true;
     });
     RunAllContent(document, *this);
   }
 
-  bool hasRgb = false, hasCmyk = false;
+  bool hasRgb = false, hasCmyk = false, hasCmykProfile = false;
 
  private:
   unsigned Wishes() const override { return kHidden | kOperators | kImages; }
@@ -143,6 +145,16 @@ void ConvertToInks(Document& document, Profile const& press) {
   DropDefaults(document, {Names::DefaultGray, Names::DefaultRGB});
 }
 
+// In which inks of 0 let others through. Colors with a profile must not have it.
+void DropOverprintModes(Document& document) {
+  ResourceWalk states;
+  states.take = [](ResourceKind kind, QorObj object) {
+    if (kind == ResourceKind::ExtGState) RemoveEntry(object, Names::OPM);
+    return true;
+  };
+  states.Run(document, 0, document.Part<Pages>().Count() - 1);
+}
+
 }  // namespace
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard) {
@@ -210,7 +222,17 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   };
   if (used.hasRgb && format != ColorFormat::Rgb) define(Names::DefaultRGB, rgb);
   if (used.hasCmyk && format != ColorFormat::Cmyk) define(Names::DefaultCMYK, cmyk);
+  if (standard.IsForArchives() && (used.hasCmykProfile || (used.hasCmyk && format != ColorFormat::Cmyk))) {
+    DropOverprintModes(document);
+  }
   if (defaults.empty()) return;
+  ForEachSaved(document, [&](QorObj container) {
+    QorObj const group = GetEntry(container, Names::Group);
+    for (auto const& [key, space] : defaults) {
+      Atom const device = key == Names::DefaultRGB ? Names::DeviceRGB : Names::DeviceCMYK;
+      if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space);
+    }
+  });
 
   auto const put = [&](QorObj resources) {
     QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);

@@ -31,11 +31,17 @@ bool IsLongList(Operator const& op, Standard standard) {
   return op.name == "TJ" && standard.kind == Standard::A1 && op.operands.size() > kLongestOldArray;
 }
 
+// Brackets that belong to nothing.
+bool IsStray(Token const& token) {
+  return token.kind == TokenKind::Stray || token.kind == TokenKind::BlockStart || token.kind == TokenKind::BlockEnd;
+}
+
 std::string Respelled(Operator const& op, Standard standard) {
   std::string text;
   size_t count = 0;
   Token const* const resource = op.info.ResourceAmong(op.operands);
   for (Token const& operand : op.operands) {
+    if (IsStray(operand)) continue;
     if (++count % kLongestOldArray == 0 && IsLongList(op, standard)) text += "] TJ [";
     if (!IsOdd(operand, standard)) {
       text += operand.text;
@@ -133,7 +139,7 @@ bool IsOdd(Token const& operand, Standard standard) {
              (operand.text.size() > longest && operand.Bytes().size() > longest);
     }
     default:
-      return false;
+      return IsStray(operand);
   }
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <deque>
+#include <functional>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -36,9 +37,22 @@ bool HasPlainCodes(QorObj font, std::vector<FontCode> const& codes) {
          std::all_of(codes.begin(), codes.end(), [](FontCode code) { return code.size == 2; });
 }
 
+// Nobody looks for an embedded font by its name, which old programs wrote in encodings of their own.
+void PutPlainName(QorObj owner, Atom key) {
+  std::string name(AtomText(GetName(GetEntry(owner, key))));
+  auto const isPlain = [](char c) { return static_cast<signed char>(c) > 0; };
+  if (std::all_of(name.begin(), name.end(), isPlain)) return;
+  std::replace_if(name.begin(), name.end(), std::not_fn(isPlain), '_');
+  PutEntry(owner, key, NewName({}, name));
+}
+
 // What readers need not guess then.
 void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
   QorObj const descendant = DescendantOf(font);
+  for (QorObj const one : {font, descendant}) {
+    PutPlainName(one, Names::BaseFont);
+    PutPlainName(GetEntry(one, Names::FontDescriptor), Names::FontName);
+  }
   for (QorObj const one : {font, descendant}) {
     if (IsDictionary(one)) PutEntry(one, Names::Type, NewName({}, Names::Font));
   }

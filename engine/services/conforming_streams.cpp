@@ -165,10 +165,8 @@ bool IsBlendMode(Atom name) {
              "HardLight", "SoftLight", "Difference", "Exclusion", "Hue", "Saturation", "Color", "Luminosity"});
 }
 
-void ConformState(QorObj state, Standard standard) {
+void ConformState(QorObj state) {
   RemoveEntries(state, {"HTP", "HT", "TR"});
-  // Of use only for the inks of a press, and forbidden where their colors have a profile.
-  if (standard.IsForArchives()) RemoveEntry(state, Names::OPM);
   if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntry(state, Names::TR2);
   if (HasEntry(state, Names::BM)) {
     // Of a list, the first that is known.
@@ -200,10 +198,10 @@ void ConformStreams(Document& document, Standard standard) {
     if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
   }
   ResourceWalk states;
-  states.take = [standard](ResourceKind kind, QorObj object) {
+  states.take = [](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;
     if (HasTransfer(object)) throw CannotComply{"A transfer function changes its colors"};
-    ConformState(object, standard);
+    ConformState(object);
     return true;
   };
   states.Run(document, 0, document.Part<Pages>().Count() - 1);

@@ -100,6 +100,7 @@ TEST(Standards, MendWhatMeansTheSame) {
   } const cases[] = {
       {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
       {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
+      {"5 w } 0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "w }"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
       {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
@@ -127,6 +128,9 @@ TEST(Standards, MendWhatMeansTheSame) {
     EXPECT_NE(text.find(test.has), text.npos) << text.substr(0, 3000);
     EXPECT_EQ(text.find(test.lacks), text.npos);
   }
+  std::string named = PdfWith("");
+  named.replace(named.find("Unheard"), 7, "Un#E4rd");
+  EXPECT_NE(Converted(named, kArchive).find("+Un_rd"), std::string::npos);
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);
@@ -183,6 +187,7 @@ TEST(Standards, GiveContentTheResourcesOfItsPage) {
   };
   EXPECT_EQ("One", inkOf(formOf(0)));
   EXPECT_EQ("Two", inkOf(formOf(1)));
+  EXPECT_EQ(formOf(1), formOf(2));
 }
 
 // Its font is on no machine, and has widths of its own.

@@ -17,6 +17,7 @@ struct DrawnThing {
   std::string pixels;
   std::vector<uint8_t> opacity;  // of each pixel, 0 or 255
   Matrix place;                  // of the unit square
+  bool isSmooth = false;         // colors run into each other: where it is packed, a little may be lost
 };
 
 // Pixels per point that a picture of so many dots per inch has, unless it would have too many, or be endlessly long.

@@ -137,15 +137,15 @@ class ProgramSink : public Sink {
       } else if (!SetEffects(state, *image.space)) {
         return;
       }
-      if (options_.dialect.level < 3 && (!IsNull(image.mask) || !image.key.empty())) {
-        Box const box = Box{0, 0, 1, 1}.Transformed(state.matrix);
-        return Draw(state, *image.space, box, options_.pictureResolution,
-                    [&](Recorder& recorder, GraphicState const& own) {
-                      recorder.TakeImage({own, shown.stream, shown.inlineImage, shown.resources, shown.range});
-                    });
-      }
       ProgramText picture;  // of its own, since its data may turn out to be damaged
       picture.Add("q ").Array(state.matrix).Add("concat\n");
+      if (options_.dialect.level < 3 && IsCut(image) && !CutPicture(picture, image)) {
+        Box const box = Box{0, 0, 1, 1}.Transformed(state.matrix);
+        Thing const thing = image.filter == ImageFilter::Dct ? Thing::Photograph : Thing::Image;
+        return Draw(state, *image.space, box, thing, [&](Recorder& recorder, GraphicState const& own) {
+          recorder.TakeImage({own, shown.stream, shown.inlineImage, shown.resources, shown.range});
+        });
+      }
       AddPicture(picture, image,
                  image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state),
                  options_.dialect);
@@ -390,7 +390,7 @@ class ProgramSink : public Sink {
       Ref<ColorSpace> const space = ColorSpace::From(GetEntry(shading, Names::ColorSpace));
       if (!SetEffects(state, *space)) return;
       if (options_.dialect.level >= 3 && Attempt([&] { Spell(state, shading, *space); })) return;
-      Draw(state, *space, visible_, options_.gradientResolution, [&](Recorder& recorder, GraphicState const& own) {
+      Draw(state, *space, visible_, Thing::Shading, [&](Recorder& recorder, GraphicState const& own) {
         recorder.TakeShading({own, shading, {}});
       });
     });
@@ -410,14 +410,16 @@ class ProgramSink : public Sink {
     text_.Add("Q\n");
   }
 
+  enum class Thing : uint8_t { Image, Photograph, Shading };
   // As pixels, within the clip, which the program has already.
   template <class Paint>
-  void Draw(GraphicState const& state, ColorSpace const& space, Box box, double dpi, Paint&& paint) {
+  void Draw(GraphicState const& state, ColorSpace const& space, Box box, Thing thing, Paint&& paint) {
+    double const dpi = thing == Thing::Shading ? options_.gradientResolution : options_.pictureResolution;
     box = box.Intersection(visible_);
     if (state.clip) box = box.Intersection(state.clip->box);
     if (box.IsEmpty()) return;
     PixelColors const pixels = options_.colors.PixelsFor(space);
-    DrawnThing const drawn =
+    DrawnThing drawn =
         DrawThing(document_, pixels, box, dpi, options_.layers, [&](Recorder& recorder, Matrix const& toPixels) {
           GraphicState own = state;
           own.matrix = state.matrix * toPixels;
@@ -429,6 +431,7 @@ class ProgramSink : public Sink {
           paint(recorder, own);
         });
     if (drawn.pixels.empty()) return;
+    drawn.isSmooth = thing != Thing::Image;
     text_.Add("q ").Array(drawn.place).Add("concat\n");
     AddPicture(text_, drawn, options_.colors.FromPixels(pixels), options_.dialect);
     text_.Add("Q\n");

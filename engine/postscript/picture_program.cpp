@@ -9,6 +9,7 @@
 #include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
+#include "engine/images/new_image.h"
 #include "engine/images/opacity.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
@@ -62,7 +63,7 @@ std::string FaxOf(std::string_view samples, PictureShape const& shape) {
   return std::move(data.text);
 }
 
-// The whole picture, for an operator that has a second one for fax data.
+// The whole picture, for an operator that has others for fax data and for predicted rows.
 void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::vector<Limits> const& decode,
                 std::string const& operation, Dialect const& dialect) {
   PictureShape const& shape = rows.Shape();
@@ -80,11 +81,12 @@ void AddSamples(ProgramText& text, RowReader& rows, bool isInterpolated, std::ve
     return AddData(text, Describe(shape, isInterpolated, decode), operation + (isFax ? "F" : ""), isFax ? fax : packed,
                    dialect);
   }
+  bool const isPredicted = dialect.level >= 3 && shape.components > 1;
   ProgramText packed;
-  std::unique_ptr<Writer> const data = PackTo(packed, dialect);
+  std::unique_ptr<Writer> const data = PackTo(packed, dialect, isPredicted ? RowPrediction(shape) : FilterParameters());
   while (next()) data->Write(row);
   data->Finish();
-  AddData(text, Describe(shape, isInterpolated, decode), operation, packed.Text(), dialect);
+  AddData(text, Describe(shape, isInterpolated, decode), operation + (isPredicted ? "P" : ""), packed.Text(), dialect);
 }
 
 // Whether the conversion leaves colors as they are, for the eye.
@@ -150,11 +152,11 @@ void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target c
   AddSamples(text, *rows, image.isInterpolated, {{0, double(highest)}}, "I", dialect);
 }
 
-// What follows is painted where the stencil is 0.
-void AddMask(ProgramText& text, Image const& image, Dialect const& dialect) {
-  std::unique_ptr<RowReader> const hidden = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
-  if (hidden->Shape().components != 1 || hidden->Shape().bits != 1) Fail(EngineError::BadArgument);
-  AddSamples(text, *hidden, false, {{0, 1}}, "V", dialect);
+// A stencil that is 0 where the picture is painted.
+std::unique_ptr<RowReader> MaskOf(Image const& image) {
+  std::unique_ptr<RowReader> mask = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
+  if (mask->Shape().components != 1 || mask->Shape().bits != 1) Fail(EngineError::BadArgument);
+  return mask;
 }
 
 }  // namespace
@@ -164,7 +166,7 @@ void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target con
     std::unique_ptr<RowReader> const rows = DecodedRows(image);
     return AddSamples(text, *rows, image.isInterpolated, {{0, 1}}, "M", dialect);
   }
-  if (!IsNull(image.mask) || !image.key.empty()) AddMask(text, image, dialect);
+  if (dialect.level >= 3 && IsCut(image)) AddSamples(text, *MaskOf(image), false, {{0, 1}}, "V", dialect);
   if (AddJpeg(text, image, target, dialect)) return;
   if (image.shape.components == 1) return AddWithTable(text, image, target, dialect);
   text.Add(target.space).Add(" setcolorspace\n");
@@ -182,12 +184,15 @@ void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, Dialect cons
 
 namespace {
 
-// Rectangles that cover the pixels of which `isPainted(x, y)` is true. Rows that are the same share theirs.
+constexpr size_t kMostBoxes = 1000;  // printers take only so much of a clip
+
+// Rectangles that cover the pixels of which `isPainted(x, y)` is true, but no more than one too many. Rows that are the
+// same share theirs.
 template <class IsPainted>
-std::vector<PixelBox> CoverPixels(PixelBox const& part, IsPainted&& isPainted) {
+std::vector<PixelBox> CoverPixels(PixelBox const& part, IsPainted&& isPainted, size_t most = SIZE_MAX) {
   std::vector<PixelBox> boxes;
   size_t before = 0;  // where those of the row before begin
-  for (int y = part.top; y < part.bottom; y++) {
+  for (int y = part.top; y < part.bottom && boxes.size() <= most; y++) {
     size_t const first = boxes.size();
     for (int x = part.left; x < part.right; x++) {
       if (!isPainted(x, y)) continue;
@@ -209,7 +214,32 @@ std::vector<PixelBox> CoverPixels(PixelBox const& part, IsPainted&& isPainted) {
   return boxes;
 }
 
+// In the space of the pixels, whose rows run down.
+void ClipTo(std::vector<PixelBox> const& boxes, ProgramText& text) {
+  for (PixelBox const& box : boxes) {
+    text.Number(box.left).Number(box.top).Number(box.Width()).Number(box.Height()).Add("R\n");
+  }
+  text.Add("W ");
+}
+
 }  // namespace
+
+bool CutPicture(ProgramText& text, Image const& image) {
+  constexpr uint64_t kMostBytes = 1 << 23;
+  std::unique_ptr<RowReader> const mask = MaskOf(image);
+  PictureShape const& shape = mask->Shape();
+  uint64_t const rowBytes = shape.RowBytes();
+  if (rowBytes * shape.height > kMostBytes) return false;
+  std::vector<uint8_t> hidden(rowBytes * shape.height);
+  for (uint32_t y = 0; y < shape.height && mask->Next(&hidden[y * rowBytes]); y++) EndIfCancelled(shape.width);
+  int const width = static_cast<int>(shape.width), height = static_cast<int>(shape.height);
+  std::vector<PixelBox> const boxes = CoverPixels(
+      {0, 0, width, height}, [&](int x, int y) { return !(hidden[y * rowBytes + x / 8] & 0x80 >> x % 8); }, kMostBoxes);
+  if (boxes.size() > kMostBoxes) return false;
+  ClipTo(boxes, text.Array({1.0 / width, 0, 0, -1.0 / height, 0, 1}).Add("concat\n"));
+  text.Array({double(width), 0, 0, -double(height), 0, double(height)}).Add("concat\n");
+  return true;
+}
 
 Path PathOfStencil(Image const& image) {
   constexpr uint64_t kMostPixels = 1 << 26;
@@ -228,6 +258,30 @@ Path PathOfStencil(Image const& image) {
   }
   return path;
 }
+
+namespace {
+
+// Gives what is not painted the color beside it: a little of that is seen at the edges of clips, and in JPEG data.
+void SpreadColors(PictureShape const& shape, std::vector<uint8_t> isKnown, std::string& samples) {
+  auto const count = static_cast<ptrdiff_t>(isKnown.size());
+  ptrdiff_t const width = shape.width, components = shape.components;
+  auto const take = [&](ptrdiff_t pixel, ptrdiff_t other) {
+    if (isKnown[pixel] || other < 0 || other >= count || !isKnown[other]) return;
+    std::copy_n(&samples[other * components], components, &samples[pixel * components]);
+    isKnown[pixel] = 255;
+  };
+  for (ptrdiff_t i = 0; i < count; i++) take(i, i % width ? i - 1 : -1), take(i, i - width);
+  for (ptrdiff_t i = count; i-- > 0;) take(i, (i + 1) % width ? i + 1 : -1), take(i, i + width);
+}
+
+std::string JpegOf(std::string_view samples, PictureShape const& shape) {
+  constexpr int kQuality = 95;
+  TextWriter data;
+  WriteJpeg(*RowsOf(std::make_unique<ViewReader>(samples), shape), kQuality, data);
+  return std::move(data.text);
+}
+
+}  // namespace
 
 void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& conversion, Dialect const& dialect) {
   int const width = static_cast<int>(drawn.shape.width), height = static_cast<int>(drawn.shape.height);
@@ -255,25 +309,27 @@ void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& co
     if (hidden.find_first_not_of('\0') != std::string::npos) {
       AddSamples(text, *RowsOf(std::make_unique<ViewReader>(hidden), stencil), false, {{0, 1}}, "V", dialect);
     }
-    return AddData(text.Add(space), Describe(shape, false, decode), "I", Pack(bytes, dialect), dialect);
+    return AddSamples(text.Add(space), *RowsOf(std::make_unique<ViewReader>(bytes), shape), false, decode, "I",
+                      dialect);
   }
 
+  if (!conversion) converted = drawn.pixels;
+  SpreadColors(shape, drawn.opacity, converted);
+  bytes = converted;
   text.Array(Matrix{1.0 / width, 0, 0, -1.0 / height, 0, 1}).Add("concat").Add(space);
-  constexpr size_t kMostBoxes = 1000;  // printers take only so much of a clip
-  bool const isSimple = CoverPixels({0, 0, width, height}, isPainted).size() <= kMostBoxes;
+  bool const isSimple = CoverPixels({0, 0, width, height}, isPainted, kMostBoxes).size() <= kMostBoxes;
   int const rows = isSimple ? height : 64;
   for (int top = 0; top < height; top += rows) {
     PixelBox const band{0, top, width, std::min(height, top + rows)};
     std::vector<PixelBox> const boxes = CoverPixels(band, isPainted);
     if (boxes.empty()) continue;
-    text.Add("q ");
-    for (PixelBox const& box : boxes) {
-      text.Number(box.left).Number(box.top).Number(box.Width()).Number(box.Height()).Add("R\n");
-    }
-    text.Add("W ");
+    ClipTo(boxes, text.Add("q "));
     shape.height = band.Height();
     std::string_view const part = bytes.substr(shape.RowBytes() * top, shape.RowBytes() * shape.height);
-    AddData(text, Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, decode), "I", Pack(part, dialect), dialect);
+    std::string const words = Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, decode);
+    std::string const packed = Pack(part, dialect), photograph = drawn.isSmooth ? JpegOf(part, shape) : packed;
+    bool const isSmaller = photograph.size() < packed.size();
+    AddData(text, words, isSmaller ? "J" : "I", isSmaller ? photograph : packed, dialect);
     text.Add("Q\n");
   }
 }

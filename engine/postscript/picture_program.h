@@ -8,8 +8,13 @@
 
 // Each fills the unit square. A stencil is painted in the color that is set, and needs no other.
 
-// What a mask or a color key hides stays out of it, which only level 3 can do.
+// What a mask or a color key hides stays out of it at level 3. At level 2 it must have been cut first.
 void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect);
+
+inline bool IsCut(Image const& image) { return !image.isStencil && (!IsNull(image.mask) || !image.key.empty()); }
+
+// Clips to what a mask or a color key leaves of the picture. False for one that is too complex for that.
+bool CutPicture(ProgramText& text, Image const& image);
 
 void AddPicture(ProgramText& text, std::unique_ptr<RowReader> rows, Dialect const& dialect);  // gray, RGB or CMYK
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/codecs/filters.h"
-
 namespace {
 
 class ProgramWriter : public Writer {
@@ -40,8 +38,8 @@ char const* PackingOf(Dialect const& dialect) { return dialect.level < 3 ? "LZWD
 
 std::string Pack(std::string_view bytes, Dialect const& dialect) { return Encode(PackingOf(dialect), {}, bytes); }
 
-std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect) {
-  return Encode(PackingOf(dialect), {}, std::make_unique<ProgramWriter>(data));
+std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, FilterParameters const& parameters) {
+  return Encode(PackingOf(dialect), parameters, std::make_unique<ProgramWriter>(data));
 }
 
 void AddDigits(ProgramText& text, std::string_view data) {
@@ -81,12 +79,15 @@ std::string DataPrologue(Dialect const& dialect) {
       " filter cvx exec A flushfile}b\n"
       "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
   // A mask comes before its picture, and is read whole.
-  prologue += isNew ? "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
-                      "/V{U L}b/VF{Y L}b\n"
-                      "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
-                      "/K null def{image}T}ifelse}b\n"
-                      "/X{{shfill}T}b/H{U X A flushfile}b\n"
-                    : "/P{{image}T}b\n";
+  prologue += isNew
+                  ? "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
+                    "/V{U L}b/VF{Y L}b\n"
+                    "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
+                    "/K null def{image}T}ifelse}b\n"
+                    "/X{{shfill}T}b/H{U X A flushfile}b\n"
+                    "/IP{D dup/DataSource A<</Predictor 15/Colors 6 index/Decode get length 2 idiv/BitsPerComponent "
+                    "8 index/BitsPerComponent get/Columns 10 index/Width get>>/FlateDecode filter put P A flushfile}b\n"
+                  : "/P{{image}T}b\n";
   return prologue +
          "/I{U P A flushfile}b/M{U{imagemask}T A flushfile}b/IF{Y P A flushfile}b/MF{Y{imagemask}T A flushfile}b\n"
          "/J{D dup/DataSource A/DCTDecode filter put P A flushfile}b\n";

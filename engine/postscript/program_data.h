@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "engine/base/stream.h"
+#include "engine/codecs/filters.h"
 #include "engine/postscript/program_text.h"
 
 // What programs may be made of.
@@ -18,10 +18,10 @@ struct Dialect {
 
 // With the best filter of the level.
 std::string Pack(std::string_view bytes, Dialect const& dialect);
-std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect);
+std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, FilterParameters const& parameters = {});
 
 // One of these operations takes the operands and paints:
-//   I   a picture, whose data are packed; J as JPEG, IF as fax data
+//   I   a picture, whose data are packed; J as JPEG, IF as fax data; IP with a predictor for each row, at level 3 only
 //   M   a stencil, packed; MF as fax data
 //   V   nothing: a stencil hides parts of the next picture, packed; VF as fax data; at level 3 only
 //   H   a shading, packed; at level 3 only

@@ -138,23 +138,62 @@ Ref<TextRun> CutOff(TextRun& run, size_t first) {
   return rest;
 }
 
-// The codes that stay at both ends keep what stands between them, such as the blanks of justified text, unless the new
-// ones bring a blank there.
+// Codes that an old and a new text share.
+struct Stretch {
+  size_t old, now, size;
+};
+
+// The longest one, then those on both sides of it. Two or three equal letters say nothing.
+void FindStretches(std::string_view old, std::string_view now, Stretch start, std::vector<Stretch>& found) {
+  constexpr size_t kShortest = 4, kMostWork = 1 << 20;
+  if (std::min(old.size(), now.size()) < kShortest || old.size() * now.size() > kMostWork) return;
+  Stretch longest{0, 0, 0};
+  std::vector<size_t> lengths(now.size() + 1);  // of what is equal up to here, one more to the right
+  for (size_t i = 0; i < old.size(); i++) {
+    for (size_t j = now.size(); j-- > 0;) {
+      lengths[j + 1] = old[i] == now[j] ? lengths[j] + 1 : 0;
+      if (lengths[j + 1] > longest.size) longest = {i + 1 - lengths[j + 1], j + 1 - lengths[j + 1], lengths[j + 1]};
+    }
+  }
+  if (longest.size < kShortest) return;
+  FindStretches(old.substr(0, longest.old), now.substr(0, longest.now), start, found);
+  found.push_back({start.old + longest.old, start.now + longest.now, longest.size});
+  size_t const oldEnd = longest.old + longest.size, nowEnd = longest.now + longest.size;
+  FindStretches(old.substr(oldEnd), now.substr(nowEnd), {start.old + oldEnd, start.now + nowEnd, 0}, found);
+}
+
+std::vector<Stretch> SharedStretches(std::string_view old, std::string_view now) {
+  size_t const shorter = std::min(old.size(), now.size());
+  size_t begin = 0, end = 0;
+  while (begin < shorter && old[begin] == now[begin]) begin++;
+  while (end < shorter - begin && old[old.size() - 1 - end] == now[now.size() - 1 - end]) end++;
+  std::vector<Stretch> found{{0, 0, begin}};
+  FindStretches(old.substr(begin, old.size() - begin - end), now.substr(begin, now.size() - begin - end),
+                {begin, begin, 0}, found);
+  found.push_back({old.size() - end, now.size() - end, end});
+  return found;
+}
+
+// The codes that stay keep what stands between them, such as the blanks of justified text, unless the new ones bring a
+// blank there.
 void ReplaceCodes(TextRun& run, std::string_view codes) {
   std::string const old = run.Codes();
   bool const isSimple = run.state->text.font && run.state->text.font->Type() != FontKind::Composite;
-  size_t const shorter = isSimple ? std::min(old.size(), codes.size()) : 0;  // codes of several bytes could be cut
-  size_t begin = 0, end = 0;
-  while (begin < shorter && old[begin] == codes[begin]) begin++;
-  while (end < shorter - begin && old[old.size() - 1 - end] == codes[codes.size() - 1 - end]) end++;
+  std::vector<Stretch> stretches{{0, 0, 0}, {old.size(), codes.size(), 0}};
+  if (isSimple) stretches = SharedStretches(old, codes);  // codes of several bytes could be cut
+  auto const isNewBlank = [&](size_t i) {
+    return i < codes.size() && codes[i] == ' ' &&
+           std::none_of(stretches.begin(), stretches.end(),
+                        [&](Stretch const& one) { return i >= one.now && i < one.now + one.size; });
+  };
   std::vector<TextRun::Piece> pieces;
   size_t place = 0, taken = 0;
+  auto stretch = stretches.begin();
   for (TextRun::Piece const& piece : run.pieces) {
     place += piece.string.size();
-    bool const isBefore = place <= begin, isBehind = place >= old.size() - end;
-    if (!isBefore && !isBehind) continue;
-    size_t const next = isBefore ? place : place + codes.size() - old.size();
-    auto const isNewBlank = [&](size_t i) { return i >= begin && i < codes.size() - end && codes[i] == ' '; };
+    while (place > stretch->old + stretch->size) ++stretch;  // the last one ends with the text
+    if (place < stretch->old) continue;
+    size_t const next = stretch->now + place - stretch->old;
     bool const isDouble = piece.adjustment < 0 && (isNewBlank(next) || (next && isNewBlank(next - 1)));
     pieces.push_back({std::string(codes.substr(taken, next - taken)), isDouble ? 0 : piece.adjustment});
     taken = next;

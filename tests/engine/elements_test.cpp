@@ -163,6 +163,9 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
        "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)-278(A)-278(DD)] TJ ET Q"},
       {"BT /F 9 Tf [(AB)-278(CD)-278(DD)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "AB A DD"); },
        "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(AB)( A )(DD)] TJ ET Q"},
+      // So do longer stretches between changes.
+      {"BT /F 9 Tf [(CAB)-278(BAC)-278(ABBAC)] TJ ET", [](CoreContent c) { SetText(GetElement(c, 0), "DABBACABBAD"); },
+       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(DAB)-278(BAC)-278(ABBAD)] TJ ET Q"},
       // This operator sets the spacing as well.
       {"BT /F 9 Tf 3 2 (A) \" ET 0 0 1 1 re f", [](CoreContent c) { Touch(GetElement(c, 0)); },
        "/F 9 Tf 3 Tw 2 Tc q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q 0 0 1 1 re f"},

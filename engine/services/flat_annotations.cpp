@@ -30,6 +30,8 @@ QorObj FieldOnPage(QorObj widget) {
 
 void FlattenAnnotations(Document& document, QorObj page, Atom subtype) {
   auto const isMeant = [&](QorObj annotation) {
+    auto const flags = static_cast<AnnotationFlags>(GetInteger(GetEntry(annotation, Names::F)));
+    if (Has(flags, AnnotationFlags::NoView) && !Has(flags, AnnotationFlags::Hidden)) return false;  // for printers
     Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
     // A mark for a redaction would cover what can still be read. Pop-ups go with what they belong to.
     if (subtype != Atom::None) return kind == subtype;

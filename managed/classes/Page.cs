@@ -31,7 +31,7 @@ public partial class Page {
 
   /// <summary>Makes what its annotations show a part of the content, where it can no longer be changed, and removes them.
   /// "Widget" means only its form fields, another subtype only those. Without one, links and marks for redactions stay.
-  /// Hidden ones are removed, too.</summary>
+  /// Hidden ones are removed, too; those that only print stay.</summary>
   public void FlattenAnnotations(string subtype = null) {
     VXKLFlattenAnnotations(swigCPtr, subtype);
     Native.Check();

@@ -190,7 +190,7 @@ TEST_F(Annotations, BecomeContentWhereTheyWere) {
   CPage page = Open({"<</Subtype/Widget/FT/Tx/T(a)/V(Paris)/DA(/Helv 12 Tf)/Rect[100 200 200 220]/MK<</R 90>>>>",
                      "<</Subtype/Widget/FT/Tx/T(b)/V(secret)/F 2/Rect[100 100 200 120]>>", "<</Subtype/Link>>",
                      "<</Subtype/Redact/Rect[100 200 200 220]>>", "<</Subtype/Text/Popup 10 0 R>>",
-                     "<</Subtype/Popup/Parent 9 0 R>>"},
+                     "<</Subtype/Popup/Parent 9 0 R>>", "<</Subtype/Watermark/F 36>>"},
                     "/AcroForm<</Fields[5 0 R 6 0 R]>>");
   auto const wordsAndPlaces = [&] {  // along the line, which runs upwards
     std::string text;
@@ -210,14 +210,15 @@ TEST_F(Annotations, BecomeContentWhereTheyWere) {
 
   page.FlattenAnnotations("Widget");
   EXPECT_EQ(wordsAndPlaces(), before);
-  EXPECT_EQ(page.GetNumAnnotations(), 4);
+  EXPECT_EQ(page.GetNumAnnotations(), 5);
   EXPECT_EQ(Qor::CountItems(Qor::GetByKey(form, "Fields")), 0);
   EXPECT_FALSE(Qor::HasKey(form, "XFA"));
 
   page.FlattenAnnotations(nullptr);
-  ASSERT_EQ(page.GetNumAnnotations(), 2);
+  ASSERT_EQ(page.GetNumAnnotations(), 3);
   EXPECT_EQ(page.GetAnnotation(0)->GetSubtype(), u"Link");
   EXPECT_EQ(page.GetAnnotation(1)->GetSubtype(), u"Redact");
+  EXPECT_EQ(page.GetAnnotation(2)->GetSubtype(), u"Watermark");  // only prints
 }
 
 TEST_F(Annotations, FreeTextIsSetAsItSays) {

@@ -166,7 +166,7 @@ uint32_t Font::Body::FindCompositeGlyph(FontCode code) {
   std::string const& map = glyphsByCid;
   if (map.empty()) return embedded->GlyphOfCid(code.cid);
   size_t const place = 2 * size_t{code.cid};
-  if (place + 1 >= map.size()) return 0;
+  if (place + 1 >= map.size()) return embedded->GlyphOfCid(code.cid);  // as others do
   return static_cast<uint8_t>(map[place]) << 8 | static_cast<uint8_t>(map[place + 1]);
 }
 

@@ -13,6 +13,7 @@
 #include "engine/fonts/font_program.h"
 #include "engine/objects/damage.h"
 #include "engine/services/conforming.h"
+#include "engine/syntax/characters.h"
 
 namespace {
 
@@ -93,6 +94,17 @@ bool HasScaledParts(std::string_view program) {
                      [](std::string_view one) { return FindOperand(one, kScale).has_value(); });
 }
 
+// Whether a TrueType or OpenType program ends before what its directory says.
+bool IsCut(std::string_view program) {
+  size_t const kind = NumberAt(program, 0, 4), kOpenType = 0x4F54544F, kTrueType = 0x00010000,
+               kMacTrueType = 0x74727565;
+  if (kind != kOpenType && kind != kTrueType && kind != kMacTrueType) return false;
+  for (size_t table = 12, end = 12 + 16 * NumberAt(program, 4, 2); table < end; table += 16) {
+    if (NumberAt(program, table + 8, 4) + NumberAt(program, table + 12, 4) > program.size()) return true;
+  }
+  return false;
+}
+
 struct Fault {
   std::string text;
 };
@@ -108,7 +120,7 @@ class Judge {
     if (IsNull(GetEntry(dictionary_, Names::BaseFont))) throw Fault{"has no name"};
     ReadProgram();
     isComposite ? LookAtComposite() : LookAtSimple();
-    LookAtLists(isComposite);
+    LookAtLists(codes, isComposite);
     for (FontCode const code : codes) {
       uint32_t const glyph = isComposite ? GlyphOfCid(code.cid) : GlyphOfByte(code);
       if (!glyph) throw Fault{"lacks a glyph"};
@@ -128,7 +140,7 @@ class Judge {
       constexpr size_t kMostBytes = 1 << 28;
       if (!MeetsDamage(
               [&] { program_ = FontProgram::Read(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)); }) &&
-          program_) {
+          program_ && !IsCut(program_->Bytes())) {
         CheckKind(key, GetName(GetEntry(stream, Names::Subtype)));
       } else {
         throw Fault{"has a damaged program"};
@@ -156,15 +168,26 @@ class Judge {
   }
 
   // Old standards want to know which glyphs a part of a font has.
-  void LookAtLists(bool isComposite) {
+  void LookAtLists(std::vector<FontCode> const& codes, bool isComposite) {
     std::string_view const name = AtomText(GetName(GetEntry(dictionary_, Names::BaseFont)));
     constexpr size_t kPrefix = 6;
     if (!standard_.IsOld() || name.size() <= kPrefix || name[kPrefix] != '+') return;
     QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
     bool const needsNames = !isComposite && program_->OutlineFormat() != Format::TrueType;
-    auto const has = [&](Atom list, ObjectType type) { return TypeOf(GetEntry(descriptor, list)) == type; };
-    if (isComposite && !has(Names::CIDSet, ObjectType::Stream)) throw Fault{"does not say which glyphs it has"};
-    if (needsNames && !has(Names::CharSet, ObjectType::String)) throw Fault{"does not name its glyphs"};
+    QorObj const set = GetEntry(descriptor, Names::CIDSet);
+    std::string bits, names = std::string(GetString(GetEntry(descriptor, Names::CharSet))) + '/';
+    names.erase(std::remove_if(names.begin(), names.end(), syntax::IsSpace), names.end());
+    constexpr size_t kMostBytes = 1 << 16;
+    if (TypeOf(set) == ObjectType::Stream) bits = ReadWhole(set, kMostBytes).value_or(std::string());
+    if (isComposite && bits.empty()) throw Fault{"does not say which glyphs it has"};
+    if (needsNames && !HasEntry(descriptor, Names::CharSet)) throw Fault{"does not name its glyphs"};
+    for (FontCode const code : codes) {
+      size_t const place = code.cid / 8;
+      bool const isListed = place < bits.size() && bits[place] & 0x80 >> code.cid % 8;
+      if (isComposite && !isListed) throw Fault{"does not say which glyphs it has"};
+      std::string const name = needsNames ? program_->NameOfGlyph(GlyphOfByte(code)) : std::string();
+      if (needsNames && names.find('/' + name + '/') == names.npos) throw Fault{"does not name its glyphs"};
+    }
   }
 
   // ---- Simple fonts -------------------------------------------------------------------------------------------------

@@ -4,6 +4,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/services/font_faults.h"
 #include "engine/services/standards.h"
 #include "engine/words/words.h"
 #include "tests/engine/document_support.h"
@@ -159,6 +160,43 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   ConversionOptions unheard;
   unheard.profile = u"Sepia";
   EXPECT_FAILS(BadArgument, Converted(PdfWith(""), {Standard::A2}, unheard));
+}
+
+// Whether what a file says of its fonts fits their programs.
+TEST(Standards, LookIntoFonts) {
+  std::string const program = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"),
+                    composite =
+                        "<</Subtype/Type0/BaseFont/ABCDEF+L/Encoding/Identity-H/DescendantFonts[<<"
+                        "/Subtype/CIDFontType2/CIDSystemInfo<</Ordering(Identity)>>/CIDToGIDMap/Identity"
+                        "/W[58[944]]/FontDescriptor 3 0 R>>]>>",
+                    simple =
+                        "<</Subtype/TrueType/BaseFont/L/FirstChar 87/LastChar 87/Widths[944]"
+                        "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/Y]>>>>";
+  struct {
+    std::string const& font;
+    FontCode code;
+    std::string set;  // of the glyphs that the font is said to have
+    size_t size;
+    Standard::Kind standard;
+    char const* fault;
+  } const cases[] = {
+      {composite, {58, 58, 2}, std::string(8, '\xFF'), program.size(), Standard::A1, ""},
+      {composite,
+       {58, 58, 2},
+       std::string(7, '\xFF'),
+       program.size(),
+       Standard::A1,
+       "does not say which glyphs it has"},
+      {composite, {58, 58, 2}, "", program.size(), Standard::A2, ""},
+      {composite, {58, 58, 2}, "", program.size() - 1000, Standard::A2, "has a damaged program"},
+      {simple, {87, 87, 1}, "", program.size(), Standard::A2, ""},
+      {simple, {87, 87, 1}, "", program.size(), Standard::A1, "has no usual encoding"},
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(MakePdf({"<</Type/Catalog>>", test.font, "<</Flags 32/FontFile2 4 0 R/CIDSet 5 0 R>>",
+                                         Stream(program.substr(0, test.size)), Stream(test.set)}));
+    EXPECT_EQ(test.fault, FaultOf(document.Object(2), {test.code}, {test.standard}));
+  }
 }
 
 // A form that names what its page has, as several pages mean different things by the name.

@@ -22,11 +22,11 @@ struct Placed {
 
 }  // namespace
 
-Sheet PlaceOnSheet(Box const& visible, int rotation, CorePrintRecord const& options, double paperWidth,
+Sheet PlaceOnSheet(Box const& visible, int rotation, double unit, CorePrintRecord const& options, double paperWidth,
                    double paperHeight) {
   Placed page{Matrix::Move(-visible.left, -visible.bottom), visible.Width(), visible.Height()};
   page.Turn(rotation / 90 + (options.rotate ? 1 : 0));
-  if (options.scale > 0) page.Scale(options.scale / 100);
+  page.Scale(options.scale > 0 ? unit * options.scale / 100 : unit);
 
   Sheet sheet{page.width, page.height};
   if (paperWidth > 0 && paperHeight > 0 && !options.setPageSize) {
@@ -48,5 +48,6 @@ Sheet PlaceOnSheet(Box const& visible, int rotation, CorePrintRecord const& opti
     page.matrix = page.matrix * Matrix{1, 0, 0, -1, 0, sheet.height};
   }
   sheet.place = page.matrix;
+  sheet.unit = unit;
   return sheet;
 }

@@ -15,9 +15,10 @@ PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, Pa
   layout.visible.top = std::max(layout.visible.top, layout.visible.bottom + kSmallest);
   layout.painted = layout.visible;
   layout.marks = marks;
-  double const around = marks.which == PageMarks::None ? 0 : kMarksWidth;
-  layout.sheet = PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), options, paperWidth,
-                              paperHeight);
+  double const given = GetDouble(GetEntry(page, Names::UserUnit)), unit = given > 0 && std::isfinite(given) ? given : 1;
+  double const around = marks.which == PageMarks::None ? 0 : kMarksWidth / unit;
+  layout.sheet = PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), unit, options,
+                              paperWidth, paperHeight);
   return layout;
 }
 
@@ -33,11 +34,14 @@ std::string SheetProgram(Document& document, QorObj page, PageLayout const& layo
   text.Place({painted.left, painted.bottom}).Number(painted.Width()).Number(painted.Height()).Add("rectclip\n");
   text.Add(PageProgram(document, page, painted, fonts, options)).Add("Q\n");
   if (layout.marks.which != PageMarks::None) {
+    Matrix const toPoints = Matrix::Scale(layout.sheet.unit, layout.sheet.unit);
     auto const box = [&](Atom key) {
       Box const own = ReadBox(GetEntry(page, key)).value_or(visible).Intersection(visible);
-      return own.IsEmpty() ? visible : own;
+      return (own.IsEmpty() ? visible : own).Transformed(toPoints);
     };
-    text.Add(MarksProgram(layout.marks, visible, box(Names::TrimBox), box(Names::BleedBox), options.colors));
+    text.Number(1 / layout.sheet.unit, 1e7).Add("dup scale\n");
+    text.Add(MarksProgram(layout.marks, visible.Transformed(toPoints), box(Names::TrimBox), box(Names::BleedBox),
+                          options.colors));
   }
   return text.Take();
 }

@@ -230,7 +230,7 @@ void ShrinkPictures(Document& document, OptimizerSettings const& settings,
   Uses uses(document);
   for (int32_t i = 0; i < pages.Count(); i++) {
     progress(0.3 * i / pages.Count());
-    QorObj const page = pages.At(i), unit = GetEntry(page, MakeAtom("UserUnit"));
+    QorObj const page = pages.At(i), unit = GetEntry(page, Names::UserUnit);
     uses.unit = GetDouble(unit) > 0 ? GetDouble(unit) : 1;
     uses.RunPage(page);
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {

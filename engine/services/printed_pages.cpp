@@ -86,7 +86,7 @@ void FixOnPaper(Appearance const& shown, Sheet const& sheet, Matrix const& toPag
   if (!box) return;
   QorObj const fixed = GetEntry(shown.annotation, Names::FixedPrint);
   auto const part = [&](Atom key) { return GetDouble(GetEntry(fixed, key)); };
-  double const scale = sheet.place.MeanScale();  // of the page: only how it is turned counts
+  double const scale = sheet.place.MeanScale() / sheet.unit;  // of the page: only how it is turned counts
   Matrix const turned = {sheet.place.a / scale, sheet.place.b / scale, sheet.place.c / scale, sheet.place.d / scale};
   Matrix const upright = ReadMatrix(GetEntry(shown.form, Names::Matrix)) * shown.place * turned;
   Box const own = box->Transformed(upright);

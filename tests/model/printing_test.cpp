@@ -253,6 +253,53 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
   }
 }
 
+// On paper of 20 points, a page of 8 by 4 whose left half is red, and whose right half is blue.
+TEST_F(Printing, PagesLieOnPaperAsAsked) {
+  struct Case {
+    char const *what, *page;
+    void (*choose)(CorePrintRecord& options);
+    int red[2], blue[2];  // from the upper left corner
+  };
+  constexpr auto kUpright = [](CorePrintRecord& o) { o.rotateAndCenter = 0; };
+  Case const cases[] = {
+      {"turned like the paper, and centered", "", [](CorePrintRecord&) {}, {10, 7}, {10, 12}},
+      {"centered", "", kUpright, {7, 10}, {12, 10}},
+      {"at the corner", "", [](CorePrintRecord& o) { o.rotateAndCenter = o.centerCropBox = 0; }, {1, 18}, {6, 18}},
+      {"twice as large", "", [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.scale = 200; }, {3, 7}, {16, 12}},
+      {"as large as the paper",
+       "",
+       [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.expandToFit = 1; },
+       {1, 6},
+       {18, 13}},
+      {"no larger", "", [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.scale = 999; }, {1, 6}, {18, 13}},
+      {"mirrored",
+       "",
+       [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.mirrorPrint = MirrorPrint::Horizontal; },
+       {12, 10},
+       {7, 10}},
+      {"turned", "", [](CorePrintRecord& o) { o.rotateAndCenter = 0, o.rotate = 1; }, {10, 7}, {10, 12}},
+      {"turned by itself", "/Rotate 270", kUpright, {10, 12}, {10, 7}},
+      {"in large units", "/UserUnit 2", kUpright, {3, 7}, {16, 12}},
+  };
+  for (Case const& test : cases) {
+    SCOPED_TRACE(test.what);
+    Bytes file(
+        std::string("%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 "
+                    "R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 8 4]/Contents 4 0 R") +
+        test.page +
+        ">> endobj\n4 0 obj <</Length 43>> stream\n1 0 0 rg 0 0 4 4 re f 0 0 1 rg 4 0 4 4 re f\nendstream endobj\n"
+        "trailer <</Root 1 0 R>>");
+    CDocument document(&file);
+    CPrintUserParams params;
+    params.record.paperWidth = params.record.paperHeight = 20;
+    test.choose(params.PrintParams.record);
+    document.ExportAsPostScript(params, u"placed.ps");
+    Drawn const drawn("placed");
+    drawn.Expect({255, 0, 0}, test.red[0], test.red[1]);
+    drawn.Expect({0, 0, 255}, test.blue[0], test.blue[1]);
+  }
+}
+
 // On paper of 20 points, whose middle has a page of 20 points at half its size. All of it, and more, is yellow, and an
 // annotation that reaches beyond it is green. Watermarks lie in a corner of the paper and within the page.
 TEST_F(Printing, FixedWatermarksKeepTheirPlaceAndSizeOnPaper) {

@@ -102,6 +102,7 @@ struct Font::Body {
   std::shared_ptr<FontProgram const> embedded;
   Ref<SystemFont> substitute;             // when there is no embedded one
   bool isInstalled = false;               // it is the very font, as far as names tell
+  Ref<SystemFont> lookAlike;              // first of the helpers where there is one
   std::vector<Ref<SystemFont>> helpers;   // for characters that the substitute lacks
   std::unique_ptr<Shaper> verticalForms;  // of the substitute
   int searches = 0;                       // for these

@@ -134,7 +134,11 @@ void Font::Body::FindSubstitute() {
   Tolerance const tolerance(font.dictionary_, Damage::Accept);
   substitute = SystemFont::Find(font.Name());
   isInstalled = bool(substitute);
-  if (substitute) return;
+  if (substitute) {
+    lookAlike = font.IsVertical() ? nullptr : SystemFont::LookAlike(font.Name());
+    if (lookAlike) helpers.push_back(lookAlike);
+    return;
+  }
   std::string const collection = font.kind_ == FontKind::Composite ? Collection() : std::string();
   SystemFont::Wanted wanted = WantedFont();
   wanted.collection = collection;
@@ -218,14 +222,20 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   FontProgram const& program = substitute->Program();
   std::string_view const name =
       font.kind_ == FontKind::Composite ? std::string_view() : GlyphNamesByCode().byCode[code.value & 0xFF];
-  if (!name.empty()) {
+  auto const named = [name](FontProgram const& program) -> uint32_t {
+    if (name.empty()) return 0;
     // Most often the glyph of the character has that name, which spares the program a table of all names.
     uint32_t const likely = program.GlyphOfCharacter(FirstCharacter(TextOfGlyphName(name)));
-    if (likely && program.NameOfGlyph(likely) == name) return likely;
-    if (uint32_t const glyph = program.GlyphOfName(name)) return glyph;
-  }
+    return likely && program.NameOfGlyph(likely) == name ? likely : program.GlyphOfName(name);
+  };
+  constexpr uint32_t kOfFirstHelper = 1 << 16;
+  if (uint32_t const glyph = lookAlike ? named(lookAlike->Program()) : 0) return kOfFirstHelper | glyph;
+  if (uint32_t const glyph = named(program)) return glyph;
   char32_t character = FirstCharacter(font.TextOf(code));
   if (!character && font.kind_ == FontKind::Composite && map->IsIdentity()) character = UsualCharacterOf(code.cid);
+  if (uint32_t const glyph = lookAlike ? ::FindGlyph(lookAlike->Program(), character) : 0) {
+    return kOfFirstHelper | glyph;
+  }
   if (uint32_t const glyph = ::FindGlyph(program, character)) {
     if (!font.IsVertical()) return glyph;
     if (!verticalForms) verticalForms = std::make_unique<Shaper>(program);

@@ -155,10 +155,11 @@ class MadeFont final : public Font {
 
   bool IsIdentity() const { return plan_.map && plan_.map->IsIdentity(); }
   // Nobody else can read the codes of an Identity map, and every reader has the standard fonts.
-  bool IsToBeEmbedded(Use const& use) const {
-    return IsIdentity() || use.isWanted || Has(plan_.flags, FontCreateFlags::EmbedOnSave) ||
+  bool IsToBeEmbedded() const {
+    return IsIdentity() || Has(plan_.flags, FontCreateFlags::EmbedOnSave) ||
            (!Has(plan_.flags, FontCreateFlags::DoNotEmbed) && !SystemFont::IsStandard(plan_.name));
   }
+  bool IsToBeEmbedded(Use const& use) const { return use.isWanted || IsToBeEmbedded(); }
   bool IsPending(Use const& use) const {
     return use.written < use.codes.size() || (IsToBeEmbedded(use) && !use.isEmbedded && !use.codes.empty());
   }
@@ -175,7 +176,8 @@ class MadeFont final : public Font {
       : Font(dictionary),
         plan_(std::move(plan)),
         program_(plan_.font->Program()),
-        vertical_(IsVertical() ? new Shaper(program_) : nullptr) {}
+        vertical_(IsVertical() ? new Shaper(program_) : nullptr),
+        lookAlike_(IsVertical() || IsToBeEmbedded() ? nullptr : SystemFont::LookAlike(plan_.name)) {}
   std::optional<FontCode> CodeOf(char32_t character) const;
   uint32_t GlyphOfCharacter(char32_t character) const;
   uint32_t CidOf(uint32_t glyph) const;
@@ -187,6 +189,7 @@ class MadeFont final : public Font {
   Plan const plan_;
   FontProgram const& program_;
   std::unique_ptr<Shaper> const vertical_;  // of a font for vertical writing
+  Ref<SystemFont> const lookAlike_;         // that draws the text once the file is read again
   std::unordered_map<uint64_t, Use> uses_;  // by store
 
   mutable std::deque<std::u16string> texts_;
@@ -329,7 +332,11 @@ std::u16string_view MadeFont::TextOf(FontCode code) const {
 
 Path const* MadeFont::OutlineOf(uint32_t glyph) const {
   std::unique_ptr<Path>& outline = outlines_[glyph];
-  if (!outline) outline = std::make_unique<Path>(program_.OutlineOf(glyph));
+  if (!outline) {
+    FontProgram const* const look = lookAlike_ ? &lookAlike_->Program() : nullptr;
+    uint32_t const similar = look ? look->GlyphOfCharacter(program_.CharacterOfGlyph(glyph)) : 0;
+    outline = std::make_unique<Path>(similar ? look->OutlineOf(similar) : program_.OutlineOf(glyph));
+  }
   return outline->IsEmpty() ? nullptr : outline.get();
 }
 

@@ -62,21 +62,22 @@ bool Contains(std::string_view text, std::string_view part) { return text.find(p
 struct StandardFont {
   char const* name;
   char const* file;  // in the resources
+  char const* lookAlike = nullptr;
 };
 // The text fonts in groups of four: regular, bold, italic, both.
 constexpr StandardFont kStandardFonts[] = {
-    {"Helvetica", "LiberationSans-Regular.ttf"},
-    {"Helvetica-Bold", "LiberationSans-Bold.ttf"},
-    {"Helvetica-Oblique", "LiberationSans-Italic.ttf"},
-    {"Helvetica-BoldOblique", "LiberationSans-BoldItalic.ttf"},
-    {"Times-Roman", "LiberationSerif-Regular.ttf"},
-    {"Times-Bold", "LiberationSerif-Bold.ttf"},
-    {"Times-Italic", "LiberationSerif-Italic.ttf"},
-    {"Times-BoldItalic", "LiberationSerif-BoldItalic.ttf"},
-    {"Courier", "LiberationMono-Regular.ttf"},
-    {"Courier-Bold", "LiberationMono-Bold.ttf"},
-    {"Courier-Oblique", "LiberationMono-Italic.ttf"},
-    {"Courier-BoldOblique", "LiberationMono-BoldItalic.ttf"},
+    {"Helvetica", "LiberationSans-Regular.ttf", "texgyreheros-regular.otf"},
+    {"Helvetica-Bold", "LiberationSans-Bold.ttf", "texgyreheros-bold.otf"},
+    {"Helvetica-Oblique", "LiberationSans-Italic.ttf", "texgyreheros-italic.otf"},
+    {"Helvetica-BoldOblique", "LiberationSans-BoldItalic.ttf", "texgyreheros-bolditalic.otf"},
+    {"Times-Roman", "LiberationSerif-Regular.ttf", "texgyretermes-regular.otf"},
+    {"Times-Bold", "LiberationSerif-Bold.ttf", "texgyretermes-bold.otf"},
+    {"Times-Italic", "LiberationSerif-Italic.ttf", "texgyretermes-italic.otf"},
+    {"Times-BoldItalic", "LiberationSerif-BoldItalic.ttf", "texgyretermes-bolditalic.otf"},
+    {"Courier", "LiberationMono-Regular.ttf", "texgyrecursor-regular.otf"},
+    {"Courier-Bold", "LiberationMono-Bold.ttf", "texgyrecursor-bold.otf"},
+    {"Courier-Oblique", "LiberationMono-Italic.ttf", "texgyrecursor-italic.otf"},
+    {"Courier-BoldOblique", "LiberationMono-BoldItalic.ttf", "texgyrecursor-bolditalic.otf"},
     {"Symbol", "PlainSymbols.ttf"},
     {"ZapfDingbats", "PlainDingbats.ttf"},
 };
@@ -450,6 +451,16 @@ Ref<SystemFont> SystemFont::Read(std::string bytes, int index) {
   return font;
 }
 
+Ref<SystemFont> SystemFont::LookAlike(std::string_view name) {
+  std::string const key = KeyOf(name);
+  StandardName const standard = FindStandardName(key);
+  bool const isMono = standard.number >= kMono && standard.number < kSymbol;  // also under another name
+  if (standard.number < 0 || (standard.isAlias && !isMono) || (standard.isAlias && InstalledFonts()->Find(key)))
+    return nullptr;
+  StandardFont const& font = kStandardFonts[standard.number];
+  return font.lookAlike ? FromResources(font.lookAlike, font.name, false) : nullptr;
+}
+
 bool SystemFont::IsStandard(std::string_view name) {
   StandardName const standard = FindStandardName(KeyOf(name));
   return standard.number >= 0 && !standard.isAlias;
@@ -471,8 +482,9 @@ SystemFont::Wanted ReadName(SystemFont::Wanted wanted) {
     return std::any_of(words.begin(), words.end(), [&key](std::string_view word) { return Contains(key, word); });
   };
   wanted.isFixedPitch |= says({"courier", "mono", "typewriter", "consol"});
-  wanted.isSerif |= says({"times", "garamond", "georgia", "palatino", "bookman", "century", "cambria"});
-  wanted.isBold |= says({"bold", "black", "heavy"});
+  wanted.isSerif |=
+      says({"times", "garamond", "georgia", "palatino", "bookman", "century", "cambria"}) && !says({"gothic", "sans"});
+  wanted.isBold |= says({"bold", "black", "heavy"}) || (says({"demi"}) && !says({"demilight"}));
   wanted.isItalic |= says({"italic", "oblique"});
   return wanted;
 }

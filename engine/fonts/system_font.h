@@ -24,6 +24,9 @@ class SystemFont : public Counted {
   // fonts and their usual aliases find a font of the same widths, which keeps the name asked for.
   static Ref<SystemFont> Find(std::string_view name, bool isVertical = false);
   static bool IsStandard(std::string_view name);  // one of the 14, not an alias
+  // One that looks more like the standard font, with the same widths, but has Latin letters only. Null for other fonts,
+  // and for those that the font of Find looks like.
+  static Ref<SystemFont> LookAlike(std::string_view name);
   // One that is in no file of the machine; null for what is no font.
   static Ref<SystemFont> Read(std::string bytes, int index = 0);
   // In the order of their names, until the procedure answers false.

@@ -86,12 +86,17 @@ GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode cod
   std::u16string_view const text = font->TextOf(code);
   if (!outline && text.empty()) return nullptr;
 
-  Kind const kind = outline ? KindOf(*font, code) : Kind::Drawn;
-  auto const [last, isFirst] = known.last.try_emplace(kind, -1);
+  uint32_t const glyph = font->GlyphOf(code);
+  FontProgram const* const program = font->ProgramOf(glyph);
+  // Blanks stay with the letters around them.
+  bool const isKept = outline ? font->StretchOf(code) == 1
+                              : look == Look::Drawn && program && glyph && (glyph & 0xFFFF) < program->GlyphCount();
+  Kind const kind = isKept ? KindOf(*program) : Kind::Drawn;
+  auto const [last, isFirst] = known.last.try_emplace({kind, kind == Kind::Drawn ? nullptr : program}, -1);
   size_t const room = HasCids(kind) ? kBytes * kBytes : Codes().size();
   if (isFirst || made_[last->second].glyphs.size() == room) {
     last->second = static_cast<int>(made_.size());
-    made_.push_back({kind, font->Program(), {}, {}});
+    made_.push_back({kind, program, {}, {}});
   }
   Made& made = made_[last->second];
   size_t const index = made.glyphs.size();
@@ -101,16 +106,12 @@ GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode cod
   double const advance = font->IsVertical() ? 0 : std::round(font->WidthOf(code) * kType1Units) / kType1Units;
   size_++;
   made.glyphs.push_back(
-      {GlyphName(text, made.names), number, font->GlyphOf(code), advance, outline, font->StretchOf(code), text});
+      {GlyphName(text, made.names), number, glyph & 0xFFFF, advance, outline, font->StretchOf(code), text});
   return &place.emplace(Place{last->second, std::move(bytes), advance});
 }
 
-GlyphFonts::Kind GlyphFonts::KindOf(Font const& font, FontCode code) const {
-  constexpr uint32_t kMostGlyphs = 65536;  // those above are of other fonts
-  FontProgram const& program = *font.Program();
-  bool const mayBeKept =
-      font.GlyphOf(code) < kMostGlyphs && font.StretchOf(code) == 1 && program.GetFacts().mayBeEmbedded;
-  if (!mayBeKept) return Kind::Drawn;
+GlyphFonts::Kind GlyphFonts::KindOf(FontProgram const& program) const {
+  if (!program.GetFacts().mayBeEmbedded) return Kind::Drawn;
   if (program.OutlineFormat() == FontProgram::Format::Cff && settings_.dialect.level >= 3) {
     return program.IsCidKeyed() ? Kind::CidCff : Kind::Cff;
   }

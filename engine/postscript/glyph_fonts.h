@@ -55,10 +55,10 @@ class GlyphFonts {
   struct Known {
     Ref<Font> font;  // whose outlines the glyphs are
     std::unordered_map<uint64_t, std::optional<Place>> places;
-    std::map<Kind, int> last = {};  // of its fonts of each kind, which has room
+    std::map<std::pair<Kind, FontProgram const*>, int> last = {};  // of its fonts of each kind, which has room
   };
 
-  Kind KindOf(Font const& font, FontCode code) const;
+  Kind KindOf(FontProgram const& program) const;
   std::string ProgramOf(std::string const& name, Made const& made) const;
 
   std::string const prefix_;

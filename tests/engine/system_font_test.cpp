@@ -8,6 +8,8 @@
 #include <thread>
 
 #include "engine/base/thread.h"
+#include "engine/fonts/font.h"
+#include "engine/objects/object.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -84,11 +86,31 @@ TEST(SystemFonts, StandInForOthers) {
   EXPECT_EQ("PlainSymbols", FileOf(SystemFont::Substitute(symbolic)));
   EXPECT_EQ("WenQuanYiMicroHei", FileOf(SystemFont::Substitute(japanese)));
   EXPECT_EQ("LiberationSans", FileOf(SystemFont::Substitute({})));
+  SystemFont::Wanted sans, heavy;
+  sans.name = "CenturyGothic-Bold";  // for all the serifs of other Centuries
+  heavy.name = "Bookman-Demi";
+  EXPECT_EQ("LiberationSans-Bold", FileOf(SystemFont::Substitute(sans)));
+  EXPECT_EQ("LiberationSerif-Bold", FileOf(SystemFont::Substitute(heavy)));
 
   EXPECT_EQ("LiberationSerif-Bold", FileOf(SystemFont::WithCharacter(U'Ж', serif)));
   EXPECT_EQ("DejaVuSans-Bold", FileOf(SystemFont::WithCharacter(U'😀', serif)));
   EXPECT_TRUE(SystemFont::WithCharacter(U'漢', serif)->Program().GlyphOfCharacter(U'漢'));
   EXPECT_EQ(nullptr, SystemFont::WithCharacter(0x10FFFF, serif).Get());
+}
+
+// Text of files that do not embed them.
+TEST(SystemFonts, StandardOnesAreDrawnAsTheyLook) {
+  EXPECT_EQ("TeXGyreCursor-Bold", FileOf(SystemFont::LookAlike("Courier-Bold")));
+  EXPECT_EQ(nullptr, SystemFont::LookAlike("Arial").Get());
+  Ref<Font> const font =
+      Font::Of(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences"
+                           "[65/one/afii10017]>>>>"));
+  auto const programOf = [&](uint32_t code) {
+    return font->ProgramOf(font->GlyphOf({code, code, 1}))->GetFacts().postScriptName;
+  };
+  EXPECT_EQ("TeXGyreHeros-Regular", programOf('A'));
+  EXPECT_EQ("LiberationSans", programOf('B'));  // which has Cyrillic letters
+  EXPECT_FLOAT_EQ(0.556F, static_cast<float>(font->WidthOf({'A', 'A', 1})));
 }
 
 }  // namespace

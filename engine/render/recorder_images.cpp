@@ -4,7 +4,10 @@
 #include "engine/base/cancel.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
+#include "engine/images/converted_rows.h"
+#include "engine/images/remade_image.h"
 #include "engine/objects/object.h"
+#include "engine/objects/temporary_store.h"
 #include "engine/render/recorder.h"
 
 namespace {
@@ -138,6 +141,15 @@ void Recorder::PaintStencil(Image const& image, ImagePlace const& place, Item it
 
 void Recorder::PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state) {
   if (PixelColors::PaintsNothing(*image.space)) return;
+  if (Colors().Kind().family == PixelKind::Inks && image.space->Components() != 4 && HasMatte(image)) {
+    // Inks are no sums of what is mixed in light, so the matte has to go before.
+    Remaking remaking;
+    remaking.rows = ByteRows(image);
+    remaking.space = image.space;
+    remaking.encoding = {Names::FlateDecode};
+    Image const plain = Image::Of(RemakeImage(TemporaryStore().Handle(), image, std::move(remaking)));
+    if (!HasMatte(plain)) return PaintImage(plain, place, item, state);
+  }
   GraphicState around;
   around.defaults = state.defaults;
   around.intent = image.intent == Atom::None ? state.intent : image.intent;

@@ -395,6 +395,21 @@ TEST(RenderedPages, HaveThePixelsAskedFor) {
   }
 }
 
+// Half of what it has is red, half of it the blue that was mixed in.
+TEST(RenderedPages, PrintPicturesWithoutTheMatteInThem) {
+  std::string const one = "/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace";
+  auto const draw = [&](std::string const& matte, std::string const& color) {
+    PageDrawing drawing;
+    drawing.bitmap.format = PageBitmap::Cmyk;
+    return Draw(Page("100 0 0 100 0 0 cm /I Do",
+                     {"<</XObject<</I 6 0 R>>>>", Stream(one + "/DeviceRGB/SMask 7 0 R", color),
+                      Stream(one + "/DeviceGray" + matte, "\x80")}),
+                drawing)
+        .At(50, 50);
+  };
+  EXPECT_EQ(draw("/Matte[0 0 1]", {'\x80', '\0', '\x7F'}), draw("", {'\xFF', '\0', '\0'}));
+}
+
 TEST(RenderedPages, ShowPicturesHoweverTheyLie) {
   // Four samples, red, green, blue and black from the upper left on, as many pixels large.
   std::string const image = " cm /I Do";

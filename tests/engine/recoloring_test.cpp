@@ -197,6 +197,43 @@ TEST(Recoloring, KeepsSharedPicturesSharedAndNoneOfTheOldOnes) {
   EXPECT_TRUE(GetBoolean(GetEntry(convert(2), Names::Interpolate)));
 }
 
+// In CMYK, a pixel for each point.
+std::vector<uint8_t> PrintedPage(CoreDoc doc, int side) {
+  PageDrawing drawing;
+  std::vector<uint8_t> pixels(size_t(side) * side * 4);
+  drawing.bitmap = {PageBitmap::Cmyk, side, side, size_t(side) * 4, pixels.data()};
+  drawing.matrix = {1, 0, 0, -1, 0, double(side)};
+  DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
+  return pixels;
+}
+
+// Whose colors have fewer samples than their brightness.
+TEST(Recoloring, KeepsEdgesBetweenColorsClean) {
+  constexpr int kSide = 48;
+  MadeRows rows{{kSide, kSide, 3, 8}, [](uint32_t, uint32_t y, int component) {
+                  constexpr int kStripes[] = {4, 2, 1, 5, 6, 0};  // red, green, blue and so on
+                  return kStripes[y / 8] >> (2 - component) & 1 ? 255 : 0;
+                }};
+  TextWriter jpeg;
+  WriteJpeg(rows, 75, jpeg);
+  TestDocument const document(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 48 48]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>>",
+      Stream("48 0 0 48 0 0 cm /I Do"),
+      Stream(jpeg.text, "/Subtype/Image/Width 48/Height 48/BitsPerComponent 8/ColorSpace/DeviceRGB/Filter/DCTDecode"),
+  }));
+  ThrowErrors const throws;
+  std::vector<uint8_t> const before = PrintedPage(document, kSide);
+  Rules rules("zqv9");
+  rules.rule.intent = RenderIntent::RelativeColorimetric;
+  rules.Apply(document);
+  std::vector<uint8_t> const after = PrintedPage(document, kSide);
+  int worst = 0;
+  for (size_t i = 0; i < before.size(); i++) worst = std::max(worst, std::abs(before[i] - after[i]));
+  EXPECT_LT(worst, 40);
+}
+
 TEST(Recoloring, LetsPhotographsGrowByHalfAtMost) {
   MadeRows rows{{64, 64, 3, 8}, [](uint32_t x, uint32_t y, int component) {
                   return (x * (y + 7) * 31 + y * y * 17 + x * x * (component + 3) * 11) % 229;
@@ -253,20 +290,11 @@ TEST(Recoloring, KeepsHowMeshesLookBetweenTheirCorners) {
                               test.entries),
     }));
     ThrowErrors const throws;
-    auto const look = [&] {
-      constexpr int kSide = 127;
-      PageDrawing drawing;
-      std::vector<uint8_t> pixels(size_t{kSide} * kSide * 4);
-      drawing.bitmap = {PageBitmap::Cmyk, kSide, kSide, size_t{kSide} * 4, pixels.data()};
-      drawing.matrix = {1, 0, 0, -1, 0, kSide};
-      DrawPage(Document::Of(opened.doc), Document::Of(opened.doc).Part<Pages>().At(0), drawing);
-      return pixels;
-    };
-    std::vector<uint8_t> const before = look();
+    std::vector<uint8_t> const before = PrintedPage(opened, 127);
     Rules rules("zqv9");
     rules.rule.intent = RenderIntent::RelativeColorimetric;
     rules.Apply(opened);
-    std::vector<uint8_t> const after = look();
+    std::vector<uint8_t> const after = PrintedPage(opened, 127);
     size_t painted = 0, others = 0;
     for (size_t i = 0; i < before.size(); i++) {
       painted += before[i] > 0;

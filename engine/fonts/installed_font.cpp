@@ -32,6 +32,7 @@ class InstalledFontEmbedding {
 
   void Run(std::vector<FontCode> const& codes) {
     std::vector<FontCode> const all = part_ == EmbeddedPart::Whole ? AllCodes() : codes;
+    if (part_ == EmbeddedPart::Subset && !vertical_) UseLookAlike(codes);
     font_->Type() == FontKind::Composite ? EmbedComposite(all) : EmbedSimple(all);
   }
 
@@ -39,10 +40,15 @@ class InstalledFontEmbedding {
   void EmbedSimple(std::vector<FontCode> const& codes);
   void EmbedComposite(std::vector<FontCode> const& codes);
   std::vector<FontCode> AllCodes() const;
+  void UseLookAlike(std::vector<FontCode> const& codes);
   FontProgram const& Program() const { return installed_->Program(); }
   bool IsTrueType() const { return Program().OutlineFormat() == FontProgram::Format::TrueType; }
   uint32_t GlyphOfText(FontCode code) const;
   uint32_t GlyphOfByte(FontCode code, std::string const& name) const;
+  uint32_t GlyphOf(FontCode code) const {
+    bool const isComposite = font_->Type() == FontKind::Composite;
+    return isComposite ? GlyphOfText(code) : GlyphOfByte(code, font_->GlyphNameOf(static_cast<uint8_t>(code.value)));
+  }
 
   // Makes what is new.
   void Prepare(QorObj holder, EmbeddedProgram const& program, FontFlags kind);
@@ -52,7 +58,7 @@ class InstalledFontEmbedding {
   QorObj const dictionary_;
   QorDoc const store_;
   Ref<Font> const font_;
-  Ref<SystemFont> const installed_;
+  Ref<SystemFont> installed_;
   EmbeddedPart part_;
   std::unique_ptr<Shaper> vertical_;  // of a font for vertical writing
 
@@ -75,6 +81,18 @@ std::vector<FontCode> InstalledFontEmbedding::AllCodes() const {
     codes.push_back(code);
   });
   return codes;
+}
+
+// What the text was drawn with so far, where that has all of it.
+void InstalledFontEmbedding::UseLookAlike(std::vector<FontCode> const& codes) {
+  Ref<SystemFont> other = SystemFont::LookAlike(font_->Name());
+  if (!other) return;
+  auto const countGlyphs = [&] {
+    return std::count_if(codes.begin(), codes.end(), [&](auto code) { return GlyphOf(code); });
+  };
+  auto const count = countGlyphs();
+  std::swap(installed_, other);
+  if (countGlyphs() < count) std::swap(installed_, other);
 }
 
 uint32_t InstalledFontEmbedding::GlyphOfText(FontCode code) const {

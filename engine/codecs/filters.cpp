@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "engine/base/error.h"
+#include "engine/base/mapping.h"
 #include "engine/codecs/codec.h"
 
 namespace {
@@ -111,6 +112,7 @@ std::string Encode(std::string_view filter, FilterParameters const& parameters, 
   std::string encoded;
   if (Filter const* const found = Find(filter); found && found->encode == EncodeFlate) {
     if (parameters.predictor == 1) return Deflate(data, level);
+    ReserveAhead(encoded, data.size() + data.size() / 64);  // each row gets a byte more
     auto const rows = ApplyPredictor(parameters, std::make_unique<Collector>(encoded));
     rows->Write(data);
     rows->Finish();

@@ -172,8 +172,8 @@ class PredictorReader : public Decoder {
 
 // ---- Encoding -------------------------------------------------------------------------------------------------------
 
-// Writes the filtered row to `out` and answers how far its bytes are from 0, which foretells how well they pack.
-uint64_t ApplyPng(uint8_t filter, uint8_t const* row, uint8_t const* up, size_t size, size_t pixel, uint8_t* out) {
+// Writes the filtered row to `out`.
+void ApplyPng(uint8_t filter, uint8_t const* row, uint8_t const* up, size_t size, size_t pixel, uint8_t* out) {
   size_t const first = std::min(pixel, size);
   switch (filter) {
     case Sub:
@@ -195,8 +195,12 @@ uint64_t ApplyPng(uint8_t filter, uint8_t const* row, uint8_t const* up, size_t 
       std::copy_n(row, size, out);
       break;
   }
+}
+
+// Foretells how well they pack.
+uint64_t DistanceFromZero(uint8_t const* bytes, size_t size) {
   uint64_t distance = 0;
-  for (size_t i = 0; i < size; ++i) distance += unsigned(std::abs(int8_t(out[i])));
+  for (size_t i = 0; i < size; ++i) distance += unsigned(std::abs(int8_t(bytes[i])));
   return distance;
 }
 
@@ -248,7 +252,8 @@ class PredictorWriter : public Writer {
         trial_.resize(1 + row_.size());
         trial_[0] = char(filter);
         auto* const out = reinterpret_cast<uint8_t*>(trial_.data()) + 1;
-        uint64_t const distance = ApplyPng(uint8_t(filter), row, up, row_.size(), rows_.pixel, out);
+        ApplyPng(uint8_t(filter), row, up, row_.size(), rows_.pixel, out);
+        uint64_t const distance = best ? DistanceFromZero(out, row_.size()) : 0;
         if (distance >= nearest) continue;
         nearest = distance;
         trial_.swap(chosen_);

@@ -102,12 +102,14 @@ QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, I
 }
 
 QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape const& shape) {
-  Describe(entries, shape, {Names::FlateDecode});
-  if (samples.size() > PlainData::kMost) {
+  bool const isLarge = samples.size() > PlainData::kMost, isPredicted = !isLarge && shape.bits == 8;
+  FilterParameters const rows = isPredicted ? RowPrediction(shape) : FilterParameters();
+  Describe(entries, shape, {Names::FlateDecode, isPredicted ? NewParameters(rows) : QorObj()});
+  if (isLarge) {
     ViewReader reader({reinterpret_cast<char const*>(samples.data()), samples.size()});
     return Store(store, entries, reader, Encoding::ByFilter);
   }
-  QorObj const image = NewPlainStream(store, std::move(samples), entries);
+  QorObj const image = NewPlainStream(store, std::move(samples), entries, rows);
   Destroy(entries);
   return image;
 }

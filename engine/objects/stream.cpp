@@ -271,9 +271,11 @@ ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::un
 
 // What nobody has packed yet; null for all others.
 PlainData const* PlainDataOf(StoreBody& body, StreamNode const& stream) {
-  bool const isPlain =
-      stream.data && stream.data->plain && objects::IsPlainFlate(objects::FiltersOf(body, *stream.dictionary));
-  return isPlain ? stream.data->plain.get() : nullptr;
+  if (!stream.data || !stream.data->plain) return nullptr;
+  std::vector<objects::Filter> const filters = objects::FiltersOf(body, *stream.dictionary);
+  bool const isAsMade =
+      filters.size() == 1 && filters[0].name == "FlateDecode" && stream.data->plain->HasRows(filters[0].parameters);
+  return isAsMade ? stream.data->plain.get() : nullptr;
 }
 
 std::unique_ptr<Reader> OpenPlain(StoreBody& body, StreamNode const& stream) {
@@ -448,11 +450,11 @@ QorObj NewStream(QorDoc store, Reader& data, Encoding encoding, QorObj dictionar
   return NewStream(body, entries, {Encode(body, entries, data, encoding), nullptr});
 }
 
-QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj dictionary) {
+QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj dictionary, FilterParameters const& rows) {
   StoreBody& body = BodyOf(store);
   QorObj const entries = MakeEntries(body, dictionary, {});
   PutEntry(entries, Names::Filter, NewName({}, Names::FlateDecode));
-  return NewStream(body, entries, {nullptr, std::make_shared<PlainData>(std::move(data))});
+  return NewStream(body, entries, {nullptr, std::make_shared<PlainData>(std::move(data), rows)});
 }
 
 void ReplaceStreamData(QorObj stream, Reader& data, Encoding encoding, QorObj dictionary, QorObj parameters) {

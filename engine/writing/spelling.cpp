@@ -127,6 +127,8 @@ void SpellString(std::string_view bytes, bool hex, std::string& text) {
     if (c == '(' || c == ')' || c == '\\') text += '\\';
     if (c == '\r') {
       text += "\\r";
+    } else if (c == '\n' && text.back() == '\n') {  // Ghostscript 10 takes two line feeds for one
+      text += "\\n";
     } else {
       text += c;
     }

@@ -123,6 +123,14 @@ TEST(Writer, MalformedObjectsAreWrittenAsOtherProgramsReadThem) {
   EXPECT_TRUE(copy->Errors().empty());
 }
 
+// Palettes and encrypted strings hold any bytes. All readers take a carriage return for a line feed, and one takes two
+// line feeds for one.
+TEST(Writer, StringsAreReadAsTheyWere) {
+  std::string text;
+  SpellString("a\r\n\n\n(b\\", false, text);
+  EXPECT_EQ("(a\\r\n\\n\n\\(b\\\\)", text);
+}
+
 // A store goes on with the new file, whatever numbers its objects have there, and with all handles.
 TEST(Writer, HandlesLiveOnInTheNewFile) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(kFile);

@@ -364,12 +364,13 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
   }
   QorObj changed;
   std::string texts;
-  bool isWhole = true;
+  bool isWhole = true, needsNames = !IsNull(own);
   EnumerateEntries(glyphs, [&](QorObj key, QorObj glyph) {
     if (TypeOf(glyph) != ObjectType::Stream) return true;
     bool const isAlone = IsNull(own) && HasEntry(glyph, Names::Resources);
     Begin(glyph, GetEntry(glyph, Names::Resources));
     if (!isAlone) levels_.back().names = names;
+    needsNames = needsNames || !isAlone;
     InnerContent inner{InnerContent::Glyph, glyph, ResourcesAround(), state};
     inner.source = interpreter_.Read(glyph);
     Run(inner);
@@ -382,8 +383,10 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
     PutEntry(changed, GetName(key), newGlyph);
     return true;
   });
-  GiveResources(*names, own);
-  DropUnused(*names, texts);
+  if (needsNames) {
+    GiveResources(*names, own);
+    DropUnused(*names, texts);
+  }
   bool const namesItself = openFonts_[font.value];
   openFonts_.erase(font.value);
   QorObj result = font;

@@ -39,7 +39,7 @@ void ConformStreams(Document& document, Standard standard);
 // Spot colors that are mixed with others, or that look different in several places.
 void ConformInks(Document& document, Standard standard);
 
-// Those of pictures and other content.
+// Those of pictures and other content; color spaces without a meaning go.
 void ConformProfiles(Document& document, Standard standard);
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);

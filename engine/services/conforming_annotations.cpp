@@ -161,6 +161,13 @@ void ConformAnnotations(Document& document, Standard standard, ConversionOptions
     }
   }
   stamps.Apply();
+  // Tags may name some that no page has.
+  ForEachSaved(document, [&](QorObj container) {
+    QorObj const annotation = GetEntry(container, Names::Obj);
+    if (!IsDictionary(annotation)) return;
+    ConformAction(annotation, Names::A, standard);
+    for (Atom const key : {Names::AA, Names::PA}) RemoveEntry(annotation, key);
+  });
   QorObj const catalog = document.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
   if (!IsDictionary(form)) return;
   // What was signed is another document.

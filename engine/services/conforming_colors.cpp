@@ -91,18 +91,6 @@ void PutOutputIntent(QorObj catalog, Profile const& profile, QorObj stream, Stan
   PutEntry(catalog, Names::OutputIntents, intents);
 }
 
-// Whether anybody can paint with a space, or takes it for what device colors mean if it has such a name.
-bool MeansColors(Atom name, QorObj object) {
-  Ref<ColorSpace> space;
-  if (!Attempt([&] { space = ColorSpace::From(object); })) return false;
-  int const components = name == Names::DefaultGray   ? 1
-                         : name == Names::DefaultRGB  ? 3
-                         : name == Names::DefaultCMYK ? 4
-                                                      : 0;
-  bool const isDevice = IsOneOf(space->Family(), {"DeviceGray", "DeviceRGB", "DeviceCMYK"});
-  return !components || (space->Components() == components && !isDevice);
-}
-
 // Colors of screens become inks; gray, CMYK and spot colors stay what they are.
 class ToInks : public ColorFilter {
  public:
@@ -187,13 +175,6 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
   Profile output = ChosenProfile(standard, options);
   if (!output) output = OwnProfile(catalog, standard);
   RemoveEntry(catalog, Names::OutputIntents);
-  ForEachResources(document, [](QorObj resources) {
-    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
-    EnumerateEntries(IsDictionary(spaces) ? spaces : QorObj(), [&](QorObj name, QorObj space) {
-      if (!MeansColors(GetName(name), space)) RemoveEntry(spaces, GetName(name));
-      return true;
-    });
-  });
   if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
   DeviceColors const used(document);
   if (standard.kind == Standard::X1a && used.hasRgb)

@@ -55,9 +55,28 @@ void ConformProfile(QorObj stream, Standard standard) {
   if (fit != profile) ReplaceWithFlate(stream, fit->Bytes());
 }
 
+// Whether anybody can paint with a space, or takes it for what device colors mean if it has such a name.
+bool MeansColors(Atom name, QorObj object) {
+  Ref<ColorSpace> space;
+  if (!Attempt([&] { space = ColorSpace::From(object); })) return false;
+  int const components = name == Names::DefaultGray   ? 1
+                         : name == Names::DefaultRGB  ? 3
+                         : name == Names::DefaultCMYK ? 4
+                                                      : 0;
+  bool const isDevice = IsOneOf(space->Family(), {"DeviceGray", "DeviceRGB", "DeviceCMYK"});
+  return !components || (space->Components() == components && !isDevice);
+}
+
 }  // namespace
 
 void ConformProfiles(Document& document, Standard standard) {
+  ForEachResources(document, [](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
+    EnumerateEntries(IsDictionary(spaces) ? spaces : QorObj(), [&](QorObj name, QorObj space) {
+      if (!MeansColors(GetName(name), space)) RemoveEntry(spaces, GetName(name));
+      return true;
+    });
+  });
   std::unordered_set<uint64_t> known;
   ForEachSaved(document, [&](QorObj container) {
     if (!IsArray(container)) return;

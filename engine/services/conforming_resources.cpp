@@ -18,13 +18,15 @@ class WithResources : public OperatorFilter {
   bool DropsUnused() const override { return true; }
 };
 
+// Which has the resources of its font.
+bool IsGlyph(QorObj stream) { return !HasEntry(stream, Names::BBox) && !HasEntry(stream, Names::Subtype); }
+
 bool HasContentWithoutResources(Document& document) {
   bool hasSome = false;
   auto const look = [&](QorObj owner) { hasSome = hasSome || IsNull(GetEntry(owner, Names::Resources)); };
   ResourceWalk walk;
   walk.content = [&](QorObj stream, QorObj) {
-    bool const isGlyph = !HasEntry(stream, Names::BBox);  // which has its font's
-    if (!isGlyph) look(stream);
+    if (!IsGlyph(stream)) look(stream);
   };
   walk.take = [&](ResourceKind, QorObj object) {
     if (HasEntry(object, Names::CharProcs)) look(object);
@@ -71,7 +73,14 @@ void ForEachResources(Document& document, std::function<void(QorObj resources)> 
   }
   ResourceWalk contents;
   std::vector<std::pair<QorObj, QorObj>> found;
-  contents.content = [&](QorObj stream, QorObj resources) { found.emplace_back(stream, resources); };
+  contents.content = [&](QorObj stream, QorObj resources) {
+    if (!IsGlyph(stream) || HasEntry(stream, Names::Resources)) found.emplace_back(stream, resources);
+  };
+  contents.take = [&](ResourceKind kind, QorObj object) {
+    bool const hasGlyphs = kind == ResourceKind::Font && HasEntry(object, Names::CharProcs);
+    if (hasGlyphs && HasEntry(object, Names::Resources)) found.emplace_back(object, QorObj());
+    return true;
+  };
   contents.Run(document, 0, pages.Count() - 1);
   for (auto const& [stream, resources] : found) take(stream, resources);
 }

@@ -90,6 +90,13 @@ void ConformAttachments(Document& document, Standard standard) {
       if (IsDictionary(attached) && !IsIndirect(attached)) {
         PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
       }
+      Atom const related = KeyIn(dictionary, "AF");
+      QorObj const files = GetEntry(dictionary, related);
+      if (!IsArray(files)) return;
+      for (int32_t i = CountItems(files); i-- > 0;) {
+        if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
+      }
+      if (!CountItems(files)) RemoveEntry(dictionary, related);
     });
   }
   for (QorObj const object : document.Store().IndirectObjects()) {

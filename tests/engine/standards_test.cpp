@@ -132,6 +132,16 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_rd"), std::string::npos);
+  // The font that a glyph is made of, which is written within others.
+  std::string const glyphs =
+      "/Font<</Q<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97/Widths[0]"
+      "/Encoding<</Differences[97/a]>>/CharProcs<</a 4 0 R>>/Resources<</Font<</F<</Type/Font/Subtype/Type1"
+      "/BaseFont/Times-Roman>>>>>>>>>>";
+  std::string const look = Stream("BT /Q 9 Tf (a) Tj ET", "/Subtype/Form/BBox[0 0 9 9]/Resources<<" + glyphs + ">>");
+  std::string const text =
+      Converted(PdfWith("/Subtype/Square/AP<</N 7 0 R>>", "", "0 0 d0 BT /F 9 Tf (a) Tj ET", look), kArchive);
+  EXPECT_NE(text.find("+Times-Roman"), text.npos);
+  EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos);
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);

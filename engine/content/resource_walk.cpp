@@ -17,7 +17,8 @@ void ForEachContentIn(QorObj resource, std::function<void(QorObj stream, QorObj 
     return;
   }
   EnumerateEntries(GetEntry(resource, Names::CharProcs), [&](QorObj, QorObj glyph) {
-    if (TypeOf(glyph) == ObjectType::Stream) take(glyph, GetEntry(resource, Names::Resources));
+    QorObj const ofFont = GetEntry(resource, Names::Resources);  // else glyphs may have their own
+    if (TypeOf(glyph) == ObjectType::Stream) take(glyph, IsNull(ofFont) ? GetEntry(glyph, Names::Resources) : ofFont);
     return true;
   });
   QorObj const mask = GetEntry(GetEntry(resource, Names::SMask), Names::G);

@@ -144,6 +144,10 @@ bool IsOdd(Token const& operand, Standard standard) {
 }
 
 std::string FaultOf(InlineImage const& image) {
+  syntax::Lexer lexer(image.entries);
+  while (Token const token = lexer.Next()) {
+    if (IsOdd(token, {Standard::A1})) return "A picture in its content has a value that is too large";
+  }
   auto const entry = [&](char const* full, char const* brief) {
     QorObj const value = GetEntry(image.dictionary, KeyIn(image.dictionary, full));
     return IsNull(value) ? GetEntry(image.dictionary, KeyIn(image.dictionary, brief)) : value;

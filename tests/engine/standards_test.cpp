@@ -105,6 +105,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
       {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
+      {"BI /W 1 /H 1 /BPC 8 /CS /G /Foo 99999999999 ID a EI", "", kArchive, "/Image", "99999999999"},
       {"", "/PieceInfo<</A<123>>>", kArchive,
        "/A(\x12"
        "0)",
@@ -132,16 +133,6 @@ TEST(Standards, MendWhatMeansTheSame) {
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
   EXPECT_NE(Converted(named, kArchive).find("+Un_rd"), std::string::npos);
-  // The font that a glyph is made of, which is written within others.
-  std::string const glyphs =
-      "/Font<</Q<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97/Widths[0]"
-      "/Encoding<</Differences[97/a]>>/CharProcs<</a 4 0 R>>/Resources<</Font<</F<</Type/Font/Subtype/Type1"
-      "/BaseFont/Times-Roman>>>>>>>>>>";
-  std::string const look = Stream("BT /Q 9 Tf (a) Tj ET", "/Subtype/Form/BBox[0 0 9 9]/Resources<<" + glyphs + ">>");
-  std::string const text =
-      Converted(PdfWith("/Subtype/Square/AP<</N 7 0 R>>", "", "0 0 d0 BT /F 9 Tf (a) Tj ET", look), kArchive);
-  EXPECT_NE(text.find("+Times-Roman"), text.npos);
-  EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos);
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);
@@ -206,6 +197,24 @@ TEST(Standards, LookIntoFonts) {
     TestDocument const document(MakePdf({"<</Type/Catalog>>", test.font, "<</Flags 32/FontFile2 4 0 R/CIDSet 5 0 R>>",
                                          Stream(program.substr(0, test.size)), Stream(test.set)}));
     EXPECT_EQ(test.fault, FaultOf(document.Object(2), {test.code}, {test.standard}));
+  }
+}
+
+// Wherever they are written.
+TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
+  std::string const resources = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>",
+                    font =
+                        "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97"
+                        "/Widths[0]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>";
+  for (bool const isOfFont : {true, false}) {
+    std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" +
+                             font + (isOfFont ? resources : "") + ">>>>>>>>";
+    std::string const text = Converted(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
+                 Stream("BT /Q 9 Tf (a) Tj ET"), Stream("0 0 d0 BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources)}),
+        {Standard::A2});
+    EXPECT_NE(text.find("+Times-Roman"), text.npos) << isOfFont;
+    EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos) << isOfFont;
   }
 }
 

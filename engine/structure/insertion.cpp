@@ -453,6 +453,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.CopyEntries(progress);
 
+  RemoveTags(target, pages);
   if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
   for (QorObj const page : pages) {
     for (Atom const key : Keys(page)) {
@@ -461,6 +462,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
       if (!stays) RemoveEntry(page, key);
     }
   }
+  copying.CopyTags(TagCopies::Place::Last);
   copying.Finish();
   undo.isDone = true;
   copying.Remember();

@@ -1,6 +1,7 @@
 #include "engine/structure/tag_copies.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "engine/base/names.h"
 #include "engine/document/containers.h"
@@ -46,6 +47,82 @@ TagCopies::TagCopies(Document& source, Document& target, Bring bring, Bring know
       known_(std::move(known)),
       sourceRoot_(GetEntry(source.Store().Catalog(), Names::StructTreeRoot)),
       sourceTags_(GetEntry(sourceRoot_, Names::ParentTree)) {}
+
+// ---- What goes ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+class TagRemoval {
+ public:
+  TagRemoval(QorObj root, std::vector<QorObj> const& pages) : root_(root), tags_(GetEntry(root, Names::ParentTree)) {
+    for (QorObj const page : pages) pages_.insert(page.value);
+  }
+
+  void AddTagsOf(QorObj object, Atom key) {
+    QorObj const number = GetEntry(object, key);
+    if (IsNull(number)) return;
+    QorObj const found = tags_.Find(GetInteger(number));
+    if (IsDictionary(found)) elements_.push_back(found);
+    for (int32_t i = 0, count = CountItems(found); i < count; i++) {
+      QorObj const element = GetItem(found, i);
+      if (elements_.empty() || elements_.back() != element) elements_.push_back(element);
+    }
+    tags_.Remove(GetInteger(number));
+  }
+
+  void Apply() {
+    for (QorObj const element : elements_) {
+      QorObj const children = GetEntry(element, Names::K);
+      if (!IsArray(children) && IsGone(children, element)) RemoveEntry(element, Names::K);
+      for (int32_t i = CountItems(children); i-- > 0;) {
+        if (IsGone(GetItem(children, i), element)) RemoveItem(children, i);
+      }
+      RemoveIfEmpty(element);
+    }
+  }
+
+ private:
+  bool IsGone(QorObj child, QorObj element) const {
+    bool const isMark =
+        TypeOf(child) == ObjectType::Integer || HasEntry(child, Names::MCID) || HasEntry(child, Names::Obj);
+    return isMark && pages_.count(PageOf(child, element).value);
+  }
+
+  // With the parents that have nothing else.
+  void RemoveIfEmpty(QorObj element) {
+    for (int level = 0; level < kMostLevels && IsDictionary(element) && element != root_; level++) {
+      QorObj const children = GetEntry(element, Names::K), parent = GetEntry(element, Names::P);
+      if (IsArray(children) ? CountItems(children) > 0 : !IsNull(children)) return;
+      QorObj const siblings = GetEntry(parent, Names::K);
+      if (siblings == element) RemoveEntry(parent, Names::K);
+      if (int32_t const place = FindItem(siblings, element); place >= 0) RemoveItem(siblings, place);
+      if (IsIndirect(element)) Destroy(element);
+      element = parent;
+    }
+  }
+
+  QorObj const root_;
+  NumberTree tags_;
+  std::unordered_set<uint64_t> pages_;
+  std::vector<QorObj> elements_;
+};
+
+}  // namespace
+
+void RemoveTags(Document& document, std::vector<QorObj> const& pages) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
+  if (!IsDictionary(GetEntry(root, Names::ParentTree))) return;
+  TagRemoval removal(root, pages);
+  for (QorObj const page : pages) {
+    removal.AddTagsOf(page, Names::StructParents);
+    QorObj const annotations = GetEntry(page, Names::Annots);
+    for (int32_t i = 0, count = CountItems(annotations); i < count; i++) {
+      removal.AddTagsOf(GetItem(annotations, i), Names::StructParent);
+    }
+  }
+  removal.Apply();
+}
 
 // ---- What comes along -----------------------------------------------------------------------------------------------
 

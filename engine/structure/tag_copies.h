@@ -1,5 +1,5 @@
-// Tags of pages that are copied: the elements of a document's structure that tell readers who cannot see it what the
-// content is, and in which order to read it.
+// Tags of pages that are copied, and of those that go: the elements of a document's structure that tell readers who
+// cannot see it what the content is, and in which order to read it.
 //
 //   TagCopies tags(source, target, bring, known);
 //   for (…) tags.AddPage(page, copy);
@@ -14,6 +14,9 @@
 #include <vector>
 
 #include "engine/document/document.h"
+
+// Their texts would stay in the file, or describe what takes the place of the pages.
+void RemoveTags(Document& document, std::vector<QorObj> const& pages);
 
 class TagCopies {
  public:

@@ -162,6 +162,14 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   Insert(second, -1, source, 1, 1);
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(second));
 
+  // They go with their pages, too.
+  RARuziv::ReplacePages(oneByOne, 1, source, 0, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 )Link(/Link ))Document(Title(1:0 )Text(1:1 )Link(/Link ))", Tags(oneByOne));
+  RARuziv::DeletePages(whole, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(whole));
+  RARuziv::DeletePages(whole, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("", Tags(whole));
+
   // Another document has another meaning for one of the types.
   TestDocument const other(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>",

@@ -17,7 +17,18 @@ void AddText(ProgramText& text, char const* comment, std::string const& value) {
   if (!value.empty()) text.Add(comment).String(CutUtf8(value, kLongest)).Add("\n");
 }
 
+constexpr char kDeviceProcedures[] =
+    "/Paper{currentpagedevice/PageSize get aload pop 2 index sub abs 1 lt exch 3 index sub abs 1 lt and{pop pop}"
+    "{2 array astore<</PageSize 3 -1 roll>>setpagedevice}ifelse}b\n"
+    "/Tray{currentpagedevice dup/MediaPosition known{/MediaPosition get}{pop null}ifelse 1 index eq{pop}"
+    "{<</MediaPosition 3 -1 roll>>setpagedevice}ifelse}b\n";
+
 }  // namespace
+
+std::string ProgramFile::Paper(Sheet const& sheet) {
+  return ProgramText().Number(sheet.width).Number(sheet.height).Add("Paper\n").Take();
+}
+std::string ProgramFile::Tray(int32_t number) { return ProgramText().Number(number - 1).Add("Tray\n").Take(); }
 
 GlyphFonts& ProgramFile::Fonts() {
   // Printers have memory for so many glyphs, about, that stay there.
@@ -57,7 +68,10 @@ void ProgramFile::WriteTo(Writer& target) const {
   text.Add("%%LanguageLevel: ").Number(dialect.level).Add("\n%%Pages: ").Number(count_);
   text.Add("\n%%DocumentData: ").Add(dialect.isBinary ? "Binary" : "Clean7Bit");
   text.Add("\n%%EndComments\n%%BeginProlog\n/PageProgram 100 dict def PageProgram begin\n");
-  text.Add(ProgramPrologue(dialect)).Add("end\n%%EndProlog\n%%BeginSetup\n").Add(settings_.setup);
+  text.Add(ProgramPrologue(dialect))
+      .Add(kDeviceProcedures)
+      .Add("end\n%%EndProlog\n%%BeginSetup\n")
+      .Add(settings_.setup);
   text.Add("PageProgram begin\n").Add(shared_.Program()).Add("%%EndSetup\n");
   target.Write(text.Text());
   std::string piece(1 << 16, '\0');

@@ -31,10 +31,15 @@ class ProgramFile {
     int32_t number;  // in the document, from 1
     std::string ink = {};
     Sheet sheet;
-    std::string device = {};  // its setup for this page
+    std::string device = {};  // its setup for this page, such as Paper() and Tray()
     std::string program;
   };
   void Add(Page const& page);
+
+  // For the setup of a page. A device that is asked for anything begins a new sheet: it is asked only where it has to
+  // change.
+  static std::string Paper(Sheet const& sheet);
+  static std::string Tray(int32_t number);  // from 1
 
   void WriteTo(Writer& target) const;
 

@@ -51,7 +51,6 @@ CorePrintRecord OptionsOf(CorePrintJobRecord const& job) {
   if (job.shrinkToFit) options.shrinkToFit = 1;
   if (job.printAnnots) options.printWhatAnnot = static_cast<PrintAnnots>(job.printAnnots);
   if (job.psLevel) options.psLevel = job.psLevel;
-  if (job.copies) options.numCollatedCopies = job.copies;
   if (job.reverse) options.reverse = 1;
   if (job.binaryOk) options.binaryOk = 1;
   if (job.emitHalftones) options.emitHalftones = 1;
@@ -190,8 +189,10 @@ class PrintJob {
   std::string DeviceSetup() const {
     ProgramText text;
     if (AsksDevice()) {
-      if (options_.numCollatedCopies > 1) {
-        text.Add("<</NumCopies ").Number(options_.numCollatedCopies).Add("/Collate true>>setpagedevice\n");
+      int32_t const copies = job_.copies ? job_.copies : options_.numCollatedCopies;
+      if (copies > 1) {
+        text.Add("<</NumCopies ").Number(copies).Add(job_.copies ? "/Collate false" : "/Collate true");
+        text.Add(">>setpagedevice\n");
       }
       if (options_.duplex == Duplex::OneSided) text.Add("<</Duplex false>>setpagedevice\n");
       if (options_.duplex == Duplex::LongEdge) text.Add("<</Duplex true/Tumble false>>setpagedevice\n");
@@ -216,16 +217,14 @@ class PrintJob {
     program_.layers = page.layers;
     program_.appearances = page.appearances;
 
-    ProgramText device;
-    if (AsksDevice() && (options_.setPageSize || hasPaper)) {
-      device.Add("<</PageSize[").Number(layout.sheet.width).Number(layout.sheet.height).Add("]>>setpagedevice\n");
-    }
-    if (!isEps_ && tray) device.Add("<</MediaPosition ").Number(tray - 1).Add(">>setpagedevice\n");
+    std::string device;
+    if (AsksDevice() && (options_.setPageSize || hasPaper)) device = ProgramFile::Paper(layout.sheet);
+    if (!isEps_ && tray) device += ProgramFile::Tray(tray);
 
     auto const add = [&](PageProgramOptions const& program, std::string ink, std::string const& screen) {
       std::string const text = screen + SheetProgram(page.document, page.object, layout, file.Fonts(), program,
                                                      options_.negative ? Negative::Yes : Negative::No);
-      file.Add({index + 1, std::move(ink), layout.sheet, device.Text(), text});
+      file.Add({index + 1, std::move(ink), layout.sheet, device, text});
     };
     if (!options_.emitColorSeps) return add(program_, {}, {});
     for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {

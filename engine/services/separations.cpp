@@ -71,9 +71,7 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
     text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
                          job.invert ? Negative::Yes : Negative::No);
-    ProgramText device;
-    device.Add("<</PageSize[").Number(layout.sheet.width).Number(layout.sheet.height).Add("]>>setpagedevice\n");
-    file.Add({index + 1, ink, layout.sheet, device.Take(), std::move(text)});
+    file.Add({index + 1, ink, layout.sheet, ProgramFile::Paper(layout.sheet), std::move(text)});
     file.WriteTo(WriterOf(plate.stream));
   }
 }

@@ -17,11 +17,11 @@
 
 namespace {
 
-struct FileTarget : BaseOutputNozzle {
-  explicit FileTarget(std::string const& path) : file(fopen(path.c_str(), "we")) {
+struct FileNozzle : BaseOutputNozzle {
+  explicit FileNozzle(std::string const& path) : file(fopen(path.c_str(), "we")) {
     if (!file) throw WindowsError();
   }
-  ~FileTarget() override {
+  ~FileNozzle() override {
     if (file) fclose(file);
   }
   void write(std::vector<uint8_t>& bytes) override {
@@ -60,26 +60,21 @@ struct TemporaryFile {
   std::string path;
 };
 
-// Writes the job as PostScript, for a printer that lays out this paper, or null. `title` begins the message of a
-// failure.
-void RunJob(CDocument const& document, CPrintUserParams const& params, Paper const* paper, CPrintCancelProc* cancel,
-            CPrintProgressProc* progress, BaseOutputNozzle& target, WString const& title) {
-  CorePrintRecord options = params.OptionsOfJob();
-  auto const context = params.PrintParams.GetOptionalContentContext();
-  if (context) options.context = context->GetCoreOCContext();
-  WString const name = TitleOf(document, params);
-  CoreHolder<BrioSupport::CloseStream> stream(OpenNozzle(target));
+using Target = CPrintUserParams::Target;
 
-  CorePrintJobRecord job = params.record;
-  job.options = &options;
+// Writes the job as PostScript. `title` begins the message of a failure.
+void RunJob(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
+            CPrintProgressProc* progress, BaseOutputNozzle& nozzle, WString const& title) {
+  CPrintUserParams::Job described;
+  params.Describe(target, described);
+  CorePrintJobRecord& job = described.record;
+  auto const context = params.PrintParams.GetOptionalContentContext();
+  if (context) described.options.context = context->GetCoreOCContext();
+  WString const name = TitleOf(document, params);
+  CoreHolder<BrioSupport::CloseStream> stream(OpenNozzle(nozzle));
+
   job.stream = stream.Get();
   job.inFileName = name.c_str();
-  job.emitToPrinter = paper != nullptr;
-  job.emitToFile = !paper;
-  if (paper && !paper->name.empty()) {
-    job.paperWidth = uint16_t(std::lround(paper->width));
-    job.paperHeight = uint16_t(std::lround(paper->height));
-  }
   if (cancel) job.cancel = PrintCancelTrampoline;
   job.cancelData = cancel;
   if (progress) job.progress = PrintProgressTrampoline;
@@ -103,13 +98,13 @@ void RunJob(CDocument const& document, CPrintUserParams const& params, Paper con
   if (error != EngineError::None) throw LastCoreError(title);
 }
 
-void WriteFile(CDocument const& document, CPrintUserParams const& params, CPrintCancelProc* cancel,
+void WriteFile(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
                CPrintProgressProc* progress, WString const& path, WString const& title) {
   Require(!path.empty(), "empty file name");
   NewFile file(WStringToString(path));
-  FileTarget target(file.Path());
-  RunJob(document, params, nullptr, cancel, progress, target, title);
-  target.Finish();
+  FileNozzle nozzle(file.Path());
+  RunJob(document, params, target, cancel, progress, nozzle, title);
+  nozzle.Finish();
   if (!file.TakePlace()) throw WindowsError();
 }
 
@@ -117,21 +112,21 @@ void WriteFile(CDocument const& document, CPrintUserParams const& params, CPrint
 
 void CDocument::Print(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress) {
   if (!params.OutFileName.empty()) return PrintToFile(params, cancel, progress, params.OutFileName);
-  Paper const paper = params.PrepareForPrinter();
+  params.PrepareForPrinter();
   TemporaryFile const file;
-  FileTarget target(file.path);
-  RunJob(*this, params, &paper, cancel, progress, target, u"Document.Print failed.");
-  target.Finish();
+  FileNozzle nozzle(file.path);
+  RunJob(*this, params, Target::Printer, cancel, progress, nozzle, u"Document.Print failed.");
+  nozzle.Finish();
   params.SendToPrinter(WStringToString(TitleOf(*this, params)), file.path);
 }
 
 void CDocument::PrintToFile(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
                             WString const& path) {
   params.UpdateDevModeFromPrintUserParamsInternal();
-  WriteFile(*this, params, cancel, progress, path, u"Document.PrintToFile failed.");
+  WriteFile(*this, params, Target::PrinterFile, cancel, progress, path, u"Document.PrintToFile failed.");
 }
 
 void CDocument::ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
                                    WString const& path) {
-  WriteFile(*this, params, cancel, progress, path, u"Document.ExportAsPostScript failed.");
+  WriteFile(*this, params, Target::PostScript, cancel, progress, path, u"Document.ExportAsPostScript failed.");
 }

@@ -102,6 +102,7 @@ void CPrintUserParams::UpdateDevModeFromPrintUserParamsInternal() {
     settings.request.copies = record.copies;
   } else if (collated > 0) {
     settings.request.copies = collated;
+    settings.request.collate = true;
   }
   PaperSize const size(record.paperWidth, record.paperHeight);
   if (size != ignoredSize_ && size.first != PrintNotSet::PaperSize && size.second != PrintNotSet::PaperSize) {
@@ -131,28 +132,46 @@ void CPrintUserParams::UpdatePrintUserParamsFromDevModeInternal() {
   if (settings_->request.sides != Duplex::PrinterDefault) PrintParams.record.duplex = settings_->request.sides;
 }
 
-CorePrintRecord CPrintUserParams::OptionsOfJob() const {
-  CorePrintRecord options = PrintParams.record;
-  std::vector<PDPageRange> const& ranges = PrintParams.GetPageRanges();
+void CPrintUserParams::Describe(Target target, Job& job) const {
+  job.record = record;
+  job.record.options = &job.options;
+  job.record.emitToPrinter = target == Target::Printer;
+  job.record.emitToFile = !job.record.emitToPrinter;
+  job.options = PrintParams.record;
+
+  std::vector<PDPageRange>& ranges = job.ranges = PrintParams.GetPageRanges();
   auto const isFilled = [&](int32_t first, int32_t last) {
     return filledPages_ && first == filledPages_->StartPage && last == filledPages_->EndPage;
   };
   // Pages that the caller has named since then are meant.
   if (ranges.size() == 1 && isFilled(ranges[0].StartPage, ranges[0].EndPage) &&
       ranges[0].PageSpec == PageSpec::AllPages && !isFilled(record.startPage, record.endPage)) {
-    options.pageRangeCount = 0;
+    ranges.clear();
   }
-  return options;
+  if (target != Target::Printer && paperSource_ > 0) {
+    int32_t const last = record.endPage ? record.endPage : int32_t(PagePosition::ToEnd);
+    if (ranges.empty()) ranges.emplace_back(record.startPage, last, PageSpec::AllPages);
+    for (PDPageRange& range : ranges) {
+      if (!range.PagePaperSource) range.PagePaperSource = uint16_t(paperSource_);
+    }
+  }
+  job.options.pageRanges = reinterpret_cast<CorePageRangeRecord const*>(ranges.data());
+  job.options.pageRangeCount = uint32_t(ranges.size());
+
+  if (record.copies && GetCollate()) job.options.numCollatedCopies = std::exchange(job.record.copies, 0);
+  if (target != Target::PostScript && settings_ && !settings_->request.paper.name.empty()) {
+    job.record.paperWidth = uint16_t(std::lround(settings_->request.paper.width));
+    job.record.paperHeight = uint16_t(std::lround(settings_->request.paper.height));
+  }
 }
 
-Paper const& CPrintUserParams::PrepareForPrinter() {
+void CPrintUserParams::PrepareForPrinter() {
   if (DeviceName.empty() && !settings_) {
     Printer printer = FindDefaultPrinter();
     PrintRequest request = UsualRequest(printer);
     settings_ = {std::move(printer), std::move(request)};
   }
   UpdateDevModeFromPrintUserParamsInternal();
-  return settings_->request.paper;
 }
 
 void CPrintUserParams::SendToPrinter(std::string const& title, std::string const& path) const {

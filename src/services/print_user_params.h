@@ -55,10 +55,24 @@ class CPrintUserParams {
 
   // ---- For Document -------------------------------------------------------------------------------------------------
 
-  CorePrintRecord OptionsOfJob() const;  // which point into this object
+  void PrepareForPrinter();  // asks the one that is named, or the default one
 
-  // Asks the printer that is named, or the default one. Its paper is the answer.
-  Paper const& PrepareForPrinter();
+  // What the engine is told of a job. It points into itself and into this object.
+  struct Job {
+    Job() = default;
+    Job(Job const&) = delete;
+    Job& operator=(Job const&) = delete;
+
+    CorePrintJobRecord record;
+    CorePrintRecord options;
+    std::vector<PDPageRange> ranges;
+  };
+  enum class Target : uint8_t {
+    Printer,      // which is asked for paper, copies and sides apart from the program
+    PrinterFile,  // the same, but the program asks for them
+    PostScript,   // for no printer of this machine
+  };
+  void Describe(Target target, Job& job) const;
 
   // Prints a file of PostScript as asked.
   void SendToPrinter(std::string const& title, std::string const& path) const;

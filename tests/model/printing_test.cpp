@@ -552,6 +552,22 @@ TEST_F(Printers, PrintAsTheyAreAsked) {
   EXPECT_EQ(std::string::npos, text.find("%%Page: 1 "));
 }
 
+TEST_F(Printers, AreAskedTheSameByFiles) {
+  params_.DeviceName = u"tray";
+  params_.ChoosePaperSourceBySize(842, 1190);
+  params_.SetPaperSource(2);
+  params_.record.copies = 3;
+  for (bool const collates : {false, true}) {
+    params_.SetCollate(collates);
+    document_.PrintToFile(params_, u"file.ps");
+    std::string const text = Read("file.ps");
+    for (std::string const& wanted : {std::string("842 1191 Paper"), std::string("1 Tray"),
+                                      std::string("<</NumCopies 3 /Collate ") + (collates ? "true" : "false")}) {
+      EXPECT_NE(std::string::npos, text.find(wanted)) << wanted;
+    }
+  }
+}
+
 TEST_F(Printers, AreFoundByTheirWholeName) {
   for (WString const name : {u"tra", u"tray2", u"tray -o raw"}) {
     params_.DeviceName = name;

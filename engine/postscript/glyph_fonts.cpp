@@ -147,7 +147,7 @@ std::string GlyphFonts::Program() const {
   }
   program.insert(0, first);
   if (hasCids) program.insert(0, kCodes);
-  if (settings_.dialect.level < 3 || program.empty()) return program;
+  if (program.empty()) return program;
   ProgramText text;
   AddData(text, {}, "C", Pack(program, settings_.dialect), settings_.dialect);
   return text.Take();

@@ -77,7 +77,8 @@ inline void TryPrinting(std::string const& text) {
       options.overprint = level < 3 ? Overprint::Printed : Overprint::Shown;
       options.pictureResolution = options.gradientResolution = 36;
       options.appearances = page.appearances;
-      GlyphFonts fonts("F", {options.dialect});
+      GlyphFonts fonts("F",
+                       {options.dialect, level < 3 ? GlyphFonts::TrueType::Type42 : GlyphFonts::TrueType::CidType2});
       auto const write = [&] { PageProgram(page.document, page.object, page.box, fonts, options); };
       write();
       for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {

@@ -25,13 +25,12 @@ std::vector<CorpusFile> CorpusFiles() {
     file.path = CORPUS "/" + file.path;
     if (std::filesystem::path(file.path).extension() == ".pdf") files.push_back(file);
   }
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-  // They take ten times as long, so a file of each kind must do, which the first word of its name says.
+  if (!kIsSanitized) return files;
+  // The first word of its name says what kind a file is.
   auto const kindOf = [](CorpusFile const& file) { return file.Name().substr(0, file.Name().find('-')); };
   files.erase(std::unique(files.begin(), files.end(),
                           [&](CorpusFile const& a, CorpusFile const& b) { return kindOf(a) == kindOf(b); }),
               files.end());
-#endif
   return files;
 }
 

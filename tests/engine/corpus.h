@@ -11,6 +11,13 @@ struct CorpusFile {
   std::string Name() const;
 };
 
+// Builds with sanitizers take ten times as long.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kIsSanitized = true;
+#else
+constexpr bool kIsSanitized = false;
+#endif
+
 std::vector<CorpusFile> CorpusFiles();  // all PDF files, but with sanitizers only one of each kind
 
 // Calls the procedure for each, on several threads with small stacks, with a path of the thread's own to write to.

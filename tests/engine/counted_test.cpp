@@ -37,6 +37,7 @@ TEST(Counted, HandlesNameTheirObjectAndNothingElse) {
   EXPECT_FALSE(FindCounted<Thing>(first));  // its place was used again
   Counted::GiveBackCallersReference(first.value);
   EXPECT_EQ(living, 1);
+  Counted::GiveBackCallersReference(second.value);
 }
 
 TEST(Counted, CallersGiveBackOnlyWhatTheyWereGiven) {

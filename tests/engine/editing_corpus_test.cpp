@@ -196,8 +196,8 @@ TEST(EditingCorpus, HaveFontsForTheCharactersThatTheyShow) {
   ForEachFile(files, [&](size_t i, std::string const&) { EXPECT_EQ(FindRefused(files[i]), "") << files[i].Name(); });
 }
 
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // it would take minutes
 TEST(EditingCorpus, LookTheSameHoweverAnElementIsHidden) {
+  if (kIsSanitized) GTEST_SKIP() << "it would take minutes";
   std::vector<CorpusFile> const files = CorpusFiles();
   std::vector<std::string> remains(files.size());
   ForEachFile(files, [&](size_t i, std::string const&) { remains[i] = TryToHide(files[i]); });
@@ -208,6 +208,7 @@ TEST(EditingCorpus, LookTheSameHoweverAnElementIsHidden) {
 }
 
 TEST(EditingCorpus, LookTheSameWithAnElementWrittenAnew) {
+  if (kIsSanitized) GTEST_SKIP() << "it would take minutes";
   std::vector<CorpusFile> const files = CorpusFiles();
   if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::string> changes(files.size());
@@ -217,6 +218,5 @@ TEST(EditingCorpus, LookTheSameWithAnElementWrittenAnew) {
     EXPECT_EQ(changes[i], "") << files[i].Name();
   }
 }
-#endif
 
 }  // namespace

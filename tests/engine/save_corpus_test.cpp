@@ -15,11 +15,7 @@ namespace {
 namespace fs = std::filesystem;
 
 // What other programs make of a file. It takes its time, and says nothing new in a build with sanitizers.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kLooks = false;
-#else
-constexpr bool kLooks = true;
-#endif
+constexpr bool kLooks = !kIsSanitized;
 
 struct Look {
   int problems = 0;  // 0: none, 2: warnings, 3: errors

@@ -49,7 +49,6 @@ void FillFontSlots();
 void FillWordFinderSlots();
 void FillXpsSlots();
 void FillFlatteningSlots();
-void FillFlatAnnotationSlots();
 void FillWatermarkSlots();
 void FillStandardSlots();
 
@@ -102,7 +101,6 @@ void FillTables() {
     FillWordFinderSlots();
     FillXpsSlots();
     FillFlatteningSlots();
-    FillFlatAnnotationSlots();
     FillWatermarkSlots();
     FillStandardSlots();
   });

@@ -147,13 +147,6 @@ inline constexpr Slot<Table::RARuziv, 1001, void(CoreAnnotation annotation, QorO
 inline constexpr Slot<Table::RARuziv, 1002, Bool16(CoreAnnotation annotation, CoreDefaultAppearanceRecord* look)>
     GetDefaultAppearance{};
 
-// A new form that shows a field's value as it is now, in the space of the page. The null object for what is no field.
-inline constexpr Slot<Table::RARuziv, 1003, QorObj(CoreAnnotation annotation)> MakeFieldLook{};
-
-// What annotations show on screens becomes content of the page, and they go; hidden ones, too. Links and marks for
-// redactions stay. A subtype other than None means only its annotations.
-inline constexpr Slot<Table::RARuziv, 1004, void(CorePage page, Atom subtype)> FlattenAnnotations{};
-
 // ---- Links ----------------------------------------------------------------------------------------------------------
 
 // Writes "A"; "Dest" goes. An action of another document is copied in.

@@ -27,16 +27,6 @@ public partial class Page {
     get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation); }
   }
 
-  [DllImport("VXKL")] static extern void VXKLFlattenAnnotations(HandleRef page, string subtype);
-
-  /// <summary>Makes what its annotations show a part of the content, where it can no longer be changed, and removes them.
-  /// "Widget" means only its form fields, another subtype only those. Without one, links and marks for redactions stay.
-  /// Hidden ones are removed, too; those that only print stay.</summary>
-  public void FlattenAnnotations(string subtype = null) {
-    VXKLFlattenAnnotations(swigCPtr, subtype);
-    Native.Check();
-  }
-
   /// <summary>Draws the page into a bitmap of the caller; <see cref="DrawParams.DestRect"/> does not count. One with alpha
   /// is clear before. Others keep what lies beneath the page, unless <see cref="DrawFlags.ClearToPaper"/> is set.</summary>
   public void DrawContents(BitmapDescription bitmap, DrawParams parameters) { DrawContentsInternal(bitmap, parameters); }

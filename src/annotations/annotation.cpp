@@ -235,7 +235,8 @@ bool CAnnotation::IsCurrentlyVisible(COptionalContentContext const& context) con
 
 // ---- Appearance -----------------------------------------------------------------------------------------------------
 
-std::unique_ptr<CForm> CAnnotation::FormOf(QorObj form) const {
+std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
+  QorObj const form = Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N");
   if (Qor::TypeOf(form) != ObjectType::Stream) return nullptr;
   QorObj resources = Qor::GetByKey(form, "Resources");
   if (Qor::TypeOf(resources) == ObjectType::Null) resources = RARuziv::GetPageResources(GetPage().GetCorePage());
@@ -249,9 +250,6 @@ std::unique_ptr<CForm> CAnnotation::FormOf(QorObj form) const {
       CoreReference<CoreElement>(ZURIdidWrite::CreateFormDouble(&form, &resources, &matrix)));
 }
 
-std::unique_ptr<CForm> CAnnotation::GetNormalAppearance() const {
-  return FormOf(Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N"));
-}
 void CAnnotation::SetNormalAppearance(CForm const* form) {
   if (!form) return Qor::RemoveByKey(Dictionary(), "AP");
   QorObj xobject;
@@ -259,9 +257,7 @@ void CAnnotation::SetNormalAppearance(CForm const* form) {
   RARuziv::SetNormalAppearance(GetCoreAnnotation(), xobject);
 }
 
-std::unique_ptr<CForm> CAnnotation::GenerateAppearance() const {
-  return FormOf(RARuziv::MakeFieldLook(GetCoreAnnotation()));
-}
+std::unique_ptr<CForm> CAnnotation::GenerateAppearance() const { return nullptr; }
 
 bool CAnnotation::HasNormalAppearanceStream() const {
   return Qor::TypeOf(Qor::GetByKey(Qor::GetByKey(Dictionary(), "AP"), "N")) == ObjectType::Stream;

@@ -85,8 +85,7 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
   std::unique_ptr<CForm> GetNormalAppearance() const;
   void SetNormalAppearance(CForm const* form);
 
-  // A new form, which is not set yet. Null for kinds that have none, and where the border cannot be drawn. A form field
-  // shows its value.
+  // A new form, which is not set yet. Null for kinds that have none, and where the border cannot be drawn.
   virtual std::unique_ptr<CForm> GenerateAppearance() const;
 
   bool HasNormalAppearanceStream() const;
@@ -115,7 +114,6 @@ class CAnnotation : public HasImplementation<CAnnotationImpl> {
   void WriteInteriorColor(CColor const* color);
 
  private:
-  std::unique_ptr<CForm> FormOf(QorObj form) const;  // null for what is no stream
   virtual char const* InteriorColorKey() const { return "IC"; }
   virtual FeatureLevels const* OwnLevels() const { return nullptr; }
 };

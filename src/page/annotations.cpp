@@ -27,10 +27,6 @@ std::unique_ptr<CAnnotation> CPage::CreateAnnotation(WString const& subtype, CRe
 
 void CPage::RemoveAnnotation(int32_t index) { RARuziv::RemoveAnnotation(GetCorePage(), index); }
 
-void CPage::FlattenAnnotations(char const* subtype) {
-  RARuziv::FlattenAnnotations(GetCorePage(), subtype ? Core::MakeAtom(subtype) : Atom::None);
-}
-
 RenderWarnings CPage::GetRenderWarnings() const {
   CoreDoc const document = RARuziv::GetPageDocument(GetCorePage());
   RenderWarnings warnings = RenderWarnings::None;

@@ -78,8 +78,7 @@ class CPage : public HasImplementation<CPageImpl> {
   void AddAnnotation(int32_t index, CAnnotation const& annotation);
   std::unique_ptr<CAnnotation> AddNewAnnotation(int32_t index, WString const& subtype, CRect const& rect);
   std::unique_ptr<CAnnotation> CreateAnnotation(WString const& subtype, CRect const& rect) const;  // for AddAnnotation
-  void RemoveAnnotation(int32_t index);          // with its pop-up; nothing when there is none
-  void FlattenAnnotations(char const* subtype);  // null: all but links and marks for redactions
+  void RemoveAnnotation(int32_t index);  // with its pop-up; nothing when there is none
 
   RenderWarnings GetRenderWarnings() const;  // why it may not look as its author saw it
 

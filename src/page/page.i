@@ -32,17 +32,6 @@ class CImageCollection;
 %typemap(in) uint8_t *const *plates "$1 = $input;"
 %typemap(csin) CSeparationParams "NativeObject.Handle(Native.Required($csinput, nameof($csinput)).WithPlates())"
 
-%wrapper {
-SWIGEXPORT void SWIGSTDCALL VXKLFlattenAnnotations(void *page, char *subtype) {
-  try {
-    CoreErrorHandlerScope guard;
-    Required<CPage>(page, "CPage *")->FlattenAnnotations(subtype);
-  } catch (...) {
-    ReportFailure();
-  }
-}
-}
-
 /// A page of a document. It follows its page when that moves, and fails once the page has been deleted.
 EXPORT(Page)
 class CPage {

@@ -186,41 +186,6 @@ TEST_F(Annotations, AppearancesStayWhatTheyAre) {
   EXPECT_EQ(boxOf(*stamp), 10);
 }
 
-TEST_F(Annotations, BecomeContentWhereTheyWere) {
-  CPage page = Open({"<</Subtype/Widget/FT/Tx/T(a)/V(Paris)/DA(/Helv 12 Tf)/Rect[100 200 200 220]/MK<</R 90>>>>",
-                     "<</Subtype/Widget/FT/Tx/T(b)/V(secret)/F 2/Rect[100 100 200 120]>>", "<</Subtype/Link>>",
-                     "<</Subtype/Redact/Rect[100 200 200 220]>>", "<</Subtype/Text/Popup 10 0 R>>",
-                     "<</Subtype/Popup/Parent 9 0 R>>", "<</Subtype/Watermark/F 36>>"},
-                    "/AcroForm<</Fields[5 0 R 6 0 R]>>");
-  auto const wordsAndPlaces = [&] {  // along the line, which runs upwards
-    std::string text;
-    for (CWord const& word : CWordFinder(*document_, 0, nullptr).GetWordList(0)) {
-      CRect const place = word.GetQuads()[0].ToRect();
-      text += WStringToString(word.GetText()) + " " + std::to_string(place.LLy) + "-" + std::to_string(place.URy) + " ";
-    }
-    return text;
-  };
-  QorObj const form = Qor::GetByKey(document_->GetRoot().GetQorObj(), "AcroForm");
-  Qor::PutByKey(form, "XFA", Qor::NewBoolean(Qor::GetStore(form), false, true));
-  std::string const before = wordsAndPlaces();
-  EXPECT_EQ(before.rfind("Paris ", 0), 0u);
-  auto const field = page.GetAnnotation(0);
-  field->SetNormalAppearance(field->GenerateAppearance().get());
-  EXPECT_EQ(wordsAndPlaces(), before);
-
-  page.FlattenAnnotations("Widget");
-  EXPECT_EQ(wordsAndPlaces(), before);
-  EXPECT_EQ(page.GetNumAnnotations(), 5);
-  EXPECT_EQ(Qor::CountItems(Qor::GetByKey(form, "Fields")), 0);
-  EXPECT_FALSE(Qor::HasKey(form, "XFA"));
-
-  page.FlattenAnnotations(nullptr);
-  ASSERT_EQ(page.GetNumAnnotations(), 3);
-  EXPECT_EQ(page.GetAnnotation(0)->GetSubtype(), u"Link");
-  EXPECT_EQ(page.GetAnnotation(1)->GetSubtype(), u"Redact");
-  EXPECT_EQ(page.GetAnnotation(2)->GetSubtype(), u"Watermark");  // only prints
-}
-
 TEST_F(Annotations, FreeTextIsSetAsItSays) {
   CPage page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(1 0 0 rg /TiRo 10.5 Tf)/Q 9/Contents(a\r\n\r\nb)>>"});
   auto const found = page.GetAnnotation(0);

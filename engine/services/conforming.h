@@ -22,7 +22,7 @@ void ConformResources(Document& document);
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
 
 // Those that the standard forbids are drawn into their pages.
-void ConformAnnotations(Document& document, Standard standard, ConversionOptions const& options);
+void ConformAnnotations(Document& document, Standard standard);
 
 // For standards without transparency.
 void RemoveTransparency(Document& document, ConversionOptions const& options);

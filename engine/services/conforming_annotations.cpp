@@ -147,18 +147,14 @@ class AnnotationsOfPage {
 
 }  // namespace
 
-void ConformAnnotations(Document& document, Standard standard, ConversionOptions const& options) {
+void ConformAnnotations(Document& document, Standard standard) {
   Pages& pages = document.Part<Pages>();
   PageStamps stamps(document);
   for (int32_t i = 0; i < pages.Count(); i++) {
     QorObj const page = pages.At(i);
     if (!HasEntry(page, Names::Annots)) continue;
-    if (options.removesAnnotations) {
-      RemoveEntry(page, Names::Annots);
-    } else {
-      AnnotationsOfPage(document, page, standard, stamps).Conform();
-      if (!CountItems(GetEntry(page, Names::Annots))) RemoveEntry(page, Names::Annots);
-    }
+    AnnotationsOfPage(document, page, standard, stamps).Conform();
+    if (!CountItems(GetEntry(page, Names::Annots))) RemoveEntry(page, Names::Annots);
   }
   stamps.Apply();
   // Tags may name some that no page has.
@@ -175,5 +171,5 @@ void ConformAnnotations(Document& document, Standard standard, ConversionOptions
     if (IsSigned(field)) RemoveEntry(field, Names::V);
   });
   RemoveEntry(form, KeyIn(form, "SigFlags"));
-  if (options.removesAnnotations || !standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
+  if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
 }

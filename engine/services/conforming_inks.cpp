@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <unordered_set>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -21,16 +20,14 @@ class Inks {
 
   void Conform() {
     std::vector<QorObj> mixtures;
-    for (QorObj const object : document_.Store().IndirectObjects()) {
-      ForEachContainer(object, [&](QorObj container) {
-        Atom const family = GetName(GetItem(container, 0));
-        if (family == Names::Separation && CountItems(container) == 4) {
-          auto const [known, isNew] = separations_.emplace(GetName(GetItem(container, 1)), container);
-          if (!isNew && !standard_.IsOld()) Unify(known->second, container);
-        }
-        if (family == Names::DeviceN && CountItems(container) >= 4) mixtures.push_back(container);
-      });
-    }
+    ForEachSaved(document_, [&](QorObj container) {
+      Atom const family = GetName(GetItem(container, 0));
+      if (family == Names::Separation && CountItems(container) == 4) {
+        auto const [known, isNew] = separations_.emplace(GetName(GetItem(container, 1)), container);
+        if (!isNew && !standard_.IsOld()) Unify(known->second, container);
+      }
+      if (family == Names::DeviceN && CountItems(container) >= 4) mixtures.push_back(container);
+    });
     for (QorObj const mixture : mixtures) Complete(mixture);
   }
 

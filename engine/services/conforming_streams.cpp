@@ -191,12 +191,12 @@ bool HasTransfer(QorObj state) {
 
 void ConformStreams(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog();
-  for (QorObj const object : document.Store().IndirectObjects()) {
+  ForEachSaved(document, [&](QorObj object) {
     if (TypeOf(object) == ObjectType::Stream) ConformStream(object, standard);
     // What others say about their parts follows no rules.
     bool const isPacket = GetName(GetEntry(GetEntry(object, Names::Metadata), Names::Type)) == Names::Metadata;
     if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
-  }
+  });
   ResourceWalk states;
   states.take = [](ResourceKind kind, QorObj object) {
     if (kind != ResourceKind::ExtGState) return true;

@@ -82,32 +82,28 @@ void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
 void ConformAttachments(Document& document, Standard standard) {
   QorDoc const store = document.Store().Handle();
   std::vector<QorObj> found, empty;
-  for (QorObj const object : document.Store().IndirectObjects()) {
-    ForEachContainer(object, [&](QorObj dictionary) {
-      // So that the catalog can name the same one as an annotation does.
-      Atom const key = KeyIn(dictionary, "FS");
-      QorObj const attached = GetEntry(dictionary, key);
-      if (IsDictionary(attached) && !IsIndirect(attached)) {
-        PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
-      }
-      Atom const related = KeyIn(dictionary, "AF");
-      QorObj const files = GetEntry(dictionary, related);
-      if (!IsArray(files)) return;
-      for (int32_t i = CountItems(files); i-- > 0;) {
-        if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
-      }
-      if (!CountItems(files)) RemoveEntry(dictionary, related);
-    });
-  }
-  for (QorObj const object : document.Store().IndirectObjects()) {
-    ForEachContainer(object, [&](QorObj dictionary) {
-      QorObj const files = GetEntry(dictionary, Names::EF);
-      if (IsNull(files)) return;
-      bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
-                                            [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
-      (hasNone ? empty : found).push_back(dictionary);
-    });
-  }
+  ForEachSaved(document, [&](QorObj dictionary) {
+    // So that the catalog can name the same one as an annotation does.
+    Atom const key = KeyIn(dictionary, "FS");
+    QorObj const attached = GetEntry(dictionary, key);
+    if (IsDictionary(attached) && !IsIndirect(attached)) {
+      PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
+    }
+    Atom const related = KeyIn(dictionary, "AF");
+    QorObj const files = GetEntry(dictionary, related);
+    if (!IsArray(files)) return;
+    for (int32_t i = CountItems(files); i-- > 0;) {
+      if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
+    }
+    if (!CountItems(files)) RemoveEntry(dictionary, related);
+  });
+  ForEachSaved(document, [&](QorObj dictionary) {
+    QorObj const files = GetEntry(dictionary, Names::EF);
+    if (IsNull(files)) return;
+    bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
+                                          [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
+    (hasNone ? empty : found).push_back(dictionary);
+  });
   for (QorObj const one : empty) RemoveEntry(one, Names::EF);
   QorObj const catalog = document.Store().Catalog();
   if (found.empty()) {
@@ -167,6 +163,22 @@ void ConformLayers(Document& document, Standard standard) {
       return true;
     });
   }
+}
+
+// ---- Annotations ----------------------------------------------------------------------------------------------------
+
+void RemoveAnnotations(Document& document) {
+  std::vector<QorObj> all;
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      bool const isOne = IsDictionary(annotation) && HasEntry(annotation, Names::Subtype);  // not a page, say
+      if (isOne && IsIndirect(annotation)) all.push_back(annotation);
+      return true;
+    });
+    RemoveEntry(page, Names::Annots);
+  }
+  for (QorObj const annotation : all) Destroy(annotation);  // which tags name, too
+  RemoveEntry(document.Store().Catalog(), Names::AcroForm);
 }
 
 // ---- Pages ----------------------------------------------------------------------------------------------------------
@@ -247,6 +259,7 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     RemoveEntry(form, Names::XFA);
   }
   if (IsDictionary(form)) RemoveEntry(form, Names::NeedAppearances);
+  if (options.removesAnnotations) RemoveAnnotations(document);  // with the files that they have
   ConformAttachments(document, standard);
   ConformLayers(document, standard);
 

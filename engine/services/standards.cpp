@@ -22,7 +22,7 @@ std::optional<CoreDoc> ConvertToStandard(Document& document, Standard standard, 
     DocumentCopy copy(document);
     ConformResources(*copy);
     ConformStructure(*copy, standard, options);
-    ConformAnnotations(*copy, standard, options);
+    ConformAnnotations(*copy, standard);
     if (standard.IsOld()) RemoveTransparency(*copy, options);
     ConformValues(*copy, standard);
     ConformContent(*copy, standard);

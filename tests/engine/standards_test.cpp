@@ -144,6 +144,12 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
   EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
   EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
+  // Whoever wants no annotations wants no files in them.
+  ConversionOptions bare;
+  bare.removesAnnotations = true;
+  std::string const noted = PdfWith("/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>", "", "", file);
+  EXPECT_EQ("nothing", Converted(noted, {Standard::A2}));
+  EXPECT_NE("nothing", Converted(noted, {Standard::A2}, bare));
   // Content that unpacks to nothing.
   std::string const damaged = "<</Filter/FlateDecode/Length 4>>stream\nwhat\nendstream";
   EXPECT_EQ("nothing", Converted(PdfWith("", "/PieceInfo 7 0 R", "", damaged), {Standard::A2}));

@@ -407,18 +407,7 @@ void Composer::WriteDifferences(GraphicState from, GraphicState const& to, Matri
   }
   if (to.fill != from.fill) WriteColor(to.fill, false);
   if (to.stroke != from.stroke) WriteColor(to.stroke, true);
-  LineStyle const &a = from.line, &b = to.line;
-  if (a.width != b.width) Put(SpellNumber(b.width) + " w");
-  if (a.cap != b.cap) Put(std::to_string(static_cast<int>(b.cap)) + " J");
-  if (a.join != b.join) Put(std::to_string(static_cast<int>(b.join)) + " j");
-  if (a.miterLimit != b.miterLimit) Put(SpellNumber(b.miterLimit) + " M");
-  if (a.dashes != b.dashes || a.dashPhase != b.dashPhase) {
-    std::string dashes = "[";
-    if (b.dashes) {
-      for (double const length : *b.dashes) dashes += SpellNumber(length) + ' ';
-    }
-    Put(dashes + "] " + SpellNumber(b.dashPhase) + " d");
-  }
+  out_ += SpellChange(from.line, to.line);
   if (from.flatness != to.flatness) Put(SpellNumber(to.flatness) + " i");
   if (from.intent != to.intent && to.intent != Atom::None) {
     std::string intent;
@@ -478,15 +467,7 @@ void Composer::WriteRun(TextRun const& run) {
   std::string const font = SpellFont(run);  // also tells the font which codes are shown
   bool const isElsewhere = run.source && run.source->store != store_;
   if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
-  auto const put = [&](double value, double old, char const* name) {
-    if (isNew ? value != (name == std::string_view("Tz") ? 100 : 0) : value != old)
-      Put(SpellNumber(value) + ' ' + name);
-  };
-  put(text.characterSpacing, before.characterSpacing, "Tc");
-  put(text.wordSpacing, before.wordSpacing, "Tw");
-  put(text.scale * 100, before.scale * 100, "Tz");
-  put(text.rise, before.rise, "Ts");
-  put(static_cast<int>(text.mode), static_cast<int>(before.mode), "Tr");
+  out_ += SpellChange(before, text);
   Put(SpellMatrix(run.MatrixInState()) + " Tm");
   std::string line = "[";
   for (TextRun::Piece const& piece : run.pieces) {
@@ -548,4 +529,31 @@ std::string SpellColor(Color const& color, bool isStroke,
   if (space.IsPattern() && !color.Pattern()) return name;  // none has been chosen yet
   if (color.Pattern()) line += nameOf(ResourceKind::Pattern, color.Pattern()->Object()) + ' ';
   return name + line + (isStroke ? "SCN" : "scn");
+}
+
+std::string SpellChange(LineStyle const& from, LineStyle const& to) {
+  std::string text;
+  if (from.width != to.width) text += SpellNumber(to.width) + " w\n";
+  if (from.cap != to.cap) text += std::to_string(static_cast<int>(to.cap)) + " J\n";
+  if (from.join != to.join) text += std::to_string(static_cast<int>(to.join)) + " j\n";
+  if (from.miterLimit != to.miterLimit) text += SpellNumber(to.miterLimit) + " M\n";
+  if (from.dashes == to.dashes && from.dashPhase == to.dashPhase) return text;
+  text += '[';
+  if (to.dashes) {
+    for (double const length : *to.dashes) text += SpellNumber(length) + ' ';
+  }
+  return text + "] " + SpellNumber(to.dashPhase) + " d\n";
+}
+
+std::string SpellChange(TextState const& from, TextState const& to) {
+  std::string text;
+  auto const put = [&](double old, double value, char const* name) {
+    if (value != old) text += SpellNumber(value) + ' ' + name + '\n';
+  };
+  put(from.characterSpacing, to.characterSpacing, "Tc");
+  put(from.wordSpacing, to.wordSpacing, "Tw");
+  put(from.scale * 100, to.scale * 100, "Tz");
+  put(from.rise, to.rise, "Ts");
+  put(static_cast<int>(from.mode), static_cast<int>(to.mode), "Tr");
+  return text;
 }

@@ -22,3 +22,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
 // The operators that set a color. The procedure answers the names of resources, with their slash.
 std::string SpellColor(Color const& color, bool isStroke,
                        std::function<std::string(ResourceKind kind, QorObj object)> const& nameOf);
+
+// The operators that lead from one state to the other, with a line end behind each; not for the font and its size.
+std::string SpellChange(LineStyle const& from, LineStyle const& to);
+std::string SpellChange(TextState const& from, TextState const& to);

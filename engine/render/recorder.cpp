@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/path_shapes.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 
@@ -13,38 +14,6 @@ namespace {
 constexpr double kFar = 1 << 24;  // pixels
 
 uint8_t ToByte(double part) { return static_cast<uint8_t>(Limits().Clip(part) * 255 + 0.5); }
-
-// The path, if it is one upright rectangle where it is drawn.
-std::optional<Box> RectangleOf(Path const& path, Matrix const& matrix) {
-  if (path.operators.size() > 6) return {};
-  struct Corners {
-    Point points[6];
-    int count = 0, moves = 0;
-    bool isStraight = true;
-    void Move(Point p) {
-      moves++;
-      Line(p);
-    }
-    void Line(Point p) {
-      if (count < 6) points[count] = p;
-      count++;
-    }
-    void Curve(Point, Point, Point) { isStraight = false; }
-    void Close() {}
-  } corners;
-  ForEachSegment(path, matrix, corners);
-  Point const* const p = corners.points;
-  constexpr double kHair = 1.0 / 256;
-  auto const isSame = [](double a, double b) { return std::abs(a - b) <= kHair; };
-  if (corners.count == 5 && isSame(p[4].x, p[0].x) && isSame(p[4].y, p[0].y)) corners.count = 4;
-  if (!corners.isStraight || corners.moves != 1 || corners.count != 4) return {};
-  bool const beginsLevel =
-      isSame(p[0].y, p[1].y) && isSame(p[1].x, p[2].x) && isSame(p[2].y, p[3].y) && isSame(p[3].x, p[0].x);
-  bool const beginsUpright =
-      isSame(p[0].x, p[1].x) && isSame(p[1].y, p[2].y) && isSame(p[2].x, p[3].x) && isSame(p[3].y, p[0].y);
-  if (!beginsLevel && !beginsUpright) return {};
-  return Box::Between(p[0], p[2]);
-}
 
 // Filled rectangles cover whole pixels, so that neighbours leave no seam, and one at least.
 PixelBox RoundedTo(Box const& box) {

@@ -260,9 +260,11 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     bool const isCheap = count <= 1 || (count <= kMostRuns && count * length <= kMostText);
     bool const isLarge = !(width * copiesX * height * copiesY <= kMostPixels);
     if (isLarge || (isCheap && tiling.uses++ < kMostUses)) {
-      bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout;
-      if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, {Kind::Rectangle, item.box}, true);
-      Clip const clip = ClipTo(CutBy(item));
+      // What lies beneath others in the only tile must not show at the soft edges of the shape.
+      bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout ||
+                              (count <= 1 && (item.kind != Kind::Rectangle || item.clip >= 0));
+      if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, item, true);
+      Clip const clip = ClipTo(isOneThing ? Cut{-1, item.box} : CutBy(item));
       tiles.ForEach(kMostLargeRuns, [&](Point move) { run(*this, Matrix::Move(move.x, move.y) * matrix, clip); });
       if (isOneThing) EndLayer();
       return;

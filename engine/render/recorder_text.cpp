@@ -1,6 +1,7 @@
 // Text, and clips made of it.
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
+#include "engine/content/path_shapes.h"
 #include "engine/objects/object.h"
 #include "engine/render/recorder.h"
 #include "engine/render/stencil_glyphs.h"
@@ -14,18 +15,6 @@ double SizeOf(Matrix const& glyph) { return std::hypot(glyph.a, glyph.b) + std::
 bool IsPlaced(Matrix const& glyph) {
   constexpr double kFar = 1 << 24;
   return std::abs(glyph.e) < kFar && std::abs(glyph.f) < kFar;  // and both are numbers
-}
-
-Path Transformed(Path const& path, Matrix const& matrix) {
-  struct Pen {
-    Path path;
-    void Move(Point p) { path.MoveTo(p); }
-    void Line(Point p) { path.LineTo(p); }
-    void Curve(Point p, Point q, Point end) { path.CurveTo(p, q, end); }
-    void Close() { path.Close(); }
-  } pen;
-  ForEachSegment(path, matrix, pen);
-  return std::move(pen.path);
 }
 
 }  // namespace

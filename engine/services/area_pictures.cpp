@@ -17,11 +17,12 @@
 #include "engine/objects/object.h"
 #include "engine/render/inks.h"
 
-struct AreaPainter::Colors {
-  PageBitmap::Format format = PageBitmap::Rgb;
-  Profile profile;
-  bool isNamed = false;   // the profile comes with the picture
-  std::vector<Ink> inks;  // of PageBitmap::Inks: the process inks, then the others
+constexpr double kPointsPerInch = 72;
+
+// The pixels of a picture, and where on the page its unit square lies.
+struct AreaPainter::Raster {
+  Matrix place;
+  uint32_t width, height;
 };
 
 struct AreaPainter::Part {
@@ -31,137 +32,9 @@ struct AreaPainter::Part {
   std::vector<Ink> inks;  // of the components; empty: gray, RGB or CMYK
 };
 
-namespace {
-
-QorObj NamesOf(std::vector<Ink> const& inks) {
-  QorObj const names = NewArray({});
-  for (Ink const& ink : inks) InsertItem(names, CountItems(names), NewName({}, ink.name));
-  return names;
-}
-
-std::vector<Ink> ProcessInks() {
-  std::vector<Ink> inks;
-  for (Atom const name : {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black}) {
-    Ink ink{name, true};
-    ink.cmyk[inks.size()] = 1;
-    inks.push_back(ink);
-  }
-  return inks;
-}
-
-// How much CMYK there is in a tint: a t^3 + b t^2 + c t for each component.
-struct TintCurve {
-  double a = 0, b = 0, c = 0;
-};
-std::array<TintCurve, 4> CurvesOf(Ink const& ink, Profile const& cmyk) {
-  std::array<TintCurve, 4> curves;
-  for (int k = 0; k < 4; k++) curves[k].c = ink.cmyk[k];
-  if (!ink.space) return curves;
-  double const tints[] = {1.0 / 3, 2.0 / 3, 1};
-  double colors[3][4];
-  ink.space->To({cmyk})->Convert(tints, colors[0], 3);
-  for (int k = 0; k < 4; k++) {  // through 0 and these three
-    double const low = colors[0][k], high = colors[1][k], full = colors[2][k];
-    curves[k] = {(27 * (low - high) + 9 * full) / 2, (-45 * low + 36 * high - 9 * full) / 2,
-                 9 * low - 4.5 * high + full};
-  }
-  return curves;
-}
-
-// What all inks together look like in CMYK, for where a press lacks some: each ink adds its own to the others.
-QorObj TintOf(QorDoc store, std::vector<Ink> const& inks, Profile const& cmyk) {
-  size_t const count = inks.size();
-  std::vector<std::array<TintCurve, 4>> curves;
-  for (Ink const& ink : inks) curves.push_back(CurvesOf(ink, cmyk));
-  std::string program = "{";
-  for (size_t k = 0; k < 4; k++) {
-    program += "0 ";
-    for (size_t i = 0; i < count; i++) {
-      auto const [a, b, c] = curves[i][k];
-      if (a == 0 && b == 0 && c == 0) continue;
-      // The inks stand below the results that are there already.
-      program += std::to_string(count - i + k) + " index ";
-      if (a != 0 || b != 0) {
-        program +=
-            "dup " + FormatReal(a) + " mul " + FormatReal(b) + " add 1 index mul " + FormatReal(c) + " add mul add ";
-      } else {
-        program += FormatReal(c) + " mul add ";
-      }
-    }
-  }
-  program += std::to_string(count + 4) + " 4 roll";
-  for (size_t i = 0; i < count; i++) program += " pop";
-  program += "}";
-  QorObj const entries = NewDictionary({}), domain = NewArray({}), range = NewArray({});
-  for (size_t i = 0; i < 2 * count; i++) InsertItem(domain, static_cast<int32_t>(i), NewInteger({}, i % 2));
-  for (int32_t i = 0; i < 8; i++) InsertItem(range, i, NewInteger({}, i % 2));
-  PutEntry(entries, Names::FunctionType, NewInteger({}, 4));
-  PutEntry(entries, Names::Domain, domain);
-  PutEntry(entries, Names::Range, range);
-  return NewFlateStream(store, program, entries);
-}
-
-bool HasDefaultSpaces(Document& document, QorObj page) {
-  QorObj const spaces = GetEntry(document.Part<Pages>().Attribute(page, Names::Resources), Names::ColorSpace);
-  return HasEntry(spaces, Names::DefaultRGB) || HasEntry(spaces, Names::DefaultCMYK) ||
-         HasEntry(spaces, Names::DefaultGray);
-}
-
-}  // namespace
-
-// ---- Colors --------------------------------------------------------------------------------------------------------
-
-// Those in which the page mixes them, if it says so; else those of what is there.
-AreaPainter::Colors AreaPainter::ColorsFor(QorObj page, SeenColors seen) const {
-  Colors colors;
-  int mixed = 0;
-  QorObj const space = GetEntry(GetEntry(page, Names::Group), Names::CS);
-  if (!IsNull(space)) Attempt([&] { mixed = ColorSpace::From(space)->Components(); });
-  if (mixed == 4 || (seen.hasCmyk && mixed == 0)) colors.format = PageBitmap::Cmyk;
-  if (settings_.profile) {
-    colors.format = settings_.profile->Components() == 4 ? PageBitmap::Cmyk : PageBitmap::Rgb;
-    colors.profile = settings_.profile;
-  }
-  if (seen.hasSpots) {
-    colors.inks = ProcessInks();
-    for (Ink const& ink : InksOf(document_, page)) {
-      if (!ink.isProcess) colors.inks.push_back(ink);
-    }
-    if (colors.inks.size() > ColorSpace::kMostComponents) Refuse("Flattening what is printed with so many inks");
-    if (colors.inks.size() == 4) colors.inks.clear();
-  }
-  if (!colors.inks.empty()) {
-    colors.format = PageBitmap::Inks;
-    if (colors.profile && colors.profile->Components() != 4) colors.profile = nullptr;
-  }
-  colors.isNamed = colors.profile || HasDefaultSpaces(document_, page);
-  if (!colors.profile) {
-    colors.profile = WorkingProfile(colors.format == PageBitmap::Rgb ? WorkingSpace::Rgb : WorkingSpace::Cmyk);
-  }
-  return colors;
-}
-
-QorObj AreaPainter::SpaceOf(Colors const& colors, std::vector<Ink> const& inks) {
-  if (!colors.isNamed && inks.empty()) return ColorSpace::Device(colors.profile->Components())->Object();
-  if (inks.size() == 1 && inks[0].space) return inks[0].space->Object();
-  std::string key = std::to_string(colors.isNamed ? reinterpret_cast<uintptr_t>(colors.profile.get()) : 0);
-  for (Ink const& ink : inks) key += '/' + std::string(AtomText(ink.name));
-  QorObj& space = spaces_[key];
-  if (space) return space;
-  QorDoc const store = document_.Store().Handle();
-  if (inks.empty()) return space = NewSpace(store, *colors.profile)->Object();
-  QorObj const process = SpaceOf(colors, {});
-  space = NewArray(store, Indirect::Yes);
-  InsertItem(space, 0, NewName({}, Names::DeviceN));
-  InsertItem(space, 1, NamesOf(inks));
-  InsertItem(space, 2, process);
-  InsertItem(space, 3, TintOf(store, inks, colors.profile));
-  return space;
-}
-
 // ---- Pixels ---------------------------------------------------------------------------------------------------------
 
-PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, Colors const& colors,
+PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors const& colors,
                                PictureShape const& shape) const {
   PictureBytes pixels(shape.RowBytes() * shape.height);
   drawing.colors.profile = colors.profile;
@@ -264,7 +137,7 @@ bool IsBlackAndWhite(PictureBytes const& gray) {
 
 // What has to be covered, without inks that are not there.
 AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
-                                      Colors const& colors) {
+                                      MixingColors const& colors) {
   Part part;
   part.shape = shape;
   part.shape.width = cover.right - cover.left;
@@ -307,31 +180,47 @@ AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes co
   return part;
 }
 
-AreaPictures AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
-                                PageDrawing const* without) {
-  constexpr double kPointsPerInch = 72, kHair = 1e-6;
-  constexpr double kMostPixels = 150e6;           // A0 at 300 dpi; what is larger gets coarser ones
-  constexpr double kMostBytes = size_t{1} << 27;  // of one picture
-  if (box.IsEmpty()) return {};
+// The pixels of the page that the box touches.
+AreaPainter::Raster AreaPainter::RasterFor(Box const& box, double dpi) {
+  constexpr double kHair = 1e-6;
+  constexpr double kMostPixels = 150e6;  // A0 at 300 dpi; what is larger gets coarser ones
   double scale = dpi / kPointsPerInch;
   double const pixelCount = (box.Width() * scale + 2) * (box.Height() * scale + 2);
   if (!(pixelCount < 1e15)) Fail(EngineError::MemoryLimit);
   if (pixelCount > kMostPixels) scale *= std::sqrt(kMostPixels / pixelCount);
-  // Pixels of the page, whose rows run up.
   double const left = std::floor(box.left * scale + kHair), right = std::ceil(box.right * scale - kHair),
                bottom = std::floor(box.bottom * scale + kHair), top = std::ceil(box.top * scale - kHair);
+  double const width = std::max(1.0, right - left), height = std::max(1.0, top - bottom);
+  return {{width / scale, 0, 0, height / scale, left / scale, bottom / scale},
+          static_cast<uint32_t>(width),
+          static_cast<uint32_t>(height)};
+}
 
+// The picture's own pixels, or fewer.
+std::optional<AreaPainter::Raster> AreaPainter::RasterOf(TransparentArea::Picture const& picture, double dpi) {
+  Matrix const& m = picture.place;
+  auto const count = [&](double length, uint32_t own) {
+    return static_cast<uint32_t>(std::clamp(std::ceil(length * dpi / kPointsPerInch), 1.0, std::max(1.0, double(own))));
+  };
+  if (!m.Inverse() || !picture.width || !picture.height) return {};
+  return Raster{m, count(std::hypot(m.a, m.b), picture.width), count(std::hypot(m.c, m.d), picture.height)};
+}
+
+AreaPictures AreaPainter::Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
+                                PageDrawing const* without) {
+  constexpr double kMostBytes = size_t{1} << 27;  // of one picture
+  std::optional<Matrix> const toUnit = raster.place.Inverse();
+  if (!toUnit) return {};
+  double const width = raster.width, height = raster.height;
   PictureShape shape;
-  shape.components = static_cast<uint8_t>(!colors.inks.empty()               ? colors.inks.size()
-                                          : colors.format == PageBitmap::Rgb ? 3
-                                                                             : 4);
-  shape.width = static_cast<uint32_t>(std::max(1.0, right - left));
-  double const mostRows = std::max(2.0, std::floor(kMostBytes / static_cast<double>(shape.RowBytes())));
+  shape.components = static_cast<uint8_t>(colors.Components());
+  shape.width = raster.width;
+  auto const mostRows = static_cast<uint32_t>(std::max(2.0, kMostBytes / static_cast<double>(shape.RowBytes())));
   AreaPictures pictures;
-  for (double upper = top;;) {
-    shape.height = static_cast<uint32_t>(std::clamp(upper - bottom, 1.0, mostRows));
+  for (uint32_t first = 0;;) {
+    shape.height = std::min(raster.height - first, mostRows);
     auto const draw = [&](PageDrawing drawing) {
-      drawing.matrix = {scale, 0, 0, -scale, -left, upper};
+      drawing.matrix = *toUnit * Matrix{width, 0, 0, -height, 0, height - first};
       return Draw(page, std::move(drawing), colors, shape);
     };
     PictureBytes const pixels = draw(with);
@@ -343,17 +232,18 @@ AreaPictures AreaPainter::Paint(QorObj page, Box const& box, double dpi, Colors 
       cover.Add(shape.width - 1, shape.height - 1);
     }
     if (cover.right > 0) {
-      QorObj const image = ImageOf(PartOf(shape, pixels, cover, colors), colors);
-      double const width = (cover.right - cover.left) / scale, height = (cover.bottom - cover.top) / scale;
-      pictures.push_back({image, {width, 0, 0, height, (left + cover.left) / scale, (upper - cover.bottom) / scale}});
+      Matrix const part{
+          (cover.right - cover.left) / width, 0, 0, (cover.bottom - cover.top) / height, cover.left / width,
+          1 - (first + cover.bottom) / height};
+      pictures.push_back({ImageOf(PartOf(shape, pixels, cover, colors), colors), part * raster.place});
     }
-    if (upper - shape.height <= bottom) return pictures;
-    upper -= shape.height - 1;  // no gap can be seen between pictures that share a row
+    if (first + shape.height >= raster.height) return pictures;
+    first += shape.height - 1;  // no gap can be seen between pictures that share a row
   }
 }
 
 // Headers and logos are the same on many pages.
-QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
+QorObj AreaPainter::ImageOf(Part part, MixingColors const& colors) {
   auto const view = [](PictureBytes const& bytes) {
     return std::string_view(reinterpret_cast<char const*>(bytes.data()), bytes.size());
   };
@@ -376,7 +266,7 @@ QorObj AreaPainter::ImageOf(Part part, Colors const& colors) {
     PutEntry(entries, Names::Mask, NewImage(store, mask, std::move(part.hidden), shape));
   }
   bool const isGray = !colors.isNamed && part.inks.empty() && MakeGray(part.shape, part.bytes);
-  QorObj const space = isGray ? ColorSpace::Device(1)->Object() : SpaceOf(colors, part.inks);
+  QorObj const space = isGray ? ColorSpace::Device(1)->Object() : colors_.SpaceOf(colors, part.inks);
   if (!isGray || !IsBlackAndWhite(part.bytes)) {
     PicturePacking packing = isGray ? settings_.gray : settings_.color;
     // What decoders make of three or four components is not for any inks.
@@ -398,8 +288,10 @@ AreaPictures AreaPainter::Paint(QorObj page, TransparentArea const& area) {
   without.draws = [&](PaintPlace const& place) {
     return place < area.end && !std::binary_search(area.things.begin(), area.things.end(), place);
   };
-  return Paint(page, area.box, area.isFine ? settings_.fineDpi : settings_.coarseDpi, ColorsFor(page, area.colors),
-               with, &without);
+  std::optional<Raster> raster;
+  if (area.only && !area.isFine) raster = RasterOf(*area.only, settings_.coarseDpi);
+  if (!raster) raster = RasterFor(area.box, area.isFine ? settings_.fineDpi : settings_.coarseDpi);
+  return Paint(page, *raster, colors_.For(page, area.colors), with, &without);
 }
 
 AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances) {
@@ -411,11 +303,12 @@ AreaPictures AreaPainter::Paint(QorObj page, SeenColors colors, std::vector<Appe
   with.appearances = &appearances;
   without.appearances = &below;
   Box const box = own->Transformed(ReadMatrix(GetEntry(last.form, Names::Matrix)) * last.place);
-  return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), with, &without);
+  if (box.IsEmpty()) return {};
+  return Paint(page, RasterFor(box, settings_.fineDpi), colors_.For(page, colors), with, &without);
 }
 
 AreaPictures AreaPainter::PaintWhole(QorObj page, SeenColors colors, Box const& box) {
   PageDrawing drawing;
   drawing.flags = DrawFlags::ClearToPaper | DrawFlags::HideAnnotations;
-  return Paint(page, box, settings_.fineDpi, ColorsFor(page, colors), drawing, nullptr);
+  return Paint(page, RasterFor(box, settings_.fineDpi), colors_.For(page, colors), drawing, nullptr);
 }

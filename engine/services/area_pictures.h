@@ -1,6 +1,6 @@
 // Parts of pages as opaque pictures, for those who cover what is transparent there.
 //
-//   AreaPainter painter(document, settings);
+//   AreaPainter painter(document, colors, settings);
 //   for (AreaPicture const& picture : painter.Paint(page, area)) Show(picture.image, picture.place);
 #pragma once
 
@@ -9,16 +9,13 @@
 #include <string>
 
 #include "engine/base/names.h"
-#include "engine/render/inks.h"
-#include "engine/render/page_drawing.h"
+#include "engine/services/mixing_colors.h"
 #include "engine/services/picture_packing.h"
 #include "engine/services/transparent_areas.h"
 
 struct PictureSettings {
   double fineDpi = 300, coarseDpi = 150;  // of text and lines, and of all else
   bool isCut = true;                      // to the pixels that something transparent has changed
-  Profile profile;                        // of their colors; null: the device colors that fit the page
-
   PicturePacking color, gray;
   ImageEncoding mono = {Names::FlateDecode};
 };
@@ -33,7 +30,8 @@ using AreaPictures = std::vector<AreaPicture>;
 
 class AreaPainter {
  public:
-  AreaPainter(Document& document, PictureSettings settings) : document_(document), settings_(std::move(settings)) {}
+  AreaPainter(Document& document, PageColors& colors, PictureSettings settings)
+      : document_(document), colors_(colors), settings_(std::move(settings)) {}
 
   std::function<bool()> isCancelled = {};
 
@@ -47,19 +45,21 @@ class AreaPainter {
   AreaPictures PaintWhole(QorObj page, SeenColors colors, Box const& box);
 
  private:
-  struct Colors;
   struct Cover;
   struct Part;
-  Colors ColorsFor(QorObj page, SeenColors seen) const;
-  AreaPictures Paint(QorObj page, Box const& box, double dpi, Colors const& colors, PageDrawing const& with,
+  struct Raster;
+  static Raster RasterFor(Box const& box, double dpi);
+  static std::optional<Raster> RasterOf(TransparentArea::Picture const& picture, double dpi);
+  AreaPictures Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
                      PageDrawing const* without);
-  PictureBytes Draw(QorObj page, PageDrawing drawing, Colors const& colors, PictureShape const& shape) const;
+  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape) const;
   static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
-  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover, Colors const& colors);
-  QorObj ImageOf(Part part, Colors const& colors);
-  QorObj SpaceOf(Colors const& colors, std::vector<Ink> const& inks);
+  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
+                     MixingColors const& colors);
+  QorObj ImageOf(Part part, MixingColors const& colors);
 
   Document& document_;
+  PageColors& colors_;
   PictureSettings const settings_;
-  std::map<std::string, QorObj> images_, spaces_;  // that were made, by what they are
+  std::map<std::string, QorObj> images_;  // that were made, by what they are
 };

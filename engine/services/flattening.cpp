@@ -1,10 +1,11 @@
 #include "engine/services/flattening.h"
 
-#include <chrono>
 #include <map>
+#include <unordered_set>
 
 #include "engine/api/extensions.h"
 #include "engine/api/quillery.h"
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
@@ -14,6 +15,7 @@
 #include "engine/content/spelling.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
+#include "engine/editing/content_writer.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/objects/object.h"
@@ -30,7 +32,11 @@ Box BoxOf(Document& document, QorObj page) {
 class FlatteningFilter : public OperatorFilter {
  public:
   FlatteningFilter(Document& document, FlatteningSettings const& settings)
-      : OperatorFilter(document), settings_(settings), painter_(document, settings.pictures), mixing_(Running()) {}
+      : OperatorFilter(document),
+        settings_(settings),
+        mixingColors_(document, settings.profile),
+        painter_(document, mixingColors_, settings.pictures),
+        mixing_(Running()) {}
 
  private:
   using Info = OperatorInfo;
@@ -39,18 +45,20 @@ class FlatteningFilter : public OperatorFilter {
 
   void PaintAreas(QorObj page) {
     pictures_.clear();
+    opaque_.clear();
     isWhole_ = settings_.isWhole;
     Box const box = BoxOf(document_, page);
-    PageTransparency const found = FindTransparency(document_, page, box);
-    colors_ = found.colors;
+    auto const start = std::chrono::steady_clock::now();
+    auto const isLate = [&] {
+      return settings_.mostTime.count() > 0 && std::chrono::steady_clock::now() - start > settings_.mostTime;
+    };
     if (!isWhole_) {
-      auto const start = std::chrono::steady_clock::now();
-      auto const isLate = [&] {
-        return settings_.mostSeconds > 0 &&
-               std::chrono::steady_clock::now() - start > std::chrono::seconds(settings_.mostSeconds);
-      };
-      if (settings_.mostSeconds > 0) painter_.isCancelled = isLate;
+      if (settings_.mostTime.count() > 0) painter_.isCancelled = isLate;
       try {
+        CancelScope const scope(painter_.isCancelled);
+        opaque_ = FindOpaquePaints(document_, page, box, mixingColors_);
+        PageTransparency const found = FindTransparency(document_, page, box, opaque_);
+        colors_ = found.colors;
         for (TransparentArea const& area : found.areas) {
           AreaPictures const pictures = painter_.Paint(page, area);
           if (pictures.empty()) continue;
@@ -64,7 +72,9 @@ class FlatteningFilter : public OperatorFilter {
       painter_.isCancelled = nullptr;
     }
     if (!isWhole_) return;
+    opaque_.clear();
     pictures_.clear();
+    colors_ = FindTransparency(document_, page, box, {}).colors;
     pictures_[{}] = painter_.PaintWhole(page, colors_, box);
   }
 
@@ -121,7 +131,7 @@ class FlatteningFilter : public OperatorFilter {
       Replace({pageEnd_, pageEnd_}, ends);
       Show(pageEnd_, last->second, Interpreter::InitialState());
     }
-    if (kind == ContentKind::Page) pictures_.clear();
+    if (kind == ContentKind::Page) pictures_.clear(), opaque_.clear();
     contents_.pop_back();
   }
 
@@ -133,20 +143,23 @@ class FlatteningFilter : public OperatorFilter {
 
   bool BeginForm(PlacedForm const& form) override {
     if (form.isPostScript) return false;
-    place_.Enter(form.range);
     Content content;
     if (!contents_.empty()) {
       content.isHidden = contents_.back().isHidden;
       content.isInner = contents_.back().isInner;
     }
-    content.isHidden = content.isHidden || mixing_.Mixes(form);
+    content.isHidden = content.isHidden || (mixing_.Mixes(form) && !PaintOf(form.range));
+    place_.Enter(form.range);
     AreaPictures pictures;
     if (contents_.empty() && ::HasTransparency(document_, form.stream)) {  // an appearance
       pictures = PaintAppearance(form);
       content.isHidden = true;
     }
-    if (!pictures.empty() || (!content.isInner && HasPictureWithin(place_.Around())))
+    if (!pictures.empty() || (!content.isInner && HasPictureWithin(place_.Around()))) {
       content.use = std::to_string(++uses_);
+    } else if (!content.isInner) {
+      content.use = PaintsWithin(place_.Around());
+    }
     contents_.push_back(std::move(content));
     form_ = &contents_.back();
     bool const follows = OperatorFilter::BeginForm(form);
@@ -154,6 +167,7 @@ class FlatteningFilter : public OperatorFilter {
     if (!follows) {
       place_.Leave();
       contents_.pop_back();
+      if (!contents_.empty() && withText_.count(LastForm().value)) contents_.back().showsText = true;
       return false;
     }
     GraphicState state = form.state;
@@ -169,6 +183,7 @@ class FlatteningFilter : public OperatorFilter {
     Content const content = std::move(contents_.back());
     contents_.pop_back();
     place_.Leave();
+    if (content.showsText) withText_.insert(LastForm().value);
     if (contents_.empty()) return;
     contents_.back().showsText |= content.showsText;
     if (content.isHidden && !content.showsText) Drop(form.range);
@@ -180,11 +195,42 @@ class FlatteningFilter : public OperatorFilter {
            std::equal(form.begin(), form.end(), next->first.begin());
   }
 
+  // The same text for the same colors, so that pages go on sharing a form.
+  std::string PaintsWithin(PaintPlace const& form) const {
+    std::string text;
+    for (auto next = opaque_.upper_bound(form); next != opaque_.end(); ++next) {
+      auto const& [place, paint] = *next;
+      if (place.size() <= form.size() || !std::equal(form.begin(), form.end(), place.begin())) break;
+      for (size_t i = form.size(); i < place.size(); i++) text += std::to_string(place[i]) + '/';
+      auto const name = [](ResourceKind, QorObj object) { return std::to_string(object.value); };
+      if (paint.fill) text += SpellColor(*paint.fill, false, name);
+      if (paint.stroke) text += SpellColor(*paint.stroke, true, name);
+    }
+    return text;
+  }
+
   // ---- What is painted ----------------------------------------------------------------------------------------------
+
+  OpaquePaint const* PaintOf(Range thing) const {
+    if (contents_.empty() || contents_.back().isInner) return nullptr;
+    auto const found = opaque_.find(place_.Of(thing));
+    return found == opaque_.end() ? nullptr : &found->second;
+  }
 
   template <class Thing>
   bool IsHidden(Thing const& thing) {
-    return contents_.back().isHidden || mixing_.Mixes(thing);
+    if (contents_.back().isHidden) return true;
+    OpaquePaint const* const paint = PaintOf(thing.range);
+    if (!paint) return mixing_.Mixes(thing);
+    auto const change = [&](std::optional<Color> const& to, Color const& from, bool isStroke) {
+      if (!to || *to == from) return;
+      auto const name = [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); };
+      Replace({thing.range.begin, thing.range.begin}, SpellColor(*to, isStroke, name));
+      Replace({thing.range.end, thing.range.end}, SpellColor(from, isStroke, name));
+    };
+    change(paint->fill, thing.state.fill, false);
+    change(paint->stroke, thing.state.stroke, true);
+    return false;
   }
 
   void TakePath(PaintedPath const& path) override {
@@ -309,14 +355,17 @@ class FlatteningFilter : public OperatorFilter {
   }
 
   FlatteningSettings const& settings_;
+  PageColors mixingColors_;
   AreaPainter painter_;
   MixingThings mixing_;
-  std::map<PaintPlace, AreaPictures> pictures_;  // of the page, by where they go
+  OpaquePaints opaque_;                          // of the page
+  std::map<PaintPlace, AreaPictures> pictures_;  // the same, by where they go
   std::vector<ContentKind> kinds_;
   std::vector<Content> contents_;
   Content const* form_ = nullptr;  // while it is looked for among those that are done, or added to them
   int uses_ = 0;
   PaintPlaces place_;
+  std::unordered_set<uint64_t> withText_;  // forms, as they have become
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj withoutOverprint_, annotation_, page_;
   SeenColors colors_;  // of the page
@@ -370,12 +419,12 @@ FlatteningSettings SettingsOf(CoreFlattenPagesRecord const* given) {
   settings.pictures.fineDpi = std::max(record.internalDpi, record.externalDpi);
   settings.pictures.coarseDpi = std::min(record.internalDpi, record.externalDpi);
   settings.pictures.isCut = record.clipComplexRegions;
-  if (given->profileDescription) settings.pictures.profile = ProfileCalled(TextOf(given->profileDescription));
+  if (given->profileDescription) settings.profile = ProfileCalled(TextOf(given->profileDescription));
   settings.pictures.color = PackingOf(given->colorCompression, given->colorQuality);
   settings.pictures.gray = PackingOf(given->grayCompression, given->grayQuality);
   settings.pictures.mono = EncodingOf(given->monoCompression);
   settings.isWhole = !(given->quality > 0);
-  settings.mostSeconds = record.maxPageFlatteningTime;
+  settings.mostTime = std::chrono::seconds(record.maxPageFlatteningTime);
   settings.keepsOverprint = record.preserveOverprint;
   return settings;
 }

@@ -9,12 +9,15 @@
 // Pages without transparency stay as they are, to the byte.
 #pragma once
 
+#include <chrono>
+
 #include "engine/services/area_pictures.h"
 
 struct FlatteningSettings {
   PictureSettings pictures;
+  Profile profile;       // of the colors of what was transparent; null: the device colors that fit each page
   bool isWhole = false;  // each page becomes one picture
-  int mostSeconds = 0;   // a page that takes longer does; 0: no limit
+  std::chrono::steady_clock::duration mostTime{};  // a page that takes longer does; 0: no limit
   bool keepsOverprint = true;
   bool dropsGroups = false;  // also those of pages without transparency, for formats that know none
 };

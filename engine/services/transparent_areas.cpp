@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/path_shapes.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/editing/element.h"
@@ -22,23 +23,14 @@ Box Around(Box box, Box const& other) {
 
 bool Overlap(Box const& a, Box const& b) { return !a.Intersection(b).IsEmpty(); }
 
-// Whether it leaves all of the box; only simple ones are known to.
-bool Leaves(Clip const& clip, Box const& box) {
-  for (ClipPart const* part = clip.get(); part; part = part->before.get()) {
-    bool const isRectangle =
-        part->glyphs.empty() && part->path.operators.size() == 1 && part->path.operators[0] == PathOperator::Rect &&
-        ((part->matrix.b == 0 && part->matrix.c == 0) || (part->matrix.a == 0 && part->matrix.d == 0));
-    if (!isRectangle) return false;
-    Box const hole = Bounds(part->path, part->matrix).Grown(0.01);
-    if (Around(hole, box) != hole) return false;
-  }
-  return true;
-}
-
 class AreaFinder : public Sink {
  public:
-  AreaFinder(Document& document, Box const& pageBox, size_t mostAreas)
-      : pageBox_(pageBox), mostAreas_(mostAreas), interpreter_(document, *this), mixing_(interpreter_) {}
+  AreaFinder(Document& document, Box const& pageBox, OpaquePaints const& opaque, size_t mostAreas)
+      : pageBox_(pageBox),
+        opaque_(opaque),
+        mostAreas_(mostAreas),
+        interpreter_(document, *this),
+        mixing_(interpreter_) {}
 
   size_t CountThings() const { return count_; }
 
@@ -107,13 +99,19 @@ class AreaFinder : public Sink {
 
   void TakeImage(ShownImage const& shown) override {
     uint8_t what = 0;
+    TransparentArea::Picture picture{shown.state.matrix};
     Attempt([&] {
       InlineImage const* const inside = shown.inlineImage;
       Image const image = inside ? Image::Of(inside->dictionary, inside->data, shown.resources)
                                  : Image::Of(shown.stream, shown.resources);
+      auto const count = [&](Atom key, uint32_t own) {
+        return std::max<uint32_t>(own, std::max(0, GetInteger(GetEntry(image.softMask, key))));
+      };
+      picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
       what = image.isStencil ? kFine | ColorsOf(shown.state, true, false) : kPhotograph | ColorsOf(*image.space);
     });
-    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, mixing_.Mixes(shown));
+    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, mixing_.Mixes(shown),
+         picture);
   }
 
   void TakeShading(PaintedShading const& shading) override {
@@ -124,7 +122,7 @@ class AreaFinder : public Sink {
 
   bool BeginForm(PlacedForm const& form) override {
     if (form.isPostScript) return false;
-    bool const mixes = !inMixingForm_ && mixing_.Mixes(form);
+    bool const mixes = !inMixingForm_ && mixing_.Mixes(form) && !opaque_.count(place_.Of(form.range));
     if (mixes) {
       std::optional<Box> const own = ReadBox(GetEntry(form.stream, Names::BBox));
       Box const box = own ? own->Transformed(form.matrix * form.state.matrix) : pageBox_;
@@ -167,7 +165,8 @@ class AreaFinder : public Sink {
     openCount_--;
   }
 
-  void Take(Range range, GraphicState const& state, Box box, uint8_t what, bool mixes) {
+  void Take(Range range, GraphicState const& state, Box box, uint8_t what, bool mixes,
+            std::optional<TransparentArea::Picture> const& picture = {}) {
     box = box.Intersection(pageBox_);
     if (state.clip) box = box.Intersection(state.clip->box);
     if (box.IsEmpty()) return;
@@ -180,7 +179,11 @@ class AreaFinder : public Sink {
       rest_ |= what;
     }
     if (inMixingForm_) return;  // which is one thing
-    if (mixes) return AddTo(AreaFor(box), place_.Of(range), state, box);
+    if (mixes && !opaque_.count(place_.Of(range))) {
+      Found& found = AreaFor(box);
+      found.area.only = found.area.things.empty() ? picture : std::nullopt;
+      return AddTo(found, place_.Of(range), state, box);
+    }
     for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
   }
 
@@ -247,6 +250,7 @@ class AreaFinder : public Sink {
   static constexpr size_t kMostThings = 1 << 18;
 
   Box const pageBox_;
+  OpaquePaints const& opaque_;
   size_t const mostAreas_;
   Interpreter interpreter_;
   MixingThings mixing_;
@@ -264,11 +268,11 @@ class AreaFinder : public Sink {
 
 }  // namespace
 
-PageTransparency FindTransparency(Document& document, QorObj page, Box const& pageBox) {
+PageTransparency FindTransparency(Document& document, QorObj page, Box const& pageBox, OpaquePaints const& opaque) {
   // Each picture takes drawing the page: those with much on them get fewer.
   constexpr size_t kMostAreas = 40, kMostDrawn = 1 << 20;
-  AreaFinder finder(document, pageBox, kMostAreas);
+  AreaFinder finder(document, pageBox, opaque, kMostAreas);
   PageTransparency found = finder.Run(page);
   size_t const most = std::max<size_t>(1, kMostDrawn / std::max<size_t>(1, finder.CountThings()));
-  return found.areas.size() <= most ? std::move(found) : AreaFinder(document, pageBox, most).Run(page);
+  return found.areas.size() <= most ? std::move(found) : AreaFinder(document, pageBox, opaque, most).Run(page);
 }

@@ -28,9 +28,10 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</Type/Pages/Kids[3 0 R 13 0 R]/Count 2/MediaBox[0 0 200 200]>>",
       "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R" + page + ">>",
       Stream("", content),
-      "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Full<</ca 1/BM/Normal>>/Fade<</SMask"
+      "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
+      "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
-      "/Group 10 0 R/Image 11 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -47,6 +48,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "/Half gs 0 0 1 rg 0 0 10 10 re f"),
       Stream("", "1000 0 d0 0 0 1000 1000 re f"),
       Stream("", "1 0 0 rg 10 10 50 50 re f"),
+      Stream(form + "/Group<</S/Transparency/K true>>",
+             "0 1 0 rg 0 0 30 30 re f /Half gs 1 0 0 rg 10 10 40 40 re f 0 0 1 rg 20 20 40 40 re f /Group Do"),
   });
 }
 
@@ -118,6 +121,19 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"an annotation", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
        "/Annots[<</Subtype/Highlight/Rect[10 20 70 80]/AP<</N 9 0 R>>>>]"},
       {"something that is not seen", "/Multiply gs 1 g 0 0 200 200 re f 1 0 0 rg /Full gs 20 20 10 10 re f"},
+      {"large letters over small ones on a plain color",
+       ".9 1 1 rg 0 0 200 200 re f 0 g BT /F 12 Tf 10 80 Td 3 Tc 90 Tz (Many small letters) Tj ET q 0 1 0 rg 5 w 1 0 0 "
+       "RG .5 0 0 .5 0 0 cm 50 50 300 200 re B Q /Half gs 1 0 0 rg BT /F 70 Tf .7 .7 -.7 .7 60 20 Tm (Old) Tj ET"},
+      {"lines around what they fill, several times",
+       "/Half gs 20 w 1 0 0 rg 0 0 1 RG 20 20 80 80 re B 60 60 80 80 re B 1 0 0 1 20 20 cm 1 1 0 rg 60 60 80 80 re B"},
+      {"groups that knock out, and groups in them",
+       ".8 g 20 0 30 200 re f /Knockout Do /Half gs 1 0 0 1 90 90 cm /Knockout Do"},
+      {"other ways of blending, on paper and on colors",
+       "0 .5 0 rg 0 0 100 200 re f 1 0 0 rg /Screen gs 20 20 120 50 re f /Multiply gs 60 40 60 100 re f"},
+      {"clipped things beneath",
+       "q 100 100 m 180 20 l 180 180 l h W n 0 0 1 rg 0 0 200 200 re f Q /Half gs 1 1 0 rg 20 40 140 90 re f"},
+      {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
   };
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.what);
@@ -134,22 +150,63 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
   }
 }
 
+struct Painted : Sink {
+  Painted(Document& document, int page) { Interpreter(document, *this).RunPage(document.Part<Pages>().At(page)); }
+  unsigned Wishes() const override { return kImages | kPaths; }
+  void TakeImage(ShownImage const& image) override {
+    pictures++;
+    box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix));
+  }
+  void TakePath(PaintedPath const&) override { paths++; }
+  Box box = Box::Empty();  // around the pictures
+  int pictures = 0, paths = 0;
+};
+
 TEST(FlatTransparency, CoversOnlyWhatChanges) {
-  std::string const content = "0 g 10 10 20 20 re f /Half gs 1 0 0 rg 50 50 20 20 re f";
+  std::string const content = "0 g 10 10 20 20 re f /Fade gs 1 0 0 rg 50 50 20 20 re f";
   TestDocument const opened(PagesWith(content));
   ThrowErrors const throws;
   Document& document = Document::Of(opened.doc);
   Flatten(opened);
-  struct Pictures : Sink {
-    unsigned Wishes() const override { return kImages | kPaths; }
-    void TakeImage(ShownImage const& image) override { box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix)); }
-    void TakePath(PaintedPath const&) override { paths++; }
-    Box box = Box::Empty();
-    int paths = 0;
-  } pictures;
-  Interpreter(document, pictures).RunPage(document.Part<Pages>().At(0));
-  EXPECT_EQ(pictures.paths, 1);
-  EXPECT_EQ(pictures.box.Grown(-0.3).Intersection({50, 50, 70, 70}), pictures.box.Grown(-0.3));
+  Painted const painted(document, 0);
+  EXPECT_EQ(painted.paths, 1);
+  EXPECT_EQ(painted.box.Grown(-0.3).Intersection({50, 50, 70, 70}), painted.box.Grown(-0.3));
+}
+
+TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
+  struct {
+    char const* content;
+    int pictures, paths;
+  } const kCases[] = {
+      {"/Half gs 1 0 0 rg 20 20 100 100 re f 0 0 1 rg 50 50 100 100 re f", 0, 2},
+      {"BT /F 20 Tf 20 30 Td (Below) Tj ET /Multiply gs 1 1 0 rg 10 20 100 40 re f", 0, 1},
+      {"q /Half gs 1 0 0 1 20 20 cm /Group Do Q q 50 0 0 50 140 140 cm /Image Do Q", 1, 1},
+      {"q 100 0 0 100 20 20 cm /Image Do Q /Half gs 1 0 0 rg 50 50 20 20 re f 150 150 20 20 re f", 1, 1},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.content);
+    TestDocument const opened(PagesWith(test.content));
+    ThrowErrors const throws;
+    Flatten(opened);
+    Painted const painted(Document::Of(opened.doc), 0);
+    EXPECT_EQ(painted.pictures, test.pictures);
+    EXPECT_EQ(painted.paths, test.paths);
+  }
+}
+
+TEST(FlatTransparency, MakesOnePictureOfPagesThatTakeTooLong) {
+  TestDocument const opened(PagesWith("0 g 10 10 20 20 re f /Fade gs 1 0 0 rg 50 50 20 20 re f"));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  FlatteningSettings settings;
+  settings.mostTime = std::chrono::nanoseconds(1);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  EXPECT_EQ(FlattenTransparency(document, {document.Part<Pages>().At(0)}, settings), 1);
+  EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+  Painted const painted(document, 0);
+  EXPECT_EQ(painted.paths, 0);
+  EXPECT_EQ(painted.pictures, 1);
+  EXPECT_EQ(painted.box.Intersection({0, 0, 200, 200}), (Box{0, 0, 200, 200}));
 }
 
 TEST(FlatTransparency, LeavesOtherPagesAndRefusesWhatItCannotDo) {

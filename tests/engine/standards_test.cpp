@@ -73,8 +73,8 @@ TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
     Standard standard;
     char const *has, *lacks;
   } const cases[] = {
-      {half, {Standard::A1}, "/Image", "/ca"},      {half, {Standard::A2}, "/ca", "/Image"},
-      {half, {Standard::X3}, "/Image", "/ca"},      {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
+      {half, {Standard::A1}, "0.501961 g", "/ca"},  {half, {Standard::A2}, "/ca", "/Image"},
+      {half, {Standard::X3}, "0.501961 g", "/ca"},  {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
       {red, {Standard::X3}, "/GTS_PDFX", "/Image"}, {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
   };
   for (auto const& test : cases) {

@@ -1,0 +1,50 @@
+// The colors in which transparent things of a page mix, and those that the opaque result is written in.
+//
+//   PageColors pages(document, nullptr);
+//   MixingColors const& colors = pages.For(page, {});
+//   std::string const text = SpellColor(pages.ColorOf(colors, pixel), false, nameOf);
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/color/color.h"
+#include "engine/document/document.h"
+#include "engine/render/inks.h"
+#include "engine/render/page_drawing.h"
+
+// What takes more than RGB to show it.
+struct SeenColors {
+  bool hasCmyk = false, hasSpots = false;
+};
+
+struct MixingColors {
+  PageBitmap::Format format = PageBitmap::Rgb;
+  Profile profile;
+  bool isNamed = false;   // the profile comes with what is written
+  std::vector<Ink> inks;  // of PageBitmap::Inks: the process inks, then the others
+
+  int Components() const { return !inks.empty() ? static_cast<int>(inks.size()) : format == PageBitmap::Rgb ? 3 : 4; }
+};
+
+class PageColors {
+ public:
+  // A null profile: the device colors that fit the page.
+  PageColors(Document& document, Profile profile) : document_(document), profile_(std::move(profile)) {}
+
+  // Those in which the page mixes them, if it says so; else those of what is there.
+  MixingColors const& For(QorObj page, SeenColors seen);
+
+  // Without inks: for gray, RGB or CMYK.
+  QorObj SpaceOf(MixingColors const& colors, std::vector<Ink> const& inks);
+  Color ColorOf(MixingColors const& colors, uint8_t const* pixel);
+
+ private:
+  MixingColors Make(QorObj page, SeenColors seen) const;
+
+  Document& document_;
+  Profile const profile_;
+  std::map<std::pair<uint64_t, int>, MixingColors> known_;  // by page and what is seen
+  std::map<std::string, QorObj> spaces_;                    // that were made, by what they are
+};

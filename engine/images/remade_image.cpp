@@ -31,8 +31,9 @@ Atom FullKey(Atom key) {
 constexpr std::string_view kOfData[] = {"Length",       "Filter", "DecodeParms", "F",          "FFilter",
                                         "FDecodeParms", "DL",     "DP",          "W",          "H",
                                         "BPC",          "CS",     "ColorSpace",  "SMaskInData"},
-                           kOfContent[] = {"AF", "Alternates", "Metadata", "Name", "OPI", "PieceInfo"},
-                           kOfSpace[] = {"Decode", "Mask"};  // a stencil comes back with the other masks
+                           kOfContent[] = {"AF", "Alternates", "Metadata", "Name", "OPI", "PieceInfo"};
+// Other versions have the old colors. A stencil comes back with the other masks.
+constexpr std::string_view kOfSpace[] = {"Alternates", "Decode", "Mask", "OPI"};
 
 template <size_t count>
 bool IsIn(std::string_view const (&list)[count], Atom key) {

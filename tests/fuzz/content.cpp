@@ -31,9 +31,9 @@ std::string Around(std::string const& content) {
       "/XObject<</X 11 0 R/Y 12 0 R/I 13 0 R/J 14 0 R/Loop 15 0 R>>/Pattern<</P 16 0 R/Shade<</PatternType 2/Shading "
       "17 0 R"
       ">>>>/Shading<</S 17 0 R/M 18 0 R>>/ExtGState<</G<</ca .5/BM/Multiply/SMask<</S/Alpha/G 11 0 "
-      "R>>>>>>/ColorSpace<</U"
+      "R>>>>/O<</OP true/OPM 1>>>>/ColorSpace<</U"
       "[/Pattern/DeviceRGB]/Spot[/Separation/Gold/DeviceRGB<<" +
-          gradient + ">>]>>>>",
+          gradient + ">>]/Few[/Indexed[/DeviceN[/Gold/Black]/DeviceRGB<</FunctionType 4>>]1<00FF80FF>]>>>>",
       "<</Type/OCG/Name(on)>>",
       "<</Type/OCG/Name(off)>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 600]>>",

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <utility>
 
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
@@ -93,9 +94,12 @@ class ProgramSink : public Sink {
     if (!isString && !options_.colors.IsPlate()) Show(text, GlyphFonts::Look::Blank);  // so that it can be found
     if (!isSeen) return;
     if (hasProcedures) {
-      return ForEachGlyph(text, [this](InnerContent const& glyph) {
+      bool const before = std::exchange(isInGlyph_, true);
+      ForEachGlyph(text, [this](InnerContent const& glyph) {
         if (IsFinite(glyph.state.matrix)) interpreter.Run(glyph);
       });
+      isInGlyph_ = before;
+      return;
     }
     if (Fills(mode)) {
       if (state.fill.Space()->IsPattern()) {
@@ -145,6 +149,13 @@ class ProgramSink : public Sink {
         return Draw(state, *image.space, box, thing, [&](Recorder& recorder, GraphicState const& own) {
           recorder.TakeImage({own, shown.stream, shown.inlineImage, shown.resources, shown.range});
         });
+      }
+      if (std::string const stencil = image.isStencil && isInGlyph_ ? StencilProcedure(image) : ""; !stencil.empty()) {
+        auto const [known, isNew] = stencils_.emplace(stencil, stencils_.size());
+        std::string const name = "G" + std::to_string(known->second);
+        if (isNew) text_.Add("/").Add(name).Add(stencil).Add("def\n");
+        text_.Add(picture.Text()).Add(name).Add(" Q\n");
+        return;
       }
       AddPicture(picture, image,
                  image.isStencil ? ProgramColors::Target() : options_.colors.TargetFor(*image.space, state),
@@ -467,7 +478,9 @@ class ProgramSink : public Sink {
   std::vector<Level> levels_;
   Settings set_;
   bool hasOverprint_ = false;
-  std::map<std::string, size_t> shadings_;  // that have a name in the program
+  // That have a name in the program.
+  std::map<std::string, size_t> shadings_, stencils_;
+  bool isInGlyph_ = false;  // of a Type 3 font
 };
 
 }  // namespace

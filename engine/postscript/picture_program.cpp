@@ -6,6 +6,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
+#include "engine/codecs/filters.h"
 #include "engine/color/profiles.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
@@ -160,6 +161,21 @@ std::unique_ptr<RowReader> MaskOf(Image const& image) {
 }
 
 }  // namespace
+
+std::string StencilProcedure(Image const& image) {
+  std::unique_ptr<RowReader> const rows = DecodedRows(image);
+  PictureShape const& shape = rows->Shape();
+  constexpr uint64_t kMostBytes = 4096;
+  if (uint64_t{shape.RowBytes()} * shape.height > kMostBytes) return {};
+  std::string bits, row(shape.RowBytes(), '\0');
+  while (rows->Next(reinterpret_cast<uint8_t*>(row.data()))) bits += row;
+  if (bits.empty()) return {};
+  double const width = shape.width, height = shape.height;
+  ProgramText text;
+  text.Add("{mark{").Number(width).Number(height).Add("false").Array({width, 0, 0, -height, 0, height}).Add("{<~");
+  text.Add(Encode("ASCII85Decode", {}, bits)).Add("}imagemask}stopped cleartomark}");
+  return text.Take();
+}
 
 void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect) {
   if (image.isStencil) {

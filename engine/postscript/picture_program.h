@@ -11,6 +11,9 @@
 // What a mask or a color key hides stays out of it at level 3. At level 2 it must have been cut first.
 void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target const& target, Dialect const& dialect);
 
+// A procedure that paints a small stencil as often as it runs, for letters. Empty for a larger one.
+std::string StencilProcedure(Image const& image);
+
 inline bool IsCut(Image const& image) { return !image.isStencil && (!IsNull(image.mask) || !image.key.empty()); }
 
 // Clips to what a mask or a color key leaves of the picture. False for one that is too complex for that.

@@ -94,8 +94,14 @@ class TagRemoval {
       QorObj const children = GetEntry(element, Names::K), parent = GetEntry(element, Names::P);
       if (IsArray(children) ? CountItems(children) > 0 : !IsNull(children)) return;
       QorObj const siblings = GetEntry(parent, Names::K);
-      if (siblings == element) RemoveEntry(parent, Names::K);
-      if (int32_t const place = FindItem(siblings, element); place >= 0) RemoveItem(siblings, place);
+      int32_t const place = FindItem(siblings, element);
+      if (siblings == element) {
+        RemoveEntry(parent, Names::K);
+      } else if (place >= 0) {
+        RemoveItem(siblings, place);
+      } else {
+        return;  // a damaged file may name anything here, even a page
+      }
       if (IsIndirect(element)) Destroy(element);
       element = parent;
     }

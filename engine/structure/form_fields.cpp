@@ -250,6 +250,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
     last.clear();
     for (QorObj const parent : parents) {
       QorObj const kids = GetEntry(parent, Names::Kids);
+      if (!CountItems(kids)) continue;  // a damaged file may name anything here, even a page
       RemoveItems(kids, gone);
       if (CountItems(kids)) continue;
       add(parent);

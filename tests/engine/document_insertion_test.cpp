@@ -170,11 +170,11 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   RARuziv::DeletePages(whole, 0, 0, nullptr, nullptr);
   EXPECT_EQ("", Tags(whole));
 
-  // Nothing else goes, whatever a damaged file takes for tags.
+  // Nothing else goes, whatever a damaged file takes for tags and fields.
   TestDocument const damaged(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
-      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0/Annots[<</Subtype/Widget/Parent 4 0 R>>]>>",
       "<</Type/Page/Parent 2 0 R>>",
       "<</Type/StructTreeRoot/ParentTree<</Nums[0[3 0 R 4 0 R]]>>>>",
   }));

@@ -111,6 +111,8 @@ std::map<std::string, void (*)(CPrintUserParams&)> const kPrintOptions = {
     // TrueType fonts as they are
     {"T42", [](CPrintUserParams& params) { params.PrintParams.record.ttAsT42 = 1; }},
     {"CID", [](CPrintUserParams& params) { params.PrintParams.record.ttAsCidT2 = 1; }},
+    // what occurs several times stays in the printer
+    {"forms", [](CPrintUserParams& params) { params.PrintParams.record.useExecForm = 1; }},
     // each page with its fonts
     {"alone", [](CPrintUserParams& params) { params.PrintParams.record.optimizeForSpeed = 0; }},
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/crypto/crypto.h"
 namespace {
 
 class ProgramWriter : public Writer {
@@ -50,6 +51,10 @@ void AddDigits(ProgramText& text, std::string_view data) {
 
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect) {
+  if (std::string const name = dialect.shared ? dialect.shared->NameOf(data) : std::string(); !name.empty()) {
+    text.Add(operands).Add("/").Add(name).Add(" B ").Add(operation).Add("\n");
+    return;
+  }
   if (!dialect.isBinary) {
     text.Add(operands).Add(operation).Add("\n");
     AddDigits(text, data);
@@ -63,15 +68,35 @@ void AddData(ProgramText& text, std::string_view operands, std::string_view oper
   text.Add(call.Text()).Add(data).Add("\n%%EndData\n");
 }
 
+std::string SharedData::NameOf(std::string_view data) {
+  constexpr size_t kFewest = 1 << 10, kMostAll = 1 << 24;  // bytes: printers have no more to spare
+  if (data.size() < kFewest) return {};
+  std::string digest(std::string_view(Hasher().Hash(Digest::Sha256, {data})));
+  auto const known = names_.find(digest);
+  if (known != names_.end()) return known->second;
+  if (seen_.insert(digest).second || data.size() > kMostAll - size_) return {};
+  size_ += data.size();
+  data_.emplace_back(data);
+  return names_[digest] = "G" + std::to_string(data_.size());
+}
+
+std::string SharedData::Program(Dialect const& dialect) const {
+  Dialect plain = dialect;
+  plain.shared = nullptr;
+  ProgramText text;
+  for (size_t i = 0; i < data_.size(); i++) AddData(text, "/G" + std::to_string(i + 1) + " ", "G", data_[i], plain);
+  return text.Take();
+}
+
 std::string DataPrologue(Dialect const& dialect) {
   bool const isNew = dialect.level >= 3;
   std::string prologue =
       // What a printer cannot paint is left out: the rest of the page follows.
       "/T{mark 3 1 roll stopped cleartomark}b\n"
-      // Data are read to their end, also when the picture needs less.
-      "/D{/A currentfile";
+      // Data are read to their end, also when the picture needs less. Those that "B" has named are there already.
+      "/N null def/B{load/N exch def}b/D{N null eq{/A currentfile";
   prologue += dialect.isBinary ? " 3 -1 roll()/SubFileDecode" : "/ASCII85Decode";
-  prologue += " filter def}b\n/U{D dup/DataSource A";
+  prologue += " filter def}{N 0 setfileposition/A N def/N null def}ifelse}b\n/U{D dup/DataSource A";
   prologue += isNew ? "/FlateDecode" : "/LZWDecode";
   prologue += " filter put}b\n/C{D A";
   prologue += isNew ? "/FlateDecode" : "/LZWDecode";
@@ -80,7 +105,8 @@ std::string DataPrologue(Dialect const& dialect) {
       "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";
   // A mask comes before its picture, and is read whole.
   prologue += isNew
-                  ? "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
+                  ? "/G{D A/ReusableStreamDecode filter def A flushfile}b\n"
+                    "/K null def/L{dup/DataSource 2 copy get/ReusableStreamDecode filter put/K exch def A flushfile}b"
                     "/V{U L}b/VF{Y L}b\n"
                     "/P{K null eq{{image}T}{<</ImageType 3/InterleaveType 3/DataDict 7 -1 roll/MaskDict K>>"
                     "/K null def{image}T}ifelse}b\n"

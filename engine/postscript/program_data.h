@@ -5,15 +5,20 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
+#include <unordered_map>
 
 #include "engine/codecs/filters.h"
 #include "engine/postscript/program_text.h"
 
+class SharedData;
+
 // What programs may be made of.
 struct Dialect {
-  int level = 2;          // of the language, 2 or 3
-  bool isBinary = false;  // any bytes arrive as they are; else all is text
+  int level = 2;                 // of the language, 2 or 3
+  bool isBinary = false;         // any bytes arrive as they are; else all is text
+  SharedData* shared = nullptr;  // that comes before all pages; null: each brings its own. At level 3 only
 };
 
 // With the best filter of the level.
@@ -29,6 +34,19 @@ std::unique_ptr<Writer> PackTo(ProgramText& data, Dialect const& dialect, Filter
 //   C   runs the data, which are a program, packed
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect);
+
+// Data that occur several times, and stay in the printer's memory: from the second time on.
+class SharedData {
+ public:
+  std::string NameOf(std::string_view data);          // empty for data that do not belong here, at least not yet
+  std::string Program(Dialect const& dialect) const;  // that defines them
+
+ private:
+  std::set<std::string> seen_;                          // digests of what occurred once
+  std::unordered_map<std::string, std::string> names_;  // by digest
+  std::vector<std::string> data_;
+  size_t size_ = 0;
+};
 
 // In the digits of ASCII85Decode, with its end.
 void AddDigits(ProgramText& text, std::string_view data);

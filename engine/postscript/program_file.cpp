@@ -39,6 +39,10 @@ GlyphFonts& ProgramFile::Fonts() {
   return *own_;
 }
 
+SharedData* ProgramFile::Data() {
+  return settings_.sharesData && settings_.fonts.dialect.level >= 3 ? &data_ : nullptr;
+}
+
 void ProgramFile::Write(std::string const& text) {
   if (!pages_) pages_ = MakeTemporaryFile();
   pages_->Write(size_, text.data(), text.size());
@@ -72,7 +76,7 @@ void ProgramFile::WriteTo(Writer& target) const {
       .Add(kDeviceProcedures)
       .Add("end\n%%EndProlog\n%%BeginSetup\n")
       .Add(settings_.setup);
-  text.Add("PageProgram begin\n").Add(shared_.Program()).Add("%%EndSetup\n");
+  text.Add("PageProgram begin\n").Add(shared_.Program()).Add(data_.Program(dialect)).Add("%%EndSetup\n");
   target.Write(text.Text());
   std::string piece(1 << 16, '\0');
   for (uint64_t place = 0; place < size_; place += piece.size()) {

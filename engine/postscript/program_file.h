@@ -22,10 +22,12 @@ class ProgramFile {
     bool sharesFonts = true;  // defines them before all pages, and not on each
     std::string title = {};   // UTF-8
     std::string setup = {};   // of the device, for all pages
+    bool sharesData = false;  // what occurs several times, such as pictures, stays in the printer; at level 3 only
   };
   explicit ProgramFile(Settings settings) : settings_(std::move(settings)), shared_("F", settings_.fonts) {}
 
   GlyphFonts& Fonts();  // for the next page
+  SharedData* Data();   // for all pages; null when they share none
 
   struct Page {
     int32_t number;  // in the document, from 1
@@ -48,6 +50,7 @@ class ProgramFile {
 
   Settings const settings_;
   GlyphFonts shared_;
+  SharedData data_;
   std::unique_ptr<GlyphFonts> own_;  // of the next page alone
   std::unique_ptr<File> pages_;      // as they will stand in the file
   uint64_t size_ = 0;

@@ -142,7 +142,9 @@ class PrintJob {
   void Run() {
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
-    ProgramFile file({FontSettings(), isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup()});
+    ProgramFile file({FontSettings(), isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup(),
+                      options_.useExecForm && options_.optimizeForSpeed});
+    program_.dialect.shared = file.Data();
     CoreDoc const handle = document_.Handle();
     auto const count = static_cast<int32_t>(chosen.size());
     Report(chosen[0].index, count, 0, PrintStage::Begin);

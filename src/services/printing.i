@@ -62,7 +62,8 @@ class CPrintParams {
   OPTION(bool, binaryOk, BinaryOK)
   /// Has no effect: data say themselves where they end.
   OPTION(bool, useSubFileDecode, UseSubFileDecode)
-  /// Has no effect: what occurs several times is written as often.
+  /// Lets pictures that occur several times stay in the memory of the printer, with `OptimizeForSpeed` and from
+  /// `PsLevel` 3 on. Otherwise they are written as often.
   OPTION(bool, useExecForm, UseExecForm)
   /// Writes fonts once, before all pages. Otherwise each page has its own, so that it can be cut out of the file.
   OPTION(bool, optimizeForSpeed, OptimizeForSpeed)

@@ -375,6 +375,28 @@ TEST_F(Printing, OverprintIsShownWhereItChangesColorsAndTextStaysText) {
   }
 }
 
+// The first one stands on its page, the second one before all pages.
+TEST_F(Printing, PicturesThatOccurOftenAreWrittenTwiceAtMost) {
+  std::string noise;
+  for (uint32_t i = 0, value = 1; i < 64 * 64; i++) noise += char((value = value * 1103515245 + 12345) >> 16);
+  Bytes file(
+      "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+      "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</XObject<</I 5 0 R>>>>>> "
+      "endobj\n"
+      "4 0 obj <</Length 23>> stream\n20 0 0 20 0 0 cm /I Do \nendstream endobj\n5 0 obj <</Subtype/Image/Width 64"
+      "/Height 64/BitsPerComponent 8/ColorSpace/DeviceGray/Length 4096>> stream\n" +
+      noise + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+  CDocument document(&file);
+  params_.PrintParams.SetPageRanges(std::vector<PDPageRange>(5, {0, 0, PageSpec::AllPages}));
+  params_.PrintParams.record.setPageSize = params_.PrintParams.record.useExecForm = 1;
+  params_.record.psLevel = 3;
+  document.ExportAsPostScript(params_, u"often.ps");
+  EXPECT_GT(4 * noise.size(), Read("often.ps").size());
+  Drawn const first("often");
+  for (int page = 2; page <= 5; page++) Drawn("often", page).Expect(first.At(3, 7), 3, 7);
+  EXPECT_NE(255, first.At(3, 7).red);
+}
+
 struct Written : BaseOutputNozzle {
   void write(std::vector<uint8_t>& piece) override { bytes.append(piece.begin(), piece.end()); }
   std::string bytes;

@@ -90,7 +90,7 @@ XpsStroke::XpsStroke(XpsNode const& path)
   while (!numbers.AtEnd()) sum += dashes_.emplace_back(std::max(0.0, numbers.Need()));
   if (dashes_.size() % 2) dashes_.insert(dashes_.end(), dashes_.begin(), dashes_.end());
   constexpr double kLeast = 1e-3;  // finer dashes are a line
-  if (sum < kLeast) {
+  if (sum < kLeast || sum * thickness_ < kLeast) {
     dashes_.clear();
     return;
   }

@@ -248,7 +248,7 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   Require(params.RenderIntent != RenderIntent::UseProfileIntent, "UseProfileIntent not permitted for graphic state.");
   Require(uint32_t(params.RenderIntent) < uint32_t(RenderIntent::UseProfileIntent), "Unknown rendering intent.");
   std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
-  bool const hasAlpha = space->GetName() == u"DeviceRGBA";
+  bool const hasAlpha = inks.empty() && space->GetName() == u"DeviceRGBA";
   ImagePlace const place = PlaceImage(page, rect, params, 72);
   Require(place.width > 0 && place.height > 0, "The image would have no pixels.");
   CRect const all{0, 0, double(place.width), double(place.height)};

@@ -232,6 +232,11 @@ TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {
   ASSERT_EQ(images.GetCount(), 2);
   EXPECT_EQ(images.GetImage(0).GetData(), (Pixels{0, 255}));
   EXPECT_EQ(images.GetImage(1).GetData(), (Pixels{255, 0}));
+  CPageImageParams clear = small;
+  CNamedColorSpace const rgba = CNamedColorSpace::MakeDeviceRGBA();  // which is not for plates
+  clear.SetImageColorSpace(&rgba);
+  clear.PixelWidth = 1;
+  EXPECT_EQ(page.GetImageSeparations({0, 0, 10, 10}, clear, wanted).GetImage(0).GetData(), Pixels{0});
 
   CImage const together = page.GetImage(all_, small, wanted);
   EXPECT_EQ(together.GetData(), (Pixels{255, 0, 0, 255}));

@@ -37,6 +37,11 @@ QorObj FindTags(QorObj tree, QorObj key) {
   return IsDictionary(tree) && !IsNull(key) ? NumberTree(tree).Find(GetInteger(key)) : QorObj();
 }
 
+// As FindItem, but sooner where it is at that place: there may be a child for each line of a book.
+int32_t FindNear(QorObj array, QorObj object, int32_t place) {
+  return GetItem(array, place) == object ? place : FindItem(array, object);
+}
+
 }  // namespace
 
 TagCopies::TagCopies(Document& source, Document& target, Bring bring, Bring known)
@@ -71,40 +76,61 @@ class TagRemoval {
   }
 
   void Apply() {
+    std::vector<QorObj> empty;
     for (QorObj const element : elements_) {
-      QorObj const children = GetEntry(element, Names::K);
-      if (!IsArray(children) && IsGone(children, element)) RemoveEntry(element, Names::K);
-      for (int32_t i = CountItems(children); i-- > 0;) {
-        if (IsGone(GetItem(children, i), element)) RemoveItem(children, i);
-      }
-      RemoveIfEmpty(element);
+      RemoveChildren(element, [&](QorObj child) { return IsMarkOfPages(child, element); });
+      if (IsEmpty(element)) empty.push_back(element);
     }
+    for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
   }
 
  private:
-  bool IsGone(QorObj child, QorObj element) const {
+  bool IsMarkOfPages(QorObj child, QorObj element) const {
     bool const isMark =
         TypeOf(child) == ObjectType::Integer || HasEntry(child, Names::MCID) || HasEntry(child, Names::Obj);
     return isMark && pages_.count(PageOf(child, element).value);
   }
 
-  // With the parents that have nothing else.
-  void RemoveIfEmpty(QorObj element) {
-    for (int level = 0; level < kMostLevels && IsDictionary(element) && element != root_; level++) {
-      QorObj const children = GetEntry(element, Names::K), parent = GetEntry(element, Names::P);
-      if (IsArray(children) ? CountItems(children) > 0 : !IsNull(children)) return;
-      QorObj const siblings = GetEntry(parent, Names::K);
-      int32_t const place = FindItem(siblings, element);
-      if (siblings == element) {
-        RemoveEntry(parent, Names::K);
-      } else if (place >= 0) {
-        RemoveItem(siblings, place);
-      } else {
-        return;  // a damaged file may name anything here, even a page
-      }
-      if (IsIndirect(element)) Destroy(element);
-      element = parent;
+  bool IsEmpty(QorObj element) const {
+    QorObj const children = GetEntry(element, Names::K);
+    return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
+  }
+
+  template <class Predicate>
+  static void RemoveChildren(QorObj element, Predicate goes) {
+    QorObj const children = GetEntry(element, Names::K);
+    if (!IsArray(children)) {
+      if (!IsNull(children) && goes(children)) RemoveEntry(element, Names::K);
+      return;
     }
+    QorObj const others = NewArray(GetStore(children));  // one list anew is sooner done than many changes
+    int32_t const count = CountItems(children);
+    for (int32_t i = 0; i < count; i++) {
+      if (QorObj const child = GetItem(children, i); !goes(child)) Append(others, child);
+    }
+    CountItems(others) < count ? PutEntry(element, Names::K, others) : Destroy(others);
+  }
+
+  // Answers the parents that have nothing else. There may be a child for each line of a book, so all go at once.
+  std::vector<QorObj> RemoveFromParents(std::vector<QorObj> const& elements) {
+    std::vector<QorObj> parents, empty;
+    std::unordered_set<uint64_t> goes, known;
+    for (QorObj const element : elements) {
+      goes.insert(element.value);
+      QorObj const parent = GetEntry(element, Names::P);
+      if (known.insert(parent.value).second) parents.push_back(parent);
+    }
+    std::vector<QorObj> gone;  // a damaged file may take anything for a tag, even a page: only what parents know goes
+    for (QorObj const parent : parents) {
+      RemoveChildren(parent, [&](QorObj child) {
+        if (!goes.count(child.value)) return false;
+        if (IsIndirect(child)) gone.push_back(child);
+        return true;
+      });
+      if (IsEmpty(parent)) empty.push_back(parent);
+    }
+    for (QorObj const element : gone) Destroy(element);
+    return empty;
   }
 
   QorObj const root_;
@@ -161,10 +187,13 @@ void TagCopies::AddObject(QorObj from, QorObj to) {
 }
 
 void TagCopies::AddWithParents(QorObj element) {
+  marked_.insert(element.value);
   for (int level = 0; level < kMostLevels && IsDictionary(element) && element != sourceRoot_; level++) {
     if (!copies_.try_emplace(element.value).second) return;
     elements_.push_back(element);
-    element = GetEntry(element, Names::P);
+    QorObj const parent = GetEntry(element, Names::P);
+    children_[parent.value].push_back(element);
+    element = parent;
   }
 }
 
@@ -265,6 +294,7 @@ void TagCopies::CopyClasses(QorObj classes) {
 // In the order of the source, among those that have come before.
 void TagCopies::CopyChildren(QorObj from, QorObj to) {
   QorObj const children = ChildrenOf(store_, to);
+  if (!marked_.count(from.value)) return PlaceElements(from, children, 0);
   int32_t at = 0;
   ForEachChild(from, [&](QorObj child) {
     if (++childCount_ > kMostChildren) return;
@@ -272,7 +302,7 @@ void TagCopies::CopyChildren(QorObj from, QorObj to) {
       InsertItem(children, at++, found->second);
       unplaced_.erase(found);
     } else if (QorObj const older = known_(child)) {
-      int32_t const place = GetItem(children, at) == older ? at : FindItem(children, older);
+      int32_t const place = FindNear(children, older, at);
       if (place >= 0) at = place + 1;
     } else if (QorObj const mark = CopyMark(child, from, to); !IsNull(mark)) {
       InsertItem(children, at++, mark);
@@ -280,6 +310,42 @@ void TagCopies::CopyChildren(QorObj from, QorObj to) {
       at = std::min(at + 1, CountItems(children));
     }
   });
+}
+
+// The same for what has no marks of its own, which may be the parent of all that a long document has.
+void TagCopies::PlaceElements(QorObj from, QorObj children, int32_t at) {
+  QorObj const siblings = GetEntry(from, Names::K);
+  std::vector<std::pair<int32_t, QorObj>> places;
+  int32_t last = -1;
+  std::vector<QorObj> const& wanted = children_[from.value];
+  constexpr size_t kFew = 50;  // searching for each takes longer otherwise
+  if (!IsArray(siblings) || wanted.size() > size_t(CountItems(siblings)) / kFew) {
+    ForEachChild(from, [&](QorObj child) {
+      last++;
+      if (unplaced_.count(child.value)) places.push_back({last, child});
+    });
+  } else {
+    for (QorObj const child : wanted) {
+      last = FindNear(siblings, child, last + 1);
+      if (last >= 0 && unplaced_.count(child.value)) places.push_back({last, child});
+    }
+  }
+  std::sort(places.begin(), places.end(), [](auto const& a, auto const& b) { return a.first < b.first; });
+  bool const hasOlder = at < CountItems(children);
+  last = -1;
+  for (auto const& [place, child] : places) {
+    for (int32_t before = place - 1; hasOlder && before > last; before--) {
+      QorObj const older = known_(GetItem(siblings, before));
+      if (!older) continue;
+      at = FindItem(children, older) + 1;
+      break;
+    }
+    last = place;
+    auto const copy = unplaced_.find(child.value);
+    if (copy == unplaced_.end()) continue;  // listed twice
+    InsertItem(children, at++, copy->second);
+    unplaced_.erase(copy);
+  }
 }
 
 // Null for what belongs to other pages.
@@ -330,13 +396,7 @@ int32_t TagCopies::NextKey() {
 
 void TagCopies::Attach(Place place) {
   QorObj const top = ChildrenOf(store_, root_);
-  int32_t at = place == Place::First ? 0 : CountItems(top);
-  ForEachChild(sourceRoot_, [&](QorObj child) {
-    auto const found = unplaced_.find(child.value);
-    if (found == unplaced_.end()) return;
-    InsertItem(top, at++, found->second);
-    unplaced_.erase(found);
-  });
+  PlaceElements(sourceRoot_, top, place == Place::First ? 0 : CountItems(top));
   NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
   for (auto const& [from, owner] : owners_) {
     if (owner.elements.empty()) continue;

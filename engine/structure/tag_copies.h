@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -52,6 +53,7 @@ class TagCopies {
   QorObj StandardType(QorObj type);
   void CopyClasses(QorObj classes);
   void CopyChildren(QorObj from, QorObj to);
+  void PlaceElements(QorObj from, QorObj children, int32_t at);
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
   int32_t NextKey();
   void Attach(Place place);
@@ -65,6 +67,8 @@ class TagCopies {
 
   std::vector<QorObj> elements_;  // whose content comes along, parents after children
   std::unordered_map<uint64_t, QorObj> copies_;
+  std::unordered_set<uint64_t> marked_;  // those that name marks or objects
+  std::unordered_map<uint64_t, std::vector<QorObj>> children_;
   std::unordered_map<uint64_t, QorObj> unplaced_;  // new copies that no parent has yet
   std::vector<Element> newElements_;
   int childCount_ = 0;

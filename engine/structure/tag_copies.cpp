@@ -37,7 +37,12 @@ QorObj FindTags(QorObj tree, QorObj key) {
   return IsDictionary(tree) && !IsNull(key) ? NumberTree(tree).Find(GetInteger(key)) : QorObj();
 }
 
-// As FindItem, but sooner where it is at that place: there may be a child for each line of a book.
+// There may be a child for each line of a book. Then it is quicker to search for a few than to go through all.
+bool AreFew(std::vector<QorObj> const& wanted, QorObj children) {
+  return wanted.size() < size_t(CountItems(children)) / 50;
+}
+
+// As FindItem, but sooner where it is at that place.
 int32_t FindNear(QorObj array, QorObj object, int32_t place) {
   return GetItem(array, place) == object ? place : FindItem(array, object);
 }
@@ -78,7 +83,7 @@ class TagRemoval {
   void Apply() {
     std::vector<QorObj> empty;
     for (QorObj const element : elements_) {
-      RemoveChildren(element, [&](QorObj child) { return IsMarkOfPages(child, element); });
+      RemoveMarks(element);
       if (IsEmpty(element)) empty.push_back(element);
     }
     for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
@@ -96,41 +101,59 @@ class TagRemoval {
     return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
   }
 
-  template <class Predicate>
-  static void RemoveChildren(QorObj element, Predicate goes) {
+  void RemoveMarks(QorObj element) const {
     QorObj const children = GetEntry(element, Names::K);
-    if (!IsArray(children)) {
-      if (!IsNull(children) && goes(children)) RemoveEntry(element, Names::K);
-      return;
+    if (!IsArray(children) && IsMarkOfPages(children, element)) RemoveEntry(element, Names::K);
+    for (int32_t i = CountItems(children); i-- > 0;) {
+      if (IsMarkOfPages(GetItem(children, i), element)) RemoveItem(children, i);
     }
-    QorObj const others = NewArray(GetStore(children));  // one list anew is sooner done than many changes
-    int32_t const count = CountItems(children);
-    for (int32_t i = 0; i < count; i++) {
-      if (QorObj const child = GetItem(children, i); !goes(child)) Append(others, child);
-    }
-    CountItems(others) < count ? PutEntry(element, Names::K, others) : Destroy(others);
   }
 
-  // Answers the parents that have nothing else. There may be a child for each line of a book, so all go at once.
+  // Answers the parents that have nothing else.
   std::vector<QorObj> RemoveFromParents(std::vector<QorObj> const& elements) {
     std::vector<QorObj> parents, empty;
-    std::unordered_set<uint64_t> goes, known;
+    std::unordered_map<uint64_t, std::vector<QorObj>> children;
     for (QorObj const element : elements) {
-      goes.insert(element.value);
       QorObj const parent = GetEntry(element, Names::P);
-      if (known.insert(parent.value).second) parents.push_back(parent);
+      std::vector<QorObj>& known = children[parent.value];
+      if (known.empty()) parents.push_back(parent);
+      known.push_back(element);
     }
-    std::vector<QorObj> gone;  // a damaged file may take anything for a tag, even a page: only what parents know goes
     for (QorObj const parent : parents) {
-      RemoveChildren(parent, [&](QorObj child) {
-        if (!goes.count(child.value)) return false;
-        if (IsIndirect(child)) gone.push_back(child);
-        return true;
-      });
+      RemoveChildren(parent, children[parent.value]);
       if (IsEmpty(parent)) empty.push_back(parent);
     }
-    for (QorObj const element : gone) Destroy(element);
     return empty;
+  }
+
+  // A damaged file may take anything for a tag, even a page: only what the parent knows goes.
+  static void RemoveChildren(QorObj parent, std::vector<QorObj> const& gone) {
+    QorObj const children = GetEntry(parent, Names::K);
+    std::vector<QorObj> found;
+    if (!IsArray(children)) {
+      if (std::find(gone.begin(), gone.end(), children) == gone.end()) return;
+      found.push_back(children);
+      RemoveEntry(parent, Names::K);
+    } else if (AreFew(gone, children)) {
+      for (QorObj const child : gone) {
+        int32_t const place = FindItem(children, child);
+        if (place < 0) continue;
+        found.push_back(child);
+        RemoveItem(children, place);
+      }
+    } else {
+      std::unordered_set<uint64_t> known;
+      for (QorObj const child : gone) known.insert(child.value);
+      QorObj const others = NewArray(GetStore(parent));
+      for (int32_t i = 0, count = CountItems(children); i < count; i++) {
+        QorObj const child = GetItem(children, i);
+        known.count(child.value) ? found.push_back(child) : Append(others, child);
+      }
+      PutEntry(parent, Names::K, others);
+    }
+    for (QorObj const child : found) {
+      if (IsIndirect(child)) Destroy(child);
+    }
   }
 
   QorObj const root_;
@@ -318,26 +341,26 @@ void TagCopies::PlaceElements(QorObj from, QorObj children, int32_t at) {
   std::vector<std::pair<int32_t, QorObj>> places;
   int32_t last = -1;
   std::vector<QorObj> const& wanted = children_[from.value];
-  constexpr size_t kFew = 50;  // searching for each takes longer otherwise
-  if (!IsArray(siblings) || wanted.size() > size_t(CountItems(siblings)) / kFew) {
-    ForEachChild(from, [&](QorObj child) {
-      last++;
-      if (unplaced_.count(child.value)) places.push_back({last, child});
-    });
-  } else {
+  if (AreFew(wanted, siblings)) {
     for (QorObj const child : wanted) {
       last = FindNear(siblings, child, last + 1);
       if (last >= 0 && unplaced_.count(child.value)) places.push_back({last, child});
     }
+  } else {
+    ForEachChild(from, [&](QorObj child) {
+      last++;
+      if (unplaced_.count(child.value)) places.push_back({last, child});
+    });
   }
   std::sort(places.begin(), places.end(), [](auto const& a, auto const& b) { return a.first < b.first; });
   bool const hasOlder = at < CountItems(children);
   last = -1;
   for (auto const& [place, child] : places) {
-    for (int32_t before = place - 1; hasOlder && before > last; before--) {
-      QorObj const older = known_(GetItem(siblings, before));
-      if (!older) continue;
-      at = FindItem(children, older) + 1;
+    // Beside the nearest one that has come before.
+    for (int32_t before = place - 1, after = place + 1; hasOlder && before > last; before--, after++) {
+      QorObj const left = known_(GetItem(siblings, before)), right = known_(GetItem(siblings, after));
+      if (!left && !right) continue;
+      at = left ? FindItem(children, left) + 1 : std::max(FindItem(children, right), 0);
       break;
     }
     last = place;

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
@@ -159,12 +161,14 @@ bool IsOutputProfile(IccProfile const& profile, Standard standard) {
 Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
   if (options.profile.empty()) return nullptr;
   std::string const name = Utf16ToUtf8(options.profile);
-  std::string others;
+  std::set<std::string> names;
   for (Profile const& profile : DeliveredProfiles()) {
     if (!IsOutputProfile(*profile, standard)) continue;
     if (profile->Description() == name) return profile;
-    others += (others.empty() ? "" : "; ") + profile->Description();
+    names.insert(profile->Description());
   }
+  std::string others;
+  for (std::string const& one : names) others += (others.empty() ? "" : "; ") + one;
   Fail(EngineError::BadArgument, "There is no output profile \"" + name + "\" for this standard, but: " + others);
 }
 

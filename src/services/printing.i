@@ -26,7 +26,7 @@ class CPrintParams {
   OPTION(Duplex, duplex, Duplex)
   /// What of a page is printed.
   OPTION(PrintWhat, printWhat, PrintWhat)
-  /// Which annotations are printed.
+  /// Which annotations are printed. Those without an appearance look as in `Page.GetImage`.
   OPTION(PrintAnnots, printWhatAnnot, PrintWhatAnnot)
   /// The layers to print; null for those that the document shows now.
   PROPERTY_OF(std::unique_ptr<COptionalContentContext>, COptionalContentContext *, OptionalContentContext)

@@ -20,7 +20,8 @@ class CClip : public HasImplementation<CClipImpl> {
 
   // At that position.
   void AddElement(CElement const& element, int32_t index = 0) {
-    ZURIdidWrite::InsertClipElement(GetPDEClip(), index - 1, element.GetPDEElement());
+    int32_t const after = index == INT32_MIN ? index : index - 1;
+    ZURIdidWrite::InsertClipElement(GetPDEClip(), after, element.GetPDEElement());
   }
   void RemoveElements(int32_t index, int32_t count = 1) {
     ZURIdidWrite::RemoveClipElements(GetPDEClip(), index, count);

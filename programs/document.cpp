@@ -182,7 +182,8 @@ int main(int count, char** texts) {
     return 2;
   }
   try {
-    CLibrary const library;
+    CLibrary library;
+    library.SetAllowOpeningXFA(true);
     CoreErrorHandlerScope const errors;
     CDocument document(StringToWString(arguments[1]));
     command->second.run(document, {arguments.begin() + 2, arguments.end()});

@@ -94,7 +94,7 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
   LargePages<uint8_t> memory;
   for (int i = 0; i < times; i++) {
     auto const start = std::chrono::steady_clock::now();
-    std::free(bitmap.pixels);
+    if (bitmap.pixels) memory.deallocate(bitmap.pixels, bitmap.rowBytes * bitmap.height);
     bitmap.pixels = memory.allocate(bitmap.rowBytes * bitmap.height);
     DrawPage(document, page, drawing);
     shortest = std::min(shortest, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());

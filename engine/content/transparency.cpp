@@ -2,6 +2,7 @@
 
 #include "engine/base/names.h"
 #include "engine/content/painted_walk.h"
+#include "engine/images/image.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -43,6 +44,45 @@ class TransparencyFinder : public PaintedWalk {
     isFound_ = isFound_ || ((fills || strokes) && !IsOpaque(state, fills, strokes));
   }
 
+  bool isFound_ = false;
+};
+
+// Colors that a group with so many components can only show changed.
+class OtherColorsFinder : public PaintedWalk {
+ public:
+  OtherColorsFinder(Interpreter const& around, int components) : PaintedWalk(around), components_(components) {}
+
+  bool IsFound() const { return isFound_; }
+
+  void TakePath(PaintedPath const& path) override { Look(path.state, Fills(path.paint), Strokes(path.paint)); }
+  void TakeText(ShownText const& text) override {
+    TextRenderMode const mode = text.state.text.mode;
+    Look(text.state, Fills(mode), Strokes(mode));
+  }
+  void TakeImage(ShownImage const& image) override {
+    Attempt([&] {
+      InlineImage const* const inside = image.inlineImage;
+      Image const shown = inside ? Image::Of(inside->dictionary, inside->data, image.resources)
+                                 : Image::Describe(image.stream, image.resources);
+      shown.isStencil ? Look(image.state, true, false) : Look(*shown.space);
+    });
+  }
+  void TakeShading(PaintedShading const& shading) override {
+    Attempt([&] { Look(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
+  }
+
+ private:
+  void Look(GraphicState const& state, bool fills, bool strokes) {
+    if (fills) Look(*state.fill.Space());
+    if (strokes) Look(*state.stroke.Space());
+  }
+  void Look(ColorSpace const& space) {
+    if (space.IsIndexed() || space.IsPattern()) return space.Base() ? Look(*space.Base()) : void();
+    bool const isInk = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
+    isFound_ = isFound_ || (!isInk && space.Components() > 1 && space.Components() != components_);
+  }
+
+  int const components_;
   bool isFound_ = false;
 };
 
@@ -113,4 +153,19 @@ bool MixingThings::Mixes(ShownImage const& image) { return HasOpacity(image) || 
 
 bool MixingThings::Mixes(PaintedShading const& shading) { return !IsOpaque(shading.state, true, false); }
 
-bool MixingThings::Mixes(PlacedForm const& form) { return !IsNull(form.group) && !IsOpaque(form.state, true, false); }
+bool MixingThings::Mixes(PlacedForm const& form) {
+  return !IsNull(form.group) && (!IsOpaque(form.state, true, false) || ChangesColors(form));
+}
+
+bool MixingThings::ChangesColors(PlacedForm const& form) {
+  QorObj const space = GetEntry(form.group, Names::CS);
+  if (!GetBoolean(GetEntry(form.group, Names::I)) || IsNull(space)) return false;
+  auto const [known, isNew] = groups_.emplace(form.stream.value, false);
+  if (!isNew) return known->second;
+  int components = 3;
+  Attempt([&] { components = ColorSpace::From(space)->Components(); });
+  if (components == 3) return false;  // which shows all colors
+  OtherColorsFinder finder(interpreter_, components);
+  finder.RunForm(form.stream);
+  return groups_[form.stream.value] = finder.IsFound();
+}

@@ -23,12 +23,14 @@ class MixingThings {
   bool Mixes(ShownText const& text);
   bool Mixes(ShownImage const& image);
   bool Mixes(PaintedShading const& shading);
-  bool Mixes(PlacedForm const& form);  // as a whole: a group
+  bool Mixes(PlacedForm const& form);  // as a whole: a group, also one that is gray or CMYK and shows other colors
 
  private:
   bool Mixes(GraphicState const& state, bool fills, bool strokes);
   bool Mixes(InnerContent const& inner);
+  bool ChangesColors(PlacedForm const& form);
 
   Interpreter const& interpreter_;
-  std::unordered_map<uint64_t, bool> inner_;  // tiles and glyphs by their streams
+  std::unordered_map<uint64_t, bool> inner_;   // tiles and glyphs by their streams
+  std::unordered_map<uint64_t, bool> groups_;  // that change colors, by their forms
 };

@@ -31,7 +31,7 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
-      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -50,6 +50,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       Stream("", "1 0 0 rg 10 10 50 50 re f"),
       Stream(form + "/Group<</S/Transparency/K true>>",
              "0 1 0 rg 0 0 30 30 re f /Half gs 1 0 0 rg 10 10 40 40 re f 0 0 1 rg 20 20 40 40 re f /Group Do"),
+      Stream(form + "/Group<</S/Transparency/I true/CS/DeviceGray>>",
+             "1 0 0 rg 0 0 30 50 re f 0 1 0 rg 30 0 30 50 re f"),
   });
 }
 
@@ -128,6 +130,7 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
        "/Half gs 20 w 1 0 0 rg 0 0 1 RG 20 20 80 80 re B 60 60 80 80 re B 1 0 0 1 20 20 cm 1 1 0 rg 60 60 80 80 re B"},
       {"groups that knock out, and groups in them",
        ".8 g 20 0 30 200 re f /Knockout Do /Half gs 1 0 0 1 90 90 cm /Knockout Do"},
+      {"a group that shows its colors as gray", ".6 1 .9 rg 0 0 99 99 re f /Gray Do /Half gs 50 50 99 99 re f"},
       {"other ways of blending, on paper and on colors",
        "0 .5 0 rg 0 0 100 200 re f 1 0 0 rg /Screen gs 20 20 120 50 re f /Multiply gs 60 40 60 100 re f"},
       {"clipped things beneath",

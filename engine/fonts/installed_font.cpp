@@ -32,7 +32,7 @@ class InstalledFontEmbedding {
 
   void Run(std::vector<FontCode> const& codes) {
     std::vector<FontCode> const all = part_ == EmbeddedPart::Whole ? AllCodes() : codes;
-    if (part_ == EmbeddedPart::Subset && !vertical_) UseLookAlike(codes);
+    if (!vertical_) UseLookAlike(all);
     font_->Type() == FontKind::Composite ? EmbedComposite(all) : EmbedSimple(all);
   }
 

@@ -60,6 +60,35 @@ struct AreaPainter::Cover {
   }
 };
 
+namespace {
+
+// Covers what is narrow between covered pixels, too, such as letters beneath a highlight: they stay black, but seen
+// through a mask that is as thin as they are, readers make them ragged.
+void FillGaps(std::vector<bool>& pixels, uint32_t width, uint32_t height) {
+  constexpr uint8_t kWidest = 16;
+  // The gap before this pixel, in its row or its column.
+  auto const look = [&](size_t at, size_t step, uint8_t& gap) {
+    if (!pixels[at]) {
+      gap += gap <= kWidest;
+      return;
+    }
+    if (gap <= kWidest) {
+      for (size_t i = 1; i <= gap; i++) pixels[at - i * step] = true;
+    }
+    gap = 0;
+  };
+  for (uint32_t y = 0; y < height; y++) {
+    uint8_t gap = kWidest + 1;
+    for (uint32_t x = 0; x < width; x++) look(size_t{y} * width + x, 1, gap);
+  }
+  std::vector<uint8_t> gaps(width, kWidest + 1);
+  for (uint32_t y = 0; y < height; y++) {
+    for (uint32_t x = 0; x < width; x++) look(size_t{y} * width + x, width, gaps[x]);
+  }
+}
+
+}  // namespace
+
 AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b) {
   Cover cover;
   cover.pixels.resize(size_t{shape.width} * shape.height);
@@ -73,6 +102,7 @@ AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, Picture
       cover.Add(x, y);
     }
   }
+  if (cover.right > 0) FillGaps(cover.pixels, shape.width, shape.height);
   return cover;
 }
 

@@ -158,11 +158,13 @@ struct Painted : Sink {
   unsigned Wishes() const override { return kImages | kPaths; }
   void TakeImage(ShownImage const& image) override {
     pictures++;
+    hasMask = HasEntry(image.stream, Names::Mask);
     box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix));
   }
   void TakePath(PaintedPath const&) override { paths++; }
   Box box = Box::Empty();  // around the pictures
   int pictures = 0, paths = 0;
+  bool hasMask = false;  // the last one
 };
 
 TEST(FlatTransparency, CoversOnlyWhatChanges) {
@@ -174,6 +176,17 @@ TEST(FlatTransparency, CoversOnlyWhatChanges) {
   Painted const painted(document, 0);
   EXPECT_EQ(painted.paths, 1);
   EXPECT_EQ(painted.box.Grown(-0.3).Intersection({50, 50, 70, 70}), painted.box.Grown(-0.3));
+}
+
+// Letters stay black there, but through a mask with their shape they would look ragged.
+TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
+  TestDocument const opened(
+      PagesWith("BT /F 20 Tf 15 30 Td (Marked) Tj ET /Multiply gs q 100 0 0 40 10 20 cm /Image Do Q"));
+  ThrowErrors const throws;
+  Flatten(opened);
+  Painted const painted(Document::Of(opened.doc), 0);
+  EXPECT_EQ(painted.pictures, 1);
+  EXPECT_FALSE(painted.hasMask);
 }
 
 TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {

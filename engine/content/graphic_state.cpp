@@ -4,6 +4,7 @@
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/base/path_shapes.h"
 #include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -49,6 +50,17 @@ void AddToClip(GraphicState& state, std::vector<ClipGlyph> glyphs) {
   auto part = std::make_shared<ClipPart>();
   part->glyphs = std::move(glyphs);
   Cut(state, std::move(part), box);
+}
+
+bool Leaves(Clip const& clip, Box const& box) {
+  constexpr double kHair = 0.01;
+  int most = 64;  // parts that are looked at
+  for (ClipPart const* part = clip.get(); part; part = part->before.get()) {
+    std::optional<Box> const hole =
+        part->glyphs.empty() && most-- ? RectangleOf(part->path, part->matrix) : std::nullopt;
+    if (!hole || hole->Grown(kHair).Intersection(box) != box) return false;
+  }
+  return true;
 }
 
 std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> lengths) {
@@ -127,6 +139,10 @@ QorObj ExtGStateOf(Effects const& effects) {
   if (!IsNull(effects.blackGeneration)) PutEntry(state, Names::BG2, effects.blackGeneration);
   if (!IsNull(effects.undercolorRemoval)) PutEntry(state, Names::UCR2, effects.undercolorRemoval);
   return state;
+}
+
+bool HasNormalBlending(Effects const& effects) {
+  return effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
 }
 
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around) {

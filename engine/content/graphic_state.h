@@ -8,6 +8,7 @@ Matrix ReadMatrix(QorObj array);  // the identity for anything but six numbers
 // The clip becomes the intersection with what is filled.
 void AddToClip(GraphicState& state, Path path, bool isEvenOdd);
 void AddToClip(GraphicState& state, std::vector<ClipGlyph> glyphs);
+bool Leaves(Clip const& clip, Box const& box);  // all of it; only simple clips are known to
 
 std::shared_ptr<std::vector<double> const> MakeDashes(std::vector<double> lengths);  // null for a solid line
 
@@ -16,6 +17,8 @@ void ApplyExtGState(QorObj dictionary, GraphicState& state);
 
 // A dictionary that sets these effects: the one that did, or a new one.
 QorObj ExtGStateOf(Effects const& effects);
+
+bool HasNormalBlending(Effects const& effects);
 
 // A transparency group begins opaque, with plain blending and without a mask: these apply to it as a whole.
 std::shared_ptr<Effects const> EffectsInGroup(Effects const& around);

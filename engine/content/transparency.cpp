@@ -1,8 +1,9 @@
 #include "engine/content/transparency.h"
 
 #include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/painted_walk.h"
-#include "engine/images/image.h"
+#include "engine/content/shown_image.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -61,9 +62,7 @@ class OtherColorsFinder : public PaintedWalk {
   }
   void TakeImage(ShownImage const& image) override {
     Attempt([&] {
-      InlineImage const* const inside = image.inlineImage;
-      Image const shown = inside ? Image::Of(inside->dictionary, inside->data, image.resources)
-                                 : Image::Describe(image.stream, image.resources);
+      Image const shown = ImageOf(image);
       shown.isStencil ? Look(image.state, true, false) : Look(*shown.space);
     });
   }
@@ -114,9 +113,8 @@ bool HasTransparency(Document& document, QorObj form) {
 
 bool IsOpaque(GraphicState const& state, bool fills, bool strokes) {
   Effects const& effects = *state.effects;
-  bool const isPlain = effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
-  return (!fills || effects.fillOpacity == 1) && (!strokes || effects.strokeOpacity == 1) && isPlain &&
-         IsNull(effects.softMask);
+  return (!fills || effects.fillOpacity == 1) && (!strokes || effects.strokeOpacity == 1) &&
+         HasNormalBlending(effects) && IsNull(effects.softMask);
 }
 
 // ---- Single things --------------------------------------------------------------------------------------------------

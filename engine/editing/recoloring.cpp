@@ -5,6 +5,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/content/shading_colors.h"
+#include "engine/content/shown_image.h"
 #include "engine/editing/content_writer.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/image_codecs.h"
@@ -177,9 +178,7 @@ QorObj ColorFilter::ConvertGlyphs(QorObj font, GraphicState const& state, int ov
 }
 
 void ColorFilter::TakeImage(ShownImage const& shown) {
-  InlineImage const* const inside = shown.inlineImage;
-  Image const image =
-      inside ? Image::Of(inside->dictionary, inside->data, shown.resources) : Image::Of(shown.stream, shown.resources);
+  Image const image = ImageOf(shown);
   if (image.isStencil) return Paint({ObjectAttrs::Image, shown.state}, true, false, shown.range.begin);
   QorObj const changed = ConvertImage(image, shown.state);
   if (changed) Replace(shown.range, NameOf(ResourceKind::XObject, changed) + " Do");

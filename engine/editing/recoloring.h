@@ -56,13 +56,13 @@ class ColorFilter : public OperatorFilter {
 
   Color NamingInks(Color const& color);
   Ref<ColorSpace> PatternsIn(ColorSpace const& space);
+  QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
   QorObj ConvertShadingPattern(QorObj pattern, GraphicState const& state);
   void Paint(ColorRules::Use const& use, bool fills, bool strokes, size_t place);
   std::string Spell(Color const& color, bool isStroke);
 
   ColorRules const& rules_;
   std::vector<Content> contents_;
-  QorObj& Converted(QorObj object, QorObj space, GraphicState const& state);
   std::map<std::tuple<uint64_t, uint64_t, std::string>, QorObj> converted_;  // shadings and images
   std::map<int, QorObj> overprintModes_;
   std::map<uint64_t, Ref<ColorSpace>> patternSpaces_;  // by the space of their colors

@@ -10,6 +10,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/base/path_shapes.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
@@ -17,18 +18,6 @@
 #include "engine/writing/spelling.h"
 
 namespace {
-
-Path Transformed(Path const& path, Matrix const& matrix) {
-  struct Pen {
-    Path path;
-    void Move(Point to) { path.MoveTo(to); }
-    void Line(Point to) { path.LineTo(to); }
-    void Curve(Point first, Point second, Point end) { path.CurveTo(first, second, end); }
-    void Close() { path.Close(); }
-  } pen;
-  ForEachSegment(path, matrix, pen);
-  return std::move(pen.path);
-}
 
 DrawnGlyph Draw(Font const& font, FontCode code) {
   DrawnGlyph glyph{code.cid, {}, font.WidthOf(code), {}};

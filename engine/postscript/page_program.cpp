@@ -11,6 +11,7 @@
 #include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
+#include "engine/content/shown_image.h"
 #include "engine/content/tile_grid.h"
 #include "engine/objects/damage.h"
 #include "engine/postscript/device_state.h"
@@ -126,9 +127,7 @@ class ProgramSink : public Sink {
     GraphicState const& state = shown.state;
     if (IsFlat(state.matrix) || !Begin(state)) return;
     Attempt([&] {
-      Image const image = shown.inlineImage
-                              ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
-                              : Image::Of(shown.stream, shown.resources);
+      Image const image = ImageOf(shown);
       if (!IsNull(image.softMask) || image.softMaskInData) throw NeedsPicture();
       if (image.isStencil) {
         if (state.fill.Space()->IsPattern()) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/crypto/crypto.h"
+
 namespace {
 
 class ProgramWriter : public Writer {

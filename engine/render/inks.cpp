@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/color/profiles.h"
 #include "engine/content/painted_walk.h"
+#include "engine/content/shown_image.h"
 #include "engine/editing/appearances.h"
 #include "engine/images/image.h"
 #include "engine/objects/object.h"
@@ -45,9 +46,7 @@ class InkLister : public PaintedWalk {
   void TakeImage(ShownImage const& shown) override {
     if (seen_.count(shown.stream.value)) return;
     Attempt([&] {
-      Image const image = shown.inlineImage
-                              ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
-                              : Image::Of(shown.stream, shown.resources);
+      Image const image = ImageOf(shown);
       if (image.isStencil) return Take(shown.state, true, false);
       Take(*image.space);
       if (!shown.inlineImage) seen_.insert(shown.stream.value);

@@ -3,9 +3,9 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
-#include "engine/content/path_shapes.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
 

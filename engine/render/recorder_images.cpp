@@ -4,6 +4,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
+#include "engine/content/shown_image.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/object.h"
@@ -76,9 +77,7 @@ void Recorder::TakeImage(ShownImage const& shown) {
   constexpr int64_t kWorkForImage = 3000;
   EndIfCancelled(kWorkForImage);
   Attempt([&] {
-    Image const image = shown.inlineImage
-                            ? Image::Of(shown.inlineImage->dictionary, shown.inlineImage->data, shown.resources)
-                            : Image::Of(shown.stream, shown.resources);
+    Image const image = ImageOf(shown);
     image.isStencil ? PaintStencil(image, place, item, shown.state) : PaintImage(image, place, item, shown.state);
   });
 }

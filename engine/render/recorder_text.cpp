@@ -1,7 +1,7 @@
 // Text, and clips made of it.
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
-#include "engine/content/path_shapes.h"
+#include "engine/base/path_shapes.h"
 #include "engine/objects/object.h"
 #include "engine/render/recorder.h"
 #include "engine/render/stencil_glyphs.h"

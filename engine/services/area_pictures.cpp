@@ -87,27 +87,6 @@ void FillGaps(std::vector<bool>& pixels, uint32_t width, uint32_t height) {
   }
 }
 
-}  // namespace
-
-AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b) {
-  Cover cover;
-  cover.pixels.resize(size_t{shape.width} * shape.height);
-  size_t const rowBytes = shape.RowBytes(), count = shape.components;
-  for (uint32_t y = 0; y < shape.height; y++) {
-    uint8_t const *p = &a[y * rowBytes], *q = &b[y * rowBytes];
-    if (!std::memcmp(p, q, rowBytes)) continue;
-    for (uint32_t x = 0; x < shape.width; x++, p += count, q += count) {
-      if (!std::memcmp(p, q, count)) continue;
-      cover.pixels[size_t{y} * shape.width + x] = true;
-      cover.Add(x, y);
-    }
-  }
-  if (cover.right > 0) FillGaps(cover.pixels, shape.width, shape.height);
-  return cover;
-}
-
-namespace {
-
 // What nobody sees costs room only. Encoders work on squares, and those that have something to show stay whole.
 void BlankUnseen(PictureShape const& shape, PictureBytes const& hidden, uint8_t paper, PictureBytes& bytes) {
   constexpr uint32_t kSquare = 16;
@@ -164,6 +143,23 @@ bool IsBlackAndWhite(PictureBytes const& gray) {
 }
 
 }  // namespace
+
+AreaPainter::Cover AreaPainter::ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b) {
+  Cover cover;
+  cover.pixels.resize(size_t{shape.width} * shape.height);
+  size_t const rowBytes = shape.RowBytes(), count = shape.components;
+  for (uint32_t y = 0; y < shape.height; y++) {
+    uint8_t const *p = &a[y * rowBytes], *q = &b[y * rowBytes];
+    if (!std::memcmp(p, q, rowBytes)) continue;
+    for (uint32_t x = 0; x < shape.width; x++, p += count, q += count) {
+      if (!std::memcmp(p, q, count)) continue;
+      cover.pixels[size_t{y} * shape.width + x] = true;
+      cover.Add(x, y);
+    }
+  }
+  if (cover.right > 0) FillGaps(cover.pixels, shape.width, shape.height);
+  return cover;
+}
 
 // What has to be covered, without inks that are not there.
 AreaPainter::Part AreaPainter::PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,

@@ -3,6 +3,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/content/all_content.h"
+#include "engine/content/shown_image.h"
 #include "engine/document/pages.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/images/new_image.h"
@@ -94,9 +95,7 @@ class PlainContent : public OperatorFilter {
 
   void TakeImage(ShownImage const& shown) override {
     if (!IsOddImage(shown)) return;
-    InlineImage const& image = *shown.inlineImage;
-    QorObj const stream =
-        NewImage(document_.Store().Handle(), Image::Of(image.dictionary, image.data, shown.resources));
+    QorObj const stream = NewImage(document_.Store().Handle(), ImageOf(shown));
     Replace(shown.range, NameOf(ResourceKind::XObject, stream) + " Do");
   }
 

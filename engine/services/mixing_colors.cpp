@@ -88,6 +88,12 @@ bool HasDefaultSpaces(Document& document, QorObj page) {
 
 }  // namespace
 
+SeenColors ColorsOf(ColorSpace const& space) {
+  if (space.IsIndexed() || space.IsPattern()) return space.Base() ? ColorsOf(*space.Base()) : SeenColors();
+  bool const hasSpots = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
+  return {hasSpots || space.Components() == 4, hasSpots};
+}
+
 MixingColors const& PageColors::For(QorObj page, SeenColors seen) {
   auto const [known, isNew] = known_.try_emplace({page.value, seen.hasCmyk + 2 * seen.hasSpots});
   if (isNew) known->second = Make(page, seen);

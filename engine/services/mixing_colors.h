@@ -18,6 +18,7 @@
 struct SeenColors {
   bool hasCmyk = false, hasSpots = false;
 };
+SeenColors ColorsOf(ColorSpace const& space);  // also of what a palette or a pattern has
 
 struct MixingColors {
   PageBitmap::Format format = PageBitmap::Rgb;

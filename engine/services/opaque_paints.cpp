@@ -5,10 +5,10 @@
 #include <unordered_map>
 
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/new_resources.h"
-#include "engine/content/path_shapes.h"
 #include "engine/content/spelling.h"
 #include "engine/editing/content_writer.h"
 #include "engine/fonts/made_font.h"
@@ -45,8 +45,8 @@ class Mixer {
     if (below.color) {
       convert(*below.color, below.state ? *below.state : plain_, backdrop);
       result = backdrop;  // which blending spoils
-      bool const isNormal = effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
-      if (!isNormal) BlendRow(effects.blendMode, pixels.Kind(), above.data(), result.data(), nullptr, 1);
+      if (!HasNormalBlending(effects))
+        BlendRow(effects.blendMode, pixels.Kind(), above.data(), result.data(), nullptr, 1);
     }
     double const opacity = isStroke ? effects.strokeOpacity : effects.fillOpacity;
     for (int i = 0; i < colors.Components(); i++) {

@@ -115,6 +115,7 @@ void CutTo(Box const& visible, Appearance const& shown) {
   PutEntry(entries, Names::BBox, NewBox({}, visible));
   SetLook(shown.annotation, NewFlateStream(store, SpellMatrix(shown.place) + " cm /Form Do", entries), visible);
 }
+
 void CutContentTo(Box const& visible, QorObj page) {
   Path box;
   box.Rectangle(visible.left, visible.bottom, visible.Width(), visible.Height());

@@ -3,6 +3,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
+#include "engine/content/shown_image.h"
 #include "engine/content/spelling.h"
 #include "engine/content/tile_grid.h"
 #include "engine/document/containers.h"
@@ -214,12 +215,8 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   }
   if (touched == Touched::All) return Drop(shown.range);
   QorObj blanked;
-  bool const isRead = Attempt([&] {
-    InlineImage const* const inside = shown.inlineImage;
-    Image const image = inside ? Image::Of(inside->dictionary, inside->data, shown.resources)
-                               : Image::Of(shown.stream, shown.resources);
-    blanked = BlankImage(document_.Store().Handle(), image, shown.state.matrix, *area_);
-  });
+  bool const isRead =
+      Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), shown.state.matrix, *area_); });
   if (!isRead) Refuse("Removing a part of a picture that cannot be made anew");
   Replace(shown.range, NameOf(ResourceKind::XObject, blanked) + " Do");
 }

@@ -5,9 +5,9 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
-#include "engine/content/path_shapes.h"
 #include "engine/content/transparency.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
@@ -46,16 +46,6 @@ struct WholeGroup {
   size_t innerBegin = SIZE_MAX;
   int innerDepth = 0;
 };
-
-bool HasNormalBlending(Effects const& effects) {
-  return effects.blendMode == BlendMode::Normal || effects.blendMode == BlendMode::Compatible;
-}
-
-SeenColors ColorsOf(ColorSpace const& space) {
-  if (space.IsIndexed()) return ColorsOf(*space.Base());
-  bool const hasSpots = space.Family() == Names::Separation || space.Family() == Names::DeviceN;
-  return {hasSpots || space.Components() == 4, hasSpots};
-}
 
 SeenColors operator|(SeenColors a, SeenColors b) { return {a.hasCmyk || b.hasCmyk, a.hasSpots || b.hasSpots}; }
 

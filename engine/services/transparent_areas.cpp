@@ -3,9 +3,10 @@
 #include <algorithm>
 
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
-#include "engine/content/path_shapes.h"
+#include "engine/content/shown_image.h"
 #include "engine/content/transparency.h"
 #include "engine/document/pages.h"
 #include "engine/editing/element.h"
@@ -101,9 +102,7 @@ class AreaFinder : public Sink {
     uint8_t what = 0;
     TransparentArea::Picture picture{shown.state.matrix};
     Attempt([&] {
-      InlineImage const* const inside = shown.inlineImage;
-      Image const image = inside ? Image::Of(inside->dictionary, inside->data, shown.resources)
-                                 : Image::Of(shown.stream, shown.resources);
+      Image const image = ImageOf(shown);
       auto const count = [&](Atom key, uint32_t own) {
         return std::max<uint32_t>(own, std::max(0, GetInteger(GetEntry(image.softMask, key))));
       };
@@ -242,9 +241,8 @@ class AreaFinder : public Sink {
     return (fills ? ColorsOf(*state.fill.Space()) : 0) | (strokes ? ColorsOf(*state.stroke.Space()) : 0);
   }
   static uint8_t ColorsOf(ColorSpace const& space) {
-    if (space.IsIndexed() || space.IsPattern()) return space.Base() ? ColorsOf(*space.Base()) : 0;
-    if (space.Family() == Names::Separation || space.Family() == Names::DeviceN) return kSpots | kCmyk;
-    return space.Components() == 4 ? kCmyk : 0;
+    SeenColors const seen = ::ColorsOf(space);
+    return (seen.hasCmyk ? kCmyk : 0) | (seen.hasSpots ? kSpots : 0);
   }
 
   static constexpr size_t kMostThings = 1 << 18;

@@ -269,21 +269,3 @@ XpsGeometry ReadXpsGeometry(XpsElement element) {
   }
   return geometry;
 }
-
-std::optional<Box> RectangleOf(Path const& path) {
-  std::vector<Point> corners;
-  for (size_t i = 0; i + 1 < path.numbers.size() && i < 10; i += 2)
-    corners.push_back({path.numbers[i], path.numbers[i + 1]});
-  for (size_t i = 0; i < path.operators.size(); i++) {
-    PathOperator const wanted = i ? PathOperator::LineTo : PathOperator::MoveTo;
-    bool const isEnd = path.operators[i] == PathOperator::ClosePath && i + 1 == path.operators.size();
-    if (path.operators[i] != wanted && !isEnd) return std::nullopt;
-  }
-  if (corners.size() == 5 && path.numbers.size() == 10 && corners[4] == corners[0]) corners.pop_back();
-  if (corners.size() != 4 || path.numbers.size() > 10) return std::nullopt;
-  for (int i = 0; i < 4; i++) {
-    Point const side = corners[(i + 1) % 4] - corners[i], next = corners[(i + 2) % 4] - corners[(i + 1) % 4];
-    if ((side.x != 0 || next.y != 0) && (side.y != 0 || next.x != 0)) return std::nullopt;
-  }
-  return Box::Between(corners[0], corners[2]);
-}

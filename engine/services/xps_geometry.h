@@ -42,5 +42,3 @@ struct XpsGeometry {
 XpsGeometry ReadXpsGeometry(std::string_view data);  // "M 0,0 L 10,0"
 // A PathGeometry, but for the transformation that it may have.
 XpsGeometry ReadXpsGeometry(XpsElement geometry);
-
-std::optional<Box> RectangleOf(Path const& path);  // when it is an upright one and nothing else

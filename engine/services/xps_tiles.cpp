@@ -1,6 +1,7 @@
 #include "engine/services/xps_tiles.h"
 
 #include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
 #include "engine/content/spelling.h"
 #include "engine/services/xps_geometry.h"
 

@@ -198,7 +198,7 @@ void TagCopies::AddPage(QorObj from, QorObj to) {
 }
 
 void TagCopies::AddOwner(QorObj from, QorObj to, QorObj tags) {
-  owners_[from.value] = {to, tags, std::vector<QorObj>(CountItems(tags))};
+  owners_[from.value] = {to, std::vector<QorObj>(CountItems(tags))};
   for (int32_t i = 0, count = CountItems(tags); i < count; i++) AddWithParents(GetItem(tags, i));
 }
 

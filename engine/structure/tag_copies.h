@@ -42,8 +42,7 @@ class TagCopies {
  private:
   struct Owner {  // of marked content: a page or a form
     QorObj copy;
-    QorObj tags;                   // in the source, by the numbers of the marks
-    std::vector<QorObj> elements;  // the same of the copy
+    std::vector<QorObj> elements;  // of the copy, by the numbers of the marks
   };
 
   void AddOwner(QorObj from, QorObj to, QorObj tags);

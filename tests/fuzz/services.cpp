@@ -86,6 +86,16 @@ void Stamp(CDocument& document) {
   document.Watermark(document.GetPage(0), below);
 }
 
+template <PdfAType kind>
+void MakeArchive(CDocument& document, Bytes& result) {
+  SaveCopy(document.CloneAsPDFADocumentInternal(kind, {}).get(), result);
+}
+
+template <PdfXType kind>
+void MakePress(CDocument& document, Bytes& result) {
+  SaveCopy(document.CloneAsPDFXDocumentInternal(kind, {}).get(), result);
+}
+
 struct Service {
   char const* name;
   void (*run)(CDocument& document, Bytes& result);
@@ -97,26 +107,10 @@ Service const kServices[] = {
     {"flatten", [](CDocument& document, Bytes&) { document.FlattenTransparency(); }},
     {"layers", [](CDocument& document, Bytes&) { document.FlattenOptionalContent(); }},
     {"stamp", [](CDocument& document, Bytes&) { Stamp(document); }},
-    {"archive",
-     [](CDocument& document, Bytes& result) {
-       SaveCopy(document.CloneAsPDFADocumentInternal(PdfAType::A1b, {}).get(), result);
-     },
-     false},
-    {"archive2",
-     [](CDocument& document, Bytes& result) {
-       SaveCopy(document.CloneAsPDFADocumentInternal(PdfAType::A2u, {}).get(), result);
-     },
-     false},
-    {"press",
-     [](CDocument& document, Bytes& result) {
-       SaveCopy(document.CloneAsPDFXDocumentInternal(PdfXType::X1a, {}).get(), result);
-     },
-     false},
-    {"press4",
-     [](CDocument& document, Bytes& result) {
-       SaveCopy(document.CloneAsPDFXDocumentInternal(PdfXType::X4, {}).get(), result);
-     },
-     false},
+    {"archive", &MakeArchive<PdfAType::A1b>, false},
+    {"archive2", &MakeArchive<PdfAType::A2u>, false},
+    {"press", &MakePress<PdfXType::X1a>, false},
+    {"press4", &MakePress<PdfXType::X4>, false},
     {"optimize", [](CDocument& document, Bytes& result) { CPDFOptimizer().Optimize(document, &result); }, false},
     {"print", [](CDocument& document, Bytes&) { Print(document, 2); }, false},
     {"print3", [](CDocument& document, Bytes&) { Print(document, 3); }, false},

@@ -1,4 +1,4 @@
-#include "engine/content/path_shapes.h"
+#include "engine/base/path_shapes.h"
 
 Path Transformed(Path const& path, Matrix const& matrix) {
   struct Pen {
@@ -41,15 +41,4 @@ std::optional<Box> RectangleOf(Path const& path, Matrix const& matrix) {
       isSame(p[0].x, p[1].x) && isSame(p[1].y, p[2].y) && isSame(p[2].x, p[3].x) && isSame(p[3].y, p[0].y);
   if (!beginsLevel && !beginsUpright) return {};
   return Box::Between(p[0], p[2]);
-}
-
-bool Leaves(Clip const& clip, Box const& box) {
-  constexpr double kHair = 0.01;
-  int most = 64;  // parts that are looked at
-  for (ClipPart const* part = clip.get(); part; part = part->before.get()) {
-    std::optional<Box> const hole =
-        part->glyphs.empty() && most-- ? RectangleOf(part->path, part->matrix) : std::nullopt;
-    if (!hole || hole->Grown(kHair).Intersection(box) != box) return false;
-  }
-  return true;
 }

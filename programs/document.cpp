@@ -177,8 +177,9 @@ int main(int count, char** texts) {
   Arguments const arguments(texts + 1, texts + count);
   auto const command = arguments.size() < 2 ? kCommands.end() : kCommands.find(arguments[0]);
   if (command == kCommands.end() || arguments.size() - 2 < command->second.arguments) {
-    std::fprintf(stderr,
-                 "document count|save|optimize|append|insert|standard|print|plates|split FILE [COPY [FLAG …]]\n");
+    std::fprintf(
+        stderr,
+        "document count|save|optimize|append|insert|cmyk|flatten|standard|print|plates|split FILE [COPY [FLAG …]]\n");
     return 2;
   }
   try {

@@ -82,11 +82,11 @@ GlyphFonts::Place const* GlyphFonts::PlaceOf(Ref<Font> const& font, FontCode cod
   auto const [found, isNew] = known.places.try_emplace(uint64_t{code.size} << 32 | code.value);
   std::optional<Place>& place = found->second;
   if (!isNew) return place ? &*place : nullptr;
-  Path const* const outline = look == Look::Drawn ? font->OutlineOf(font->GlyphOf(code)) : nullptr;
+  uint32_t const glyph = font->GlyphOf(code);
+  Path const* const outline = look == Look::Drawn ? font->OutlineOf(glyph) : nullptr;
   std::u16string_view const text = font->TextOf(code);
   if (!outline && text.empty()) return nullptr;
 
-  uint32_t const glyph = font->GlyphOf(code);
   FontProgram const* const program = font->ProgramOf(glyph);
   // Blanks stay with the letters around them.
   bool const isKept = outline ? font->StretchOf(code) == 1

@@ -98,9 +98,8 @@ std::string DataPrologue(Dialect const& dialect) {
       "/N null def/B{load/N exch def}b/D{N null eq{/A currentfile";
   prologue += dialect.isBinary ? " 3 -1 roll()/SubFileDecode" : "/ASCII85Decode";
   prologue += " filter def}{N 0 setfileposition/A N def/N null def}ifelse}b\n/U{D dup/DataSource A";
-  prologue += isNew ? "/FlateDecode" : "/LZWDecode";
-  prologue += " filter put}b\n/C{D A";
-  prologue += isNew ? "/FlateDecode" : "/LZWDecode";
+  std::string const packing = std::string("/") + PackingOf(dialect);
+  prologue += packing + " filter put}b\n/C{D A" + packing;
   prologue +=
       " filter cvx exec A flushfile}b\n"
       "/Y{D dup/DataSource A<</K -1/Columns 6 index/Width get>>/CCITTFaxDecode filter put}b\n";

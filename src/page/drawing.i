@@ -122,7 +122,7 @@ struct CSeparationParams {
   ~CSeparationParams();
   /// The version of PostScript that is written, 2 or 3.
   FIELD(int32_t, PostScriptLevel)
-  /// Has no effect: the files are always text.
+  /// Writes pictures as any bytes. Otherwise the files are text, which takes more room, but arrives everywhere.
   FIELD(bool, BinaryChannelAvailable)
   /// Whether annotations are printed.
   FIELD(bool, EmitAnnotations)

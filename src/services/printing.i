@@ -81,8 +81,8 @@ class CPrintParams {
   OPTION(bool, emitInRipSeps, EmitInRipSeps)
   /// Writes gray and CMYK in place of RGB, so that other programs can take the inks apart.
   OPTION(bool, emitSeparableImagesOnly, EmitSeparableImagesOnly)
-  /// Shows what inks that are printed over others do, also on printers that cannot print so. Where it changes colors,
-  /// the page becomes a picture.
+  /// Shows what inks that are printed over others do, also on printers that cannot print so. What that
+  /// changes becomes a picture; all else stays as it is.
   OPTION(bool, doOpp, DoOPP)
   /// Has no effect: all colors but spot inks are converted before they reach the printer.
   OPTION(bool, hostBasedCm, HostBasedCM)

@@ -14,7 +14,7 @@
 #include "engine/base/thread.h"
 #include "engine/document/pages.h"
 #include "engine/document/save.h"
-#include "engine/services/redaction.h"
+#include "engine/redaction/redaction.h"
 #include "engine/words/words.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
-#include "engine/images/image_codecs.h"
+#include "engine/imagecodecs/image_codecs.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"

@@ -11,7 +11,7 @@
 
 #include "engine/codecs/filters.h"
 #include "engine/color/color_space.h"
-#include "engine/images/rows.h"
+#include "engine/imagecodecs/rows.h"
 #include "engine/objects/held_object.h"
 
 struct Image {
@@ -50,3 +50,6 @@ struct Image {
   std::string_view inlineData;  // of an inline image
   HeldObject resources;
 };
+
+struct FaxParameters;                           // image_codecs.h
+FaxParameters FaxParametersOf(QorObj entries);  // "DecodeParms"; may be null

@@ -7,7 +7,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
-#include "engine/images/image_codecs.h"
+#include "engine/imagecodecs/image_codecs.h"
 #include "engine/objects/import.h"
 #include "engine/objects/plain_data.h"
 
@@ -141,16 +141,6 @@ QorObj NewImage(QorDoc store, Image const& image) {
   for (int32_t i = 0; i < CountItems(filter); i++) PutItem(filter, i, inFull(GetItem(filter, i)));
   ViewReader data(image.inlineData);
   return Store(store, entries, data, Encoding::AsGiven);
-}
-
-FilterParameters RowPrediction(PictureShape const& shape) {
-  constexpr int kBestForEachRow = 15;
-  FilterParameters parameters;
-  parameters.predictor = kBestForEachRow;
-  parameters.colors = shape.components;
-  parameters.bitsPerComponent = shape.bits;
-  parameters.columns = static_cast<int>(std::min<uint32_t>(shape.width, INT32_MAX));
-  return parameters;
 }
 
 QorObj NewParameters(FilterParameters const& parameters) {

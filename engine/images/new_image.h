@@ -35,8 +35,7 @@ QorObj NewImage(QorDoc store, QorObj entries, Reader& data, PictureShape const& 
 // What an inline image shows, with its data as they are.
 QorObj NewImage(QorDoc store, Image const& inlineImage);
 
-// For Flate: the best predictor for each row of samples, and the same as "DecodeParms".
-FilterParameters RowPrediction(PictureShape const& shape);
+// As "DecodeParms".
 QorObj NewParameters(FilterParameters const& parameters);
 
 // Of the opacity that JPEG 2000 data bring themselves; null when there is none.

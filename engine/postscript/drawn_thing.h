@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/images/rows.h"
+#include "engine/imagecodecs/rows.h"
 #include "engine/render/recorder.h"
 
 struct DrawnThing {

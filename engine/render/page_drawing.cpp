@@ -8,6 +8,7 @@
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
 #include "engine/base/names.h"
+#include "engine/base/workers.h"
 #include "engine/color/profiles.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
@@ -15,7 +16,6 @@
 #include "engine/objects/object.h"
 #include "engine/render/player.h"
 #include "engine/render/recorder.h"
-#include "engine/render/workers.h"
 #include "engine/structure/layers.h"
 
 namespace {

@@ -8,8 +8,8 @@
 
 #include "engine/api/large_pages.h"
 #include "engine/base/geometry.h"
+#include "engine/imagecodecs/row_shrinker.h"
 #include "engine/images/image.h"
-#include "engine/images/row_shrinker.h"
 #include "engine/render/pixel_colors.h"
 
 struct Bitmap {

@@ -4,7 +4,7 @@
 #include <functional>
 #include <vector>
 
-#include "engine/images/rows.h"
+#include "engine/imagecodecs/rows.h"
 #include "tests/engine/support.h"
 
 // A picture whose samples are computed: `sample(x, y, component)`.

@@ -7,7 +7,7 @@
 
 #include "engine/base/file.h"
 #include "engine/codecs/filters.h"
-#include "engine/services/xps.h"
+#include "engine/xps/xps.h"
 
 struct XpsPart {
   std::string name, data;

@@ -8,7 +8,7 @@
 #include "engine/editing/layer_flattening.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/recoloring.h"
-#include "engine/services/flattening.h"
+#include "engine/flattening/flattening.h"
 #include "tests/fuzz/small_page.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
-#include "engine/images/image_codecs.h"
+#include "engine/imagecodecs/image_codecs.h"
 
 namespace {
 

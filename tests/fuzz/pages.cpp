@@ -7,7 +7,7 @@
 #include "engine/annotations/redaction_mark.h"
 #include "engine/base/names.h"
 #include "engine/content/spelling.h"
-#include "engine/services/redaction.h"
+#include "engine/redaction/redaction.h"
 #include "tests/fuzz/small_page.h"
 
 namespace {

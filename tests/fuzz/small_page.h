@@ -10,8 +10,8 @@
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/postscript/plates.h"
+#include "engine/printing/printed_pages.h"
 #include "engine/render/page_drawing.h"
-#include "engine/services/printed_pages.h"
 #include "engine/words/words.h"
 
 inline void StartEngine() {

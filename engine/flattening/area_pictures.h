@@ -1,0 +1,65 @@
+// Parts of pages as opaque pictures, for those who cover what is transparent there.
+//
+//   AreaPainter painter(document, colors, settings);
+//   for (AreaPicture const& picture : painter.Paint(page, area)) Show(picture.image, picture.place);
+#pragma once
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "engine/base/names.h"
+#include "engine/flattening/mixing_colors.h"
+#include "engine/flattening/picture_packing.h"
+#include "engine/flattening/transparent_areas.h"
+
+struct PictureSettings {
+  double fineDpi = 300, coarseDpi = 150;  // of text and lines, and of all else
+  bool isCut = true;                      // to the pixels that something transparent has changed
+  PicturePacking color, gray;
+  ImageEncoding mono = {Names::FlateDecode};
+};
+
+struct AreaPicture {
+  QorObj image;
+  Matrix place;  // of the unit square in the page's space
+};
+
+// One, unless it would be very large; none when nothing transparent can be seen there.
+using AreaPictures = std::vector<AreaPicture>;
+
+class AreaPainter {
+ public:
+  AreaPainter(Document& document, PageColors& colors, PictureSettings settings)
+      : document_(document), colors_(colors), settings_(std::move(settings)) {}
+
+  std::function<bool()> isCancelled = {};
+
+  // All that has been painted until the end of the area.
+  AreaPictures Paint(QorObj page, TransparentArea const& area);
+
+  // The last one of them, with the page and the others below it.
+  AreaPictures Paint(QorObj page, SeenColors colors, std::vector<Appearance> const& appearances);
+
+  // The page as it is, but for its annotations.
+  AreaPictures PaintWhole(QorObj page, SeenColors colors, Box const& box);
+
+ private:
+  struct Cover;
+  struct Part;
+  struct Raster;
+  static Raster RasterFor(Box const& box, double dpi);
+  static std::optional<Raster> RasterOf(TransparentArea::Picture const& picture, double dpi);
+  AreaPictures Paint(QorObj page, Raster const& raster, MixingColors const& colors, PageDrawing const& with,
+                     PageDrawing const* without);
+  PictureBytes Draw(QorObj page, PageDrawing drawing, MixingColors const& colors, PictureShape const& shape) const;
+  static Cover ChangeBetween(PictureShape const& shape, PictureBytes const& a, PictureBytes const& b);
+  static Part PartOf(PictureShape const& shape, PictureBytes const& pixels, Cover const& cover,
+                     MixingColors const& colors);
+  QorObj ImageOf(Part part, MixingColors const& colors);
+
+  Document& document_;
+  PageColors& colors_;
+  PictureSettings const settings_;
+  std::map<std::string, QorObj> images_;  // that were made, by what they are
+};

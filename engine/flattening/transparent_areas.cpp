@@ -1,0 +1,276 @@
+#include "engine/flattening/transparent_areas.h"
+
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/base/path_shapes.h"
+#include "engine/content/graphic_state.h"
+#include "engine/content/interpreter.h"
+#include "engine/content/shown_image.h"
+#include "engine/content/transparency.h"
+#include "engine/document/pages.h"
+#include "engine/editing/element.h"
+#include "engine/images/image.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+double SizeOf(Box const& box) { return box.IsEmpty() ? 0 : box.Width() * box.Height(); }
+
+Box Around(Box box, Box const& other) {
+  box.Add(other);
+  return box;
+}
+
+bool Overlap(Box const& a, Box const& b) { return !a.Intersection(b).IsEmpty(); }
+
+class AreaFinder : public Sink {
+ public:
+  AreaFinder(Document& document, Box const& pageBox, OpaquePaints const& opaque, size_t mostAreas)
+      : pageBox_(pageBox),
+        opaque_(opaque),
+        mostAreas_(mostAreas),
+        interpreter_(document, *this),
+        mixing_(interpreter_) {}
+
+  size_t CountThings() const { return count_; }
+
+  PageTransparency Run(QorObj page) {
+    interpreter_.RunPage(page);
+    for (Found& found : found_) {
+      if (found.isOpen) Close(found, kEndOfPage);
+    }
+    PageTransparency transparency;
+    for (Found& found : found_) {
+      Describe(found);
+      transparency.areas.push_back(std::move(found.area));
+    }
+    transparency.colors = SeenIn(all_);
+    return transparency;
+  }
+
+ private:
+  // What is painted, and where.
+  enum : uint8_t { kFine = 1, kRectangle = 2, kCmyk = 4, kSpots = 8, kPhotograph = 16, kBand = 32 };
+  struct Thing {
+    Box box;
+    uint8_t what;
+  };
+  struct Found {
+    TransparentArea area;
+    Clip clip;  // of all things in it, if they have the same one
+    bool hasOneClip = true;
+    bool isOpen = true;       // no place for its picture has come yet
+    bool isCovered = false;   // by something that was painted after that
+    size_t thingsBefore = 0;  // its picture
+  };
+
+  unsigned Wishes() const override { return kPainted | kClips | kOperators; }
+
+  void TakePath(PaintedPath const& path) override {
+    Box box = Box::Empty();
+    if (Fills(path.paint)) box.Add(Bounds(path.path, path.state.matrix));
+    if (Strokes(path.paint)) box.Add(StrokeBounds(path.path, path.state.line, path.state.matrix));
+    constexpr double kThin = 3;  // points
+    uint8_t what = kFine;
+    if (Strokes(path.paint)) {
+      if (path.state.line.width * path.state.matrix.MeanScale() > kThin) what = kBand;
+    } else if (path.path.operators.size() == 1 && std::min(box.Width(), box.Height()) > kThin) {
+      what = kRectangle;
+    }
+    what |= ColorsOf(path.state, Fills(path.paint), Strokes(path.paint));
+    Take(path.range, path.state, box, what, mixing_.Mixes(path));
+  }
+
+  void TakeText(ShownText const& text) override {
+    // Letters may reach far beyond their widths. Pictures are cut to what is seen in them.
+    constexpr double kReach = 1;
+    Box box = Box::Empty();
+    bool const isKnown = text.state.text.font->Type() != FontKind::Type3;
+    text.ForEachCharacter([&](FontCode, Matrix const& glyph, Point advance) {
+      Box const letter = Box{-kReach, -kReach, 1 + kReach, 1 + kReach}.Transformed(glyph);
+      box.Add(letter);
+      box.Add(Point{letter.left, letter.bottom} + advance);
+      box.Add(Point{letter.right, letter.top} + advance);
+    });
+    TextRenderMode const mode = text.state.text.mode;
+    uint8_t const colors = ColorsOf(text.state, Fills(mode), Strokes(mode));
+    Take(text.range, text.state, isKnown || box.IsEmpty() ? box : pageBox_, kFine | colors, mixing_.Mixes(text));
+  }
+
+  void TakeImage(ShownImage const& shown) override {
+    uint8_t what = 0;
+    TransparentArea::Picture picture{shown.state.matrix};
+    Attempt([&] {
+      Image const image = ImageOf(shown);
+      auto const count = [&](Atom key, uint32_t own) {
+        return std::max<uint32_t>(own, std::max(0, GetInteger(GetEntry(image.softMask, key))));
+      };
+      picture.width = count(Names::Width, image.shape.width), picture.height = count(Names::Height, image.shape.height);
+      what = image.isStencil ? kFine | ColorsOf(shown.state, true, false) : kPhotograph | ColorsOf(*image.space);
+    });
+    Take(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), what, mixing_.Mixes(shown),
+         picture);
+  }
+
+  void TakeShading(PaintedShading const& shading) override {
+    uint8_t what = kPhotograph;
+    Attempt([&] { what |= ColorsOf(*ColorSpace::From(GetEntry(shading.shading, Names::ColorSpace))); });
+    Take(shading.range, shading.state, pageBox_, what, mixing_.Mixes(shading));
+  }
+
+  bool BeginForm(PlacedForm const& form) override {
+    if (form.isPostScript) return false;
+    bool const mixes = !inMixingForm_ && mixing_.Mixes(form) && !opaque_.count(place_.Of(form.range));
+    if (mixes) {
+      std::optional<Box> const own = ReadBox(GetEntry(form.stream, Names::BBox));
+      Box const box = own ? own->Transformed(form.matrix * form.state.matrix) : pageBox_;
+      Take(form.range, form.state, box, 0, true);
+    }
+    if (mixes || inMixingForm_) inMixingForm_++;
+    place_.Enter(form.range);
+    texts_.push_back(std::exchange(isInText_, false));
+    return true;
+  }
+  void EndForm(PlacedForm const&) override {
+    if (inMixingForm_) inMixingForm_--;
+    place_.Leave();
+    isInText_ = texts_.back();
+    texts_.pop_back();
+  }
+
+  void BeginMarkedContent(MarkedContent const& mark) override { marks_.push_back(mark.isShown); }
+  void EndMarkedContent(Range) override {
+    if (!marks_.empty()) marks_.pop_back();
+  }
+
+  void TakeOperator(Operator const& op) override {
+    using Info = OperatorInfo;
+    if (op.info.Does(Info::kBeginsText | Info::kEndsText)) isInText_ = op.info.Does(Info::kBeginsText);
+    if (op.info.Does(Info::kBuildsPath | Info::kClips | Info::kEndsPath)) isInPath_ = !op.info.Does(Info::kEndsPath);
+    bool const isBetweenThings = !isInText_ && !isInPath_ && !inMixingForm_ && (marks_.empty() || marks_.back());
+    if (!openCount_ || !isBetweenThings || !op.state.matrix.Inverse()) return;
+    for (Found& found : found_) {
+      if (!found.isOpen) continue;
+      bool const isFree = (found.hasOneClip && found.clip == op.state.clip) || Leaves(op.state.clip, found.area.box);
+      if (isFree) Close(found, place_.Behind(op.range));
+    }
+  }
+
+  void Close(Found& found, PaintPlace end) {
+    found.area.end = std::move(end);
+    found.isOpen = found.isCovered = false;
+    found.thingsBefore = things_.size();
+    openCount_--;
+  }
+
+  void Take(Range range, GraphicState const& state, Box box, uint8_t what, bool mixes,
+            std::optional<TransparentArea::Picture> const& picture = {}) {
+    box = box.Intersection(pageBox_);
+    if (state.clip) box = box.Intersection(state.clip->box);
+    if (box.IsEmpty()) return;
+    if (!IsNull(state.effects->softMask)) what |= kPhotograph;
+    count_++;
+    all_ |= what;
+    if (things_.size() < kMostThings) {
+      things_.push_back({box, what});
+    } else {
+      rest_ |= what;
+    }
+    if (inMixingForm_) return;  // which is one thing
+    if (mixes && !opaque_.count(place_.Of(range))) {
+      Found& found = AreaFor(box);
+      found.area.only = found.area.things.empty() ? picture : std::nullopt;
+      return AddTo(found, place_.Of(range), state, box);
+    }
+    for (Found& found : found_) found.isCovered = found.isCovered || (!found.isOpen && Overlap(found.area.box, box));
+  }
+
+  // One in which there is something near already, or a new one.
+  Found& AreaFor(Box const& box) {
+    constexpr double kGap = 1.25;
+    auto const growth = [&](Found const& found) {
+      return SizeOf(Around(found.area.box, box)) / std::max(1e-9, SizeOf(found.area.box) + SizeOf(box));
+    };
+    Found* nearest = nullptr;
+    for (Found& found : found_) {
+      if (found.isCovered && found_.size() < mostAreas_) continue;  // what covers it would become part of the picture
+      if (!nearest || growth(found) < growth(*nearest)) nearest = &found;
+    }
+    if (nearest && (found_.size() >= mostAreas_ || growth(*nearest) <= kGap)) return *nearest;
+    found_.emplace_back().area.box = box;
+    openCount_++;
+    return found_.back();
+  }
+
+  void AddTo(Found& found, PaintPlace place, GraphicState const& state, Box const& box) {
+    if (found.area.things.empty()) found.clip = state.clip;
+    found.hasOneClip = found.hasOneClip && found.clip == state.clip;
+    found.area.box.Add(box);
+    found.area.things.push_back(std::move(place));
+    openCount_ += !found.isOpen;
+    found.isOpen = true;
+  }
+
+  void Describe(Found& found) const {
+    uint8_t what = rest_;
+    bool hasEdges = what & kBand;
+    for (size_t i = 0; i < found.thingsBefore; i++) {
+      if (!Overlap(things_[i].box, found.area.box)) continue;
+      what |= things_[i].what;
+      hasEdges = hasEdges || things_[i].what & kBand ||
+                 (things_[i].what & kRectangle && HasEdgeIn(things_[i].box, found.area.box));
+    }
+    // Sharp edges of what is plain and broad cost little, but not among photographs.
+    found.area.isFine = what & kFine || (hasEdges && !(what & kPhotograph));
+    found.area.colors = SeenIn(what);
+  }
+
+  static SeenColors SeenIn(uint8_t what) { return {(what & kCmyk) != 0, (what & kSpots) != 0}; }
+
+  // Those of the page are none.
+  bool HasEdgeIn(Box const& thing, Box const& area) const {
+    constexpr double kHair = 0.1;
+    return (thing.left > area.left - kHair && thing.left > pageBox_.left + kHair) ||
+           (thing.bottom > area.bottom - kHair && thing.bottom > pageBox_.bottom + kHair) ||
+           (thing.right < area.right + kHair && thing.right < pageBox_.right - kHair) ||
+           (thing.top < area.top + kHair && thing.top < pageBox_.top - kHair);
+  }
+
+  static uint8_t ColorsOf(GraphicState const& state, bool fills, bool strokes) {
+    return (fills ? ColorsOf(*state.fill.Space()) : 0) | (strokes ? ColorsOf(*state.stroke.Space()) : 0);
+  }
+  static uint8_t ColorsOf(ColorSpace const& space) {
+    SeenColors const seen = ::ColorsOf(space);
+    return (seen.hasCmyk ? kCmyk : 0) | (seen.hasSpots ? kSpots : 0);
+  }
+
+  static constexpr size_t kMostThings = 1 << 18;
+
+  Box const pageBox_;
+  OpaquePaints const& opaque_;
+  size_t const mostAreas_;
+  Interpreter interpreter_;
+  MixingThings mixing_;
+  PaintPlaces place_;
+  std::vector<Thing> things_;
+  size_t count_ = 0;
+  uint8_t all_ = 0, rest_ = 0;  // of all things, and of those that are too many for the list
+  std::vector<Found> found_;
+  size_t openCount_ = 0;
+  int inMixingForm_ = 0;  // how many forms deep
+  bool isInText_ = false, isInPath_ = false;
+  std::vector<bool> texts_;  // of the contents around
+  std::vector<bool> marks_;
+};
+
+}  // namespace
+
+PageTransparency FindTransparency(Document& document, QorObj page, Box const& pageBox, OpaquePaints const& opaque) {
+  // Each picture takes drawing the page: those with much on them get fewer.
+  constexpr size_t kMostAreas = 40, kMostDrawn = 1 << 20;
+  AreaFinder finder(document, pageBox, opaque, kMostAreas);
+  PageTransparency found = finder.Run(page);
+  size_t const most = std::max<size_t>(1, kMostDrawn / std::max<size_t>(1, finder.CountThings()));
+  return found.areas.size() <= most ? std::move(found) : AreaFinder(document, pageBox, opaque, most).Run(page);
+}

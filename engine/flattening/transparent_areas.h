@@ -1,0 +1,35 @@
+// The parts of a page in which something mixes with what lies beneath it, and what it takes to cover each with a
+// picture that looks the same.
+//
+//   for (TransparentArea const& area : FindTransparency(document, page, box, {}).areas) Cover(area.box, area.end);
+#pragma once
+
+#include "engine/content/paint_place.h"
+#include "engine/document/document.h"
+#include "engine/flattening/mixing_colors.h"
+#include "engine/flattening/opaque_paints.h"
+
+struct TransparentArea {
+  Box box;                         // in the page's space, around all of it
+  std::vector<PaintPlace> things;  // that mix there, in the order of painting
+  PaintPlace end;  // where the picture goes: behind an operator after all of them, where no clip cuts off what it needs
+
+  struct Picture {
+    Matrix place;  // of the unit square
+    uint32_t width = 0, height = 0;
+  };
+  std::optional<Picture> only;  // the one thing in it, whose pixels those of the area may follow
+
+  SeenColors colors;
+  bool isFine = false;  // text or lines are seen there, which pixels must not make coarse
+};
+
+inline PaintPlace const kEndOfPage{SIZE_MAX};  // outside all states that content has left open
+
+struct PageTransparency {
+  std::vector<TransparentArea> areas;
+  SeenColors colors;  // of all that is on the page
+};
+
+// Without annotations. What layers hide is no part of any area, nor is what is painted opaque from now on.
+PageTransparency FindTransparency(Document& document, QorObj page, Box const& pageBox, OpaquePaints const& opaque);

@@ -1,0 +1,213 @@
+#include "engine/optimizer/optimizer.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "engine/api/kx_extras.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/tables.h"
+#include "engine/document/document_copy.h"
+#include "engine/document/pages.h"
+#include "engine/document/progress.h"
+#include "engine/document/replacement.h"
+#include "engine/document/stream_target.h"
+#include "engine/document/xmp.h"
+#include "engine/editing/cut_fonts.h"
+#include "engine/optimizer/duplicates.h"
+#include "engine/optimizer/pictures.h"
+#include "engine/optimizer/resources.h"
+#include "engine/optimizer/streams.h"
+#include "engine/structure/form_fields.h"
+#include "engine/writing/writer.h"
+
+namespace {
+
+using Share = std::function<void(double share)>;
+
+// From one share of the work to another.
+Share Part(Share const& all, double from, double to) {
+  return [&all, from, to](double share) { all(from + share * (to - from)); };
+}
+
+// Both answer whether there were any.
+
+bool DropThumbnails(Document& copy) {
+  bool hadOne = false;
+  Pages& pages = copy.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    hadOne |= HasEntry(pages.At(i), Names::Thumb);
+    RemoveEntry(pages.At(i), Names::Thumb);
+  }
+  return hadOne;
+}
+
+bool DropMetadata(Document& copy) {
+  bool hadOne = HasEntry(copy.Store().Trailer(), Names::Info);
+  RemoveEntry(copy.Store().Trailer(), Names::Info);
+  for (QorObj const object : copy.Store().IndirectObjects()) {
+    if (!IsReadable(object) || !HasEntry(object, Names::Metadata)) continue;
+    RemoveEntry(object, Names::Metadata);
+    hadOne = true;
+  }
+  return hadOne;
+}
+
+// Whether it follows PDF/A-1, PDF/X-1a or PDF/X-3, which know neither object streams nor JPEG 2000.
+bool FollowsOldStandard(Document& document) {
+  QorObj const info = GetEntry(document.Store().Trailer(), Names::Info);
+  std::string_view const press = GetString(GetEntry(info, KeyIn(info, "GTS_PDFXVersion")));
+  if (press.substr(0, 7) == "PDF/X-1" || press.substr(0, 7) == "PDF/X-3") return true;
+  QorObj const metadata = GetEntry(document.Store().Catalog(), Names::Metadata);
+  if (TypeOf(metadata) != ObjectType::Stream) return false;
+  std::string const text = ReadAll(*OpenStream(metadata, StreamMode::Decoded));
+  std::string part;
+  EngineError const status = StatusOf([&] {
+    part = XmpPacket(text).Get({"http://www.aiim.org/pdfa/ns/id/", "pdfaid", "part"});
+  });
+  return part == "1" || (status != EngineError::None && text.find("pdfaid") != std::string::npos);
+}
+
+OptimizerSettings ForOldStandards(OptimizerSettings settings) {
+  settings.Set(OptimizerOption::ObjectStreams, false);
+  for (OptimizerSettings::Pictures& pictures : settings.pictures) {
+    if (pictures.recompression == ImageCompression::JPX) pictures.recompression = ImageCompression::DCT;
+  }
+  return settings;
+}
+
+void Write(Document& document, Document& copy, OptimizerSettings const& settings, File& target, Share const& progress) {
+  WriteSettings write;
+  PdfVersion const version = copy.Version();
+  write.major = version.major;
+  write.minor = version.minor;
+  write.encryption = document.EncryptionToSave();
+  write.objectStreams = settings.Has(OptimizerOption::ObjectStreams);
+  write.packing = 12;
+  std::vector<EntryId> standIns;
+  if (settings.Has(OptimizerOption::MergeDuplicates)) standIns = FindDuplicates(copy.Store());
+  write.standIns = &standIns;
+  if (!settings.Has(OptimizerOption::Linearize)) {
+    write.progress = progress;
+    WriteWhole(copy.Store(), target, write);
+    return;
+  }
+  std::unique_ptr<File> plain = MakeTemporaryFile();
+  std::shared_ptr<Encryption const> const encryption = std::exchange(write.encryption, nullptr);
+  WriteWhole(copy.Store(), *plain, write);
+  std::unique_ptr<ObjectStore> const store = ObjectStore::Open(std::move(plain), Damage::Repair);
+  write.standIns = nullptr;
+  write.encryption = encryption;
+  write.isLinearized = true;
+  write.progress = progress;
+  WriteWhole(*store, target, write);
+}
+
+}  // namespace
+
+std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& wanted, Share const& progress) {
+  if (document.Store().IsLocked()) Fail(EngineError::PasswordNeeded);
+  document.WritePendingChanges();
+  DocumentFile const& source = document.Source();
+  bool const isInFile =
+      source.file && !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();
+  std::unique_ptr<File> result = MakeTemporaryFile();
+  auto const copyAsItIs = [&] {
+    document.CheckFile();
+    result->SetSize(0);
+    CopyBytes(*source.file, *result);
+    document.CheckFile();
+    return std::move(result);
+  };
+  if (isInFile && HasSignature(document)) return copyAsItIs();  // which signs the bytes
+
+  DocumentCopy const copy(document);
+  bool const isOldStandard = FollowsOldStandard(*copy);
+  OptimizerSettings const settings = isOldStandard ? ForOldStandards(wanted) : wanted;
+  progress(0.1);
+  bool mayGrow = settings.Has(OptimizerOption::Linearize);
+  if (settings.Has(OptimizerOption::DropThumbnails)) mayGrow |= DropThumbnails(*copy);
+  if (settings.Has(OptimizerOption::DropMetadata)) mayGrow |= DropMetadata(*copy);
+  if (settings.Has(OptimizerOption::DropUnusedObjects)) DropUnusedResources(*copy);
+  if (settings.Has(OptimizerOption::SubsetFonts)) {
+    CutFonts(*copy, isOldStandard ? GlyphLists::Added : GlyphLists::Kept, [&](int32_t) { progress(0.1); });
+  }
+  ShrinkPictures(*copy, settings, Part(progress, 0.1, 0.5));
+  if (settings.Has(OptimizerOption::CompressStreams)) PackStreams(*copy, Part(progress, 0.5, 0.9));
+  Write(document, *copy, settings, *result, Part(progress, 0.9, 1));
+
+  bool const isSound = !document.Store().Facts().wasRepaired && document.Store().Errors().empty();
+  return isInFile && isSound && !mayGrow && result->Size() >= source.file->Size() ? copyAsItIs() : std::move(result);
+}
+
+// ---- For callers ----------------------------------------------------------------------------------------------------
+
+struct CoreOptimizerBody {
+  OptimizerSettings settings;
+};
+
+namespace {
+
+OptimizerSettings& SettingsOf(CoreOptimizer optimizer) {
+  if (!optimizer) Fail(EngineError::BadArgument);
+  return optimizer->settings;
+}
+
+OptimizerSettings::Pictures& PicturesOf(CoreOptimizer optimizer, OptimizerImageKind kind) {
+  auto& pictures = SettingsOf(optimizer).pictures;
+  if (static_cast<size_t>(kind) >= pictures.size()) Fail(EngineError::BadArgument);
+  return pictures[static_cast<size_t>(kind)];
+}
+
+void PutInPlace(Document& document, File const& file, CoreFileSystem const* fileSystem, CorePath path) {
+  if (fileSystem && fileSystem != DiskFileSystem()) return FillStream(fileSystem, path, file, document);
+  FilePlace const place(nullptr, path);
+  if (!place.DiskPath()) Fail(EngineError::BadArgument);
+  Replacement replacement(*place.DiskPath());
+  CopyBytes(file, replacement.Target());
+  replacement.Commit();
+}
+
+}  // namespace
+
+void FillOptimizerSlots() {
+  Fill(KXExtras::CreateOptimizer, [] { return new CoreOptimizerBody; });
+  Fill(KXExtras::DestroyOptimizer, [](CoreOptimizer optimizer) { delete optimizer; });
+  Fill(KXExtras::SetImageSettings, [](CoreOptimizer optimizer, OptimizerImageKind kind, int16_t maxResolution,
+                                      int16_t resampleTo, ImageCompression recompression, ImageQuality quality) {
+    PicturesOf(optimizer, kind) = {maxResolution, resampleTo, recompression, quality};
+  });
+  Fill(KXExtras::GetImageSettings, [](CoreOptimizer optimizer, OptimizerImageKind kind, int16_t* maxResolution,
+                                      int16_t* resampleTo, ImageCompression* recompression, ImageQuality* quality) {
+    OptimizerSettings::Pictures const& pictures = PicturesOf(optimizer, kind);
+    *maxResolution = pictures.maxResolution;
+    *resampleTo = pictures.resampleTo;
+    *recompression = pictures.recompression;
+    *quality = pictures.quality;
+  });
+  Fill(KXExtras::SetOptimizerOption, [](CoreOptimizer optimizer, OptimizerOption option, uint8_t on) {
+    if (static_cast<size_t>(option) >= SettingsOf(optimizer).options.size()) Fail(EngineError::BadArgument);
+    optimizer->settings.Set(option, on);
+  });
+  Fill(KXExtras::GetOptimizerOption, [](CoreOptimizer optimizer, OptimizerOption option) {
+    bool const isKnown = static_cast<size_t>(option) < SettingsOf(optimizer).options.size();
+    return uint16_t(isKnown && optimizer->settings.Has(option));
+  });
+  Fill(KXExtras::Optimize,
+       [](CoreDoc doc, CorePath path, CoreFileSystem const* fileSystem, CoreOptimizer optimizer,
+          CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {
+         constexpr int32_t kSteps = 1000;
+         Document& document = Document::Of(doc);
+         struct Reference {  // a procedure of the caller may close the document
+           Document& document;
+           explicit Reference(Document& document) : document(document) { document.Retain(); }
+           ~Reference() { document.Release(); }
+         } const reference(document);
+         OptimizerSettings const settings = SettingsOf(optimizer);
+         Progress progress(monitor, monitorData, cancel, cancelData, kSteps);
+         std::unique_ptr<File> const file =
+             Optimize(document, settings, [&](double share) { progress.Reach(static_cast<int32_t>(share * kSteps)); });
+         PutInPlace(document, *file, fileSystem, path);
+       });
+}

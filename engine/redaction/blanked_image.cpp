@@ -1,0 +1,179 @@
+#include "engine/redaction/blanked_image.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "engine/base/cancel.h"
+#include "engine/base/names.h"
+#include "engine/images/remade_image.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+// The area in the space of the samples, where each is a unit wide and high, the first one at 0, 0.
+std::vector<ConvexPart> InSamples(RedactedArea const& area, Matrix const& place, PictureShape const& shape) {
+  std::vector<ConvexPart> parts;
+  std::optional<Matrix> const back = place.Inverse();
+  if (!back) return parts;
+  Matrix const toSamples = *back * Matrix{double(shape.width), 0, 0, -double(shape.height), 0, double(shape.height)};
+  for (ConvexPart const& part : area.Parts()) {
+    Polygon corners;
+    for (Point const corner : part.Corners()) corners.push_back(toSamples(corner));
+    parts.emplace_back(corners);
+  }
+  return parts;
+}
+
+// One sample of a row with so many bits.
+uint32_t SampleIn(uint8_t const* row, uint64_t index, int bits) {
+  if (bits == 16) return row[2 * index] << 8 | row[2 * index + 1];
+  uint64_t const bit = index * bits;
+  return row[bit / 8] >> (8 - bits - bit % 8) & ((1 << bits) - 1);
+}
+
+void PutSample(uint8_t* row, uint64_t index, int bits, uint32_t value) {
+  if (bits == 16) {
+    row[2 * index] = static_cast<uint8_t>(value >> 8);
+    row[2 * index + 1] = static_cast<uint8_t>(value);
+    return;
+  }
+  uint64_t const bit = index * bits, shift = 8 - bits - bit % 8;
+  uint32_t const mask = ((1 << bits) - 1) << shift;
+  row[bit / 8] = static_cast<uint8_t>((row[bit / 8] & ~mask) | (value << shift & mask));
+}
+
+// Samples that are large on the page become several: else more would go than the area covers.
+class FinerRows : public RowReader {
+ public:
+  FinerRows(std::unique_ptr<RowReader> rows, Matrix const& place) : RowReader(rows->Shape()), rows_(std::move(rows)) {
+    PictureShape const& old = rows_->Shape();
+    across_ = TimesFor(std::hypot(place.a, place.b), old.width);
+    down_ = TimesFor(std::hypot(place.c, place.d), old.height);
+    shape_.width *= across_;
+    shape_.height *= down_;
+    row_.resize(old.RowBytes());
+  }
+
+  bool Next(uint8_t* row) override {
+    if (across_ == 1 && down_ == 1) return rows_->Next(row);
+    if (next_ == shape_.height) return false;  // however often somebody asks
+    if (next_++ % down_ == 0 && !rows_->Next(row_.data())) return false;
+    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
+    for (uint32_t column = 0; column < shape_.width; column++) {
+      for (uint32_t i = 0; i < shape_.components; i++) {
+        uint32_t const sample = SampleIn(row_.data(), uint64_t{column / across_} * shape_.components + i, shape_.bits);
+        PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits, sample);
+      }
+    }
+    return true;
+  }
+
+ private:
+  static uint32_t TimesFor(double length, uint32_t samples) {
+    constexpr double kLarge = 2, kFine = 1, kMost = 4096;  // points, and samples that there are then
+    if (!(length / samples > kLarge) || samples > kMost) return 1;
+    return static_cast<uint32_t>(std::max(1.0, std::min(std::ceil(length / samples / kFine), kMost / samples)));
+  }
+
+  std::unique_ptr<RowReader> const rows_;
+  std::vector<uint8_t> row_;
+  uint32_t across_, down_, next_ = 0;
+};
+
+class BlankedRows : public RowReader {
+ public:
+  // `blank` is the highest value for each component where it is set, else the lowest.
+  BlankedRows(std::unique_ptr<RowReader> rows, std::vector<ConvexPart> parts, std::vector<bool> blank)
+      : RowReader(rows->Shape()), rows_(std::move(rows)), parts_(std::move(parts)), blank_(std::move(blank)) {}
+
+  bool Next(uint8_t* row) override {
+    constexpr int64_t kPerByte = 20;
+    EndIfCancelled(int64_t(shape_.RowBytes()) * kPerByte);
+    if (!rows_->Next(row)) return false;
+    for (ConvexPart const& part : parts_) {
+      auto const [first, end] = ColumnsOf(part, next_);
+      for (uint32_t column = first; column < end; column++) {
+        for (uint32_t i = 0; i < shape_.components; i++) {
+          PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits,
+                    blank_[i] ? (1u << shape_.bits) - 1 : 0);
+        }
+      }
+    }
+    next_++;
+    return true;
+  }
+
+ private:
+  // All that the part touches in the row.
+  std::pair<uint32_t, uint32_t> ColumnsOf(ConvexPart const& part, uint32_t row) const {
+    constexpr double kEdge = 1e-6;  // what is nearer only looks touched
+    double const top = row + kEdge, bottom = row + 1 - kEdge;
+    double low = shape_.width, high = 0;
+    Polygon const& corners = part.Corners();
+    for (size_t i = 0; i < corners.size(); i++) {
+      Point a = corners[i], b = corners[(i + 1) % corners.size()];
+      if (a.y > b.y) std::swap(a, b);
+      if (b.y < top || a.y > bottom) continue;
+      auto const at = [&](double y) { return b.y > a.y ? a.x + (b.x - a.x) * ((y - a.y) / (b.y - a.y)) : a.x; };
+      for (double const x : {a.y >= top ? a.x : at(top), b.y <= bottom ? b.x : at(bottom)}) {
+        low = std::min(low, x);
+        high = std::max(high, x);
+      }
+    }
+    auto const column = [this](double x) { return static_cast<uint32_t>(std::clamp(x, 0.0, double(shape_.width))); };
+    return {column(std::floor(low + kEdge)), column(std::ceil(high - kEdge))};
+  }
+
+  std::unique_ptr<RowReader> const rows_;
+  std::vector<ConvexPart> const parts_;
+  std::vector<bool> const blank_;
+  uint32_t next_ = 0;
+};
+
+// Paper, and nothing of masks: the highest value of most components, none of an ink.
+std::vector<bool> BlankOf(Image const& image, bool isOpacity) {
+  std::vector<bool> blank;
+  for (int i = 0; i < image.shape.components; i++) {
+    bool isHigh = !isOpacity;
+    if (image.space) {
+      Atom const family = image.space->Family();
+      bool const isInk = image.space->Components() == 4 || family == Names::Separation || family == Names::DeviceN;
+      if (isInk || image.space->IsIndexed()) isHigh = false;
+    }
+    bool const isReversed = size_t(i) < image.decode.size() && image.decode[i].low > image.decode[i].high;
+    blank.push_back(isHigh != isReversed);
+  }
+  return blank;
+}
+
+QorObj Blank(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity) {
+  Remaking remaking;
+  std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image.Rows(), place);
+  std::vector<ConvexPart> parts = InSamples(area, place, rows->Shape());
+  remaking.rows = std::make_unique<BlankedRows>(std::move(rows), std::move(parts), BlankOf(image, isOpacity));
+  remaking.removesContent = true;
+  return RemakeImage(store, image, std::move(remaking));
+}
+
+}  // namespace
+
+Touched TouchedOf(Matrix const& place, RedactedArea const& area) {
+  Polygon const square = PolygonAround({0, 0, 1, 1}, place);
+  if (!area.Touches(square)) return Touched::Nothing;
+  bool const isFlat = !place.Inverse();
+  bool const isInside = std::any_of(area.Parts().begin(), area.Parts().end(), [&](ConvexPart const& part) {
+    return std::all_of(square.begin(), square.end(), [&](Point corner) { return part.Contains(corner); });
+  });
+  return isFlat || isInside ? Touched::All : Touched::Some;
+}
+
+QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area) {
+  QorObj const blanked = Blank(store, image, place, area, false);
+  for (Atom const key : {Names::SMask, Names::Mask}) {
+    QorObj const mask = GetEntry(blanked, key);
+    if (TypeOf(mask) != ObjectType::Stream) continue;
+    PutEntry(blanked, key, Blank(store, Image::Of(mask), place, area, key == Names::SMask));
+  }
+  return blanked;
+}

@@ -1,0 +1,15 @@
+// Pictures without the samples that lie in an area of the page.
+//
+//   BlankedImage const blanked = BlankImage(store, image, state.matrix, area);
+#pragma once
+
+#include "engine/images/image.h"
+#include "engine/redaction/redacted_area.h"
+
+// How much of a picture an area touches.
+enum class Touched : uint8_t { Nothing, Some, All };
+Touched TouchedOf(Matrix const& place, RedactedArea const& area);
+
+// A new image, for one of which some is touched. Every sample there has the same value, with those of its masks, and
+// nothing is left of what else the picture says about itself.
+QorObj BlankImage(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area);

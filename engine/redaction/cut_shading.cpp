@@ -1,0 +1,363 @@
+#include "engine/redaction/cut_shading.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <vector>
+
+#include "engine/base/cancel.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/color/color_space.h"
+#include "engine/color/values.h"
+#include "engine/content/mesh_data.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+// Triangles and patches that reach into the area become smaller ones around it, with the colors that these places had.
+class MeshCutter {
+ public:
+  MeshCutter(QorObj shading, int type, Matrix const& toPage, RedactedArea const& area)
+      : type_(type),
+        toPage_(toPage),
+        fromPage_(toPage.Inverse()),
+        area_(area),
+        decode_(LimitsOf(GetEntry(shading, Names::Decode))),
+        old_(BytesOf(shading, kMostData)),
+        coordinateBits_(GetInteger(GetEntry(shading, Names::BitsPerCoordinate))),
+        componentBits_(GetInteger(GetEntry(shading, Names::BitsPerComponent))),
+        flagBits_(type == kLattice ? 0 : GetInteger(GetEntry(shading, Names::BitsPerFlag))),
+        columns_(GetInteger(GetEntry(shading, Names::VerticesPerRow))),
+        components_(HasEntry(shading, Names::Function)
+                        ? 1
+                        : ColorSpace::From(GetEntry(shading, Names::ColorSpace))->Components()) {
+    auto const isWidth = [](int bits) { return bits >= 1 && bits <= 32; };
+    if (!isWidth(coordinateBits_) || !isWidth(componentBits_) || flagBits_ < 0 || flagBits_ > 32 ||
+        decode_.size() < size_t(components_) + 2 || (type == kLattice && columns_ < 2)) {
+      Refuse("Removing a part of a malformed shading");
+    }
+  }
+
+  // Whether anything had to go.
+  bool Cut() {
+    if (!fromPage_) return true;  // it is flat
+    if (type_ >= kCoons) {
+      ReadPatches();
+    } else {
+      type_ == kFree ? ReadTriangles() : ReadLattice();
+    }
+    return isCut_;
+  }
+
+  QorObj Write(QorDoc store, QorObj shading) const {
+    QorObj const cut = Copy(shading, store, Indirect::Yes);
+    ReplaceWithFlate(cut, new_.Data());
+    auto const put = [cut](Atom key, int value) { PutEntry(cut, key, NewInteger({}, value)); };
+    put(Names::ShadingType, type_ >= kCoons ? kTensor : kFree);
+    put(Names::BitsPerFlag, kNewFlagBits);
+    put(Names::BitsPerCoordinate, kNewCoordinateBits);
+    put(Names::BitsPerComponent, kNewComponentBits);
+    RemoveEntry(cut, Names::VerticesPerRow);
+    return cut;
+  }
+
+  static constexpr int kFree = 4, kLattice = 5, kCoons = 6, kTensor = 7;
+
+ private:
+  static constexpr size_t kMostData = size_t{1} << 27;
+  static constexpr int kNewFlagBits = 8, kNewCoordinateBits = 32, kNewComponentBits = 16;
+
+  using Components = std::vector<double>;  // each as a part of its range
+  struct Corner {
+    Point place;  // on the page
+    Components color;
+  };
+  struct Patch {
+    Point points[4][4];
+    std::array<Components, 4> colors;  // at the ends of the first column, then at those of the last one, backwards
+  };
+
+  // ---- Reading ------------------------------------------------------------------------------------------------------
+
+  static double HighestOf(int bits) { return static_cast<double>((uint64_t{1} << bits) - 1); }
+
+  Point ReadPoint() {
+    double const x = old_.Take(coordinateBits_), y = old_.Take(coordinateBits_), highest = HighestOf(coordinateBits_);
+    return toPage_({decode_[0].low + x / highest * (decode_[0].high - decode_[0].low),
+                    decode_[1].low + y / highest * (decode_[1].high - decode_[1].low)});
+  }
+  Components ReadColor() {
+    Components color;
+    for (int i = 0; i < components_; i++) color.push_back(old_.Take(componentBits_) / HighestOf(componentBits_));
+    return color;
+  }
+  Corner ReadCorner() {
+    Corner corner{ReadPoint(), ReadColor()};
+    old_.EndByte();
+    return corner;
+  }
+  size_t BitsOf(int points, int colors) const {
+    return size_t(points) * 2 * coordinateBits_ + size_t(colors) * components_ * componentBits_;
+  }
+
+  void ReadTriangles() {
+    std::vector<Corner> corners;
+    while (old_.Has(flagBits_ + BitsOf(1, 1))) {
+      uint32_t const flag = old_.Take(flagBits_) & 3;
+      if (corners.size() == 3) {
+        if (flag == 0) corners.clear();
+        if (flag == 1) corners.erase(corners.begin());
+        if (flag > 1) corners.erase(corners.begin() + 1);
+      }
+      corners.push_back(ReadCorner());
+      if (corners.size() == 3) AddTriangle(corners[0], corners[1], corners[2]);
+    }
+  }
+
+  void ReadLattice() {
+    std::vector<Corner> before;
+    while (old_.Has(BitsOf(1, 1) * columns_)) {
+      std::vector<Corner> row;
+      for (int i = 0; i < columns_; i++) row.push_back(ReadCorner());
+      for (int i = 1; i < columns_ && !before.empty(); i++) {
+        AddTriangle(before[i - 1], before[i], row[i - 1]);
+        AddTriangle(row[i], row[i - 1], before[i]);
+      }
+      before = std::move(row);
+    }
+  }
+
+  void ReadPatches() {
+    int const pointCount = type_ == kTensor ? 16 : 12;
+    Point points[16];
+    std::array<Components, 4> colors;
+    for (bool isFirst = true; old_.Has(flagBits_ + 1); isFirst = false) {
+      uint32_t const flag = old_.Take(flagBits_) & (isFirst ? 0 : 3);
+      int const oldPoints = flag ? 4 : 0, oldColors = flag ? 2 : 0;
+      if (!old_.Has(BitsOf(pointCount - oldPoints, 4 - oldColors))) break;
+      if (flag) {  // one edge is that of the patch before
+        Point edge[4];
+        for (int i = 0; i < 4; i++) edge[i] = points[(3 * flag + i) % 12];
+        std::copy(edge, edge + 4, points);
+        colors = {colors[flag], colors[(flag + 1) % 4], {}, {}};
+      }
+      for (int i = oldPoints; i < pointCount; i++) points[i] = ReadPoint();
+      for (int i = oldColors; i < 4; i++) colors[i] = ReadColor();
+      old_.EndByte();
+      if (type_ == kCoons) AddInnerPoints(points);
+      Patch patch{{}, colors};
+      for (int i = 0; i < 4; i++) {
+        for (int j = 0; j < 4; j++) patch.points[i][j] = points[kPatchPoints[i][j]];
+      }
+      AddPatch(patch, {}, {});
+    }
+  }
+
+  // ---- Cutting ------------------------------------------------------------------------------------------------------
+
+  static Components Mix(Components const& a, Components const& b, double part) {
+    Components mixed = a;
+    for (size_t i = 0; i < a.size(); i++) mixed[i] += (b[i] - a[i]) * part;
+    return mixed;
+  }
+
+  void AddTriangle(Corner const& a, Corner const& b, Corner const& c) {
+    CountPart();
+    Polygon const whole{a.place, b.place, c.place};
+    if (!area_.Touches(whole)) return WriteTriangle(a, b, c);
+    isCut_ = true;
+    Point const ab = b.place - a.place, ac = c.place - a.place;
+    double const twice = ab.x * ac.y - ab.y * ac.x;
+    if (twice == 0) return;
+    auto const at = [&](Point place) {
+      Point const way = place - a.place;
+      double const toC = (ab.x * way.y - ab.y * way.x) / twice, toB = (way.x * ac.y - way.y * ac.x) / twice;
+      Components color = a.color;
+      for (size_t i = 0; i < color.size(); i++) {
+        color[i] += (b.color[i] - a.color[i]) * toB + (c.color[i] - a.color[i]) * toC;
+      }
+      return Corner{place, std::move(color)};
+    };
+    std::vector<Polygon> pieces{whole};
+    for (ConvexPart const& part : area_.Parts()) {
+      std::vector<Polygon> rest;
+      for (Polygon& piece : pieces) part.AddOutside(std::move(piece), rest);
+      pieces = std::move(rest);
+    }
+    for (Polygon const& piece : pieces) {
+      for (size_t i = 2; i < piece.size(); i++) {
+        CountPart();
+        WriteTriangle(at(piece[0]), at(piece[i - 1]), at(piece[i]));
+      }
+    }
+  }
+
+  // A part of a patch, from one place to another in both directions. Places go from 0 to 1.
+  struct Span {
+    double from = 0, to = 1;
+  };
+  static Patch PartOf(Patch const& whole, Span across, Span up) {
+    auto const cut = [](Point const& a, Point const& b, Point const& c, Point const& d, Span span, Point* results) {
+      auto const mix = [](Point one, Point other, double part) { return one + (other - one) * part; };
+      for (int i = 0; i < 4; i++) {
+        double const first = i > 2 ? span.to : span.from, second = i > 1 ? span.to : span.from,
+                     third = i > 0 ? span.to : span.from;
+        Point const middle = mix(b, c, first);
+        results[i] = mix(mix(mix(a, b, first), middle, second), mix(middle, mix(c, d, first), second), third);
+      }
+    };
+    Point columns[4][4];
+    for (int i = 0; i < 4; i++) {
+      auto const& p = whole.points[i];
+      cut(p[0], p[1], p[2], p[3], up, columns[i]);
+    }
+    Patch part;
+    for (int j = 0; j < 4; j++) {
+      Point row[4];
+      cut(columns[0][j], columns[1][j], columns[2][j], columns[3][j], across, row);
+      for (int i = 0; i < 4; i++) part.points[i][j] = row[i];
+    }
+    auto const& colors = whole.colors;
+    auto const at = [&](double x, double y) {
+      return Mix(Mix(colors[0], colors[1], y), Mix(colors[3], colors[2], y), x);
+    };
+    part.colors = {at(across.from, up.from), at(across.from, up.to), at(across.to, up.to), at(across.to, up.from)};
+    return part;
+  }
+
+  void AddPatch(Patch const& whole, Span across, Span up) {
+    constexpr double kSmall = 4;  // points: as good as flat
+    CountPart();
+    Patch const patch = PartOf(whole, across, up);
+    auto const& p = patch.points;
+    double width = 0, height = 0;
+    for (int i = 0; i < 4; i++) {
+      for (int j = 0; j < 3; j++) {
+        Point const one = p[j + 1][i] - p[j][i], other = p[i][j + 1] - p[i][j];
+        width = std::max(width, 3 * std::hypot(one.x, one.y));
+        height = std::max(height, 3 * std::hypot(other.x, other.y));
+      }
+    }
+    if (!Touches(patch)) {
+      if (across.to - across.from == 1 && up.to - up.from == 1) return WritePatch(patch);
+      // Readers leave gaps between patches of different sizes, unless they overlap. Beside the whole patch there may be
+      // others, or nothing.
+      constexpr double kOverlap = 2, kBeyond = 0.2;  // points
+      auto const grown = [](Span span, double length) {
+        double const size = span.to - span.from, more = size * std::min(0.25, kOverlap / length),
+                     beyond = size * std::min(0.25, kBeyond / length);
+        return Span{std::max(-beyond, span.from - more), std::min(1 + beyond, span.to + more)};
+      };
+      Patch const larger = PartOf(whole, grown(across, width), grown(up, height));
+      return WritePatch(Touches(larger) ? patch : larger);
+    }
+    isCut_ = true;
+    for (ConvexPart const& part : area_.Parts()) {
+      if (std::all_of(&p[0][0], &p[0][0] + 16, [&](Point point) { return part.Contains(point); })) return;
+    }
+    if (!(std::max(width, height) > kSmall)) {
+      AddTriangle({p[0][0], patch.colors[0]}, {p[3][0], patch.colors[3]}, {p[0][3], patch.colors[1]});
+      AddTriangle({p[3][3], patch.colors[2]}, {p[0][3], patch.colors[1]}, {p[3][0], patch.colors[3]});
+      return;
+    }
+    Span& longer = width > height ? across : up;
+    Span const before = longer;
+    double const middle = (before.from + before.to) / 2;
+    longer = {before.from, middle};
+    AddPatch(whole, across, up);
+    longer = {middle, before.to};
+    AddPatch(whole, across, up);
+  }
+
+  bool Touches(Patch const& patch) const {
+    Point const* const points = &patch.points[0][0];
+    return area_.Touches(ConvexPart(Polygon(points, points + 16)).Corners());  // it lies within
+  }
+
+  void CountPart() {
+    constexpr int kMostParts = 1 << 21, kWork = 1000;
+    EndIfCancelled(kWork);
+    if (++parts_ > kMostParts) Refuse("Removing a part of a shading that has so many");
+  }
+
+  // ---- Writing ------------------------------------------------------------------------------------------------------
+
+  void WritePart(double part, int bits) {
+    new_.Put(static_cast<uint32_t>(std::llround(Limits().Clip(part) * HighestOf(bits))), bits);
+  }
+  void WritePoint(Point place) {
+    Point const own = (*fromPage_)(place);
+    WritePart((own.x - decode_[0].low) / (decode_[0].high - decode_[0].low), kNewCoordinateBits);
+    WritePart((own.y - decode_[1].low) / (decode_[1].high - decode_[1].low), kNewCoordinateBits);
+  }
+  void WriteColor(Components const& color) {
+    for (double const component : color) WritePart(component, kNewComponentBits);
+  }
+
+  void WritePatch(Patch const& patch) {
+    Point points[16];
+    for (int i = 0; i < 4; i++) {
+      for (int j = 0; j < 4; j++) points[kPatchPoints[i][j]] = patch.points[i][j];
+    }
+    new_.Put(0, kNewFlagBits);
+    for (Point const point : points) WritePoint(point);
+    for (Components const& color : patch.colors) WriteColor(color);
+  }
+
+  void WriteTriangle(Corner const& a, Corner const& b, Corner const& c) {
+    if (type_ < kCoons) {
+      for (Corner const* const corner : {&a, &b, &c}) {
+        new_.Put(0, kNewFlagBits);
+        WritePoint(corner->place);
+        WriteColor(corner->color);
+      }
+      return;
+    }
+    // A patch whose last column is a point.
+    Patch patch{{}, {a.color, b.color, c.color, c.color}};
+    for (int i = 0; i < 4; i++) {
+      for (int j = 0; j < 4; j++) {
+        Point const start = a.place + (b.place - a.place) * (j / 3.0);
+        patch.points[i][j] = start + (c.place - start) * (i / 3.0);
+      }
+    }
+    WritePatch(patch);
+  }
+
+  int const type_;
+  Matrix const toPage_;
+  std::optional<Matrix> const fromPage_;
+  RedactedArea const& area_;
+  std::vector<Limits> const decode_;
+  MeshBits old_, new_;
+  int const coordinateBits_, componentBits_, flagBits_, columns_, components_;
+  int parts_ = 0;
+  bool isCut_ = false;
+};
+
+// Samples may show a picture, and so may a long program.
+bool IsFormula(QorObj function) {
+  constexpr int kCalculator = 4, kLong = 2000;
+  if (IsArray(function)) {
+    for (int32_t i = 0; i < CountItems(function); i++) {
+      if (!IsFormula(GetItem(function, i))) return false;
+    }
+    return true;
+  }
+  return GetInteger(GetEntry(function, Names::FunctionType)) == kCalculator && GetStreamLength(function) <= kLong;
+}
+
+}  // namespace
+
+QorObj CutShading(QorDoc store, QorObj shading, Matrix const& matrix, RedactedArea const& area) {
+  constexpr int kByPlace = 1, kAxial = 2, kRadial = 3;
+  int const type = GetInteger(GetEntry(shading, Names::ShadingType));
+  if (type == kAxial || type == kRadial) return shading;  // the colors beside the area tell those within
+  if (type == kByPlace && IsFormula(GetEntry(shading, Names::Function))) return shading;
+  if (type < MeshCutter::kFree || type > MeshCutter::kTensor || TypeOf(shading) != ObjectType::Stream) {
+    Refuse("Removing a part of a shading that may show a picture");
+  }
+  MeshCutter cutter(shading, type, matrix, area);
+  return cutter.Cut() ? cutter.Write(store, shading) : shading;
+}

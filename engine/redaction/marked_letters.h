@@ -1,0 +1,26 @@
+// Which letters go with an area. Each goes as a whole, or stays.
+#pragma once
+
+#include <map>
+#include <utility>
+
+#include "engine/document/document.h"
+#include "engine/fonts/font.h"
+#include "engine/redaction/redacted_area.h"
+
+class MarkedLetters {
+ public:
+  explicit MarkedLetters(Document& document) : document_(document) {}
+
+  // The last two as ShownText::ForEachCharacter gives them. Areas around words reach into the lines above and below, so
+  // that they have to touch the body of a letter, or cover most of what it draws.
+  bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph, Point advance);
+
+  bool IsVisible(Font const& font, FontCode code) { return !InkOf(font, code).IsEmpty(); }
+
+ private:
+  Box const& InkOf(Font const& font, FontCode code);
+
+  Document& document_;
+  std::map<std::pair<Font const*, uint32_t>, Box> inks_;  // around what each code draws, at size 1
+};

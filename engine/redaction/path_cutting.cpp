@@ -1,0 +1,187 @@
+#include "engine/redaction/path_cutting.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "engine/base/cancel.h"
+#include "engine/editing/element.h"
+#include "engine/render/outlines.h"
+
+namespace {
+
+// From the page's space to one in which lines are fine enough for curves, with the area in the middle.
+constexpr double kFineness = 8;
+
+Matrix ToFine(Point middle) { return Matrix::Move(-middle.x, -middle.y) * Matrix::Scale(kFineness, kFineness); }
+
+Point MiddleOf(Box const& box) { return {(box.left + box.right) / 2, (box.bottom + box.top) / 2}; }
+
+// The procedure writes contours in the fine space; they come back in that of the page.
+template <class Procedure>
+std::vector<Polygon> Contours(Point middle, Procedure&& write) {
+  DisplayList list;
+  ContourWriter writer(list);
+  write(writer);
+  DisplayList::Contours const written = writer.Finish();
+  std::vector<Polygon> contours;
+  for (uint32_t i = written.first; i < written.first + written.count; i++) {
+    Polygon& contour = contours.emplace_back();
+    for (uint32_t k = list.ContourBegin(i); k < list.contourEnds[i]; k++) {
+      contour.push_back(Point{list.points[k].x, list.points[k].y} * (1 / kFineness) + middle);
+    }
+  }
+  return contours;
+}
+
+// A part of a path from one move to the next.
+struct Piece {
+  Path path;
+  std::vector<Polygon> contours;  // as it is filled; none where the area is far away
+  bool isCut = false;
+};
+
+std::vector<Piece> PiecesOf(Path const& path) {
+  std::vector<Piece> pieces;
+  double const* numbers = path.numbers.data();
+  Point start;
+  bool isClosed = true;
+  for (PathOperator const kind : path.operators) {
+    int const count = NumbersOf(kind);
+    bool const isMove = kind == PathOperator::MoveTo || kind == PathOperator::Rect;
+    if (isMove || (isClosed && kind != PathOperator::ClosePath) || pieces.empty()) {
+      pieces.emplace_back();
+      if (!isMove) pieces.back().path.MoveTo(start);
+    }
+    if (isMove) start = {numbers[0], numbers[1]};
+    Path& piece = pieces.back().path;
+    piece.operators.push_back(kind);
+    piece.numbers.insert(piece.numbers.end(), numbers, numbers + count);
+    isClosed = kind == PathOperator::ClosePath || kind == PathOperator::Rect;
+    numbers += count;
+  }
+  // A move alone paints nothing, but many programs write one where the last part began.
+  auto const isMove = [](Piece const& piece) { return piece.path.operators == std::vector{PathOperator::MoveTo}; };
+  pieces.erase(std::remove_if(pieces.begin(), pieces.end(), isMove), pieces.end());
+  return pieces;
+}
+
+// Whether the lines fill any of the part. Nothing of them is in it when only their edges meet.
+bool IsFilled(std::vector<Piece> const& pieces, ConvexPart const& part, bool isEvenOdd, bool onlyEdges) {
+  constexpr double kShort = 0.01;
+  Point const middle = part.Middle();
+  int turns = 0;
+  for (Piece const& piece : pieces) {
+    for (Polygon const& contour : piece.contours) {
+      for (size_t i = 0; i < contour.size(); i++) {
+        Point const a = contour[i], b = contour[(i + 1) % contour.size()];
+        auto const [begin, end] = part.PartOf(a, b);
+        if ((end - begin) * std::hypot(b.x - a.x, b.y - a.y) > kShort) return true;
+        if ((a.y <= middle.y) == (b.y <= middle.y)) continue;
+        double const x = a.x + (b.x - a.x) * ((middle.y - a.y) / (b.y - a.y));
+        if (x > middle.x) turns += b.y > a.y ? 1 : -1;
+      }
+    }
+  }
+  return !onlyEdges && (isEvenOdd ? turns % 2 != 0 : turns != 0);
+}
+
+bool Cut(std::vector<Piece>& pieces, RedactedArea const& area, bool isEvenOdd, bool onlyEdges = false) {
+  bool isCut = false;
+  for (ConvexPart const& part : area.Parts()) {
+    constexpr int kWork = 1000;
+    EndIfCancelled(kWork);
+    if (!IsFilled(pieces, part, isEvenOdd, onlyEdges)) continue;
+    isCut = true;
+    for (Piece& piece : pieces) {
+      std::vector<Polygon> rest;
+      for (Polygon& contour : piece.contours) {
+        if (BoundsOf(contour).Intersection(part.Bounds()).IsEmpty()) {
+          rest.push_back(std::move(contour));
+        } else {
+          piece.isCut = true;
+          part.AddOutside(std::move(contour), rest);
+        }
+      }
+      piece.contours = std::move(rest);
+    }
+  }
+  return isCut;
+}
+
+void AddPath(Path const& path, Path& target) {
+  target.operators.insert(target.operators.end(), path.operators.begin(), path.operators.end());
+  target.numbers.insert(target.numbers.end(), path.numbers.begin(), path.numbers.end());
+}
+
+void AddContours(std::vector<Polygon> const& contours, Matrix const& fromPage, Path& target) {
+  for (Polygon const& contour : contours) {
+    for (size_t i = 0; i < contour.size(); i++) {
+      i ? target.LineTo(fromPage(contour[i])) : target.MoveTo(fromPage(contour[i]));
+    }
+    target.Close();
+  }
+}
+
+std::optional<Path> CutShape(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area,
+                             bool onlyEdges) {
+  if (Bounds(path, matrix).Intersection(area.Bounds()).IsEmpty()) return {};
+  std::optional<Matrix> const fromPage = matrix.Inverse();
+  if (!fromPage) return Path();  // it is flat
+  Point const middle = MiddleOf(area.Bounds());
+  std::vector<Piece> pieces = PiecesOf(path);
+  for (Piece& piece : pieces) {
+    if (Bounds(piece.path, matrix).Intersection(area.Bounds()).IsEmpty()) continue;
+    piece.contours =
+        Contours(middle, [&](ContourWriter& writer) { ForEachSegment(piece.path, matrix * ToFine(middle), writer); });
+  }
+  if (!Cut(pieces, area, isEvenOdd, onlyEdges)) return {};
+  Path rest;
+  for (Piece const& piece : pieces) {
+    piece.isCut ? AddContours(piece.contours, *fromPage, rest) : AddPath(piece.path, rest);
+  }
+  return rest;
+}
+
+}  // namespace
+
+std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
+  return CutShape(path, matrix, isEvenOdd, area, false);
+}
+
+std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area) {
+  return CutShape(path, matrix, isEvenOdd, area, true);
+}
+
+std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,
+                                  RedactedArea const& area) {
+  std::optional<Matrix> const fromPage = matrix.Inverse();
+  if (!fromPage)
+    return Bounds(path, matrix).Intersection(area.Bounds()).IsEmpty() ? std::nullopt : std::optional(CutLines());
+  // The finest lines have no outline of their own.
+  constexpr double kFinest = 0.25;
+  LineStyle style = line;
+  if (double const scale = matrix.MeanScale(); scale > 0) style.width = std::max(style.width, kFinest / scale);
+  Point const middle = MiddleOf(area.Bounds());
+  constexpr double kFar = Cells::kFarthest;
+  CutLines result;
+  bool isCut = false;
+  for (Piece& piece : PiecesOf(path)) {
+    bool const isNear = !StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty();
+    if (isNear) {
+      piece.contours = Contours(middle, [&](ContourWriter& writer) {
+        AddStroke(writer, piece.path, matrix * ToFine(middle), style, {0, false}, {-kFar, -kFar, kFar, kFar});
+      });
+      std::vector<Piece> one{std::move(piece)};
+      bool const isTouched = Cut(one, area, false);
+      piece = std::move(one[0]);
+      if (isTouched) {
+        isCut = true;
+        AddContours(piece.contours, *fromPage, result.outlines);
+        continue;
+      }
+    }
+    AddPath(piece.path, result.lines);
+  }
+  if (!isCut) return {};
+  return result;
+}

@@ -1,0 +1,24 @@
+// Paths without what they draw in an area. The corners that they had there are gone, not hidden.
+//
+//   if (std::optional<Path> const rest = CutFill(path, state.matrix, false, area)) …  // it reaches into the area
+#pragma once
+
+#include <optional>
+
+#include "engine/content/state.h"
+#include "engine/redaction/redacted_area.h"
+
+// All of these take and give paths in a space that the matrix leads to the page. Curves stay curves where the area does
+// not touch their part of the path. Nothing when the path draws nothing in the area.
+
+std::optional<Path> CutFill(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);
+
+// Lines that the area touches become their outlines, which are to be filled, not by the even-odd rule.
+struct CutLines {
+  Path lines, outlines;
+};
+std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineStyle const& line,
+                                  RedactedArea const& area);
+
+// For what clips: nothing, too, when no part of its outline lies in the area.
+std::optional<Path> CutClip(Path const& path, Matrix const& matrix, bool isEvenOdd, RedactedArea const& area);

@@ -1,0 +1,145 @@
+#include "engine/redaction/redacted_area.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+constexpr double kThin = 0.01;  // points: what is thinner shows nothing
+
+double Cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
+
+double AreaOf(Polygon const& polygon) {
+  double twice = 0;
+  for (size_t i = 0; i < polygon.size(); i++) {
+    twice += Cross(polygon[i] - polygon[0], polygon[(i + 1) % polygon.size()] - polygon[0]);
+  }
+  return std::abs(twice) / 2;
+}
+
+// What lies to the left of the way from `a` to `b`, or to its right.
+Polygon HalfOf(Polygon const& polygon, Point a, Point b, bool isLeft) {
+  double const length = std::hypot(b.x - a.x, b.y - a.y) * (isLeft ? 1 : -1);
+  auto const distance = [&](Point p) { return Cross(b - a, p - a) / length; };
+  Polygon half;
+  double deepest = 0;
+  for (size_t i = 0; i < polygon.size(); i++) {
+    Point const p = polygon[i], next = polygon[(i + 1) % polygon.size()];
+    double const here = distance(p), there = distance(next);
+    deepest = std::max(deepest, here);
+    if (here >= 0) half.push_back(p);
+    if ((here >= 0) != (there >= 0)) half.push_back(p + (next - p) * (here / (here - there)));
+  }
+  if (deepest < kThin) half.clear();
+  return half;
+}
+
+}  // namespace
+
+Box BoundsOf(Polygon const& polygon) {
+  Box box = Box::Empty();
+  for (Point const point : polygon) box.Add(point);
+  return box;
+}
+
+Polygon PolygonAround(Box const& box, Matrix const& matrix) {
+  return {matrix({box.left, box.bottom}), matrix({box.right, box.bottom}), matrix({box.right, box.top}),
+          matrix({box.left, box.top})};
+}
+
+// ---- One part -------------------------------------------------------------------------------------------------------
+
+ConvexPart::ConvexPart(Polygon const& points) : bounds_(BoundsOf(points)) {
+  Polygon sorted = points;
+  std::sort(sorted.begin(), sorted.end(), [](Point a, Point b) { return std::pair(a.x, a.y) < std::pair(b.x, b.y); });
+  sorted.erase(std::unique(sorted.begin(), sorted.end()), sorted.end());
+  for (int side = 0; side < 2; side++) {  // the lower one, then the upper one back
+    size_t const first = corners_.size();
+    for (Point const point : sorted) {
+      while (corners_.size() > first + 1 &&
+             Cross(corners_.back() - corners_[corners_.size() - 2], point - corners_.back()) <= 0) {
+        corners_.pop_back();
+      }
+      corners_.push_back(point);
+    }
+    if (!corners_.empty()) corners_.pop_back();
+    std::reverse(sorted.begin(), sorted.end());
+  }
+}
+
+Point ConvexPart::Middle() const {
+  Point sum;
+  for (Point const corner : corners_) sum = sum + corner;
+  return sum * (1.0 / static_cast<double>(corners_.size()));
+}
+
+bool ConvexPart::Contains(Point point) const {
+  for (size_t i = 0; i < corners_.size(); i++) {
+    Point const a = corners_[i], b = corners_[(i + 1) % corners_.size()];
+    if (Cross(b - a, point - a) <= 0) return false;
+  }
+  return corners_.size() > 2;
+}
+
+std::pair<double, double> ConvexPart::PartOf(Point a, Point b) const {
+  double begin = 0, end = corners_.size() > 2 ? 1 : -1;
+  for (size_t i = 0; i < corners_.size(); i++) {
+    Point const corner = corners_[i], side = corners_[(i + 1) % corners_.size()] - corner;
+    double const here = Cross(side, a - corner), there = Cross(side, b - corner);
+    if (here <= 0 && there <= 0) return {1, 0};
+    if (here < 0) begin = std::max(begin, here / (here - there));
+    if (there < 0) end = std::min(end, here / (here - there));
+  }
+  return {begin, end};
+}
+
+Polygon ConvexPart::Inside(Polygon polygon) const {
+  if (corners_.size() < 3) return {};
+  for (size_t i = 0; i < corners_.size() && !polygon.empty(); i++) {
+    polygon = HalfOf(polygon, corners_[i], corners_[(i + 1) % corners_.size()], true);
+  }
+  return polygon;
+}
+
+void ConvexPart::AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const {
+  if (corners_.size() < 3) return pieces.push_back(std::move(polygon));
+  for (size_t i = 0; i < corners_.size() && !polygon.empty(); i++) {
+    Point const a = corners_[i], b = corners_[(i + 1) % corners_.size()];
+    Polygon piece = HalfOf(polygon, a, b, false);
+    if (!piece.empty()) pieces.push_back(std::move(piece));
+    polygon = HalfOf(polygon, a, b, true);
+  }
+}
+
+// ---- All of them ----------------------------------------------------------------------------------------------------
+
+RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads) {
+  for (auto const& quad : quads) {
+    parts_.emplace_back(Polygon(quad.begin(), quad.end()));
+    if (parts_.back().Corners().size() < 3) parts_.pop_back();  // a line has no inside
+  }
+  for (ConvexPart const& part : parts_) bounds_.Add(part.Bounds());
+}
+
+bool RedactedArea::Touches(Polygon const& convex) const {
+  Box const box = BoundsOf(convex);
+  if (box.Intersection(bounds_).IsEmpty()) return false;
+  bool const isFlat = AreaOf(convex) < kThin * kThin;
+  Point const middle = {(box.left + box.right) / 2, (box.bottom + box.top) / 2};
+  return std::any_of(parts_.begin(), parts_.end(), [&](ConvexPart const& part) {
+    if (box.Intersection(part.Bounds()).IsEmpty()) return false;
+    return isFlat ? part.Contains(middle) : !part.Inside(convex).empty();
+  });
+}
+
+double RedactedArea::ShareOf(Polygon const& convex) const {
+  Box const box = BoundsOf(convex);
+  double const whole = AreaOf(convex);
+  double share = 0;
+  for (ConvexPart const& part : parts_) {
+    if (whole > 0 && !box.Intersection(part.Bounds()).IsEmpty()) {
+      share = std::max(share, AreaOf(part.Inside(convex)) / whole);
+    }
+  }
+  return share;
+}

@@ -1,0 +1,155 @@
+#include "engine/redaction/redaction.h"
+
+#include <algorithm>
+
+#include "engine/annotations/redaction_mark.h"
+#include "engine/api/raruziv_annotations.h"
+#include "engine/base/names.h"
+#include "engine/base/tables.h"
+#include "engine/document/containers.h"
+#include "engine/document/handles.h"
+#include "engine/document/metadata.h"
+#include "engine/document/pages.h"
+#include "engine/document/xmp.h"
+#include "engine/editing/live_content.h"
+#include "engine/redaction/redacted_annotations.h"
+#include "engine/redaction/redaction_filter.h"
+
+namespace {
+
+bool IsMark(QorObj annotation) {
+  return IsDictionary(annotation) && GetName(GetEntry(annotation, Names::Subtype)) == Names::Redact;
+}
+
+struct MarksOnPage {
+  QorObj page;
+  std::vector<QorObj> marks;
+};
+
+std::vector<MarksOnPage> AllMarks(Document& document) {
+  Pages& pages = document.Part<Pages>();
+  std::vector<MarksOnPage> found;
+  std::unordered_set<uint64_t> known;  // damaged files may have a page twice
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    MarksOnPage page{pages.At(i), {}};
+    QorObj const list = GetEntry(page.page, Names::Annots);
+    for (int32_t k = 0; k < CountItems(list); k++) {
+      if (QorObj const annotation = GetItem(list, k); IsMark(annotation)) page.marks.push_back(annotation);
+    }
+    if (!page.marks.empty() && known.insert(page.page.value).second) found.push_back(std::move(page));
+  }
+  return found;
+}
+
+QorObj PageOf(Document& document, QorObj mark) {
+  Pages& pages = document.Part<Pages>();
+  QorObj const said = GetEntry(mark, Names::P);
+  if (IsDictionary(said) && Contains(GetEntry(said, Names::Annots), mark) && pages.IndexOf(said) >= 0) return said;
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    if (Contains(GetEntry(pages.At(i), Names::Annots), mark)) return pages.At(i);
+  }
+  Fail(EngineError::BadArgument, "The redaction is on no page of this document");
+}
+
+std::vector<MarksOnPage> MarksByPage(Document& document, std::vector<QorObj> const& marks) {
+  std::vector<MarksOnPage> found;
+  for (QorObj const mark : marks) {
+    if (!IsMark(mark)) Fail(EngineError::BadArgument);
+    QorObj const page = PageOf(document, mark);
+    auto place = std::find_if(found.begin(), found.end(), [page](MarksOnPage const& one) { return one.page == page; });
+    if (place == found.end()) place = found.insert(found.end(), {page, {}});
+    if (std::find(place->marks.begin(), place->marks.end(), mark) == place->marks.end()) place->marks.push_back(mark);
+  }
+  return found;
+}
+
+RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
+  std::vector<RedactionMark> marks;
+  std::vector<RedactionMark::Quad> quads;
+  for (QorObj const mark : page.marks) {
+    marks.push_back(ReadRedactionMark(mark));
+    quads.insert(quads.end(), marks.back().quads.begin(), marks.back().quads.end());
+  }
+  return {page.page, RedactedArea(quads), std::move(marks)};
+}
+
+// ---- What tells of pages elsewhere ----------------------------------------------------------------------------------
+
+// Metadata with small pictures of the pages, and what they are without them.
+struct Packet {
+  QorObj owner;
+  std::string text;  // empty: what nobody can read is not worth keeping
+};
+
+void AddPacket(QorObj owner, std::vector<Packet>& packets) {
+  std::string const text = ReadPacket(owner);
+  if (text.find("Thumbnails") == text.npos && text.find("xmpGImg") == text.npos) return;
+  Packet without{owner, {}};
+  MeetsDamage([&] {
+    XmpPacket packet(text);
+    packet.SetItems({"http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"}, {});
+    without.text = packet.Text();
+  });
+  packets.push_back(std::move(without));
+}
+
+void RemovePreviews(QorObj page) {
+  for (Atom const key : {Names::Thumb, Names::PieceInfo, Names::AF}) RemoveEntry(page, key);
+}
+
+}  // namespace
+
+void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
+  std::vector<MarksOnPage> const found = marks ? MarksByPage(document, *marks) : AllMarks(document);
+  if (found.empty()) return;
+  std::vector<RedactionFilter::MarkedPage> pages;
+  std::vector<QorObj> objects, gone;
+  std::vector<std::vector<QorObj>> annotations;  // by page
+  std::vector<Packet> packets;
+  AddPacket(document.Store().Catalog(), packets);
+  for (MarksOnPage const& page : found) {
+    pages.push_back(Read(page));
+    objects.push_back(page.page);
+    annotations.push_back(AnnotationsIn(page.page, pages.back().area));
+    annotations.back().insert(annotations.back().end(), page.marks.begin(), page.marks.end());
+    gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
+    AddPacket(page.page, packets);
+  }
+
+  StructureTexts structure(document);
+  Leftovers leftovers(document);
+  RedactionFilter filter(document, structure, leftovers);
+  filter.Redact(pages);
+  for (QorObj const annotation : gone) {
+    structure.AddObject(annotation);
+    structure.Move(annotation, {});
+    ReadSurroundings(annotation);
+  }
+  for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
+  leftovers.Find(objects, gone);
+
+  // All that can fail or be refused has been looked at.
+  document.RequireFullSave();
+  filter.Apply();
+  structure.Apply();
+  leftovers.Destroy();
+  for (size_t i = 0; i < found.size(); i++) {
+    RemoveAnnotations(found[i].page, annotations[i]);
+    RemovePreviews(found[i].page);
+  }
+  for (Packet const& packet : packets) WritePacket(packet.owner, packet.text);
+  RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
+  RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);
+  leftovers.ForgetLetters();  // which reads content again, so that nothing else waits for it
+}
+
+void FillRedactionSlots() {
+  Fill(RARuziv::ApplyRedactions, [](CoreDoc doc, CoreRedactionListRecord const* list) {
+    Document& document = Document::Of(doc);
+    if (!list) return ApplyRedactions(document, nullptr);
+    if (list->markCount < 0 || (list->markCount && !list->marks)) Fail(EngineError::BadArgument);
+    std::vector<QorObj> marks;
+    for (int32_t i = 0; i < list->markCount; i++) marks.push_back(DictionaryOf(list->marks[i]));
+    ApplyRedactions(document, &marks);
+  });
+}

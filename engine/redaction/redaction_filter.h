@@ -1,0 +1,122 @@
+// Removes from pages what they draw in some areas, and what tells of it.
+//
+//   RedactionFilter filter(document, structure, leftovers);
+//   filter.Redact({{page, RedactedArea(mark.quads), {mark}}});
+//   filter.Apply();
+//
+// What lies there is gone, whether it can be seen or not. Raises for what cannot be removed faithfully.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/annotations/redaction_mark.h"
+#include "engine/content/tile_grid.h"
+#include "engine/editing/operator_filter.h"
+#include "engine/redaction/leftovers.h"
+#include "engine/redaction/marked_letters.h"
+#include "engine/redaction/redacted_area.h"
+#include "engine/redaction/redacted_structure.h"
+
+class RedactionFilter : public OperatorFilter {
+ public:
+  RedactionFilter(Document& document, StructureTexts& structure, Leftovers& leftovers)
+      : OperatorFilter(document), structure_(structure), leftovers_(leftovers), letters_(document) {}
+
+  struct MarkedPage {
+    QorObj page;
+    RedactedArea area;
+    std::vector<RedactionMark> marks;  // what they want in its place is drawn above the rest
+  };
+  void Redact(std::vector<MarkedPage> const& pages);
+
+  // Forms that have got others in their places.
+  struct Moved {
+    QorObj from, to;
+  };
+  std::vector<Moved> const& MovedForms() const { return moved_; }
+
+ private:
+  struct Mark {
+    Range range;
+    std::string tag;
+    QorObj properties;
+    std::string inlineEntries;
+    bool hasLost = false;
+  };
+  struct Content {
+    QorObj owner;  // whose numbers its marks have
+    std::vector<Mark> marks = {};
+    bool hasLost = false;
+
+    // The path that is being built.
+    size_t pathBegin = kNoPath;
+    Clip clipBefore = {};
+    bool clips = false;
+    std::optional<std::string> paint = {};  // what is painted in its place
+
+    // The text object.
+    bool isInText = false, hasClippingText = false, hasLostClippingText = false;
+
+    // What it leaves open.
+    int saves = 0, openMarks = 0;
+    size_t end = 0;
+  };
+  static constexpr size_t kNoPath = SIZE_MAX;
+
+  unsigned Wishes() const override { return OperatorFilter::Wishes() | kClips; }
+  std::string UseOf(GraphicState const& state) override;
+  bool DropsUnused() const override { return hasLost_; }
+  void BeginContent(ContentKind kind, GraphicState const& state) override;
+  void EndContent() override;
+  void TakeAnnotation(QorObj) override {}
+  QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
+
+  bool BeginForm(PlacedForm const& form) override;
+  void EndForm(PlacedForm const& form) override;
+  void BeginMarkedContent(MarkedContent const& marked) override;
+  void EndMarkedContent(Range range) override;
+
+  void TakePath(PaintedPath const& path) override;
+  void TakeText(ShownText const& text) override;
+  void TakeImage(ShownImage const& image) override;
+  void TakeShading(PaintedShading const& shading) override;
+  void TakeOperator(Operator const& op) override;
+
+  void NoteLoss();
+  void DropDescriptions(Mark const& mark);
+  void AddOverlay();
+
+  void EndText(Operator const& op);
+  void EndPath(Operator const& op);
+  std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
+
+  std::string Spelled(Color const& color, bool isStroke);
+  Color TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked);
+  void NoteLostPattern(Color const& color);
+  void NoteLostShading(QorObj shading);
+  // The same object where nothing of it has to go.
+  QorObj WithoutArea(Color const& color, Box const& painted);  // a pattern
+  QorObj WithoutArea(InnerContent const& tile, Box const& painted);
+  QorObj WithoutArea(QorObj shading, Matrix const& matrix, bool isPainted);
+  struct PlacedTile {
+    Point move;
+    QorObj stream;
+  };
+  QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
+
+  StructureTexts& structure_;
+  Leftovers& leftovers_;
+  std::vector<MarkedPage> const* pages_ = nullptr;
+  size_t pageNumber_ = 0;  // among these, counted from 1
+  RedactedArea const* area_ = nullptr;
+
+  std::vector<Content> contents_;
+  bool hasLost_ = false;              // the content that ended last
+  std::map<std::string, bool> uses_;  // of forms; whether they lose anything
+  std::vector<Moved> moved_;
+  std::map<std::string, QorObj> cutPatterns_;  // and shadings, by their places
+  MarkedLetters letters_;
+};

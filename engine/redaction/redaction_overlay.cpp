@@ -1,0 +1,120 @@
+#include "engine/redaction/redaction_overlay.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/content/graphic_state.h"
+#include "engine/document/pages.h"
+#include "engine/editing/element.h"
+#include "engine/editing/lettering.h"
+#include "engine/editing/live_content.h"
+
+namespace {
+
+using Quad = RedactionMark::Quad;
+
+Color ColorOf(RedactionMark::Color const& components) {
+  if (components.empty()) return Color();
+  return Color(ColorSpace::Device(static_cast<int>(components.size())), components.data(), components.size());
+}
+
+void AddFill(ElementList& content, Quad const& quad, RedactionMark::Color const& color) {
+  auto element = MakeRef<PathElement>();
+  element->path.MoveTo(quad[0]);
+  for (int const corner : {1, 3, 2}) element->path.LineTo(quad[corner]);
+  element->path.Close();
+  element->paint = PaintOp::Fill;
+  element->ChangeState().fill = ColorOf(color);
+  content.elements.push_back(element);
+}
+
+// The form's lower left corner comes to that of the mark.
+void AddForm(ElementList& content, QorObj form, Box const& place) {
+  Matrix const own = ReadMatrix(GetEntry(form, Names::Matrix));
+  Box const box = ReadBox(GetEntry(form, Names::BBox)).value_or(Box()).Transformed(own);
+  auto element = MakeRef<FormElement>();
+  element->stream = form;
+  element->matrix = own;
+  element->ChangeState().matrix = Matrix::Move(place.left - box.left, place.bottom - box.bottom);
+  content.elements.push_back(element);
+}
+
+Ref<Font> FontOf(Document& document, RedactionMark const& mark) {
+  if (mark.font) return mark.font;
+  QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
+  QorObj const fonts = GetEntry(GetEntry(form, Names::DR), Names::Font);
+  if (IsDictionary(fonts) && !mark.fontName.empty()) {
+    QorObj const dictionary = GetEntry(fonts, KeyIn(fonts, mark.fontName));
+    Ref<Font> const font = IsDictionary(dictionary) ? Font::Of(dictionary) : nullptr;
+    if (font && !font->IsVertical() && font->Type() != FontKind::Type3) return font;
+  }
+  Ref<Font> const named = FontCalled(mark.fontName);
+  return named ? named : FontCalled("Helvetica");
+}
+
+// As often as there is room, side by side and in lines.
+std::u16string Repeated(std::u16string const& text, Ref<Font> const& font, double size, Box const& box) {
+  constexpr double kMost = 1000;
+  std::u16string const next = text + u' ';
+  double const width = Lettering(next, font).Extent(size).x;
+  double const columns = width > 0 ? std::clamp(std::floor(box.Width() / width), 1.0, kMost) : 1;
+  double const rows = std::clamp(std::floor(box.Height() / (size * Lettering::kLineHeight)), 1.0, kMost / columns + 1);
+  std::u16string all;
+  for (int row = 0; row < rows; row++) {
+    for (int column = 0; column < columns; column++) all += column ? u' ' + text : text;
+    all += u'\n';
+  }
+  all.pop_back();
+  return all;
+}
+
+// In the middle of the area, as its corners run.
+void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, Ref<Font> const& font) {
+  Point const across = quad[3] - quad[2], up = quad[0] - quad[2];
+  double const width = std::hypot(across.x, across.y), height = std::hypot(up.x, up.y);
+  if (!(width > 0 && height > 0)) return;
+  bool const isMirrored = across.x * up.y - across.y * up.x < 0;
+  Point const origin = isMirrored ? quad[0] : quad[2];
+  Point const right = across * (1 / width), top = up * ((isMirrored ? -1 : 1) / height);
+  Box box{0, 0, width, height};
+  TextSetting setting;
+  setting.matrix = {right.x, right.y, top.x, top.y, origin.x, origin.y};
+  setting.align = mark.align;
+  setting.state.fill = ColorOf(mark.textColor);
+
+  // Text that is too large for its area would be cut, or cover what is beside it.
+  constexpr double kSmallest = 3;
+  Lettering const once(mark.text, font);
+  double const most = mark.isScaled ? height : mark.fontSize;
+  setting.size = once.LargestSize(box, std::min(kSmallest, most), most);
+  std::u16string const text = mark.isRepeated ? Repeated(mark.text, font, setting.size, box) : mark.text;
+  setting.isWrapped = !mark.isRepeated;
+  Lettering const lettering(text, font);
+  double const free = height - lettering.Extent(setting.size, setting.isWrapped ? width : HUGE_VAL).y;
+  box.top -= free / 2;
+  Ref<TextElement> const element = lettering.Set(box, setting);
+  if (!element->runs.empty()) content.elements.push_back(element);
+}
+
+}  // namespace
+
+QorObj NewRedactionOverlay(Document& document, std::vector<RedactionMark> const& marks) {
+  auto const content = MakeRef<ElementList>();
+  Box box = Box::Empty();
+  for (RedactionMark const& mark : marks) {
+    if (mark.quads.empty()) continue;
+    box.Add(Bounds(mark.quads));
+    if (mark.form) {
+      AddForm(*content, mark.form, Bounds(mark.quads));
+      continue;
+    }
+    Ref<Font> const font = mark.text.empty() ? nullptr : FontOf(document, mark);
+    for (Quad const& quad : mark.quads) {
+      if (!mark.interior.empty()) AddFill(*content, quad, mark.interior);
+      if (font) AddText(*content, quad, mark, font);
+    }
+  }
+  if (content->elements.empty()) return {};
+  return NewForm(document, *content, box, Matrix());
+}

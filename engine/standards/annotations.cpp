@@ -1,0 +1,175 @@
+#include <algorithm>
+#include <unordered_map>
+
+#include "engine/annotations/annotations.h"
+#include "engine/base/names.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
+#include "engine/editing/field_looks.h"
+#include "engine/editing/page_stamp.h"
+#include "engine/objects/import.h"
+#include "engine/standards/conforming.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+enum Flag : int32_t { kInvisible = 1, kHidden = 2, kPrint = 4, kNoView = 32, kToggleNoView = 256 };
+
+bool IsKindAllowed(Atom kind, Standard standard) {
+  if (!standard.IsForArchives()) return IsOneOf(kind, {"PrinterMark", "TrapNet"});
+  if (IsOneOf(kind, {"Text", "Link", "FreeText", "Line", "Square", "Circle", "Highlight", "Underline", "Squiggly",
+                     "StrikeOut", "Stamp", "Ink", "Popup", "Widget", "PrinterMark", "TrapNet"})) {
+    return true;
+  }
+  return !standard.IsOld() && IsOneOf(kind, {"Polygon", "PolyLine", "Caret", "Watermark", "Redact", "FileAttachment"});
+}
+
+// One that names a file of another place has nothing to give.
+bool LacksFile(QorObj annotation) {
+  return IsOneOf(GetName(GetEntry(annotation, Names::Subtype)), {"FileAttachment"}) &&
+         !HasEntry(GetEntry(annotation, KeyIn(annotation, "FS")), Names::EF);
+}
+
+bool IsButton(QorObj annotation) { return GetName(InheritedEntry(annotation, Names::FT)) == Names::Btn; }
+
+class AnnotationsOfPage {
+ public:
+  AnnotationsOfPage(Document& document, QorObj page, Standard standard, PageStamps& stamps)
+      : document_(document), page_(page), standard_(standard), stamps_(stamps) {
+    for (Appearance const& one : AppearancesOf(document, page, false, {})) looks_.emplace(one.annotation.value, one);
+  }
+
+  void Conform() {
+    std::vector<QorObj> all;
+    EnumerateEntries(GetEntry(page_, Names::Annots), [&](QorObj, QorObj annotation) {
+      all.push_back(annotation);
+      return true;
+    });
+    for (QorObj const annotation : all) {
+      if (!Stays(annotation)) {
+        Remove(annotation);
+      } else {
+        ConformOne(annotation);
+      }
+    }
+  }
+
+ private:
+  bool Stays(QorObj annotation) {
+    if (!IsGoodDictionary(annotation)) return false;
+    Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
+    int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
+    if (flags & (kHidden | kNoView) || (flags & kInvisible && !IsKindAllowed(kind, standard_))) return false;
+    if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
+    auto const look = looks_.find(annotation.value);
+    // A mark for a redaction would cover what can still be read.
+    bool const isDrawn = look != looks_.end() && !IsNull(look->second.form) && !IsOneOf(kind, {"Redact", "Popup"});
+    if (isDrawn) {
+      QorObj const form = BringInto(document_.Store().Handle(), look->second.form);
+      stamps_.Put(page_, form, look->second.place, PageStamps::Side::Above);
+    }
+    return false;
+  }
+
+  void Remove(QorObj annotation) {
+    int32_t const index = FindItem(GetEntry(page_, Names::Annots), annotation);
+    if (index < 0) return;  // a pop-up that went with another one
+    if (IsGoodDictionary(annotation)) return RemoveAnnotation(page_, index);
+    RemoveItem(GetEntry(page_, Names::Annots), index);
+  }
+
+  void ConformOne(QorObj annotation) {
+    Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
+    if (kind == Names::Widget) RemoveEntry(annotation, Names::A);
+    ConformAction(annotation, Names::A, standard_);
+    RemoveEntry(annotation, Names::AA);
+    RemoveEntry(annotation, Names::PA);
+    if (standard_.IsOld()) RemoveEntry(annotation, Names::CA);  // its look has it
+    int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
+    PutEntry(annotation, Names::F, NewInteger({}, (flags & ~(kInvisible | kToggleNoView)) | kPrint));
+    if (kind == Names::Popup) return RemoveEntry(annotation, Names::AP);
+    ConformLook(annotation, kind);
+  }
+
+  // One for its normal state, and states only for buttons.
+  void ConformLook(QorObj annotation, Atom kind) {
+    QorObj const looks = GetEntry(annotation, Names::AP);
+    QorObj normal = GetEntry(looks, Names::N);
+    bool const hasStates = kind == Names::Widget && IsButton(annotation);
+    auto const shown = looks_.find(annotation.value);
+    QorObj look = shown == looks_.end() ? QorObj() : shown->second.form;
+    if (kind == Names::Link && IsNull(look)) return RemoveEntry(annotation, Names::AP);
+
+    QorDoc const store = document_.Store().Handle();
+    if (IsNull(look)) look = NewEmptyForm();
+    if (!hasStates) {
+      normal = BringInto(store, look);
+    } else if (IsDictionary(normal)) {
+      EnumerateEntries(normal, [&](QorObj state, QorObj form) {
+        if (TypeOf(form) != ObjectType::Stream) PutEntry(normal, GetName(state), LookOfState(annotation, state));
+        return true;
+      });
+    } else {
+      normal = NewDictionary(store);
+      Atom state = GetName(GetEntry(annotation, Names::AS));
+      if (state == Atom::Empty) state = Names::Off;
+      PutEntry(normal, state, BringInto(store, look));
+      PutEntry(annotation, Names::AS, NewName({}, state));
+    }
+    QorObj const conforming = NewDictionary({});
+    PutEntry(conforming, Names::N, normal);
+    PutEntry(annotation, Names::AP, conforming);
+  }
+
+  QorObj LookOfState(QorObj annotation, QorObj state) {
+    QorObj const now = GetEntry(annotation, Names::AS);
+    QorObj const before = NewName({}, GetName(now));
+    PutEntry(annotation, Names::AS, state);
+    QorObj const look = MakeFieldLook(document_, annotation);
+    PutEntry(annotation, Names::AS, before);
+    return IsNull(look) ? NewEmptyForm() : BringInto(document_.Store().Handle(), look);
+  }
+
+  QorObj NewEmptyForm() {
+    QorObj const dictionary = NewFromText("<</Type/XObject/Subtype/Form/BBox[0 0 1 1]/Resources<<>>>>");
+    QorObj const form = NewFlateStream(document_.Store().Handle(), {}, dictionary);
+    Destroy(dictionary);
+    return form;
+  }
+
+  Document& document_;
+  QorObj const page_;
+  Standard const standard_;
+  PageStamps& stamps_;
+  std::unordered_map<uint64_t, Appearance> looks_;  // of those that are visible
+};
+
+}  // namespace
+
+void ConformAnnotations(Document& document, Standard standard) {
+  Pages& pages = document.Part<Pages>();
+  PageStamps stamps(document);
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    QorObj const page = pages.At(i);
+    if (!HasEntry(page, Names::Annots)) continue;
+    AnnotationsOfPage(document, page, standard, stamps).Conform();
+    if (!CountItems(GetEntry(page, Names::Annots))) RemoveEntry(page, Names::Annots);
+  }
+  stamps.Apply();
+  // Tags may name some that no page has.
+  ForEachSaved(document, [&](QorObj container) {
+    QorObj const annotation = GetEntry(container, Names::Obj);
+    if (!IsDictionary(annotation)) return;
+    ConformAction(annotation, Names::A, standard);
+    for (Atom const key : {Names::AA, Names::PA}) RemoveEntry(annotation, key);
+  });
+  QorObj const catalog = document.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
+  if (!IsDictionary(form)) return;
+  // What was signed is another document.
+  ForEachField(document, [](QorObj field) {
+    if (IsSigned(field)) RemoveEntry(field, Names::V);
+  });
+  RemoveEntry(form, KeyIn(form, "SigFlags"));
+  if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
+}

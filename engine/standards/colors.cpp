@@ -1,0 +1,230 @@
+#include <set>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/color/color_space.h"
+#include "engine/color/profiles.h"
+#include "engine/content/all_content.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/editing/recoloring.h"
+#include "engine/standards/conforming.h"
+
+namespace {
+
+// Which device colors there are, painted with or not.
+class DeviceColors : private Sink {
+ public:
+  explicit DeviceColors(Document& document) {
+    // Their spaces stand in many places, but always by these names.
+    ForEachSaved(document, [&](QorObj container) {
+      QorObj const entries = TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container;
+      EnumerateEntries(entries, [&](QorObj, QorObj value) {
+        LookAtName(AtomText(GetName(value)));
+        return true;
+      });
+      bool const isProfile = IsArray(container) && GetName(GetItem(container, 0)) == Names::ICCBased;
+      if (isProfile && GetInteger(GetEntry(GetItem(container, 1), Names::N)) == 4) hasCmykProfile = true;
+    });
+    RunAllContent(document, *this);
+  }
+
+  bool hasRgb = false, hasCmyk = false, hasCmykProfile = false;
+
+ private:
+  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeOperator(Operator const& op) override {
+    if (op.name == "rg" || op.name == "RG") hasRgb = true;
+    if (op.name == "k" || op.name == "K") hasCmyk = true;
+    if ((op.name == "cs" || op.name == "CS") && !op.operands.empty()) LookAtName(op.operands.back().text);
+  }
+  void TakeImage(ShownImage const& image) override {
+    if (!image.inlineImage) return;
+    for (char const* const key : {"CS", "ColorSpace"}) {
+      QorObj const space = GetEntry(image.inlineImage->dictionary, KeyIn(image.inlineImage->dictionary, key));
+      LookAtName(AtomText(GetName(space)));
+      LookAtName(AtomText(GetName(GetItem(space, 1))));  // of an indexed one
+    }
+  }
+
+  void LookAtName(std::string_view name) {
+    if (name.substr(0, 1) == "/") name.remove_prefix(1);
+    hasRgb = hasRgb || name == "DeviceRGB" || name == "RGB";
+    hasCmyk = hasCmyk || name == "DeviceCMYK" || name == "CMYK";
+  }
+};
+
+// Of the printing condition that the document names itself.
+Profile OwnProfile(QorObj catalog, Standard standard) {
+  Profile found;
+  EnumerateEntries(GetEntry(catalog, Names::OutputIntents), [&](QorObj, QorObj intent) {
+    QorObj const stream = GetEntry(intent, Names::DestOutputProfile);
+    if (TypeOf(stream) != ObjectType::Stream) return true;
+    EngineError const error = StatusOf([&] {
+      constexpr size_t kMostBytes = 1 << 26;
+      Profile const profile = OpenProfile(KeptBytes::Of(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)));
+      if (IsOutputProfile(*profile, standard)) found = profile;
+    });
+    return error != EngineError::None || !found;
+  });
+  return found;
+}
+
+QorObj NewProfileStream(QorDoc store, Profile const& profile) {
+  QorObj const dictionary = NewFromText("<</N " + std::to_string(profile->Components()) + ">>");
+  QorObj const stream = NewFlateStream(store, profile->Bytes(), dictionary);
+  Destroy(dictionary);
+  return stream;
+}
+
+void PutOutputIntent(QorObj catalog, Profile const& profile, QorObj stream, Standard standard) {
+  QorObj const intent = NewDictionary(GetStore(catalog), Indirect::Yes);
+  std::u16string const name = Utf8ToUtf16(profile->Description());
+  PutEntry(intent, Names::Type, NewName({}, "OutputIntent"));
+  PutEntry(intent, Names::S, NewName({}, standard.IsForArchives() ? "GTS_PDFA1" : "GTS_PDFX"));
+  PutText(intent, Names::OutputConditionIdentifier, name.empty() ? u"Custom" : name);
+  PutText(intent, Names::Info, name.empty() ? u"Custom" : name);
+  PutEntry(intent, Names::DestOutputProfile, stream);
+  QorObj const intents = NewArray({});
+  PutItem(intents, 0, intent);
+  PutEntry(catalog, Names::OutputIntents, intents);
+}
+
+// Colors of screens become inks; gray, CMYK and spot colors stay what they are.
+class ToInks : public ColorFilter {
+ public:
+  using ColorFilter::ColorFilter;
+  bool DropsUnused() const override { return true; }
+};
+
+void DropDefaults(Document& document, std::initializer_list<Atom> keys) {
+  ForEachResources(document, [&](QorObj resources) {
+    QorObj const spaces = GetEntry(resources, Names::ColorSpace);
+    if (!IsDictionary(spaces)) return;
+    for (Atom const key : keys) RemoveEntry(spaces, key);
+  });
+}
+
+void ConvertToInks(Document& document, Profile const& press) {
+  DropDefaults(document, {Names::DefaultCMYK});  // what is in inks already is for the press
+  struct Held {
+    CoreProfile const handle;
+    ~Held() { Release(handle); }
+  } const profile{HandOut(press)};
+  constexpr ColorSpaceAttrs kKept[] = {ColorSpaceAttrs::Device | ColorSpaceAttrs::Gray,
+                                       ColorSpaceAttrs::Device | ColorSpaceAttrs::Cmyk};
+  std::vector<CoreColorRuleRecord> rules(std::size(kKept) + 1);
+  for (size_t i = 0; i < std::size(kKept); i++) rules[i].allSpaceAttributes = kKept[i];
+  rules.back().anySpaceAttributes =
+      ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
+  rules.back().action = ConvertAction::Convert;
+  rules.back().intent = RenderIntent::RelativeColorimetric;
+  rules.back().profile = profile.handle;
+  rules.back().preserveBlack = rules.back().blackPointCompensation = true;
+  CoreColorConvertRecord record;
+  record.colorRules = rules.data();
+  record.colorRuleCount = static_cast<uint32_t>(rules.size());
+
+  ColorRules const toPress(document, record);
+  ToInks filter(document, toPress);
+  filter.Rewrite(document.Part<Pages>().All());
+  filter.Apply();
+  DropDefaults(document, {Names::DefaultGray, Names::DefaultRGB});
+}
+
+// In which inks of 0 let others through. Colors with a profile must not have it.
+void DropOverprintModes(Document& document) {
+  ResourceWalk states;
+  states.take = [](ResourceKind kind, QorObj object) {
+    if (kind == ResourceKind::ExtGState) RemoveEntry(object, Names::OPM);
+    return true;
+  };
+  states.Run(document, 0, document.Part<Pages>().Count() - 1);
+}
+
+}  // namespace
+
+bool IsOutputProfile(IccProfile const& profile, Standard standard) {
+  std::string_view const header = profile.Bytes().substr(0, 20);
+  constexpr size_t kVersion = 8, kClass = 12, kColors = 16;
+  int const newest = standard.IsOld() ? 2 : 4;
+  std::string_view const kind = header.substr(kClass, 4), colors = header.substr(kColors, 4);
+  bool const isForPrint = kind == "prtr" && (colors == "CMYK" || (standard.kind != Standard::X1a && colors == "RGB "));
+  bool const isForArchive =
+      (kind == "prtr" || kind == "mntr") && (colors == "CMYK" || colors == "RGB " || colors == "GRAY");
+  return header[kVersion] <= newest && (standard.IsForArchives() ? isForArchive : isForPrint);
+}
+
+Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
+  if (options.profile.empty()) return nullptr;
+  std::string const name = Utf16ToUtf8(options.profile);
+  std::set<std::string> names;
+  for (Profile const& profile : DeliveredProfiles()) {
+    if (!IsOutputProfile(*profile, standard)) continue;
+    if (profile->Description() == name) return profile;
+    names.insert(profile->Description());
+  }
+  std::string others;
+  for (std::string const& one : names) others += (others.empty() ? "" : "; ") + one;
+  Fail(EngineError::BadArgument, "There is no output profile \"" + name + "\" for this standard, but: " + others);
+}
+
+void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
+  QorDoc const store = document.Store().Handle();
+  QorObj const catalog = document.Store().Catalog();
+  Profile const cmyk = WorkingProfile(WorkingSpace::Cmyk), rgb = WorkingProfile(WorkingSpace::Rgb);
+  Profile output = ChosenProfile(standard, options);
+  if (!output) output = OwnProfile(catalog, standard);
+  RemoveEntry(catalog, Names::OutputIntents);
+  if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
+  DeviceColors const used(document);
+  if (standard.kind == Standard::X1a && used.hasRgb)
+    throw CannotComply{"It has colors that cannot be turned into inks"};
+  if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
+
+  QorObj const stream = NewProfileStream(store, output);
+  PutOutputIntent(catalog, output, stream, standard);
+  ColorFormat const format = FormatOf(output->ColorSpace());
+  // The looks of annotations have their colors. What programs may make of these entries is always RGB.
+  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) {
+    for (QorObj const page : document.Part<Pages>().All()) {
+      EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
+        for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
+        return true;
+      });
+    }
+  }
+  // What the output does not define gets a meaning where it is used.
+  std::vector<std::pair<Atom, QorObj>> defaults;
+  auto const define = [&](Atom key, Profile const& profile) {
+    QorObj const space = NewArray(store, Indirect::Yes);
+    PutItem(space, 0, NewName({}, Names::ICCBased));
+    PutItem(space, 1, NewProfileStream(store, profile));
+    defaults.emplace_back(key, space);
+  };
+  if (used.hasRgb && format != ColorFormat::Rgb) define(Names::DefaultRGB, rgb);
+  if (used.hasCmyk && format != ColorFormat::Cmyk) define(Names::DefaultCMYK, cmyk);
+  if (standard.IsForArchives() && (used.hasCmykProfile || (used.hasCmyk && format != ColorFormat::Cmyk))) {
+    DropOverprintModes(document);
+  }
+  if (defaults.empty()) return;
+  ForEachSaved(document, [&](QorObj container) {
+    QorObj const group = GetEntry(container, Names::Group);
+    for (auto const& [key, space] : defaults) {
+      Atom const device = key == Names::DefaultRGB ? Names::DeviceRGB : Names::DeviceCMYK;
+      if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space);
+    }
+  });
+
+  auto const put = [&](QorObj resources) {
+    QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
+    for (auto const& [key, space] : defaults) {
+      // One that has no meaning of its own gives them none.
+      if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"})) PutEntry(spaces, key, space);
+    }
+  };
+  ForEachResources(document, put);
+}

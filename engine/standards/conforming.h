@@ -1,0 +1,111 @@
+// The steps that make a document follow a standard. Each changes the document as far as it must, and throws
+// CannotComply where something would be lost that nobody has allowed to go.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "engine/color/icc.h"
+#include "engine/content/sink.h"
+#include "engine/fonts/font.h"
+#include "engine/standards/standards.h"
+
+struct CannotComply {
+  std::string reason;
+};
+
+// Forms, tiles and glyphs have resources of their own then, those of each page that shows them.
+void ConformResources(Document& document);
+
+// Actions, scripts, forms of other kinds, attachments, layers; what the catalog, pages and fields say.
+void ConformStructure(Document& document, Standard standard, ConversionOptions const& options);
+
+// Those that the standard forbids are drawn into their pages.
+void ConformAnnotations(Document& document, Standard standard);
+
+// For standards without transparency.
+void RemoveTransparency(Document& document, ConversionOptions const& options);
+
+// Numbers that are too large, and names in encodings of their own.
+void ConformValues(Document& document, Standard standard);
+
+// Unknown operators, operands that are misspelled, pictures that must say less when they stand in the content.
+void ConformContent(Document& document, Standard standard);
+
+// How streams are packed, and what pictures, forms and graphics states say besides what they show.
+void ConformStreams(Document& document, Standard standard);
+
+// Spot colors that are mixed with others, or that look different in several places.
+void ConformInks(Document& document, Standard standard);
+
+// Those of pictures and other content; color spaces without a meaning go.
+void ConformProfiles(Document& document, Standard standard);
+
+void ConformFonts(Document& document, Standard standard, ConversionOptions const& options);
+
+// Of a Type 3 font, those that it shows.
+void ConformGlyphs(QorObj font, std::vector<FontCode> const& codes);
+
+// What the document's colors are on its output, and what those are that it does not define.
+void ConformColors(Document& document, Standard standard, ConversionOptions const& options);
+
+// The information and the XMP packet, which names the standard if the document follows it.
+void ConformMetadata(Document& document, Standard standard);
+void RemoveLabel(Document& document, Standard standard);
+
+// The object, and the direct ones that lie in it: dictionaries, streams and arrays.
+void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure);
+
+// The same for all that a saved file would have.
+void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure);
+
+// The action under a key, with all that follow it, unless the standard allows them.
+void ConformAction(QorObj owner, Atom key, Standard standard);
+
+// Of the pages and of all content that they use. What had none of its own, since nothing paints with it, has some from
+// then on.
+void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure);
+
+bool IsOutputProfile(IccProfile const& profile, Standard standard);
+Profile ChosenProfile(Standard standard, ConversionOptions const& options);  // null: none; raises BadArgument
+
+std::vector<QorObj> FontsOf(Document& document);
+
+// What still breaks the rules; empty when nothing does.
+std::vector<std::string> FindFaults(Document& document, Standard standard);
+
+bool IsSheet(Box const& box);  // neither too small nor too large for a page
+
+constexpr size_t kLongestName = 127, kLongestOldArray = 8191;
+inline size_t LongestString(Standard standard) { return standard.IsOld() ? 65535 : 32767; }
+inline bool AreUsualBits(int32_t bits) { return bits == 1 || bits == 2 || bits == 4 || bits == 8 || bits == 16; }
+
+// Whether a hexadecimal string has an odd number of digits. A 0 is missing then, which judges take for a fault.
+bool LacksDigit(std::string_view spelling);
+
+bool IsOddReal(double number, Standard standard);
+// As near to it as the standard allows. What has to be rounded for that stays as it is unless it may be.
+std::string SpellNumber(double number, Standard standard, bool mayRound);
+
+bool IsOdd(syntax::Token const& operand, Standard standard);  // it must not be spelled so
+std::string FaultOf(InlineImage const& image);                // empty for a good one
+
+// ---- For several steps ----------------------------------------------------------------------------------------------
+
+inline bool IsOneOf(Atom name, std::initializer_list<std::string_view> names) {
+  std::string_view const text = AtomText(name);
+  for (std::string_view const one : names) {
+    if (text == one) return true;
+  }
+  return false;
+}
+
+inline bool IsRenderIntent(Atom name) {
+  return IsOneOf(name, {"Perceptual", "RelativeColorimetric", "Saturation", "AbsoluteColorimetric"});
+}
+
+inline bool IsAllowedFilter(Atom name) {
+  return IsOneOf(name, {"FlateDecode", "ASCIIHexDecode", "ASCII85Decode", "RunLengthDecode", "CCITTFaxDecode",
+                        "DCTDecode", "JPXDecode", "JBIG2Decode"});
+}

@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <utility>
+
+#include "engine/base/names.h"
+#include "engine/content/all_content.h"
+#include "engine/content/shown_codes.h"
+#include "engine/content/transparency.h"
+#include "engine/document/pages.h"
+#include "engine/standards/conforming.h"
+#include "engine/standards/font_faults.h"
+
+namespace {
+
+class Inspection : private Sink {
+ public:
+  Inspection(Document& document, Standard standard) : document_(document), standard_(standard) {}
+
+  std::vector<std::string> Run() {
+    LookAtObjects();
+    LookAtFonts();
+    LookAtPages();
+    RunAllContent(document_, *this);
+    if (mostStates_ > kMostStates) Add("Its content saves more than 28 graphics states within each other");
+    return std::move(faults_);
+  }
+
+ private:
+  static constexpr int kMostStates = 28;
+
+  void Add(std::string fault) { faults_.push_back(std::move(fault)); }
+
+  // ---- Objects ------------------------------------------------------------------
+
+  void LookAtObjects() {
+    ForEachSaved(document_, [&](QorObj container) {
+      LookAtContainer(container);
+      bool const isStream = TypeOf(container) == ObjectType::Stream;
+      EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj key, QorObj value) {
+        if (!IsArray(container)) LookAtName(key);
+        LookAtValue(value);
+        return true;
+      });
+    });
+    if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents))
+      Add("It does not say for which output its colors are");
+  }
+
+  void LookAtContainer(QorObj container) {
+    if (IsArray(container)) {
+      LookAtLength(static_cast<size_t>(CountItems(container)));
+      Atom const family = GetName(GetItem(container, 0));
+      int32_t const mostInks = standard_.IsOld() ? 8 : 32;
+      if (family == Names::DeviceN && CountItems(GetItem(container, 1)) > mostInks) Add("It mixes too many inks");
+      // Where all is printed in inks.
+      if (standard_.kind == Standard::X1a &&
+          IsOneOf(GetName(GetItem(container, 0)), {"ICCBased", "CalGray", "CalRGB", "Lab"})) {
+        Add("It has colors that cannot be turned into inks");
+      }
+      return;
+    }
+    if (standard_.kind == Standard::A1) {
+      constexpr int kMostEntries = 4095;
+      int entries = 0;
+      EnumerateEntries(TypeOf(container) == ObjectType::Stream ? GetStreamDictionary(container) : container,
+                       [&](QorObj, QorObj) { return ++entries <= kMostEntries; });
+      if (entries > kMostEntries) Add("A dictionary is too long");
+    }
+    if (TypeOf(container) == ObjectType::Stream) {
+      if (HasEntry(container, Names::F)) Add("A stream lies in another file");
+      QorObj const filters = GetEntry(container, Names::Filter);
+      for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
+        Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);
+        bool const isTooNew = (standard_.IsOld() && IsOneOf(filter, {"JPXDecode"})) ||
+                              (standard_.IsOld() && !standard_.IsForArchives() && IsOneOf(filter, {"JBIG2Decode"}));
+        if (isTooNew || (filter != Atom::Empty && !IsAllowedFilter(filter))) {
+          Add("A stream is packed by " + std::string(AtomText(filter)));
+        }
+      }
+      return;
+    }
+    bool const isAction = IsOneOf(GetName(GetEntry(container, Names::S)),
+                                  {"JavaScript", "Launch", "Sound", "Movie", "ResetForm", "ImportData", "Hide",
+                                   "SetOCGState", "Rendition", "Trans", "GoTo3DView"});
+    if (isAction && GetName(GetEntry(container, Names::Type)) != Names::Transparency) Add("It has a forbidden action");
+  }
+
+  void LookAtLength(size_t array) {
+    if (standard_.kind == Standard::A1 && array > kLongestOldArray) Add("An array is too long");
+  }
+
+  void LookAtName(QorObj name) {
+    if (AtomText(GetName(name)).size() > kLongestName) Add("A name is too long");
+  }
+
+  void LookAtValue(QorObj value) {
+    ObjectType const type = TypeOf(value);
+    if (type == ObjectType::Name) LookAtName(value);
+    if (type == ObjectType::String && GetString(value).size() > LongestString(standard_)) Add("A text is too long");
+    if (type == ObjectType::Real && IsOddReal(GetDouble(value), standard_)) Add("A number is too large");
+  }
+
+  // ---- Fonts and pages ----------------------------------------------------------------------------------------------
+
+  void LookAtFonts() {
+    std::vector<QorObj> const fonts = FontsOf(document_);
+    ShownCodes const shown(document_, fonts);
+    for (QorObj const font : fonts) {
+      if (Font::Of(font)->Type() == FontKind::Type3) continue;
+      std::string const fault = FaultOf(font, shown.Of(font), standard_);
+      if (!fault.empty()) Add("The font " + Font::Of(font)->Name() + " " + fault);
+    }
+  }
+
+  void LookAtPages() {
+    Pages& pages = document_.Part<Pages>();
+    for (int32_t i = 0; i < pages.Count(); i++) {
+      QorObj const page = pages.At(i);
+      std::string const name = "Page " + std::to_string(i + 1);
+      for (Atom const key : {Names::MediaBox, Names::CropBox}) {
+        std::optional<Box> const box = ReadBox(pages.Attribute(page, key));
+        if (box ? !IsSheet(*box) : key == Names::MediaBox) Add(name + " is too small or too large");
+      }
+      if (standard_.IsOld() && HasTransparency(document_, page, true)) Add(name + " has transparency");
+    }
+  }
+
+  // ---- Content ------------------------------------------------------------------------------------------------------
+
+  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeOperator(Operator const& op) override {
+    if (!op.info.IsKnown()) Add("Its content has the unknown operator " + std::string(op.name.substr(0, 40)));
+    LookAtLength(op.operands.size());
+    for (syntax::Token const& operand : op.operands) {
+      if (!IsOdd(operand, standard_)) continue;
+      bool const isNumber = operand.kind == syntax::TokenKind::Number;
+      Add("Its content has a " + (isNumber ? "number out of range: " + std::string(operand.text.substr(0, 40))
+                                           : std::string("name or text that is too long")));
+    }
+    if (op.range.begin < place_) states_ = 0;  // another content
+    place_ = op.range.begin;
+    if (op.info.Does(OperatorInfo::kSaves)) mostStates_ = std::max(mostStates_, ++states_);
+    if (op.info.Does(OperatorInfo::kRestores) && states_) states_--;
+  }
+  void TakeImage(ShownImage const& image) override {
+    if (!image.inlineImage) return;
+    std::string const fault = FaultOf(*image.inlineImage);
+    if (!fault.empty()) Add(fault);
+  }
+
+  Document& document_;
+  Standard const standard_;
+  std::vector<std::string> faults_;
+  size_t place_ = 0;
+  int states_ = 0, mostStates_ = 0;
+};
+
+}  // namespace
+
+bool IsSheet(Box const& box) {
+  constexpr double kLeast = 3, kMost = 14400;
+  return std::min(box.Width(), box.Height()) >= kLeast && std::max(box.Width(), box.Height()) <= kMost;
+}
+
+std::vector<std::string> FindFaults(Document& document, Standard standard) {
+  return Inspection(document, standard).Run();
+}

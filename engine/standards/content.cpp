@@ -1,0 +1,177 @@
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/content/all_content.h"
+#include "engine/content/shown_image.h"
+#include "engine/document/pages.h"
+#include "engine/editing/operator_filter.h"
+#include "engine/images/new_image.h"
+#include "engine/standards/conforming.h"
+#include "engine/writing/spelling.h"
+
+namespace {
+
+using syntax::Token;
+using syntax::TokenKind;
+
+bool IsForeign(Operator const& op) {
+  return !op.info.IsKnown() ||
+         (op.name == "ri" && (op.operands.empty() || !IsRenderIntent(MakeAtom(op.operands.back().Bytes()))));
+}
+
+// Whether half a unit, which a whole number may be off, cannot be seen.
+bool IsFine(Operator const& op) {
+  Matrix const& matrix = op.state.matrix;
+  constexpr double kVisible = 0.04;  // points
+  return op.name != "cm" && std::hypot(matrix.a, matrix.b) + std::hypot(matrix.c, matrix.d) < kVisible;
+}
+
+// Of texts with their distances, which may be split.
+bool IsLongList(Operator const& op, Standard standard) {
+  return op.name == "TJ" && standard.kind == Standard::A1 && op.operands.size() > kLongestOldArray;
+}
+
+// Brackets that belong to nothing.
+bool IsStray(Token const& token) {
+  return token.kind == TokenKind::Stray || token.kind == TokenKind::BlockStart || token.kind == TokenKind::BlockEnd;
+}
+
+std::string Respelled(Operator const& op, Standard standard) {
+  std::string text;
+  size_t count = 0;
+  Token const* const resource = op.info.ResourceAmong(op.operands);
+  for (Token const& operand : op.operands) {
+    if (IsStray(operand)) continue;
+    if (++count % kLongestOldArray == 0 && IsLongList(op, standard)) text += "] TJ [";
+    if (!IsOdd(operand, standard)) {
+      text += operand.text;
+    } else if (operand.kind == TokenKind::Number) {
+      text += SpellNumber(operand.Number(), standard, IsFine(op));
+    } else if (operand.kind == TokenKind::Name && &operand != resource) {
+      SpellName(std::string_view(operand.Bytes()).substr(0, kLongestName), text);
+    } else if (operand.kind == TokenKind::HexString) {
+      SpellString(operand.Bytes(), true, text);
+    } else {
+      text += operand.text;
+    }
+    text += ' ';
+  }
+  return text += op.name;
+}
+
+// What says more in a content than it may there.
+bool IsOddImage(ShownImage const& image) { return image.inlineImage && !FaultOf(*image.inlineImage).empty(); }
+
+bool IsOdd(Operator const& op, Standard standard) {
+  for (Token const& operand : op.operands) {
+    if (IsOdd(operand, standard)) return true;
+  }
+  return IsForeign(op) || IsLongList(op, standard);
+}
+
+struct OddThings : Sink {
+  explicit OddThings(Standard standard) : standard(standard) {}
+
+  Standard const standard;
+  bool areThere = false;
+
+  unsigned Wishes() const override { return kHidden | kOperators | kImages; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeOperator(Operator const& op) override { areThere = areThere || IsOdd(op, standard); }
+  void TakeImage(ShownImage const& image) override { areThere = areThere || IsOddImage(image); }
+};
+
+class PlainContent : public OperatorFilter {
+ public:
+  PlainContent(Document& document, Standard standard) : OperatorFilter(document), standard_(standard) {}
+
+  void TakeOperator(Operator const& op) override {
+    std::optional<std::string> text = Rewritten(op);
+    if (!text && IsForeign(op)) text = "";  // it does nothing
+    if (!text && IsOdd(op, standard_)) text = Respelled(op, standard_);
+    if (text) Replace(op.range, std::move(*text));
+  }
+
+  void TakeImage(ShownImage const& shown) override {
+    if (!IsOddImage(shown)) return;
+    QorObj const stream = NewImage(document_.Store().Handle(), ImageOf(shown));
+    Replace(shown.range, NameOf(ResourceKind::XObject, stream) + " Do");
+  }
+
+ private:
+  bool DropsUnused() const override { return true; }
+
+  Standard const standard_;
+};
+
+// Streams that end within a text make others read something else.
+void JoinCutTexts(Document& document, QorObj page) {
+  QorObj const contents = GetEntry(page, Names::Contents);
+  bool isCut = false;
+  for (int32_t i = 0; i + 1 < CountItems(contents) && !isCut; i++) {
+    std::string const text = ContentSource::OfStream(GetItem(contents, i)).text;
+    syntax::Lexer lexer(text);
+    while (Token const token = lexer.Next()) {
+      isCut = token.isMalformed && token.isCut &&
+              (token.kind == TokenKind::LiteralString || token.kind == TokenKind::HexString);
+    }
+  }
+  if (!isCut) return;
+  std::string const whole = ContentSource::OfPage(document, page).text;
+  PutEntry(page, Names::Contents, NewFlateStream(document.Store().Handle(), whole));
+}
+
+}  // namespace
+
+bool IsOdd(Token const& operand, Standard standard) {
+  switch (operand.kind) {
+    case TokenKind::Number:
+      return operand.isMalformed ||
+             (!operand.IsInteger() && (!operand.isReal || IsOddReal(operand.Number(), standard)));
+    case TokenKind::Name:
+      return operand.text.size() > kLongestName && operand.Bytes().size() > kLongestName;
+    case TokenKind::LiteralString:
+    case TokenKind::HexString: {
+      size_t const longest = LongestString(standard);
+      return operand.isMalformed || (operand.kind == TokenKind::HexString && LacksDigit(operand.text)) ||
+             (operand.text.size() > longest && operand.Bytes().size() > longest);
+    }
+    default:
+      return IsStray(operand);
+  }
+}
+
+std::string FaultOf(InlineImage const& image) {
+  syntax::Lexer lexer(image.entries);
+  while (Token const token = lexer.Next()) {
+    if (IsOdd(token, {Standard::A1})) return "A picture in its content has a value that is too large";
+  }
+  auto const entry = [&](char const* full, char const* brief) {
+    QorObj const value = GetEntry(image.dictionary, KeyIn(image.dictionary, full));
+    return IsNull(value) ? GetEntry(image.dictionary, KeyIn(image.dictionary, brief)) : value;
+  };
+  if (GetBoolean(entry("Interpolate", "I"))) return "A picture is to be smoothed";
+  QorObj const intent = entry("Intent", "Intent"), bits = entry("BitsPerComponent", "BPC");
+  if (!IsNull(intent) && !IsRenderIntent(GetName(intent))) return "A picture has an unknown intent";
+  if (!IsNull(bits) && !AreUsualBits(GetInteger(bits))) return "A picture has odd samples";
+  QorObj const filters = entry("Filter", "F");
+  for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
+    QorObj const one = IsArray(filters) ? GetItem(filters, i) : filters;
+    if (!IsNull(one) && !IsAllowedFilter(MakeAtom(FullNameOf(AtomText(GetName(one)))))) {
+      return "A picture is packed by " + std::string(AtomText(GetName(one)));
+    }
+  }
+  return {};
+}
+
+void ConformContent(Document& document, Standard standard) {
+  OddThings odd(standard);
+  RunAllContent(document, odd);
+  if (odd.areThere) {
+    PlainContent filter(document, standard);
+    filter.Rewrite(document.Part<Pages>().All());
+    filter.Apply();
+  }
+  for (QorObj const page : document.Part<Pages>().All()) JoinCutTexts(document, page);
+}

@@ -1,0 +1,293 @@
+#include "engine/standards/font_faults.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/fonts/cmap.h"
+#include "engine/fonts/encodings.h"
+#include "engine/fonts/font_program.h"
+#include "engine/objects/damage.h"
+#include "engine/standards/conforming.h"
+#include "engine/syntax/characters.h"
+
+namespace {
+
+using Format = FontProgram::Format;
+
+// Numbers of a program, high bytes first; 0 behind its end.
+size_t NumberAt(std::string_view program, size_t at, size_t size) {
+  size_t value = 0;
+  for (size_t i = at; i < at + size; i++) {
+    value = value << 8 | (i < program.size() ? static_cast<uint8_t>(program[i]) : 0);
+  }
+  return value;
+}
+
+// The platforms and encodings of the tables of codes that a TrueType program has itself: libraries make up more.
+std::set<std::pair<size_t, size_t>> CodeTablesOf(std::string_view program) {
+  std::set<std::pair<size_t, size_t>> found;
+  for (size_t table = 12, end = 12 + 16 * NumberAt(program, 4, 2); table < end; table += 16) {
+    if (program.substr(std::min(table, program.size()), 4) != "cmap") continue;
+    size_t const start = NumberAt(program, table + 8, 4);
+    for (size_t i = 0, count = NumberAt(program, start + 2, 2); i < count; i++) {
+      found.emplace(NumberAt(program, start + 4 + i * 8, 2), NumberAt(program, start + 6 + i * 8, 2));
+    }
+  }
+  return found;
+}
+
+// ---- CFF programs ---------------------------------------------------------------------------------------------------
+
+struct CffIndex {
+  std::vector<std::string_view> items;
+  size_t end;
+};
+CffIndex ReadIndex(std::string_view program, size_t at) {
+  size_t const count = NumberAt(program, at, 2), size = NumberAt(program, at + 2, 1);
+  if (!count) return {{}, at + 2};
+  size_t const data = at + 2 + (count + 1) * size;  // places in it count from 1
+  CffIndex index{{}, data + NumberAt(program, at + 3 + count * size, size)};
+  for (size_t i = 0; i < count && at + i < program.size(); i++) {
+    size_t const begin = data + NumberAt(program, at + 3 + i * size, size),
+                 end = data + NumberAt(program, at + 3 + (i + 1) * size, size);
+    index.items.push_back(program.substr(std::min(begin, program.size()), end > begin ? end - begin : 0));
+  }
+  return index;
+}
+
+// The whole number before an operator of two bytes, the first of which is 12; nothing when it is not there.
+std::optional<size_t> FindOperand(std::string_view entries, uint8_t wanted) {
+  size_t number = 0;
+  for (size_t i = 0; i < entries.size();) {
+    uint8_t const byte = static_cast<uint8_t>(entries[i++]);
+    if (byte == 12) {
+      if (NumberAt(entries, i++, 1) == wanted) return number;
+    } else if (byte == 28 || byte == 29) {
+      size_t const size = byte == 28 ? 2 : 4;
+      number = NumberAt(entries, i, size);
+      i += size;
+    } else if (byte == 30) {
+      while (i < entries.size() && (entries[i++] & 0xF) != 0xF) continue;
+    } else if (byte >= 247 && byte <= 254) {
+      number = (byte - 247u) * 256 + NumberAt(entries, i++, 1) + 108;
+    } else if (byte >= 32) {
+      number = byte - 139u;
+    }
+  }
+  return std::nullopt;
+}
+
+// Whether the parts of a CID-keyed program have scales of their own, which some readers overlook.
+bool HasScaledParts(std::string_view program) {
+  constexpr uint8_t kParts = 36, kScale = 7;
+  CffIndex const names = ReadIndex(program, NumberAt(program, 2, 1));
+  CffIndex const tops = ReadIndex(program, names.end);
+  std::optional<size_t> const parts = tops.items.empty() ? std::nullopt : FindOperand(tops.items[0], kParts);
+  if (!parts) return false;
+  std::vector<std::string_view> const items = ReadIndex(program, *parts).items;
+  return std::any_of(items.begin(), items.end(),
+                     [](std::string_view one) { return FindOperand(one, kScale).has_value(); });
+}
+
+// Whether a TrueType or OpenType program ends before what its directory says.
+bool IsCut(std::string_view program) {
+  size_t const kind = NumberAt(program, 0, 4), kOpenType = 0x4F54544F, kTrueType = 0x00010000,
+               kMacTrueType = 0x74727565;
+  if (kind != kOpenType && kind != kTrueType && kind != kMacTrueType) return false;
+  for (size_t table = 12, end = 12 + 16 * NumberAt(program, 4, 2); table < end; table += 16) {
+    if (NumberAt(program, table + 8, 4) + NumberAt(program, table + 12, 4) > program.size()) return true;
+  }
+  return false;
+}
+
+struct Fault {
+  std::string text;
+};
+
+class Judge {
+ public:
+  Judge(QorObj dictionary, Standard standard)
+      : dictionary_(dictionary), font_(Font::Of(dictionary)), standard_(standard) {}
+
+  void Look(std::vector<FontCode> const& codes) {
+    bool const isComposite = font_->Type() == FontKind::Composite;
+    holder_ = isComposite ? GetItem(GetEntry(dictionary_, Names::DescendantFonts), 0) : dictionary_;
+    if (IsNull(GetEntry(dictionary_, Names::BaseFont))) throw Fault{"has no name"};
+    ReadProgram();
+    isComposite ? LookAtComposite() : LookAtSimple();
+    LookAtLists(codes, isComposite);
+    for (FontCode const code : codes) {
+      uint32_t const glyph = isComposite ? GlyphOfCid(code.cid) : GlyphOfByte(code);
+      if (!glyph) throw Fault{"lacks a glyph"};
+      if (glyph != font_->GlyphOf(code)) throw Fault{"means other glyphs to other readers"};
+      constexpr double kSame = 0.001;
+      if (std::abs(program_->AdvanceOf(glyph) - font_->WidthOf(code)) > kSame) throw Fault{"has other widths"};
+    }
+  }
+
+ private:
+  void ReadProgram() {
+    QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
+    for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3}) {
+      QorObj const stream = GetEntry(descriptor, key);
+      if (IsNull(stream)) continue;
+      if (program_) throw Fault{"has two programs"};
+      constexpr size_t kMostBytes = 1 << 28;
+      if (!MeetsDamage(
+              [&] { program_ = FontProgram::Read(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)); }) &&
+          program_ && !IsCut(program_->Bytes())) {
+        CheckKind(key, GetName(GetEntry(stream, Names::Subtype)));
+      } else {
+        throw Fault{"has a damaged program"};
+      }
+    }
+    if (!program_) throw Fault{"is not embedded"};
+  }
+
+  // That the program is of the kind that the file says.
+  void CheckKind(Atom key, Atom kind) {
+    Atom const type = GetName(GetEntry(holder_, Names::Subtype));
+    Format const format = program_->OutlineFormat();
+    bool const isOpenType = key == Names::FontFile3 && IsOneOf(kind, {"OpenType"}) && !standard_.IsOld();
+    bool isRight = false;
+    if (type == Names::Type1 || IsOneOf(type, {"MMType1"})) {
+      isRight = (key == Names::FontFile && format == Format::Type1) ||
+                (key == Names::FontFile3 && format == Format::Cff && (IsOneOf(kind, {"Type1C"}) || isOpenType) &&
+                 !program_->IsCidKeyed());
+    } else if (type == Names::TrueType || type == Names::CIDFontType2) {
+      isRight = format == Format::TrueType && (key == Names::FontFile2 || isOpenType);
+    } else if (type == Names::CIDFontType0) {
+      isRight = key == Names::FontFile3 && format == Format::Cff && (IsOneOf(kind, {"CIDFontType0C"}) || isOpenType);
+    }
+    if (!isRight) throw Fault{"has a program of another kind"};
+  }
+
+  // Old standards want to know which glyphs a part of a font has.
+  void LookAtLists(std::vector<FontCode> const& codes, bool isComposite) {
+    std::string_view const name = AtomText(GetName(GetEntry(dictionary_, Names::BaseFont)));
+    constexpr size_t kPrefix = 6;
+    if (!standard_.IsOld() || name.size() <= kPrefix || name[kPrefix] != '+') return;
+    QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
+    bool const needsNames = !isComposite && program_->OutlineFormat() != Format::TrueType;
+    QorObj const set = GetEntry(descriptor, Names::CIDSet);
+    std::string bits, names = std::string(GetString(GetEntry(descriptor, Names::CharSet))) + '/';
+    names.erase(std::remove_if(names.begin(), names.end(), syntax::IsSpace), names.end());
+    constexpr size_t kMostBytes = 1 << 16;
+    if (TypeOf(set) == ObjectType::Stream) bits = ReadWhole(set, kMostBytes).value_or(std::string());
+    if (isComposite && bits.empty()) throw Fault{"does not say which glyphs it has"};
+    if (needsNames && !HasEntry(descriptor, Names::CharSet)) throw Fault{"does not name its glyphs"};
+    for (FontCode const code : codes) {
+      size_t const place = code.cid / 8;
+      bool const isListed = place < bits.size() && bits[place] & 0x80 >> code.cid % 8;
+      if (isComposite && !isListed) throw Fault{"does not say which glyphs it has"};
+      std::string const name = needsNames ? program_->NameOfGlyph(GlyphOfByte(code)) : std::string();
+      if (needsNames && names.find('/' + name + '/') == names.npos) throw Fault{"does not name its glyphs"};
+    }
+  }
+
+  // ---- Simple fonts -------------------------------------------------------------------------------------------------
+
+  void LookAtSimple() {
+    int32_t const count =
+        GetInteger(GetEntry(dictionary_, Names::LastChar)) - GetInteger(GetEntry(dictionary_, Names::FirstChar)) + 1;
+    if (!HasEntry(dictionary_, Names::FirstChar) || count != CountItems(GetEntry(dictionary_, Names::Widths))) {
+      throw Fault{"does not say how wide it is"};
+    }
+    if (program_->OutlineFormat() == Format::TrueType) LookAtTrueType();
+  }
+
+  void LookAtTrueType() {
+    int32_t const flags = GetInteger(GetEntry(GetEntry(dictionary_, Names::FontDescriptor), Names::Flags));
+    tables_ = CodeTablesOf(program_->Bytes());
+    isSymbolic_ = flags & static_cast<int32_t>(FontFlags::Symbolic);
+    if (isSymbolic_ == bool(flags & static_cast<int32_t>(FontFlags::Nonsymbolic))) throw Fault{"is symbolic and not"};
+    QorObj const encoding = GetEntry(dictionary_, Names::Encoding);
+    if (isSymbolic_) {
+      if (!IsNull(encoding)) throw Fault{"has codes of its own and an encoding"};
+      bool const mayHaveOthers = HasTable(3, 0) && standard_.kind != Standard::A1;
+      if (tables_.size() != 1 && !mayHaveOthers) throw Fault{"has several tables of codes"};
+      return;
+    }
+    Atom const base = GetName(IsDictionary(encoding) ? GetEntry(encoding, Names::BaseEncoding) : encoding);
+    bool const isChanged = standard_.kind == Standard::A1 && HasEntry(encoding, Names::Differences);
+    if (!IsOneOf(base, {"WinAnsiEncoding", "MacRomanEncoding"}) || isChanged) throw Fault{"has no usual encoding"};
+    hasUnicode_ = HasTable(3, 1);
+    if (!hasUnicode_ && (!HasTable(1, 0) || HasEntry(encoding, Names::Differences))) {
+      throw Fault{"has no table of characters"};
+    }
+  }
+
+  bool HasTable(size_t platform, size_t encoding) const { return tables_.count({platform, encoding}); }
+
+  uint32_t GlyphOfByte(FontCode code) {
+    std::string const name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
+    if (program_->OutlineFormat() != Format::TrueType) {
+      return name.empty() ? program_->GlyphOfBuiltInCode(static_cast<uint8_t>(code.value))
+                          : program_->GlyphOfName(name);
+    }
+    if (isSymbolic_) {
+      if (!HasTable(3, 0)) return program_->GlyphOfTableCode(1, 0, code.value);
+      uint32_t const glyph = program_->GlyphOfTableCode(3, 0, 0xF000 + code.value);
+      return glyph ? glyph : program_->GlyphOfTableCode(3, 0, code.value);
+    }
+    std::u16string const text = TextOfGlyphName(name);
+    if (hasUnicode_) return text.size() == 1 ? program_->GlyphOfTableCode(3, 1, text[0]) : 0;
+    GlyphNames const& mac = EncodingOf(GlyphEncoding::MacRoman);
+    for (uint32_t i = 0; i < mac.size(); i++) {
+      if (!name.empty() && mac[i] == name) return program_->GlyphOfTableCode(1, 0, i);
+    }
+    return 0;
+  }
+
+  // ---- Composite fonts ----------------------------------------------------------------------------------------------
+
+  void LookAtComposite() {
+    QorObj const collection = GetEntry(holder_, Names::CIDSystemInfo);
+    if (IsNull(GetEntry(collection, Names::Ordering))) throw Fault{"does not say what its codes are"};
+    if (program_->OutlineFormat() != Format::TrueType) {
+      if (HasScaledParts(program_->Bytes())) throw Fault{"has parts of another scale"};
+      return;
+    }
+    QorObj const map = GetEntry(holder_, Names::CIDToGIDMap);
+    if (TypeOf(map) == ObjectType::Stream) {
+      constexpr size_t kMostBytes = 0x20000;
+      MeetsDamage([&] { map_ = ReadAll(*OpenStream(map, StreamMode::Decoded), kMostBytes); });
+    } else if (GetName(map) != Names::Identity) {
+      throw Fault{"does not say which glyphs it means"};
+    }
+  }
+
+  uint32_t GlyphOfCid(uint32_t cid) {
+    if (!cid) return 0;
+    if (program_->OutlineFormat() != Format::TrueType) return program_->GlyphOfCid(cid);
+    if (map_.empty()) return cid < program_->GlyphCount() ? cid : 0;
+    size_t const place = size_t{cid} * 2;
+    if (place + 1 >= map_.size()) return 0;
+    return static_cast<uint8_t>(map_[place]) << 8 | static_cast<uint8_t>(map_[place + 1]);
+  }
+
+  QorObj const dictionary_;
+  Ref<Font> const font_;
+  Standard const standard_;
+  QorObj holder_;  // of the descriptor
+  std::shared_ptr<FontProgram const> program_;
+  std::set<std::pair<size_t, size_t>> tables_;
+  bool isSymbolic_ = false, hasUnicode_ = false;  // of a TrueType program in a simple font
+  std::string map_;                               // from CIDs to glyphs, two bytes each
+};
+
+}  // namespace
+
+std::string FaultOf(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
+  try {
+    Judge(font, standard).Look(codes);
+    return {};
+  } catch (Fault const& fault) {
+    return fault.text;
+  }
+}

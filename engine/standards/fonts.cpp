@@ -1,0 +1,120 @@
+#include <algorithm>
+#include <deque>
+#include <functional>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/content/resource_walk.h"
+#include "engine/content/shown_codes.h"
+#include "engine/document/pages.h"
+#include "engine/editing/embed_fonts.h"
+#include "engine/fonts/document_fonts.h"
+#include "engine/fonts/font_dictionary.h"
+#include "engine/fonts/font_redrawing.h"
+#include "engine/standards/conforming.h"
+#include "engine/standards/font_faults.h"
+
+using std::string_literals::operator""s;
+
+std::vector<QorObj> FontsOf(Document& document) {
+  std::vector<QorObj> fonts;
+  ResourceWalk search;
+  search.take = [&](ResourceKind kind, QorObj object) {
+    if (kind == ResourceKind::Font) fonts.push_back(object);
+    return true;
+  };
+  search.Run(document, 0, document.Part<Pages>().Count() - 1);
+  return fonts;
+}
+
+namespace {
+
+QorObj DescendantOf(QorObj font) { return GetItem(GetEntry(font, Names::DescendantFonts), 0); }
+
+// Whether two bytes are one CID each time.
+bool HasPlainCodes(QorObj font, std::vector<FontCode> const& codes) {
+  return IsOneOf(GetName(GetEntry(font, Names::Encoding)), {"Identity-H", "Identity-V"}) &&
+         std::all_of(codes.begin(), codes.end(), [](FontCode code) { return code.size == 2; });
+}
+
+// Nobody looks for an embedded font by its name, which old programs wrote in encodings of their own.
+void PutPlainName(QorObj owner, Atom key) {
+  std::string name(AtomText(GetName(GetEntry(owner, key))));
+  auto const isPlain = [](char c) { return static_cast<signed char>(c) > 0; };
+  if (std::all_of(name.begin(), name.end(), isPlain)) return;
+  std::replace_if(name.begin(), name.end(), std::not_fn(isPlain), '_');
+  PutEntry(owner, key, NewName({}, name));
+}
+
+// What readers need not guess then.
+void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
+  QorObj const descendant = DescendantOf(font);
+  for (QorObj const one : {font, descendant}) {
+    PutPlainName(one, Names::BaseFont);
+    PutPlainName(GetEntry(one, Names::FontDescriptor), Names::FontName);
+  }
+  for (QorObj const one : {font, descendant}) {
+    if (IsDictionary(one)) PutEntry(one, Names::Type, NewName({}, Names::Font));
+  }
+  if (GetName(GetEntry(descendant, Names::Subtype)) == Names::CIDFontType2 &&
+      !HasEntry(descendant, Names::CIDToGIDMap)) {
+    PutEntry(descendant, Names::CIDToGIDMap, NewName({}, Names::Identity));
+  }
+  if (IsDictionary(descendant) && !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
+    PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
+  }
+  // Others may need maps that not all readers have, or that are for fonts of another language.
+  if (!IsNull(descendant) && !HasPlainCodes(font, codes)) {
+    PutEntry(font, Names::Encoding,
+             NewCMap(GetStore(font), codes, GetEntry(descendant, Names::CIDSystemInfo), Font::Of(font)->IsVertical()));
+  }
+  // Lists of the glyphs in a program, which are often wrong, and which nobody needs any more.
+  if (standard.IsOld()) return;
+  QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
+  RemoveEntry(descriptor, Names::CharSet);
+  RemoveEntry(descriptor, Names::CIDSet);
+}
+
+// Says of each code which character it means; of those that mean none by themselves, nothing that can be seen.
+void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
+  Ref<Font> const known = Font::Of(font);
+  bool const tells = HasEntry(font, Names::ToUnicode);
+  constexpr char16_t kNothing = 0x200B, kPrivate = 0xE000, kPrivateCount = 0x1900;
+  std::deque<std::u16string> made;
+  std::vector<CodeText> texts;
+  for (FontCode const code : codes) {
+    std::u16string_view text = known->TextOf(code);
+    bool const isGood = !text.empty() && text.find_first_of(u"\0\uFEFF\uFFFE"s) == text.npos;
+    if (!isGood) {
+      char16_t const sign = tells ? kNothing : static_cast<char16_t>(kPrivate + code.value % kPrivateCount);
+      text = made.emplace_back(1, sign);
+    }
+    texts.push_back({code, text});
+  }
+  if (!texts.empty()) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
+}
+
+}  // namespace
+
+void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {
+  EmbedFonts(document, nullptr, EmbedFlags::None, nullptr);
+  std::vector<QorObj> const fonts = FontsOf(document);
+  ShownCodes const shown(document, fonts);
+  for (QorObj const font : fonts) {
+    std::vector<FontCode> const& codes = shown.Of(font);
+    if (Font::Of(font)->Type() == FontKind::Type3) {
+      ConformGlyphs(font, codes);
+    } else {
+      Complete(font, codes, standard);
+      std::string const fault = FaultOf(font, codes, standard);
+      std::string const name = Font::Of(font)->Name();
+      if (!fault.empty() && !Font::Of(font)->IsEmbedded() && options.needsOwnFonts) {
+        throw CannotComply{"The font " + name + " cannot be embedded"};
+      }
+      if (!fault.empty() && StatusOf([&] { RedrawFont(font, codes); }) == EngineError::CannotEmbed) {
+        throw CannotComply{"The font " + name + " must not be embedded"};
+      }
+    }
+    if (standard.needsCharacters) TellCharacters(font, codes);
+  }
+}

@@ -1,0 +1,101 @@
+#include <cmath>
+
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/standards/conforming.h"
+#include "engine/syntax/lexer.h"
+
+namespace {
+
+// A glyph's procedure, which begins by saying how wide it is, and how large if it has no colors of its own.
+struct Procedure {
+  double width = 0;
+  std::optional<Box> box;
+  std::string content;
+
+  static Procedure Read(std::string const& text) {
+    Procedure procedure;
+    std::vector<double> numbers;
+    syntax::Lexer lexer(text);
+    syntax::Token token = lexer.Next();
+    for (; token.kind == syntax::TokenKind::Number; token = lexer.Next()) numbers.push_back(token.Number());
+    bool const hasBox = token.text == "d1" && numbers.size() == 6;
+    if (!hasBox && (token.text != "d0" || numbers.size() != 2)) {
+      procedure.content = text;
+      return procedure;
+    }
+    procedure.width = numbers[0];
+    if (hasBox) procedure.box = Box{numbers[2], numbers[3], numbers[4], numbers[5]};
+    procedure.content = text.substr(static_cast<size_t>(token.text.data() + token.text.size() - text.data()));
+    return procedure;
+  }
+
+  std::string Spell(Matrix const& matrix) const {
+    auto const spell = [](std::initializer_list<double> numbers) {
+      std::string text;
+      for (double const number : numbers) text += FormatReal(std::round(number * 1e4) / 1e4) + ' ';
+      return text;
+    };
+    std::string text = spell({width, 0});
+    if (box) {
+      Box const placed = box->Transformed(matrix);
+      text += spell({placed.left, placed.bottom, placed.right, placed.top});
+    }
+    text += box ? "d1\n" : "d0\n";
+    return text + spell({matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) + "cm\n" + content;
+  }
+};
+
+bool IsRight(Font const& font, FontCode code) {
+  constexpr double kUnit = 0.001, kSame = 1e-6;
+  Matrix const& matrix = font.GlyphMatrix();
+  if (std::abs(matrix.a - kUnit) > kSame) return false;
+  std::string const name = font.GlyphNameOf(static_cast<uint8_t>(code.value));
+  QorObj const stream = font.ProcedureOf(code);
+  return !IsNull(stream) && name != ".notdef" &&
+         std::abs(Procedure::Read(ReadAll(*OpenStream(stream, StreamMode::Decoded))).width * kUnit -
+                  font.WidthOf(code)) < kUnit / 2;
+}
+
+}  // namespace
+
+void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  if (std::all_of(codes.begin(), codes.end(), [&](FontCode code) { return IsRight(*font, code); })) return;
+
+  // All that is shown is made anew, in thousandths: some readers know no other glyph space.
+  QorDoc const store = GetStore(dictionary);
+  Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, 1000);
+  QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({}), widths = NewArray({});
+  for (FontCode const code : codes) {
+    QorObj const old = font->ProcedureOf(code);
+    Procedure procedure;
+    if (!IsNull(old)) procedure = Procedure::Read(ReadAll(*OpenStream(old, StreamMode::Decoded)));
+    procedure.width = font->WidthOf(code) * 1000;
+    QorObj const entries = NewDictionary({});
+    if (!IsNull(old)) PutEntry(entries, Names::Resources, GetEntry(old, Names::Resources));
+    std::string name = font->GlyphNameOf(static_cast<uint8_t>(code.value));
+    if (name.empty() || name == ".notdef" || HasEntry(procedures, KeyIn(procedures, name))) {
+      name = "code" + std::to_string(code.value);
+    }
+    PutEntry(procedures, KeyIn(procedures, name), NewFlateStream(store, procedure.Spell(matrix), entries));
+    Append(differences, NewInteger({}, static_cast<int32_t>(code.value)));
+    Append(differences, NewName({}, name));
+  }
+  for (uint32_t code = 0; code < 256; code++) {
+    Append(widths, NewNumber({}, FormatReal(std::round(font->WidthOf({code, code, 1}) * 1e6) / 1e3)));
+  }
+  std::optional<Box> const box = ReadBox(GetEntry(dictionary, Names::FontBBox));
+  QorObj const encoding = NewDictionary({});
+  PutEntry(encoding, Names::Type, NewName({}, Names::Encoding));
+  PutEntry(encoding, Names::Differences, differences);
+  PutEntry(dictionary, Names::Encoding, encoding);
+  PutEntry(dictionary, Names::CharProcs, procedures);
+  PutEntry(dictionary, Names::FontMatrix, NewFromText("[.001 0 0 .001 0 0]"));
+  PutEntry(dictionary, Names::FontBBox, NewBox({}, box.value_or(Box{0, 0, 0, 0}).Transformed(matrix)));
+  PutEntry(dictionary, Names::FirstChar, NewInteger({}, 0));
+  PutEntry(dictionary, Names::LastChar, NewInteger({}, 255));
+  PutEntry(dictionary, Names::Widths, widths);
+}

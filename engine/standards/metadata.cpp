@@ -1,0 +1,76 @@
+#include <ctime>
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/crypto/crypto.h"
+#include "engine/document/containers.h"
+#include "engine/document/date.h"
+#include "engine/document/metadata.h"
+#include "engine/standards/conforming.h"
+
+namespace {
+
+constexpr char kArchive[] = "http://www.aiim.org/pdfa/ns/id/", kPrint[] = "http://www.npes.org/pdfx/ns/id/",
+               kMedia[] = "http://ns.adobe.com/xap/1.0/mm/", kXmp[] = "http://ns.adobe.com/xap/1.0/",
+               kPdf[] = "http://ns.adobe.com/pdf/1.3/";
+
+constexpr XmpPath kPart{kArchive, "pdfaid", "part"}, kConformance{kArchive, "pdfaid", "conformance"},
+    kPrintVersion{kPrint, "pdfxid", "GTS_PDFXVersion"};
+
+// What print shops want to know of every file.
+void CompleteInfo(Document& document) {
+  QorObj const info = document.Store().InfoDictionary();
+  std::string const now = FormatDate(std::time(nullptr));
+  std::u16string const title = GetText(info, Names::Title);
+  if (title.find_first_not_of(u" \t\r\n") == title.npos) PutText(info, Names::Title, u"Untitled");
+  for (Atom const key : {Names::CreationDate, Names::ModDate}) {
+    if (PdfDateToXmp(GetString(GetEntry(info, key))).empty()) PutEntry(info, key, NewString({}, now));
+  }
+  if (!IsOneOf(GetName(GetEntry(info, Names::Trapped)), {"True", "False"})) {
+    PutEntry(info, Names::Trapped, NewName({}, "False"));
+  }
+}
+
+std::string NewIdentity() {
+  char bytes[16];
+  FillRandomly(bytes, sizeof bytes);
+  std::string identity = "uuid:";
+  for (size_t i = 0; i < sizeof bytes; i++) {
+    constexpr char kDigits[] = "0123456789abcdef";
+    if (i == 4 || i == 6 || i == 8 || i == 10) identity += '-';
+    identity += {kDigits[static_cast<uint8_t>(bytes[i]) >> 4], kDigits[bytes[i] & 0xF]};
+  }
+  return identity;
+}
+
+}  // namespace
+
+void ConformMetadata(Document& document, Standard standard) {
+  if (!standard.IsForArchives()) CompleteInfo(document);
+  RenewPacket(document, [&](XmpPacket& packet) {
+    if (standard.IsForArchives()) {
+      packet.Set(kPart, std::to_string(standard.kind - Standard::A1 + 1));
+      packet.Set(kConformance, standard.needsCharacters ? "U" : "B");
+    }
+    if (standard.kind == Standard::X4) {
+      packet.Set(kPrintVersion, "PDF/X-4");
+      packet.Set({kPdf, "pdf", "Trapped"},
+                 AtomText(GetName(GetEntry(document.Store().InfoDictionary(), Names::Trapped))));
+      XmpPath const identity{kMedia, "xmpMM", "DocumentID"};
+      if (packet.Get(identity).empty()) packet.Set(identity, NewIdentity());
+      packet.Set({kMedia, "xmpMM", "VersionID"}, "1");
+      packet.Set({kMedia, "xmpMM", "RenditionClass"}, "default");
+      packet.Set({kXmp, "xmp", "MetadataDate"}, PdfDateToXmp(FormatDate(std::time(nullptr))));
+    }
+  });
+  QorObj const info = document.Store().InfoDictionary();
+  for (std::string_view const key : {"GTS_PDFXVersion", "GTS_PDFXConformance"}) RemoveEntry(info, KeyIn(info, key));
+  if (standard.kind == Standard::X1a) PutText(info, KeyIn(info, "GTS_PDFXVersion"), u"PDF/X-1a:2003");
+  if (standard.kind == Standard::X3) PutText(info, KeyIn(info, "GTS_PDFXVersion"), u"PDF/X-3:2003");
+}
+
+void RemoveLabel(Document& document, Standard) {
+  RenewPacket(document, [](XmpPacket&) {});
+  QorObj const info = document.Store().InfoDictionary();
+  RemoveEntry(info, KeyIn(info, "GTS_PDFXVersion"));
+}

@@ -1,0 +1,86 @@
+#include <unordered_set>
+#include <utility>
+
+#include "engine/base/names.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/pages.h"
+#include "engine/editing/operator_filter.h"
+#include "engine/standards/conforming.h"
+
+namespace {
+
+class WithResources : public OperatorFilter {
+ public:
+  using OperatorFilter::OperatorFilter;
+
+ private:
+  bool GivesResources() const override { return true; }
+  bool DropsUnused() const override { return true; }
+};
+
+// Which has the resources of its font.
+bool IsGlyph(QorObj stream) { return !HasEntry(stream, Names::BBox) && !HasEntry(stream, Names::Subtype); }
+
+bool HasContentWithoutResources(Document& document) {
+  bool hasSome = false;
+  auto const look = [&](QorObj owner) { hasSome = hasSome || IsNull(GetEntry(owner, Names::Resources)); };
+  ResourceWalk walk;
+  walk.content = [&](QorObj stream, QorObj) {
+    if (!IsGlyph(stream)) look(stream);
+  };
+  walk.take = [&](ResourceKind, QorObj object) {
+    if (HasEntry(object, Names::CharProcs)) look(object);
+    return !hasSome;
+  };
+  walk.Run(document, 0, document.Part<Pages>().Count() - 1);
+  return hasSome;
+}
+
+}  // namespace
+
+void ConformResources(Document& document) {
+  if (!HasContentWithoutResources(document)) return;
+  WithResources filter(document);
+  filter.Rewrite(document.Part<Pages>().All());
+  filter.Apply();
+}
+
+void ForEachResources(Document& document, std::function<void(QorObj resources)> const& procedure) {
+  QorDoc const store = document.Store().Handle();
+  std::unordered_set<uint64_t> known;
+  auto const take = [&](QorObj owner, QorObj around) {
+    QorObj const own = GetEntry(owner, Names::Resources);
+    if (!IsDictionary(own) && IsIndirect(around)) {
+      PutEntry(owner, Names::Resources, around);
+    } else if (!IsDictionary(own) || !IsIndirect(own)) {  // so that others can share it
+      QorObj const old = IsDictionary(own) ? own : around;
+      PutEntry(owner, Names::Resources,
+               IsDictionary(old) ? Copy(old, store, Indirect::Yes) : NewDictionary(store, Indirect::Yes));
+    }
+    QorObj const resources = GetEntry(owner, Names::Resources);
+    if (known.insert(resources.value).second) procedure(resources);
+  };
+  Pages& pages = document.Part<Pages>();
+  for (QorObj const page : pages.All()) take(page, pages.Attribute(page, Names::Resources));
+  // The nodes above them would keep what pages have no more, and must say what they are.
+  std::unordered_set<uint64_t> nodes;
+  for (QorObj const page : pages.All()) {
+    QorObj node = GetEntry(page, Names::Parent);
+    for (; IsDictionary(node) && nodes.insert(node.value).second; node = GetEntry(node, Names::Parent)) {
+      RemoveEntry(node, Names::Resources);
+      PutEntry(node, Names::Type, NewName({}, Names::Pages));
+    }
+  }
+  ResourceWalk contents;
+  std::vector<std::pair<QorObj, QorObj>> found;
+  contents.content = [&](QorObj stream, QorObj resources) {
+    if (!IsGlyph(stream) || HasEntry(stream, Names::Resources)) found.emplace_back(stream, resources);
+  };
+  contents.take = [&](ResourceKind kind, QorObj object) {
+    bool const hasGlyphs = kind == ResourceKind::Font && HasEntry(object, Names::CharProcs);
+    if (hasGlyphs && HasEntry(object, Names::Resources)) found.emplace_back(object, QorObj());
+    return true;
+  };
+  contents.Run(document, 0, pages.Count() - 1);
+  for (auto const& [stream, resources] : found) take(stream, resources);
+}

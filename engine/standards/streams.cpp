@@ -1,0 +1,209 @@
+#include <algorithm>
+#include <unordered_set>
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/images/remade_image.h"
+#include "engine/standards/conforming.h"
+
+namespace {
+
+constexpr size_t kMostBytes = size_t{1} << 28;
+
+bool HasFilter(QorObj stream, std::initializer_list<std::string_view> names) {
+  QorObj const filters = GetEntry(stream, Names::Filter);
+  if (!IsArray(filters)) return IsOneOf(GetName(filters), names);
+  return !EnumerateEntries(filters, [&](QorObj, QorObj one) { return !IsOneOf(GetName(one), names); });
+}
+
+// One that the standards forbid, or that has another name than theirs.
+bool HasForeignFilter(QorObj stream) {
+  QorObj const filters = GetEntry(stream, Names::Filter);
+  if (!IsArray(filters)) return !IsNull(filters) && !IsAllowedFilter(GetName(filters));
+  return !EnumerateEntries(filters, [&](QorObj, QorObj one) { return IsAllowedFilter(GetName(one)); });
+}
+
+void RemoveEntries(QorObj object, std::initializer_list<std::string_view> keys) {
+  for (std::string_view const key : keys) RemoveEntry(object, KeyIn(object, key));
+}
+
+// By their full names, and without those that do nothing.
+void NameFilters(QorObj stream) {
+  QorObj const filters = GetEntry(stream, Names::Filter), parameters = GetEntry(stream, Names::DecodeParms);
+  if (!HasForeignFilter(stream)) return;
+  QorObj const named = NewArray({}), kept = NewArray({});
+  bool hasParameters = false;
+  for (int32_t i = 0; i < std::max(CountItems(filters), 1); i++) {
+    Atom const filter = GetName(IsArray(filters) ? GetItem(filters, i) : filters);
+    if (IsOneOf(filter, {"Crypt"})) continue;  // all has been decrypted
+    Append(named, NewName({}, MakeAtom(FullNameOf(AtomText(filter)))));
+    QorObj const own = IsArray(parameters) ? GetItem(parameters, i) : i ? QorObj() : parameters;
+    Append(kept, own);
+    hasParameters = hasParameters || !IsNull(own);
+  }
+  PutEntry(stream, Names::Filter, named);
+  PutEntry(stream, Names::DecodeParms, hasParameters ? kept : QorObj());
+}
+
+// What JPEG 2000 data say of their colors, in boxes within each other.
+struct Jpeg2000Colors {
+  size_t channels = 0, descriptions = 0, exactOnes = 0;
+  bool areOdd = false;
+
+  explicit Jpeg2000Colors(std::string_view data) { Look(data, 0); }
+
+  bool AreUsual() const {
+    return !areOdd && (channels == 1 || channels == 3 || channels == 4) && (descriptions == 1 || exactOnes == 1);
+  }
+
+ private:
+  void Look(std::string_view data, int depth) {
+    auto const numberAt = [&data](size_t at, size_t size) {
+      size_t number = 0;
+      for (size_t i = at; i < at + size && i < data.size(); i++) number = number << 8 | static_cast<uint8_t>(data[i]);
+      return number;
+    };
+    constexpr size_t kHeader = 8, kOfVariousDepths = 255, kCieJab = 19;
+    while (data.size() >= kHeader) {
+      size_t const size = numberAt(0, 4);
+      std::string_view const name = data.substr(4, 4);
+      if (name == "jp2h" && !depth) Look(data.substr(kHeader, size - kHeader), 1);
+      if (name == "ihdr") {
+        channels = numberAt(kHeader + 8, 2);
+        areOdd = areOdd || numberAt(kHeader + 10, 1) == kOfVariousDepths;
+      }
+      if (name == "colr") {
+        size_t const method = numberAt(kHeader, 1);
+        descriptions++;
+        exactOnes += numberAt(kHeader + 2, 1) == 1;
+        areOdd = areOdd || method < 1 || method > 3 || (method == 1 && numberAt(kHeader + 3, 4) == kCieJab);
+      }
+      if (size < kHeader) return;  // up to the end
+      data.remove_prefix(std::min(size, data.size()));
+    }
+  }
+};
+
+bool IsOddJpeg2000(QorObj picture) {
+  return HasFilter(picture, {"JPXDecode"}) &&
+         !Jpeg2000Colors(ReadAll(*OpenStream(picture, StreamMode::Decoded), kMostBytes)).AreUsual();
+}
+
+// Whether readers need not know the picture's data. Old ones know fewer kinds of compression, and no samples of 16
+// bits.
+bool IsTooNew(QorObj picture, Standard standard) {
+  if (standard.IsForArchives() && IsOddJpeg2000(picture)) return true;
+  int32_t const bits = GetInteger(GetEntry(picture, Names::BitsPerComponent));
+  if (bits && !AreUsualBits(bits)) return true;
+  return standard.IsOld() && (bits == 16 || HasFilter(picture, {"JPXDecode"}) ||
+                              (!standard.IsForArchives() && HasFilter(picture, {"JBIG2Decode"})));
+}
+
+void Remake(QorObj picture) {
+  Image const image = Image::Of(picture);
+  Remaking remaking;
+  remaking.rows = image.shape.bits == 1 ? image.Rows() : WidenRows(image);
+  if (image.filter == ImageFilter::Jpx) {
+    bool const isPhotograph = image.space && !image.space->IsIndexed() && image.space->Components() != 2;
+    remaking.encoding = ImageEncoding{isPhotograph ? MakeAtom("DCTDecode") : Names::FlateDecode};
+  }
+  QorObj const made = RemakeImage(GetStore(picture), image, std::move(remaking));
+  ReplaceStreamData(picture, *OpenStream(made, StreamMode::Stored), Encoding::AsGiven, GetStreamDictionary(made));
+  Destroy(made);
+}
+
+bool IsDamaged(QorObj stream) { return !ReadWhole(stream, kMostBytes) && GetStreamLength(stream) <= kMostBytes; }
+
+// All readers get then what ours makes of the data.
+void Repack(QorObj stream) {
+  if (HasFilter(stream, {"DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode"})) {
+    throw CannotComply{"A picture is damaged, or packed twice"};
+  }
+  std::string data;
+  bool const isKnown = Attempt([&] { data = ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes); });
+  char first;
+  if (!isKnown || (data.empty() && OpenStream(stream, StreamMode::Stored)->Read(&first, 1))) {
+    throw CannotComply{"It has data that are damaged, or packed in an unknown way"};
+  }
+  if (data.size() == kMostBytes) Fail(EngineError::MemoryLimit);
+  ReplaceWithFlate(stream, data);
+}
+
+void ConformStream(QorObj stream, Standard standard) {
+  if (HasEntry(stream, Names::F)) throw CannotComply{"It keeps data in other files"};
+  RemoveEntries(stream, {"FFilter", "FDecodeParms"});  // of data in other files
+  NameFilters(stream);
+  if (HasForeignFilter(stream) || IsDamaged(stream)) Repack(stream);
+  Atom const kind = GetName(GetEntry(stream, Names::Subtype));
+  if (kind == Names::Image) {
+    RemoveEntries(stream, {"Alternates", "OPI"});
+    RemoveEntry(stream, Names::Interpolate);
+    if (GetBoolean(GetEntry(stream, Names::ImageMask))) {  // which has no colors
+      RemoveEntry(stream, Names::ColorSpace);
+      PutEntry(stream, Names::BitsPerComponent, NewInteger({}, 1));
+    }
+    if (IsTooNew(stream, standard) && !Attempt([&] { Remake(stream); })) throw CannotComply{"A picture is damaged"};
+    if (HasEntry(stream, Names::Intent) && !IsRenderIntent(GetName(GetEntry(stream, Names::Intent)))) {
+      RemoveEntry(stream, Names::Intent);
+    }
+  } else if (kind == Names::Form) {
+    RemoveEntries(stream, {"OPI", "Ref", "PS", "Subtype2"});
+  } else if (kind == Names::PS) {  // for certain printers, and seen by nobody
+    ReplaceWithFlate(stream, {});
+    PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
+    PutEntry(stream, Names::BBox, NewBox({}, Box{0, 0, 1, 1}));
+  }
+}
+
+bool IsBlendMode(Atom name) {
+  return IsOneOf(
+      name, {"Normal", "Compatible", "Multiply", "Screen", "Overlay", "Darken", "Lighten", "ColorDodge", "ColorBurn",
+             "HardLight", "SoftLight", "Difference", "Exclusion", "Hue", "Saturation", "Color", "Luminosity"});
+}
+
+void ConformState(QorObj state) {
+  RemoveEntries(state, {"HTP", "HT", "TR"});
+  if (GetName(GetEntry(state, Names::TR2)) != Names::Default) RemoveEntry(state, Names::TR2);
+  if (HasEntry(state, Names::BM)) {
+    // Of a list, the first that is known.
+    QorObj const modes = GetEntry(state, Names::BM);
+    Atom mode = GetName(modes);
+    for (int32_t i = 0; i < CountItems(modes) && !IsBlendMode(mode); i++) mode = GetName(GetItem(modes, i));
+    if (!IsBlendMode(mode) || IsOneOf(mode, {"Compatible"})) mode = Names::Normal;
+    if (mode != GetName(modes)) PutEntry(state, Names::BM, NewName({}, mode));
+  }
+  if (HasEntry(state, Names::RI) && !IsRenderIntent(GetName(GetEntry(state, Names::RI)))) {
+    RemoveEntry(state, Names::RI);
+  }
+}
+
+// Whether it changes colors: its absence would show then.
+bool HasTransfer(QorObj state) {
+  QorObj const transfer = GetEntry(state, HasEntry(state, Names::TR2) ? Names::TR2 : Names::TR);
+  return !IsNull(transfer) && !IsOneOf(GetName(transfer), {"Identity", "Default"});
+}
+
+}  // namespace
+
+void ConformStreams(Document& document, Standard standard) {
+  QorObj const catalog = document.Store().Catalog();
+  ForEachSaved(document, [&](QorObj object) {
+    if (TypeOf(object) == ObjectType::Stream) ConformStream(object, standard);
+    // What others say about their parts follows no rules.
+    bool const isPacket = GetName(GetEntry(GetEntry(object, Names::Metadata), Names::Type)) == Names::Metadata;
+    if (isPacket && object != catalog) RemoveEntry(object, Names::Metadata);
+  });
+  ResourceWalk states;
+  states.take = [](ResourceKind kind, QorObj object) {
+    if (kind != ResourceKind::ExtGState) return true;
+    if (HasTransfer(object)) throw CannotComply{"A transfer function changes its colors"};
+    ConformState(object);
+    return true;
+  };
+  states.Run(document, 0, document.Part<Pages>().Count() - 1);
+  ForEachResources(document, [](QorObj) {});
+}

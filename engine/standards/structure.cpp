@@ -1,0 +1,307 @@
+#include <algorithm>
+#include <unordered_set>
+
+#include "engine/base/names.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
+#include "engine/editing/layer_flattening.h"
+#include "engine/standards/conforming.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+// ---- Actions --------------------------------------------------------------------------------------------------------
+
+bool IsAllowed(QorObj action, Standard standard) {
+  if (!IsDictionary(action) || !standard.IsForArchives()) return false;
+  Atom const kind = GetName(GetEntry(action, Names::S));
+  if (kind == Names::Named) {
+    return IsOneOf(GetName(GetEntry(action, Names::N)), {"NextPage", "PrevPage", "FirstPage", "LastPage"});
+  }
+  return IsOneOf(kind, {"GoTo", "GoToR", "Thread", "URI", "SubmitForm"}) ||
+         (!standard.IsOld() && IsOneOf(kind, {"GoToE"}));
+}
+
+// With those that follow, in any shape.
+bool AreAllAllowed(QorObj first, Standard standard) {
+  std::unordered_set<uint64_t> known;
+  std::vector<QorObj> waiting{first};
+  while (!waiting.empty()) {
+    QorObj const action = waiting.back();
+    waiting.pop_back();
+    if (IsNull(action) || !known.insert(action.value).second) continue;
+    if (IsArray(action)) {
+      for (int32_t i = 0; i < CountItems(action); i++) waiting.push_back(GetItem(action, i));
+    } else if (IsAllowed(action, standard)) {
+      waiting.push_back(GetEntry(action, Names::Next));
+    } else {
+      return false;
+    }
+  }
+  return true;
+}
+
+void ConformBookmarks(QorObj catalog, Standard standard) {
+  std::unordered_set<uint64_t> seen;
+  std::vector<QorObj> waiting{GetEntry(catalog, Names::Outlines)};
+  while (!waiting.empty()) {
+    QorObj const item = waiting.back();
+    waiting.pop_back();
+    if (!IsGoodDictionary(item) || !seen.insert(item.value).second) continue;
+    ConformAction(item, Names::A, standard);
+    waiting.push_back(GetEntry(item, Names::Next));
+    waiting.push_back(GetEntry(item, Names::First));
+  }
+}
+
+// ---- Attachments ----------------------------------------------------------------------------------------------------
+
+void ConformAttachment(QorObj specification, QorObj files, QorObj catalog) {
+  QorDoc const store = GetStore(catalog);
+  if (GetText(specification, Names::F).empty() && GetText(specification, Names::UF).empty()) {
+    PutText(specification, Names::UF, u"attachment");
+  }
+  for (auto const& [key, other] : {std::pair(Names::F, Names::UF), std::pair(Names::UF, Names::F)}) {
+    if (IsNull(GetEntry(specification, key))) PutEntry(specification, key, GetEntry(specification, other));
+    if (IsNull(GetEntry(files, key))) PutEntry(files, key, GetEntry(files, other));
+  }
+  Atom const relation = KeyIn(specification, "AFRelationship");
+  if (IsNull(GetEntry(specification, relation))) PutEntry(specification, relation, NewName({}, "Unspecified"));
+  EnumerateEntries(files, [&](QorObj, QorObj file) {
+    if (TypeOf(file) == ObjectType::Stream &&
+        AtomText(GetName(GetEntry(file, Names::Subtype))).find('/') == std::string_view::npos) {
+      PutEntry(file, Names::Subtype, NewName({}, "application/octet-stream"));
+    }
+    return true;
+  });
+  QorObj const associated = NeedArray(store, catalog, KeyIn(catalog, "AF"));
+  if (!Contains(associated, specification)) Append(associated, specification);
+}
+
+void ConformAttachments(Document& document, Standard standard) {
+  QorDoc const store = document.Store().Handle();
+  std::vector<QorObj> found, empty;
+  ForEachSaved(document, [&](QorObj dictionary) {
+    // So that the catalog can name the same one as an annotation does.
+    Atom const key = KeyIn(dictionary, "FS");
+    QorObj const attached = GetEntry(dictionary, key);
+    if (IsDictionary(attached) && !IsIndirect(attached)) {
+      PutEntry(dictionary, key, Copy(attached, store, Indirect::Yes));
+    }
+    Atom const related = KeyIn(dictionary, "AF");
+    QorObj const files = GetEntry(dictionary, related);
+    if (!IsArray(files)) return;
+    for (int32_t i = CountItems(files); i-- > 0;) {
+      if (!HasEntry(GetItem(files, i), Names::EF)) RemoveItem(files, i);  // it is not here
+    }
+    if (!CountItems(files)) RemoveEntry(dictionary, related);
+  });
+  ForEachSaved(document, [&](QorObj dictionary) {
+    QorObj const files = GetEntry(dictionary, Names::EF);
+    if (IsNull(files)) return;
+    bool const hasNone = EnumerateEntries(IsDictionary(files) ? files : QorObj(),
+                                          [](QorObj, QorObj file) { return TypeOf(file) != ObjectType::Stream; });
+    (hasNone ? empty : found).push_back(dictionary);
+  });
+  for (QorObj const one : empty) RemoveEntry(one, Names::EF);
+  QorObj const catalog = document.Store().Catalog();
+  if (found.empty()) {
+    QorObj const names = GetEntry(catalog, Names::Names);
+    if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
+    return;
+  }
+  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments, which only PDF/A-3 allows"};
+  for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
+}
+
+// ---- Layers ---------------------------------------------------------------------------------------------------------
+
+// The groups that an order lists, at any depth.
+std::unordered_set<uint64_t> GroupsIn(QorObj order) {
+  std::unordered_set<uint64_t> found;
+  std::vector<QorObj> waiting{order};
+  while (!waiting.empty()) {
+    QorObj const item = waiting.back();
+    waiting.pop_back();
+    if (!(IsArray(item) || IsDictionary(item)) || !found.insert(item.value).second) continue;
+    for (int32_t i = 0; i < CountItems(item); i++) waiting.push_back(GetItem(item, i));
+  }
+  return found;
+}
+
+void ConformLayers(Document& document, Standard standard) {
+  QorObj const catalog = document.Store().Catalog(), layers = GetEntry(catalog, Names::OCProperties);
+  if (IsNull(layers)) return;
+  if (standard.IsOld()) {
+    FlattenLayers(document, document.Part<Pages>().All(), {});
+    RemoveEntry(catalog, Names::OCProperties);
+    return;
+  }
+  QorObj const groups = GetEntry(layers, Names::OCGs);
+  std::vector<QorObj> configurations{GetEntry(layers, Names::D)};
+  EnumerateEntries(GetEntry(layers, Names::Configs), [&](QorObj, QorObj one) {
+    configurations.push_back(one);
+    return true;
+  });
+  EnumerateEntries(groups, [](QorObj, QorObj group) {
+    if (IsDictionary(group) && GetText(group, Names::Name).empty()) PutText(group, Names::Name, u"Layer");
+    return true;
+  });
+  std::unordered_set<std::u16string> names;
+  for (QorObj const one : configurations) {
+    if (!IsDictionary(one)) continue;
+    RemoveEntry(one, KeyIn(one, "AS"));
+    std::u16string name = GetText(one, Names::Name);
+    for (int i = 1; name.empty() || !names.insert(name).second; i++) name = Utf8ToUtf16("Layers " + std::to_string(i));
+    PutText(one, Names::Name, name);
+    QorObj const order = GetEntry(one, Names::Order);
+    if (!IsArray(order)) continue;
+    std::unordered_set<uint64_t> listed = GroupsIn(order);
+    EnumerateEntries(groups, [&](QorObj, QorObj group) {
+      if (IsDictionary(group) && listed.insert(group.value).second) Append(order, group);
+      return true;
+    });
+  }
+}
+
+// ---- Annotations ----------------------------------------------------------------------------------------------------
+
+void RemoveAnnotations(Document& document) {
+  std::vector<QorObj> all;
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
+      bool const isOne = IsDictionary(annotation) && HasEntry(annotation, Names::Subtype);  // not a page, say
+      if (isOne && IsIndirect(annotation)) all.push_back(annotation);
+      return true;
+    });
+    RemoveEntry(page, Names::Annots);
+  }
+  for (QorObj const annotation : all) Destroy(annotation);  // which tags name, too
+  RemoveEntry(document.Store().Catalog(), Names::AcroForm);
+}
+
+// ---- Pages ----------------------------------------------------------------------------------------------------------
+
+// A page for print says where it is cut, within all that is printed.
+void ConformBoxes(Pages& pages, QorObj page) {
+  auto const boxOf = [&](Atom key) { return ReadBox(pages.Attribute(page, key)); };
+  std::optional<Box> const media = boxOf(Names::MediaBox);
+  std::optional<Box> final = ReadBox(GetEntry(page, Names::TrimBox));
+  if (!final) final = ReadBox(GetEntry(page, Names::ArtBox));
+  if (!final) final = boxOf(Names::CropBox);
+  Box inside = final.value_or(*media).Intersection(*media);
+  if (inside.Width() <= 0 || inside.Height() <= 0) inside = *media;
+  RemoveEntry(page, Names::ArtBox);
+  PutEntry(page, Names::TrimBox, NewBox({}, inside));
+  std::optional<Box> const bleed = ReadBox(GetEntry(page, Names::BleedBox));
+  if (!bleed) return RemoveEntry(page, Names::BleedBox);
+  Box const around = bleed->Intersection(*media);
+  bool const isAround = around.left <= inside.left && around.bottom <= inside.bottom && around.right >= inside.right &&
+                        around.top >= inside.top;
+  PutEntry(page, Names::BleedBox, isAround ? NewBox({}, around) : QorObj());
+}
+
+// An archive wants no box that is smaller or larger than any sheet, and needs none of these.
+void RemoveOddBoxes(QorObj page) {
+  for (Atom const key : {Names::TrimBox, Names::ArtBox, Names::BleedBox}) {
+    std::optional<Box> const box = ReadBox(GetEntry(page, key));
+    if (!box || !IsSheet(*box)) RemoveEntry(page, key);
+  }
+}
+
+}  // namespace
+
+void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure) {
+  bool const isStream = TypeOf(object) == ObjectType::Stream;
+  if (!isStream && !IsDictionary(object) && !IsArray(object)) return;
+  procedure(object);
+  // The parser has seen to it that they do not lie too deep in each other.
+  EnumerateEntries(isStream ? GetStreamDictionary(object) : object, [&](QorObj, QorObj value) {
+    if (!IsIndirect(value)) ForEachContainer(value, procedure);
+    return true;
+  });
+}
+
+void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure) {
+  std::unordered_set<uint64_t> known;
+  std::vector<QorObj> waiting{document.Store().Catalog(), document.Store().InfoDictionary()};
+  while (!waiting.empty()) {
+    QorObj const next = waiting.back();
+    waiting.pop_back();
+    if (!known.insert(next.value).second) continue;
+    ForEachContainer(next, [&](QorObj container) {
+      procedure(container);
+      bool const isStream = TypeOf(container) == ObjectType::Stream;
+      EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj, QorObj value) {
+        if (IsIndirect(value)) waiting.push_back(value);
+        return true;
+      });
+    });
+  }
+}
+
+void ConformAction(QorObj owner, Atom key, Standard standard) {
+  QorObj const action = GetEntry(owner, key);
+  if (IsNull(action) || (key == Names::OpenAction && IsArray(action) && standard.IsForArchives())) return;
+  if (AreAllAllowed(action, standard)) return;
+  // Where it leads is no action.
+  QorObj const place = GetName(GetEntry(action, Names::S)) == Names::GoTo ? GetEntry(action, Names::D) : QorObj();
+  if (key == Names::A && !IsNull(place)) PutEntry(owner, Names::Dest, place);
+  RemoveEntry(owner, key);
+}
+
+void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {
+  QorObj const catalog = document.Store().Catalog();
+  QorObj const form = GetEntry(catalog, Names::AcroForm);
+  if (HasEntry(form, Names::XFA)) {
+    if (options.endsAtXfa) throw CannotComply{"It has an XFA form"};
+    RemoveEntry(form, Names::XFA);
+  }
+  if (IsDictionary(form)) RemoveEntry(form, Names::NeedAppearances);
+  if (options.removesAnnotations) RemoveAnnotations(document);  // with the files that they have
+  ConformAttachments(document, standard);
+  ConformLayers(document, standard);
+
+  ConformAction(catalog, Names::OpenAction, standard);
+  ConformBookmarks(catalog, standard);
+  for (char const* const key :
+       {"AA", "Requirements", "Perms", "NeedsRendering", "Extensions", "Legal", "DSS", "Version"}) {
+    RemoveEntry(catalog, KeyIn(catalog, key));
+  }
+  QorObj const names = GetEntry(catalog, Names::Names);
+  for (char const* const key : {"JavaScript", "AlternatePresentations", "Renditions", "Templates"}) {
+    if (IsDictionary(names)) RemoveEntry(names, KeyIn(names, key));
+  }
+  // What print shops see and print is no choice of the document's.
+  QorObj const preferences = GetEntry(catalog, Names::ViewerPreferences);
+  for (char const* const key : {"ViewArea", "ViewClip", "PrintArea", "PrintClip"}) {
+    if (IsDictionary(preferences) && !standard.IsForArchives()) RemoveEntry(preferences, KeyIn(preferences, key));
+  }
+  ForEachField(document, [&](QorObj field) {
+    RemoveEntry(field, Names::AA);
+    RemoveEntry(field, Names::A);
+  });
+
+  Pages& pages = document.Part<Pages>();
+  if (!pages.Count()) throw CannotComply{"It has no pages"};
+  for (QorObj const page : pages.All()) {
+    PutEntry(page, Names::Type, NewName({}, Names::Page));
+    RemoveEntry(page, Names::AA);
+    for (char const* const key : {"PresSteps", "Thumb"}) RemoveEntry(page, KeyIn(page, key));
+    if (!ReadBox(pages.Attribute(page, Names::MediaBox))) {  // which viewers show all the same
+      PutEntry(page, Names::MediaBox, NewBox({}, VisibleBox(document, page)));
+    }
+    if (!standard.IsForArchives() && HasEntry(page, KeyIn(page, "SeparationInfo"))) {
+      throw CannotComply{"Its pages are plates for single inks"};
+    }
+    standard.IsForArchives() ? RemoveOddBoxes(page) : ConformBoxes(pages, page);
+  }
+  ForEachResources(document, [](QorObj resources) {
+    QorObj const fonts = GetEntry(resources, Names::Font);
+    EnumerateEntries(IsDictionary(fonts) ? fonts : QorObj(), [](QorObj, QorObj font) {
+      if (IsDictionary(font)) PutEntry(font, Names::Type, NewName({}, Names::Font));
+      return true;
+    });
+  });
+}

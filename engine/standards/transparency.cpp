@@ -1,0 +1,27 @@
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/pages.h"
+#include "engine/flattening/flattening.h"
+#include "engine/standards/conforming.h"
+
+void RemoveTransparency(Document& document, ConversionOptions const& options) {
+  FlatteningSettings settings;
+  settings.dropsGroups = true;
+  constexpr double kMostDpi = 1200;
+  auto const raise = [&](double& dpi) { dpi = std::clamp<double>(options.resolution, dpi, kMostDpi); };
+  raise(settings.pictures.fineDpi);
+  raise(settings.pictures.coarseDpi);
+  FlattenTransparency(document, document.Part<Pages>().All(), settings);
+
+  // What nobody paints with is still there.
+  ResourceWalk rest;
+  rest.content = [&](QorObj stream, QorObj) { RemoveEntry(stream, Names::Group); };
+  rest.take = [&](ResourceKind kind, QorObj object) {
+    if (kind != ResourceKind::ExtGState) return true;
+    for (Atom const key : {Names::SMask, Names::CA, Names::ca, Names::BM}) RemoveEntry(object, key);
+    return true;
+  };
+  rest.Run(document, 0, document.Part<Pages>().Count() - 1);
+}

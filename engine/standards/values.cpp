@@ -1,0 +1,103 @@
+#include <algorithm>
+#include <climits>
+#include <cmath>
+#include <utility>
+
+#include "engine/base/names.h"
+#include "engine/base/number.h"
+#include "engine/base/text.h"
+#include "engine/objects/store_body.h"
+#include "engine/standards/conforming.h"
+
+namespace {
+
+constexpr double kLargestOldReal = 32767, kSmallestReal = 1.175e-38, kLargestReal = 3.403e38;
+
+// Names that people see are UTF-8. Programs that knew nothing of it have written one byte for each character.
+Atom AsUtf8(Atom name) {
+  std::string const text(AtomText(name));
+  if (Utf16ToUtf8(Utf8ToUtf16(text)) == text) return name;
+  std::u16string characters;
+  for (char const byte : text) characters += static_cast<uint8_t>(byte);
+  return MakeAtom(Utf16ToUtf8(characters));
+}
+
+// Texts are saved as they were read, digit for digit.
+bool HasOddSpelling(QorObj value) {
+  if (TypeOf(value) != ObjectType::String) return false;
+  auto const& string = static_cast<objects::StringNode const&>(*objects::Resolve(value).value.AsNode());
+  return string.isHex && LacksDigit(string.Spelling());
+}
+
+void Put(QorObj container, QorObj key, QorObj value) {
+  IsArray(container) ? PutItem(container, GetInteger(key), value) : PutEntry(container, GetName(key), value);
+}
+
+// Of a dictionary or array.
+void RecodeValues(QorObj container) {
+  EnumerateEntries(container, [&](QorObj key, QorObj value) {
+    Atom const name = GetName(value);
+    if (AsUtf8(name) != name) Put(container, key, NewName({}, AsUtf8(name)));
+    return true;
+  });
+}
+
+void RecodeKeys(QorObj dictionary) {
+  if (!IsDictionary(dictionary)) return;
+  EnumerateEntries(dictionary, [&](QorObj key, QorObj value) {
+    Atom const name = GetName(key);
+    if (AsUtf8(name) == name) return true;
+    PutEntry(dictionary, AsUtf8(name), value);
+    RemoveEntry(dictionary, name);
+    return true;
+  });
+}
+
+}  // namespace
+
+bool LacksDigit(std::string_view spelling) {
+  return std::count_if(spelling.begin(), spelling.end(), [](char c) { return syntax::HexDigit(c) >= 0; }) % 2;
+}
+
+bool IsOddReal(double number, Standard standard) {
+  double const size = std::abs(number);
+  return size > (standard.IsOld() ? kLargestOldReal : kLargestReal) || (size > 0 && size < kSmallestReal);
+}
+
+std::string SpellNumber(double number, Standard standard, bool mayRound) {
+  if (std::abs(number) < kSmallestReal) return "0";
+  std::string text = FormatReal(number);
+  bool const isWhole = text.find('.') == text.npos, fits = std::abs(number) <= INT_MAX;
+  if (isWhole && !fits && !standard.IsOld()) text += ".0";
+  // Only whole numbers may be as large.
+  if (!isWhole && fits && mayRound && IsOddReal(number, standard)) text = std::to_string(std::lround(number));
+  return text;
+}
+
+void ConformValues(Document& document, Standard standard) {
+  ForEachSaved(document, [&](QorObj container) {
+    bool const isStream = TypeOf(container) == ObjectType::Stream;
+    EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj key, QorObj value) {
+      if (IsIndirect(value)) return true;
+      if (HasOddSpelling(value)) Put(container, key, NewString({}, GetString(value)));
+      if (TypeOf(value) != ObjectType::Real) return true;
+      double const number = GetDouble(value);
+      if (IsOddReal(number, standard) || std::abs(number) > INT_MAX) {
+        Put(container, key, NewNumber({}, SpellNumber(number, standard, false)));
+      }
+      return true;
+    });
+    if (IsArray(container)) {
+      Atom const family = GetName(GetItem(container, 0));
+      if (family == Names::Separation) RecodeValues(container);
+      if (family == Names::DeviceN) RecodeValues(GetItem(container, 1));
+    } else if (!isStream) {
+      Atom const kind = GetName(GetEntry(container, Names::S));  // in the structure
+      if (AsUtf8(kind) != kind) PutEntry(container, Names::S, NewName({}, AsUtf8(kind)));
+      RecodeKeys(GetEntry(container, KeyIn(container, "Colorants")));
+      QorObj const roles = GetEntry(container, KeyIn(container, "RoleMap"));
+      RecodeKeys(roles);
+      if (IsDictionary(roles)) RecodeValues(roles);
+    }
+  });
+}

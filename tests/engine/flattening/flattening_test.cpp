@@ -1,0 +1,255 @@
+// Pages without the transparency that they had.
+#include "engine/flattening/flattening.h"
+
+#include <gtest/gtest.h>
+
+#include "engine/api/extensions.h"
+#include "engine/api/quillery.h"
+#include "engine/base/text.h"
+#include "engine/content/interpreter.h"
+#include "engine/content/transparency.h"
+#include "engine/document/pages.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+constexpr int kSide = 200;  // of the page, in points and in pixels
+
+std::string Stream(std::string const& entries, std::string const& data) {
+  return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
+}
+
+// Two pages with the same things; the second one is opaque.
+std::string PagesWith(std::string const& content, std::string const& page = "") {
+  std::string const form = "/Type/XObject/Subtype/Form/BBox[0 0 60 60]/Resources 5 0 R";
+  std::string const tint = "<</FunctionType 2/Domain[0 1]/N 1/C0[0 0 0 0]/C1[0 .2 .8 0]>>";
+  return MakePdf({
+      "<</Type/Catalog/Pages 2 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 13 0 R]/Count 2/MediaBox[0 0 200 200]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 4 0 R/Resources 5 0 R" + page + ">>",
+      Stream("", content),
+      "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
+      "1/BM/Normal>>/Fade<</SMask"
+      "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
+      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+          tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
+      Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
+             ".5 g 0 0 200 200 re f"),
+      "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
+      "<</Type/Font/Subtype/Type3/FontMatrix[.001 0 0 .001 0 0]/FontBBox[0 0 1000 1000]/FirstChar 65/Widths[1000]"
+      "/Encoding<</Differences[65/a]>>/CharProcs<</a 15 0 R>>>>",
+      Stream(form, "/Half gs 1 0 0 rg 0 0 40 40 re f /Full gs 0 g 10 10 10 10 re f"),
+      Stream(form + "/Group<</S/Transparency>>", "0 0 1 rg 0 0 50 50 re f 1 g BT /F 20 Tf 5 10 Td (Text) Tj ET"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/SMask 12 0 R",
+             "\xFF\x20\x20\x20\xFF\x20"),
+      Stream("/Type/XObject/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray", "\x40\xC0"),
+      "<</Type/Page/Parent 2 0 R/Contents 16 0 R/Resources 5 0 R/Group<</S/Transparency/CS/DeviceRGB>>>>",
+      Stream("/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 10 10]/XStep 20/YStep 20/Resources 5 0 R",
+             "/Half gs 0 0 1 rg 0 0 10 10 re f"),
+      Stream("", "1000 0 d0 0 0 1000 1000 re f"),
+      Stream("", "1 0 0 rg 10 10 50 50 re f"),
+      Stream(form + "/Group<</S/Transparency/K true>>",
+             "0 1 0 rg 0 0 30 30 re f /Half gs 1 0 0 rg 10 10 40 40 re f 0 0 1 rg 20 20 40 40 re f /Group Do"),
+      Stream(form + "/Group<</S/Transparency/I true/CS/DeviceGray>>",
+             "1 0 0 rg 0 0 30 50 re f 0 1 0 rg 30 0 30 50 re f"),
+  });
+}
+
+struct Seen {
+  std::vector<uint8_t> pixels;
+  size_t letters = 0;
+};
+
+struct Letters : Sink {
+  unsigned Wishes() const override { return kText; }
+  void TakeText(ShownText const& text) override {
+    text.ForEachCharacter([this](FontCode, Matrix const&, Point) { count++; });
+  }
+  size_t count = 0;
+};
+
+Seen Look(Document& document, int page, PageBitmap::Format format) {
+  QorObj const object = document.Part<Pages>().At(page);
+  PageDrawing drawing;
+  drawing.bitmap.format = format;
+  if (format == PageBitmap::Inks) drawing.bitmap.inks = {Name("Cyan"), Name("Magenta"), Name("Yellow"), Name("Gold")};
+  drawing.bitmap.width = drawing.bitmap.height = kSide;
+  drawing.bitmap.rowBytes = size_t{kSide} * drawing.bitmap.Channels();
+  Seen seen;
+  seen.pixels.resize(drawing.bitmap.rowBytes * kSide);
+  drawing.bitmap.pixels = seen.pixels.data();
+  drawing.matrix = {1, 0, 0, -1, 0, kSide};
+  DrawPage(document, object, drawing);
+  Letters letters;
+  Interpreter(document, letters).RunPage(object);
+  seen.letters = letters.count;
+  return seen;
+}
+
+// Of all samples, those that are others at a glance, in percent.
+double Difference(Seen const& a, Seen const& b) {
+  size_t others = 0;
+  for (size_t i = 0; i < a.pixels.size(); i++) others += std::abs(a.pixels[i] - b.pixels[i]) > 12;
+  return 100.0 * static_cast<double>(others) / static_cast<double>(a.pixels.size());
+}
+
+int32_t Flatten(CoreDoc doc, CoreFlattenPagesRecord const& record = {}, int32_t last = 1) {
+  int32_t changed = -1;
+  VEZudozizur::FlattenPages(doc, 0, last, &changed, &record);
+  return changed;
+}
+
+TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
+  struct {
+    char const* what;
+    std::string content, page = "";
+    PageBitmap::Format format = PageBitmap::Rgb;
+  } const kCases[] = {
+      {"shapes", ".8 g 0 0 200 200 re f q /Half gs 1 0 0 rg 20 20 100 100 re f Q 0 0 1 rg 60 60 30 30 re f"},
+      {"text over and under them",
+       "BT /F 20 Tf 20 30 Td (Below) Tj ET /Multiply gs 1 1 0 rg 10 20 100 40 re f BT 20 45 Td (Above) Tj ET"},
+      {"forms in several places",
+       "q 1 0 0 1 10 10 cm /Plain Do Q q 2 0 0 2 60 60 cm /Plain Do Q q .7 .7 -.7 .7 50 5 cm /Plain Do Q"},
+      {"a group with text", "0 1 0 rg 0 0 40 200 re f /Half gs 1 0 0 1 20 20 cm /Group Do"},
+      {"clips, and states that stay open",
+       "q 20 20 100 50 re W n /Half gs 0 0 1 rg 0 0 200 200 re f q 100 40 m 190 40 l 150 150 l h W n 1 0 0 rg "
+       "0 0 200 200 re f"},
+      {"a path that clips, too", "/Half gs 1 0 0 rg 20 20 100 100 re W f 0 0 1 rg 60 60 140 140 re f"},
+      {"a picture and a mask", "q 100 0 0 100 20 20 cm /Image Do Q /Fade gs 0 g 50 100 100 80 re f"},
+      {"tiles and drawn letters",
+       "q /Pattern cs /Tiles scn 0 140 100 60 re f Q /Half gs BT /T 30 Tf 20 20 Td (AA) Tj ET"},
+      {"inks", "/Gold cs 1 scn 20 20 100 100 re f /Half gs 1 0 0 0 k 60 60 100 100 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+      {"an annotation", "BT /F 20 Tf 20 30 Td (Marked) Tj ET",
+       "/Annots[<</Subtype/Highlight/Rect[10 20 70 80]/AP<</N 9 0 R>>>>]"},
+      {"something that is not seen", "/Multiply gs 1 g 0 0 200 200 re f 1 0 0 rg /Full gs 20 20 10 10 re f"},
+      {"large letters over small ones on a plain color",
+       ".9 1 1 rg 0 0 200 200 re f 0 g BT /F 12 Tf 10 80 Td 3 Tc 90 Tz (Many small letters) Tj ET q 0 1 0 rg 5 w 1 0 0 "
+       "RG .5 0 0 .5 0 0 cm 50 50 300 200 re B Q /Half gs 1 0 0 rg BT /F 70 Tf .7 .7 -.7 .7 60 20 Tm (Old) Tj ET"},
+      {"lines around what they fill, several times",
+       "/Half gs 20 w 1 0 0 rg 0 0 1 RG 20 20 80 80 re B 60 60 80 80 re B 1 0 0 1 20 20 cm 1 1 0 rg 60 60 80 80 re B"},
+      {"groups that knock out, and groups in them",
+       ".8 g 20 0 30 200 re f /Knockout Do /Half gs 1 0 0 1 90 90 cm /Knockout Do"},
+      {"a group that shows its colors as gray", ".6 1 .9 rg 0 0 99 99 re f /Gray Do /Half gs 50 50 99 99 re f"},
+      {"other ways of blending, on paper and on colors",
+       "0 .5 0 rg 0 0 100 200 re f 1 0 0 rg /Screen gs 20 20 120 50 re f /Multiply gs 60 40 60 100 re f"},
+      {"clipped things beneath",
+       "q 100 100 m 180 20 l 180 180 l h W n 0 0 1 rg 0 0 200 200 re f Q /Half gs 1 1 0 rg 20 40 140 90 re f"},
+      {"inks on paper and on inks", "/Half gs /Gold cs 1 scn 20 20 100 100 re f 1 0 0 0 k 90 60 100 100 re f",
+       "/Group<</S/Transparency/CS/DeviceCMYK>>", PageBitmap::Inks},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.what);
+    TestDocument const opened(PagesWith(test.content, test.page));
+    ThrowErrors const throws;
+    Document& document = Document::Of(opened.doc);
+    Seen const before = Look(document, 0, test.format);
+    ASSERT_TRUE(HasTransparency(document, document.Part<Pages>().At(0), true));
+    EXPECT_EQ(Flatten(opened), 1);
+    EXPECT_FALSE(HasTransparency(document, document.Part<Pages>().At(0), true));
+    Seen const after = Look(document, 0, test.format);
+    EXPECT_LT(Difference(before, after), 0.5);
+    EXPECT_EQ(before.letters, after.letters);
+  }
+}
+
+struct Painted : Sink {
+  Painted(Document& document, int page) { Interpreter(document, *this).RunPage(document.Part<Pages>().At(page)); }
+  unsigned Wishes() const override { return kImages | kPaths; }
+  void TakeImage(ShownImage const& image) override {
+    pictures++;
+    hasMask = HasEntry(image.stream, Names::Mask);
+    box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix));
+  }
+  void TakePath(PaintedPath const&) override { paths++; }
+  Box box = Box::Empty();  // around the pictures
+  int pictures = 0, paths = 0;
+  bool hasMask = false;  // the last one
+};
+
+TEST(FlatTransparency, CoversOnlyWhatChanges) {
+  std::string const content = "0 g 10 10 20 20 re f /Fade gs 1 0 0 rg 50 50 20 20 re f";
+  TestDocument const opened(PagesWith(content));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  Flatten(opened);
+  Painted const painted(document, 0);
+  EXPECT_EQ(painted.paths, 1);
+  EXPECT_EQ(painted.box.Grown(-0.3).Intersection({50, 50, 70, 70}), painted.box.Grown(-0.3));
+}
+
+// Letters stay black there, but through a mask with their shape they would look ragged.
+TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
+  TestDocument const opened(
+      PagesWith("BT /F 20 Tf 15 30 Td (Marked) Tj ET /Multiply gs q 100 0 0 40 10 20 cm /Image Do Q"));
+  ThrowErrors const throws;
+  Flatten(opened);
+  Painted const painted(Document::Of(opened.doc), 0);
+  EXPECT_EQ(painted.pictures, 1);
+  EXPECT_FALSE(painted.hasMask);
+}
+
+TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {
+  struct {
+    char const* content;
+    int pictures, paths;
+  } const kCases[] = {
+      {"/Half gs 1 0 0 rg 20 20 100 100 re f 0 0 1 rg 50 50 100 100 re f", 0, 2},
+      {"BT /F 20 Tf 20 30 Td (Below) Tj ET /Multiply gs 1 1 0 rg 10 20 100 40 re f", 0, 1},
+      {"q /Half gs 1 0 0 1 20 20 cm /Group Do Q q 50 0 0 50 140 140 cm /Image Do Q", 1, 1},
+      {"q 100 0 0 100 20 20 cm /Image Do Q /Half gs 1 0 0 rg 50 50 20 20 re f 150 150 20 20 re f", 1, 1},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.content);
+    TestDocument const opened(PagesWith(test.content));
+    ThrowErrors const throws;
+    Flatten(opened);
+    Painted const painted(Document::Of(opened.doc), 0);
+    EXPECT_EQ(painted.pictures, test.pictures);
+    EXPECT_EQ(painted.paths, test.paths);
+  }
+}
+
+TEST(FlatTransparency, MakesOnePictureOfPagesThatTakeTooLong) {
+  TestDocument const opened(PagesWith("0 g 10 10 20 20 re f /Fade gs 1 0 0 rg 50 50 20 20 re f"));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  FlatteningSettings settings;
+  settings.mostTime = std::chrono::nanoseconds(1);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  EXPECT_EQ(FlattenTransparency(document, {document.Part<Pages>().At(0)}, settings), 1);
+  EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+  Painted const painted(document, 0);
+  EXPECT_EQ(painted.paths, 0);
+  EXPECT_EQ(painted.pictures, 1);
+  EXPECT_EQ(painted.box.Intersection({0, 0, 200, 200}), (Box{0, 0, 200, 200}));
+}
+
+TEST(FlatTransparency, LeavesOtherPagesAndRefusesWhatItCannotDo) {
+  TestDocument const opened(PagesWith("/Half gs 1 0 0 rg 20 20 100 100 re f"));
+  ThrowErrors const throws;
+  Document& document = Document::Of(opened.doc);
+  uint64_t const changes = document.ChangeCount();
+  CoreFlattenPagesRecord record;
+  EXPECT_EQ(Flatten(opened, record, -1), 0);
+  EXPECT_FAILS(BadPage, Flatten(opened, record, 2));
+  CoreTextHandle const profile = HandOut(u"no such colors");
+  record.profileDescription = profile;
+  EXPECT_FAILS(BadArgument, Flatten(opened, record));
+  Destroy(profile);
+  record = {};
+  record.colorCompression = static_cast<ColorCompressionScheme>(9);
+  EXPECT_FAILS(BadArgument, Flatten(opened, record));
+  EXPECT_EQ(document.ChangeCount(), changes);
+
+  record = {};
+  record.quality = 0;  // whole pages
+  QorObj const second = document.Part<Pages>().At(1);
+  Seen const before = Look(document, 0, PageBitmap::Rgb);
+  EXPECT_EQ(Flatten(opened, record), 1);
+  EXPECT_LT(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0.5);
+  EXPECT_EQ(GetNumber(GetEntry(second, Name("Contents"))), 16);
+  EXPECT_TRUE(HasEntry(second, Name("Group")));
+}
+
+}  // namespace

@@ -1,0 +1,272 @@
+// Documents that follow the standards for archives and print shops.
+#include <gtest/gtest.h>
+
+#include "engine/api/kx_extras.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/standards/font_faults.h"
+#include "engine/standards/standards.h"
+#include "engine/words/words.h"
+#include "tests/engine/document_support.h"
+
+namespace {
+
+// A page with a text, whose annotation and catalog have these entries besides.
+std::string PdfWith(std::string const& annotation, std::string const& catalog = {},
+                    std::string const& content = "BT /F 20 Tf 10 50 Td (Words) Tj ET", std::string const& more = {}) {
+  return MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R" + catalog + ">>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 100 100]/Contents 4 0 R/Annots[5 0 R]"
+       "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Unheard/Widths[900 400 700 600]/FirstChar 111"
+       "/LastChar 114>>>>/ExtGState<</Half<</ca .5>>>>/ColorSpace<</Gold[/Separation/Gold/DeviceRGB"
+       "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 .8 0]>>]>>>>>>",
+       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
+       "<</Type/Annot/Rect[10 10 30 30]" + annotation + ">>",
+       "<</Type/XObject/Subtype/Form/BBox[0 0 20 20]/Length 15>>stream\n0 0 20 20 re f \nendstream", more});
+}
+
+// What becomes of it, as text; "nothing" when it cannot comply.
+std::string Converted(std::string const& pdf, Standard standard, ConversionOptions const& options = {}) {
+  ThrowErrors const errors;
+  KXExtras::SetAcceptXFA(1);
+  TestDocument const document(pdf);
+  KXExtras::SetAcceptXFA(0);
+  uint64_t const changes = Document::Of(document).ChangeCount();
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), standard, options);
+  EXPECT_EQ(changes, Document::Of(document).ChangeCount());
+  if (!clone) return "nothing";
+  TestDocument const closed(*clone);
+  return GraphOf(Document::Of(*clone).Store()) + "\nContent: " + ContentOf(*clone, 0);
+}
+
+TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
+  constexpr Standard kArchive{Standard::A2};
+  struct {
+    char const *annotation, *catalog;
+    Standard standard;
+    char const *has, *lacks;
+  } const cases[] = {
+      {"/Subtype/Link/A<</S/URI/URI(a:b)>>", "", kArchive, "(a:b)", "nothing"},
+      {"/Subtype/Link/A<</S/Launch/F(x)>>", "/OpenAction<</S/JavaScript/JS(x)>>", kArchive, "/Link", "(x)"},
+      {"/Subtype/Link/A<</S/GoTo/D[3 0 R/Fit]/Next<</S/JavaScript/JS(x)>>>>", "", kArchive, "/Fit", "(x)"},
+      {"/Subtype/Square/AP<</N 6 0 R/D 6 0 R>>", "", kArchive, "/Square", "/D "},
+      {"/Subtype/Square/F 2/AP<</N 6 0 R>>", "", kArchive, "/Page", "/Square"},  // hidden
+      // Drawn into the page, but a mark for a redaction would cover text that is still there.
+      {"/Subtype/Movie/AP<</N 6 0 R>>", "", kArchive, "/Form", "/Movie"},
+      {"/Subtype/Redact/AP<</N 6 0 R>>", "", {Standard::A1}, "/Page", "/Form"},
+      {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/Form", "/Square"},
+      {"/Subtype/Square/AP<</N 6 0 R>>", "", {Standard::X4}, "/GTS_PDFX", "/Annots["},
+      {"/Subtype/Link", "/AcroForm<</Fields[]/XFA(x)>>", kArchive, "/AcroForm", "/XFA"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.annotation + std::string(test.catalog));
+    std::string const text = Converted(PdfWith(test.annotation, test.catalog), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
+TEST(Standards, PaintAnewWhatOldOnesDoNotKnow) {
+  std::string const half = "/Half gs 0 0 9 9 re f", red = "1 0 0 rg 0 0 9 9 re f", gold = "/Gold cs 1 scn 0 0 9 9 re f";
+  struct {
+    std::string const& content;
+    Standard standard;
+    char const *has, *lacks;
+  } const cases[] = {
+      {half, {Standard::A1}, "0.501961 g", "/ca"},  {half, {Standard::A2}, "/ca", "/Image"},
+      {half, {Standard::X3}, "0.501961 g", "/ca"},  {red, {Standard::X1a}, "/GTS_PDFX", "/DefaultRGB"},
+      {red, {Standard::X3}, "/GTS_PDFX", "/Image"}, {gold, {Standard::X1a}, "/Gold", "/DeviceRGB"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.content + std::to_string(test.standard.kind));
+    std::string const text = Converted(PdfWith("", "", test.content), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
+// Judges of files count each of these as a fault.
+TEST(Standards, MendWhatMeansTheSame) {
+  constexpr Standard kArchive{Standard::A2};
+  std::string const tint = "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>]",
+                    inks = "/PieceInfo[[/Separation/#DC/DeviceCMYK" + tint + "[/Separation/#DC/DeviceCMYK" + tint + "]",
+                    layer = "/OCProperties<</OCGs[]/D<<";
+  std::string manyTexts;
+  for (int i = 0; i < 5000; i++) manyTexts += "() 0 ";
+  struct {
+    std::string content, catalog;
+    Standard standard;
+    char const *has, *lacks;
+    char const* annotation = "";
+  } const cases[] = {
+      {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
+      {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
+      {"5 w } 0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "w }"},
+      {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
+      {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
+      {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
+      {"BI /W 1 /H 1 /BPC 8 /CS /G /Foo 99999999999 ID a EI", "", kArchive, "/Image", "99999999999"},
+      {"", "/PieceInfo<</A<123>>>", kArchive,
+       "/A(\x12"
+       "0)",
+       "<123>"},
+      {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "000000001"},
+      {"", inks, kArchive, "/#C3#9C", "/#DC"},
+      {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
+      {"", "/PieceInfo[/CalCMYK<</WhitePoint[1 1 1]>>]", kArchive, "[/DeviceCMYK]", "/CalCMYK"},
+      {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
+      {"", layer + "/Name(A)>>/Configs[<</Name<FEFF0041>>>]>>", kArchive, "(Layers 1)", "nothing"},
+      {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
+      // Its color is one of screens for old readers, whatever the page is printed in.
+      {"1 0 0 0 k 0 0 9 9 re f", "", {Standard::A1}, "/N 4", "/C[", "/Subtype/Square/C[1 0 0 0]/AP<</N 6 0 R>>"},
+      // The catalog lists the very file that the annotation has.
+      {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},
+      {"", "", {Standard::A3}, "/Form", "/FileAttachment", "/Subtype/FileAttachment/FS(a)/AP<</N 6 0 R>>"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.content + test.catalog);
+    std::string const text = Converted(
+        PdfWith(test.annotation, test.catalog, test.content, "<</N 3/Length 3>>stream\nodd\nendstream"), test.standard);
+    EXPECT_NE(text.find(test.has), text.npos) << text.substr(0, 3000);
+    EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+  std::string named = PdfWith("");
+  named.replace(named.find("Unheard"), 7, "Un#E4rd");
+  EXPECT_NE(Converted(named, kArchive).find("+Un_rd"), std::string::npos);
+  std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
+  EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
+            std::string::npos);
+}
+
+TEST(Standards, RefuseWhatWouldBeLost) {
+  std::string const attached = "/Names<</EmbeddedFiles<</Names[(a)<</Type/Filespec/F(a)/EF<</F 7 0 R>>>>]>>>>",
+                    file = "<</Length 1>>stream\na\nendstream";
+  std::string const pdf = PdfWith("/Subtype/Link", attached, "", file);
+  EXPECT_EQ("nothing", Converted(pdf, {Standard::A2}));
+  EXPECT_NE(Converted(pdf, {Standard::A3}).find("/AFRelationship"), std::string::npos);
+  // Whoever wants no annotations wants no files in them.
+  ConversionOptions bare;
+  bare.removesAnnotations = true;
+  std::string const noted = PdfWith("/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>", "", "", file);
+  EXPECT_EQ("nothing", Converted(noted, {Standard::A2}));
+  EXPECT_NE("nothing", Converted(noted, {Standard::A2}, bare));
+  // Content that unpacks to nothing.
+  std::string const damaged = "<</Filter/FlateDecode/Length 4>>stream\nwhat\nendstream";
+  EXPECT_EQ("nothing", Converted(PdfWith("", "/PieceInfo 7 0 R", "", damaged), {Standard::A2}));
+
+  // Two inks of one name, and a number that could only be rounded.
+  std::string const ink = "[/Separation/Spot/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/N 1/C1";
+  EXPECT_EQ("nothing",
+            Converted(PdfWith("", "/PieceInfo[" + ink + "[0 1 1 0]>>]" + ink + "[1 0 1 0]>>]]"), {Standard::A2}));
+  EXPECT_EQ("nothing", Converted(PdfWith("", "", "40000.5 0 m 9 9 l S"), {Standard::A1}));
+
+  ConversionOptions strict;
+  strict.endsAtXfa = strict.needsOwnFonts = true;
+  EXPECT_EQ("nothing", Converted(PdfWith("", "/AcroForm<</XFA(x)>>", ""), {Standard::A2}, strict));
+  EXPECT_EQ("nothing", Converted(PdfWith(""), {Standard::A2}, strict));  // a font that nobody has
+  ConversionOptions unheard;
+  unheard.profile = u"Sepia";
+  EXPECT_FAILS(BadArgument, Converted(PdfWith(""), {Standard::A2}, unheard));
+}
+
+// Whether what a file says of its fonts fits their programs.
+TEST(Standards, LookIntoFonts) {
+  std::string const program = BytesOnDisk(RESOURCES_DIR "/Font/LiberationSerif-Regular.ttf"),
+                    composite =
+                        "<</Subtype/Type0/BaseFont/ABCDEF+L/Encoding/Identity-H/DescendantFonts[<<"
+                        "/Subtype/CIDFontType2/CIDSystemInfo<</Ordering(Identity)>>/CIDToGIDMap/Identity"
+                        "/W[58[944]]/FontDescriptor 3 0 R>>]>>",
+                    simple =
+                        "<</Subtype/TrueType/BaseFont/L/FirstChar 87/LastChar 87/Widths[944]"
+                        "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/Y]>>>>";
+  struct {
+    std::string const& font;
+    FontCode code;
+    std::string set;  // of the glyphs that the font is said to have
+    size_t size;
+    Standard::Kind standard;
+    char const* fault;
+  } const cases[] = {
+      {composite, {58, 58, 2}, std::string(8, '\xFF'), program.size(), Standard::A1, ""},
+      {composite,
+       {58, 58, 2},
+       std::string(7, '\xFF'),
+       program.size(),
+       Standard::A1,
+       "does not say which glyphs it has"},
+      {composite, {58, 58, 2}, "", program.size(), Standard::A2, ""},
+      {composite, {58, 58, 2}, "", program.size() - 1000, Standard::A2, "has a damaged program"},
+      {simple, {87, 87, 1}, "", program.size(), Standard::A2, ""},
+      {simple, {87, 87, 1}, "", program.size(), Standard::A1, "has no usual encoding"},
+  };
+  for (auto const& test : cases) {
+    TestDocument const document(MakePdf({"<</Type/Catalog>>", test.font, "<</Flags 32/FontFile2 4 0 R/CIDSet 5 0 R>>",
+                                         Stream(program.substr(0, test.size)), Stream(test.set)}));
+    EXPECT_EQ(test.fault, FaultOf(document.Object(2), {test.code}, {test.standard}));
+  }
+}
+
+// Wherever they are written.
+TEST(Standards, EmbedTheFontsThatGlyphsAreMadeOf) {
+  std::string const resources = "/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Times-Roman>>>>>>",
+                    font =
+                        "<</Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/FirstChar 97/LastChar 97"
+                        "/Widths[0]/Encoding<</Differences[97/a]>>/CharProcs<</a 5 0 R>>";
+  for (bool const isOfFont : {true, false}) {
+    std::string const page = "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</Q" +
+                             font + (isOfFont ? resources : "") + ">>>>>>>>";
+    std::string const text = Converted(
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>", page,
+                 Stream("BT /Q 9 Tf (a) Tj ET"), Stream("0 0 d0 BT /F 9 Tf (a) Tj ET", isOfFont ? "" : resources)}),
+        {Standard::A2});
+    EXPECT_NE(text.find("+Times-Roman"), text.npos) << isOfFont;
+    EXPECT_EQ(text.find("/BaseFont/Times-Roman"), text.npos) << isOfFont;
+  }
+}
+
+// A form that names what its page has, as several pages mean different things by the name.
+TEST(Standards, GiveContentTheResourcesOfItsPage) {
+  ThrowErrors const errors;
+  std::string const page =
+                        "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 6 0 R/Resources<</XObject<</X 7 0 R>>",
+                    ink = "/ColorSpace<</C[/Separation/", tint = "/DeviceCMYK 8 0 R]>>>>>>";
+  TestDocument const document(MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3>>", page + ink + "One" + tint,
+       page + ink + "Two" + tint, page + "/Font<<>>" + ink + "Two" + tint, "<</Length 5>>stream\n/X Do\nendstream",
+       "<</Type/XObject/Subtype/Form/BBox[0 0 9 9]/Length 25>>stream\n/C cs 1 scn 0 0 9 9 re f \nendstream",
+       "<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/C1[0 1 1 0]/N 1>>"}));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  auto const formOf = [&](int32_t index) {
+    QorObj const resources = GetEntry(Document::Of(*clone).Part<Pages>().At(index), Names::Resources);
+    QorObj form;
+    EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj one) { return !(form = one); });
+    return form;
+  };
+  auto const inkOf = [](QorObj form) {
+    QorObj const spaces = GetEntry(GetEntry(form, Names::Resources), Names::ColorSpace);
+    return std::string(AtomText(GetName(GetItem(GetEntry(spaces, MakeAtom("C")), 1))));
+  };
+  EXPECT_EQ("One", inkOf(formOf(0)));
+  EXPECT_EQ("Two", inkOf(formOf(1)));
+  EXPECT_EQ(formOf(1), formOf(2));
+}
+
+// Its font is on no machine, and has widths of its own.
+TEST(Standards, KeepTextInPlace) {
+  ThrowErrors const errors;
+  TestDocument const document(PdfWith(""));
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
+  ASSERT_TRUE(clone);
+  TestDocument const closed(*clone);
+  auto const wordsOf = [](CoreDoc doc) {
+    return FindWords(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), {});
+  };
+  PageWords const before = wordsOf(document), after = wordsOf(*clone);
+  ASSERT_EQ(1u, before.words.size());
+  ASSERT_EQ(1u, after.words.size());
+  EXPECT_EQ(before.TextOf(before.words[0]), after.TextOf(after.words[0]));
+}
+
+}  // namespace

@@ -10,7 +10,7 @@ std::string Define(std::string_view fontName, CffFont& font) {
   font.name = fontName;
   std::string const bytes = WriteCff(font);
   ProgramText text;
-  text.Add("/FontSetInit/ProcSet findresource begin/").Add(fontName).Add(" ").Number(double(bytes.size()));
+  text.Add("/FontSetInit/ProcSet findresource begin/").Add(fontName).Add(" ").Number(bytes.size());
   return text.Add("StartData ").Add(bytes).Add("\n").Take();  // which ends what has begun
 }
 

@@ -65,7 +65,7 @@ std::string ComposedProgram(std::string const& name, std::vector<PrintedGlyph> c
   ProgramText text;
   text.Add("/").Add(name).Add(" dup/GlyphCodes[/").Add(name).Add("/CIDFont findresource]composefont\n");
   text.Add("dup length 1 add dict begin{1 index/FID eq{pop pop}{def}ifelse}forall/FontInfo 1 dict dup");
-  text.Add("/GlyphNames2Unicode ").Number(double(glyphs.size())).Add("dict dup begin\n");
+  text.Add("/GlyphNames2Unicode ").Number(glyphs.size()).Add("dict dup begin\n");
   for (PrintedGlyph const& glyph : glyphs) {
     std::string digits;
     AddDigits(digits, glyph.text.empty() ? kNothing : glyph.text);

@@ -20,11 +20,11 @@ namespace {
 constexpr char const* kDeviceSpaces[] = {nullptr, "/DeviceGray", nullptr, "/DeviceRGB", "/DeviceCMYK"};
 
 // What the operator is to know. The matrix leads from where the picture lies to its pixels.
-std::string Describe(PictureShape const& shape, Matrix const& matrix, bool isInterpolated,
+std::string Describe(PictureShape const& shape, std::string_view matrix, bool isInterpolated,
                      std::vector<Limits> const& decode) {
   ProgramText text;
   text.Add("<</ImageType 1/Width ").Number(shape.width).Add("/Height ").Number(shape.height);
-  text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix").Array(matrix);
+  text.Add("/BitsPerComponent ").Number(shape.bits).Add("/ImageMatrix[").Add(matrix).Add("]");
   if (isInterpolated) text.Add("/Interpolate true");
   text.Add("/Decode[");
   for (Limits const& limits : decode) text.Number(limits.low).Number(limits.high);
@@ -32,8 +32,9 @@ std::string Describe(PictureShape const& shape, Matrix const& matrix, bool isInt
 }
 
 std::string Describe(PictureShape const& shape, bool isInterpolated, std::vector<Limits> const& decode) {
-  double const width = shape.width, height = shape.height;
-  return Describe(shape, {width, 0, 0, -height, 0, height}, isInterpolated, decode);
+  ProgramText matrix;
+  matrix.Number(shape.width).Add("0 0 -").Number(shape.height).Add("0 ").Number(shape.height);
+  return Describe(shape, matrix.Text(), isInterpolated, decode);
 }
 
 // Printers know no samples of 16 bits.
@@ -342,7 +343,7 @@ void AddPicture(ProgramText& text, DrawnThing const& drawn, Conversion const& co
     ClipTo(boxes, text.Add("q "));
     shape.height = band.Height();
     std::string_view const part = bytes.substr(shape.RowBytes() * top, shape.RowBytes() * shape.height);
-    std::string const words = Describe(shape, {1, 0, 0, 1, 0, double(-top)}, false, decode);
+    std::string const words = Describe(shape, "1 0 0 1 0 " + std::to_string(-top), false, decode);
     std::string const packed = Pack(part, dialect), photograph = drawn.isSmooth ? JpegOf(part, shape) : packed;
     bool const isSmaller = photograph.size() < packed.size();
     AddData(text, words, isSmaller ? "J" : "I", isSmaller ? photograph : packed, dialect);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/error.h"
 #include "engine/crypto/crypto.h"
 
 namespace {
@@ -52,6 +53,7 @@ void AddDigits(ProgramText& text, std::string_view data) {
 
 void AddData(ProgramText& text, std::string_view operands, std::string_view operation, std::string_view data,
              Dialect const& dialect) {
+  if (data.size() > INT32_MAX) Fail(EngineError::MemoryLimit);  // the language has no larger whole numbers
   if (std::string const name = dialect.shared ? dialect.shared->NameOf(data) : std::string(); !name.empty()) {
     text.Add(operands).Add("/").Add(name).Add(" B ").Add(operation).Add("\n");
     return;
@@ -63,9 +65,9 @@ void AddData(ProgramText& text, std::string_view operands, std::string_view oper
     return;
   }
   ProgramText call;
-  call.Add(operands).Add(" ").Number(static_cast<double>(data.size())).Add(operation).Add("\n");
+  call.Add(operands).Add(" ").Number(data.size()).Add(operation).Add("\n");
   // Spoolers look for comments in each line, and must leave out these.
-  text.Add("\n%%BeginData: ").Number(static_cast<double>(call.Text().size() + data.size() + 1)).Add("Binary Bytes\n");
+  text.Add("\n%%BeginData: ").Number(call.Text().size() + data.size() + 1).Add("Binary Bytes\n");
   text.Add(call.Text()).Add(data).Add("\n%%EndData\n");
 }
 

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include "engine/base/geometry.h"
 #include "engine/base/number.h"
@@ -17,12 +18,19 @@ class ProgramText {
     return *this;
   }
 
-  // With a blank behind it. A thousandth of a point is finer than any printer.
+  // With a blank behind it. A thousandth of a point is finer than any printer. Whole numbers count something, such as
+  // the bytes that follow, and stay what they are.
   ProgramText& Number(double value, double precision = 1000) {
     constexpr double kFar = 1e7;
     if (!std::isfinite(value)) value = 0;
     value = std::round(std::min(std::max(value, -kFar), kFar) * precision) / precision;
     text_ += FormatReal(value == 0 ? 0 : value);
+    text_ += ' ';
+    return *this;
+  }
+  template <class Count, class = std::enable_if_t<std::is_integral_v<Count>>>
+  ProgramText& Number(Count count) {
+    text_ += std::to_string(count);
     text_ += ' ';
     return *this;
   }

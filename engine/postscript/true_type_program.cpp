@@ -82,7 +82,7 @@ std::string Type42Program(std::string_view fontName, FontProgram const& font, st
   text.Add(" def/FontBBox{0 0 0 0}def/FontMatrix[1 0 0 1 0 0]def\n");
   text.Add("/Encoding 256 array 0 1 255{1 index exch/.notdef put}for\n");
   for (PrintedGlyph const& glyph : glyphs) text.Add("dup ").Number(glyph.code).Add("/").Add(glyph.name).Add(" put\n");
-  text.Add("def/CharStrings ").Number(double(glyphs.size()) + 1).Add("dict dup begin/.notdef 0 def\n");
+  text.Add("def/CharStrings ").Number(glyphs.size() + 1).Add("dict dup begin/.notdef 0 def\n");
   for (size_t i = 0; i < glyphs.size(); i++) {
     text.Add("/").Add(glyphs[i].name).Add(" ").Number(program.numbers[i]).Add("def\n");
   }

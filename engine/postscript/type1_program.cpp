@@ -90,9 +90,9 @@ std::string Type1Program(std::string_view fontName, std::vector<PrintedGlyph> co
       "dup/Private 8 dict dup begin/RD{string currentfile exch readstring pop}executeonly def"
       "/ND{noaccess def}executeonly def/NP{noaccess put}executeonly def/BlueValues[]def/MinFeature{16 16}def"
       "/password 5839 def 2 index/CharStrings ");
-  hidden.Number(static_cast<double>(glyphs.size()) + 1).Add("dict dup begin\n");
+  hidden.Number(glyphs.size() + 1).Add("dict dup begin\n");
   auto const add = [&](std::string const& name, std::string const& shape) {
-    hidden.Add("/").Add(name).Add(" ").Number(static_cast<double>(shape.size())).Add("RD ").Add(shape).Add(" ND\n");
+    hidden.Add("/").Add(name).Add(" ").Number(shape.size()).Add("RD ").Add(shape).Add(" ND\n");
   };
   add(".notdef", CharStringOf({".notdef", 0, 0, 0, nullptr, 1, {}}));
   for (PrintedGlyph const& glyph : glyphs) add(glyph.name, CharStringOf(glyph));

@@ -15,3 +15,11 @@ TEST(ProgramData, NeverLooksLikeAComment) {
   size_t const begin = text.Text().find('\n') + 1;
   EXPECT_EQ(data, Decode("ASCII85Decode", {}, text.Text().substr(begin)));
 }
+
+// What follows fewer bytes than there are would run as program.
+TEST(ProgramData, IsCountedToItsLastByte) {
+  std::string const data(12345678, ' ');
+  ProgramText text;
+  AddData(text, "<<>>", "I", data, {3, true});
+  EXPECT_EQ("\n%%BeginData: 12345695 Binary Bytes\n<<>> 12345678 I\n" + data + "\n%%EndData\n", text.Text());
+}

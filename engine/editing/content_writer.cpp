@@ -42,7 +42,7 @@ class Composer {
   Composer(Document& target, QorObj resources)
       : store_(target.Store().Handle()), resources_(target, resources), home_(resources) {}
 
-  void Write(ElementList const& list);
+  void Write(ElementList const& list) { WriteList(list, nullptr); }
   std::string Finish();
   NewResources& Resources() { return resources_; }
 
@@ -58,29 +58,34 @@ class Composer {
     return NameOf(ResourceKind::Font, UseFont(store_, *text.font, run.Codes())) + ' ' + SpellNumber(text.size) + " Tf";
   }
 
-  // From one place of a source to another, with the operators that lie between.
   void GoTo(std::shared_ptr<ReadContent const> const& source, StateStep const* step);
   void GoToStart();
+  void CloseSave();
   void Replay(StateStep const* from, StateStep const* to);
   std::string Translate(std::string_view text, QorObj resources);  // from their names to the new ones
 
+  // `next` is what follows, whatever it lies in; null: nothing.
+  void WriteList(ElementList const& list, Element const* next);
   size_t CopyStretch(ElementList const& list, size_t first);
-  void WriteElement(Element const& element);
+  void WriteElement(Element const& element, Element const* next);
 
-  // The state in which the next thing is to be painted, within a "q" that End closes: one of its own, or the source's
-  // if nothing else follows in that, so that content does not grow each time that it is changed. False when it was set
-  // up anew: then nothing is left of the source's text state.
-  bool Begin(Element const& element, Matrix const& matrix);
-  void End();
+  // Sets up the state in which an element is to be painted, within a "q" that End closes.
+  enum class Frame : uint8_t {
+    New,      // a "q" at the start of everything: nothing is left of the source's text state
+    Added,    // a "q" more than the source has there
+    Sources,  // the source's, since nothing else follows in it: so content does not grow each time that it is changed
+  };
+  Frame Begin(Element const& element, Matrix const& matrix, Element const* next);
+  void End(Frame frame);
   void WriteClip(ClipList const& clip);
   void WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix);
   void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
   void WritePath(Path const& path, Matrix const& matrix);
-  void WriteText(TextElement const& text);
-  void WriteRun(TextRun const& run);
-  void WriteContainer(ContainerElement const& container);
-  void WriteFramed(ContainerElement const& container);
+  void WriteText(TextElement const& text, Element const* next);
+  void WriteRun(TextRun const& run, Element const* next);
+  void WriteContainer(ContainerElement const& container, Element const* next);
+  void WriteFramed(ContainerElement const& container, Element const* next);
 
   QorDoc const store_;
   NewResources resources_;
@@ -92,12 +97,23 @@ class Composer {
   int frames_ = 0;                  // such containers around this place
 
   std::shared_ptr<ReadContent const> source_;  // null: at the start
-  StateStep const* now_ = nullptr;
-  Element const* next_ = nullptr;      // what follows the element that is being written
-  StateStep const* ending_ = nullptr;  // the source's save that ends with it
+  StateStep const* now_ = nullptr;             // the state in which the new content is, among those of the source
 };
 
-// ---- From place to place --------------------------------------------------------------------------------------------
+// ---- From state to state --------------------------------------------------------------------------------------------
+//
+// The states of a source are a tree: each operator leads on from the state before it, and "Q" back to where its "q"
+// stands. A, B and C are painted:
+//
+//   1 w  q 2 w A Q  q 3 w B 4 w C Q        1 w ─┬─ q ── 2 w               A
+//                                               └─ q ── 3 w ── 4 w        B at 3 w, C at 4 w
+//
+// Elements may come in any order. On the way to the next one's state, only "Q" leads back, which may be too far: then
+// what it has undone is said once more.
+//
+//   from A to C    Q  q 4 w    back to where both ways part; 3 w would be overridden
+//   from C to B    Q  q 3 w    4 w can't be taken back alone
+//   to another source, or before 1 w: all saves are closed, and everything begins anew (GoToStart)
 
 std::string Composer::Translate(std::string_view text, QorObj resources) {
   if (resources == home_) return std::string(text);
@@ -108,17 +124,15 @@ std::string Composer::Translate(std::string_view text, QorObj resources) {
   });
 }
 
+void Composer::CloseSave() {
+  Put("Q");
+  now_ = now_->save->before;
+}
+
 void Composer::GoToStart() {
   if (!source_) return;
-  int saves = 0;
-  StateStep const* left = now_;  // what closing all saves leaves
-  for (StateStep const* step = now_; step; step = step->before) {
-    if (step->kind != StateStep::Kind::Save) continue;
-    saves++;
-    left = step->before;
-  }
-  while (saves--) Put("Q");
-  if (left->kind != StateStep::Kind::Start) {  // the outermost state was changed
+  while (now_->save) CloseSave();
+  if (now_->kind != StateStep::Kind::Start) {  // the outermost state was changed
     Put("Q\nq");
     if (!frames_) needsFrame_ = true;
     if (clip_) WriteClip(*clip_);
@@ -138,21 +152,14 @@ void Composer::GoTo(std::shared_ptr<ReadContent const> const& source, StateStep 
     StateStep const*& later = common->depth > other->depth ? common : other;
     later = later->before;
   }
-  // Only closing a save leads back.
-  int saves = 0;
-  StateStep const* reached = now_;
-  for (StateStep const* back = now_; reached->depth > common->depth || back != reached; back = back->before) {
-    if (back->kind == StateStep::Kind::Start) {
+  while (now_->depth > common->depth) {
+    if (!now_->save) {
       GoToStart();
       return GoTo(source, step);
     }
-    if (back->kind != StateStep::Kind::Save) continue;
-    saves++;
-    reached = back->before;
-    if (reached->depth <= common->depth) break;
+    CloseSave();
   }
-  while (saves--) Put("Q");
-  Replay(reached, step);
+  Replay(now_, step);
   now_ = step;
 }
 
@@ -185,15 +192,12 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
 
 // ---- Lists ----------------------------------------------------------------------------------------------------------
 
-void Composer::Write(ElementList const& list) {
-  Element const* const nextAround = next_;
+void Composer::WriteList(ElementList const& list, Element const* next) {
   for (size_t i = 0; i < list.elements.size();) {
     size_t const copied = CopyStretch(list, i);
-    next_ = i + 1 < list.elements.size() ? list.elements[i + 1].Get() : nextAround;
-    if (!copied) WriteElement(*list.elements[i]);
+    if (!copied) WriteElement(*list.elements[i], i + 1 < list.elements.size() ? list.elements[i + 1].Get() : next);
     i += std::max<size_t>(copied, 1);
   }
-  next_ = nextAround;
 }
 
 // Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
@@ -227,17 +231,16 @@ size_t Composer::CopyStretch(ElementList const& list, size_t first) {
   return last - first + 1;
 }
 
-void Composer::WriteElement(Element const& element) {
+void Composer::WriteElement(Element const& element, Element const* next) {
   switch (element.Type()) {
     case ElementType::Container:
     case ElementType::Group:
-      return WriteContainer(static_cast<ContainerElement const&>(element));
+      return WriteContainer(static_cast<ContainerElement const&>(element), next);
     case ElementType::Text:
-      WriteText(static_cast<TextElement const&>(element));
-      return;
+      return WriteText(static_cast<TextElement const&>(element), next);
     case ElementType::Path: {
       auto const& path = static_cast<PathElement const&>(element);
-      Begin(path, path.GetMatrix());
+      Frame const frame = Begin(path, path.GetMatrix(), next);
       WritePath(path.path, Matrix());
       bool const strokes = Has(path.paint, PaintOp::Stroke);
       if (Has(path.paint, PaintOp::EvenOddFill)) {
@@ -247,11 +250,11 @@ void Composer::WriteElement(Element const& element) {
       } else {
         Put(strokes ? "S" : "n");
       }
-      return End();
+      return End(frame);
     }
     case ElementType::Image: {
       auto const& image = static_cast<ImageElement const&>(element);
-      Begin(image, image.GetMatrix());
+      Frame const frame = Begin(image, image.GetMatrix(), next);
       if (image.stream) {
         Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
       } else {
@@ -260,20 +263,20 @@ void Composer::WriteElement(Element const& element) {
         opening.replace(opening.size() - 2, 2, "ID ");
         Put(opening + image.inlineData + "\nEI");
       }
-      return End();
+      return End(frame);
     }
     case ElementType::Form:
     case ElementType::PostScript: {
       auto const& form = static_cast<FormElement const&>(element);
-      Begin(form, form.Element::GetMatrix());
+      Frame const frame = Begin(form, form.Element::GetMatrix(), next);
       Put(NameOf(ResourceKind::XObject, form.stream) + " Do");
-      return End();
+      return End(frame);
     }
     case ElementType::Shading: {
       auto const& shading = static_cast<ShadingElement const&>(element);
-      Begin(shading, shading.GetMatrix());
+      Frame const frame = Begin(shading, shading.GetMatrix(), next);
       Put(NameOf(ResourceKind::Shading, shading.shading) + " sh");
-      return End();
+      return End(frame);
     }
     default:
       if (!element.source) return;
@@ -285,24 +288,24 @@ void Composer::WriteElement(Element const& element) {
 }
 
 // Between a "q" and "Q" of its own, within its clip.
-void Composer::WriteFramed(ContainerElement const& container) {
+void Composer::WriteFramed(ContainerElement const& container, Element const* next) {
   GoToStart();
   Put("q");
   ClipList const* const clipAround = std::exchange(clip_, container.clip.Get());
   frames_++;
   if (clip_) WriteClip(*clip_);
-  Write(*container.content);
+  WriteList(*container.content, next);
   GoToStart();
   frames_--;
   clip_ = clipAround;
   Put("Q");
 }
 
-void Composer::WriteContainer(ContainerElement const& container) {
+void Composer::WriteContainer(ContainerElement const& container, Element const* next) {
   for (auto const& [key, known] : container.content->defaults) {
     if (known.isChanged) Refuse("Giving a container other default color spaces than what is around it");
   }
-  if (container.Type() == ElementType::Group) return WriteFramed(container);
+  if (container.Type() == ElementType::Group) return WriteFramed(container, next);
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;
   SpellName(container.tag == Atom::None ? Names::Span : container.tag, opening);
@@ -314,9 +317,9 @@ void Composer::WriteContainer(ContainerElement const& container) {
     Put(opening + " BMC");
   }
   if (container.clip) {
-    WriteFramed(container);
+    WriteFramed(container, next);
   } else {
-    Write(*container.content);
+    WriteList(*container.content, next);
   }
   Put("EMC");
   if (!IsNull(container.membership)) Put("EMC");
@@ -335,7 +338,7 @@ GraphicState WithNewEffects(GraphicState const& state) {
   return changed;
 }
 
-bool Composer::Begin(Element const& element, Matrix const& matrix) {
+Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, Element const* next) {
   auto const& plain = initial_.effects;
   std::optional<GraphicState> changed;
   if (element.LastEditOfEffects()) changed = WithNewEffects(*element.state);
@@ -343,36 +346,31 @@ bool Composer::Begin(Element const& element, Matrix const& matrix) {
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
   bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
                           (state.effects == element.setupState->effects || element.setupState->effects == plain);
-  if (keepsSetup) {
-    StateStep const *setup = element.setup, *const save = setup->save;
-    Matrix change = matrix * *element.setupState->matrix.Inverse();
-    if (save && !(next_ && next_->source == element.source && next_->setup->LiesIn(*save))) {
-      ending_ = save;
-      // One matrix takes the place of those that come last.
-      for (; setup != save && setup != now_ && change != Matrix(); setup = setup->before) {
-        std::optional<Matrix> const last = MatrixIn(*setup);
-        if (!last) break;
-        change = change * *last;
-      }
-      GoTo(element.source, setup);
-    } else {
-      GoTo(element.source, setup);
-      Put("q");
-    }
-    WriteDifferences(*element.setupState, state, change);
-    return true;
+  if (!keepsSetup) {
+    GoToStart();
+    Put("q");
+    if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
+    WriteDifferences(initial_, state, matrix);
+    return Frame::New;
   }
-  GoToStart();
-  Put("q");
-  if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-  WriteDifferences(initial_, state, matrix);
-  return false;
+  StateStep const *setup = element.setup, *const save = setup->save;
+  Matrix change = matrix * *element.setupState->matrix.Inverse();
+  bool const isLast = save && !(next && next->source == element.source && next->setup->LiesIn(*save));
+  if (isLast) {
+    // One matrix takes the place of those that come last.
+    for (; setup != save && setup != now_ && change != Matrix(); setup = setup->before) {
+      std::optional<Matrix> const last = MatrixIn(*setup);
+      if (!last) break;
+      change = change * *last;
+    }
+  }
+  GoTo(element.source, setup);
+  if (!isLast) Put("q");
+  WriteDifferences(*element.setupState, state, change);
+  return isLast ? Frame::Sources : Frame::Added;
 }
 
-void Composer::End() {
-  Put("Q");
-  if (ending_) now_ = std::exchange(ending_, nullptr)->before;
-}
+void Composer::End(Frame frame) { frame == Frame::Sources ? CloseSave() : Put("Q"); }
 
 void Composer::WriteClip(ClipList const& clip) {
   for (Ref<Element> const& part : clip.elements) {
@@ -446,21 +444,19 @@ void Composer::WritePath(Path const& path, Matrix const& matrix) {
   ForEachSegment(path, matrix, Pen{*this});
 }
 
-void Composer::WriteText(TextElement const& text) {
-  Element const* const nextAround = next_;
+void Composer::WriteText(TextElement const& text, Element const* next) {
   for (size_t i = 0; i < text.runs.size(); i++) {
-    next_ = i + 1 < text.runs.size() ? text.runs[i + 1].Get() : nextAround;
-    WriteRun(*text.runs[i]);
+    WriteRun(*text.runs[i], i + 1 < text.runs.size() ? text.runs[i + 1].Get() : next);
   }
-  next_ = nextAround;
 }
 
 // Each run stands alone, where it was or where it was moved to.
-void Composer::WriteRun(TextRun const& run) {
+void Composer::WriteRun(TextRun const& run, Element const* next) {
   GraphicState const& state = *run.state;
   TextState const& text = state.text;
   if (!text.font) return;
-  bool const isNew = !Begin(run, state.matrix);
+  Frame const frame = Begin(run, state.matrix, next);
+  bool const isNew = frame == Frame::New;
   Put("BT");
   static TextState const initial;
   TextState const& before = isNew ? initial : run.setupState->text;
@@ -476,13 +472,11 @@ void Composer::WriteRun(TextRun const& run) {
   }
   Put(line + "] TJ");
   Put("ET");
-  End();
+  End(frame);
 }
 
 std::string Composer::Finish() {
-  for (StateStep const* step = now_; step; step = step->before) {
-    if (step->kind == StateStep::Kind::Save) Put("Q");
-  }
+  while (now_ && now_->save) CloseSave();
   return needsFrame_ ? "q\n" + out_ + "Q\n" : std::move(out_);
 }
 

@@ -5,14 +5,12 @@
 #include "engine/content/resources.h"
 #include "engine/content/shown_image.h"
 #include "engine/content/spelling.h"
-#include "engine/content/tile_grid.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/content_writer.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/blanked_image.h"
-#include "engine/redaction/cut_shading.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/writing/spelling.h"
@@ -40,6 +38,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   area_ = &page.area;
+  patterns_.emplace(document_, page.area, leftovers_, [this](InnerContent const& tile) { return RewriteInner(tile); });
   contents_ = {{page.page}};
 }
 
@@ -237,31 +236,14 @@ void RedactionFilter::TakeShading(PaintedShading const& shading) {
   }
   if (rest && rest->IsEmpty()) {
     NoteLoss();
-    NoteLostShading(shading.shading);
+    patterns_->NoteLostShading(shading.shading);
     return Drop(shading.range);
   }
-  QorObj const cut = WithoutArea(shading.shading, matrix, rest.has_value());
+  QorObj const cut = patterns_->CutShading(shading.shading, matrix, rest.has_value());
   if (!rest && cut == shading.shading) return;
   NoteLoss();
   std::string const text = NameOf(ResourceKind::Shading, cut) + " sh";
   Replace(shading.range, rest ? "q\n" + Spell(*rest, "W n") + text + "\nQ" : text);
-}
-
-void RedactionFilter::NoteLostShading(QorObj shading) {
-  if (TypeOf(shading) == ObjectType::Stream) leftovers_.NoteLoss(shading);  // others show no picture
-}
-
-// One that is not painted there loses what it has there, too, if anybody can tell.
-QorObj RedactionFilter::WithoutArea(QorObj shading, Matrix const& matrix, bool isPainted) {
-  QorObj cut = shading;
-  auto const find = [&] {
-    QorObj& known = cutPatterns_[std::to_string(shading.value) + ' ' + UseOf(Interpreter::InitialState(matrix))];
-    if (!known) known = CutShading(document_.Store().Handle(), shading, matrix, *area_);
-    cut = known;
-  };
-  isPainted ? find() : void(Attempt(find));
-  cut == shading ? leftovers_.NoteDrawn(shading) : leftovers_.NoteLoss(shading);
-  return cut;
 }
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
@@ -281,9 +263,9 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
   if (!fill && !lines) return;
 
   NoteLoss();
-  if (fills && !isFilled) NoteLostPattern(state.fill);
-  if (strokes && !isStroked) NoteLostPattern(state.stroke);
-  std::string& text = contents_.back().paint.emplace();
+  if (fills && !isFilled) patterns_->NoteLoss(state.fill);
+  if (strokes && !isStroked) patterns_->NoteLoss(state.stroke);
+  std::string& text = contents_.back().path.paint.emplace();
   if (isFilled) text = Spell(fill ? *fill : path.path, isEvenOdd ? "f*" : "f");
   if (!isStroked) return;
   if (!lines) {
@@ -305,7 +287,7 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
   return "q\n" + setup + Spelled(color, false) + Spell(path, "f") + "Q\n";
 }
 
-// ---- Patterns -------------------------------------------------------------------------------------------------------
+// ---- Colors -------------------------------------------------------------------------------------------------------
 
 std::string RedactionFilter::Spelled(Color const& color, bool isStroke) {
   return SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }) + '\n';
@@ -317,145 +299,32 @@ Color RedactionFilter::TakeColors(Range range, GraphicState const& state, Box co
   Color stroke = state.stroke;
   for (bool const isStroke : {false, true}) {
     Color const& old = isStroke ? state.stroke : state.fill;
-    Box const& painted = isStroke ? stroked : filled;
-    if (!old.Pattern() || painted.IsEmpty()) continue;
-    QorObj const pattern = old.Pattern()->Object(), changed = WithoutArea(old, painted);
-    if (changed == pattern) continue;
+    std::optional<Color> const cut = patterns_->Cut(old, isStroke ? stroked : filled);
+    if (!cut) continue;
     NoteLoss();
-    Ref<ColorSpace> const& base = old.Space()->Base();
-    Color const color(old.Space(), old.Components(), base ? base->Components() : 0,
-                      MakeRef<Pattern>(changed, old.Pattern()->Space()));
-    Replace({range.begin, range.begin}, Spelled(color, isStroke));
+    Replace({range.begin, range.begin}, Spelled(*cut, isStroke));
     Replace({range.end, range.end}, '\n' + Spelled(old, isStroke));
-    if (isStroke) stroke = color;
+    if (isStroke) stroke = *cut;
   }
   return stroke;
-}
-
-void RedactionFilter::NoteLostPattern(Color const& color) {
-  if (!color.Pattern()) return;
-  QorObj const pattern = color.Pattern()->Object();
-  color.Pattern()->IsShading() ? NoteLostShading(GetEntry(pattern, Names::Shading)) : leftovers_.NoteLoss(pattern);
-}
-
-QorObj RedactionFilter::WithoutArea(Color const& color, Box const& painted) {
-  if (!color.Pattern()->IsShading()) return WithoutArea(*TileOf(color), painted);
-  QorObj const pattern = color.Pattern()->Object(), shading = GetEntry(pattern, Names::Shading);
-  bool const isPainted = !painted.Intersection(area_->Bounds()).IsEmpty();
-  QorObj const cut = WithoutArea(shading, PlaceOf(*color.Pattern()), isPainted);
-  if (cut == shading) return pattern;
-  QorObj& changed = cutPatterns_[std::to_string(pattern.value) + ' ' + std::to_string(cut.value)];
-  if (!changed) {
-    changed = Copy(pattern, document_.Store().Handle(), Indirect::Yes);
-    PutEntry(changed, Names::Shading, cut);
-  }
-  return changed;
-}
-
-// One large tile takes the place of all that are to be seen, since only some of them lose something.
-QorObj RedactionFilter::WithoutArea(InnerContent const& tile, Box const& painted) {
-  constexpr int kMost = 100;  // more are so small that they are seen elsewhere
-  std::optional<TileGrid> const grid = TileGrid::Of(tile.stream);
-  std::optional<Matrix> const toTile = tile.state.matrix.Inverse();
-  if (!grid || !toTile) return tile.stream;
-  TileGrid::Part const part = grid->Under(painted.Transformed(*toTile));
-  std::vector<PlacedTile> tiles;
-  std::vector<std::pair<PlacedTile, Box>> changed;  // with what they had in the area
-  auto const take = [&](Point move) {
-    InnerContent moved = tile;
-    moved.state.matrix = Matrix::Move(move.x, move.y) * tile.state.matrix;
-    Box const cell = grid->cell.Transformed(moved.state.matrix);
-    Box lost = Box::Empty();
-    for (ConvexPart const& one : area_->Parts()) lost.Add(cell.Intersection(one.Bounds()));
-    tiles.push_back({move, lost.IsEmpty() ? tile.stream : RewriteInner(moved)});
-    if (tiles.back().stream != tile.stream) changed.emplace_back(tiles.back(), lost);
-  };
-  if (part.Count() <= kMost) part.ForEach(kMost, take);
-  if (changed.empty()) {
-    leftovers_.NoteDrawn(tile);
-    return tile.stream;
-  }
-  leftovers_.NoteLoss(tile.stream);
-  // Others may go on showing what one has lost. Where none does, they must not hide it.
-  for (auto const& [one, lost] : changed) {
-    Box const seen = lost.Intersection(painted), shown = seen.IsEmpty() ? lost : seen;
-    auto const shows = [&, &one = one](PlacedTile const& other) {
-      Point const way = tile.state.matrix.Direction(other.move - one.move);
-      Box const there = shown.Transformed(Matrix::Move(way.x, way.y));
-      return other.stream == tile.stream && painted.Grown(0.01).Intersection(there) == there;
-    };
-    if (std::any_of(tiles.begin(), tiles.end(), shows)) continue;
-    for (PlacedTile& other : tiles) {
-      if (other.stream == tile.stream) other.stream = one.stream;
-    }
-  }
-  auto const isOld = [&](PlacedTile const& placed) { return placed.stream == tile.stream; };
-  if (std::any_of(tiles.begin(), tiles.end(), isOld)) leftovers_.NoteDrawn(tile);
-  std::string key = std::to_string(tile.stream.value) + ' ' + UseOf(tile.state);
-  for (PlacedTile const& placed : tiles) {
-    key += ' ' + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + std::to_string(placed.stream.value);
-  }
-  QorObj& known = cutPatterns_[std::move(key)];
-  if (!known) known = OneTileOf(tile.stream, *grid, tiles);
-  return known;
-}
-
-QorObj RedactionFilter::OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles) {
-  Atom const tilingType = MakeAtom("TilingType");
-  Box box = Box::Empty();
-  std::string text;
-  std::map<uint64_t, std::string> names;
-  QorDoc const store = document_.Store().Handle();
-  QorObj const forms = NewDictionary({});
-  for (PlacedTile const& placed : tiles) {
-    std::string& name = names[placed.stream.value];
-    if (name.empty()) {
-      name = "T" + std::to_string(names.size());
-      QorObj const form = Copy(placed.stream, store, Indirect::Yes);
-      for (Atom const key :
-           {Names::PatternType, Names::PaintType, tilingType, Names::XStep, Names::YStep, Names::Matrix}) {
-        RemoveEntry(form, key);
-      }
-      PutEntry(form, Names::Type, NewName({}, Names::XObject));
-      PutEntry(form, Names::Subtype, NewName({}, Names::Form));
-      PutEntry(forms, KeyIn(forms, name), form);
-    }
-    text += "q " + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + " cm /" + name + " Do Q\n";
-    box.Add(grid.cell.Transformed(Matrix::Move(placed.move.x, placed.move.y)));
-  }
-  QorObj const entries = NewDictionary({});
-  for (Atom const key : {Names::PatternType, Names::PaintType, tilingType, Names::Matrix}) {
-    PutEntry(entries, key, GetEntry(pattern, key));
-  }
-  PutEntry(entries, Names::BBox, NewBox({}, box));
-  PutEntry(entries, Names::XStep, NewNumber({}, SpellNumber(box.Width() * 2)));
-  PutEntry(entries, Names::YStep, NewNumber({}, SpellNumber(box.Height() * 2)));
-  QorObj const resources = NewDictionary({});
-  PutEntry(resources, Names::XObject, forms);
-  PutEntry(entries, Names::Resources, resources);
-  return NewFlateStream(store, text, entries);
 }
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------
 
 void RedactionFilter::EndPath(Operator const& op) {
-  Content& content = contents_.back();
-  size_t const begin = std::exchange(content.pathBegin, kNoPath);
-  bool const clips = std::exchange(content.clips, false);
-  Clip const before = std::exchange(content.clipBefore, nullptr);
-  std::optional<std::string> paint = std::exchange(content.paint, std::nullopt);
-  if (begin == kNoPath) return;
-  Clip const clip = clips && op.state.clip != before ? op.state.clip : nullptr;
+  PathUnderWay path = std::exchange(contents_.back().path, {});
+  if (path.begin == kNoPath) return;
+  Clip const clip = path.clips && op.state.clip != path.clipBefore ? op.state.clip : nullptr;
   std::optional<Path> rest;
   if (clip) rest = CutClip(clip->path, clip->matrix, clip->isEvenOdd, *area_);
-  if (!paint && !rest) return;
+  if (!path.paint && !rest) return;
   if (rest) NoteLoss();
-  if (!paint) paint = op.name == "n" ? "" : Spell(clip->path, std::string(op.name).c_str());
+  if (!path.paint) path.paint = op.name == "n" ? "" : Spell(clip->path, std::string(op.name).c_str());
   if (clip) {
     Path const& shape = rest ? *rest : clip->path;
-    *paint += shape.IsEmpty() ? kClipAll : Spell(shape, clip->isEvenOdd ? "W* n" : "W n");
+    *path.paint += shape.IsEmpty() ? kClipAll : Spell(shape, clip->isEvenOdd ? "W* n" : "W n");
   }
-  Replace({begin, op.range.end}, std::move(*paint));
+  Replace({path.begin, op.range.end}, std::move(*path.paint));
 }
 
 // ---- Operators ------------------------------------------------------------------------------------------------------
@@ -467,11 +336,11 @@ void RedactionFilter::TakeOperator(Operator const& op) {
   if (op.info.Does(Info::kEndsPath)) return EndPath(op);
   if (op.info.Does(Info::kEndsText)) return EndText(op);
   if (op.info.Does(Info::kBeginsText)) content.isInText = true;
-  if (op.info.Does(Info::kBuildsPath) && content.pathBegin == kNoPath) {
-    content.pathBegin = op.range.begin;
-    content.clipBefore = op.state.clip;
+  if (op.info.Does(Info::kBuildsPath) && content.path.begin == kNoPath) {
+    content.path.begin = op.range.begin;
+    content.path.clipBefore = op.state.clip;
   }
-  if (op.info.Does(Info::kClips)) content.clips = true;
+  if (op.info.Does(Info::kClips)) content.path.clips = true;
   if (op.info.Does(Info::kSaves)) content.saves++;
   if (op.info.Does(Info::kRestores) && content.saves-- == 0) {
     content.saves = 0;

@@ -13,10 +13,10 @@
 #include <vector>
 
 #include "engine/annotations/redaction_mark.h"
-#include "engine/content/tile_grid.h"
 #include "engine/editing/operator_filter.h"
 #include "engine/redaction/leftovers.h"
 #include "engine/redaction/marked_letters.h"
+#include "engine/redaction/pattern_cutter.h"
 #include "engine/redaction/redacted_area.h"
 #include "engine/redaction/redacted_structure.h"
 
@@ -46,16 +46,18 @@ class RedactionFilter : public OperatorFilter {
     std::string inlineEntries;
     bool hasLost = false;
   };
+  static constexpr size_t kNoPath = SIZE_MAX;
+  struct PathUnderWay {
+    size_t begin = kNoPath;
+    Clip clipBefore = {};
+    bool clips = false;
+    std::optional<std::string> paint = {};  // what is painted in its place
+  };
   struct Content {
     QorObj owner;  // whose numbers its marks have
     std::vector<Mark> marks = {};
     bool hasLost = false;
-
-    // The path that is being built.
-    size_t pathBegin = kNoPath;
-    Clip clipBefore = {};
-    bool clips = false;
-    std::optional<std::string> paint = {};  // what is painted in its place
+    PathUnderWay path = {};
 
     // The text object.
     bool isInText = false, hasClippingText = false, hasLostClippingText = false;
@@ -64,7 +66,6 @@ class RedactionFilter : public OperatorFilter {
     int saves = 0, openMarks = 0;
     size_t end = 0;
   };
-  static constexpr size_t kNoPath = SIZE_MAX;
 
   unsigned Wishes() const override { return OperatorFilter::Wishes() | kClips; }
   std::string UseOf(GraphicState const& state) override;
@@ -95,28 +96,17 @@ class RedactionFilter : public OperatorFilter {
 
   std::string Spelled(Color const& color, bool isStroke);
   Color TakeColors(Range range, GraphicState const& state, Box const& filled, Box const& stroked);
-  void NoteLostPattern(Color const& color);
-  void NoteLostShading(QorObj shading);
-  // The same object where nothing of it has to go.
-  QorObj WithoutArea(Color const& color, Box const& painted);  // a pattern
-  QorObj WithoutArea(InnerContent const& tile, Box const& painted);
-  QorObj WithoutArea(QorObj shading, Matrix const& matrix, bool isPainted);
-  struct PlacedTile {
-    Point move;
-    QorObj stream;
-  };
-  QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
 
   StructureTexts& structure_;
   Leftovers& leftovers_;
   std::vector<MarkedPage> const* pages_ = nullptr;
   size_t pageNumber_ = 0;  // among these, counted from 1
   RedactedArea const* area_ = nullptr;
+  std::optional<PatternCutter> patterns_;  // in that area
 
   std::vector<Content> contents_;
   bool hasLost_ = false;              // the content that ended last
   std::map<std::string, bool> uses_;  // of forms; whether they lose anything
   std::vector<Moved> moved_;
-  std::map<std::string, QorObj> cutPatterns_;  // and shadings, by their places
   MarkedLetters letters_;
 };

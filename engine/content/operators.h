@@ -41,7 +41,6 @@ struct OperatorInfo {
 
   bool IsKnown() const { return !name.empty(); }
   bool Does(uint32_t any) const { return does & any; }
-  bool DoesAll(uint32_t all) const { return (does & all) == all; }
 
   // The operand that names a resource; null: none does.
   syntax::Token const* ResourceAmong(std::vector<syntax::Token> const& operands) const {

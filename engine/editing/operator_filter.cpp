@@ -210,8 +210,7 @@ std::string OperatorFilter::NameOf(ResourceKind kind, QorObj object) {
 
 // ---- Forms ----------------------------------------------------------------------------------------------------------
 
-OperatorFilter::Use OperatorFilter::KeyOf(QorObj object, QorObj resources, GraphicState const* state) {
-  std::string const use = state ? UseOf(*state) : std::string();
+OperatorFilter::Use OperatorFilter::KeyOf(QorObj object, QorObj resources, std::string const& use) {
   return {object.value, use + ' ' + std::to_string(resources.value)};
 }
 
@@ -227,7 +226,7 @@ void OperatorFilter::Remember(Use use, QorObj changed, bool isWhole) {
 
 bool OperatorFilter::BeginForm(PlacedForm const& form) {
   if (form.isPostScript) return false;
-  auto const found = done_.find(KeyOf(form.stream, form.resources, &form.state));
+  auto const found = done_.find(KeyOf(form.stream, form.resources, UseOfForm(form)));
   if (found != done_.end()) {
     Place(form, found->second);
     return false;
@@ -241,7 +240,7 @@ void OperatorFilter::EndForm(PlacedForm const& form) {
   EndContent();
   Level const level = End();
   QorObj const changed = Changed(form.stream, level, true);
-  Remember(KeyOf(form.stream, form.resources, &form.state), changed, level.isWhole);
+  Remember(KeyOf(form.stream, form.resources, UseOfForm(form)), changed, level.isWhole);
   Place(form, changed);
 }
 
@@ -330,7 +329,7 @@ QorObj OperatorFilter::RewriteInner(InnerContent const& inner) {
   }
   QorObj resources = IsNull(inner.resources) ? GetEntry(inner.stream, Names::Resources) : inner.resources;
   if (IsNull(resources)) resources = ResourcesAround();
-  Use const use = KeyOf(inner.stream, resources, &inner.state);
+  Use const use = KeyOf(inner.stream, resources, UseOf(inner.state));
   auto const known = done_.find(use);
   if (known != done_.end()) return known->second;
   Begin(inner.stream, resources);
@@ -353,7 +352,7 @@ QorObj OperatorFilter::RewriteFont(QorObj font, std::string const& use, GraphicS
   if (!IsDictionary(glyphs)) return font;
   QorObj const own = GetEntry(font, Names::Resources);
   auto const names = std::make_shared<ResourceNames>(ResourceNames{IsNull(own) ? ResourcesAround() : own, nullptr});
-  Use key = KeyOf(font, names->old, nullptr);
+  Use key = KeyOf(font, names->old, {});
   key.second += use;
   auto const known = done_.find(key);
   if (known != done_.end()) return known->second;

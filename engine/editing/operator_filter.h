@@ -95,6 +95,7 @@ class OperatorFilter : public Sink {
   // What rewritten content depends on besides its stream, of the state in which it begins: its place for a redaction.
   // Uses with the same answer share the result.
   virtual std::string UseOf(GraphicState const&) { return {}; }
+  virtual std::string UseOfForm(PlacedForm const& form) { return UseOf(form.state); }  // as it begins and as it ends
 
   enum class ContentKind : uint8_t { Page, Form, Pattern, Glyph };  // masks and appearances are forms
   virtual void BeginContent(ContentKind, GraphicState const&) {}
@@ -162,7 +163,7 @@ class OperatorFilter : public Sink {
   QorObj RewriteAlone(QorObj stream, QorObj resourcesAround, Procedure&& run);
   QorObj RewriteExtGState(QorObj dictionary, GraphicState const& state);
   void Remember(Use use, QorObj changed, bool isWhole);
-  Use KeyOf(QorObj object, QorObj resources, GraphicState const* state);
+  static Use KeyOf(QorObj object, QorObj resources, std::string const& use);
   void RewritePage(QorObj page);
 
   struct Work;

@@ -136,9 +136,11 @@ class FlatteningFilter : public OperatorFilter {
   }
 
   std::string UseOf(GraphicState const& state) override {
-    std::string use{IsOpaque(state, true, false) ? 'f' : ' ', IsOpaque(state, false, true) ? 's' : ' '};
-    if (form_) use += (form_->isHidden ? 'h' : ' ') + form_->use;
-    return use;
+    return {IsOpaque(state, true, false) ? 'f' : ' ', IsOpaque(state, false, true) ? 's' : ' '};
+  }
+  std::string UseOfForm(PlacedForm const& form) override {
+    Content const& content = contents_.back();
+    return UseOf(form.state) + (content.isHidden ? 'h' : ' ') + content.use;
   }
 
   bool BeginForm(PlacedForm const& form) override {
@@ -161,10 +163,7 @@ class FlatteningFilter : public OperatorFilter {
       content.use = PaintsWithin(place_.Around());
     }
     contents_.push_back(std::move(content));
-    form_ = &contents_.back();
-    bool const follows = OperatorFilter::BeginForm(form);
-    form_ = nullptr;
-    if (!follows) {
+    if (!OperatorFilter::BeginForm(form)) {
       place_.Leave();
       contents_.pop_back();
       if (!contents_.empty() && withText_.count(LastForm().value)) contents_.back().showsText = true;
@@ -177,9 +176,7 @@ class FlatteningFilter : public OperatorFilter {
   }
 
   void EndForm(PlacedForm const& form) override {
-    form_ = &contents_.back();
     OperatorFilter::EndForm(form);
-    form_ = nullptr;
     Content const content = std::move(contents_.back());
     contents_.pop_back();
     place_.Leave();
@@ -362,7 +359,6 @@ class FlatteningFilter : public OperatorFilter {
   std::map<PaintPlace, AreaPictures> pictures_;  // the same, by where they go
   std::vector<ContentKind> kinds_;
   std::vector<Content> contents_;
-  Content const* form_ = nullptr;  // while it is looked for among those that are done, or added to them
   int uses_ = 0;
   PaintPlaces place_;
   std::unordered_set<uint64_t> withText_;  // forms, as they have become

@@ -238,7 +238,7 @@ class PaintFinder : public Sink {
   void AddTiles(MixingThing const& thing, Tile* outer) {
     if (thing.below.empty()) return;
     for (bool const isStroke : {false, true}) {
-      if (!(isStroke ? thing.strokes : thing.fills)) continue;
+      if (!(isStroke ? Strokes(thing.paint) : Fills(thing.paint))) continue;
       Tile& tile =
           tiles_.try_emplace({&thing, isStroke, outer}, document_, mixer_, thing, isStroke, outer).first->second;
       for (size_t const below : thing.below) {
@@ -258,7 +258,7 @@ class PaintFinder : public Sink {
   Look LookOf(MixingThing const& thing, Tile* around, Matrix const& space) {
     Look look;
     for (bool const isStroke : {false, true}) {
-      if (!(isStroke ? thing.strokes : thing.fills)) continue;
+      if (!(isStroke ? Strokes(thing.paint) : Fills(thing.paint))) continue;
       std::optional<Color>& color = isStroke ? look.stroke : look.fill;
       if (thing.below.empty()) {
         color = mixer_.Mix(thing, isStroke, BaseOf(thing));

@@ -28,7 +28,7 @@ struct Thing {
   Box box;
   uint32_t size = 0;
   size_t textObject = 0;
-  bool isPlain = false;     // in colors that are known
+  bool isPlain = true;      // in colors that are known
   bool canBeShown = false;  // in a pattern
   bool isFull = false;      // covers all of its box with one color
   SeenColors colors = {};
@@ -135,7 +135,7 @@ class BeneathFinder : public Sink {
     constexpr size_t kBytesPerNumber = 7;
     thing.size = Size(path.path.numbers.size() * kBytesPerNumber);
     thing.isFull = Fills(path.paint) && !Strokes(path.paint) && RectangleOf(path.path, state.matrix);
-    Take(std::move(thing), path.range, state, Fills(path.paint), Strokes(path.paint), mixing_.Mixes(path));
+    Take(std::move(thing), path, path.paint);
   }
 
   void TakeText(ShownText const& text) override {
@@ -144,26 +144,31 @@ class BeneathFinder : public Sink {
     Thing thing;
     thing.textObject = text.textObject;
     bool const isDrawn = state.text.font->Type() == FontKind::Type3;
-    if (!isDrawn && !Fills(mode) && !Strokes(mode)) return Take({Box::Empty()}, text.range, state, false, false, false);
+    PaintOp paint = Fills(mode) || isDrawn ? PaintOp::Fill : PaintOp::None;
+    if (Strokes(mode) && !isDrawn) paint = paint | PaintOp::Stroke;
+    if (paint == PaintOp::None) return Take({Box::Empty()}, text, paint);
     constexpr size_t kBytesPerCharacter = 4;
     size_t length = 0;
     for (ShownText::Piece const& piece : text.pieces) length += piece.string.size();
     thing.size = Size(length * kBytesPerCharacter);
     thing.box = isDrawn ? pageBox_ : BoxOf(text);
-    Take(std::move(thing), text.range, state, Fills(mode) || isDrawn, Strokes(mode) && !isDrawn, mixing_.Mixes(text),
-         !isDrawn);
+    thing.isPlain = !isDrawn;
+    Take(std::move(thing), text, paint);
   }
 
   void TakeImage(ShownImage const& image) override {
     Thing thing;
     thing.box = Box{0, 0, 1, 1}.Transformed(image.state.matrix);
     thing.size = Size(0);
-    bool const isStencil = image.stream && GetBoolean(GetEntry(image.stream, Names::ImageMask));
-    Take(std::move(thing), image.range, image.state, true, false, mixing_.Mixes(image), isStencil);
+    thing.isPlain = image.stream && GetBoolean(GetEntry(image.stream, Names::ImageMask));
+    Take(std::move(thing), image, PaintOp::Fill);
   }
 
   void TakeShading(PaintedShading const& shading) override {
-    Take({pageBox_}, shading.range, shading.state, true, false, mixing_.Mixes(shading), false);
+    Thing thing;
+    thing.box = pageBox_;
+    thing.isPlain = false;
+    Take(std::move(thing), shading, PaintOp::Fill);
   }
 
   // With what stands around it.
@@ -198,7 +203,7 @@ class BeneathFinder : public Sink {
     return box;
   }
 
-  bool HasPlainColors(GraphicState const& state, bool fills, bool strokes, SeenColors& seen) const {
+  bool HasPlainColors(GraphicState const& state, PaintOp paint, SeenColors& seen) const {
     bool isPlain = IsNull(state.effects->transfer);
     auto const look = [&](Color const& color, bool overprints) {
       ColorSpace const& space = *color.Space();
@@ -207,18 +212,21 @@ class BeneathFinder : public Sink {
       isPlain = isPlain && !(overprints && (colors.hasCmyk || colors.hasSpots || pageComponents_ == 4));
       seen = seen | colors;
     };
-    if (fills) look(state.fill, state.effects->fillOverprint);
-    if (strokes) look(state.stroke, state.effects->strokeOverprint);
+    if (Fills(paint)) look(state.fill, state.effects->fillOverprint);
+    if (Strokes(paint)) look(state.stroke, state.effects->strokeOverprint);
     return isPlain;
   }
 
-  void Take(Thing thing, Range range, GraphicState const& state, bool fills, bool strokes, bool mixes,
-            bool isPlain = true) {
+  // What the interpreter has told, as it is seen.
+  template <class Painted>
+  void Take(Thing thing, Painted const& painted, PaintOp paint) {
     if (things_.size() >= kMostThings) isLost_ = true;
     if (isLost_) return;
+    GraphicState const& state = painted.state;
     thing.box = thing.box.Intersection(pageBox_);
     if (state.clip) thing.box = thing.box.Intersection(state.clip->box);
-    bool const isSeen = (fills && state.effects->fillOpacity > 0) || (strokes && state.effects->strokeOpacity > 0);
+    bool const isSeen =
+        (Fills(paint) && state.effects->fillOpacity > 0) || (Strokes(paint) && state.effects->strokeOpacity > 0);
     if (thing.box.IsEmpty() || !isSeen) {
       thing.box = Box::Empty();
       thing.isPlain = true;
@@ -227,10 +235,10 @@ class BeneathFinder : public Sink {
     thing.isFull = thing.isFull && Leaves(state.clip, thing.box);
     if (thing.box.Width() < kThin) thing.box.left -= kThin / 2, thing.box.right += kThin / 2;
     if (thing.box.Height() < kThin) thing.box.bottom -= kThin / 2, thing.box.top += kThin / 2;
-    thing.isPlain = isPlain && HasPlainColors(state, fills, strokes, thing.colors);
+    thing.isPlain = thing.isPlain && HasPlainColors(state, paint, thing.colors);
     thing.canBeShown = HasSimpleClip(state.clip, thing);
-    if (mixes || (group_ && group_->mixes)) {
-      thing.isPlain = thing.isPlain && Mix(thing, range, state, fills, strokes);
+    if (mixing_.Mixes(painted) || (group_ && group_->mixes)) {
+      thing.isPlain = thing.isPlain && Mix(thing, painted.range, state, paint);
       thing.isFull = thing.isFull && thing.isPlain && found_.mixing.back().below.empty();
       if (!thing.isPlain && group_ && group_->mixes) group_->isLost = true;
     }
@@ -250,17 +258,18 @@ class BeneathFinder : public Sink {
 
   // ---- What lies beneath --------------------------------------------------------------------------------------------
 
-  bool Mix(Thing& thing, Range range, GraphicState const& state, bool fills, bool strokes) {
-    bool const overprints = (fills && state.effects->fillOverprint) || (strokes && state.effects->strokeOverprint);
+  bool Mix(Thing& thing, Range range, GraphicState const& state, PaintOp paint) {
+    bool const overprints =
+        (Fills(paint) && state.effects->fillOverprint) || (Strokes(paint) && state.effects->strokeOverprint);
     if (otherSpace_ || overprints || !HasConstantEffects(*state.effects)) return false;
-    MixingThing found{things_.size(), place_.Of(range), thing.box, state, fills, strokes, thing.colors};
+    MixingThing found{things_.size(), place_.Of(range), thing.box, state, paint, thing.colors};
     found.state.clip = {};
     found.state.text = {};
     bool const isIsolated = !isolated_.empty();
     if (!HasNormalBlending(*state.effects) && isIsolated) return false;  // which has nothing to blend with yet
     size_t end = things_.size();
     if (group_) {
-      bool const isOpaque = IsOpaque(state, fills, strokes);
+      bool const isOpaque = IsOpaque(state, Fills(paint), Strokes(paint));
       if (!isOpaque && (!group_->isKnockout || !HasNormalBlending(*state.effects))) return false;
       auto effects = std::make_shared<Effects>(*state.effects);
       effects->fillOpacity *= group_->effects->fillOpacity;
@@ -276,7 +285,7 @@ class BeneathFinder : public Sink {
     std::reverse(found.below.begin(), found.below.end());
     allBytes_ += found.size;
     if (allBytes_ > kMostOfPage) return false;
-    bool const isOutlined = thing.textObject && strokes;  // which some readers draw black when it has a pattern
+    bool const isOutlined = thing.textObject && Strokes(paint);  // which some readers draw black when it has a pattern
     if (isOutlined && !found.below.empty()) return false;
     thing.colors = found.colors;
     thing.mixing = found_.mixing.size();

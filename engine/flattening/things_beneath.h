@@ -19,7 +19,7 @@ struct MixingThing {
   PaintPlace place;
   Box box;
   GraphicState state;  // with the opacity and blending of a group that is one with it
-  bool fills, strokes;
+  PaintOp paint;
   SeenColors colors;               // of all that mixes
   size_t base = kPaper;            // one thing that covers all of its box
   std::vector<size_t> below = {};  // what lies on that, in the order of painting

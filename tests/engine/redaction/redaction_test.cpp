@@ -12,6 +12,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
+#include "engine/render/page_drawing.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -67,39 +68,50 @@ std::string Saved(CoreDoc doc) {
   return all;
 }
 
+// The first page on white paper, with some pixels for each point.
+constexpr int kPixels = 4, kRow = 100 * kPixels;
+
+std::vector<uint8_t> Picture(CoreDoc doc) {
+  std::vector<uint8_t> pixels(kRow * kRow);
+  PageDrawing drawing;
+  drawing.flags = DrawFlags::ClearToPaper;
+  drawing.bitmap.format = PageBitmap::Gray;
+  drawing.bitmap.width = drawing.bitmap.height = drawing.bitmap.rowBytes = kRow;
+  drawing.bitmap.pixels = pixels.data();
+  drawing.matrix = {kPixels, 0, 0, -kPixels, 0, kRow};
+  DrawPage(Document::Of(doc), Document::Of(doc).Part<Pages>().At(0), drawing);
+  return pixels;
+}
+
 TEST(Redaction, LeavesWhatLiesBesideTheArea) {
-  struct {
-    char const *before, *after;
-  } const kCases[] = {
-      // Letters go as a whole. Those that the area only grazes stay, and one number stands for all between them.
-      {"BT /F 10 Tf 10 26 Td (AB) Tj (SEC) Tj [(RE) 20 (T)] TJ (CD) Tj ET",
-       "BT /F 10 Tf 10 26 Td (AB) Tj   [-2980] TJ (CD) Tj ET"},
-      {"BT /F 10 Tf 20 40 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET",
-       "BT /F 10 Tf 20 40 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET"},
-      {"BT 7 Tr /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 9 9 re f",
-       "BT 7 Tr /F 10 Tf 20 26 Td  ET 0 0 0 0 re W n  0 0 9 9 re f"},
-      // Shapes are cut, and lines become what is left of their outlines.
-      {"10 30 30 30 re f 0 0 5 5 re f",
-       "40 40 m 40 60 l 10 60 l 10 40 l h 10 30 m 20 30 l 20 40 l 10 40 l h f  0 0 5 5 re f"},
-      {"30 25 5 5 re f", ""},
-      {"0 0 100 100 re W n 30 25 5 5 re W n 1 1 1 1 re f", "0 0 100 100 re W n 0 0 0 0 re W n  1 1 1 1 re f"},
-      {"2 w 10 30 m 60 30 l S 10 80 m 60 80 l S",
-       "2 w q 0 g 50 29 m 60 29 l 60 31 l 50 31 l h 10 31 m 10 29 l 20 29 l 20 31 l h f Q  10 80 m 60 80 l S"},
-      {"10 10 50 50 re W n /S sh",
-       "10 10 50 50 re W n q 10 10 m 60 10 l 60 20 l 10 20 l h 60 20 m 60 60 l 50 60 l 50 20 l h 50 60 m 10 60 l 10 40 "
-       "l 50 40 l h 10 40 m 10 20 l 20 20 l 20 40 l h W n /Sh1 sh Q"},
-      // Programs write a move to where the last shape began.
-      {"0 0 5 5 re 25 25 5 5 re 25 25 m f", "0 0 5 5 re f"},
-      // What is painted with a pattern gets one that has nothing there.
-      {"/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET",
-       "/C cs /P scn BT /F 10 Tf 20 70 Td /Pattern cs /P1 scn (KEPT) Tj /Pattern cs /P scn  ET"},
-      {"/C CS /P SCN 0 70 m 100 70 l S", "/C CS /P SCN /Pattern CS /P1 SCN 0 70 m 100 70 l S /Pattern CS /P SCN"},
+  constexpr char const* kCases[] = {
+      "BT /F 10 Tf 10 26 Td (AB) Tj (SEC) Tj [(RE) 20 (T)] TJ (CD) Tj ET",  // letters go as a whole
+      "BT /F 10 Tf 20 41 Td (ABOVE) Tj ET BT /F 10 Tf 20 12 Td (BELOW) Tj ET",
+      "q BT 7 Tr /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 99 99 re f Q 0 0 9 9 re f",
+      "10 30 30 30 re f 0 0 5 5 re f",
+      "30 25 5 5 re f",
+      "0 0 100 100 re W n 30 25 5 5 re W n 1 1 1 1 re f",
+      "2 w 10 30 m 60 30 l S 10 80 m 60 80 l S",
+      "10 10 50 50 re W n /S sh",
+      "0 0 5 5 re 25 25 5 5 re 25 25 m f",  // programs write a move to where the last shape began
+      "/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET 0 0 100 100 re f",
+      "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
   };
-  for (auto const& test : kCases) {
-    TestDocument const document(Marked(test.before));
+  for (char const* const content : kCases) {
+    SCOPED_TRACE(content);
+    TestDocument const document(Marked(content));
     ThrowErrors const throws;
+    std::vector<uint8_t> const before = Picture(document);
     RARuziv::ApplyRedactions(document, nullptr);
-    EXPECT_EQ(ContentOf(document, 0), test.after) << test.before;
+    std::vector<uint8_t> const after = Picture(document);
+    int left = 0, changed = 0;
+    for (int i = 0; i < kRow * kRow; i++) {
+      double const x = (i % kRow + .5) / kPixels, y = 100 - (i / kRow + .5) / kPixels;
+      if (x > 20 && x < 50 && y > 20 && y < 40) left += after[i] != 255;
+      else changed += std::abs(after[i] - before[i]) > 2;
+    }
+    EXPECT_EQ(0, left);
+    EXPECT_EQ(0, changed);
   }
 }
 

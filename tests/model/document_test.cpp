@@ -319,7 +319,7 @@ TEST_F(Document, PasswordsProtect) {
 
 TEST_F(Document, SignaturesSurviveAppendedChanges) {
   std::string const path = Path("signed.pdf");
-  std::filesystem::copy_file(TEST_DATA "/signed-twice.pdf", path);
+  std::filesystem::copy_file(CORPUS "/signed-twice-handwritten.pdf", path);
   std::string const before = ReadFile(path);
   Object const document = Open(path);
   EXPECT_EQ(CSharp_Document_HasSignature_get(document), 1u);

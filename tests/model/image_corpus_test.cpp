@@ -1,6 +1,7 @@
 // Every image of the corpus, compared with what another reader takes out.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -14,6 +15,7 @@
 #include "image/export.h"
 #include "image/image.h"
 #include "image/picture_files.h"
+#include "tests/corpus.h"
 
 namespace {
 
@@ -54,63 +56,70 @@ double Distance(Picture const& a, Picture const& b) {
   return sum / double(std::max<size_t>(a.samples.size(), 1));
 }
 
-TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
-  if (!fs::exists(CORPUS)) GTEST_SKIP() << "no corpus";
-  CLibrary const library;
-  CoreErrorHandlerScope const errors;
-  char name[] = "/tmp/image_corpus.XXXXXX";
-  fs::path const folder = mkdtemp(name);
+// How many images of the file were compared.
+int Compare(CorpusFile const& source) {
+  fs::path const folder = fs::path(source.Name()).stem();
+  fs::create_directory(folder);
+  std::istringstream list(OutputOf("timeout 20 pdfimages -list '" + source.path + "'"));
+  std::string line;
+  std::getline(list, line);
+  std::getline(list, line);
+  std::unique_ptr<CDocument> document;
+  std::set<int> seen;
   int compared = 0;
-  for (auto const& entry : fs::directory_iterator(CORPUS)) {
-    if (entry.path().extension() != ".pdf") continue;
-    std::string const path = entry.path();
-    std::istringstream list(OutputOf("timeout 20 pdfimages -list '" + path + "'"));
-    std::string line;
-    std::getline(list, line);
-    std::getline(list, line);
-    std::unique_ptr<CDocument> document;
-    std::set<int> seen;
-    while (std::getline(list, line)) {
-      std::istringstream row(line);
-      std::string page, number, type, width, height, color, components, bits, encoding, interpolated, object;
-      row >> page >> number >> type >> width >> height >> color >> components >> bits >> encoding >> interpolated >>
-          object;
-      // The other one converts inks otherwise, mistakes words, and makes black and white of palettes with two colors.
-      bool const isOdd = components == "4" || bits == "16" || (color == "index" && bits == "1");
-      if (isOdd || object.empty() || !std::isdigit(object[0]) || !seen.insert(std::stoi(object)).second) continue;
-      if (!document) {
-        try {
-          document = std::make_unique<CDocument>(StringToWString(path));
-        } catch (std::runtime_error const&) {
-          break;
-        }
-        OutputOf("timeout 60 pdfimages -png '" + path + "' " + (folder / "i").string());
-      }
-      char file[32];
-      snprintf(file, sizeof file, "i-%03d.png", std::stoi(number));
-      std::string const text = entry.path().filename().string() + " " + object + ": " + type + " " + width + "x" +
-                               height + " " + color + " " + components + "x" + bits + " " + encoding;
+  while (std::getline(list, line)) {
+    std::istringstream row(line);
+    std::string page, number, type, width, height, color, components, bits, encoding, interpolated, object;
+    row >> page >> number >> type >> width >> height >> color >> components >> bits >> encoding >> interpolated >>
+        object;
+    // The other one converts inks otherwise, mistakes words, and makes black and white of palettes with two colors.
+    bool const isOdd = components == "4" || bits == "16" || (color == "index" && bits == "1");
+    if (isOdd || object.empty() || !std::isdigit(object[0]) || !seen.insert(std::stoi(object)).second) continue;
+    if (!document) {
       try {
-        QorObj const stream =
-            Qor::FindByNumber(RARuziv::GetObjectStore(document->GetCoreDocument()), std::stoi(object));
-        DoubleMatrix const unit = DoubleMatrix::Identity();
-        CImage const image(
-            CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&stream, &unit, {}, nullptr)));
-        // Whose colors the other one mixes with their opacity.
-        if (Qor::HasKey(stream, "SMaskInData") || !fs::exists(folder / file)) continue;
-        Picture const ours = Plain(PictureOf(image.GetPDEElement(), {}));
-        Picture other = ReadOther(folder / file);
-        if (type == "stencil") InvertSamples(other.samples);  // 0 paints
-        double const distance = Distance(ours, other);
-        compared++;
-        EXPECT_LE(distance, 1) << text;
-      } catch (std::runtime_error const& error) {
-        if (!std::strstr(error.what(), "is not supported")) ADD_FAILURE() << text << ": " << error.what();
+        document = std::make_unique<CDocument>(StringToWString(source.path));
+      } catch (std::runtime_error const&) {
+        break;
       }
+      OutputOf("timeout 60 pdfimages -png '" + source.path + "' " + (folder / "i").string());
     }
-    for (auto const& file : fs::directory_iterator(folder)) fs::remove(file);
+    char file[32];
+    snprintf(file, sizeof file, "i-%03d.png", std::stoi(number));
+    std::string const text = source.Name() + " " + object + ": " + type + " " + width + "x" + height + " " + color +
+                             " " + components + "x" + bits + " " + encoding;
+    try {
+      QorObj const stream = Qor::FindByNumber(RARuziv::GetObjectStore(document->GetCoreDocument()), std::stoi(object));
+      DoubleMatrix const unit = DoubleMatrix::Identity();
+      CImage const image(CoreReference<CoreElement>(ZURIdidWrite::CreateImageFromObject(&stream, &unit, {}, nullptr)));
+      // Whose colors the other one mixes with their opacity.
+      if (Qor::HasKey(stream, "SMaskInData") || !fs::exists(folder / file)) continue;
+      Picture const ours = Plain(PictureOf(image.GetPDEElement(), {}));
+      Picture other = ReadOther(folder / file);
+      if (type == "stencil") InvertSamples(other.samples);  // 0 paints
+      compared++;
+      EXPECT_LE(Distance(ours, other), 1) << text;
+    } catch (std::runtime_error const& error) {
+      if (!std::strstr(error.what(), "is not supported")) ADD_FAILURE() << text << ": " << error.what();
+    }
   }
-  fs::remove_all(folder);
+  return compared;
+}
+
+struct LibraryThread : std::thread {
+  template <class Action>
+  explicit LibraryThread(Action const& action)
+      : std::thread([=] {
+          CLibrary const library;
+          CoreErrorHandlerScope const errors;
+          action();
+        }) {}
+  ~LibraryThread() { join(); }
+};
+
+TEST(ImageCorpus, IsReadAsAnotherReaderReadsIt) {
+  std::vector<CorpusFile> const files = CorpusFiles();
+  std::atomic<int> compared{0};
+  ForEachFileOn<LibraryThread>(files, [&](size_t index, std::string const&) { compared += Compare(files[index]); });
   EXPECT_GT(compared, 0);
   RecordProperty("images", compared);
 }

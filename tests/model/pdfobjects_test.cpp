@@ -172,7 +172,7 @@ TEST_F(PDFObjects, CarryMetadata) {
   EXPECT_EQ(CSharp_PDFDict_Contains__SWIG_1(dictionary, key), 0u);
 
   // A reader who may not change the document.
-  GivenText const path(StringToWString(TEST_DATA "/encrypted-r4-rc4-clear-metadata.pdf")), password(u"apples");
+  GivenText const path(StringToWString(CORPUS "/encrypted-r4-rc4-clear-metadata.pdf")), password(u"apples");
   Object const locked = CSharp_new_Document__SWIG_2(path, password, 0, 1);
   Object const root = CSharp_Document_Root_get(locked);
   CSharp_PDFDict_XMPMetadata_set(root, nullptr);
@@ -527,14 +527,14 @@ TEST_F(PDFObjects, TreesFindWhatWasPut) {
 // ---- Opening --------------------------------------------------------------------------------------------------------
 
 TEST_F(PDFObjects, DocumentsOpenWithTheRightPassword) {
-  WString const path = StringToWString(TEST_DATA "/encrypted-r6-xetex.pdf");
+  WString const path = StringToWString(CORPUS "/encrypted-r6-xetex.pdf");
   GivenText const given(path), wrong(u"wrong"), missing(u"/no/such/file.pdf"), empty(u"");
   Object const neverMade = CSharp_new_Document__SWIG_2(given, wrong, 0, 1);
   EXPECT_EQ(neverMade.Kind(), "");
-  EXPECT_EQ(TakeFailure(), "ApplicationException: " TEST_DATA
-                           "/encrypted-r6-xetex.pdf: Invalid password. Document open request denied!");
+  EXPECT_EQ(TakeFailure(),
+            "ApplicationException: " CORPUS "/encrypted-r6-xetex.pdf: Invalid password. Document open request denied!");
   CSharp_new_Document__SWIG_2(given, wrong, 99, 1);
-  EXPECT_EQ(TakeFailure(), "ApplicationException: " TEST_DATA
+  EXPECT_EQ(TakeFailure(), "ApplicationException: " CORPUS
                            "/encrypted-r6-xetex.pdf: Target operation unknown for the permission request.");
   CSharp_new_Document__SWIG_1(missing);
   EXPECT_NE(TakeFailure().find("(/no/such/file.pdf, )"), std::string::npos);

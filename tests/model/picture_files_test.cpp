@@ -65,7 +65,6 @@ class PictureFiles : public testing::Test {
 };
 
 TEST_F(PictureFiles, AreReadAsOthersReadThem) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   struct {
     char const* file;
     char const* description;
@@ -78,14 +77,14 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
       {"gif-interlaced.gif", "64x64 1x8 palette256"},
       {"gif-animated-transparent.gif", "16x16 1x8 palette2 alpha"},
       {"jpeg-baseline.jpg", "128x128 3x8 DCTDecode 96dpi"},
-      {"jpeg-cmyk.jpg", "640x682 4x8 DCTDecode inverted 200dpi"},
+      {"jpeg-cmyk-libjpeg.jpg", "48x32 4x8 DCTDecode inverted 200dpi"},
       {"jpeg-icc-profile.jpg", "100x100 3x8 DCTDecode icc 300dpi"},
       {"jpeg-photo-orientation-3.jpg", "1800x1200 3x8 DCTDecode turned3 72dpi"},
       {"jpeg-progressive.jpg", "600x800 3x8 DCTDecode"},
       {"jpeg-truncated.jpg", "100x100 3x8 DCTDecode warnings"},  // only the mark of its end is missing
       {"png-damaged-crc.png", "1x1 1x1"},
       {"png-grey-16-bit.png", "32x32 1x8"},
-      {"png-icc-profile.png", "50x50 3x8 icc 72dpi"},
+      {"png-icc-profile-handwritten.png", "20x12 3x8 FlateDecode icc 72dpi"},
       {"png-rgb-8-bit.png", "32x32 3x8"},  // of another gamma
       {"png-rgba-16-bit.png", "32x32 3x8 alpha"},
       {"png-transparent-palette.png", "32x32 3x8 alpha"},
@@ -135,7 +134,6 @@ TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
 }
 
 TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   struct {
     char const* file;
     char const* message;
@@ -266,7 +264,6 @@ TEST_F(PictureFiles, GetHuffmanCodesWhereTheyHaveOthers) {
 // ---- As images ------------------------------------------------------------------------------------------------------
 
 TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
     std::string const name = entry.path().filename();
     bool const isPicture = name.rfind("bmp-", 0) == 0 || name.rfind("gif-", 0) == 0 || name.rfind("png-", 0) == 0 ||
@@ -293,7 +290,6 @@ TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
 }
 
 TEST_F(PictureFiles, StandUprightInTheirSize) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   struct {
     char const* file;
     CMatrix matrix;
@@ -311,7 +307,6 @@ TEST_F(PictureFiles, StandUprightInTheirSize) {
 }
 
 TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   for (char const* const name : {"gif-interlaced.gif", "png-rgba-16-bit.png"}) {
     CImage const image(StringToWString(CORPUS "/" + std::string(name)));  // in no document yet
     CDocument document;
@@ -328,7 +323,6 @@ TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {
 }
 
 TEST_F(PictureFiles, HoldCollections) {
-  if (BytesOf("bmp-1-bit.bmp").empty()) GTEST_SKIP() << "no corpus";
   char folder[] = "/tmp/picture_files_test.XXXXXX";
   WString const target = StringToWString(mkdtemp(folder) + std::string("/é.tif"));
   CImageCollection images(u"" CORPUS "/tiff-5-pages.tif");

@@ -155,7 +155,7 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
 // hints move; others may differ by as much as a substitute does.
 TEST_F(Printing, FontsOfAllKindsLookAsOnThePageAndCanBeSearched) {
   constexpr char kDraw[] = "gs -q -dBATCH -dNOPAUSE -dSAFER -sDEVICE=pgmraw -r100 -dTextAlphaBits=4 -sOutputFile=";
-  std::string const file = TEST_DATA "/fonts/formats.pdf";
+  std::string const file = CORPUS "/font-formats-handwritten.pdf";
   ASSERT_EQ(0, system((kDraw + ("fonts.pgm " + file)).c_str()));
   std::string const wanted = Read("fonts.pgm");
   size_t const width = std::stoul(wanted.substr(wanted.find('\n', 3) + 1));

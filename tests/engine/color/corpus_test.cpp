@@ -1,7 +1,6 @@
 // Tints, gradients and calculator functions of other people's files, against what another reader makes of them.
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -61,7 +60,6 @@ void Collect(QorObj object, QorDoc store, std::vector<QorObj>& found, int depth 
 }
 
 TEST(ColorCorpus, TintsAgreeWithAnotherReader) {
-  if (!std::filesystem::exists(CORPUS)) GTEST_SKIP() << "there is no corpus";
   auto const file = ObjectStore::Create();
   QorDoc const store = file->Handle();
   std::vector<QorObj> found;
@@ -105,8 +103,7 @@ TEST(ColorCorpus, TintsAgreeWithAnotherReader) {
   PutEntry(page, MakeAtom("Parent"), pages);
   PutEntry(file->Trailer(), MakeAtom("Root"),
            DictionaryOf(store, {{"Type", NewName({}, "Catalog")}, {"Pages", pages}}));
-  std::string const path = testing::TempDir() + "tints.pdf";
-  std::remove(path.c_str());
+  std::string const path = "tints.pdf";
   WriteWhole(*file, *File::OpenOnDisk(path, FileOpenMode::Create), {});
 
   struct {
@@ -133,7 +130,6 @@ TEST(ColorCorpus, TintsAgreeWithAnotherReader) {
       }
     }
   }
-  std::remove(path.c_str());
 }
 
 }  // namespace

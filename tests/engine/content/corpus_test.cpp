@@ -136,7 +136,6 @@ constexpr char const* kExceptions[][2] = {
 
 TEST(Corpus, PagesLookAsBeforeWhenTheirContentIsRewritten) {
   std::vector<CorpusFile> files = CorpusFiles();
-  if (files.empty()) GTEST_SKIP() << "there is no corpus";
   files.erase(std::remove_if(files.begin(), files.end(), [](CorpusFile const& file) { return file.pages.empty(); }),
               files.end());
   std::vector<std::string> results(files.size());

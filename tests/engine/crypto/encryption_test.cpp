@@ -114,7 +114,7 @@ TEST(Encryption, OpensFilesOfOtherPrograms) {
   };
   for (auto const& one : cases) {
     SCOPED_TRACE(one.file);
-    std::string const file = Contents(std::string(TEST_DATA "/") + one.file + ".pdf");
+    std::string const file = Contents(std::string(CORPUS "/") + one.file + ".pdf");
     EncryptionEntries const entries = Dictionary(file).Entries();
     EXPECT_EQ(one.revision, entries.revision);
     EXPECT_FALSE(Encryption::Open(entries, ""));
@@ -209,7 +209,7 @@ TEST(Encryption, GivesBackWhatItEncrypted) {
   for (auto const& [name, password] : files) {
     SCOPED_TRACE(name);
     auto const encryption =
-        Encryption::Open(Dictionary(Contents(std::string(TEST_DATA "/") + name + ".pdf")).Entries(), password);
+        Encryption::Open(Dictionary(Contents(std::string(CORPUS "/") + name + ".pdf")).Entries(), password);
     ASSERT_TRUE(encryption);
     CryptMethod const method = encryption->Entries().streams;
     for (size_t const size : {0, 1, 15, 16, 17, 32, 16383, 16384, 32768 - 16, 32768, 32769, 65536, 100000}) {

@@ -9,6 +9,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
 #include "engine/objects/object.h"
+#include "tests/corpus.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -19,19 +20,13 @@ struct Documents : testing::Test {
 
 // Other readers say how many pages each file has, and which password opens it.
 TEST_F(Documents, FilesOpenWithTheirPages) {
-  std::ifstream list(CORPUS "/files.tsv");
-  if (!list) GTEST_SKIP() << "no collection of files here";
   KXExtras::SetAcceptXFA(1);
-  std::string line;
-  std::getline(list, line);
-  while (std::getline(list, line)) {
-    std::string name, source, licence, pages, password;
-    std::istringstream columns(line);
-    for (std::string* column : {&name, &source, &licence, &pages, &password}) std::getline(columns, *column, '\t');
-    if (name.size() < 4 || name.substr(name.size() - 4) != ".pdf" || pages.empty()) continue;
+  for (CorpusFile const& file : CorpusFiles()) {
+    if (file.pages.empty()) continue;
+    std::string const name = file.Name();
     int32_t count = -1;
     EngineError const status = StatusOf([&] {
-      TestDocument const document(OpenOnDisk(CORPUS "/" + name, password.empty() ? nullptr : password.c_str()));
+      TestDocument const document(OpenOnDisk(file.path, file.password.c_str()));
       count = RARuziv::CountPages(document);
       for (int32_t i = 0; i < count; i++) {
         ThrowErrors const errors;
@@ -43,7 +38,7 @@ TEST_F(Documents, FilesOpenWithTheirPages) {
       }
     });
     EXPECT_EQ(EngineError::None, status) << name;
-    EXPECT_EQ(std::stoi(pages), count) << name;
+    EXPECT_EQ(std::stoi(file.pages), count) << name;
   }
   KXExtras::SetAcceptXFA(0);
 }
@@ -74,7 +69,7 @@ CoreDoc OpenWith(std::string const& path, Asked& asked) {
 
 TEST_F(Documents, PasswordsDecideWhatASessionMayDo) {
   // The user's password is "baz", the owner's "foo".
-  std::string const path = TEST_DATA "/encrypted-r4-aes-libreoffice.pdf";
+  std::string const path = CORPUS "/encrypted-r4-aes-libreoffice.pdf";
   EXPECT_FAILS(PasswordNeeded, OpenOnDisk(path));
   Asked wrong{"quux"};
   EXPECT_FALSE(OpenWith(path, wrong));
@@ -96,7 +91,7 @@ TEST_F(Documents, PasswordsDecideWhatASessionMayDo) {
   EXPECT_EQ(PermStatus::Granted, may(document, PermOperation::ChangeSecurity, "baz"));
 
   Asked plain{"anything"};
-  TestDocument const open(OpenWith(TEST_DATA "/signed-twice.pdf", plain));
+  TestDocument const open(OpenWith(CORPUS "/signed-twice-handwritten.pdf", plain));
   EXPECT_EQ(0, plain.times);
 }
 
@@ -154,7 +149,7 @@ TEST_F(Documents, EachThreadHasItsOwn) {
       ASSERT_EQ(0, StartEngine());
       ThrowErrors const errors;
       for (int round = 0; round < 20; round++) {
-        TestDocument const source(OpenOnDisk(TEST_DATA "/encrypted-r4-aes-libreoffice.pdf", "baz"));
+        TestDocument const source(OpenOnDisk(CORPUS "/encrypted-r4-aes-libreoffice.pdf", "baz"));
         TestDocument const target(RARuziv::CreateDocument());
         RARuziv::InsertPages(target, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
         ASSERT_EQ(1, RARuziv::CountPages(target));
@@ -194,7 +189,6 @@ TEST_F(Documents, FlagsTellWhatTheFileIs) {
 }
 
 TEST_F(Documents, FlagsTellHowTheFileWasWritten) {
-  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
   constexpr DocumentFlags kOptimized = DocumentFlags::IsLinearized | DocumentFlags::IsOptimized;
   constexpr DocumentFlags kRepaired = DocumentFlags::WasRepaired | DocumentFlags::RequiresFullSave;
   std::pair<char const*, DocumentFlags> const cases[] = {
@@ -351,7 +345,7 @@ TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {
       {"encrypted-r6-xetex.pdf", "password", 32, 6, 5},
   };
   for (auto const& test : cases) {
-    TestDocument const document(OpenOnDisk(std::string(TEST_DATA "/") + test.name, test.password));
+    TestDocument const document(OpenOnDisk(std::string(CORPUS "/") + test.name, test.password));
     CoreSecurityRecord const& record = *RARuziv::GetSecurityData(document);
     EXPECT_EQ(std::tuple(test.keyLength, test.revision, test.algorithm, test.encryptMetadata),
               std::tuple(record.keyLength, record.revision, record.algorithm, record.encryptMetadata))
@@ -362,8 +356,9 @@ TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {
 }
 
 TEST_F(Documents, AttachmentsAloneMayBeEncrypted) {
-  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
-  TestDocument const document(OpenOnDisk(CORPUS "/encrypted-attachments-only-qpdf.pdf", "attachment"));
+  std::vector<CorpusFile> const found = CorpusFiles({"encrypted-attachments-only-qpdf"});
+  if (found.empty()) GTEST_SKIP() << "the file is not here";
+  TestDocument const document(OpenOnDisk(found[0].path, found[0].password.c_str()));
   CoreNameTree const files = RARuziv::GetDocumentNameTree(document, Name("EmbeddedFiles"));
   QorObj file;
   RARuziv::EnumNames(

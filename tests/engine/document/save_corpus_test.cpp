@@ -107,7 +107,6 @@ std::string Try(CorpusFile const& file, Way const& way, Look const& before, std:
 
 TEST(Corpus, SavedFilesLookAsBefore) {
   std::vector<CorpusFile> const files = CorpusFiles();
-  if (files.empty()) GTEST_SKIP() << "there is no corpus";
   if (OutputOfTool("qpdf --version; pdftotext -v 2>&1; (mutool -v 2>&1)").find("mutool version") == std::string::npos) {
     GTEST_SKIP() << "there are no other readers";
   }

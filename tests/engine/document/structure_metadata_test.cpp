@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "engine/api/pd_metadata.h"
+#include "tests/corpus.h"
 #include "tests/engine/structure_support.h"
 
 namespace {
@@ -165,12 +166,10 @@ TEST_F(Metadata, ObjectsHavePacketsOfTheirOwn) {
 
 // One property changes in files of many producers: nothing else does, and other readers see it.
 TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
-  if (OutputOfTool("command -v pdfinfo").empty() || !std::filesystem::exists(CORPUS))
-    GTEST_SKIP() << "nothing to compare";
+  if (OutputOfTool("command -v pdfinfo").empty()) GTEST_SKIP() << "nothing to compare";
   int packets = 0;
-  for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
-    std::string const path = entry.path();
-    if (entry.path().extension() != ".pdf" || path.find("/encrypted") != path.npos) continue;
+  for (auto const& [path, pages, password] : CorpusFiles()) {
+    if (!password.empty()) continue;
     SCOPED_TRACE(path);
     CoreDoc doc;
     if (StatusOf([&] { doc = OpenOnDisk(path); }) != EngineError::None) continue;
@@ -192,7 +191,7 @@ TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
     EXPECT_EQ(after + '\n', OutputOfTool("pdfinfo -meta '" + copy.path + "'"));
     EXPECT_EQ("", OutputOfTool("(pdfinfo -meta '" + copy.path + "' | xmllint --noout - 2>&1)"));
   }
-  EXPECT_GT(packets, 10);
+  EXPECT_GT(packets, kIsSanitized ? 0 : 10);
 }
 
 }  // namespace

@@ -210,7 +210,6 @@ TEST(EditingCorpus, LookTheSameHoweverAnElementIsHidden) {
 TEST(EditingCorpus, LookTheSameWithAnElementWrittenAnew) {
   if (kIsSanitized) GTEST_SKIP() << "it would take minutes";
   std::vector<CorpusFile> const files = CorpusFiles();
-  if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::string> changes(files.size());
   ForEachFile(files, [&](size_t i, std::string const&) { changes[i] = Try(files[i]); });
   for (size_t i = 0; i < files.size(); i++) {

@@ -1,11 +1,11 @@
 // The fonts of other people's files, against what other readers make of them.
 #include <algorithm>
-#include <filesystem>
 #include <string>
 
 #include "engine/base/text.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "tests/corpus.h"
 #include "tests/engine/document_support.h"
 
 namespace {
@@ -42,12 +42,10 @@ double WidthsIn(std::string const& trace) {
 }
 
 TEST(FontCorpus, TextAndWidthsAreThoseOfOtherReaders) {
-  if (!std::filesystem::exists(CORPUS)) GTEST_SKIP();
-  for (char const* const name :
-       {"cjk-embedded-cff-fpdf2", "cjk-vertical-dvipdfmx", "font-colour-layers-fpdf2", "font-truetype-no-cmap",
-        "tagged-report-fop", "text-2-pages-quartz", "text-fractions-chromium", "text-libreoffice",
-        "text-report-ghostscript", "text-scripts-pdfbox", "text-wkhtmltopdf"}) {
-    std::string const path = std::string(CORPUS "/") + name + ".pdf";
+  for (auto const& [path, count, password] :
+       CorpusFiles({"cjk-embedded-cff-fpdf2", "cjk-vertical-dvipdfmx", "font-colour-layers-fpdf2",
+                    "font-truetype-no-cmap", "tagged-report-fop", "text-2-pages-quartz", "text-fractions-chromium",
+                    "text-libreoffice", "text-report-ghostscript", "text-scripts-pdfbox", "text-wkhtmltopdf"})) {
     TestDocument const document(OpenOnDisk(path));
     Pages& pages = Document::Of(document.doc).Part<Pages>();
     Characters characters;
@@ -55,9 +53,9 @@ TEST(FontCorpus, TextAndWidthsAreThoseOfOtherReaders) {
       Interpreter(Document::Of(document.doc), characters).RunPage(pages.At(i));
     EXPECT_EQ(Utf16ToUtf8(Sorted(characters.text)),
               Utf16ToUtf8(Sorted(Utf8ToUtf16(OutputOfTool("pdftotext -raw " + path + " -")))))
-        << name;
+        << path;
     double const widths = WidthsIn(OutputOfTool("mutool draw -F trace " + path));
-    EXPECT_NEAR(characters.width, widths, 0.002 * widths) << name;
+    EXPECT_NEAR(characters.width, widths, 0.002 * widths) << path;
   }
 }
 

@@ -162,7 +162,7 @@ TEST(Fonts, CodesFindTheGlyphsThatOtherReadersShow) {
 }
 
 TEST(Fonts, AllFormatsAreRead) {
-  TestDocument const document(BytesOnDisk(kData + "formats.pdf"));
+  TestDocument const document(BytesOnDisk(CORPUS "/font-formats-handwritten.pdf"));
   Ref<Font> const trueType = Font::Of(document.Object(9));
   ASSERT_EQ(trueType->Type(), FontKind::TrueType);
   struct Row {

@@ -131,7 +131,7 @@ TEST(MadeFonts, TellWhatTheyLack) {
 
 // All kinds of programs that a file can bring, taken apart and put together again.
 TEST(EmbeddedPrograms, HaveTheSameGlyphs) {
-  TestDocument const document(OpenOnDisk(TEST_DATA "/fonts/formats.pdf"));
+  TestDocument const document(OpenOnDisk(CORPUS "/font-formats-handwritten.pdf"));
   int count = 0;
   for (QorObj const object : ObjectStore::Find(RARuziv::GetObjectStore(document))->IndirectObjects()) {
     if (GetName(GetEntry(object, Names::Type)) != Names::Font) continue;

@@ -1,15 +1,12 @@
 // Every PDF file of the corpus, read here and by another reader.
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
-#include <map>
+#include <atomic>
 #include <set>
-#include <sstream>
 
 #include "engine/base/atom.h"
 #include "engine/objects/object.h"
+#include "tests/engine/corpus.h"
 #include "tests/engine/pdf.h"
-#include "tests/engine/support.h"
 
 namespace {
 
@@ -29,20 +26,6 @@ size_t CountPages(QorObj node, std::set<QorObj>& seen) {
   return pages;
 }
 
-// By the name of the file.
-std::map<std::string, std::string> Passwords() {
-  std::map<std::string, std::string> passwords;
-  std::ifstream table(CORPUS "/files.tsv");
-  for (std::string line, field; std::getline(table, line);) {
-    std::istringstream fields(line);
-    std::string name;
-    std::getline(fields, name, '\t');
-    for (int i = 0; i < 4; i++) std::getline(fields, field, '\t');
-    passwords[name] = field;
-  }
-  return passwords;
-}
-
 // The first page's first content stream.
 QorObj FirstContent(QorObj node) {
   for (int i = 0; i < 50 && !IsNull(GetEntry(node, MakeAtom("Kids"))); i++) {
@@ -53,24 +36,21 @@ QorObj FirstContent(QorObj node) {
 }
 
 TEST(Corpus, HasWhatQpdfFinds) {
-  if (!std::filesystem::exists(CORPUS)) GTEST_SKIP() << "there is no corpus";
   if (OutputOfTool("qpdf --version").empty()) GTEST_SKIP() << "there is no qpdf";
   // There it also counts objects whose number was freed or used again since.
   std::set<std::string> const hasOldObjects{"incremental-delete-reuse-qpdf.pdf", "incremental-updates-qpdf.pdf"};
-  std::map<std::string, std::string> const passwords = Passwords();
 
-  size_t compared = 0;
-  for (auto const& file : std::filesystem::directory_iterator(CORPUS)) {
-    if (file.path().extension() != ".pdf") continue;
-    std::string const name = file.path().filename();
-    SCOPED_TRACE(name);
-    std::string const password = passwords.count(name) ? passwords.at(name) : "";
-    std::string const arguments = " --password='" + password + "' '" + file.path().string() + "'";
+  std::vector<CorpusFile> const files = CorpusFiles();
+  std::atomic<size_t> compared{0};
+  ForEachFile(files, [&](size_t index, std::string const&) {
+    auto const& [path, expectedPages, password] = files[index];
+    SCOPED_TRACE(path);
+    std::string const arguments = " --password='" + password + "' '" + path + "'";
     size_t const pages = std::strtoul(OutputOfTool("qpdf --show-npages" + arguments).c_str(), nullptr, 10);
-    if (!pages) continue;
+    if (!pages) return;
     compared++;
     std::unique_ptr<ObjectStore> store;
-    ASSERT_NO_THROW(store = ObjectStore::Open(File::OpenOnDisk(file.path(), FileOpenMode::Read), Damage::Repair));
+    ASSERT_NO_THROW(store = ObjectStore::Open(File::OpenOnDisk(path, FileOpenMode::Read), Damage::Repair));
     ASSERT_TRUE(store->Unlock(password));
     QorObj const root = GetEntry(store->Catalog(), MakeAtom("Pages"));
     std::set<QorObj> seen;
@@ -82,20 +62,20 @@ TEST(Corpus, HasWhatQpdfFinds) {
     size_t const expected = Occurrences(json, "\n      \"obj:") - Occurrences(json, "\n        \"value\": null");
     if (store->Facts().wasRepaired) {
       EXPECT_LE(expected, count);
-    } else if (!hasOldObjects.count(name)) {
+    } else if (!hasOldObjects.count(files[index].Name())) {
       EXPECT_EQ(expected, count);
     }
 
     QorObj const content = FirstContent(root);
-    if (TypeOf(content) != ObjectType::Stream) continue;
+    if (TypeOf(content) != ObjectType::Stream) return;
     std::string const number = std::to_string(GetNumber(content)) + "," + std::to_string(GetGeneration(content));
     std::string expectedData = OutputOfTool("qpdf --filtered-stream-data --show-object=" + number + arguments);
     std::string const data = ReadAll(*OpenStream(content, StreamMode::Decoded));
     // Where it searches for the end of a stream, it takes the end of the last line for data.
     if (store->Facts().wasRepaired && expectedData == data + "\n") expectedData.pop_back();
     EXPECT_EQ(expectedData, data);
-  }
-  EXPECT_GT(compared, 100u);
+  });
+  EXPECT_GT(compared, files.size() * 9 / 10);
 }
 
 }  // namespace

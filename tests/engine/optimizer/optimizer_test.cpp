@@ -257,7 +257,6 @@ TEST(Optimizer, LeavesTheTargetAsItWasUntilTheCopyIsComplete) {
 
 TEST(Corpus, OptimizedFilesAreSmaller) {
   std::vector<CorpusFile> const files = CorpusFiles();
-  if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::pair<size_t, size_t>> sizes(files.size());
   ForEachFile(files, [&](size_t index, std::string const&) {
     std::string const bytes = BytesOnDisk(files[index].path);

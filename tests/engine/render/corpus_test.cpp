@@ -51,7 +51,6 @@ size_t DifferencesOnWhite(std::vector<uint8_t> const& clear, std::vector<uint8_t
 
 TEST(RenderedPages, LookTheSameOnAnyThreadWithAndWithoutPaper) {
   std::vector<CorpusFile> const files = CorpusFiles();
-  if (files.empty()) GTEST_SKIP() << "there is no corpus";
   std::vector<std::vector<uint8_t>> expected;
   for (CorpusFile const& file : files) expected.push_back(Draw(file, PageBitmap::Rgb, DrawFlags::ClearToPaper));
   size_t const missing = std::count(expected.begin(), expected.end(), std::vector<uint8_t>());

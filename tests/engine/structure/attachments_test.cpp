@@ -258,7 +258,7 @@ TEST(Portfolios, HaveFields) {
 }
 
 TEST(Portfolios, OfOtherProducersAreRead) {
-  std::string const path = TEST_DATA "/portfolio-tiles-pikepdf.pdf";
+  std::string const path = CORPUS "/portfolio-tiles-pikepdf.pdf";
   ThrowErrors const errors;
   TestDocument const document(OpenOnDisk(path));
   CoreCollectionSchema const schema = RARuziv::GetSchema(RARuziv::GetCollection(document));

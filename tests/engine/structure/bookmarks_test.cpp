@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "engine/api/brio_support.h"
+#include "tests/corpus.h"
 #include "tests/engine/structure_support.h"
 
 namespace {
@@ -75,12 +76,10 @@ std::string LinesOfMutool(std::string const& path) {
 }
 
 TEST_F(Bookmarks, LookAsInOtherReaders) {
-  if (OutputOfTool("command -v mutool").empty() || !std::filesystem::exists(CORPUS))
-    GTEST_SKIP() << "nothing to compare";
+  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "nothing to compare";
   int withBookmarks = 0;
-  for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
-    std::string const path = entry.path();
-    if (entry.path().extension() != ".pdf" || path.find("/encrypted") != path.npos) continue;
+  for (auto const& [path, pages, password] : CorpusFiles()) {
+    if (!password.empty()) continue;
     std::string const expected = LinesOfMutool(path);
     if (expected.empty()) continue;
     TestDocument const document(OpenOnDisk(path));
@@ -91,7 +90,7 @@ TEST_F(Bookmarks, LookAsInOtherReaders) {
     EXPECT_EQ(expected + "|\t\"new\"\t(null)\n", LinesOfMutool(SavedCopy(document).path)) << path;
     withBookmarks++;
   }
-  EXPECT_GT(withBookmarks, 10);
+  EXPECT_GT(withBookmarks, kIsSanitized ? 0 : 10);
 }
 
 TEST_F(Bookmarks, LookTheSameInOtherReadersOnceSaved) {

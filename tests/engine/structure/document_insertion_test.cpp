@@ -453,11 +453,10 @@ TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {
 
 // Copied into an empty document, whose source has closed before it is written.
 TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
-  if (access(CORPUS, F_OK)) GTEST_SKIP() << "no collection of files here";
-  std::string const copy = testing::TempDir() + "copied-pages-" + std::to_string(getpid()) + ".pdf";
+  std::string const copy = "copy.pdf";
   for (char const* const name : {"annotation-18-kinds-pikepdf", "encrypted-r3-qpdf", "form-fields-libreoffice",
                                  "form-fields-pdf-lib", "layers-membership-pikepdf", "many-pages-nested-tree-pikepdf",
-                                 "rotate-odd-values-qpdf", "signed-twice-minimal"}) {
+                                 "rotate-odd-values-qpdf", "signed-twice-handwritten"}) {
     SCOPED_TRACE(name);
     std::string const path = std::string(CORPUS "/") + name + ".pdf";
     {
@@ -475,7 +474,6 @@ TEST_F(PageCopies, LookAsBeforeToOtherReaders) {
       EXPECT_TRUE(drawn == OutputOfTool(draw + copy)) << draw;
     }
   }
-  unlink(copy.c_str());
 }
 
 }  // namespace

@@ -125,7 +125,7 @@ TEST_F(Layers, ShowWhatTheyMark) {
 }
 
 TEST_F(Layers, ShowWhatOtherReadersShow) {
-  std::string const path = TEST_DATA "/layers-membership-pikepdf.pdf";
+  std::string const path = CORPUS "/layers-membership-pikepdf.pdf";
   // Each of the two misses something that the other one shows.
   std::string const shown = OutputOfTool("pdftotext '" + path + "' -; mutool draw -F txt '" + path + "'");
   if (shown.empty()) GTEST_SKIP() << "nothing to compare";

@@ -1,6 +1,7 @@
 #include <map>
 
 #include "engine/api/core.h"
+#include "tests/corpus.h"
 #include "tests/engine/structure_support.h"
 
 namespace {
@@ -296,15 +297,14 @@ std::string LabelsAsJson(CoreDoc doc) {
 
 TEST_F(Navigation, LabelsAreThoseThatOtherReadersSee) {
   int withLabels = 0;
-  for (char const* const name :
-       {"form-button-icon-luatex", "linearised-qpdf", "page-labels-latex", "tagged-report-fop"}) {
-    std::string const path = std::string(CORPUS "/") + name + ".pdf";
+  for (auto const& [path, pages, password] :
+       CorpusFiles({"form-button-icon-luatex", "linearised-qpdf", "page-labels-latex", "tagged-report-fop"})) {
     std::string const json =
         OutputOfTool("qpdf --json --json-key=pagelabels '" + path + "' | tr -d ' \\n' | sed 's/\"\\/P\":\"u:\",//g'");
     size_t const start = json.find("pagelabels\":[");
     if (start == json.npos) continue;
     TestDocument const document(OpenOnDisk(path));
-    EXPECT_EQ(json.substr(start + 13), LabelsAsJson(document) + "]}") << name;
+    EXPECT_EQ(json.substr(start + 13), LabelsAsJson(document) + "]}") << path;
     withLabels++;
   }
   if (!withLabels) GTEST_SKIP() << "nothing to compare";

@@ -110,12 +110,11 @@ static class Navigation {
     }
   }
 
-  // `samples` are folders of PDF files; those that are missing are left out.
-  public static void Test(IEnumerable<string> samples) {
+  public static void Test(IEnumerable<string> files) {
     folder = Path.Combine(Path.GetTempPath(), "navigation." + Guid.NewGuid());
     Directory.CreateDirectory(folder);
     int edited = 0;
-    foreach (var path in samples.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf"))) {
+    foreach (var path in files) {
       Document document = null;
       if (ErrorOf(() => document = new Document(path)) != "none") continue;
       using (document) {

@@ -269,11 +269,10 @@ static class Saving {
     Equal(40, finished);
   }
 
-  // `samples` are folders of PDF files; those that are missing are left out.
-  public static void Test(IEnumerable<string> samples) {
+  public static void Test(IEnumerable<string> files) {
     folder = Path.Combine(Path.GetTempPath(), "documents." + Guid.NewGuid());
     Directory.CreateDirectory(folder);
-    FilesPassThroughStreams(samples.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.pdf")));
+    FilesPassThroughStreams(files);
     ADocumentIsSavedToItsOwnStream();
     StreamsNeedNotGoBack();
     PasswordsOpenStreams();

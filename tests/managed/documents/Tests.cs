@@ -1,5 +1,5 @@
 // The library as programs use it, on whole documents:
-//   documents.exe DATA FILE [FILE …]    where the test files lie, and a file of many pages
+//   documents.exe CORPUS FILE [FILE …]    where the files of other programs lie, and a file of many pages
 using System;
 using System.Collections.Generic;
 using System.IO;
@@ -107,6 +107,14 @@ static class Tests {
     }
   }
 
+  // Also those that cannot lie there, where they are present.
+  static IEnumerable<string> FilesOfOthers(string folder) {
+    var more = folder + "/../../../shared/corpus";
+    var others = Directory.Exists(more) ? Directory.GetFiles(more, "*.pdf") : new string[0];
+    return Directory.GetFiles(folder, "*.pdf").Concat(others.Where(
+        path => !File.Exists(System.IO.Path.Combine(folder, System.IO.Path.GetFileName(path)))));
+  }
+
   static int Main(string[] arguments) {
     using (var library = new Library()) {
       Programs.Test(library);
@@ -115,9 +123,9 @@ static class Tests {
       ProtectedObjectsToo(arguments[0]);
       StreamsTakeDataOfCallers();
       ObjectsAreLeftToTheCollector();
-      var samples = new[] { arguments[0], arguments[0] + "/../../../shared/corpus" };
-      Saving.Test(samples);
-      Navigation.Test(samples);
+      var files = FilesOfOthers(arguments[0]);
+      Saving.Test(files);
+      Navigation.Test(files);
       Attachments.Test(arguments[0]);
       Layers.Test(arguments[0]);
       Colors.Test();

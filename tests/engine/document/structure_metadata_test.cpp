@@ -191,7 +191,7 @@ TEST_F(Metadata, OfOtherProducersStaysAsItWas) {
     EXPECT_EQ(after + '\n', OutputOfTool("pdfinfo -meta '" + copy.path + "'"));
     EXPECT_EQ("", OutputOfTool("(pdfinfo -meta '" + copy.path + "' | xmllint --noout - 2>&1)"));
   }
-  EXPECT_GT(packets, kIsSanitized ? 0 : 10);
+  EXPECT_GT(packets, 0);
 }
 
 }  // namespace

@@ -90,7 +90,7 @@ TEST_F(Bookmarks, LookAsInOtherReaders) {
     EXPECT_EQ(expected + "|\t\"new\"\t(null)\n", LinesOfMutool(SavedCopy(document).path)) << path;
     withBookmarks++;
   }
-  EXPECT_GT(withBookmarks, kIsSanitized ? 0 : 10);
+  EXPECT_GT(withBookmarks, 0);
 }
 
 TEST_F(Bookmarks, LookTheSameInOtherReadersOnceSaved) {

@@ -107,8 +107,10 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
     int left = 0, changed = 0;
     for (int i = 0; i < kRow * kRow; i++) {
       double const x = (i % kRow + .5) / kPixels, y = 100 - (i / kRow + .5) / kPixels;
-      if (x > 20 && x < 50 && y > 20 && y < 40) left += after[i] != 255;
-      else changed += std::abs(after[i] - before[i]) > 2;
+      if (x > 20 && x < 50 && y > 20 && y < 40)
+        left += after[i] != 255;
+      else
+        changed += std::abs(after[i] - before[i]) > 2;
     }
     EXPECT_EQ(0, left);
     EXPECT_EQ(0, changed);

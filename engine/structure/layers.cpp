@@ -690,18 +690,51 @@ bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
   return false;
 }
 
+namespace {
+
+using GroupCopies = std::vector<std::pair<QorObj, QorObj>>;  // originals with their copies
+
+// What a list says of originals is said of their copies, too.
+void CopyListed(GroupCopies const& copied, QorObj theirs, std::function<QorObj()> const& ours) {
+  for (auto const& [group, copy] : copied) {
+    if (Contains(theirs, group) && !Contains(ours(), copy)) Append(ours(), copy);
+  }
+}
+
+bool HaveSameNames(QorObj a, QorObj b) {
+  int32_t const count = CountItems(a);
+  for (int32_t i = 0; i < count; i++) {
+    if (GetName(GetItem(a, i)) != GetName(GetItem(b, i))) return false;
+  }
+  return CountItems(b) == count;
+}
+
+// The groups that go on or off for an event, as those do that are only printed.
+QorObj NeedAutomaticGroups(QorObj defaults, QorObj usage) {
+  QorDoc const store = GetStore(defaults);
+  QorObj const all = NeedArray(store, defaults, Names::AS);
+  QorObj const event = GetEntry(usage, Names::Event), categories = GetEntry(usage, Names::Category);
+  for (int32_t i = 0; i < CountItems(all); i++) {
+    QorObj const one = GetItem(all, i);
+    bool const isSame = GetName(GetEntry(one, Names::Event)) == GetName(event) &&
+                        HaveSameNames(GetEntry(one, Names::Category), categories);
+    if (isSame) return NeedArray(store, one, Names::OCGs);
+  }
+  Append(all, NewDictionary(store));
+  QorObj const added = GetItem(all, CountItems(all) - 1);
+  PutEntry(added, Names::Event, NewName({}, GetName(event)));
+  PutEntry(added, Names::Category, Copy(categories, store, Indirect::No));
+  return NeedArray(store, added, Names::OCGs);
+}
+
+}  // namespace
+
 void AddCopiedLayers(Document& source, Document& target) {
   QorObj const groups = GetEntry(Properties(source), Names::OCGs), defaults = GetEntry(Properties(source), Names::D);
   Import copies(source.Store(), target.Store());
-  std::vector<std::pair<QorObj, bool>> copied;
+  GroupCopies copied;
   for (int32_t i = 0; i < CountItems(groups); i++) {
-    QorObj const group = GetItem(groups, i);
-    if (QorObj const copy = copies.Find(group)) {
-      bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
-                            ? Contains(GetEntry(defaults, Names::ON), group)
-                            : !Contains(GetEntry(defaults, Names::OFF), group);
-      copied.emplace_back(copy, isOn);
-    }
+    if (QorObj const copy = copies.Find(GetItem(groups, i))) copied.emplace_back(GetItem(groups, i), copy);
   }
   if (copied.empty()) return;
 
@@ -710,12 +743,22 @@ void AddCopiedLayers(Document& source, Document& target) {
   QorObj const properties = NeedProperties(target);
   QorObj const newGroups = GetEntry(properties, Names::OCGs), newDefaults = GetEntry(properties, Names::D);
   if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store));
+  copied.erase(std::remove_if(copied.begin(), copied.end(),
+                              [&](auto const& one) { return Contains(newGroups, one.second); }),
+               copied.end());
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
-  for (auto const& [group, isOn] : copied) {
-    if (Contains(newGroups, group)) continue;
-    Append(newGroups, group);
-    if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, group);
-    if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), group);
+  for (auto const& [group, copy] : copied) {
+    Append(newGroups, copy);
+    if (QorObj const order = GetEntry(newDefaults, Names::Order); IsArray(order)) Append(order, copy);
+    bool const isOn = GetName(GetEntry(defaults, Names::BaseState)) == Names::OFF
+                          ? Contains(GetEntry(defaults, Names::ON), group)
+                          : !Contains(GetEntry(defaults, Names::OFF), group);
+    if (isOn != isOnAtFirst) Append(NeedArray(store, newDefaults, isOn ? Names::ON : Names::OFF), copy);
+  }
+  QorObj const automatic = GetEntry(defaults, Names::AS);
+  for (int32_t i = 0; i < CountItems(automatic); i++) {
+    QorObj const usage = GetItem(automatic, i);
+    CopyListed(copied, GetEntry(usage, Names::OCGs), [&] { return NeedAutomaticGroups(newDefaults, usage); });
   }
 }
 

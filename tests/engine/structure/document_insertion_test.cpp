@@ -414,7 +414,8 @@ TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
 
 TEST_F(PageCopies, HiddenLayersStayHidden) {
   TestDocument const source(MakePdf({
-      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]>>>>>>",
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[4 0 R 5 0 R 6 0 R]/D<</OFF[5 0 R 6 0 R]"
+      "/AS[<</Event/Print/Category[/Print]/OCGs[5 0 R 6 0 R]>><</Event/View/OCGs[6 0 R]>>]>>>>>>",
       "<</Type/Pages/Kids[3 0 R]/Count 1>>",
       "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]/Resources<</Properties<</A 4 0 R/B 5 0 R>>>>>>",
       "<</Type/OCG/Name(shown)>>",
@@ -429,6 +430,11 @@ TEST_F(PageCopies, HiddenLayersStayHidden) {
   ASSERT_EQ(1, Qor::CountItems(At(properties, "D/OFF")));
   EXPECT_EQ("(hidden)", TextAt(properties, "D/OFF/0/Name"));
   EXPECT_TRUE(Qor::AreEqual(At(Page(target, 0), "Resources/Properties/B"), At(properties, "D/OFF/0")));
+  // But for print, as before.
+  ASSERT_EQ(1, Qor::CountItems(At(properties, "D/AS")));
+  EXPECT_EQ("[/Print]", TextAt(properties, "D/AS/0/Category"));
+  EXPECT_EQ(1, Qor::CountItems(At(properties, "D/AS/0/OCGs")));
+  EXPECT_EQ("(hidden)", TextAt(properties, "D/AS/0/OCGs/0/Name"));
 }
 
 TEST_F(PageCopies, DeletedPagesTakeTheirFieldsAlong) {

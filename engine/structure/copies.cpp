@@ -39,12 +39,26 @@ bool Copies::BeginsSet(std::vector<QorObj> const& pages) const {
 void Copies::AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies) {
   if (BeginsSet(pages)) {
     set_.clear();
+    ids_.clear();
+    BeginTags();
     number_++;
   }
   for (size_t i = 0; i < pages.size(); i++) {
     newest_[pages[i].value] = set_[pages[i].value] = copies[i];
     waiting_.erase(pages[i].value);
   }
+}
+
+bool Copies::DoTagsGoOn(QorObj before, int32_t first, int32_t last, QorObj after) const {
+  auto const left = numbers_.find(before.value), right = numbers_.find(after.value);
+  bool const followsLeft = left != numbers_.end(), leadsToRight = right != numbers_.end();
+  if (followsLeft && left->second >= first) return false;
+  return (followsLeft || leadsToRight) && !(leadsToRight && right->second <= last);
+}
+
+void Copies::BeginTags() {
+  tags_.clear();
+  numbers_.clear();
 }
 
 // ---- Links to pages that have not come yet --------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <iterator>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -28,6 +29,24 @@ class Copies {
   bool BeginsSet(std::vector<QorObj> const& pages) const;
   void AddPages(std::vector<QorObj> const& pages, std::vector<QorObj> const& copies);
   void Add(QorObj object, QorObj copy) { set_[object.value] = copy; }
+
+  // Tags of pages join those of their neighbours if both follow each other as in the source: `first` to `last` are the
+  // numbers that the pages have there. Else they begin anew.
+  bool DoTagsGoOn(QorObj before, int32_t first, int32_t last, QorObj after) const;
+  void BeginTags();
+  QorObj FindTag(QorObj element) const { return Find(tags_, element); }  // or a page that has some
+  void AddTag(QorObj element, QorObj copy) { tags_[element.value] = copy; }
+  void AddTaggedPage(QorObj page, QorObj copy, int32_t number) {
+    AddTag(page, copy);
+    numbers_[copy.value] = number;
+  }
+
+  // IDs of tags, which may be others in the target; null when nothing has asked for it in this set.
+  std::string const* FindId(std::string const& id) const {
+    auto const found = ids_.find(id);
+    return found == ids_.end() ? nullptr : &found->second;
+  }
+  void AddId(std::string const& id, std::string const& copy) { ids_[id] = copy; }
 
   // ---- Links to pages that have not come yet ------------------------------------------------------------------------
 
@@ -57,6 +76,9 @@ class Copies {
   static Links LinksOf(QorObj owner);
 
   Map set_;
+  Map tags_;
+  std::unordered_map<uint64_t, int32_t> numbers_;  // of the pages that have these, in the source
+  std::unordered_map<std::string, std::string> ids_;
   Map newest_;
   int number_ = 0;                                              // of the set
   std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page

@@ -17,6 +17,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/tag_copies.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -85,16 +86,25 @@ class Copying {
     for (auto const& [owner, links] : mended_) CopyLinks(owner.original, links, owner.copy);
   }
 
-  void CopyTags(TagCopies::Place place) {
-    auto const known = [this](QorObj element) { return isInSet_ ? copies_->FindInSet(element) : QorObj(); };
+  // They are read where the pages are in the target: from `index` to `end`, counted before those that come.
+  void CopyTags(int32_t index, int32_t end) {
+    if (!IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
+    QorObj const before = NearestTagged(index - 1, -1), after = NearestTagged(end, 1);
+    if (copies_) {
+      Pages& pages = source_.Part<Pages>();
+      firstNumber_ = pages.IndexOf(pages_.front().from);
+      int32_t const last = firstNumber_ + static_cast<int32_t>(pages_.size()) - 1;
+      if (!copies_->DoTagsGoOn(before, firstNumber_, last, after)) copies_->BeginTags();
+    }
     TagCopies tags(
-        source_, target_, [this](QorObj object) { return Bring(object); }, known);
+        source_, target_, [this](QorObj object) { return Bring(object); }, isInSet_ ? copies_ : nullptr);
     for (NewPage const& page : pages_) tags.AddPage(page.from, page.to);
     for (NewAnnotation const& annotation : annotations_) {
       if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
     }
-    tags.Copy(place);
+    tags.Copy(before, after);
     tags_ = tags.NewElements();
+    tagIds_ = tags.NewIds();
   }
 
   // ---- And the document learns of them ------------------------------------------------------------------------------
@@ -130,7 +140,11 @@ class Copying {
     }
     copies_->AddPages(pages, copies);
     for (CopiedField const& field : parents_) copies_->Add(field.from, field.to);
-    for (TagCopies::Element const& element : tags_) copies_->Add(element.from, element.to);
+    for (TagCopies::Element const& element : tags_) copies_->AddTag(element.from, element.to);
+    if (!tags_.empty()) {
+      for (size_t i = 0; i < copies.size(); i++) copies_->AddTaggedPage(pages[i], copies[i], firstNumber_ + int32_t(i));
+    }
+    for (auto const& [id, copy] : tagIds_) copies_->AddId(id, copy);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
@@ -161,6 +175,17 @@ class Copying {
     QorObj const value = GetEntry(from, key);
     RemoveEntry(from, key);
     PutEntry(to, key, value);
+  }
+
+  // The page of the target, from there on, whose tags tell where others go.
+  QorObj NearestTagged(int32_t index, int32_t step) {
+    if (!IsDictionary(GetEntry(target_.Store().Catalog(), Names::StructTreeRoot))) return {};
+    Pages& pages = target_.Part<Pages>();
+    PageTags& tags = target_.Part<PageTags>();
+    for (int32_t const count = pages.Count(); index >= 0 && index < count; index += step) {
+      if (!tags.Of(pages.At(index)).empty()) return pages.At(index);
+    }
+    return {};
   }
 
   static bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
@@ -402,7 +427,9 @@ class Copying {
   std::vector<NewAnnotation> annotations_;
   std::vector<CopiedField> parents_;     // fields above widgets
   std::unordered_set<uint64_t> joined_;  // those that were copied before and get new kids
+  int32_t firstNumber_ = 0;              // of the pages, in the source
   std::vector<TagCopies::Element> tags_;
+  std::unordered_map<std::string, std::string> tagIds_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
 };
@@ -432,8 +459,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
   }
   copying.AddPages(PagesOf(source), copies, withAnnotations);
   copying.CopyEntries(progress);
-  bool const isInFront = !index && target.Part<Pages>().Count();
-  copying.CopyTags(isInFront ? TagCopies::Place::First : TagCopies::Place::Last);
+  copying.CopyTags(index, index);
   copying.Finish();
   target.Part<Pages>().Insert(index, copies);
   undo.isDone = true;
@@ -453,7 +479,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.AddPages(PagesOf(source), pages, withAnnotations);
   copying.CopyEntries(progress);
 
-  RemoveTags(target, pages);
+  RemoveTags(target, pages, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
   if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
   for (QorObj const page : pages) {
     for (Atom const key : Keys(page)) {
@@ -462,7 +488,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
       if (!stays) RemoveEntry(page, key);
     }
   }
-  copying.CopyTags(TagCopies::Place::Last);
+  copying.CopyTags(start, start + source.count);
   copying.Finish();
   undo.isDone = true;
   copying.Remember();

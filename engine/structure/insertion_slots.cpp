@@ -7,7 +7,7 @@
 #include "engine/structure/bookmarks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
-#include "engine/structure/tag_copies.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -25,7 +25,7 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
     gone.push_back(pages.At(first + i));
     progress.Reach(i + 1);
   }
-  RemoveTags(document, gone);
+  RemoveTags(document, gone, AnnotationTags::Go);
   RemoveFields(document, gone);
   pages.Delete(first, count);
 }

@@ -743,9 +743,9 @@ void AddCopiedLayers(Document& source, Document& target) {
   QorObj const properties = NeedProperties(target);
   QorObj const newGroups = GetEntry(properties, Names::OCGs), newDefaults = GetEntry(properties, Names::D);
   if (isNew) PutEntry(newDefaults, Names::Order, NewArray(store));
-  copied.erase(std::remove_if(copied.begin(), copied.end(),
-                              [&](auto const& one) { return Contains(newGroups, one.second); }),
-               copied.end());
+  copied.erase(
+      std::remove_if(copied.begin(), copied.end(), [&](auto const& one) { return Contains(newGroups, one.second); }),
+      copied.end());
   bool const isOnAtFirst = GetName(GetEntry(newDefaults, Names::BaseState)) != Names::OFF;
   for (auto const& [group, copy] : copied) {
     Append(newGroups, copy);

@@ -31,190 +31,71 @@ QorObj ChildrenOf(QorDoc store, QorObj element) {
   return list;
 }
 
-QorObj PageOf(QorObj mark, QorObj element) { return GetEntry(HasEntry(mark, Names::Pg) ? mark : element, Names::Pg); }
-
-QorObj FindTags(QorObj tree, QorObj key) {
-  return IsDictionary(tree) && !IsNull(key) ? NumberTree(tree).Find(GetInteger(key)) : QorObj();
-}
-
-// There may be a child for each line of a book. Then it is quicker to search for a few than to go through all.
-bool AreFew(std::vector<QorObj> const& wanted, QorObj children) {
-  return wanted.size() < size_t(CountItems(children)) / 50;
-}
-
 // As FindItem, but sooner where it is at that place.
 int32_t FindNear(QorObj array, QorObj object, int32_t place) {
   return GetItem(array, place) == object ? place : FindItem(array, object);
 }
 
-}  // namespace
+// Of a type: another one, or an array of one and its namespace.
+bool HaveSameMeaning(QorObj a, QorObj b) {
+  if (!IsArray(a) || !IsArray(b)) return GetName(a) == GetName(b);
+  auto const spaceOf = [](QorObj meaning) { return GetString(GetEntry(GetItem(meaning, 1), Names::NS)); };
+  return GetName(GetItem(a, 0)) == GetName(GetItem(b, 0)) && spaceOf(a) == spaceOf(b);
+}
 
-TagCopies::TagCopies(Document& source, Document& target, Bring bring, Bring known)
-    : source_(source),
-      target_(target),
-      store_(target.Store().Handle()),
-      bring_(std::move(bring)),
-      known_(std::move(known)),
-      sourceRoot_(GetEntry(source.Store().Catalog(), Names::StructTreeRoot)),
-      sourceTags_(GetEntry(sourceRoot_, Names::ParentTree)) {}
+// The IDs that elements of a document got from others, with the last number that each was tried with.
+struct GivenIds : DocumentPart {
+  std::unordered_map<std::string, int> numbers;
 
-// ---- What goes ------------------------------------------------------------------------------------------------------
-
-namespace {
-
-class TagRemoval {
- public:
-  TagRemoval(QorObj root, std::vector<QorObj> const& pages) : root_(root), tags_(GetEntry(root, Names::ParentTree)) {
-    for (QorObj const page : pages) pages_.insert(page.value);
-  }
-
-  void AddTagsOf(QorObj object, Atom key) {
-    QorObj const number = GetEntry(object, key);
-    if (IsNull(number)) return;
-    QorObj const found = tags_.Find(GetInteger(number));
-    if (IsDictionary(found)) elements_.push_back(found);
-    for (int32_t i = 0, count = CountItems(found); i < count; i++) {
-      QorObj const element = GetItem(found, i);
-      if (elements_.empty() || elements_.back() != element) elements_.push_back(element);
-    }
-    tags_.Remove(GetInteger(number));
-  }
-
-  void Apply() {
-    std::vector<QorObj> empty;
-    for (QorObj const element : elements_) {
-      RemoveMarks(element);
-      if (IsEmpty(element)) empty.push_back(element);
-    }
-    for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
-  }
-
- private:
-  bool IsMarkOfPages(QorObj child, QorObj element) const {
-    bool const isMark =
-        TypeOf(child) == ObjectType::Integer || HasEntry(child, Names::MCID) || HasEntry(child, Names::Obj);
-    return isMark && pages_.count(PageOf(child, element).value);
-  }
-
-  bool IsEmpty(QorObj element) const {
-    QorObj const children = GetEntry(element, Names::K);
-    return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
-  }
-
-  void RemoveMarks(QorObj element) const {
-    QorObj const children = GetEntry(element, Names::K);
-    if (!IsArray(children) && IsMarkOfPages(children, element)) RemoveEntry(element, Names::K);
-    for (int32_t i = CountItems(children); i-- > 0;) {
-      if (IsMarkOfPages(GetItem(children, i), element)) RemoveItem(children, i);
-    }
-  }
-
-  // Answers the parents that have nothing else.
-  std::vector<QorObj> RemoveFromParents(std::vector<QorObj> const& elements) {
-    std::vector<QorObj> parents, empty;
-    std::unordered_map<uint64_t, std::vector<QorObj>> children;
-    for (QorObj const element : elements) {
-      QorObj const parent = GetEntry(element, Names::P);
-      std::vector<QorObj>& known = children[parent.value];
-      if (known.empty()) parents.push_back(parent);
-      known.push_back(element);
-    }
-    for (QorObj const parent : parents) {
-      RemoveChildren(parent, children[parent.value]);
-      if (IsEmpty(parent)) empty.push_back(parent);
-    }
-    return empty;
-  }
-
-  // A damaged file may take anything for a tag, even a page: only what the parent knows goes.
-  static void RemoveChildren(QorObj parent, std::vector<QorObj> const& gone) {
-    QorObj const children = GetEntry(parent, Names::K);
-    std::vector<QorObj> found;
-    if (!IsArray(children)) {
-      if (std::find(gone.begin(), gone.end(), children) == gone.end()) return;
-      found.push_back(children);
-      RemoveEntry(parent, Names::K);
-    } else if (AreFew(gone, children)) {
-      for (QorObj const child : gone) {
-        int32_t const place = FindItem(children, child);
-        if (place < 0) continue;
-        found.push_back(child);
-        RemoveItem(children, place);
-      }
-    } else {
-      std::unordered_set<uint64_t> known;
-      for (QorObj const child : gone) known.insert(child.value);
-      QorObj const others = NewArray(GetStore(parent));
-      for (int32_t i = 0, count = CountItems(children); i < count; i++) {
-        QorObj const child = GetItem(children, i);
-        known.count(child.value) ? found.push_back(child) : Append(others, child);
-      }
-      PutEntry(parent, Names::K, others);
-    }
-    for (QorObj const child : found) {
-      if (IsIndirect(child)) Destroy(child);
-    }
-  }
-
-  QorObj const root_;
-  NumberTree tags_;
-  std::unordered_set<uint64_t> pages_;
-  std::vector<QorObj> elements_;
+  explicit GivenIds(Document&) {}
 };
 
 }  // namespace
 
-void RemoveTags(Document& document, std::vector<QorObj> const& pages) {
-  Tolerance const tolerance(document.Store(), Damage::Accept);
-  QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
-  if (!IsDictionary(GetEntry(root, Names::ParentTree))) return;
-  TagRemoval removal(root, pages);
-  for (QorObj const page : pages) {
-    removal.AddTagsOf(page, Names::StructParents);
-    QorObj const annotations = GetEntry(page, Names::Annots);
-    for (int32_t i = 0, count = CountItems(annotations); i < count; i++) {
-      removal.AddTagsOf(GetItem(annotations, i), Names::StructParent);
-    }
-  }
-  removal.Apply();
-}
+TagCopies::TagCopies(Document& source, Document& target, Bring bring, Copies const* earlier)
+    : source_(source),
+      target_(target),
+      store_(target.Store().Handle()),
+      bring_(std::move(bring)),
+      earlier_(earlier),
+      sourceRoot_(GetEntry(source.Store().Catalog(), Names::StructTreeRoot)),
+      sourceTags_(source.Part<PageTags>()),
+      targetTags_(target.Part<PageTags>()) {}
+
+QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_->FindTag(element) : QorObj(); }
 
 // ---- What comes along -----------------------------------------------------------------------------------------------
 
 void TagCopies::AddPage(QorObj from, QorObj to) {
-  if (!IsDictionary(sourceTags_)) return;
-  AddOwner(from, to, FindTags(sourceTags_, GetEntry(from, Names::StructParents)));
+  if (!IsDictionary(sourceRoot_)) return;
+  owners_[from.value].copy = to;
+  for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
+    if (tag.mark == PageTags::kElsewhere) continue;
+    AddWithParents(tag.element, tag.mark);
+    if (tag.mark == PageTags::kEmpty) empty_.push_back({tag.element, to});
+  }
   // Forms can have marks of their own, and pictures can be tagged as a whole.
   QorObj const resources = source_.Part<Pages>().Attribute(from, Names::Resources);
   EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj object) {
-    QorObj const own = GetEntry(object, Names::StructParents), whole = GetEntry(object, Names::StructParent);
-    if ((IsNull(own) && IsNull(whole)) || owners_.count(object.value) || objects_.count(object.value)) return true;
+    if (owners_.count(object.value) || sourceTags_.Of(object).empty()) return true;
     QorObj const copy = bring_(object);
-    if (copy == object) return true;  // within one document, which shares them
-    if (!IsNull(own)) AddOwner(object, copy, FindTags(sourceTags_, own));
-    if (!IsNull(whole)) AddObject(object, copy);
+    if (copy != object) AddObject(object, copy);  // else it is shared, within one document
     return true;
   });
 }
 
-void TagCopies::AddOwner(QorObj from, QorObj to, QorObj tags) {
-  owners_[from.value] = {to, std::vector<QorObj>(CountItems(tags))};
-  for (int32_t i = 0, count = CountItems(tags); i < count; i++) AddWithParents(GetItem(tags, i));
-}
-
 void TagCopies::AddObject(QorObj from, QorObj to) {
-  QorObj const element = FindTags(sourceTags_, GetEntry(from, Names::StructParent));
-  if (!IsDictionary(element)) return;
-  objects_[from.value] = to;
-  AddWithParents(element);
+  std::vector<PageTags::Tag> const& tags = sourceTags_.Of(from);
+  if (!tags.empty()) owners_[from.value].copy = to;
+  for (PageTags::Tag const& tag : tags) AddWithParents(tag.element, tag.mark);
 }
 
-void TagCopies::AddWithParents(QorObj element) {
-  marked_.insert(element.value);
+void TagCopies::AddWithParents(QorObj element, int32_t mark) {
+  if (mark != PageTags::kEmpty) marked_.insert(element.value);
   for (int level = 0; level < kMostLevels && IsDictionary(element) && element != sourceRoot_; level++) {
     if (!copies_.try_emplace(element.value).second) return;
     elements_.push_back(element);
-    QorObj const parent = GetEntry(element, Names::P);
+    QorObj const parent = sourceTags_.ParentOf(element);
     children_[parent.value].push_back(element);
     element = parent;
   }
@@ -227,7 +108,7 @@ QorObj TagCopies::CopyOf(QorObj element) const {
   return found == copies_.end() ? QorObj() : found->second;
 }
 
-void TagCopies::Copy(Place place) {
+void TagCopies::Copy(QorObj before, QorObj after) {
   if (elements_.empty()) return;
   QorObj const catalog = target_.Store().Catalog();
   if (!target_.Part<Pages>().Count()) {  // all of it will be tagged, as the source is
@@ -240,52 +121,180 @@ void TagCopies::Copy(Place place) {
     PutEntry(root_, Names::Type, NewName({}, Names::StructTreeRoot));
     PutEntry(catalog, Names::StructTreeRoot, root_);
   }
-  for (QorObj const element : elements_) {
-    QorObj& copy = copies_[element.value];
-    copy = known_(element);
-    if (copy) continue;
-    copy = NewDictionary(store_, Indirect::Yes);
-    unplaced_[element.value] = copy;
-    newElements_.push_back({element, copy});
-  }
-  for (auto const& [from, to] : newElements_) Describe(from, to);
-  for (QorObj const element : elements_) CopyChildren(element, CopyOf(element));
-  Attach(place);
+  TagPlace const place = FindTagPlace(target_, before, after);
+  targetTags_.Change([&] {
+    for (QorObj const element : elements_) {
+      QorObj& copy = copies_[element.value];
+      copy = FindEarlier(element);
+      if (copy) continue;
+      copy = NewDictionary(store_, Indirect::Yes);
+      unplaced_[element.value] = copy;
+      newElements_.push_back({element, copy});
+    }
+    GiveIds();
+    for (auto const& [from, to] : newElements_) Describe(from, to);
+    for (auto const& [element, page] : empty_) PutEntry(CopyOf(element), Names::Pg, page);
+    for (QorObj const element : elements_) CopyChildren(element, CopyOf(element));
+    Attach(place);
+    ListForPages();
+  });
 }
 
 void TagCopies::Describe(QorObj from, QorObj to) {
-  PutEntry(to, Names::Type, NewName({}, "StructElem"));
-  PutEntry(to, Names::S, StandardType(GetEntry(from, Names::S)));
-  QorObj const parent = CopyOf(GetEntry(from, Names::P));
+  PutEntry(to, Names::Type, NewName({}, Names::StructElem));
+  QorObj const type = StandardType(GetEntry(from, Names::S)), space = GetEntry(from, Names::NS);
+  PutEntry(to, Names::S, IsDictionary(space) ? NewName({}, GetName(GetEntry(from, Names::S))) : type);
+  PutEntry(to, Names::NS, CopyNamespace(space));
+  QorObj const parent = CopyOf(sourceTags_.ParentOf(from));
   PutEntry(to, Names::P, parent ? parent : root_);
   // Others may lead to the rest of the document.
-  for (char const* const name : {"A", "C", "R", "T", "Lang", "Alt", "E", "ActualText", "Phoneme", "PhoneticAlphabet"}) {
-    Atom const key = MakeAtom(name);
+  static Atom const keys[] = {
+      Names::C,  Names::R, Names::T,          Names::Lang,         Names::Alt,
+      Names::AF, Names::E, Names::ActualText, MakeAtom("Phoneme"), MakeAtom("PhoneticAlphabet"),
+  };
+  for (Atom const key : keys) {
     if (HasEntry(from, key)) PutEntry(to, key, bring_(GetEntry(from, key)));
   }
+  PutEntry(to, Names::A, CopyAttributes(GetEntry(from, Names::A)));
   CopyClasses(GetEntry(from, Names::C));
-  Atom const language = MakeAtom("Lang");
-  if (!parent && !HasEntry(to, language)) {
-    PutEntry(to, language, bring_(GetEntry(source_.Store().Catalog(), language)));
+  if (!parent && !HasEntry(to, Names::Lang)) {
+    PutEntry(to, Names::Lang, bring_(GetEntry(source_.Store().Catalog(), Names::Lang)));
   }
-  // Cells of tables name their headers by these.
-  if (QorObj const id = GetEntry(from, Names::ID); !IsNull(id)) {
-    NameTree ids(NeedDictionary(store_, root_, MakeAtom("IDTree")));
-    if (IsNull(ids.Find(GetString(id)))) {
-      PutEntry(to, Names::ID, NewString({}, GetString(id)));
-      ids.Put(NewString({}, GetString(id)), to);
+  CopyReferences(GetEntry(from, Names::Ref), to);
+}
+
+// To other elements, as from a number to its footnote.
+void TagCopies::CopyReferences(QorObj references, QorObj to) {
+  QorObj const copies = NewArray(store_);
+  for (int32_t i = 0, count = IsArray(references) ? CountItems(references) : 1; i < count; i++) {
+    QorObj const element = IsArray(references) ? GetItem(references, i) : references;
+    QorObj copy = CopyOf(element);
+    if (!copy) copy = FindEarlier(element);
+    if (!copy && IsWithinOneDocument()) copy = element;
+    if (IsDictionary(copy)) Append(copies, copy);
+  }
+  if (CountItems(copies)) PutEntry(to, Names::Ref, copies);
+}
+
+// ---- IDs ------------------------------------------------------------------------------------------------------------
+
+// Cells of tables name their headers by these.
+void TagCopies::GiveIds() {
+  for (auto const& [from, to] : newElements_) {
+    QorObj const id = GetEntry(from, Names::ID);
+    if (IsNull(id)) continue;
+    QorObj const given = NewString({}, NewId(std::string(GetString(id))));
+    PutEntry(to, Names::ID, given);
+    NameTree(GetEntry(root_, Names::IDTree)).Put(given, to);
+  }
+}
+
+// The one that stands for an ID of the source. Where another element has it, it gets a number.
+std::string TagCopies::NewId(std::string const& id) {
+  if (std::string const* const earlier = earlier_ ? earlier_->FindId(id) : nullptr) return *earlier;
+  std::string& given = ids_[id];
+  if (!given.empty()) return given;
+  if (!IsDictionary(GetEntry(root_, Names::IDTree))) ListIds();
+  NameTree taken(GetEntry(root_, Names::IDTree));
+  std::unordered_map<std::string, int>& numbers = target_.Part<GivenIds>().numbers;
+  given = id;
+  while (!IsNull(taken.Find(given)) || !numbers.try_emplace(given, 1).second) {
+    given = id + "_" + std::to_string(++numbers[id]);
+  }
+  return given;
+}
+
+// Of a document that does not.
+void TagCopies::ListIds() {
+  QorObj const list = NeedDictionary(store_, root_, Names::IDTree);
+  for (TagNode const& node : ReadTags(target_)) {
+    QorObj const id = GetEntry(node.object, Names::ID);
+    if (node.kind == TagNode::Kind::Element && !IsNull(id))
+      NameTree(list).Put(NewString({}, GetString(id)), node.object);
+  }
+}
+
+// ---- Attributes -----------------------------------------------------------------------------------------------------
+
+QorObj TagCopies::CopyAttributes(QorObj attributes) {
+  if (IsArray(attributes)) {  // with numbers of revisions between them
+    QorObj const copies = NewArray(store_);
+    for (int32_t i = 0, count = CountItems(attributes); i < count; i++) {
+      QorObj const item = GetItem(attributes, i);
+      Append(copies, IsArray(item) ? QorObj() : CopyAttributes(item));
     }
+    return copies;
   }
+  QorObj const headers = GetEntry(attributes, Names::Headers), space = GetEntry(attributes, Names::NS);
+  if (!IsDictionary(attributes) || (IsNull(headers) && IsNull(space))) return bring_(attributes);
+  QorObj const copy = NewDictionary(store_);
+  EnumerateEntries(attributes, [&](QorObj key, QorObj value) {
+    if (value != headers && value != space) PutEntry(copy, GetName(key), bring_(value));
+    return true;
+  });
+  PutEntry(copy, Names::NS, CopyNamespace(space));
+  if (!IsArray(headers)) return copy;
+  QorObj const ids = NewArray(store_);
+  for (int32_t i = 0, count = CountItems(headers); i < count; i++) {
+    std::string id(GetString(GetItem(headers, i)));
+    // Headers that have not come yet, or never will, are not those of another table. Within a document they are there.
+    if (!IsWithinOneDocument() || ids_.count(id)) id = NewId(id);
+    Append(ids, NewString({}, id));
+  }
+  PutEntry(copy, Names::Headers, ids);
+  return copy;
+}
+
+// ---- Types ----------------------------------------------------------------------------------------------------------
+
+// Since PDF 2.0, elements say whose types they have. Documents name the same owners.
+QorObj TagCopies::CopyNamespace(QorObj space) {
+  if (!IsDictionary(space) || IsWithinOneDocument()) return space;
+  QorObj& known = namespaces_[space.value];
+  if (known) return known;
+  QorObj const all = NeedArray(store_, root_, Names::Namespaces);
+  QorObj const roles = GetEntry(space, Names::RoleMapNS);
+  for (int32_t i = 0, count = CountItems(all); i < count; i++) {
+    QorObj const one = GetItem(all, i);
+    if (GetString(GetEntry(one, Names::NS)) != GetString(GetEntry(space, Names::NS))) continue;
+    bool const agrees = EnumerateEntries(roles, [&](QorObj type, QorObj meaning) {
+      QorObj const ours = GetEntry(GetEntry(one, Names::RoleMapNS), GetName(type));
+      return IsNull(ours) || HaveSameMeaning(ours, meaning);
+    });
+    if (agrees) known = one;
+  }
+  QorObj copy = known;
+  if (!copy) {
+    copy = NewDictionary(store_, Indirect::Yes);
+    PutEntry(copy, Names::Type, NewName({}, "Namespace"));
+    PutEntry(copy, Names::NS, NewString({}, GetString(GetEntry(space, Names::NS))));
+    PutEntry(copy, MakeAtom("Schema"), bring_(GetEntry(space, MakeAtom("Schema"))));
+    Append(all, copy);
+    known = copy;
+  }
+  EnumerateEntries(roles, [&](QorObj type, QorObj meaning) {
+    QorObj const ours = NeedDictionary(store_, copy, Names::RoleMapNS);
+    if (HasEntry(ours, GetName(type))) return true;
+    if (!IsArray(meaning)) {
+      PutEntry(ours, GetName(type), NewName({}, GetName(meaning)));
+      return true;
+    }
+    QorObj const pair = NewArray(store_);
+    Append(pair, NewName({}, GetName(GetItem(meaning, 0))));
+    Append(pair, CopyNamespace(GetItem(meaning, 1)));
+    PutEntry(ours, GetName(type), pair);
+    return true;
+  });
+  return copy;
 }
 
 // Documents may have types of their own, and say for which others they stand. Two may differ in that.
 QorObj TagCopies::StandardType(QorObj type) {
-  Atom const roles = MakeAtom("RoleMap");
-  QorObj const theirs = GetEntry(sourceRoot_, roles);
+  QorObj const theirs = GetEntry(sourceRoot_, Names::RoleMap);
   Atom const name = GetName(type);
   QorObj const meaning = GetEntry(theirs, name);
   if (IsNull(meaning)) return NewName({}, name);
-  QorObj const ours = NeedDictionary(store_, root_, roles);
+  QorObj const ours = NeedDictionary(store_, root_, Names::RoleMap);
   if (!HasEntry(ours, name)) PutEntry(ours, name, NewName({}, GetName(meaning)));
   if (GetName(GetEntry(ours, name)) == GetName(meaning)) {
     // What that stands for may need a line, too.
@@ -317,48 +326,54 @@ void TagCopies::CopyClasses(QorObj classes) {
 // In the order of the source, among those that have come before.
 void TagCopies::CopyChildren(QorObj from, QorObj to) {
   QorObj const children = ChildrenOf(store_, to);
-  if (!marked_.count(from.value)) return PlaceElements(from, children, 0);
+  if (!marked_.count(from.value)) return PlaceElements(from, children);
   int32_t at = 0;
   ForEachChild(from, [&](QorObj child) {
     if (++childCount_ > kMostChildren) return;
     if (auto const found = unplaced_.find(child.value); found != unplaced_.end()) {
       InsertItem(children, at++, found->second);
       unplaced_.erase(found);
-    } else if (QorObj const older = known_(child)) {
+    } else if (QorObj const older = FindEarlier(child)) {
       int32_t const place = FindNear(children, older, at);
       if (place >= 0) at = place + 1;
     } else if (QorObj const mark = CopyMark(child, from, to); !IsNull(mark)) {
       InsertItem(children, at++, mark);
-    } else if (known_(PageOf(child, from))) {
+    } else if (FindEarlier(sourceTags_.PageOf(child, from))) {
       at = std::min(at + 1, CountItems(children));
     }
   });
 }
 
-// The same for what has no marks of its own, which may be the parent of all that a long document has.
-void TagCopies::PlaceElements(QorObj from, QorObj children, int32_t at) {
+std::vector<TagCopies::Child> TagCopies::UnplacedChildren(QorObj from) const {
+  auto const found = children_.find(from.value);
+  if (found == children_.end()) return {};
   QorObj const siblings = GetEntry(from, Names::K);
-  std::vector<std::pair<int32_t, QorObj>> places;
+  std::vector<Child> children;
   int32_t last = -1;
-  std::vector<QorObj> const& wanted = children_[from.value];
-  if (AreFew(wanted, siblings)) {
-    for (QorObj const child : wanted) {
+  if (AreFew(found->second, siblings)) {
+    for (QorObj const child : found->second) {
       last = FindNear(siblings, child, last + 1);
-      if (last >= 0 && unplaced_.count(child.value)) places.push_back({last, child});
+      if (last >= 0 && unplaced_.count(child.value)) children.push_back({last, child});
     }
   } else {
     ForEachChild(from, [&](QorObj child) {
       last++;
-      if (unplaced_.count(child.value)) places.push_back({last, child});
+      if (unplaced_.count(child.value)) children.push_back({last, child});
     });
   }
-  std::sort(places.begin(), places.end(), [](auto const& a, auto const& b) { return a.first < b.first; });
-  bool const hasOlder = at < CountItems(children);
-  last = -1;
-  for (auto const& [place, child] : places) {
+  std::sort(children.begin(), children.end(), [](Child const& a, Child const& b) { return a.place < b.place; });
+  return children;
+}
+
+// The same for what has no marks of its own, which may be the parent of all that a long document has.
+void TagCopies::PlaceElements(QorObj from, QorObj children) {
+  QorObj const siblings = GetEntry(from, Names::K);
+  bool const hasOlder = CountItems(children);
+  int32_t last = -1, at = 0;
+  for (auto const& [place, child] : UnplacedChildren(from)) {
     // Beside the nearest one that has come before.
     for (int32_t before = place - 1, after = place + 1; hasOlder && before > last; before--, after++) {
-      QorObj const left = known_(GetItem(siblings, before)), right = known_(GetItem(siblings, after));
+      QorObj const left = FindEarlier(GetItem(siblings, before)), right = FindEarlier(GetItem(siblings, after));
       if (!left && !right) continue;
       at = left ? FindItem(children, left) + 1 : std::max(FindItem(children, right), 0);
       break;
@@ -374,30 +389,30 @@ void TagCopies::PlaceElements(QorObj from, QorObj children, int32_t at) {
 // Null for what belongs to other pages.
 QorObj TagCopies::CopyMark(QorObj mark, QorObj from, QorObj to) {
   bool const isNumber = TypeOf(mark) == ObjectType::Integer;
-  QorObj const object = GetEntry(mark, Names::Obj), stream = GetEntry(mark, Names::Stm);
   if (!isNumber && !IsDictionary(mark)) return {};
-  auto const pageCopy = owners_.find(PageOf(mark, from).value);
+  QorObj const object = GetEntry(mark, Names::Obj), stream = GetEntry(mark, Names::Stm);
+  if (!isNumber && IsNull(object) && !HasEntry(mark, Names::MCID)) return {};  // an element
+  auto const pageOwner = owners_.find(sourceTags_.PageOf(mark, from).value);
+  QorObj const page = pageOwner == owners_.end() ? QorObj() : pageOwner->second.copy;
   if (!IsNull(object)) {
-    auto const found = objects_.find(object.value);
-    if (found == objects_.end()) return {};
-    objectTags_.push_back({found->second, to});
+    auto const owner = owners_.find(object.value);
+    if (owner == owners_.end()) return {};
+    owner->second.whole = to;
     QorObj const copy = NewDictionary({});
     PutEntry(copy, Names::Type, NewName({}, "OBJR"));
-    PutEntry(copy, Names::Obj, found->second);
-    if (pageCopy != owners_.end()) PutEntry(copy, Names::Pg, pageCopy->second.copy);
+    PutEntry(copy, Names::Obj, owner->second.copy);
+    PutEntry(copy, Names::Pg, page);
     return copy;
   }
-  if (!isNumber && !HasEntry(mark, Names::MCID)) return {};  // an element
   int32_t const number = GetInteger(isNumber ? mark : GetEntry(mark, Names::MCID));
-  auto const owner = IsNull(stream) ? pageCopy : owners_.find(stream.value);
-  if (pageCopy == owners_.end() || owner == owners_.end() || number < 0) return {};
-  if (size_t(number) >= owner->second.elements.size()) return {};
-  owner->second.elements[size_t(number)] = to;
-  if (!HasEntry(to, Names::Pg)) PutEntry(to, Names::Pg, pageCopy->second.copy);
-  if (IsNull(stream) && GetEntry(to, Names::Pg) == pageCopy->second.copy) return NewInteger({}, number);
+  auto const owner = IsNull(stream) ? pageOwner : owners_.find(stream.value);
+  if (!page || owner == owners_.end() || number < 0) return {};
+  owner->second.marks.push_back({number, to});
+  if (!HasEntry(to, Names::Pg)) PutEntry(to, Names::Pg, page);
+  if (IsNull(stream) && GetEntry(to, Names::Pg) == page) return NewInteger({}, number);
   QorObj const copy = NewDictionary({});
   PutEntry(copy, Names::Type, NewName({}, "MCR"));
-  PutEntry(copy, Names::Pg, pageCopy->second.copy);
+  PutEntry(copy, Names::Pg, page);
   PutEntry(copy, Names::MCID, NewInteger({}, number));
   if (!IsNull(stream)) PutEntry(copy, Names::Stm, owner->second.copy);
   return copy;
@@ -417,21 +432,46 @@ int32_t TagCopies::NextKey() {
   return key;
 }
 
-void TagCopies::Attach(Place place) {
-  QorObj const top = ChildrenOf(store_, root_);
-  PlaceElements(sourceRoot_, top, place == Place::First ? 0 : CountItems(top));
+void TagCopies::Attach(TagPlace place) {
+  QorObj const siblings = ChildrenOf(store_, place.parent);
+  for (auto const& [number, element] : UnplacedChildren(sourceRoot_)) {
+    QorObj const copy = CopyOf(element);
+    if (!unplaced_.erase(element.value)) continue;  // listed twice
+    PutEntry(copy, Names::P, place.parent);
+    InsertItem(siblings, place.index++, copy);
+  }
   NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
-  for (auto const& [from, owner] : owners_) {
-    if (owner.elements.empty()) continue;
-    QorObj const elements = NewArray(store_, Indirect::Yes, int32_t(owner.elements.size()));
-    for (QorObj const element : owner.elements) Append(elements, element);
+  auto const add = [&](QorObj owner, Atom name, QorObj elements) {
     int32_t const key = NextKey();
     tags.Put(NewInteger({}, key), elements);
-    PutEntry(owner.copy, Names::StructParents, NewInteger({}, key));
+    PutEntry(owner, name, NewInteger({}, key));
+  };
+  for (auto const& [from, owner] : owners_) {
+    if (!owner.marks.empty()) add(owner.copy, Names::StructParents, ElementsByMark(owner));
+    if (owner.whole) add(owner.copy, Names::StructParent, owner.whole);
   }
-  for (auto const& [object, element] : objectTags_) {
-    int32_t const key = NextKey();
-    tags.Put(NewInteger({}, key), element);
-    PutEntry(object, Names::StructParent, NewInteger({}, key));
+}
+
+void TagCopies::ListForPages() {
+  for (auto const& [from, to] : newElements_) targetTags_.Add(to);
+  for (auto const& [from, owner] : owners_) {
+    std::vector<PageTags::Tag> const tags = sourceTags_.Of({{from}});
+    for (PageTags::Tag const& tag : tags) {
+      if (QorObj const copy = CopyOf(tag.element)) targetTags_.Add(owner.copy, {copy, tag.mark});
+    }
   }
+}
+
+QorObj TagCopies::ElementsByMark(Owner const& owner) const {
+  // Numbers may be missing, but no million of them for a few marks.
+  int32_t const most = 1000 + 100 * static_cast<int32_t>(std::min<size_t>(owner.marks.size(), 1'000'000));
+  std::vector<QorObj> elements;
+  for (auto const& [number, element] : owner.marks) {
+    if (number >= most) continue;
+    if (size_t(number) >= elements.size()) elements.resize(size_t(number) + 1);
+    elements[size_t(number)] = element;
+  }
+  QorObj const list = NewArray(store_, Indirect::Yes, int32_t(elements.size()));
+  for (QorObj const element : elements) Append(list, element);
+  return list;
 }

@@ -1,67 +1,88 @@
-// Tags of pages that are copied, and of those that go: the elements of a document's structure that tell readers who
-// cannot see it what the content is, and in which order to read it.
+// Tags of pages that are copied: the elements of a document's structure that tell readers who cannot see it what the
+// content is, and in which order to read it.
 //
-//   TagCopies tags(source, target, bring, known);
+//   TagCopies tags(source, target, bring, earlier);
 //   for (…) tags.AddPage(page, copy);
 //   for (…) tags.AddObject(annotation, copy);
-//   tags.Copy(TagCopies::Place::Last);
+//   tags.Copy(pageBefore, pageAfter);
 #pragma once
 
 #include <functional>
 #include <map>
+#include <string>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "engine/document/document.h"
-
-// Their texts would stay in the file, or describe what takes the place of the pages.
-void RemoveTags(Document& document, std::vector<QorObj> const& pages);
+#include "engine/structure/copies.h"
+#include "engine/structure/page_tags.h"
+#include "engine/structure/tag_order.h"
 
 class TagCopies {
  public:
   using Bring = std::function<QorObj(QorObj)>;
 
-  // `bring` answers what stands for an object in the target; `known` the same of an element that has come with earlier
-  // pages, else null.
-  TagCopies(Document& source, Document& target, Bring bring, Bring known);
+  // `bring` answers what stands for an object in the target. `earlier` knows the tags that have come with earlier pages
+  // and get on with these; null for none.
+  TagCopies(Document& source, Document& target, Bring bring, Copies const* earlier);
 
   // What is copied already. Does nothing for what has no tags.
   void AddPage(QorObj from, QorObj to);
   void AddObject(QorObj from, QorObj to);
 
-  enum class Place : bool { First, Last };  // in the order of reading
-  void Copy(Place place);
+  // They are read between two pages of the target, of which either may be null.
+  void Copy(QorObj before, QorObj after);
 
   struct Element {
     QorObj from, to;
   };
   std::vector<Element> const& NewElements() const { return newElements_; }
+  std::unordered_map<std::string, std::string> const& NewIds() const { return ids_; }
 
  private:
-  struct Owner {  // of marked content: a page or a form
+  struct Owner {  // of marked content: a page or a form; or what is tagged as a whole
     QorObj copy;
-    std::vector<QorObj> elements;  // of the copy, by the numbers of the marks
+    std::vector<std::pair<int32_t, QorObj>> marks;  // numbers with elements of the copy
+    QorObj whole;                                   // the element
   };
 
-  void AddOwner(QorObj from, QorObj to, QorObj tags);
-  void AddWithParents(QorObj element);
+  bool IsWithinOneDocument() const { return &source_ == &target_; }
+  QorObj FindEarlier(QorObj element) const;
+  void AddWithParents(QorObj element, int32_t mark);
   QorObj CopyOf(QorObj element) const;
+
   void Describe(QorObj from, QorObj to);
+  void CopyReferences(QorObj references, QorObj to);
+  void GiveIds();
+  std::string NewId(std::string const& id);
+  void ListIds();
+  QorObj CopyAttributes(QorObj attributes);
+  QorObj CopyNamespace(QorObj space);
   QorObj StandardType(QorObj type);
   void CopyClasses(QorObj classes);
+
   void CopyChildren(QorObj from, QorObj to);
-  void PlaceElements(QorObj from, QorObj children, int32_t at);
+  struct Child {
+    int32_t place;  // in the source
+    QorObj element;
+  };
+  std::vector<Child> UnplacedChildren(QorObj from) const;
+  void PlaceElements(QorObj from, QorObj children);
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
   int32_t NextKey();
-  void Attach(Place place);
+  void Attach(TagPlace place);
+  void ListForPages();
+  QorObj ElementsByMark(Owner const& owner) const;
 
   Document& source_;
   Document& target_;
   QorDoc const store_;
-  Bring const bring_, known_;
-  QorObj const sourceRoot_, sourceTags_;
+  Bring const bring_;
+  Copies const* const earlier_;
+  QorObj const sourceRoot_;
+  PageTags &sourceTags_, &targetTags_;
   QorObj root_;
 
   std::vector<QorObj> elements_;  // whose content comes along, parents after children
@@ -70,8 +91,9 @@ class TagCopies {
   std::unordered_map<uint64_t, std::vector<QorObj>> children_;
   std::unordered_map<uint64_t, QorObj> unplaced_;  // new copies that no parent has yet
   std::vector<Element> newElements_;
+  std::vector<std::pair<QorObj, QorObj>> empty_;  // elements without content, with the copies of their pages
+  std::unordered_map<std::string, std::string> ids_;
+  std::unordered_map<uint64_t, QorObj> namespaces_;
   int childCount_ = 0;
-  std::map<uint64_t, Owner> owners_;
-  std::unordered_map<uint64_t, QorObj> objects_;       // annotations, by the original
-  std::vector<std::pair<QorObj, QorObj>> objectTags_;  // copies with their elements
+  std::map<uint64_t, Owner> owners_;  // by the original
 };

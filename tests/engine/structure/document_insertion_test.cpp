@@ -114,8 +114,9 @@ class TagCopies : public PageCopies {
 
   static void AddTags(CoreDoc doc, QorObj element, std::string& text) {
     QorObj const children = At(element, "K");
-    for (int32_t i = 0; i < Qor::CountItems(children); i++) {
-      QorObj const child = Qor::GetItem(children, i);
+    bool const areMany = Qor::TypeOf(children) == ObjectType::Array;
+    for (int32_t i = 0, count = areMany ? Qor::CountItems(children) : bool(children); i < count; i++) {
+      QorObj const child = areMany ? Qor::GetItem(children, i) : children;
       bool const isNumber = Qor::TypeOf(child) == ObjectType::Integer;
       if (Qor::HasKey(child, "S")) {
         text += TextAt(child, "S").substr(1) + "(";
@@ -192,9 +193,100 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   Insert(other, 0, source, 0, 1);
   EXPECT_EQ("P(0:0 )Document(H1(1:0 )Text(1:1 )Link(/Link ))", Tags(other));
   Insert(other, -1, source, 1, 1);
-  EXPECT_EQ("P(1:0 )Document(H1(2:0 )Text(2:1 0:0 )Link(/Link )Figure(0:1 ))", Tags(other));
+  EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))", Tags(other));
   Insert(other, 2, other, 1, 1);
-  EXPECT_EQ("P(1:0 )Document(H1(2:0 )Text(2:1 0:0 )Link(/Link )Figure(0:1 ))P(3:0 )", Tags(other));
+  EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))P(3:0 )", Tags(other));
+}
+
+// Many files lack the way from content to its tags, or tell it wrong.
+TEST_F(TagCopies, NeedNoWayBack) {
+  std::string without = tagged;
+  without.replace(without.find("/ParentTree<<"), 11, "/Unused    ");
+  TestDocument const source(without), target(empty);
+  for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Link(/Link )Figure(1:1 ))", Tags(target));
+  QorObj const title = At(Catalog(source), "StructTreeRoot/K/K/0");
+  RARuziv::DeletePages(source, 0, 0, nullptr, nullptr);
+  EXPECT_EQ("null", TextOf(title));
+  EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(source));
+}
+
+// Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.
+TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
+  std::string const table = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K 6 0 R/IDTree<</Names[(h)8 0 R(i)13 0 R]>>>>",
+      "<</S/Table/P 5 0 R/K[7 0 R 10 0 R 12 0 R]>>",
+      "<</S/TR/P 6 0 R/K[8 0 R 9 0 R]>>",
+      "<</S/TH/P 7 0 R/ID(h)>>",
+      "<</S/TH/P 7 0 R/Pg 3 0 R/K 0>>",
+      "<</S/TR/P 6 0 R/K 11 0 R>>",
+      "<</S/Figure/P 10 0 R/Pg 4 0 R/Alt(secret)>>",
+      "<</S/TR/P 6 0 R/K[13 0 R 14 0 R 15 0 R]>>",
+      "<</S/TD/P 12 0 R/ID(i)>>",
+      "<</S/TD/P 12 0 R/Pg 4 0 R/K 0/A[<</O/Table/Headers[(h)(i)]>>]>>",
+      "<</S/TD/P 12 0 R>>",
+  });
+  std::string const both = "Table(TR(TH()TH(0:0 ))TR(Figure())TR(TD()TD(1:0 )TD()))";
+  TestDocument const source(table), target(empty);
+  for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
+  EXPECT_EQ(both, Tags(target));
+
+  // The same of another document names its own headers.
+  TestDocument const other(table);
+  Insert(target, PagePosition::Last, other, 0, 2);
+  QorObj const tree = At(Catalog(target), "StructTreeRoot");
+  EXPECT_EQ("(h)", TextAt(tree, "K/0/K/0/K/0/ID"));
+  EXPECT_EQ("[(h)(i)]", TextAt(tree, "K/0/K/2/K/1/A/0/Headers"));
+  EXPECT_EQ("(h_2)", TextAt(tree, "K/1/K/0/K/0/ID"));
+  EXPECT_EQ("[(h_2)(i_2)]", TextAt(tree, "K/1/K/2/K/1/A/0/Headers"));
+
+  QorObj const figure = other.Object(11);
+  RARuziv::DeletePages(other, 1, 1, nullptr, nullptr);
+  EXPECT_EQ("Table(TR(TH()TH(0:0 )))", Tags(other));
+  EXPECT_EQ("null", TextOf(figure));
+  EXPECT_EQ("[(h)8 0 R]", TextAt(Catalog(other), "StructTreeRoot/IDTree/Names"));
+}
+
+TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
+  // A paragraph goes on from the second page to the third.
+  std::string const pages = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Annots[12 0 R]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K 7 0 R>>",
+      "<</S/Document/P 6 0 R/K[8 0 R 9 0 R 10 0 R 11 0 R]>>",
+      "<</S/H1/P 7 0 R/Pg 3 0 R/K 0>>",
+      "<</S/P/P 7 0 R/Pg 4 0 R/K[0<</Type/MCR/Pg 5 0 R/MCID 0>>]>>",
+      "<</S/P/P 7 0 R/Pg 5 0 R/K 1>>",
+      "<</S/Link/P 7 0 R/K[<</Type/OBJR/Obj 12 0 R/Pg 4 0 R>>]>>",
+      "<</Type/Annot/Subtype/Link>>",
+  });
+  struct Case {
+    int32_t after;
+    char const* tags;
+  };
+  for (Case const& row : {
+           Case{-1, "Document(Figure(0:1 ))Document(H1(1:0 )P(2:0 3:0 )P(3:1 )Link(/Link ))"},
+           Case{0, "Document(H1(0:0 )Document(Figure(1:1 ))P(2:0 3:0 )P(3:1 )Link(/Link ))"},
+           Case{1, "Document(H1(0:0 )P(1:0 3:0 )Document(Figure(2:1 ))P(3:1 )Link(/Link ))"},
+           Case{2, "Document(H1(0:0 )P(1:0 2:0 )P(2:1 )Link(/Link ))Document(Figure(3:1 ))"},
+       }) {
+    TestDocument const document(pages), source(tagged);
+    Qor::Destroy(source.Object(8));
+    Insert(document, row.after, source, 1, 1);
+    EXPECT_EQ(row.tags, Tags(document));
+  }
+
+  // Links that stay on a page keep their tags.
+  TestDocument const document(pages), source(tagged);
+  RARuziv::ReplacePages(document, 1, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ("Document(H1(0:0 )Document(Text(1:0 )Figure(1:1 ))P(2:0 )P(2:1 )Link(/Link ))", Tags(document));
 }
 
 // Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.

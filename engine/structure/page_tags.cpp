@@ -1,0 +1,176 @@
+#include "engine/structure/page_tags.h"
+
+#include <unordered_set>
+#include <utility>
+
+#include "engine/base/names.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+
+namespace {
+
+constexpr size_t kMostTags = 20'000'000;  // hostile files may share their lists of children
+
+// Damaged files list anything.
+bool IsElement(QorObj object) {
+  QorObj const type = GetEntry(object, Names::Type);
+  return HasEntry(object, Names::S) && (IsNull(type) || GetName(type) == Names::StructElem);
+}
+
+QorObj RootOf(Document& document) { return GetEntry(document.Store().Catalog(), Names::StructTreeRoot); }
+
+class TagReader {
+ public:
+  explicit TagReader(QorObj root) {
+    Take(root, -1, {});
+    while (!open_.empty() && nodes_.size() < kMostTags) {
+      Level& level = open_.back();
+      if (level.next == level.count) {
+        open_.pop_back();
+      } else {
+        int32_t const index = level.next++;
+        Take(IsArray(level.children) ? GetItem(level.children, index) : level.children, level.node, level.page);
+      }
+    }
+    FindPages();
+  }
+
+  std::vector<TagNode> TakeNodes() { return std::move(nodes_); }
+
+ private:
+  struct Level {
+    QorObj children;
+    int32_t node, next, count;
+    QorObj page;  // what does not name its own lies there
+  };
+
+  void Open(QorObj element, int32_t node, QorObj page) {
+    QorObj const children = GetEntry(element, Names::K);
+    if (QorObj const own = GetEntry(element, Names::Pg); IsDictionary(own)) page = own;
+    open_.push_back({children, node, 0, IsArray(children) ? CountItems(children) : !IsNull(children), page});
+  }
+
+  void Take(QorObj child, int32_t parent, QorObj page) {
+    if (TypeOf(child) == ObjectType::Integer) {
+      nodes_.push_back({TagNode::Kind::Mark, parent, {}, {}, GetInteger(child), page, page});
+      return;
+    }
+    if (!IsDictionary(child)) return;
+    QorObj const object = GetEntry(child, Names::Obj), mark = GetEntry(child, Names::MCID);
+    if (!IsNull(object) || !IsNull(mark)) {
+      if (HasEntry(child, Names::Pg)) page = GetEntry(child, Names::Pg);
+      if (!IsDictionary(page)) page = {};
+      TagNode::Kind const kind = IsNull(object) ? TagNode::Kind::Mark : TagNode::Kind::Object;
+      nodes_.push_back({kind, parent, object, GetEntry(child, Names::Stm), GetInteger(mark), page, page});
+    } else if ((parent < 0 || IsElement(child)) && seen_.insert(child.value).second) {
+      nodes_.push_back({TagNode::Kind::Element, parent, child, {}, 0, {}, {}});
+      Open(child, static_cast<int32_t>(nodes_.size()) - 1, page);
+    }
+  }
+
+  // Elements are where their content is. One without any is where it says, else where its neighbours are.
+  void FindPages() {
+    for (size_t i = nodes_.size(); i-- > 0;) {
+      TagNode& node = nodes_[i];
+      if (!node.first && node.kind == TagNode::Kind::Element) {
+        QorObj const own = GetEntry(node.object, Names::Pg);
+        if (IsDictionary(own)) node.first = node.last = own;
+      }
+      if (node.parent < 0 || !node.first) continue;
+      TagNode& parent = nodes_[size_t(node.parent)];
+      parent.first = node.first;
+      if (!parent.last) parent.last = node.last;
+    }
+    std::vector<QorObj> reached(nodes_.size());  // by the children before the one that is looked at
+    for (TagNode& node : nodes_) {
+      if (node.parent < 0) continue;
+      QorObj& before = reached[size_t(node.parent)];
+      if (!node.first && node.kind == TagNode::Kind::Element) {
+        node.first = node.last = before ? before : nodes_[size_t(node.parent)].first;
+      }
+      if (node.last) before = node.last;
+    }
+  }
+
+  std::vector<TagNode> nodes_;
+  std::vector<Level> open_;
+  std::unordered_set<uint64_t> seen_;
+};
+
+}  // namespace
+
+std::vector<TagNode> ReadTags(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  QorObj const root = RootOf(document);
+  return IsDictionary(root) ? TagReader(root).TakeNodes() : std::vector<TagNode>();
+}
+
+std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {
+  static std::vector<Tag> const none;
+  if (!IsDictionary(RootOf(document_))) return none;
+  if (!IsCurrent()) Read();
+  auto const found = tags_.find(owner.value);
+  return found == tags_.end() ? none : found->second;
+}
+
+QorObj PageTags::ParentOf(QorObj element) {
+  auto const found = parents_.find(element.value);
+  return found == parents_.end() ? GetEntry(element, Names::P) : found->second;
+}
+
+QorObj PageTags::PageOf(QorObj mark, QorObj element) {
+  constexpr int kMostLevels = 1000;
+  if (HasEntry(mark, Names::Pg)) return GetEntry(mark, Names::Pg);
+  for (int level = 0; level < kMostLevels && IsDictionary(element); level++) {
+    if (HasEntry(element, Names::Pg)) return GetEntry(element, Names::Pg);
+    element = ParentOf(element);
+  }
+  return {};
+}
+
+bool PageTags::IsCurrent() { return root_ && root_ == RootOf(document_) && !watch_.HasChanged(); }
+
+void PageTags::Watch(QorObj element) {
+  watch_.Add(element);
+  if (QorObj const children = GetEntry(element, Names::K); IsIndirect(children) && IsArray(children)) {
+    watch_.Add(children);
+  }
+}
+
+void PageTags::Read() {
+  tags_.clear();
+  parents_.clear();
+  watch_ = ObjectWatch(document_.Store());
+  std::vector<TagNode> const nodes = ReadTags(document_);
+  for (size_t i = 0; i < nodes.size(); i++) {
+    TagNode const& node = nodes[i];
+    if (node.kind == TagNode::Kind::Element) Watch(node.object);
+    if (node.parent < 0) continue;
+    QorObj const parent = nodes[size_t(node.parent)].object;
+    if (node.kind == TagNode::Kind::Element) {
+      if (GetEntry(node.object, Names::P) != parent) parents_[node.object.value] = parent;
+      bool const isEmpty = i + 1 == nodes.size() || nodes[i + 1].parent != int32_t(i);
+      if (isEmpty && node.first) tags_[node.first.value].push_back({node.object, kEmpty});
+      continue;
+    }
+    QorObj const owner = node.kind == TagNode::Kind::Object ? node.object : node.stream;
+    if (owner) tags_[owner.value].push_back({parent, node.kind == TagNode::Kind::Object ? kWhole : node.mark});
+    if (node.first) tags_[node.first.value].push_back({parent, owner ? kElsewhere : node.mark});
+  }
+  root_ = RootOf(document_);
+  watch_.Accept();
+}
+
+void PageTags::Change(std::function<void()> const& change) {
+  isKept_ = IsCurrent();
+  change();
+  if (std::exchange(isKept_, false)) watch_.Accept();
+}
+
+void PageTags::Add(QorObj element) {
+  if (isKept_) Watch(element);
+}
+
+void PageTags::Add(QorObj owner, Tag tag) {
+  if (isKept_) tags_[owner.value].push_back(tag);
+}

@@ -1,0 +1,66 @@
+// What the tags of a document tell of: the one way to read its structure tree. The way back, from content to its tags
+// ("ParentTree"), is missing or wrong in many files, and knows nothing of tags without content.
+//
+//   for (PageTags::Tag const& tag : document.Part<PageTags>().Of(page)) Look(tag.element);
+#pragma once
+
+#include <functional>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/document/document.h"
+#include "engine/objects/watch.h"
+
+// The tree as it stands now, in the order of reading: its root, then parents before children.
+struct TagNode {
+  enum class Kind : uint8_t { Element, Mark, Object };  // marked content; an annotation, form or picture as a whole
+
+  Kind kind;
+  int32_t parent;      // -1 for the root
+  QorObj object;       // an element, or the whole object
+  QorObj stream;       // that has the mark, if this is not the page
+  int32_t mark;        // its number
+  QorObj first, last;  // pages on which it begins and ends; null for what is on none
+};
+std::vector<TagNode> ReadTags(Document& document);
+
+// Whether it is quicker to search for these than to go through all children: there may be one for each line of a book.
+inline bool AreFew(std::vector<QorObj> const& wanted, QorObj children) {
+  return wanted.size() < size_t(CountItems(children)) / 50;
+}
+
+class PageTags : public DocumentPart {
+ public:
+  explicit PageTags(Document& document) : document_(document) {}
+
+  struct Tag {
+    QorObj element;
+    int32_t mark;
+  };
+  // Other marks than the numbers of marked content.
+  static constexpr int32_t kWhole = -1;      // the element names the object itself
+  static constexpr int32_t kElsewhere = -2;  // it names objects on the page, or marks in forms there
+  static constexpr int32_t kEmpty = -3;      // it names nothing, as empty cells do, but lies among what is on the page
+
+  // Those of a page, or of a form, picture or annotation.
+  std::vector<Tag> const& Of(QorObj owner);
+  QorObj ParentOf(QorObj element);
+  QorObj PageOf(QorObj mark, QorObj element);  // or of an object that the element names; null when nobody says it
+
+  // Whoever removes tags, or adds them here, spares the document that its whole tree is read again.
+  void Change(std::function<void()> const& change);
+  void Add(QorObj element);  // during a change
+  void Add(QorObj owner, Tag tag);
+
+ private:
+  bool IsCurrent();
+  void Read();
+  void Watch(QorObj element);
+
+  Document& document_;
+  QorObj root_;
+  ObjectWatch watch_;
+  bool isKept_ = false;  // during a change: what is known here is right
+  std::unordered_map<uint64_t, std::vector<Tag>> tags_;
+  std::unordered_map<uint64_t, QorObj> parents_;  // where an element does not name its own
+};

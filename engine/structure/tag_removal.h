@@ -1,0 +1,13 @@
+// Tags of what leaves a document. Their texts would stay in the file, or describe what takes its place.
+#pragma once
+
+#include <vector>
+
+#include "engine/document/document.h"
+
+// Of pages with their annotations, unless these stay.
+enum class AnnotationTags : bool { Stay, Go };
+void RemoveTags(Document& document, std::vector<QorObj> const& pages, AnnotationTags annotations);
+
+// Of annotations that are about to be destroyed.
+void RemoveAnnotationTags(Document& document, std::vector<QorObj> const& annotations);

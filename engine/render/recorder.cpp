@@ -165,7 +165,7 @@ Recorder::Cut Recorder::CutBy(Item const& shape) {
 // The same for content that is run within it.
 Clip Recorder::ClipTo(Cut const& cut) {
   auto part = std::make_shared<ClipPart>();
-  part->box = {double(cut.box.left), double(cut.box.top), double(cut.box.right), double(cut.box.bottom)};
+  part->box = BoxOf(cut.box);
   cuts_.emplace(part.get(), KnownCut{part, cut});
   return part;
 }
@@ -257,8 +257,7 @@ void Recorder::DrawLine(ContourWriter& writer, Path const& path, Matrix const& m
                         PixelBox const& box) {
   LineFitting fitting;
   fitting.isAdjusted = options_.areLinesAdjusted || state.effects->strokeAdjust || !IsSmooth(SmoothFlags::LineArt);
-  AddStroke(writer, path, matrix, state.line, fitting,
-            {double(box.left), double(box.top), double(box.right), double(box.bottom)});
+  AddStroke(writer, path, matrix, state.line, fitting, BoxOf(box));
 }
 
 // What is filled and stroked at once does not show through itself.

@@ -16,6 +16,7 @@
 
 #include "engine/content/interpreter.h"
 #include "engine/content/paint_place.h"
+#include "engine/content/tile_grid.h"
 #include "engine/objects/object.h"
 #include "engine/render/display_list.h"
 #include "engine/render/glyphs.h"
@@ -26,6 +27,8 @@
 #include "engine/render/transfer.h"
 
 class StencilGlyph;
+struct TileBlock;
+struct TilePicture;
 
 struct RecordingOptions {
   CoreOCContext layers = {};  // null: the document's own state
@@ -119,6 +122,10 @@ class Recorder : public Sink {
                     bool isPattern);
   void PaintMesh(Item item, Shading const& shading, Conversion transfer, DisplayList::Paint paint);
   void PaintTiling(Item item, Color const& color, GraphicState const& state, DisplayList::Paint paint);
+  void PaintTiles(Item const& item, InnerContent& tile, TileGrid::Part const& tiles, DisplayList::Paint const& paint);
+  void RunTiles(InnerContent& tile, TileGrid::Part const& tiles, int most);  // the first one where it lies
+  std::shared_ptr<Source const> PictureOf(InnerContent const& tile, TileGrid const& grid, TileBlock const& block);
+  TilePicture DrawTiles(InnerContent tile, TileGrid const& grid, Matrix const& toPicture, int width, int height);
   void PaintTogether(GraphicState const& state, Item const& around, std::function<void()> const& paint);
   void PaintStencil(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
   void PaintImage(Image const& image, ImagePlace const& place, Item item, GraphicState const& state);
@@ -222,3 +229,6 @@ inline bool IsPlain(Effects const& effects) {
 
 // All pixels that the box touches, but for a hair's breadth.
 PixelBox PixelsOf(Box const& box);
+inline Box BoxOf(PixelBox const& box) {
+  return {double(box.left), double(box.top), double(box.right), double(box.bottom)};
+}

@@ -13,8 +13,6 @@
 
 namespace {
 
-Box BoxOf(PixelBox const& box) { return {double(box.left), double(box.top), double(box.right), double(box.bottom)}; }
-
 class ImageSource : public Source {
  public:
   using Pixel = std::array<uint8_t, PixelKind::kMostChannels>;

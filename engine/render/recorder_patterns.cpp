@@ -9,7 +9,23 @@
 #include "engine/render/player.h"
 #include "engine/render/recorder.h"
 
-namespace {
+// Some tiles side by side. Small ones are put together, so that few of them have to be moved to whole pixels.
+struct TileBlock {
+  double stepX, stepY;   // to the next one, in the pattern's own space
+  double width, height;  // of these steps, in pixels
+
+  static TileBlock Of(TileGrid const& grid, Matrix const& toPixels, size_t contentSize) {
+    constexpr double kEnoughPixels = 64, kMostText = 1 << 22;
+    Point const across = toPixels.Direction({grid.stepX, 0}), up = toPixels.Direction({0, grid.stepY});
+    double const width = std::hypot(across.x, across.y), height = std::hypot(up.x, up.y);
+    double const most = std::floor(std::clamp(std::sqrt(kMostText / (contentSize + 1.0)), 1.0, 16.0));
+    double const columns = std::clamp(std::ceil(kEnoughPixels / width), 1.0, most);
+    double const rows = std::clamp(std::ceil(kEnoughPixels / height), 1.0, most);
+    return {grid.stepX * columns, grid.stepY * rows, width * columns, height * rows};
+  }
+
+  bool IsLarge() const { return !(width * height <= 1 << 22); }  // for a picture
+};
 
 // A picture of some tiles that is repeated.
 struct TilePicture {
@@ -36,6 +52,8 @@ struct TilePicture {
     return average;
   }
 };
+
+namespace {
 
 // Upright tiles: each begins at a whole pixel, so that all look the same.
 class UprightTiles : public Source {
@@ -217,17 +235,14 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
   constexpr double kMostRuns = 64;       // of the content, for one shape; more are repeated as a picture
   constexpr size_t kMostText = 1 << 17;  // of all these runs
   constexpr int kMostUses = 16;          // by other shapes, before there is a picture
-  constexpr double kMostPixels = 1 << 22;
-  constexpr int kMostLargeRuns = 1 << 12, kMostInPicture = 1 << 10;  // more would lie upon each other
 
   InnerContent tile = *TileOf(color);
-  QorObj const object = tile.stream;
-  Matrix const matrix = tile.state.matrix;
-  std::optional<Matrix> const fromPixels = matrix.Inverse();
-  std::optional<TileGrid> const grid = TileGrid::Of(object);
+  Matrix const& toPixels = tile.state.matrix;
+  std::optional<Matrix> const fromPixels = toPixels.Inverse();
+  std::optional<TileGrid> const grid = TileGrid::Of(tile.stream);
   if (!fromPixels || !grid) return;
 
-  Tiling& tiling = tilings_[KeyOf(object, matrix, &Colors())];
+  Tiling& tiling = tilings_[KeyOf(tile.stream, toPixels, &Colors())];
   if (!tile.isColored) {
     std::array<uint8_t, PixelKind::kMostChannels> pixel{};
     Attempt([&] { Colors().Convert(*tile.state.fill.Space(), tile.state.fill.Components(), state, pixel.data()); });
@@ -235,82 +250,85 @@ void Recorder::PaintTiling(Item item, Color const& color, GraphicState const& st
     tiling.color = pixel;
   }
 
-  auto const run = [&tile](Recorder& recorder, Matrix const& place, Clip const& clip) {
-    tile.state.matrix = place;
-    tile.state.clip = clip;
-    recorder.RunInner(tile);
-  };
-
-  Box const visible =
-      Box{double(item.box.left), double(item.box.top), double(item.box.right), double(item.box.bottom)}.Transformed(
-          *fromPixels);
-  TileGrid::Part const tiles = grid->Under(visible);
+  TileGrid::Part const tiles = grid->Under(BoxOf(item.box).Transformed(*fromPixels));
   double const count = tiles.Count();
   if (!(count > 0)) return;
-  Point const acrossStep = matrix.Direction({grid->stepX, 0}), upStep = matrix.Direction({0, grid->stepY});
-  double const width = std::hypot(acrossStep.x, acrossStep.y), height = std::hypot(upStep.x, upStep.y);
   if (!tiling.source) {
-    tile.source = interpreter_.Read(object);
-    auto const length = static_cast<double>(tile.source->text.size());
-    // Small tiles are put together, so that few of them have to be moved to whole pixels.
-    constexpr double kEnoughPixels = 64, kMostTextTogether = 1 << 22;
-    double const mostCopies = std::clamp(std::sqrt(kMostTextTogether / (length + 1)), 1.0, 16.0);
-    double const copiesX = std::clamp(std::ceil(kEnoughPixels / width), 1.0, std::floor(mostCopies));
-    double const copiesY = std::clamp(std::ceil(kEnoughPixels / height), 1.0, std::floor(mostCopies));
+    tile.source = interpreter_.Read(tile.stream);
+    size_t const length = tile.source->text.size();
+    TileBlock const block = TileBlock::Of(*grid, toPixels, length);
     bool const isCheap = count <= 1 || (count <= kMostRuns && count * length <= kMostText);
-    bool const isLarge = !(width * copiesX * height * copiesY <= kMostPixels);
-    if (isLarge || (isCheap && tiling.uses++ < kMostUses)) {
-      // What lies beneath others in the only tile must not show at the soft edges of the shape.
-      bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout ||
-                              (count <= 1 && (item.kind != Kind::Rectangle || item.clip >= 0));
-      if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, item, true);
-      Clip const clip = ClipTo(isOneThing ? Cut{-1, item.box} : CutBy(item));
-      tiles.ForEach(kMostLargeRuns, [&](Point move) { run(*this, Matrix::Move(move.x, move.y) * matrix, clip); });
-      if (isOneThing) EndLayer();
-      return;
-    }
-
-    auto const isLevel = [](Point p) { return std::abs(p.y) < 1e-3 * std::abs(p.x); };
-    auto const isUpright = [](Point p) { return std::abs(p.x) < 1e-3 * std::abs(p.y); };
-    bool const isTurnedByRight = isUpright(acrossStep) && isLevel(upStep);
-    bool const isTooFine = width * copiesX < 1 || height * copiesY < 1;  // to see more than one color
-    bool const isAligned = !isTooFine && ((isLevel(acrossStep) && isUpright(upStep)) || isTurnedByRight);
-
-    double pictureWidth = width * copiesX, pictureHeight = height * copiesY;
-    if (isTurnedByRight) std::swap(pictureWidth, pictureHeight);
-    double allX = grid->stepX * copiesX, allY = grid->stepY * copiesY;
-    if (isTooFine) pictureWidth = pictureHeight = 16, allX = grid->stepX, allY = grid->stepY;
-    Point const origin = matrix({0, 0});
-    Matrix toPicture = matrix * Matrix::Move(-std::floor(origin.x + 0.5), -std::floor(origin.y + 0.5));
-    // The picture reaches a bit farther than a step, whose end is somewhere in a pixel.
-    int const reach = isAligned ? 2 : 0;
-    TilePicture picture(Colors().Kind(), std::max(1, static_cast<int>(std::ceil(pictureWidth)) + reach),
-                        std::max(1, static_cast<int>(std::ceil(pictureHeight)) + reach));
-    if (!isAligned) toPicture = Matrix::Scale(picture.width / allX, picture.height / allY);
-
-    DisplayList list;
-    PixelBox const box{0, 0, picture.width, picture.height};
-    Recorder recorder(*this, list, box);
-    std::optional<Matrix> const fromPicture = toPicture.Inverse();
-    if (!fromPicture) return;
-    Box const part = Box{0, 0, double(picture.width), double(picture.height)}.Transformed(*fromPicture);
-    grid->Under(part).ForEach(kMostInPicture,
-                              [&](Point move) { run(recorder, Matrix::Move(move.x, move.y) * toPicture, nullptr); });
-    recorder.Finish(false);
-    list_.Hold(picture.pixels.size() + picture.alpha.size());
-    Player().Play(list,
-                  {picture.kind, box, picture.pixels.data(), size_t(picture.width) * picture.kind.channels,
-                   picture.alpha.data(), size_t(picture.width)},
-                  box);
-    if (isTooFine) {
-      tiling.source = std::make_shared<UprightTiles>(picture.Average(), Point(), 1, 1);
-    } else if (isAligned) {
-      tiling.source = std::make_shared<UprightTiles>(std::move(picture), origin, pictureWidth, pictureHeight);
-    } else {
-      tiling.source = std::make_shared<TurnedTiles>(std::move(picture), *fromPixels, allX, allY);
-    }
+    if (block.IsLarge() || (isCheap && tiling.uses++ < kMostUses)) return PaintTiles(item, tile, tiles, paint);
+    tiling.source = PictureOf(tile, *grid, block);
   }
   paint.source = tiling.source;
   item.paint = AddPaint(std::move(paint));
   Add(item);
+}
+
+void Recorder::PaintTiles(Item const& item, InnerContent& tile, TileGrid::Part const& tiles,
+                          DisplayList::Paint const& paint) {
+  constexpr int kMostRuns = 1 << 12;  // more would lie upon each other
+  // What lies beneath others in the only tile must not show at the soft edges of the shape.
+  bool const isOneThing = !paint.IsPlain() || layers_.back().isKnockout ||
+                          (tiles.Count() <= 1 && (item.kind != Kind::Rectangle || item.clip >= 0));
+  if (isOneThing) BeginLayer({Colors().Kind(), nullptr, false, false}, paint, item, true);
+  tile.state.clip = ClipTo(isOneThing ? Cut{-1, item.box} : CutBy(item));
+  RunTiles(tile, tiles, kMostRuns);
+  if (isOneThing) EndLayer();
+}
+
+void Recorder::RunTiles(InnerContent& tile, TileGrid::Part const& tiles, int most) {
+  Matrix const first = tile.state.matrix;
+  tiles.ForEach(most, [&](Point move) {
+    tile.state.matrix = Matrix::Move(move.x, move.y) * first;
+    RunInner(tile);
+  });
+}
+
+std::shared_ptr<Source const> Recorder::PictureOf(InnerContent const& tile, TileGrid const& grid,
+                                                  TileBlock const& block) {
+  if (block.width < 1 || block.height < 1) {  // too fine to see more than one color
+    constexpr int kSide = 16;
+    Matrix const toPicture = Matrix::Scale(kSide / grid.stepX, kSide / grid.stepY);
+    return std::make_shared<UprightTiles>(DrawTiles(tile, grid, toPicture, kSide, kSide).Average(), Point(), 1, 1);
+  }
+
+  Matrix const& toPixels = tile.state.matrix;
+  auto const isNothing = [](double part, double beside) { return std::abs(part) < 1e-3 * std::abs(beside); };
+  bool const isUpright = isNothing(toPixels.b, toPixels.a) && isNothing(toPixels.c, toPixels.d);
+  bool const isOnItsSide = isNothing(toPixels.a, toPixels.b) && isNothing(toPixels.d, toPixels.c);
+  if (isUpright || isOnItsSide) {
+    double const width = isOnItsSide ? block.height : block.width, height = isOnItsSide ? block.width : block.height;
+    Point const origin = toPixels({0, 0});
+    Matrix const toPicture = toPixels * Matrix::Move(-std::floor(origin.x + 0.5), -std::floor(origin.y + 0.5));
+    // The picture reaches a bit farther than a step, whose end is somewhere in a pixel.
+    int const columns = static_cast<int>(std::ceil(width)) + 2, rows = static_cast<int>(std::ceil(height)) + 2;
+    return std::make_shared<UprightTiles>(DrawTiles(tile, grid, toPicture, columns, rows), origin, width, height);
+  }
+
+  int const columns = static_cast<int>(std::ceil(block.width)), rows = static_cast<int>(std::ceil(block.height));
+  Matrix const toPicture = Matrix::Scale(columns / block.stepX, rows / block.stepY);
+  return std::make_shared<TurnedTiles>(DrawTiles(tile, grid, toPicture, columns, rows), *toPixels.Inverse(),
+                                       block.stepX, block.stepY);
+}
+
+TilePicture Recorder::DrawTiles(InnerContent tile, TileGrid const& grid, Matrix const& toPicture, int width,
+                                int height) {
+  constexpr int kMostRuns = 1 << 10;  // more would lie upon each other
+  TilePicture picture(Colors().Kind(), width, height);
+  std::optional<Matrix> const fromPicture = toPicture.Inverse();
+  if (!fromPicture) return picture;  // which shows nothing
+  PixelBox const box{0, 0, width, height};
+  DisplayList list;
+  Recorder recorder(*this, list, box);
+  tile.state.matrix = toPicture;
+  recorder.RunTiles(tile, grid.Under(BoxOf(box).Transformed(*fromPicture)), kMostRuns);
+  recorder.Finish(false);
+  list_.Hold(picture.pixels.size() + picture.alpha.size());
+  Player().Play(list,
+                {picture.kind, box, picture.pixels.data(), size_t(width) * picture.kind.channels, picture.alpha.data(),
+                 size_t(width)},
+                box);
+  return picture;
 }

@@ -5,13 +5,13 @@
 #include <map>
 
 #include "engine/base/names.h"
-#include "engine/base/text.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/appearances.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/words/actual_text.h"
 #include "engine/words/structure_order.h"
 
 namespace {
@@ -44,8 +44,6 @@ class GlyphCollector : public Sink {
   uint16_t DirectionFor(Point along, Point up);
   // The matrix leads from the glyph's space to its line.
   Box InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const;
-  void Replace(size_t first, std::u16string const& actualText);
-  std::vector<Glyph> Share(std::vector<Glyph> const& glyphs, std::u16string_view text);
 
   WordFonts& fonts_;
   WordOptions const& options_;
@@ -192,25 +190,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   });
 }
 
-// ---- Text in the place of glyphs ------------------------------------------------------------------------------------
-
-std::optional<std::u16string> ActualTextOf(MarkedContent const& marked) {
-  if (!marked.inlineEntries.empty()) {
-    if (marked.inlineEntries.find("ActualText") == std::string_view::npos) return {};
-    syntax::Lexer lexer(marked.inlineEntries);
-    bool isNext = false;
-    while (syntax::Token const token = lexer.Next()) {
-      bool const isString =
-          token.kind == syntax::TokenKind::LiteralString || token.kind == syntax::TokenKind::HexString;
-      if (isNext && isString) return DecodeTextString(token.Bytes());
-      isNext = token.kind == syntax::TokenKind::Name && token.Bytes() == "ActualText";
-    }
-    return {};
-  }
-  QorObj const text = IsNull(marked.properties) ? QorObj() : GetEntry(marked.properties, Names::ActualText);
-  if (TypeOf(text) != ObjectType::String) return {};
-  return DecodeTextString(GetString(text));
-}
+// ---- Marked content -------------------------------------------------------------------------------------------------
 
 int32_t NumberOf(MarkedContent const& marked) {
   if (marked.inlineEntries.empty()) {
@@ -239,84 +219,15 @@ void GlyphCollector::EndMarkedContent(Range) {
   Mark const mark = std::move(marks_.back());
   marks_.pop_back();
   replacing_ -= mark.actualText.has_value();
-  if (mark.actualText && !replacing_) Replace(mark.firstGlyph, *mark.actualText);  // the outermost one counts
+  if (mark.actualText && !replacing_) {  // the outermost one counts
+    ReplaceGlyphs(page_, mark.firstGlyph, CleanText(*mark.actualText, options_.noLigatureExp));
+  }
   auto const glyph = static_cast<uint32_t>(page_.glyphs.size());
   for (auto tag = tags_.rbegin(); tag != tags_.rend() && tag->glyph > glyph; ++tag) tag->glyph = glyph;
   bool const isTagged = tag_.owner != mark.around.owner || tag_.number != mark.around.number;
   tag_ = mark.around;
   tag_.glyph = glyph;
   if (isTagged) tags_.push_back(tag_);
-}
-
-// Glyphs that the text repeats at its start and end stay as they are. The rest give their places to the rest of it.
-void GlyphCollector::Replace(size_t first, std::u16string const& actualText) {
-  std::vector<Glyph>& glyphs = page_.glyphs;
-  std::u16string const clean = CleanText(actualText, options_.noLigatureExp);
-  std::u16string_view text = clean;
-  auto const isHidden = [](std::u16string_view rest) { return rest.find_first_not_of(u' ') == rest.npos; };
-  if (isHidden(text)) {
-    glyphs.resize(first);
-    if (options_.preciseQuad) page_.inks.resize(first);
-    return;
-  }
-  if (first == glyphs.size()) {
-    // Joiners draw nothing, but belong to the letter before.
-    if (!first || glyphs.back().kind == CharacterKind::Blank || KindOf(clean) != CharacterKind::Combining) return;
-    Glyph joiner = glyphs.back();
-    joiner.start = joiner.end = joiner.next = (joiner.start + joiner.end) / 2;
-    joiner.text = page_.texts.emplace_back(clean).data();
-    joiner.length = static_cast<uint16_t>(std::min<size_t>(clean.size(), UINT16_MAX));
-    joiner.kind = CharacterKind::Combining;
-    page_.Note(joiner.kind);
-    glyphs.push_back(joiner);
-    if (options_.preciseQuad) page_.inks.push_back(page_.inks.back());
-    return;
-  }
-  size_t const marked = first;
-  size_t last = glyphs.size();
-  while (first < last && glyphs[first].length && text.substr(0, glyphs[first].length) == glyphs[first].Text()) {
-    text.remove_prefix(glyphs[first++].length);
-  }
-  while (first < last && glyphs[last - 1].length && glyphs[last - 1].length <= text.size() &&
-         text.substr(text.size() - glyphs[last - 1].length) == glyphs[last - 1].Text()) {
-    text.remove_suffix(glyphs[--last].length);
-  }
-  if (first == last && !text.empty()) {
-    // One of them stands for all that is left.
-    if (first > marked) {
-      first--;
-      text = {text.data() - glyphs[first].length, text.size() + glyphs[first].length};
-    } else if (last < glyphs.size()) {
-      text = {text.data(), text.size() + glyphs[last].length};
-      last++;
-    }
-  }
-  if (first == last) return;
-  static constexpr char16_t kSoftHyphen = 0xAD;
-  Glyph& end = glyphs.back();
-  if (text.empty() && last == glyphs.size() && end.Text() == u"-") {
-    end.text = &kSoftHyphen;  // which the text leaves out, since the word goes on
-    last--;
-  }
-  if (text.empty()) {  // the others show what is left of a letter
-    for (size_t i = first; i < last; i++) {
-      glyphs[i].length = 0;
-      glyphs[i].kind = CharacterKind::Other;
-    }
-    return;
-  }
-  std::vector<Glyph> const replaced = Share({glyphs.begin() + first, glyphs.begin() + last}, text);
-  if (options_.preciseQuad) {
-    std::vector<Box>& inks = page_.inks;
-    Box around = Box::Empty();
-    for (size_t i = first; i < last; i++) around.Add(inks[i]);
-    inks.insert(inks.erase(inks.begin() + first, inks.begin() + last), replaced.size(), around);
-    for (size_t i = 0; i < replaced.size(); i++) {
-      inks[first + i].left = replaced[i].start;
-      inks[first + i].right = replaced[i].end;
-    }
-  }
-  glyphs.insert(glyphs.erase(glyphs.begin() + first, glyphs.begin() + last), replaced.begin(), replaced.end());
 }
 
 void GlyphCollector::NumberTagged(StructureOrder& order) {
@@ -330,43 +241,6 @@ void GlyphCollector::NumberTagged(StructureOrder& order) {
   uint32_t last = 0;
   for (auto& [place, number] : numbers) number = last++;
   for (Tag const& tag : tags_) page_.tagged.push_back({tag.glyph, numbers[places[{tag.owner.value, tag.number}]]});
-}
-
-// One glyph for each line, with the words that find room there.
-std::vector<Glyph> GlyphCollector::Share(std::vector<Glyph> const& glyphs, std::u16string_view text) {
-  std::vector<Glyph> lines, result;
-  float width = 0, used = 0;
-  for (Glyph const& glyph : glyphs) {
-    Look const& look = page_.looks[glyph.look];
-    bool const follows = !lines.empty() && page_.looks[lines.back().look].direction == look.direction &&
-                         std::abs(lines.back().base - glyph.base) < look.size / 2 && glyph.end >= lines.back().start;
-    if (!follows) {
-      lines.push_back(glyph);
-    } else {
-      lines.back().start = std::min(lines.back().start, glyph.start);
-      lines.back().end = std::max(lines.back().end, glyph.end);
-      lines.back().next = std::max(lines.back().next, glyph.next);
-    }
-  }
-  for (Glyph const& line : lines) width += line.end - line.start;
-  for (size_t i = 0; i < lines.size() && !text.empty(); i++) {
-    Glyph& line = lines[i];
-    used += line.end - line.start;
-    size_t size = text.size();
-    if (i + 1 < lines.size() && width > 0) {
-      size = text.find(u' ', static_cast<size_t>((line.end - line.start) / (width - used + line.end - line.start) *
-                                                 static_cast<float>(text.size())));
-    }
-    size = std::min<size_t>({size, text.size() - 1, UINT16_MAX - 1}) + 1;
-    std::u16string const& part = page_.texts.emplace_back(text.substr(0, size));
-    text.remove_prefix(size);
-    line.text = part.data();
-    line.length = static_cast<uint16_t>(part.size());
-    line.kind = KindOf(part);
-    page_.Note(line.kind);
-    result.push_back(line);
-  }
-  return result;
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ class Sections {
     if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
     ReferenceLists const& lists = *lists_;
     entries_.SetSource(std::move(lists_));
+    entries_.SetSize(size_);
     if (lists.FirstFree() != kNoEntry) body_.facts.firstFree = lists.FirstFree();
     // Where changes are listed with wrong numbers, older objects would pass for the newest.
     for (uint32_t const number : lists.FirstNumbersOfChanges()) {
@@ -147,6 +148,9 @@ class Sections {
     if (!trailer) return false;
     if (isNewest) body_.facts.hasReferenceStream = !isTable;
 
+    Value const size = Entry(*trailer, Names::Size);
+    if (size.KindOf() == Value::Kind::Integer)
+      size_ = std::max(size_, static_cast<uint32_t>(std::max(0, size.AsInteger())));
     Value const previous = Entry(*trailer, Names::Prev);
     hasMore = previous.KindOf() == Value::Kind::Integer && previous.AsInteger() > 0;
     position = hasMore ? static_cast<uint32_t>(previous.AsInteger()) : 0;
@@ -382,6 +386,7 @@ class Sections {
   EntryTable& entries_;
   std::unordered_set<uint64_t> seen_;
   uint64_t records_ = 0;
+  uint32_t size_ = 0;  // the largest that a trailer tells
   // For the text of all streams. Nearly each record stands for an object, which takes some bytes too.
   size_t textLeft_ = (size_t{1} << 23) + 4 * body_.file->Size();
   std::unique_ptr<ReferenceLists> lists_;

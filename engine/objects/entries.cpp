@@ -5,6 +5,9 @@
 #include <utility>
 
 namespace objects {
+namespace {
+constexpr uint32_t kMostObjects = 8388607;  // that readers accept
+}  // namespace
 
 void EntryTable::Reserve(uint32_t size, uint32_t most) {
   DropSource();
@@ -26,6 +29,12 @@ void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
   endInFile_ = std::max(end, 1u);
   if (end > askedUpTo_) source_->Fill(*this, askedUpTo_, end);
   AskForGroup(0);
+}
+
+void EntryTable::SetSize(uint32_t size) {
+  endInFile_ = std::max(endInFile_, size);
+  // Some files refer to an object behind their last one. Appended changes must not bring it to life.
+  nextNumber_ = endInFile_ <= kMostObjects ? endInFile_ + 1 : 1;
 }
 
 void EntryTable::DropSource() {
@@ -75,13 +84,20 @@ EntryId EntryTable::FindOther(uint32_t number) const {
 
 EntryId EntryTable::FindOrAdd(uint32_t number) {
   EntryId const known = Find(number);
-  if (known != kNoEntry) return known;
+  if (known != kNoEntry && !entries_[known].isNew) return known;
+  if (known != kNoEntry) SetNumber(known, NewNumber());
   // An entry that has lost its number may still have handles.
   if (number < count_ && !entries_[number].number && entries_[number].state == Entry::State::Unknown) {
     entries_[number].number = number;
     return number;
   }
   return Append(number);
+}
+
+void EntryTable::SetNumber(EntryId id, uint32_t number) {
+  others_.erase(entries_[id].number);
+  entries_[id].number = number;
+  if (number != id) others_[number] = id;
 }
 
 EntryId EntryTable::Append(uint32_t number) {
@@ -102,7 +118,6 @@ EntryId EntryTable::Append(uint32_t number) {
 }
 
 uint32_t EntryTable::NewNumber() {
-  constexpr uint32_t kMostObjects = 8388607;  // that readers accept
   // A file with huge numbers still leaves small ones.
   if (endInFile_ <= kMostObjects) nextNumber_ = std::max(nextNumber_, endInFile_);
   while (Find(nextNumber_) != kNoEntry) nextNumber_++;

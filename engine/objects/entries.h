@@ -86,6 +86,8 @@ class EntryTable {
   void Reserve(uint32_t size, uint32_t most = UINT32_MAX);
 
   void SetSource(std::unique_ptr<EntrySource> source);
+  // As the file tells it: smaller numbers are not for new objects, whether the source knows them or not.
+  void SetSize(uint32_t size);
   void DropSource();
   // Asks for what is known of one number, or of all. Finding an entry by its number does that too.
   void Ask(uint32_t number) {
@@ -105,6 +107,7 @@ class EntryTable {
     if (number < count_ && entries_[number].number == number) return number;
     return others_.empty() ? kNoEntry : FindOther(number);
   }
+  // What the file means by a number. That is never a new object: one that has the number gets another.
   EntryId FindOrAdd(uint32_t number);
 
   // What a reference leads to; kNoEntry when its number was used again since. Asks for nothing if it can, since the
@@ -122,10 +125,8 @@ class EntryTable {
   // What the source knows. The first that it says of a number counts.
   void Learn(uint32_t number, Entry const& found);
   EntryId AddNew() { return Append(NewNumber()); }
-  uint32_t NewNumber();  // that nobody uses, nor will
-  // All numbers of objects are smaller, or of those that the file knows.
-  uint32_t End() const { return std::max(endInFile_, nextNumber_); }
-  uint32_t EndInFile() const { return endInFile_; }
+  uint32_t NewNumber();                              // that nobody uses, nor will
+  uint32_t EndInFile() const { return endInFile_; }  // all numbers that the file knows are smaller
   void NoteInFile(uint32_t number) { endInFile_ = std::max(endInFile_, number + 1); }
 
   // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
@@ -145,6 +146,7 @@ class EntryTable {
   void AskForGroup(uint32_t group);
   EntryId FindOther(uint32_t number) const;
   EntryId Append(uint32_t number);
+  void SetNumber(EntryId id, uint32_t number);
 
   Entry* entries_ = nullptr;
   EntryId count_ = 0;

@@ -180,7 +180,7 @@ class WholeWriter : private objects::NewPlaces {
   objects::ObjectCopier copier_;
 
   bool const keepsNumbers_ = ShouldKeepNumbers();
-  uint32_t nextNumber_ = keepsNumbers_ ? store_.Inside().entries.End() : 1;
+  uint32_t nextNumber_ = keepsNumbers_ ? store_.Inside().entries.EndInFile() : 1;  // new objects have none to keep
   std::vector<uint32_t> numbers_;  // by entry; 0: not met yet, kNoEntry: gone
   std::vector<EntryId> met_;       // in the object that is being written
   std::vector<EntryId> waiting_;   // the next one is the last
@@ -196,7 +196,7 @@ bool WholeWriter::ShouldKeepNumbers() {
   bool const isOwn = encryption && settings_.encryption == store_.FileEncryption();
   if (!isOwn || encryption->Entries().version >= 5) return false;
   // A few objects with huge numbers are not worth a huge table.
-  return store_.Inside().entries.End() < 4096 + store_.Facts().size / 64;
+  return store_.Inside().entries.EndInFile() < 4096 + store_.Facts().size / 64;
 }
 
 NewPlace WholeWriter::Find(EntryId entry) {
@@ -207,7 +207,8 @@ NewPlace WholeWriter::Find(EntryId entry) {
   uint32_t& number = numbers_[entry];
   if (!number) {
     if (store_.IsThere(entry)) {
-      number = keepsNumbers_ ? store_.NumberOf(entry) : nextNumber_++;
+      bool const isNew = store_.Inside().entries[entry].isNew;
+      number = keepsNumbers_ && !isNew ? store_.NumberOf(entry) : nextNumber_++;
       met_.push_back(entry);
     } else {
       number = kNoEntry;

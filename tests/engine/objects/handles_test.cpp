@@ -262,17 +262,17 @@ std::unique_ptr<ObjectStore> Source() {
 TEST(Import, CopiesEveryObjectOnce) {
   auto const source = Source(), target = Example();
   QorObj const a = GetEntry(source->Catalog(), kA), b = GetEntry(source->Catalog(), kB);
-  EXPECT_EQ("<</Font 6 0 R/Back 5 0 R>>", TextOf(Copy(a, target->Handle(), Indirect::Yes)));
-  EXPECT_EQ("[6 0 R 7 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
-  EXPECT_EQ("data", ReadAll(*OpenStream(target->FindByNumber(7), StreamMode::Decoded)));
+  EXPECT_EQ("<</Font 7 0 R/Back 6 0 R>>", TextOf(Copy(a, target->Handle(), Indirect::Yes)));
+  EXPECT_EQ("[7 0 R 8 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
+  EXPECT_EQ("data", ReadAll(*OpenStream(target->FindByNumber(8), StreamMode::Decoded)));
   // A new copy on every call, with what it leads to shared, except for what leads back to it.
-  EXPECT_EQ("<</Font 6 0 R/Back 8 0 R>>", TextOf(Copy(a, target->Handle(), Indirect::Yes)));
+  EXPECT_EQ("<</Font 7 0 R/Back 9 0 R>>", TextOf(Copy(a, target->Handle(), Indirect::Yes)));
 
   // What has changed on either side since is copied anew, and so is all that leads there.
   PutEntry(source->FindByNumber(7), kA, NewInteger({}, 1));
-  EXPECT_EQ("[9 0 R 10 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
-  PutEntry(target->FindByNumber(9), kA, NewInteger({}, 1));
-  EXPECT_EQ("[11 0 R 10 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
+  EXPECT_EQ("[10 0 R 11 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
+  PutEntry(target->FindByNumber(10), kA, NewInteger({}, 1));
+  EXPECT_EQ("[12 0 R 11 0 R]", TextOf(Copy(b, target->Handle(), Indirect::No)));
 }
 
 TEST(Import, MapsPages) {
@@ -282,7 +282,7 @@ TEST(Import, MapsPages) {
     Import import(*source, *target);
     import.Map(source->FindByNumber(3), target->FindByNumber(number));
     std::string const text = TextOf(import.Copy(a, Indirect::No));
-    EXPECT_EQ("<</Font 5 0 R/P " + std::to_string(number) + " 0 R", text.substr(0, 21));
+    EXPECT_EQ("<</Font 6 0 R/P " + std::to_string(number) + " 0 R", text.substr(0, 21));
   }
 }
 

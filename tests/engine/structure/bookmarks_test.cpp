@@ -151,7 +151,7 @@ TEST_F(Bookmarks, GetTheirRootWithTheFirstOfThem) {
   RARuziv::CreateChildBookmark(root, CallersText("B"));
   EXPECT_TRUE(RARuziv::IsSameBookmark(root, RARuziv::GetBookmarkRoot(document)));
   EXPECT_EQ("A B", TreeBelow(root));
-  EXPECT_EQ("<</Type/Outlines/First 3 0 R/Last 5 0 R/Count 2>>", TextOf(RARuziv::GetBookmarkObject(root)));
+  EXPECT_EQ("<</Type/Outlines/First 4 0 R/Last 6 0 R/Count 2>>", TextOf(RARuziv::GetBookmarkObject(root)));
 }
 
 TEST_F(Bookmarks, MoveWithTheirChildren) {

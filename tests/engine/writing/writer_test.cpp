@@ -280,6 +280,54 @@ TEST(Writer, ChangesFollowTheOldBytes) {
   }
 }
 
+// Some files refer to objects that they lack.
+TEST(Writer, NewObjectsTakeNoPlaceOfMissingOnes) {
+  std::string const list = "1111111 2222222 3333333";
+  struct Case {
+    char const* name;
+    int revision;
+    bool isWhole, isReadFirst;
+    char const* missing;
+  } const cases[] = {{"whole", 0, true, false, "7 0 R 5 0 R 4 0 R 6 0 R"},
+                     {"whole, with keys for each number", 4, true, false, "7 0 R 5 0 R 8 0 R 6 0 R"},
+                     {"appended", 0, false, true, "7 0 R 5 0 R 4 0 R 6 0 R"},
+                     {"appended, and nobody has read it", 0, false, false, "4 0 R 4 0 R 4 0 R 4 0 R"}};
+  for (Case const& c : cases) {
+    SCOPED_TRACE(c.name);
+    std::unique_ptr<File> file = NewFile();
+    WriteSettings settings;
+    if (c.revision) settings.encryption = NewEncryption(c.revision);
+    WriteWhole(*OpenPdf(MakePdf({"<</Pages 2 0 R/Old 3 0 R>>", "<</Kids[]>>", "[" + list + "]"})), *file, settings);
+    std::string bytes = BytesOf(*file);
+    file = FileOf(bytes.replace(bytes.find(list), list.size(), c.missing));
+    File& target = *file;
+    std::unique_ptr<ObjectStore> const store = ObjectStore::Open(target, Damage::Refuse);
+    ASSERT_TRUE(store->Unlock("user"));
+
+    QorObj const added = NewArray(store->Handle(), Indirect::Yes);
+    for (int i = 0; i < 9; i++) PutItem(added, i, NewString(store->Handle(), std::to_string(i), Indirect::Yes));
+    PutEntry(store->Catalog(), MakeAtom("New"), added);
+    auto const expect = [](ObjectStore& found) {
+      EXPECT_EQ(4, CountItems(GetEntry(found.Catalog(), MakeAtom("Old"))));
+      for (int i = 0; i < 4; i++) EXPECT_TRUE(IsNull(GetItem(GetEntry(found.Catalog(), MakeAtom("Old")), i))) << i;
+      for (int i = 0; i < 9; i++) {
+        EXPECT_EQ(std::to_string(i), GetString(GetItem(GetEntry(found.Catalog(), MakeAtom("New")), i)));
+      }
+    };
+    if (c.isReadFirst) expect(*store);
+    if (c.isWhole) {
+      std::unique_ptr<File> const copy = NewFile();
+      settings.encryption = store->FileEncryption();
+      WriteWhole(*store, *copy, settings);
+      expect(*Reopen(*copy));
+    } else {
+      store->ContinueAfterAppend(WriteChanges(*store, target, {}));
+      expect(*Reopen(target));
+    }
+    expect(*store);
+  }
+}
+
 // Keys depend on the generation, too.
 TEST(Writer, EncryptedObjectsKeepTheirGeneration) {
   std::shared_ptr<Encryption const> const encryption = NewEncryption(4);

@@ -144,7 +144,8 @@ void Save::CheckVersion(PdfVersion version, PdfVersion header) {
 void Save::EditVersion() {
   PdfVersion const old = document_.Version(), header{store_.Facts().major, store_.Facts().minor};
   PdfVersion version = old;
-  if (record_.minorVersion >= 0) version = {1, record_.minorVersion};
+  // A minor version alone is one of PDF 1, unless the document has it.
+  if (record_.minorVersion >= 0 && record_.minorVersion != old.minor) version = {1, record_.minorVersion};
   if (record_.majorVersion >= 0) version.major = record_.majorVersion;
   if (record_.majorVersion >= 0 || record_.minorVersion >= 0) CheckVersion(version, header);
   settings_.major = version.major;

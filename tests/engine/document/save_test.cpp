@@ -563,12 +563,15 @@ TEST(Save, WritesDatesAndVersion) {
   Target target(SaveFlags::None);
   target.record.minorVersion = 10;
   EXPECT_FAILS(BadArgument, Save(document, target));
-  target.record.majorVersion = 2;
   target.record.minorVersion = 0;
-  Save(document, target);
-  int16_t major, minor;
-  RARuziv::GetVersion(TestDocument(OpenOnDisk(path)), &major, &minor);
-  EXPECT_EQ(2, major);
+  for (int16_t const givenMajor : {2, -1}) {
+    target.record.majorVersion = givenMajor;
+    SetTitle(document, "Newer");
+    Save(document, target);
+    int16_t major, minor;
+    RARuziv::GetVersion(TestDocument(OpenOnDisk(path)), &major, &minor);
+    EXPECT_EQ("2.0", std::to_string(major) + "." + std::to_string(minor));
+  }
   EXPECT_NE("D:2001", date(document));
 }
 

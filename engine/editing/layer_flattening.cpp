@@ -248,6 +248,7 @@ void FlattenLayers(ElementList& content, CoreOCContext context) {
 }
 
 void FlattenLayers(Document& document, std::vector<QorObj> const& pages, CoreOCContext context) {
+  CheckContext(document, context);
   for (bool const dropsUnused : {false, true}) {
     LayerFilter filter(document, context, dropsUnused);
     filter.Rewrite(pages);

@@ -36,6 +36,7 @@ void RespectPermissions(Document& document, PageProgramOptions& options) {
 
 PrintedPages::PrintedPages(Document& document, PrintedPagesSettings settings)
     : document_(document), settings_(std::move(settings)) {
+  CheckContext(document, settings_.layers);
   if (settings_.appliesPrintStates) printing_.emplace(document, settings_.layers);
 }
 

@@ -275,6 +275,7 @@ int PageBitmap::Channels() const {
 }
 
 void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
+  CheckContext(document, wanted.layers);
   PixelBox const box = BoxOf(wanted);
   if (box.IsEmpty()) return;
   PageDrawing drawing = wanted;

@@ -601,6 +601,11 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
   return Visibility(context).Of(mark);
 }
 
+void CheckContext(Document const& document, CoreOCContext context) {
+  if (!context || &ContextOf(context).document == &document) return;
+  Fail(EngineError::BadArgument, "The states of layers are those of another document.");
+}
+
 QorObj NewLayer(Document& document, std::u16string_view name) {
   QorObj const properties = NeedProperties(document), defaults = GetEntry(properties, Names::D);
   QorDoc const store = document.Store().Handle();

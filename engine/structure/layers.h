@@ -7,6 +7,9 @@
 // the document's own.
 bool IsShown(QorObj mark, CoreOCContext context);
 
+// Raises BadArgument for a context of another document: it would show what is hidden here.
+void CheckContext(Document const& document, CoreOCContext context);
+
 // While it lives, a context like the given one, in which groups are as they are to be printed where the document says
 // so.
 class PrintingContext {

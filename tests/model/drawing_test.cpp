@@ -11,9 +11,11 @@
 #include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/collection.h"
+#include "optionalcontent/context.h"
 #include "page/draw_params.h"
 #include "page/page.h"
 #include "page/separation_params.h"
+#include "services/print_user_params.h"
 #include "tests/model/support.h"
 
 namespace {
@@ -124,6 +126,23 @@ TEST_F(Drawings, SizesFollowResolutionOrPixels) {
               CPageImageParams(&space, SmoothFlags::None, 800, 0, 0, 0, DrawFlags::None);
             }),
             "Image Pixel Width and Height have to be either both zero or both non-zero.");
+}
+
+// Else what is hidden would appear, in layers that are flattened for good.
+TEST_F(Drawings, LayersAreAsTheirOwnDocumentHasThem) {
+  CPage page = Open();
+  CDocument const other;
+  COptionalContentContext const context(other);
+  CDrawParams drawn;
+  drawn.DestRect = all_;
+  drawn.SetOptionalContentContext(&context);
+  CPrintUserParams printed;
+  printed.PrintParams.SetOptionalContentContext(&context);
+  std::function<void()> const uses[] = {
+      [&] { document_->FlattenOptionalContent(context); }, [&] { page.FlattenOptionalContent(context); },
+      [&] { page.DrawContents(drawn); }, [&] { document_->ExportAsPostScript(printed, u"layers.ps"); }};
+  CoreErrorHandlerScope const errors;
+  for (auto const& use : uses) EXPECT_NE(std::string::npos, ErrorOf(use).find("another document")) << &use - uses;
 }
 
 TEST_F(Drawings, BitmapsAreFilledInTheirOrder) {

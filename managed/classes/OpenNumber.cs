@@ -5,12 +5,14 @@ static class OpenNumber {
   public static double? Read(double number) { return double.IsNegativeInfinity(number) ? (double?)null : number; }
   public static double Written(double? number) { return number ?? double.NegativeInfinity; }
 
-  public static Rect Sides(double? left, double? top, double? right, double? bottom) {
+  // Of a destination. Each counts for its opposite, too, except for those of a rectangle.
+  public static Rect Sides(string fitType, double? left, double? top, double? right, double? bottom) {
+    var isRectangle = fitType == FitType.FitR;
     var sides = new Rect();
-    sides.Left_set(Written(left));
-    sides.Top_set(Written(top));
-    sides.Right_set(Written(right));
-    sides.Bottom_set(Written(bottom));
+    sides.Left_set(Written(isRectangle ? left : left ?? right));
+    sides.Top_set(Written(isRectangle ? top : top ?? bottom));
+    sides.Right_set(Written(isRectangle ? right : right ?? left));
+    sides.Bottom_set(Written(isRectangle ? bottom : bottom ?? top));
     return sides;
   }
 }

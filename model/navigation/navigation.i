@@ -19,14 +19,16 @@ class CFileSpecification {
 
 // ---- Destinations ---------------------------------------------------------------------------------------------------
 
-// In C#, what a destination leaves open is null.
-%define SIDE(NAME)
+// In C#, what a destination leaves open is null. All but a rectangle is one place, whose sides are the same: which of
+// them the file has depends on how the page is turned.
+%define SIDE(NAME, OPPOSITE)
   %proxycode {
   public double? NAME {
     get { return OpenNumber.Read(DestRect_get().NAME); }
     set {
       var sides = DestRect_get();
       sides.NAME##_set(OpenNumber.Written(value));
+      if (FitType != Kestrion.Vxkl.FitType.FitR) sides.OPPOSITE##_set(OpenNumber.Written(value));
       DestRect_set(sides);
     }
   }
@@ -42,7 +44,8 @@ class CFileSpecification {
   /// The page, counted from 0.
   PROPERTY(int32_t, PageNumber)
   /// How the page is fitted into the window: one of the texts in `FitType`. Sides that do not matter for it are null, but
-  /// a single height reads as top and bottom, a single distance from the left as left and right.
+  /// a single height reads as top and bottom, a single distance from the left as left and right. They are those of the
+  /// page before it is turned: at 90 and 270 degrees, `FitH` wants a distance from the left, `FitV` a height.
   PROPERTY(WString, FitType)
   READ_PROPERTY(CRect, DestRect)
   WRITE_PROPERTY(CRect, DestRect)
@@ -50,13 +53,13 @@ class CFileSpecification {
   READ_PROPERTY(double, Zoom)
   WRITE_PROPERTY(double, Zoom)
   /// The left edge of the window, or of what is fitted into it; rounded to whole points.
-  SIDE(Left)
+  SIDE(Left, Right)
   /// The upper edge of the window, or of what is fitted into it; rounded to whole points.
-  SIDE(Top)
+  SIDE(Top, Bottom)
   /// The right edge of what is fitted into the window; rounded to whole points.
-  SIDE(Right)
+  SIDE(Right, Left)
   /// The lower edge of what is fitted into the window; rounded to whole points.
-  SIDE(Bottom)
+  SIDE(Bottom, Top)
   %proxycode {
   public double? Zoom {
     get { return OpenNumber.Read(Zoom_get()); }
@@ -64,7 +67,8 @@ class CFileSpecification {
   }
   public NAME(Document document, int pageNumber, string fitType = "XYZ", double? left = null, double? top = null,
               double? right = null, double? bottom = null, double? zoom = null)
-      : this(document, pageNumber, fitType, OpenNumber.Sides(left, top, right, bottom), OpenNumber.Written(zoom)) {}
+      : this(document, pageNumber, fitType, OpenNumber.Sides(fitType, left, top, right, bottom),
+             OpenNumber.Written(zoom)) {}
   }
   EQUALITY(C##NAME, GetType().GetHashCode())
   WString ToString() const;

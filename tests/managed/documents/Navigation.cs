@@ -96,6 +96,33 @@ static class Navigation {
     Equal(false, root.HasChildren());
   }
 
+  // The numbers in the file are those of the page before it is turned.
+  static void DestinationsKeepTheirSides() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.BeforeFirst, new Rect(0, 0, 300, 400));
+      foreach (var rotation in new[] { 0, 90, 180, 270 }) {
+        page.Rotation = rotation;
+        var place = new ViewDestination(document, 0, FitType.XYZ, left: 100, top: 200);
+        Equal("100 200 null", Sides(place));
+        place.Left = 50;
+        place.Top = null;
+        Equal("50 null null", Sides(place));
+        var rectangle = new ViewDestination(document, 0, FitType.FitR, 10, 40, 30, 20);
+        rectangle.Left = 5;
+        Equal("5 20 30 40", Sides(rectangle));
+        var isUpright = rotation % 180 == 0;
+        var across = isUpright ? new ViewDestination(document, 0, FitType.FitH, top: 70)
+                               : new ViewDestination(document, 0, FitType.FitH, left: 70);
+        Equal("70", Sides(across));
+        Equal(70.0, isUpright ? across.Top : across.Left);
+      }
+    }
+  }
+
+  static string Sides(ViewDestination place) {
+    return string.Join(" ", place.PDFArray.Skip(2).Select(item => (item as PDFInteger)?.Value.ToString() ?? "null"));
+  }
+
   static void PageLabelsAreSaved() {
     var path = Path.Combine(folder, "labels.pdf");
     using (var document = new Document()) {
@@ -124,6 +151,7 @@ static class Navigation {
       }
     }
     Equal(true, edited > 0);
+    DestinationsKeepTheirSides();
     PageLabelsAreSaved();
     Directory.Delete(folder, true);
   }

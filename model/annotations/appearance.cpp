@@ -80,7 +80,9 @@ void Appearance::Add(CPath path, PaintOp paint) {
 }
 
 void Appearance::FitRect(CAnnotation const& annotation) const {
-  if (content_.GetNumElements()) annotation.SetRect(content_.GetBoundingBox());
+  if (!content_.GetNumElements()) return;
+  CRect const box = content_.GetBoundingBox();
+  if (box.LLx <= box.URx && box.LLy <= box.URy) annotation.SetRect(box);  // a dot without round ends draws nothing
 }
 
 CRect Appearance::Inset(CRect const& box) const {

@@ -69,9 +69,11 @@ TEST_F(Annotations, LinesAreDrawnAsTheySay) {
   EXPECT_EQ(path->GetGraphicState()->GetDashPattern(), (std::vector<double>{0, 3, 3}));
 
   CInkAnnotation ink(page, {10, 10, 20, 20});
-  ink.AddScribble({{50, 50}});  // which draws nothing
-  ink.GenerateAppearance();
-  EXPECT_TRUE(ink.GetRect().SameTypeEquals({10, 10, 20, 20}));
+  for (std::vector<CPoint> const& dot : std::vector<std::vector<CPoint>>{{{50, 50}}, {{50, 50}, {50, 50}}}) {
+    ink.AddScribble(dot);  // which draws nothing
+    ink.GenerateAppearance();
+    EXPECT_TRUE(ink.GetRect().SameTypeEquals({10, 10, 20, 20})) << dot.size();
+  }
 }
 
 TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {

@@ -195,14 +195,16 @@ void AddWatermark(Document& document, WatermarkText const& text, CoreWatermarkRe
   if (!font) Fail(EngineError::FontMissing, "there is no font named " + std::string(text.font));
   Lettering const lettering(text.text, font);
   Point const extent = lettering.Extent(text.size);
-  Box const box{0, 0, extent.x, extent.y};
+  Box box{0, 0, extent.x, extent.y};
   TextSetting setting;
   setting.size = text.size;
   setting.align = text.align;
   setting.isWrapped = false;
   setting.state.fill = text.color;
   ElementList content;
-  content.elements.push_back(lettering.Set(box, setting));
+  Ref<TextElement> const letters = lettering.Set(box, setting);
+  content.elements.push_back(letters);
+  for (Ref<TextRun> const& run : letters->runs) box.Add(run->Ink());
   watermark.Put(NewForm(document, content, box, {}), box, 1);
 }
 

@@ -114,7 +114,7 @@ static_assert(sizeof(CoreDeviceNRecord) == 40);
 // Where new text goes, and how. Lengths are in points.
 struct CoreTextBoxRecord {
   FIELD(0, double, left);
-  FIELD(8, double, top);  // of the first line
+  FIELD(8, double, top);  // of the first line, which goes lower where its letters would reach above
   FIELD(16, double, width);
   FIELD(24, double, fontSize);
   FIELD(32, TextAlign, align);

@@ -93,6 +93,14 @@ class Face {
   bool Has(char32_t character) const {
     return canShape_ ? FindGlyph(Program(), character) != 0 : bool(CodeOf(character));
   }
+  // As the glyph has it where the font of a file gives none, as some do for all but Latin letters.
+  double WidthOf(FontCode code) const {
+    double const width = font_->WidthOf(code);
+    if (width != 0 || font_->Type() == FontKind::Type3) return width;
+    uint32_t const glyph = font_->GlyphOf(code);
+    FontProgram const* const program = glyph ? font_->ProgramOf(glyph) : nullptr;
+    return program ? program->AdvanceOf(glyph & 0xFFFF) : 0;
+  }
   std::optional<std::string> CodeOf(char32_t character) const {
     std::u16string text;
     AppendUtf16(text, character);
@@ -305,7 +313,7 @@ void Lettering::Body::ForEachGlyph(Stretch const& stretch, Procedure&& procedure
     if (!codes) codes = face->CodeOf(character);
     if (!codes) continue;
     double width = 0;
-    for (std::string_view rest = *codes; !rest.empty();) width += face->GetFont()->WidthOf(face->GetFont()->Next(rest));
+    for (std::string_view rest = *codes; !rest.empty();) width += face->WidthOf(face->GetFont()->Next(rest));
     procedure(SetGlyph{*face, *std::move(codes), place, width, {}});
   }
 }
@@ -476,6 +484,18 @@ Point Lettering::Extent(double size, double width) const {
     extent.y += kLineHeight * size;
   }
   return extent;
+}
+
+double Lettering::Overshoot(double size, double width) const {
+  double top = kFirstLine;
+  body_->ForEachGlyph(body_->Break(width / size).front(), [&top](SetGlyph const& glyph) {
+    Font const& font = *glyph.face.GetFont();
+    for (std::string_view rest = glyph.codes; !rest.empty();) {
+      Path const* const outline = font.OutlineOf(font.GlyphOf(font.Next(rest)));
+      if (outline) top = std::max(top, Bounds(*outline, Matrix()).top + glyph.offset.y);
+    }
+  });
+  return (top - kFirstLine) * size;
 }
 
 double Lettering::LargestSize(Box const& box, double least, double most) const {

@@ -45,6 +45,10 @@ class Lettering {
   // The width of the longest line and the height of all of them, when no line may be wider than that.
   Point Extent(double size, double width = std::numeric_limits<double>::infinity()) const;
 
+  // How far the letters of the first line reach above the box, when none may be wider than that: accents do, and the
+  // upper signs of some scripts.
+  double Overshoot(double size, double width) const;
+
   // The largest size from `least` to `most` at which the box holds the text without breaking its words. `least` where
   // there is none.
   double LargestSize(Box const& box, double least, double most) const;

@@ -309,8 +309,10 @@ CoreElement CreateTextInBox(CoreTextHandle text, Atom fontName, CoreTextBoxRecor
   setting.size = record->fontSize;
   setting.align = record->align;
   FromRecord(*record->state, setting.state);
-  Box const box{record->left, record->top, record->left + record->width, record->top};
-  return GiveOut<CoreElement>(Lettering(TextOf(text), font).Set(box, setting));
+  Lettering const lettering(TextOf(text), font);
+  Box box{record->left, record->top, record->left + record->width, record->top};
+  if (setting.size > 0) box.top -= lettering.Overshoot(setting.size, record->width);
+  return GiveOut<CoreElement>(lettering.Set(box, setting));
 }
 
 void FillNewTextSlots() {

@@ -3,6 +3,7 @@
 #include <hb.h>
 
 #include "engine/api/late_library.h"
+#include "engine/api/utf.h"
 #include "engine/base/error.h"
 
 namespace {
@@ -31,6 +32,8 @@ LATE_FUNCTION(kHarfBuzz, hb_font_create)
 LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_language_from_string)
 LATE_FUNCTION(kHarfBuzz, hb_shape)
+LATE_FUNCTION(kHarfBuzz, hb_unicode_funcs_get_default)
+LATE_FUNCTION(kHarfBuzz, hb_unicode_script)
 
 }  // namespace lib
 
@@ -43,6 +46,19 @@ struct Deleter {
 template <class T>
 using Held = std::unique_ptr<T, Deleter>;
 
+// What has no script of its own goes with what stands before it, or else with what follows.
+size_t EndOfScript(std::u16string_view text, size_t begin, size_t end) {
+  hb_unicode_funcs_t* const unicode = lib::hb_unicode_funcs_get_default();
+  hb_script_t script = HB_SCRIPT_COMMON;
+  for (size_t i = begin; i < end; i++) {
+    hb_script_t const own = lib::hb_unicode_script(unicode, CharacterAt(text, i));
+    if (own == script || own == HB_SCRIPT_COMMON || own == HB_SCRIPT_INHERITED || own == HB_SCRIPT_UNKNOWN) continue;
+    if (script != HB_SCRIPT_COMMON) return i;
+    script = own;
+  }
+  return end;
+}
+
 }  // namespace
 
 struct Shaper::Body {
@@ -54,6 +70,9 @@ struct Shaper::Body {
     font.reset(lib::hb_font_create(face.get()));
   }
 
+  void ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
+                   std::vector<ShapedGlyph>& glyphs);
+
   Held<hb_face_t> face;
   Held<hb_font_t> font;
   Held<hb_buffer_t> const buffer{lib::hb_buffer_create()};
@@ -64,8 +83,21 @@ Shaper::~Shaper() = default;
 
 bool Shaper::CanShape(FontProgram const& program) { return program.OutlineFormat() != FontProgram::Format::Type1; }
 
+// Letters are joined by the rules of one script at a time.
 std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, size_t end, WritingDirection direction) {
-  hb_buffer_t* const buffer = body_->buffer.get();
+  std::vector<size_t> ends{begin};
+  while (ends.back() < end) ends.push_back(EndOfScript(text, ends.back(), end));
+  std::vector<ShapedGlyph> glyphs;
+  for (size_t i = 1; i < ends.size(); i++) {
+    size_t const next = direction == WritingDirection::RightToLeft ? ends.size() - i : i;
+    body_->ShapeScript(text, ends[next - 1], ends[next], direction, glyphs);
+  }
+  return glyphs;
+}
+
+void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
+                               std::vector<ShapedGlyph>& glyphs) {
+  hb_buffer_t* const buffer = this->buffer.get();
   lib::hb_buffer_clear_contents(buffer);
   lib::hb_buffer_add_utf16(buffer, reinterpret_cast<uint16_t const*>(text.data()), static_cast<int>(text.size()),
                            static_cast<unsigned>(begin), static_cast<int>(end - begin));
@@ -75,12 +107,11 @@ std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, s
   lib::hb_buffer_set_language(buffer, lib::hb_language_from_string("und", -1));  // not that of the process
   lib::hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
   lib::hb_buffer_set_flags(buffer, HB_BUFFER_FLAG_REMOVE_DEFAULT_IGNORABLES);
-  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
+  lib::hb_shape(font.get(), buffer, nullptr, 0);
   unsigned count;
   hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
   hb_glyph_position_t const* const places = lib::hb_buffer_get_glyph_positions(buffer, &count);
-  double const em = lib::hb_face_get_upem(body_->face.get());
-  std::vector<ShapedGlyph> glyphs;
+  double const em = lib::hb_face_get_upem(face.get());
   for (unsigned i = 0; i < count; i++) {
     size_t first = shaped[i].cluster;
     // Joiners have no glyph any more, and go with the letter before them.
@@ -88,7 +119,6 @@ std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, s
     glyphs.push_back(
         {shaped[i].codepoint, first, places[i].x_advance / em, {places[i].x_offset / em, places[i].y_offset / em}});
   }
-  return glyphs;
 }
 
 uint32_t Shaper::VerticalForm(char32_t character, uint32_t glyph) {

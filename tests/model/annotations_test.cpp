@@ -225,6 +225,15 @@ TEST_F(Annotations, FreeTextIsSetAsItSays) {
     EXPECT_EQ(lines, row.lines);
   }
 
+  // Accents stay in the box.
+  text.SetRect({0, 0, 100, 50});
+  auto const baseline = [&text](char16_t const* contents) {
+    text.SetContents(contents);
+    std::unique_ptr<CContent> const content = text.GenerateAppearance()->GetContent();
+    return As<CText>(content->GetElement(content->GetNumElements() - 1))->GetRun(0).GetMatrix().V;
+  };
+  EXPECT_LT(baseline(u"Å"), baseline(u"A"));
+
   // A font of the file may be replaced.
   page = Open({"<</Subtype/FreeText/Rect[0 0 100 50]/DA(/Unheard 10 Tf)/Contents(a)>>"});
   EXPECT_TRUE(page.GetAnnotation(0)->GenerateAppearance());

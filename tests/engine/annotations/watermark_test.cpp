@@ -74,6 +74,30 @@ TEST(Watermarks, LieWhereTheReaderOfThePageExpectsThem) {
   }
 }
 
+TEST(Watermarks, AreAsLargeAsTheirLetters) {
+  if (OutputOfTool("command -v mutool").empty()) GTEST_SKIP() << "there is no other reader";
+  ThrowErrors const errors;
+  struct {
+    char const* text;
+    int height;
+  } const cases[] = {{"H", 7}, {"Å", 10}};
+  for (auto const& test : cases) {
+    TestDocument const document(WithPages());
+    CallersText const letters(test.text);
+    CoreWatermarkTextRecord text;
+    text.text = letters;
+    text.fontSize = 10;
+    text.fontName = MakeAtom("DejaVu Sans");
+    CoreWatermarkRecord record;
+    record.scale = 1;
+    record.vertAlign = VertAlign::Top;
+    RARuziv::AddTextWatermark(document, &text, &record);
+    int left = 0, bottom = 0, right = 0, top = 0;
+    std::sscanf(InkedBox(SavedCopy(document).path, 1).c_str(), "%d %d %d %d", &left, &bottom, &right, &top);
+    EXPECT_NEAR(test.height, top - bottom, 1) << test.text;
+  }
+}
+
 TEST(Watermarks, ThatMakeNoSenseChangeNothing) {
   ThrowErrors const errors;
   TestDocument const document(WithPages());

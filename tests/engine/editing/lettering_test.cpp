@@ -73,6 +73,38 @@ TEST(Lettering, IsReadAsItWasTyped) {
   EXPECT_EQ(typed, sheet.Words());
 }
 
+std::string CodesOf(char const* text) {
+  Ref<TextElement> const element = Lettering(Utf8ToUtf16(text), FontCalled("DejaVu Sans")).Set({0, 0, 500, 100}, {});
+  std::string codes;
+  for (Ref<TextRun> const& run : element->runs) codes += run->Codes();
+  return codes;
+}
+
+TEST(Lettering, JoinsLettersByTheRulesOfTheirScript) {
+  ThrowErrors const throws;
+  std::string const arabic = CodesOf("مرحبا"), hebrew = CodesOf("שלום");
+  ASSERT_FALSE(arabic.empty());
+  for (char const* const both : {"שלום مرحبا", "مرحبا (שלום)"}) {
+    std::string const codes = CodesOf(both);
+    EXPECT_NE(std::string::npos, codes.find(arabic)) << both;
+    EXPECT_NE(std::string::npos, codes.find(hebrew)) << both;
+  }
+}
+
+TEST(Lettering, MeasuresWhatItDraws) {
+  ThrowErrors const throws;
+  Ref<Font> const plain = FontCalled("Helvetica");
+  EXPECT_EQ(0, Lettering(u"Ax\nÅ", plain).Overshoot(100, 500));
+  EXPECT_GT(Lettering(u"Å\nAx", plain).Overshoot(100, 500), 1);
+
+  // One of a form, which gives its characters no widths.
+  Sheet const sheet;
+  Ref<Font> const font = Font::Of(Copy(NewFromText("<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 128"
+                                                   "/LastChar 128/Widths[0]/Encoding<</Differences[128/Euro]>>>>"),
+                                       sheet.document.Store().Handle(), Indirect::Yes));
+  EXPECT_NEAR(4 * 55.6, Lettering(u"€100", font).Extent(100).x, 0.5);
+}
+
 // In a font whose letters are 0.6 wide.
 TEST(Lettering, StandsInItsBox) {
   ThrowErrors const throws;

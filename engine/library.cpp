@@ -1,4 +1,4 @@
-// The start-up exports, and the one list of what fills the engine's tables.
+// The start-up exports.
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -9,48 +9,9 @@
 #include "engine/base/text.h"
 #include "engine/base/thread.h"
 
-void FillCoreSlots();
-void FillSupportSlots();
-void FillThreadSlots();
-void FillFileSlots();
-void FillStreamSlots();
-void FillTextSlots();
-void FillProfileSlots();
-void FillColorSlots();
-void FillExtGStateSlots();
-void FillFunctionSlots();
-void FillObjectSlots();
-void FillDocumentSlots();
-void FillPageSlots();
-void FillInsertionSlots();
-void FillSaveSlots();
-void FillTreeSlots();
-void FillActionSlots();
-void FillDestinationSlots();
-void FillFileSpecificationSlots();
-void FillBookmarkSlots();
-void FillPageLabelSlots();
-void FillLayerSlots();
-void FillAttachmentSlots();
-void FillCollectionSlots();
-void FillMetadataSlots();
-void FillElementSlots();
-void FillOptimizerSlots();
-void FillRecoloringSlots();
-void FillImageSlots();
-void FillDrawingSlots();
-void FillPrintingSlots();
-void FillSeparationSlots();
-void FillTextElementSlots();
-void FillAnnotationSlots();
-void FillRedactionMarkSlots();
-void FillRedactionSlots();
-void FillFontSlots();
-void FillWordFinderSlots();
-void FillXpsSlots();
-void FillFlatteningSlots();
-void FillWatermarkSlots();
-void FillStandardSlots();
+#define FILLER(name) void Fill##name##Slots();
+#include "engine/slot_fillers.inc"
+#undef FILLER
 
 // Statics are never destroyed: threads may still work, and finalisers run, while the process ends.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) { return 0; }
@@ -61,48 +22,9 @@ void FillTables() {
   static std::once_flag once;
   std::call_once(once, [] {
     FillMissingSlots();
-    FillCoreSlots();
-    FillSupportSlots();
-    FillThreadSlots();
-    FillFileSlots();
-    FillStreamSlots();
-    FillTextSlots();
-    FillProfileSlots();
-    FillColorSlots();
-    FillExtGStateSlots();
-    FillFunctionSlots();
-    FillObjectSlots();
-    FillDocumentSlots();
-    FillPageSlots();
-    FillInsertionSlots();
-    FillSaveSlots();
-    FillTreeSlots();
-    FillActionSlots();
-    FillDestinationSlots();
-    FillFileSpecificationSlots();
-    FillBookmarkSlots();
-    FillPageLabelSlots();
-    FillLayerSlots();
-    FillAttachmentSlots();
-    FillCollectionSlots();
-    FillMetadataSlots();
-    FillElementSlots();
-    FillOptimizerSlots();
-    FillRecoloringSlots();
-    FillImageSlots();
-    FillDrawingSlots();
-    FillPrintingSlots();
-    FillSeparationSlots();
-    FillTextElementSlots();
-    FillAnnotationSlots();
-    FillRedactionMarkSlots();
-    FillRedactionSlots();
-    FillFontSlots();
-    FillWordFinderSlots();
-    FillXpsSlots();
-    FillFlatteningSlots();
-    FillWatermarkSlots();
-    FillStandardSlots();
+#define FILLER(name) Fill##name##Slots();
+#include "engine/slot_fillers.inc"
+#undef FILLER
   });
 }
 

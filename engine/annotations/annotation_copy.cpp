@@ -8,6 +8,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -29,27 +30,6 @@ QorObj Moved(QorObj places, Point by, bool isNested = false) {
     }
   }
   return moved;
-}
-
-// Whoever changes the appearance of one changes no other.
-void TakeOwnAppearances(QorObj appearances, QorDoc store) {
-  std::vector<Atom> keys;
-  EnumerateEntries(appearances, [&](QorObj key, QorObj) { return keys.push_back(GetName(key)), true; });
-  for (Atom const key : keys) {
-    QorObj const entry = GetEntry(appearances, key);
-    if (TypeOf(entry) == ObjectType::Stream) {
-      PutEntry(appearances, key, Copy(entry, store, Indirect::Yes));
-    } else if (IsDictionary(entry)) {
-      QorObj const states = Copy(entry, store, Indirect::No);
-      EnumerateEntries(entry, [&](QorObj state, QorObj value) {
-        if (TypeOf(value) == ObjectType::Stream) {
-          PutEntry(states, GetName(state), Copy(value, store, Indirect::Yes));
-        }
-        return true;
-      });
-      PutEntry(appearances, key, states);
-    }
-  }
 }
 
 // A link to a page of another document, be it by name, leads nowhere.
@@ -84,9 +64,11 @@ QorObj AnnotationCopy::Paste(QorObj page, std::optional<Point> place) const {
   QorDoc const store = GetStore(page);
   bool const isNear = IsDictionary(near_) && GetStore(near_) == store;
   QorObj const annotation = Copy(isNear ? near_ : far_, store, Indirect::Yes);
-  if (QorObj const appearances = GetEntry(annotation, Names::AP); IsDictionary(appearances)) {
-    PutEntry(annotation, Names::AP, Copy(appearances, store, Indirect::No));
-    TakeOwnAppearances(GetEntry(annotation, Names::AP), store);
+  // Whoever changes the appearance of one changes no other.
+  if (QorObj const looks = GetEntry(annotation, Names::AP); IsDictionary(looks)) {
+    QorObj const own =
+        CopyLooks(annotation, Indirect::No, [&](QorObj form) { return Copy(form, store, Indirect::Yes); });
+    PutEntry(annotation, Names::AP, IsNull(own) ? Copy(looks, store, Indirect::No) : own);
   }
   if (std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect)); place && box) {
     for (Atom const key : kPlaces) {

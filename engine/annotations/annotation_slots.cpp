@@ -1,19 +1,21 @@
 // Annotations as the object model reaches them; everything that all kinds have.
 #include "engine/annotations/annotation_copy.h"
 #include "engine/annotations/annotations.h"
-#include "engine/annotations/device_color.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
+#include "engine/color/color_space.h"
+#include "engine/color/device_color.h"
 #include "engine/color/values.h"
-#include "engine/content/default_appearance.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
 #include "engine/structure/actions.h"
+#include "engine/structure/default_appearance.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -22,16 +24,14 @@ Bool16 GetColor(QorObj annotation, CoreColorValueRecord* color) {
   if (!color) Fail(EngineError::BadArgument);
   std::vector<double> const components = NumbersOf(GetEntry(annotation, Names::C));
   *color = ColorOf(components);
-  return components.size() == 1 || components.size() == 3 || components.size() == 4;
+  return IsDeviceColor(components.size());
 }
 
 void SetColor(QorObj annotation, CoreColorValueRecord const* color) {
   if (!color) Fail(EngineError::BadArgument);
-  QorObj const components = NewArray({});
-  for (int i = 0; i < ComponentsOf(color->family); i++) {
-    Append(components, NewNumber({}, FormatReal(color->components[i])));
-  }
-  PutEntry(annotation, Names::C, components);
+  Fixed const* const components = color->components;
+  PutEntry(annotation, Names::C,
+           NewNumbers({}, std::vector<Fixed>(components, components + ComponentsOf(color->family))));
 }
 
 void SetNormalAppearance(QorObj annotation, QorObj form) {

@@ -5,53 +5,54 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
+#include "engine/color/device_color.h"
 #include "engine/color/values.h"
-#include "engine/content/default_appearance.h"
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/fonts/made_font.h"
+#include "engine/objects/arrays.h"
+#include "engine/structure/default_appearance.h"
 #include "engine/writing/spelling.h"
 
 namespace {
 
 using Quad = RedactionMark::Quad;
-using Color = RedactionMark::Color;
+using Components = RedactionMark::Color;
 
 // ---- Colors --------------------------------------------------------------------------------------------------------
 
-Color ReadColor(QorObj numbers) {
-  Color const color = NumbersOf(numbers);
-  return color.size() == 1 || color.size() == 3 || color.size() == 4 ? color : Color();
+Components ReadColor(QorObj numbers) {
+  Components const color = NumbersOf(numbers);
+  return IsDeviceColor(color.size()) ? color : Components();
 }
 
-QorObj NewNumbers(std::vector<double> const& numbers) {
-  QorObj const array = NewArray({}, Indirect::No, static_cast<int32_t>(numbers.size()));
-  for (double const number : numbers) Append(array, NewNumber({}, SpellNumber(number, 5)));
-  return array;
+// Callers gave them as 16.16 numbers, which five places tell apart.
+QorObj NewRounded(std::vector<double> numbers) {
+  for (double& number : numbers) number = std::rint(number * 1e5) / 1e5;
+  return NewNumbers({}, numbers);
 }
 
-void PutNumbers(QorObj dictionary, Atom key, std::vector<double> const& numbers) {
-  PutEntry(dictionary, key, numbers.empty() ? QorObj() : NewNumbers(numbers));
+void PutColor(QorObj dictionary, Atom key, Components const& color) {
+  PutEntry(dictionary, key, color.empty() ? QorObj() : NewRounded(color));
 }
 
 // The standard's entry is RGB only.
-Color ToRgb(Color const& color) {
+Components ToRgb(Components const& color) {
   if (color.size() == 1) return {color[0], color[0], color[0]};
   if (color.size() != 4) return color;
-  Color rgb;
+  Components rgb;
   for (int i = 0; i < 3; i++) rgb.push_back(1 - std::min(1.0, color[i] + color[3]));
   return rgb;
 }
 
-bool AreSame(Color const& a, Color const& b) {
+bool AreSame(Components const& a, Components const& b) {
   constexpr double kStep = 1e-4;
   return a.size() == b.size() &&
          std::equal(a.begin(), a.end(), b.begin(), [](double x, double y) { return std::abs(x - y) < kStep; });
 }
 
-std::string SpellColor(Color const& color, bool isStroke) {
+std::string SpellColor(Components const& color, bool isStroke) {
   static constexpr char const* kOperators[][2] = {{"", ""}, {"g", "G"}, {"", ""}, {"rg", "RG"}, {"k", "K"}};
   std::string text;
   for (double const component : color) text += SpellNumber(component, 5) + ' ';
@@ -166,7 +167,7 @@ RedactionMark ReadRedactionMark(QorObj annotation) {
   if (TypeOf(mark.form) != ObjectType::Stream) mark.form = {};
   mark.interior = ReadColor(GetEntry(annotation, Names::IC));
   // As it was given, unless another program has set a new one.
-  if (Color const given = ReadColor(GetEntry(own, Names::IC)); AreSame(ToRgb(given), mark.interior)) {
+  if (Components const given = ReadColor(GetEntry(own, Names::IC)); AreSame(ToRgb(given), mark.interior)) {
     mark.interior = given;
   }
   mark.text = GetText(annotation, Names::OverlayText);
@@ -203,9 +204,9 @@ void WriteRedactionMark(QorObj annotation, RedactionMark const& mark) {
   for (Quad const& quad : mark.quads) {
     for (Point const corner : quad) corners.insert(corners.end(), {corner.x, corner.y});
   }
-  PutEntry(annotation, Names::QuadPoints, NewNumbers(corners));
+  PutEntry(annotation, Names::QuadPoints, NewRounded(std::move(corners)));
   PutEntry(annotation, Names::Rect, NewBox({}, Bounds(mark.quads)));
-  PutNumbers(annotation, Names::IC, ToRgb(mark.interior));
+  PutColor(annotation, Names::IC, ToRgb(mark.interior));
   if (mark.text.empty()) {
     RemoveEntry(annotation, Names::OverlayText);
   } else {
@@ -215,11 +216,11 @@ void WriteRedactionMark(QorObj annotation, RedactionMark const& mark) {
   PutEntry(annotation, Names::Repeat, NewBoolean({}, mark.isRepeated));
   WriteTextLook(annotation, mark);
 
-  PutNumbers(annotation, Names::C, mark.border);
+  PutColor(annotation, Names::C, mark.border);
   QorObj const own = NewDictionary({});
-  if (mark.interior.size() != 3) PutNumbers(own, Names::IC, mark.interior);
+  if (mark.interior.size() != 3) PutColor(own, Names::IC, mark.interior);
   if (mark.isScaled) PutEntry(own, Names::Size, NewNumber({}, SpellNumber(mark.fontSize, 5)));
-  PutNumbers(own, Names::BG, mark.fill);
+  PutColor(own, Names::BG, mark.fill);
   PutEntry(own, Names::ca, NewNumber({}, SpellNumber(mark.fillOpacity, 5)));
   if (!mark.note.empty()) PutText(own, Names::Note, mark.note);
   PutEntry(annotation, Names::VXKLMark, own);

@@ -1,11 +1,11 @@
 // Marks for redaction as the object model makes, reads and changes them.
 #include "engine/annotations/annotations.h"
-#include "engine/annotations/device_color.h"
 #include "engine/annotations/redaction_mark.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/memory.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/color/device_color.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"

@@ -8,9 +8,10 @@
 #include <vector>
 
 #include "engine/annotations/annotations.h"
-#include "engine/annotations/device_color.h"
 #include "engine/base/number.h"
+#include "engine/base/quarter_turns.h"
 #include "engine/base/tables.h"
+#include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
@@ -37,21 +38,11 @@ ShownPage Show(Document& document, QorObj page) {
   Box const box = VisibleBox(document, page);
   double const unit = GetDouble(GetEntry(page, Names::UserUnit));
   double const scale = unit > 0 && std::isfinite(unit) ? unit : 1;
-  double const width = box.Width(), height = box.Height();
-  Matrix turned;
-  switch (document.Part<Pages>().Rotation(page)) {
-    case 90:
-      turned = {0, 1, -1, 0, width, 0};
-      break;
-    case 180:
-      turned = {-1, 0, 0, -1, width, height};
-      break;
-    case 270:
-      turned = {0, -1, 1, 0, 0, height};
-      break;
-  }
-  bool const isOnSide = turned.a == 0;
-  return {(isOnSide ? height : width) * scale, (isOnSide ? width : height) * scale,
+  int const rotation = document.Part<Pages>().Rotation(page);
+  double width = box.Width(), height = box.Height();
+  if (rotation % 180) std::swap(width, height);
+  Matrix const turned = QuarterTurn(rotation, width, height);
+  return {width * scale, height * scale,
           Matrix::Scale(1 / scale, 1 / scale) * turned * Matrix::Move(box.left, box.bottom)};
 }
 

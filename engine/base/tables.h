@@ -5,7 +5,7 @@
 //   }
 //
 // The function may throw CoreError. An atom that it answers lives for ever from then on; one that it puts into a record
-// or a list needs KeepAtom (atom.h). Whoever adds a FillXSlots() names it in engine/library.cpp.
+// or a list needs KeepAtom (atom.h). Whoever adds a FillXSlots() names it in engine/slot_fillers.inc.
 #pragma once
 
 #include <cstdint>

@@ -8,6 +8,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/color/color.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
@@ -22,17 +23,10 @@ QorObj Given(QorObj const* object) {
 
 // ---- Arrays of new color spaces ------------------------------------------------------------------------------------
 
-template <size_t count>
-QorObj ArrayOf(float const (&numbers)[count]) {
-  QorObj const array = NewArray({}, Indirect::No, count);
-  for (size_t i = 0; i < count; i++) PutItem(array, static_cast<int32_t>(i), NewNumber({}, FormatReal(numbers[i])));
-  return array;
-}
-
 QorObj CalibratedDictionary(float const (&white)[3], float const (&black)[3]) {
   QorObj const dictionary = NewDictionary({});
-  PutEntry(dictionary, Names::WhitePoint, ArrayOf(white));
-  PutEntry(dictionary, Names::BlackPoint, ArrayOf(black));
+  PutEntry(dictionary, Names::WhitePoint, NewNumbers({}, white));
+  PutEntry(dictionary, Names::BlackPoint, NewNumbers({}, black));
   return dictionary;
 }
 
@@ -44,14 +38,15 @@ std::vector<QorObj> ItemsOf(CoreCalGrayRecord const& record) {
 
 std::vector<QorObj> ItemsOf(CoreCalRGBRecord const& record) {
   QorObj const dictionary = CalibratedDictionary(record.whitePoint, record.blackPoint);
-  PutEntry(dictionary, Names::Gamma, ArrayOf(record.gamma));
-  PutEntry(dictionary, Names::Matrix, ArrayOf(record.matrix));
+  PutEntry(dictionary, Names::Gamma, NewNumbers({}, record.gamma));
+  PutEntry(dictionary, Names::Matrix, NewNumbers({}, record.matrix));
   return {dictionary};
 }
 
 std::vector<QorObj> ItemsOf(CoreLabRecord const& record) {
   QorObj const dictionary = CalibratedDictionary(record.whitePoint, record.blackPoint);
-  PutEntry(dictionary, Names::Range, ArrayOf({record.minA, record.maxA, record.minB, record.maxB}));
+  float const range[] = {record.minA, record.maxA, record.minB, record.maxB};
+  PutEntry(dictionary, Names::Range, NewNumbers({}, range));
   return {dictionary};
 }
 

@@ -6,7 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -48,13 +48,9 @@ struct Samples {
 };
 
 QorObj NewLimits(std::vector<Limits> const& limits) {
-  QorObj const array = NewArray({});
-  for (Limits const& one : limits) {
-    for (double const number : {one.low, one.high}) {
-      InsertItem(array, CountItems(array), NewNumber({}, FormatReal(number)));
-    }
-  }
-  return array;
+  std::vector<double> numbers;
+  for (Limits const& one : limits) numbers.insert(numbers.end(), {one.low, one.high});
+  return NewNumbers({}, numbers);
 }
 
 }  // namespace
@@ -94,12 +90,11 @@ QorObj NewSampledFunction(QorDoc store, std::vector<Limits> const& domain, std::
     bytes += static_cast<char>(word >> 8);
     bytes += static_cast<char>(word);
   }
-  QorObj const entries = NewDictionary({}), size = NewArray({});
-  for (int i = 0; i < inputs; i++) InsertItem(size, i, NewInteger({}, static_cast<int32_t>(samples.perInput)));
+  QorObj const entries = NewDictionary({});
   PutEntry(entries, Names::FunctionType, NewInteger({}, 0));
   PutEntry(entries, Names::Domain, NewLimits(domain));
   PutEntry(entries, Names::Range, NewLimits(range));
-  PutEntry(entries, Names::Size, size);
+  PutEntry(entries, Names::Size, NewNumbers({}, std::vector<double>(domain.size(), double(samples.perInput))));
   PutEntry(entries, Names::BitsPerSample, NewInteger({}, 16));
   return NewFlateStream(store, bytes, entries);
 }

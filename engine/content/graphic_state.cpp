@@ -6,6 +6,7 @@
 #include "engine/base/number.h"
 #include "engine/base/path_shapes.h"
 #include "engine/content/interpreter.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 
@@ -34,6 +35,8 @@ Matrix ReadMatrix(QorObj array) {
   for (int i = 0; i < 6; i++) n[i] = GetDouble(GetItem(array, i));
   return {n[0], n[1], n[2], n[3], n[4], n[5]};
 }
+
+QorObj NewMatrix(Matrix const& m) { return NewNumbers({}, {m.a, m.b, m.c, m.d, m.e, m.f}); }
 
 void AddToClip(GraphicState& state, Path path, bool isEvenOdd) {
   auto part = std::make_shared<ClipPart>();

@@ -4,6 +4,7 @@
 #include "engine/content/state.h"
 
 Matrix ReadMatrix(QorObj array);  // the identity for anything but six numbers
+QorObj NewMatrix(Matrix const& matrix);
 
 // The clip becomes the intersection with what is filled.
 void AddToClip(GraphicState& state, Path path, bool isEvenOdd);

@@ -9,9 +9,9 @@
 #include "engine/base/error.h"
 #include "engine/base/geometry.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/color/function.h"
 #include "engine/content/mesh_data.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -234,11 +234,9 @@ class MeshWriter {
       PutNumber(place + kPointBytes, (point++->y - box.bottom) / box.Height(), kPointBytes);
     }
     ReplaceWithFlate(shading, data_);
-    QorObj const decode = NewArray({});
-    auto const limit = [&](double value) { InsertItem(decode, CountItems(decode), NewNumber({}, FormatReal(value))); };
-    for (double const value : {box.left, box.right, box.bottom, box.top}) limit(value);
-    for (int i = 0; i < conversion_->Outputs(); i++) limit(0), limit(1);
-    PutEntry(shading, Names::Decode, decode);
+    std::vector<double> decode{box.left, box.right, box.bottom, box.top};
+    for (int i = 0; i < conversion_->Outputs(); i++) decode.insert(decode.end(), {0, 1});
+    PutEntry(shading, Names::Decode, NewNumbers({}, decode));
     auto const put = [&](Atom key, int value) { PutEntry(shading, key, NewInteger({}, value)); };
     put(Names::ShadingType, type);
     put(Names::BitsPerFlag, 8);

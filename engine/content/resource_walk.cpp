@@ -8,6 +8,7 @@
 #include "engine/document/pages.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/objects/object.h"
+#include "engine/structure/looks.h"
 
 void ForEachContentIn(QorObj resource, std::function<void(QorObj stream, QorObj resources)> const& take) {
   if (TypeOf(resource) == ObjectType::Stream) {
@@ -85,14 +86,8 @@ bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
     if (reach) reach(i);
     QorObj const page = pages.At(i), resources = pages.Attribute(page, Names::Resources);
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
-      // Each appearance is a stream, or a dictionary of one for each state.
-      return EnumerateEntries(GetEntry(annotation, Names::AP), [&](QorObj, QorObj appearance) {
-        if (TypeOf(appearance) == ObjectType::Stream) walk.AddContentOf(appearance, resources);
-        return !IsDictionary(appearance) || EnumerateEntries(appearance, [&](QorObj, QorObj state) {
-          if (TypeOf(state) == ObjectType::Stream) walk.AddContentOf(state, resources);
-          return true;
-        });
-      });
+      ForEachLook(annotation, [&](Look const& look) { walk.AddContentOf(look.form, resources); });
+      return true;
     });
     if (!walk.Look(resources)) return false;
   }

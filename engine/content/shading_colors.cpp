@@ -1,18 +1,12 @@
 #include "engine/content/shading_colors.h"
 
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/color/sampled_function.h"
 #include "engine/content/mesh_colors.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
-
-QorObj NumberArray(std::vector<double> const& numbers) {
-  QorObj const array = NewArray({});
-  for (double const number : numbers) InsertItem(array, CountItems(array), NewNumber({}, FormatReal(number)));
-  return array;
-}
 
 // A sampled function in place of one or of an array of them.
 QorObj ConvertFunction(QorDoc store, QorObj object, ColorSpace const& space, Conversion const& conversion) {
@@ -46,7 +40,7 @@ QorObj WithColors(QorDoc store, QorObj shading, ColorSpace const& space, Convers
     if (background.size() != static_cast<size_t>(conversion->Inputs())) Fail(EngineError::BadObject);
     std::vector<double> result(conversion->Outputs());
     conversion->Convert(background.data(), result.data(), 1);
-    PutEntry(changed, Names::Background, NumberArray(result));
+    PutEntry(changed, Names::Background, NewNumbers({}, result));
   }
   return changed;
 }

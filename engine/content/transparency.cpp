@@ -5,6 +5,7 @@
 #include "engine/content/painted_walk.h"
 #include "engine/content/shown_image.h"
 #include "engine/objects/object.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -92,15 +93,9 @@ bool HasTransparency(Document& document, QorObj page, bool withAnnotations) {
   finder.RunPage(page);
   QorObj const annotations = withAnnotations ? GetEntry(page, Names::Annots) : QorObj();
   for (int32_t i = 0; i < CountItems(annotations) && !finder.IsFound(); i++) {
-    QorObj const appearance = GetEntry(GetEntry(GetItem(annotations, i), Names::AP), Names::N);
-    if (TypeOf(appearance) == ObjectType::Stream) {
-      finder.RunForm(appearance);
-    } else if (IsDictionary(appearance)) {  // one for each state, such as those of a check box
-      EnumerateEntries(appearance, [&](QorObj, QorObj state) {
-        if (TypeOf(state) == ObjectType::Stream) finder.RunForm(state);
-        return !finder.IsFound();
-      });
-    }
+    ForEachLook(GetItem(annotations, i), [&](Look const& look) {
+      if (look.kind == Names::N && !finder.IsFound()) finder.RunForm(look.form);
+    });
   }
   return finder.IsFound();
 }

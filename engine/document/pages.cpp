@@ -6,9 +6,9 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/document/containers.h"
 #include "engine/document/page_labels.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
 
 namespace {
@@ -57,12 +57,7 @@ std::optional<Box> ReadBox(QorObj array) {
              std::max(sides[1], sides[3])};
 }
 
-QorObj NewBox(QorDoc store, Box const& box) {
-  QorObj const array = NewArray(store);
-  for (double const side : {box.left, box.bottom, box.right, box.top})
-    Append(array, NewNumber(store, FormatReal(side)));
-  return array;
-}
+QorObj NewBox(QorDoc store, Box const& box) { return NewNumbers(store, {box.left, box.bottom, box.right, box.top}); }
 
 // ---- Pages as callers hold them -------------------------------------------------------------------------------------
 

@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 
@@ -213,10 +214,7 @@ void SetLimits(QorDoc store, QorObj node) {
       Kind::Read(GetItem(old, 1)) == Kind::Read(last)) {
     return;
   }
-  QorObj const limits = NewArray(store);
-  InsertItem(limits, 0, Kind::Copy(store, first));
-  InsertItem(limits, 1, Kind::Copy(store, last));
-  PutEntry(node, Names::Limits, limits);
+  PutEntry(node, Names::Limits, NewArray(store, Indirect::No, {Kind::Copy(store, first), Kind::Copy(store, last)}));
 }
 
 // Gives parts of the nodes on the way to new ones beside them, until none is too large, and corrects the limits.
@@ -235,9 +233,7 @@ void Balance(QorDoc store, ObjectWatch& watch, std::vector<Step> path) {
       watch.Add(node);
       RemoveEntry(path[0].node, key);
       PutEntry(node, key, items);
-      QorObj const kids = NewArray(store);
-      InsertItem(kids, 0, node);
-      PutEntry(path[0].node, Names::Kids, kids);
+      PutEntry(path[0].node, Names::Kids, NewArray(store, Indirect::No, {node}));
       path.insert(path.begin() + 1, {node, path[0].index});
       path[0].index = 0;
       level = 1;

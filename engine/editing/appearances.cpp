@@ -1,6 +1,8 @@
 #include "engine/editing/appearances.h"
 
 #include "engine/base/names.h"
+#include "engine/base/quarter_turns.h"
+#include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
@@ -46,9 +48,8 @@ std::optional<Matrix> PlaceOf(QorObj annotation, QorObj form) {
 Matrix Upright(QorObj annotation, int rotation) {
   std::optional<Box> const rectangle = ReadBox(GetEntry(annotation, Names::Rect));
   if (!rectangle || !Has(FlagsOf(annotation), AnnotationFlags::NoRotate)) return {};
-  constexpr Matrix kTurns[] = {{}, {0, 1, -1, 0, 0, 0}, {-1, 0, 0, -1, 0, 0}, {0, -1, 1, 0, 0, 0}};
   double const x = rectangle->left, y = rectangle->top;
-  return Matrix::Move(-x, -y) * kTurns[rotation / 90] * Matrix::Move(x, y);
+  return Matrix::Move(-x, -y) * QuarterTurn(rotation) * Matrix::Move(x, y);
 }
 
 }  // namespace
@@ -91,9 +92,8 @@ void DrawLinkBorder(QorObj annotation, Matrix const& place, Sink& sink) {
     if (dashes.empty()) dashes = {3};
   }
   state.line.dashes = MakeDashes(std::move(dashes));
-  std::vector<double> const color = NumbersOf(GetEntry(annotation, Names::C));
-  if (color.size() == 1 || color.size() == 3 || color.size() == 4) {
-    state.stroke = Color(ColorSpace::Device(static_cast<int>(color.size())), color.data(), color.size());
+  if (std::optional<Color> const color = DeviceColor(NumbersOf(GetEntry(annotation, Names::C)))) {
+    state.stroke = *color;
   } else if (IsArray(GetEntry(annotation, Names::C))) {
     return;  // none
   }

@@ -5,15 +5,17 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/names.h"
+#include "engine/base/quarter_turns.h"
 #include "engine/base/text.h"
+#include "engine/color/device_color.h"
 #include "engine/color/values.h"
-#include "engine/content/default_appearance.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
 #include "engine/fonts/encodings.h"
 #include "engine/objects/object.h"
+#include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
 
 namespace {
@@ -36,12 +38,6 @@ std::u16string ReadText(QorObj value) {
   return text;
 }
 
-std::optional<Color> ReadColor(std::vector<double> const& components) {
-  size_t const count = components.size();
-  if (count != 1 && count != 3 && count != 4) return {};
-  return Color(ColorSpace::Device(static_cast<int>(count)), components.data(), count);
-}
-
 struct Choice {
   std::u16string value, text;  // what the field has then, and what is shown
 };
@@ -60,7 +56,6 @@ class FieldLook {
   }
   bool Is(FieldFlags flag) const { return flags_ & flag; }
   int CountCells() const;  // for single characters; 0: there are none
-  Ref<Font> FindFont(std::string const& name) const;
   std::vector<Choice> Choices() const;
   std::u16string TextOfChoice(std::u16string const& value) const;
 
@@ -104,20 +99,11 @@ FieldLook::FieldLook(Document& document, QorObj widget)
       appearance_(ReadDefaultAppearance(GetString(EntryOfForm(Names::DA)))) {
   Box const rectangle = ReadBox(GetEntry(widget, Names::Rect)).value_or(Box());
   whole_ = {0, 0, rectangle.Width(), rectangle.Height()};
-  switch ((GetInteger(GetEntry(look_, Names::R)) % 360 + 360) % 360) {
-    case 90:
-      turned_ = {0, 1, -1, 0, whole_.right, 0};
-      break;
-    case 180:
-      turned_ = {-1, 0, 0, -1, whole_.right, whole_.top};
-      break;
-    case 270:
-      turned_ = {0, -1, 1, 0, 0, whole_.top};
-      break;
-  }
-  if (turned_.a == 0) std::swap(whole_.right, whole_.top);
+  int const rotation = GetInteger(GetEntry(look_, Names::R));
+  if (QuarterTurn(rotation).a == 0) std::swap(whole_.right, whole_.top);
+  turned_ = QuarterTurn(rotation, whole_.right, whole_.top);
   setting_.size = appearance_.size;
-  setting_.state.fill = ReadColor(appearance_.color).value_or(Color());
+  setting_.state.fill = DeviceColor(appearance_.color).value_or(Color());
   int const align = GetInteger(EntryOfForm(Names::Q));
   setting_.align = align == 1 ? TextAlign::Center : align == 2 ? TextAlign::Right : TextAlign::Left;
 }
@@ -127,20 +113,6 @@ int FieldLook::CountCells() const {
   bool const hasCells = Is(kComb) && !Is(kMultiline) && !Is(kPassword) && GetName(Entry(Names::FT)) == Names::Tx;
   int const count = hasCells ? GetInteger(Entry(Names::MaxLen)) : 0;
   return count > 0 && count <= kMost ? count : 0;
-}
-
-// Of the form's fonts, or of the machine's.
-Ref<Font> FieldLook::FindFont(std::string const& name) const {
-  Ref<Font> font;
-  for (QorObj const holder : {Entry(Names::DR), GetEntry(form_, Names::DR)}) {
-    QorObj const fonts = GetEntry(holder, Names::Font);
-    if (font || name.empty() || !IsDictionary(fonts)) continue;
-    QorObj const dictionary = GetEntry(fonts, KeyIn(fonts, name));
-    if (IsDictionary(dictionary)) font = Font::Of(dictionary);
-    if (font && (font->IsVertical() || font->Type() == FontKind::Type3)) font = nullptr;
-  }
-  if (!font) font = FontCalled(name);
-  return font ? font : FontCalled("Helvetica");
 }
 
 // ---- Frames ---------------------------------------------------------------------------------------------------------
@@ -156,8 +128,8 @@ void FieldLook::AddPath(Path path, PaintOp paint, Color const& color, LineStyle 
 }
 
 void FieldLook::AddFrame() {
-  std::optional<Color> const background = ReadColor(NumbersOf(GetEntry(look_, Names::BG)));
-  std::optional<Color> const color = ReadColor(NumbersOf(GetEntry(look_, Names::BC)));
+  std::optional<Color> const background = DeviceColor(NumbersOf(GetEntry(look_, Names::BG)));
+  std::optional<Color> const color = DeviceColor(NumbersOf(GetEntry(look_, Names::BC)));
   QorObj const style = GetEntry(widget_, Names::BS), border = GetEntry(widget_, Names::Border);
   QorObj const width = IsDictionary(style) ? GetEntry(style, Names::W) : GetItem(border, 2);
   LineStyle line;
@@ -348,7 +320,7 @@ QorObj FieldLook::Make() {
   if (isButton && !Is(kPushButton)) {
     AddMark();
   } else {
-    font_ = FindFont(appearance_.font);
+    font_ = FontCalled(appearance_.font, {Entry(Names::DR), GetEntry(form_, Names::DR)});
     if (isButton) {
       AddLine(ReadText(GetEntry(look_, Names::CA)), TextAlign::Center);
     } else if (type == Names::Tx) {

@@ -14,6 +14,7 @@
 #include "engine/images/converted_rows.h"
 #include "engine/images/opacity.h"
 #include "engine/images/remade_image.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/import.h"
 #include "engine/objects/temporary_store.h"
@@ -41,10 +42,8 @@ CoreElement NewElement(QorObj stream, Matrix const& matrix) {
   return GiveOut<CoreElement>(image);
 }
 
-QorObj NewNumbers(Fixed const* values, uint32_t count) {
-  QorObj const array = NewArray({}, Indirect::No, static_cast<int32_t>(count));
-  for (uint32_t i = 0; i < count; i++) PutItem(array, static_cast<int32_t>(i), NewNumber({}, FormatReal(values[i])));
-  return array;
+void PutNumbers(QorObj owner, Atom key, Fixed const* values, uint32_t count) {
+  PutEntry(owner, key, count ? NewNumbers({}, std::vector<Fixed>(values, values + count)) : QorObj());
 }
 
 // Writes at most `count`, answers how many there are.
@@ -221,7 +220,7 @@ QorObj EntriesOf(CoreImageRecord const& info, ColorSpace const* space, PictureSh
            space ? BringInto(store, space->Object()) : NewBoolean({}, true));
   uint32_t const limits = std::min<uint32_t>(2 * shape.components, std::size(info.decode));
   if (std::any_of(info.decode, info.decode + limits, [](Fixed value) { return value.raw != 0; })) {
-    PutEntry(entries, Names::Decode, NewNumbers(info.decode, limits));
+    PutNumbers(entries, Names::Decode, info.decode, limits);
   }
   if (info.intent != Atom::None && info.intent != Atom::Empty) {
     PutEntry(entries, Names::Intent, NewName({}, info.intent));
@@ -351,7 +350,7 @@ QorObj ToSoftMask(QorDoc store, ImageElement& element) {
     rows = ConvertRows(image, image.space->To({WorkingProfile(WorkingSpace::Gray)}));
   } else {  // a stencil lets pass what it would paint
     Fixed const limits[] = {ToFixed(image.decode[0].high), ToFixed(image.decode[0].low)};
-    PutEntry(entries, Names::Decode, NewNumbers(limits, 2));
+    PutEntry(entries, Names::Decode, NewNumbers({}, limits));
     rows = image.Rows();
   }
   return NewImage(store, entries, std::move(rows), {Names::FlateDecode});
@@ -394,7 +393,7 @@ void FillWriteSlots() {
   Fill(ZURIdidWrite::SetDecode, [](CoreElement image, Fixed const* values, uint32_t count) {
     if (count) Need(values);
     if (count > 2 * ColorSpace::kMostComponents) Fail(EngineError::BadArgument);
-    PutEntry(StreamToChange(ImageOf(image)), Names::Decode, count ? NewNumbers(values, count) : QorObj());
+    PutNumbers(StreamToChange(ImageOf(image)), Names::Decode, values, count);
   });
   Fill(ZURIdidWrite::SetImageColorSpace, [](CoreElement image, CoreColorSpace space) {
     QorObj const object = CountedOf<ColorSpace>(space).Object();
@@ -409,7 +408,7 @@ void FillWriteSlots() {
   Fill(ZURIdidWrite::SetMatte, [](CoreElement mask, Fixed const* matte, uint32_t count) {
     if (count) Need(matte);
     if (count > ColorSpace::kMostComponents) Fail(EngineError::BadArgument);
-    PutEntry(StreamToChange(ImageOf(mask)), Names::Matte, count ? NewNumbers(matte, count) : QorObj());
+    PutNumbers(StreamToChange(ImageOf(mask)), Names::Matte, matte, count);
   });
 }
 

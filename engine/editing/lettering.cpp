@@ -7,6 +7,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
+#include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/editing/text_direction.h"
 #include "engine/fonts/cmap.h"
@@ -14,6 +15,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
+#include "engine/objects/object.h"
 
 Ref<Font> FontCalled(std::string_view name) {
   static constexpr struct {
@@ -29,6 +31,17 @@ Ref<Font> FontCalled(std::string_view name) {
     if (!font && name == known.name) font = SystemFont::Find(known.font);
   }
   return font ? MakeFont(font, FontCreateFlags::EmbedOnSave) : nullptr;
+}
+
+Ref<Font> FontCalled(std::string_view name, std::initializer_list<QorObj> resources) {
+  for (QorObj const holder : resources) {
+    QorObj const fonts = GetEntry(holder, Names::Font);
+    QorObj const dictionary = IsDictionary(fonts) && !name.empty() ? GetEntry(fonts, KeyIn(fonts, name)) : QorObj();
+    Ref<Font> const font = IsDictionary(dictionary) ? Font::Of(dictionary) : nullptr;
+    if (font && !font->IsVertical() && font->Type() != FontKind::Type3) return font;
+  }
+  Ref<Font> const font = FontCalled(name);
+  return font ? font : FontCalled("Helvetica");
 }
 
 namespace {

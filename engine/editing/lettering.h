@@ -8,6 +8,7 @@
 //   content->elements.push_back(lettering.Set(box, setting));  // for NewForm or ComposeContent, in any document
 #pragma once
 
+#include <initializer_list>
 #include <limits>
 #include <memory>
 #include <string_view>
@@ -16,6 +17,9 @@
 
 // A font of the machine, by its name or by what forms call it, such as "Helv"; null when it is not there.
 Ref<Font> FontCalled(std::string_view name);
+// What a default appearance means: the font that the first of these resources has by that name, if text can be set in
+// it. Helvetica where there is none.
+Ref<Font> FontCalled(std::string_view name, std::initializer_list<QorObj> resources);
 
 struct TextSetting {
   double size = 12;

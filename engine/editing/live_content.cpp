@@ -2,8 +2,9 @@
 
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
+#include "engine/base/quarter_turns.h"
 #include "engine/codecs/codec.h"
+#include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
@@ -16,14 +17,6 @@
 #include "engine/structure/layers.h"
 
 namespace {
-
-QorObj NewMatrixArray(Matrix const& m) {
-  QorObj const array = NewArray({});
-  for (double const number : {m.a, m.b, m.c, m.d, m.e, m.f}) {
-    InsertItem(array, CountItems(array), NewReal({}, FormatReal(number)));
-  }
-  return array;
-}
 
 void AddLayersFrom(std::set<Document*> const& sources, Document& target) {
   for (Document* const source : sources) AddCopiedLayers(*source, target);
@@ -231,7 +224,7 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
   PutEntry(stream, Names::Type, NewName({}, Names::XObject));
   PutEntry(stream, Names::Subtype, NewName({}, Names::Form));
   PutEntry(stream, Names::BBox, NewBox({}, box));
-  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrixArray(matrix));
+  if (matrix != Matrix()) PutEntry(stream, Names::Matrix, NewMatrix(matrix));
   PutEntry(stream, Names::Resources, resources);
   return stream;
 }
@@ -243,24 +236,12 @@ QorObj NewForm(Document& document, ElementList const& content, Box const& box, M
 }
 
 QorObj NewFormOfPage(Document& target, Document& source, QorObj page, std::optional<Box> box) {
-  Pages& pages = source.Part<Pages>();
   ContentSource const content = ContentSource::OfPage(source, page);
   if (!box) box = VisibleBox(source, page);
   // Its lower left corner stays where it is.
-  Matrix turned;
-  double const width = box->Width(), height = box->Height();
-  switch (pages.Rotation(page)) {
-    case 90:
-      turned = {0, -1, 1, 0, 0, width};
-      break;
-    case 180:
-      turned = {-1, 0, 0, -1, width, height};
-      break;
-    case 270:
-      turned = {0, 1, -1, 0, height, 0};
-      break;
-  }
-  turned = Matrix::Move(-box->left, -box->bottom) * turned * Matrix::Move(box->left, box->bottom);
+  Matrix const turned = Matrix::Move(-box->left, -box->bottom) *
+                        QuarterTurn(-source.Part<Pages>().Rotation(page), box->Width(), box->Height()) *
+                        Matrix::Move(box->left, box->bottom);
   QorObj resources = content.resources;
   if (&target != &source) {
     resources = Import(source.Store(), target.Store()).Copy(resources, Indirect::Yes);

@@ -6,6 +6,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store_body.h"
+#include "engine/structure/looks.h"
 #include "engine/syntax/characters.h"
 #include "engine/writing/spelling.h"
 
@@ -54,30 +55,12 @@ void OperatorFilter::RewritePage(QorObj page) {
 }
 
 void OperatorFilter::TakeAnnotation(QorObj annotation) {
-  QorObj const old = GetEntry(annotation, Names::AP);
-  if (!IsDictionary(old)) return;
   QorObj const page = pages_.back(), resources = document_.Part<Pages>().Attribute(page, Names::Resources);
-  QorObj appearance;  // a copy, once something in it changes
-  EnumerateEntries(old, [&](QorObj key, QorObj value) {
-    auto const put = [&](Atom state, QorObj form) {
-      Matrix const place = PlaceOfForm(document_, page, annotation, form);
-      QorObj const changed = RewriteForm(form, resources, Interpreter::InitialState(place));
-      if (changed == form) return;
-      if (IsNull(appearance)) appearance = Copy(old, document_.Store().Handle(), Indirect::Yes);
-      if (state == Atom::None) return PutEntry(appearance, GetName(key), changed);
-      if (GetEntry(appearance, GetName(key)) == value) {
-        PutEntry(appearance, GetName(key), Copy(value, document_.Store().Handle(), Indirect::No));
-      }
-      PutEntry(GetEntry(appearance, GetName(key)), state, changed);
-    };
-    if (TypeOf(value) == ObjectType::Stream) put(Atom::None, value);
-    if (!IsDictionary(value)) return true;
-    return EnumerateEntries(value, [&](QorObj state, QorObj form) {
-      if (TypeOf(form) == ObjectType::Stream) put(GetName(state), form);
-      return true;
-    });
+  QorObj const changed = CopyLooks(annotation, Indirect::Yes, [&](QorObj form) {
+    Matrix const place = PlaceOfForm(document_, page, annotation, form);
+    return RewriteForm(form, resources, Interpreter::InitialState(place));
   });
-  if (!IsNull(appearance)) PutLater(annotation, Names::AP, appearance);
+  if (!IsNull(changed)) PutLater(annotation, Names::AP, changed);
 }
 
 void OperatorFilter::Apply() {

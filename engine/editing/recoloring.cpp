@@ -10,6 +10,7 @@
 #include "engine/imagecodecs/image_codecs.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/remade_image.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -48,10 +49,8 @@ bool AreSpelledAlike(Color const& color, Color const& other) {
 Ref<ColorSpace> ColorFilter::PatternsIn(ColorSpace const& space) {
   Ref<ColorSpace>& patterns = patternSpaces_[space.Object().value];
   if (patterns) return patterns;
-  QorObj const array = NewArray(document_.Store().Handle(), Indirect::Yes);
-  InsertItem(array, 0, NewName({}, Names::Pattern));
-  InsertItem(array, 1, space.Object());
-  return patterns = ColorSpace::From(array);
+  return patterns = ColorSpace::From(
+             NewArray(document_.Store().Handle(), Indirect::Yes, {NewName({}, Names::Pattern), space.Object()}));
 }
 
 Color ColorFilter::Convert(Color const& color, ColorRules::Use const& use) {
@@ -377,11 +376,10 @@ QorObj ColorFilter::ConvertImage(Image const& image, GraphicState const& state) 
     std::vector<uint8_t> samples(count), colors(count * change.space->Components());
     for (size_t i = 0; i < count; i++) samples[i] = static_cast<uint8_t>(i);
     change.conversion->Convert(samples.data(), colors.data(), count);
-    space = NewArray(store, Indirect::Yes);
-    InsertItem(space, 0, NewName({}, Names::Indexed));
-    InsertItem(space, 1, change.space->Object());
-    InsertItem(space, 2, NewInteger({}, static_cast<int32_t>(count) - 1));
-    InsertItem(space, 3, NewString({}, std::string_view(reinterpret_cast<char*>(colors.data()), colors.size())));
+    std::string_view const palette(reinterpret_cast<char*>(colors.data()), colors.size());
+    space = NewArray(store, Indirect::Yes,
+                     {NewName({}, Names::Indexed), change.space->Object(),
+                      NewInteger({}, static_cast<int32_t>(count) - 1), NewString({}, palette)});
   }
   converted = isInline ? NewImage(store, image) : Copy(image.dictionary, store, Indirect::Yes);
   PutEntry(converted, Names::ColorSpace, space);

@@ -8,6 +8,7 @@
 #include "engine/color/profiles.h"
 #include "engine/content/color_rules.h"
 #include "engine/document/pages.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -71,12 +72,12 @@ QorObj TintOf(QorDoc store, std::vector<Ink> const& inks, Profile const& cmyk) {
   program += std::to_string(count + 4) + " 4 roll";
   for (size_t i = 0; i < count; i++) program += " pop";
   program += "}";
-  QorObj const entries = NewDictionary({}), domain = NewArray({}), range = NewArray({});
-  for (size_t i = 0; i < 2 * count; i++) InsertItem(domain, static_cast<int32_t>(i), NewInteger({}, i % 2));
-  for (int32_t i = 0; i < 8; i++) InsertItem(range, i, NewInteger({}, i % 2));
+  std::vector<double> domain;
+  for (size_t i = 0; i < count; i++) domain.insert(domain.end(), {0, 1});
+  QorObj const entries = NewDictionary({});
   PutEntry(entries, Names::FunctionType, NewInteger({}, 4));
-  PutEntry(entries, Names::Domain, domain);
-  PutEntry(entries, Names::Range, range);
+  PutEntry(entries, Names::Domain, NewNumbers({}, domain));
+  PutEntry(entries, Names::Range, NewNumbers({}, {0, 1, 0, 1, 0, 1, 0, 1}));
   return NewFlateStream(store, program, entries);
 }
 
@@ -139,12 +140,8 @@ QorObj PageColors::SpaceOf(MixingColors const& colors, std::vector<Ink> const& i
   QorDoc const store = document_.Store().Handle();
   if (inks.empty()) return space = NewSpace(store, *colors.profile)->Object();
   QorObj const process = SpaceOf(colors, {});
-  space = NewArray(store, Indirect::Yes);
-  InsertItem(space, 0, NewName({}, Names::DeviceN));
-  InsertItem(space, 1, NamesOf(inks));
-  InsertItem(space, 2, process);
-  InsertItem(space, 3, TintOf(store, inks, colors.profile));
-  return space;
+  return space = NewArray(store, Indirect::Yes,
+                          {NewName({}, Names::DeviceN), NamesOf(inks), process, TintOf(store, inks, colors.profile)});
 }
 
 Color PageColors::ColorOf(MixingColors const& colors, uint8_t const* pixel) {

@@ -12,6 +12,7 @@
 #include "engine/codecs/codec.h"
 #include "engine/color/color_space.h"
 #include "engine/imagecodecs/image_codecs.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -131,12 +132,8 @@ Packed AsPhotograph(PictureShape const& shape, std::string_view samples, Picture
 }
 
 QorObj NewPalette(QorObj space, std::string const& colors, int components) {
-  QorObj const array = NewArray({});
-  InsertItem(array, 0, NewName({}, Names::Indexed));
-  InsertItem(array, 1, space);
-  InsertItem(array, 2, NewInteger({}, static_cast<int32_t>(colors.size() / components) - 1));
-  InsertItem(array, 3, NewString({}, colors));
-  return array;
+  int32_t const last = static_cast<int32_t>(colors.size() / components) - 1;
+  return NewArray({}, Indirect::No, {NewName({}, Names::Indexed), space, NewInteger({}, last), NewString({}, colors)});
 }
 
 }  // namespace

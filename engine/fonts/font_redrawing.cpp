@@ -14,6 +14,7 @@
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
 
@@ -128,9 +129,7 @@ class Redrawing {
     RemoveEntry(descendant, Names::CIDToGIDMap);
     PutEntry(descendant, Names::BaseFont, GetEntry(descriptor, Names::FontName));
     PutEntry(descendant, Names::FontDescriptor, descriptor);
-    QorObj const descendants = NewArray({});
-    PutItem(descendants, 0, descendant);
-    PutEntry(dictionary_, Names::DescendantFonts, descendants);
+    PutEntry(dictionary_, Names::DescendantFonts, NewArray({}, Indirect::No, {descendant}));
   }
 
   QorObj Describe(std::vector<DrawnGlyph> glyphs, IsComposite composite) {

@@ -10,6 +10,7 @@
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -161,14 +162,12 @@ void InstalledFontEmbedding::EmbedComposite(std::vector<FontCode> const& codes) 
   // The old one may serve other fonts, too: often one for horizontal and one for vertical text share it.
   QorObj const old = GetEntry(dictionary_, Names::DescendantFonts);
   QorObj const descendant = Copy(IsArray(old) ? GetItem(old, 0) : old, store_, Indirect::Yes);
-  QorObj const descendants = NewArray({});
-  PutItem(descendants, 0, descendant);
   QorObj const map = IsTrueType() ? NewGlyphMap(store_, glyphs) : QorObj();
   Prepare(descendant, EmbedForCids(Program(), glyphs), FontFlags::Symbolic);
   PutEntry(descendant, Names::CIDToGIDMap, map);
   PutEntry(descendant, Names::Subtype, NewName({}, IsTrueType() ? Names::CIDFontType2 : Names::CIDFontType0));
   Finish(descendant);
-  PutEntry(dictionary_, Names::DescendantFonts, descendants);
+  PutEntry(dictionary_, Names::DescendantFonts, NewArray({}, Indirect::No, {descendant}));
 }
 
 void InstalledFontEmbedding::Prepare(QorObj holder, EmbeddedProgram const& program, FontFlags kind) {

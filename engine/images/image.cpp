@@ -7,7 +7,9 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/codecs/codec.h"
+#include "engine/color/device_color.h"
 #include "engine/imagecodecs/image_codecs.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -158,14 +160,11 @@ Ref<ColorSpace> SpaceOfProfile(std::string const& profile, int components) {
   ViewReader data(profile);
   QorObj const stream = NewStream(store, data, Encoding::AsGiven);
   PutEntry(stream, Names::N, NewInteger(store, components));
-  QorObj const space = NewArray(store, Indirect::Yes);
-  InsertItem(space, 0, NewName(store, Names::ICCBased));
-  InsertItem(space, 1, stream);
-  return ColorSpace::From(space);
+  return ColorSpace::From(NewArray(store, Indirect::Yes, {NewName({}, Names::ICCBased), stream}));
 }
 
 Ref<ColorSpace> DeviceSpace(int components) {
-  if (components != 1 && components != 3 && components != 4) NoImage("a picture has no color space");
+  if (!IsDeviceColor(components)) NoImage("a picture has no color space");
   return ColorSpace::Device(components);
 }
 

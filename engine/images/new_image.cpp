@@ -5,9 +5,9 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/image_codecs.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/import.h"
 #include "engine/objects/plain_data.h"
 
@@ -158,10 +158,6 @@ QorObj NewSoftMask(QorDoc store, Image const& image) {
   if (!alpha) return {};
   QorObj const entries = NewDictionary({});
   PutEntry(entries, Names::ColorSpace, NewName({}, Names::DeviceGray));
-  if (image.softMaskInData == 2) {
-    QorObj const matte = NewArray({});
-    for (double const level : image.matte) InsertItem(matte, CountItems(matte), NewNumber({}, FormatReal(level)));
-    PutEntry(entries, Names::Matte, matte);
-  }
+  if (image.softMaskInData == 2) PutEntry(entries, Names::Matte, NewNumbers({}, image.matte));
   return NewImage(store, entries, std::move(alpha), {Names::FlateDecode});
 }

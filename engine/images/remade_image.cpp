@@ -7,9 +7,11 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/color/device_color.h"
 #include "engine/imagecodecs/image_codecs.h"
 #include "engine/images/converted_rows.h"
 #include "engine/images/opacity.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/image_data.h"
 #include "engine/objects/import.h"
 
@@ -57,13 +59,11 @@ QorObj KeptEntries(QorDoc store, Image const& image, Remaking const& remaking) {
 // ---- Masks ----------------------------------------------------------------------------------------------------------
 
 QorObj NewKey(std::vector<Image::Key> const& key, uint32_t factor) {
-  QorObj const array = NewArray({});
+  std::vector<double> numbers;
   for (Image::Key const& limits : key) {
-    for (uint32_t const limit : {limits.low, limits.high}) {
-      InsertItem(array, CountItems(array), NewInteger({}, static_cast<int32_t>(std::min(limit, 65535u) * factor)));
-    }
+    for (uint32_t const limit : {limits.low, limits.high}) numbers.push_back(std::min(limit, 65535u) * factor);
   }
-  return array;
+  return NewNumbers({}, numbers);
 }
 
 // Where the samples are others now, what hid some of them becomes a stencil.
@@ -107,7 +107,7 @@ ImageData DataOf(Image const& image) {
 
 ImageFilter KindFor(Image const& image, Remaking const& remaking) {
   PictureShape const& shape = remaking.rows->Shape();
-  bool const isPhoto = shape.components == 1 || shape.components == 3 || shape.components == 4;
+  bool const isPhoto = IsDeviceColor(shape.components);
   bool const isIndexed = !remaking.space && image.space && image.space->IsIndexed();
   if (remaking.removesContent && !image.key.empty()) return ImageFilter::None;  // which keeps the key
   switch (image.filter) {

@@ -20,6 +20,7 @@
 #include "engine/imagecodecs/row_shrinker.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/handle.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -234,16 +235,10 @@ void ShrinkPictures(Document& document, OptimizerSettings const& settings,
     uses.unit = GetDouble(unit) > 0 ? GetDouble(unit) : 1;
     uses.RunPage(page);
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
-      auto const run = [&](QorObj form) {
-        if (TypeOf(form) == ObjectType::Stream) uses.RunForm(form, PlaceOfForm(document, page, annotation, form));
-      };
-      return EnumerateEntries(GetEntry(annotation, Names::AP), [&](QorObj, QorObj look) {
-        run(look);
-        return !IsDictionary(look) || EnumerateEntries(look, [&](QorObj, QorObj state) {
-          run(state);
-          return true;
-        });
+      ForEachLook(annotation, [&](Look const& look) {
+        uses.RunForm(look.form, PlaceOfForm(document, page, annotation, look.form));
       });
+      return true;
     });
   }
   Shrinking shrinking(document, settings);

@@ -2,7 +2,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/color/color_space.h"
+#include "engine/color/device_color.h"
 #include "engine/content/shading_colors.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -41,9 +41,8 @@ void AddFunction(ProgramText& text, QorObj function) {
 ShadingProgram SpellShading(QorObj shading, ProgramColors::Target const& target) {
   int const components = target.conversion->Outputs();
   // Only its limits count, which are the same for all inks.
-  Ref<ColorSpace> const space = components == 1 || components == 3 || components == 4
-                                    ? ColorSpace::Device(components)
-                                    : ColorSpace::From(GetEntry(shading, Names::ColorSpace));
+  Ref<ColorSpace> const space = IsDeviceColor(components) ? ColorSpace::Device(components)
+                                                          : ColorSpace::From(GetEntry(shading, Names::ColorSpace));
   QorObj const plain = WithColors(TemporaryStore().Handle(), shading, *space, target.conversion);
   int const type = GetInteger(GetEntry(plain, Names::ShadingType));
   bool const isMesh = type >= 4 && type <= 7;

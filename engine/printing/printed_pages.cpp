@@ -5,7 +5,6 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/number.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/spelling.h"
 #include "engine/content/transparency.h"
@@ -93,11 +92,8 @@ void FixOnPaper(Appearance const& shown, Sheet const& sheet, Matrix const& toPag
   Box const own = box->Transformed(upright);
   Matrix const matrix = upright * Matrix::Move(-own.left, -own.bottom) * ReadMatrix(GetEntry(fixed, Names::Matrix)) *
                         Matrix::Move(part(Names::H) * sheet.width, part(Names::V) * sheet.height) * toPage;
-  QorObj const form = Copy(shown.form, GetStore(shown.form), Indirect::Yes), numbers = NewArray({});
-  for (double const number : {matrix.a, matrix.b, matrix.c, matrix.d, matrix.e, matrix.f}) {
-    InsertItem(numbers, CountItems(numbers), NewReal({}, FormatReal(number)));
-  }
-  PutEntry(form, Names::Matrix, numbers);
+  QorObj const form = Copy(shown.form, GetStore(shown.form), Indirect::Yes);
+  PutEntry(form, Names::Matrix, NewMatrix(matrix));
   SetLook(shown.annotation, form, box->Transformed(matrix));
 }
 

@@ -12,6 +12,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/redaction/redacted_structure.h"
+#include "engine/structure/looks.h"
 
 void Leftovers::NoteLoss(QorObj stream) {
   if (stream && known_.insert(stream.value).second) lost_.push_back(stream);
@@ -63,21 +64,9 @@ void Leftovers::AddAnnotations(QorObj page, std::unordered_set<uint64_t> const& 
   for (int32_t i = 0; i < CountItems(list); i++) {
     QorObj const annotation = GetItem(list, i);
     if (gone.count(annotation.value)) continue;
-    std::vector<QorObj> open{GetEntry(annotation, Names::AP)};
-    for (int level = 0; level < 3; level++) {  // forms lie in two dictionaries at most
-      std::vector<QorObj> next;
-      for (QorObj const object : open) {
-        if (TypeOf(object) == ObjectType::Stream) {
-          drawn_.interpreter.RunForm(object, Interpreter::InitialState(), resources);
-        } else if (IsDictionary(object)) {
-          EnumerateEntries(object, [&](QorObj, QorObj value) {
-            next.push_back(value);
-            return true;
-          });
-        }
-      }
-      open = std::move(next);
-    }
+    ForEachLook(annotation, [&](Look const& look) {
+      drawn_.interpreter.RunForm(look.form, Interpreter::InitialState(), resources);
+    });
   }
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/base/names.h"
+#include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
 #include "engine/document/pages.h"
 #include "engine/editing/element.h"
@@ -14,18 +15,13 @@ namespace {
 
 using Quad = RedactionMark::Quad;
 
-Color ColorOf(RedactionMark::Color const& components) {
-  if (components.empty()) return Color();
-  return Color(ColorSpace::Device(static_cast<int>(components.size())), components.data(), components.size());
-}
-
 void AddFill(ElementList& content, Quad const& quad, RedactionMark::Color const& color) {
   auto element = MakeRef<PathElement>();
   element->path.MoveTo(quad[0]);
   for (int const corner : {1, 3, 2}) element->path.LineTo(quad[corner]);
   element->path.Close();
   element->paint = PaintOp::Fill;
-  element->ChangeState().fill = ColorOf(color);
+  element->ChangeState().fill = DeviceColor(color).value_or(Color());
   content.elements.push_back(element);
 }
 
@@ -43,14 +39,7 @@ void AddForm(ElementList& content, QorObj form, Box const& place) {
 Ref<Font> FontOf(Document& document, RedactionMark const& mark) {
   if (mark.font) return mark.font;
   QorObj const form = GetEntry(document.Store().Catalog(), Names::AcroForm);
-  QorObj const fonts = GetEntry(GetEntry(form, Names::DR), Names::Font);
-  if (IsDictionary(fonts) && !mark.fontName.empty()) {
-    QorObj const dictionary = GetEntry(fonts, KeyIn(fonts, mark.fontName));
-    Ref<Font> const font = IsDictionary(dictionary) ? Font::Of(dictionary) : nullptr;
-    if (font && !font->IsVertical() && font->Type() != FontKind::Type3) return font;
-  }
-  Ref<Font> const named = FontCalled(mark.fontName);
-  return named ? named : FontCalled("Helvetica");
+  return FontCalled(mark.fontName, {GetEntry(form, Names::DR)});
 }
 
 // As often as there is room, side by side and in lines.
@@ -81,7 +70,7 @@ void AddText(ElementList& content, Quad const& quad, RedactionMark const& mark, 
   TextSetting setting;
   setting.matrix = {right.x, right.y, top.x, top.y, origin.x, origin.y};
   setting.align = mark.align;
-  setting.state.fill = ColorOf(mark.textColor);
+  setting.state.fill = DeviceColor(mark.textColor).value_or(Color());
 
   // Text that is too large for its area would be cut, or cover what is beside it.
   constexpr double kSmallest = 3;

@@ -4,6 +4,7 @@
 #include "engine/base/number.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
+#include "engine/objects/arrays.h"
 #include "engine/standards/conforming.h"
 #include "engine/syntax/lexer.h"
 
@@ -68,7 +69,7 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   // All that is shown is made anew, in thousandths: some readers know no other glyph space.
   QorDoc const store = GetStore(dictionary);
   Matrix const matrix = font->GlyphMatrix() * Matrix::Scale(1000, 1000);
-  QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({}), widths = NewArray({});
+  QorObj const procedures = NewDictionary(store, Indirect::Yes), differences = NewArray({});
   for (FontCode const code : codes) {
     QorObj const old = font->ProcedureOf(code);
     Procedure procedure;
@@ -84,8 +85,9 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
     Append(differences, NewInteger({}, static_cast<int32_t>(code.value)));
     Append(differences, NewName({}, name));
   }
+  std::vector<double> widths;
   for (uint32_t code = 0; code < 256; code++) {
-    Append(widths, NewNumber({}, FormatReal(std::round(font->WidthOf({code, code, 1}) * 1e6) / 1e3)));
+    widths.push_back(std::round(font->WidthOf({code, code, 1}) * 1e6) / 1e3);
   }
   std::optional<Box> const box = ReadBox(GetEntry(dictionary, Names::FontBBox));
   QorObj const encoding = NewDictionary({});
@@ -97,5 +99,5 @@ void ConformGlyphs(QorObj dictionary, std::vector<FontCode> const& codes) {
   PutEntry(dictionary, Names::FontBBox, NewBox({}, box.value_or(Box{0, 0, 0, 0}).Transformed(matrix)));
   PutEntry(dictionary, Names::FirstChar, NewInteger({}, 0));
   PutEntry(dictionary, Names::LastChar, NewInteger({}, 255));
-  PutEntry(dictionary, Names::Widths, widths);
+  PutEntry(dictionary, Names::Widths, NewNumbers({}, widths));
 }

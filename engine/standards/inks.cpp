@@ -8,6 +8,7 @@
 #include "engine/color/profiles.h"
 #include "engine/color/sampled_function.h"
 #include "engine/document/containers.h"
+#include "engine/objects/arrays.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -95,12 +96,8 @@ class Inks {
       }
     };
     QorObj const function = NewSampledFunction(store, {{0, 1}}, limits, evaluate);
-    QorObj const space = NewArray(store, Indirect::Yes);
-    PutItem(space, 0, NewName({}, Names::Separation));
-    PutItem(space, 1, GetItem(GetItem(mixture, 1), index));
-    PutItem(space, 2, alternate);
-    PutItem(space, 3, function);
-    return space;
+    return NewArray(store, Indirect::Yes,
+                    {NewName({}, Names::Separation), GetItem(GetItem(mixture, 1), index), alternate, function});
   }
 
   Document& document_;

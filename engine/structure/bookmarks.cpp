@@ -1,5 +1,6 @@
 // The outline of a document, and its items: the bookmarks.
 #include "engine/structure/bookmarks.h"
+#include "engine/objects/arrays.h"
 
 #include <algorithm>
 #include <array>
@@ -459,13 +460,13 @@ Bool16 GetColor(QorObj item, CoreColorValueRecord* color) {
 void SetColor(QorObj item, CoreColorValueRecord const* color) {
   if (!color) Fail(EngineError::BadArgument);
   Fixed const* const given = color->components;
-  QorObj const components = NewArray({});
+  Fixed rgb[3];
   for (int i = 0; i < 3; i++) {
     double value = FromFixed(given[color->family == ColorFamily::DeviceGray ? 0 : i]);
     if (color->family == ColorFamily::DeviceCMYK) value = 1 - value - FromFixed(given[3]);  // as PDF converts them
-    Append(components, NewNumber({}, FormatReal(ToFixed(std::clamp(value, 0.0, 1.0)))));
+    rgb[i] = ToFixed(std::clamp(value, 0.0, 1.0));
   }
-  PutEntry(item, Names::C, components);
+  PutEntry(item, Names::C, NewNumbers({}, rgb));
 }
 
 }  // namespace

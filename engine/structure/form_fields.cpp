@@ -9,6 +9,8 @@
 #include "engine/document/containers.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
+#include "engine/structure/default_appearance.h"
+#include "engine/writing/spelling.h"
 
 namespace {
 
@@ -24,28 +26,8 @@ void RemoveItems(QorObj array, Objects const& objects) {
   }
 }
 
-// ---- Fonts of default appearances, such as "/Helv 12 Tf 0 g" --------------------------------------------------------
-
-// Where the name of the font is, without its slash.
-struct FontName {
-  size_t start = 0, size = 0;
-};
-FontName FindFontName(std::string_view appearance) {
-  constexpr std::string_view kSpace("\0\t\n\f\r ", 6);
-  FontName last, beforeLast;
-  for (size_t start = 0; (start = appearance.find_first_not_of(kSpace, start)) != appearance.npos;) {
-    size_t const end =
-        std::min({appearance.find_first_of(kSpace, start), appearance.find('/', start + 1), appearance.size()});
-    if (appearance.substr(start, end - start) == "Tf") {
-      if (!beforeLast.size || appearance[beforeLast.start] != '/') break;
-      return {beforeLast.start + 1, beforeLast.size - 1};
-    }
-    beforeLast = last;
-    last = {start, end - start};
-    start = end;
-  }
-  return {};
-}
+// ---- Fonts of default appearances
+// ------------------------------------------------------------------------------------
 
 // Gives copied fields the fonts of their form, under new names where the old ones stand for something else.
 class FontBringer {
@@ -57,14 +39,15 @@ class FontBringer {
         bring_(bring) {}
 
   void Bring(QorObj field) {
-    std::string appearance(GetString(GetEntry(field, Names::DA)));
-    FontName const place = FindFontName(appearance);
-    if (!place.size) return;
-    Atom const name = KeyIn(target_, std::string_view(appearance).substr(place.start, place.size));
-    Atom const newName = NewName(name);
+    std::string text(GetString(GetEntry(field, Names::DA)));
+    DefaultAppearance const look = ReadDefaultAppearance(text);
+    if (look.font.empty()) return;
+    Atom const name = KeyIn(target_, look.font), newName = NewName(name);
     if (newName == name) return;
-    appearance.replace(place.start, place.size, AtomText(newName));
-    PutEntry(field, Names::DA, NewString(store_, appearance));
+    std::string spelled;
+    SpellName(newName, spelled);
+    text.replace(look.fontStart, look.fontEnd - look.fontStart, spelled);
+    PutEntry(field, Names::DA, NewString(store_, text));
   }
 
  private:

@@ -1,11 +1,24 @@
-// Colors of annotations, in gray, RGB or CMYK: as lists of so many components, and as callers have them.
+// Colors in gray, RGB or CMYK, as annotations have them: lists of so many components.
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "engine/api/records.h"
 #include "engine/base/number.h"
+#include "engine/color/color.h"
+
+constexpr bool IsDeviceColor(size_t components) { return components == 1 || components == 3 || components == 4; }
+
+// Nothing for any other number of components.
+inline std::optional<Color> DeviceColor(std::vector<double> const& components) {
+  if (!IsDeviceColor(components.size())) return {};
+  int const count = static_cast<int>(components.size());
+  return Color(ColorSpace::Device(count), components.data(), components.size());
+}
+
+// ---- As callers have them -------------------------------------------------------------------------------------------
 
 constexpr int ComponentsOf(ColorFamily family) {
   return family == ColorFamily::DeviceGray ? 1 : family == ColorFamily::DeviceRGB ? 3 : 4;

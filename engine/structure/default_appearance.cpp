@@ -1,4 +1,4 @@
-#include "engine/content/default_appearance.h"
+#include "engine/structure/default_appearance.h"
 
 #include <cmath>
 
@@ -18,7 +18,10 @@ DefaultAppearance ReadDefaultAppearance(std::string_view text) {
     size_t const count = operands.size();
     size_t const colors = token.text == "g" ? 1 : token.text == "rg" ? 3 : token.text == "k" ? 4 : 0;
     if (token.text == "Tf" && count > 1 && operands[count - 2].kind == syntax::TokenKind::Name) {
-      result.font = operands[count - 2].Bytes();
+      syntax::Token const& name = operands[count - 2];
+      result.font = name.Bytes();
+      result.fontStart = lexer.PositionOf(name);
+      result.fontEnd = result.fontStart + name.text.size();
       result.size = std::abs(operands[count - 1].Number());
     } else if (colors && count >= colors) {
       result.color.clear();

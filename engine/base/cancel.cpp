@@ -5,7 +5,6 @@
 #include "engine/base/error.h"
 
 static thread_local CancelScope* innermost = nullptr;
-static thread_local CancelScope* beingAsked = nullptr;  // whose caller may do the same again before he answers
 
 void WorkLimit::Take(int64_t work) {
   if ((left_ -= work) < 0) Fail(EngineError::MemoryLimit, "this takes more work than anything sound");
@@ -34,19 +33,27 @@ void EndIfCancelled(int64_t work) {
   if (scope->work_ >= kWorkBetween && scope->limit_) scope->limit_->Take(std::exchange(scope->work_, 0));
   CancelScope* const asked = scope->asked_;
   constexpr unsigned kCallsBetween = 16;  // since clocks take longer than most pieces
-  if (!asked || asked == beingAsked) return;
+  if (!asked) return;
   if (asked->wasCancelled_) Fail(EngineError::Cancelled);
   if (++asked->calls_ % kCallsBetween) return;
   constexpr std::chrono::milliseconds kBetween(10);
   auto const now = std::chrono::steady_clock::now();
-  if (now - asked->lastAsked_ < kBetween) return;
-  {
+  if (now - asked->lastAsked_ >= kBetween) asked->Ask();
+}
+
+void EndIfCancelledNow() {
+  if (innermost && innermost->asked_) innermost->asked_->Ask();
+}
+
+void CancelScope::Ask() {
+  if (!wasCancelled_) {
+    // Whoever is asked may do the same again before he answers.
     struct Restore {
-      CancelScope* const old = std::exchange(beingAsked, innermost->asked_);
-      ~Restore() { beingAsked = old; }
-    } const restore;
-    asked->wasCancelled_ = asked->isCancelled_();
+      CancelScope* const old;
+      ~Restore() { innermost = old; }
+    } const restore{std::exchange(innermost, around_)};
+    wasCancelled_ = isCancelled_();
+    lastAsked_ = std::chrono::steady_clock::now();
   }
-  asked->lastAsked_ = std::chrono::steady_clock::now();
-  if (asked->wasCancelled_) Fail(EngineError::Cancelled);
+  if (wasCancelled_) Fail(EngineError::Cancelled);
 }

@@ -27,6 +27,7 @@ class WorkLimit {
 class CancelScope {
  public:
   // The procedure is not asked more than 100 times a second. Without it or a limit, those of the scope around count.
+  // What it does itself belongs to that one, too.
   explicit CancelScope(std::function<bool()> isCancelled, WorkLimit* limit = LimitOfThread());
   ~CancelScope();
   CancelScope(CancelScope const&) = delete;
@@ -36,6 +37,8 @@ class CancelScope {
 
  private:
   friend void EndIfCancelled(int64_t work);
+  friend void EndIfCancelledNow();
+  void Ask();
 
   std::function<bool()> const isCancelled_;
   WorkLimit* const limit_;
@@ -62,3 +65,6 @@ class WorkScope {
 
 // Does nothing outside all scopes. It costs some nanoseconds: worth it between pieces of a microsecond.
 void EndIfCancelled(int64_t work = 100);
+
+// Asks at once, however short a time ago it was: between large pieces.
+void EndIfCancelledNow();

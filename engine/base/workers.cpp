@@ -49,17 +49,19 @@ class Crew {
 
   bool Do(Job& job, std::function<bool(int)> const& goesOn) {
     if (goesOn && !goesOn(0)) return false;
+    EndIfCancelledNow();
     auto const start = std::chrono::steady_clock::now();
     int const most = Most();
     bool isShared = false;
     auto const isCancelled = [&] {
       if (goesOn && !goesOn(job.done)) job.isCancelled = job.isStopped = true;
+      if (!job.isStopped) EndIfCancelledNow();
       return job.isStopped.load();
     };
     try {
       CancelScope const scope(isCancelled);
       while (TakeOne(job)) {
-        isCancelled();
+        EndIfCancelledNow();
         if (isShared || most < 2) continue;
         std::chrono::duration<double> const spent = std::chrono::steady_clock::now() - start;
         isShared = Share(job, most - 1, spent.count() / job.done * (job.count - job.done));

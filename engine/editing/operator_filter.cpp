@@ -1,6 +1,7 @@
 #include "engine/editing/operator_filter.h"
 
 #include "engine/base/names.h"
+#include "engine/content/enclosure.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/live_content.h"
@@ -38,10 +39,15 @@ void OperatorFilter::RewritePage(QorObj page) {
   Need(interpreter_.Run(source, state));
   EndContent();
   Level const level = End();
-  std::string const text = Edited(source.text, level.edits);
+  std::string text = Edited(source.text, level.edits);
+  if (!level.onTop.empty()) {
+    Enclosure const enclosure = EnclosureOf(text);
+    text = enclosure.before + text + enclosure.after + level.onTop;
+  }
   DropUnused(*level.names, text);
   DropReplaced(*level.names, source.text, text);
-  if (!level.edits.empty()) PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
+  if (!level.edits.empty() || !level.onTop.empty())
+    PutLater(page, Names::Contents, NewFlateStream(document_.Store().Handle(), text));
   if (level.names->changed) {
     PutLater(page, Names::Resources, level.names->changed->Dictionary());
   } else if (DropsUnused()) {

@@ -63,6 +63,9 @@ class OperatorFilter : public Sink {
   void Replace(Range range, std::string text);
   void Drop(Range range) { Replace(range, {}); }
 
+  // Behind all that the page has, in the state in which it began, whatever it leaves open.
+  void PutOnTop(std::string text) { levels_.front().onTop += text; }
+
   std::string NameOf(ResourceKind kind, QorObj object);  // with its slash
   void NeedOwnNames();                                   // without those that the old content alone has
 
@@ -138,6 +141,7 @@ class OperatorFilter : public Sink {
     TextGap gap = {};
     bool isWhole = true;  // else it lacks content around it, which it would have elsewhere
     std::vector<Edit> edits = {};
+    std::string onTop = {};  // of a page
     std::vector<std::pair<Atom, QorObj>> newEntries = {};
   };
   struct Change {

@@ -1,92 +1,10 @@
 #include "engine/editing/page_stamp.h"
 
-#include <algorithm>
-
 #include "engine/content/content_source.h"
-#include "engine/content/inline_image.h"
-#include "engine/content/operators.h"
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
-
-using syntax::Token;
-using syntax::TokenKind;
-
-namespace {
-
-// What ends a string that the text ends in.
-std::string EndOf(Token const& string) {
-  if (string.kind == TokenKind::HexString) return ">";
-  int depth = 0;
-  bool isEscaped = false;
-  for (char const c : string.text) {
-    if (!isEscaped) depth += c == '(' ? 1 : c == ')' ? -1 : 0;
-    isEscaped = c == '\\' && !isEscaped;
-  }
-  return (isEscaped ? " " : "") + std::string(std::max(depth, 0), ')');
-}
-
-void Repeat(std::string& text, std::string_view line, size_t count) {
-  while (count--) text += line;
-}
-
-}  // namespace
-
-Enclosure EnclosureOf(std::string_view content) {
-  size_t saved = 0, missing = 0, marked = 0;
-  bool isInText = false, isInPath = false;
-  std::string ends;  // of operands that no operator has taken, in the order in which they close
-  syntax::Lexer lexer(content);
-  Token token;
-  while (lexer.Next(token)) {
-    switch (token.kind) {
-      case TokenKind::LiteralString:
-      case TokenKind::HexString:
-        if (token.isCut) ends = EndOf(token) + ends;
-        break;
-      case TokenKind::ArrayStart:
-        ends = "]" + ends;
-        break;
-      case TokenKind::DictionaryStart:
-        ends = ">>" + ends;
-        break;
-      case TokenKind::ArrayEnd:
-      case TokenKind::DictionaryEnd:
-        if (ends.compare(0, token.text.size(), token.text) == 0) ends.erase(0, token.text.size());
-        break;
-      case TokenKind::Keyword: {
-        OperatorInfo const& info = OperatorNamed(token.text);
-        if (!info.IsKnown()) break;
-        ends.clear();
-        if (info.Does(OperatorInfo::kSaves)) saved++;
-        if (info.Does(OperatorInfo::kRestores)) saved ? saved-- : missing++;
-        if (info.Does(OperatorInfo::kBeginsText)) isInText = true;
-        if (info.Does(OperatorInfo::kEndsText)) isInText = false;
-        if (info.Does(OperatorInfo::kBuildsPath)) isInPath = true;
-        if (info.Does(OperatorInfo::kEndsPath)) isInPath = false;
-        if (token.text == "BMC" || token.text == "BDC") marked++;
-        if (token.text == "EMC" && marked) marked--;
-        if (token.text == "BI") {
-          ReadInlineImage(content, lexer);
-          if (lexer.Position() == content.size() && content.substr(content.size() - 2) != "EI") ends = "\nEI";
-        }
-        break;
-      }
-      default:
-        break;
-    }
-  }
-  Enclosure result;
-  Repeat(result.before, "q\n", missing + 1);
-  result.after = "\n" + ends;  // a comment may be open, too
-  if (!ends.empty()) result.after += '\n';
-  if (isInPath) result.after += "n\n";
-  if (isInText) result.after += "ET\n";
-  Repeat(result.after, "EMC\n", marked);
-  Repeat(result.after, "Q\n", saved + 1);
-  return result;
-}
 
 void PageStamps::Put(QorObj page, QorObj form, Matrix const& place, Side side) {
   document_.Part<LiveContent>().WritePage(page);

@@ -12,19 +12,12 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "engine/base/geometry.h"
+#include "engine/content/enclosure.h"
 #include "engine/document/document.h"
-
-// What has to stand around content so that the state in which it began returns: before it, the "q" that it closes
-// without having opened them.
-struct Enclosure {
-  std::string before, after;
-};
-Enclosure EnclosureOf(std::string_view content);
 
 class PageStamps {
  public:

@@ -38,7 +38,6 @@ PictureBytes AreaPainter::Draw(QorObj page, PageDrawing drawing, MixingColors co
                                PictureShape const& shape) const {
   PictureBytes pixels(shape.RowBytes() * shape.height);
   drawing.colors.profile = colors.profile;
-  drawing.isCancelled = isCancelled;
   drawing.bitmap.format = colors.format;
   drawing.bitmap.width = static_cast<int>(shape.width);
   drawing.bitmap.height = static_cast<int>(shape.height);

@@ -4,7 +4,6 @@
 //   for (AreaPicture const& picture : painter.Paint(page, area)) Show(picture.image, picture.place);
 #pragma once
 
-#include <functional>
 #include <map>
 #include <string>
 
@@ -32,8 +31,6 @@ class AreaPainter {
  public:
   AreaPainter(Document& document, PageColors& colors, PictureSettings settings)
       : document_(document), colors_(colors), settings_(std::move(settings)) {}
-
-  std::function<bool()> isCancelled = {};
 
   // All that has been painted until the end of the area.
   AreaPictures Paint(QorObj page, TransparentArea const& area);

@@ -53,9 +53,8 @@ class FlatteningFilter : public OperatorFilter {
       return settings_.mostTime.count() > 0 && std::chrono::steady_clock::now() - start > settings_.mostTime;
     };
     if (!isWhole_) {
-      if (settings_.mostTime.count() > 0) painter_.isCancelled = isLate;
       try {
-        CancelScope const scope(painter_.isCancelled);
+        CancelScope const scope(settings_.mostTime.count() > 0 ? std::function<bool()>(isLate) : nullptr);
         opaque_ = FindOpaquePaints(document_, page, box, mixingColors_);
         PageTransparency const found = FindTransparency(document_, page, box, opaque_);
         colors_ = found.colors;
@@ -69,7 +68,6 @@ class FlatteningFilter : public OperatorFilter {
         if (error.Code() != EngineError::Cancelled || !isLate()) throw;
         isWhole_ = true;
       }
-      painter_.isCancelled = nullptr;
     }
     if (!isWhole_) return;
     opaque_.clear();
@@ -80,15 +78,18 @@ class FlatteningFilter : public OperatorFilter {
 
   // At a place where no path or text is under way.
   void Show(size_t place, AreaPictures const& pictures, GraphicState const& state) {
+    Replace({place, place}, Showing(pictures, state));
+  }
+  std::string Showing(AreaPictures const& pictures, GraphicState const& state) {
     std::optional<Matrix> const back = state.matrix.Inverse();
-    if (!back) return;
+    if (!back) return {};
     std::string text = "q ";
     if (state.effects->fillOverprint) text += NameOf(ResourceKind::ExtGState, WithoutOverprint()) + " gs ";
     for (AreaPicture const& picture : pictures) {
       text +=
           "q " + SpellMatrix(picture.place * *back) + " cm " + NameOf(ResourceKind::XObject, picture.image) + " Do Q ";
     }
-    Replace({place, place}, text + "Q");
+    return text + "Q";
   }
 
   // ---- Contents -----------------------------------------------------------------------------------------------------
@@ -100,7 +101,6 @@ class FlatteningFilter : public OperatorFilter {
     bool showsText = false;
     bool hasClip = false;       // that waits for the end of its path
     bool isPathHidden = false;  // the same
-    int saves = 0;
   };
 
   void BeginContent(ContentKind kind, GraphicState const& state) override {
@@ -115,23 +115,20 @@ class FlatteningFilter : public OperatorFilter {
       content.isHidden = isWhole_;
     }
     contents_.push_back(std::move(content));
-    if (kind != ContentKind::Page) return;
-    if (isWhole_) Show(0, pictures_.begin()->second, state);
-    if (pictures_.count(kEndOfPage)) Replace({0, 0}, "q");
+    if (kind == ContentKind::Page && isWhole_) Show(0, pictures_.begin()->second, state);
   }
 
   void EndContent() override {
     ContentKind const kind = kinds_.back();
     kinds_.pop_back();
     if (kind == ContentKind::Form) return;  // which EndForm still needs
-    auto const last = kind == ContentKind::Page ? pictures_.find(kEndOfPage) : pictures_.end();
-    if (last != pictures_.end()) {
-      std::string ends = "Q";
-      for (int i = 0; i < contents_.back().saves; i++) ends += " Q";
-      Replace({pageEnd_, pageEnd_}, ends);
-      Show(pageEnd_, last->second, Interpreter::InitialState());
+    if (kind == ContentKind::Page) {
+      if (auto const last = pictures_.find(kEndOfPage); last != pictures_.end()) {
+        PutOnTop(Showing(last->second, Interpreter::InitialState()));
+      }
+      pictures_.clear();
+      opaque_.clear();
     }
-    if (kind == ContentKind::Page) pictures_.clear(), opaque_.clear();
     contents_.pop_back();
   }
 
@@ -274,10 +271,7 @@ class FlatteningFilter : public OperatorFilter {
       if (content.isPathHidden) Replace(op.range, "n");
       content.hasClip = content.isPathHidden = false;
     }
-    if (op.info.Does(Info::kSaves)) content.saves++;
-    if (op.info.Does(Info::kRestores) && content.saves) content.saves--;
     if (content.isInner) return;
-    if (place_.Around().empty()) pageEnd_ = op.range.end;
     if (pictures_.empty()) return;
     auto const found = pictures_.find(place_.Behind(op.range));
     if (found != pictures_.end()) Show(op.range.end, found->second, op.state);
@@ -365,7 +359,6 @@ class FlatteningFilter : public OperatorFilter {
   std::unordered_map<uint64_t, QorObj> changed_;
   QorObj withoutOverprint_, annotation_, page_;
   SeenColors colors_;  // of the page
-  size_t pageEnd_ = 0;
   bool isWhole_ = false;
 };
 

@@ -76,7 +76,6 @@ class PageInPixels {
     drawing.appearances = &options_.appearances;
     if (!options_.hasContent) drawing.draws = [](PaintPlace const&) { return false; };
     drawing.layers = options_.layers;
-    drawing.isCancelled = options_.isCancelled;
     DrawPage(document_, page_, drawing);
     if (options_.overprint == Overprint::Shown) MixInks(pixels);
     return pixels;

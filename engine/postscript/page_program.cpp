@@ -489,7 +489,7 @@ std::string PageProgram(Document& document, QorObj page, Box const& visible, Gly
   Tolerance const tolerance(page, Damage::Accept);  // what is lost must not hide the rest
   if (options.isPicture) return PagePicture(document, page, visible, options);
   WorkLimit limit(WorkScope::kMostForPage);
-  CancelScope const scope(options.isCancelled, &limit);
+  CancelScope const scope(nullptr, &limit);
   try {
     ProgramSink sink(document, fonts, visible, options);
     if (options.hasContent) sink.interpreter.RunPage(page);

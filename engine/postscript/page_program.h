@@ -8,7 +8,6 @@
 // picture of the whole page: whoever wants less than that flattens it first.
 #pragma once
 
-#include <functional>
 #include <string>
 
 #include "engine/base/geometry.h"
@@ -36,7 +35,6 @@ struct PageProgramOptions {
   ProgramColors colors;
   Overprint overprint = Overprint::Printed;
   DeviceSettings device;  // that the printer gets
-  std::function<bool()> isCancelled = {};
 };
 
 // Raises Cancelled.

@@ -1,5 +1,6 @@
 // Documents as PostScript, page by page.
 #include <algorithm>
+#include <functional>
 
 #include "engine/api/quillery.h"
 #include "engine/base/cancel.h"
@@ -133,7 +134,7 @@ class PrintJob {
       Refuse("Letting the printer separate inks (EmitInRipSeps) at a PsLevel below 3");
     }
     if (job.cancel) {  // who is asked may close the document
-      program_.isCancelled = [&job, handle = document.Handle()] {
+      isCancelled_ = [&job, handle = document.Handle()] {
         return job.cancel(nullptr, job.cancelData) || !Document::Find(handle);
       };
     }
@@ -177,7 +178,7 @@ class PrintJob {
 
   void StopIfClosed(CoreDoc handle) {
     if (!Document::Find(handle)) Fail(EngineError::NoDocument);
-    if (program_.isCancelled && program_.isCancelled()) Fail(EngineError::Cancelled);
+    if (isCancelled_ && isCancelled_()) Fail(EngineError::Cancelled);
   }
 
   void Report(int32_t page, int32_t count, float progress, PrintStage stage) {
@@ -206,7 +207,7 @@ class PrintJob {
   }
 
   void AddPage(ProgramFile& file, int32_t index, uint16_t tray) {
-    CancelScope const scope(program_.isCancelled);
+    CancelScope const scope(isCancelled_);
     std::optional<Box> chosen = FromFixed(options_.boundingBox);
     if (!(chosen->Width() > 0 && chosen->Height() > 0)) chosen.reset();
     PageMarksSettings marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth, Title()};
@@ -243,6 +244,7 @@ class PrintJob {
   PrintedPages pages_;
   bool const isEps_;
   PageProgramOptions program_;
+  std::function<bool()> isCancelled_;
 };
 
 }  // namespace

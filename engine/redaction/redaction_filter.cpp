@@ -52,17 +52,11 @@ void RedactionFilter::EndContent() {
   contents_.pop_back();
 }
 
-// Behind all that the page leaves open.
 void RedactionFilter::AddOverlay() {
-  Content const& content = contents_.back();
   QorObj const overlay = NewRedactionOverlay(document_, (*pages_)[pageNumber_ - 1].marks);
   if (!overlay) return;
-  std::string text = content.isInText ? "\nET" : "";
-  for (int i = 0; i < content.openMarks; i++) text += "\nEMC";
-  for (int i = 0; i < content.saves; i++) text += "\nQ";
-  text += "\nQ\n/Artifact BMC\n" + NameOf(ResourceKind::XObject, overlay) + " Do\nEMC\n";
-  Replace({content.end, SIZE_MAX}, std::move(text));
-  Replace({0, 0}, "q\n");
+  Drop({contents_.back().end, SIZE_MAX});  // what no operator has taken
+  PutOnTop("/Artifact BMC\n" + NameOf(ResourceKind::XObject, overlay) + " Do\nEMC\n");
 }
 
 void RedactionFilter::NoteLoss() {
@@ -114,9 +108,8 @@ void RedactionFilter::BeginMarkedContent(MarkedContent const& marked) {
   contents_.back().marks.push_back(std::move(mark));
 }
 
-void RedactionFilter::EndMarkedContent(Range range) {
+void RedactionFilter::EndMarkedContent(Range) {
   Content& content = contents_.back();
-  if (range.begin == range.end) content.openMarks++;
   Mark const mark = std::move(content.marks.back());
   content.marks.pop_back();
   if (mark.hasLost) {
@@ -188,7 +181,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
 void RedactionFilter::EndText(Operator const& op) {
   Content& content = contents_.back();
   bool const clips = content.hasLostClippingText && !content.hasClippingText;
-  content.isInText = content.hasClippingText = content.hasLostClippingText = false;
+  content.hasClippingText = content.hasLostClippingText = false;
   std::optional<std::string> text = Rewritten(op);
   if (clips) text = text.value_or("ET") + '\n' + kClipAll;
   if (text) Replace(op.range, std::move(*text));
@@ -335,7 +328,6 @@ void RedactionFilter::TakeOperator(Operator const& op) {
   content.end = op.range.end;
   if (op.info.Does(Info::kEndsPath)) return EndPath(op);
   if (op.info.Does(Info::kEndsText)) return EndText(op);
-  if (op.info.Does(Info::kBeginsText)) content.isInText = true;
   if (op.info.Does(Info::kBuildsPath) && content.path.begin == kNoPath) {
     content.path.begin = op.range.begin;
     content.path.clipBefore = op.state.clip;

@@ -60,11 +60,10 @@ class RedactionFilter : public OperatorFilter {
     PathUnderWay path = {};
 
     // The text object.
-    bool isInText = false, hasClippingText = false, hasLostClippingText = false;
+    bool hasClippingText = false, hasLostClippingText = false;
 
-    // What it leaves open.
-    int saves = 0, openMarks = 0;
-    size_t end = 0;
+    int saves = 0;   // that are open
+    size_t end = 0;  // of the last operator
   };
 
   unsigned Wishes() const override { return OperatorFilter::Wishes() | kClips; }

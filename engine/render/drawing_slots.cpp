@@ -4,6 +4,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
 #include "engine/api/raruziv_drawing.h"
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/switches.h"
@@ -30,8 +31,10 @@ PageDrawing NewDrawing(DrawFlags flags) {
   return drawing;
 }
 
-void Ask(PageDrawing& drawing, CoreCancelProc cancel, void* data) {
-  if (cancel) drawing.isCancelled = [=] { return cancel(data) != 0; };
+// For a CancelScope. Callers may close the document while they are asked.
+std::function<bool()> Asking(Page const& page, CoreCancelProc cancel, void* data) {
+  if (!cancel) return nullptr;
+  return [=, document = page.document.Handle()] { return cancel(data) || !Document::Find(document); };
 }
 
 void Tell(PageDrawing& drawing, CoreRenderProgressProc progress, void* data) {
@@ -115,7 +118,7 @@ uint64_t Draw(CorePage handle, CoreDrawRecord const& record) {
   }
   drawing.colors.intent = record.intent;
   drawing.layers = record.context;
-  Ask(drawing, record.cancel, record.cancelData);
+  CancelScope const scope(Asking(page, record.cancel, record.cancelData));
   Tell(drawing, record.progress, record.progressData);
   DrawPage(page.document, page.object, drawing);
   return size;
@@ -196,7 +199,7 @@ void FillDrawingSlots() {
                              FixedRect const* update, CoreCancelProc cancel, void* cancelData) {
     if (!matrix) Fail(EngineError::BadArgument);
     PageDrawing drawing = NewDrawing(flags);
-    Ask(drawing, cancel, cancelData);
+    CancelScope const scope(Asking(Page::Of(page), cancel, cancelData));
     DrawOnto(page, surface, *matrix, update ? *update : FixedRect(), std::move(drawing));
   });
   Fill(RARuziv::DrawPageWithRecord, [](CorePage page, CoreWindowDrawRecord const* record) {
@@ -204,7 +207,7 @@ void FillDrawingSlots() {
     PageDrawing drawing = NewDrawing(record->flags);
     drawing.smoothing = SmoothingOf(Part<Switches>().smoothing);
     drawing.layers = record->context;
-    Ask(drawing, record->cancel, record->cancelData);
+    CancelScope const scope(Asking(Page::Of(page), record->cancel, record->cancelData));
     Tell(drawing, record->progress, record->progressData);
     DrawOnto(page, record->surface, record->matrix, record->update, std::move(drawing));
   });

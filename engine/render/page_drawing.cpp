@@ -62,7 +62,6 @@ std::unique_ptr<PixelColors> ColorsOfPage(QorObj page, PixelColors const& surfac
 }
 
 DisplayList Record(Document& document, QorObj page, PageDrawing const& drawing, PixelBox const& box) {
-  CancelScope const scope(drawing.isCancelled);
   PixelColors const surface(OutputOf(drawing), SpotsOf(drawing.bitmap.inks));
   std::unique_ptr<PixelColors> const own = ColorsOfPage(page, surface);
   RecordingOptions options;
@@ -285,13 +284,10 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
     printing.emplace(document, drawing.layers);
     drawing.layers = printing->Get();
   }
-  // Callers may close the document while they are told or asked.
-  auto const isClosed = [handle = document.Handle()] { return !Document::Find(handle); };
-  if (wanted.isCancelled) drawing.isCancelled = [&] { return wanted.isCancelled() || isClosed(); };
-  drawing.report = [&](RenderStage stage, double progress) {
+  drawing.report = [&, handle = document.Handle()](RenderStage stage, double progress) {
     if (!wanted.report) return;
     wanted.report(stage, progress);
-    if (isClosed()) Fail(EngineError::Cancelled);
+    if (!Document::Find(handle)) Fail(EngineError::Cancelled);  // callers may close it while they are told
   };
   drawing.report(RenderStage::Begin, 0);
   WorkLimit limit(MostWork(drawing.bitmap));
@@ -301,7 +297,7 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
   int const rows = RowsOfBand(list, box.Width());
   int const bands = (box.Height() + rows - 1) / rows;
   BandDrawer const drawer(drawing, list, box);
-  bool const isComplete = ShareWork(
+  ShareWork(
       bands,
       [&](int band) {
         int const top = box.top + band * rows;
@@ -309,8 +305,7 @@ void DrawPage(Document& document, QorObj page, PageDrawing const& wanted) {
       },
       [&](int done) {
         drawing.report(RenderStage::Content, 0.5 + 0.5 * done / bands);
-        return !drawing.isCancelled || !drawing.isCancelled();
+        return true;
       });
-  if (!isComplete) Fail(EngineError::Cancelled);
   drawing.report(RenderStage::End, 1);
 }

@@ -36,9 +36,8 @@ struct PageDrawing {
   CoreOCContext layers = {};                             // null: the document's own state
   std::function<bool(PaintPlace const&)> draws = {};     // which of the page's own things; null: all
   std::vector<Appearance> const* appearances = nullptr;  // in the place of those that the page has
-  std::function<bool()> isCancelled = {};
   std::function<void(RenderStage stage, double progress)> report = {};
 };
 
-// Raises Cancelled.
+// Raises Cancelled where a CancelScope around it says so.
 void DrawPage(Document& document, QorObj page, PageDrawing const& drawing);

@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "engine/base/cancel.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"
 #include "engine/imagecodecs/image_codecs.h"
@@ -489,9 +490,8 @@ TEST(RenderedPages, ShowAnnotationsUprightThatDoNotTurn) {
 }
 
 TEST(RenderedPages, StopWhenAskedTo) {
-  PageDrawing drawing;
-  drawing.isCancelled = [] { return true; };
-  EXPECT_FAILS(Cancelled, Draw(Page("0 0 100 100 re f", {"<<>>"}), drawing));
+  CancelScope const scope([] { return true; });
+  EXPECT_FAILS(Cancelled, Draw(Page("0 0 100 100 re f", {"<<>>"})));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -62,9 +63,11 @@ void RemoveAnnotation(QorObj page, int32_t index) {
   QorObj const popup = GetEntry(annotation, Names::Popup);
   Document& document = Document::Of(page);
   if (GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget) RemoveWidgets(document, {annotation});
+  std::vector<QorObj> gone{annotation};
   if (IsAnnotation(popup) && IsIndirect(popup) && GetName(GetEntry(popup, Names::Subtype)) == Names::Popup) {
     Unlist(list, popup);
-    Destroy(popup);
+    gone.push_back(popup);
   }
-  Destroy(annotation);
+  RemoveAnnotationTags(document, gone);
+  for (QorObj const one : gone) Destroy(one);
 }

@@ -14,6 +14,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -135,7 +136,10 @@ void RemoveAnnotations(Document& document, std::vector<QorObj> const& pages, std
       if (gone.count(GetItem(list, i).value)) RemoveItem(list, i);
     }
   }
-  for (uint64_t const annotation : gone) Destroy({{annotation}});
+  std::vector<QorObj> all;
+  for (uint64_t const annotation : gone) all.push_back({{annotation}});
+  RemoveAnnotationTags(document, all);
+  for (QorObj const annotation : all) Destroy(annotation);
 }
 
 // Small pictures of the pages, and what programs keep of them for themselves.

@@ -1,5 +1,6 @@
 #include "engine/redaction/redacted_structure.h"
 
+#include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
 
@@ -13,76 +14,74 @@ void ForEachChild(QorObj element, Procedure procedure) {
   for (int32_t i = CountItems(children); i-- > 0;) procedure(GetItem(children, i));
 }
 
+std::optional<Box> FindBox(QorObj element) {
+  QorObj const attributes = GetEntry(element, Names::A);
+  std::optional<Box> box = ReadBox(GetEntry(attributes, Names::BBox));
+  for (int32_t i = 0; i < CountItems(attributes) && !box; i++) {
+    box = ReadBox(GetEntry(GetItem(attributes, i), Names::BBox));
+  }
+  return box;
+}
+
 }  // namespace
 
 StructureTexts::StructureTexts(Document& document)
-    : root_(GetEntry(document.Store().Catalog(), Names::StructTreeRoot)),
-      parents_(GetEntry(root_, Names::ParentTree)) {}
+    : tags_(document.Part<PageTags>()),
+      parents_(GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree)) {}
 
-QorObj StructureTexts::ElementOf(QorObj object, int32_t mark) {
-  if (IsNull(root_)) return {};
-  QorObj const number = GetEntry(object, mark == kWhole ? Names::StructParent : Names::StructParents);
-  if (IsDictionary(parents_)) {
-    if (IsNull(number) && mark == kWhole) return {};  // like most objects, it is not in the tree
-    QorObj const found = IsNull(number) ? QorObj() : NumberTree(parents_).Find(GetInteger(number));
-    if (!IsNull(found)) return mark == kWhole ? found : GetItem(found, mark);
+StructureTexts::ElementsByMark const& StructureTexts::ElementsOf(QorObj owner) {
+  auto const [found, isNew] = elementsOf_.try_emplace(owner.value);
+  if (isNew) {
+    for (PageTags::Tag const& tag : tags_.Of(owner)) found->second[tag.mark].push_back(tag.element);
   }
-  // Not all programs keep this shortcut in order.
-  if (!isTreeRead_) ReadTree();
-  auto const found = inTree_.find({object.value, mark});
-  return found == inTree_.end() ? QorObj() : found->second;
+  return found->second;
 }
 
-void StructureTexts::ReadTree() {
-  isTreeRead_ = true;
-  std::unordered_set<uint64_t> seen;
-  for (std::vector<QorObj> open{root_}; !open.empty();) {
-    QorObj const element = open.back();
-    open.pop_back();
-    if (!seen.insert(element.value).second) continue;
-    ForEachChild(element, [&](QorObj child) {
-      QorObj page = GetEntry(element, Names::Pg);
-      if (TypeOf(child) == ObjectType::Integer) inTree_[{page.value, GetInteger(child)}] = element;
-      if (!IsDictionary(child)) return;
-      if (QorObj const object = GetEntry(child, Names::Obj); !IsNull(object)) {
-        inTree_[{object.value, kWhole}] = element;
-      } else if (QorObj const mark = GetEntry(child, Names::MCID); !IsNull(mark)) {
-        for (Atom const key : {Names::Pg, Names::Stm}) {
-          if (HasEntry(child, key)) page = GetEntry(child, key);
-        }
-        inTree_[{page.value, GetInteger(mark)}] = element;
-      } else {
-        open.push_back(child);
-      }
-    });
-  }
+// It may lead to elements that have lost their place in the tree, but not their texts.
+QorObj StructureTexts::ByWayBack(QorObj owner, Atom key) const {
+  QorObj const number = GetEntry(owner, key);
+  return IsDictionary(parents_) && !IsNull(number) ? NumberTree(parents_).Find(GetInteger(number)) : QorObj();
 }
 
 void StructureTexts::Add(QorObj element) {
   while (IsDictionary(element) && known_.insert(element.value).second) {
     elements_.push_back(element);
-    element = GetEntry(element, Names::P);
+    element = tags_.ParentOf(element);
   }
 }
 
-void StructureTexts::AddContent(QorObj owner, int32_t mark) { Add(ElementOf(owner, mark)); }
+void StructureTexts::AddContent(QorObj owner, int32_t mark) {
+  ElementsByMark const& elements = ElementsOf(owner);
+  if (auto const found = elements.find(mark); found != elements.end()) {
+    for (QorObj const element : found->second) Add(element);
+  }
+  Add(GetItem(ByWayBack(owner, Names::StructParents), mark));
+}
 
-void StructureTexts::AddObject(QorObj object) { Add(ElementOf(object, kWhole)); }
+void StructureTexts::AddObject(QorObj object) {
+  for (PageTags::Tag const& tag : tags_.Of(object)) {
+    if (tag.mark == PageTags::kWhole) Add(tag.element);
+  }
+  Add(ByWayBack(object, Names::StructParent));
+}
+
+void StructureTexts::AddUnmarked(QorObj page, RedactedArea const& area) {
+  for (PageTags::Tag const& tag : tags_.Of(page)) {
+    std::optional<Box> const box = tag.mark == PageTags::kEmpty ? FindBox(tag.element) : std::nullopt;
+    if (box && area.Touches(PolygonAround(*box))) Add(tag.element);
+  }
+}
 
 void StructureTexts::Move(QorObj from, QorObj to) {
-  auto const moveIn = [&](QorObj element) {
-    ForEachChild(element, [&](QorObj child) {
+  std::unordered_set<uint64_t> seen;
+  for (PageTags::Tag const& tag : tags_.Of(from)) {
+    if (!seen.insert(tag.element.value).second) continue;
+    ForEachChild(tag.element, [&](QorObj child) {
       for (Atom const key : {Names::Stm, Names::Obj}) {
-        if (IsDictionary(child) && GetEntry(child, key) == from) moves_.push_back({element, child, key, to});
+        if (IsDictionary(child) && GetEntry(child, key) == from) moves_.push_back({tag.element, child, key, to});
       }
     });
-  };
-  QorObj const contents = GetEntry(from, Names::StructParents);
-  if (!IsNull(contents) && IsDictionary(parents_)) {
-    QorObj const elements = NumberTree(parents_).Find(GetInteger(contents));
-    for (int32_t i = 0; i < CountItems(elements); i++) moveIn(GetItem(elements, i));
   }
-  moveIn(ElementOf(from, kWhole));
 }
 
 void StructureTexts::Apply() {

@@ -6,13 +6,14 @@
 //   texts.Apply();  // until then nothing changes
 #pragma once
 
-#include <map>
+#include <unordered_map>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/redaction/redacted_area.h"
+#include "engine/structure/page_tags.h"
 
 // The entries of an element, or of marked content, that tell what it shows.
 inline constexpr Atom kDescriptions[] = {Names::ActualText, Names::Alt, Names::E, Names::T, Names::AF};
@@ -23,22 +24,24 @@ class StructureTexts {
 
   void AddContent(QorObj owner, int32_t mark);  // in a page or form
   void AddObject(QorObj object);                // an annotation, form or picture
+  // Pictures that nothing is marked as, but that say where they lie.
+  void AddUnmarked(QorObj page, RedactedArea const& area);
 
-  // References from the tree to what has got another in its place lead there. Those to what goes (null) go, too.
+  // References from the tree to a form that has got another in its place lead there. Those to one that goes (null) go,
+  // too.
   void Move(QorObj from, QorObj to);
 
   void Apply();  // to all elements that have these, and to those above them
 
  private:
-  // Null: none. Content has a number, objects have kWhole.
-  static constexpr int32_t kWhole = -1;
-  QorObj ElementOf(QorObj object, int32_t mark);
-  void ReadTree();
+  using ElementsByMark = std::unordered_map<int32_t, std::vector<QorObj>>;
+  ElementsByMark const& ElementsOf(QorObj owner);
+  QorObj ByWayBack(QorObj owner, Atom key) const;
   void Add(QorObj element);
 
-  QorObj root_, parents_;                                  // null: the document has no such tree
-  std::map<std::pair<uint64_t, int32_t>, QorObj> inTree_;  // once the tree was read
-  bool isTreeRead_ = false;
+  PageTags& tags_;
+  QorObj const parents_;  // null: the document has no such tree
+  std::unordered_map<uint64_t, ElementsByMark> elementsOf_;
   std::vector<QorObj> elements_;
   struct Moved {
     QorObj element, child;

@@ -122,9 +122,9 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   filter.Redact(pages);
   for (QorObj const annotation : gone) {
     structure.AddObject(annotation);
-    structure.Move(annotation, {});
     ReadSurroundings(annotation);
   }
+  for (RedactionFilter::MarkedPage const& page : pages) structure.AddUnmarked(page.page, page.area);
   for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
   leftovers.Find(objects, gone);
 

@@ -8,6 +8,7 @@
 #include "engine/editing/layer_flattening.h"
 #include "engine/standards/conforming.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/tag_removal.h"
 
 namespace {
 
@@ -177,7 +178,8 @@ void RemoveAnnotations(Document& document) {
     });
     RemoveEntry(page, Names::Annots);
   }
-  for (QorObj const annotation : all) Destroy(annotation);  // which tags name, too
+  RemoveAnnotationTags(document, all);
+  for (QorObj const annotation : all) Destroy(annotation);
   RemoveEntry(document.Store().Catalog(), Names::AcroForm);
 }
 

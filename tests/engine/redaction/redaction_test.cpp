@@ -130,7 +130,8 @@ TEST_P(Traces, AreGoneFromTheFile) {
   std::vector<std::string> more = {
       // From object 20 on: the structure tree, the annotations, and what tells of the page elsewhere.
       "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 R]1[22 0 R]2 22 0 R]>>>>",
-      "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R]/Alt(SECRET S)>>",
+      "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R<</S/Figure/Pg 3 0 R/Alt(SECRET G)/A<</BBox[30 20 40 30]>>>>"
+      "<</S/Figure/Pg 3 0 R/Alt(KEPT G)/A[<</BBox[80 80 90 90]>>0]>>]/Alt(SECRET S)>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>><</Type/OBJR/Obj 24 0 "
       "R>>]/ActualText(SECRET P)>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
@@ -163,7 +164,7 @@ TEST_P(Traces, AreGoneFromTheFile) {
   for (size_t place = 0; (place = all.find("SECRET", place)) != std::string::npos; place++) {
     EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
   }
-  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT P", "KEPT T", "KEPT V", "KEPT X"}) {
+  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT X"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
   for (char const* gone : {"/Redact", "/OBJR"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;

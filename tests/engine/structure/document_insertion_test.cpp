@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include "engine/api/raruziv_annotations.h"
 #include "engine/document/document.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
@@ -196,6 +197,15 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))", Tags(other));
   Insert(other, 2, other, 1, 1);
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))P(3:0 )", Tags(other));
+}
+
+TEST_F(TagCopies, NameNoAnnotationsThatAreGone) {
+  TestDocument const document(tagged);
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  RARuziv::RemoveAnnotation(page, 0);
+  RARuziv::ReleasePage(page);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Figure(1:1 ))", Tags(document));
+  EXPECT_EQ("[7[7 0 R 8 0 R]8[8 0 R 10 0 R]]", TextAt(Catalog(document), "StructTreeRoot/ParentTree/Nums"));
 }
 
 // Many files lack the way from content to its tags, or tell it wrong.

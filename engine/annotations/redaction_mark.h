@@ -44,4 +44,6 @@ RedactionMark ReadRedactionMark(QorObj annotation);
 // With its rectangle and its appearance. The form goes when what it stands for changes.
 void WriteRedactionMark(QorObj annotation, RedactionMark const& mark);
 
+// Of any mark on text; its rectangle when it has none. Raises Damaged when they are malformed.
+std::vector<RedactionMark::Quad> ReadQuads(QorObj annotation);
 Box Bounds(std::vector<RedactionMark::Quad> const& quads);

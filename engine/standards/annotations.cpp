@@ -10,6 +10,7 @@
 #include "engine/editing/page_stamp.h"
 #include "engine/objects/import.h"
 #include "engine/standards/conforming.h"
+#include "engine/standards/plain_looks.h"
 #include "engine/structure/form_fields.h"
 
 namespace {
@@ -62,13 +63,13 @@ class AnnotationsOfPage {
     int32_t const flags = GetInteger(GetEntry(annotation, Names::F));
     if (flags & (kHidden | kNoView) || (flags & kInvisible && !IsKindAllowed(kind, standard_))) return false;
     if (IsKindAllowed(kind, standard_) && !IsSigned(annotation) && !LacksFile(annotation)) return true;
-    auto const look = looks_.find(annotation.value);
     // A mark for a redaction would cover what can still be read.
-    bool const isDrawn = look != looks_.end() && !IsNull(look->second.form) && !IsOneOf(kind, {"Redact", "Popup"});
-    if (isDrawn) {
-      QorObj const form = BringInto(document_.Store().Handle(), look->second.form);
-      stamps_.Put(page_, form, look->second.place, PageStamps::Side::Above);
-    }
+    if (IsOneOf(kind, {"Redact", "Popup"})) return false;
+    QorObj form = ShownForm(annotation);
+    if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret"})) form = PlainLook(annotation);
+    if (IsNull(form)) return false;
+    Matrix const place = PlaceOfForm(document_, page_, annotation, form);
+    stamps_.Put(page_, BringInto(document_.Store().Handle(), form), place, PageStamps::Side::Above);
     return false;
   }
 
@@ -97,9 +98,12 @@ class AnnotationsOfPage {
     QorObj const looks = GetEntry(annotation, Names::AP);
     QorObj normal = GetEntry(looks, Names::N);
     bool const hasStates = kind == Names::Widget && IsButton(annotation);
-    auto const shown = looks_.find(annotation.value);
-    QorObj look = shown == looks_.end() ? QorObj() : shown->second.form;
-    if (kind == Names::Link && IsNull(look)) return RemoveEntry(annotation, Names::AP);
+    QorObj look = ShownForm(annotation);
+    // Without one, viewers draw it as they do elsewhere.
+    bool const mayLackOne =
+        kind == Names::Link || (standard_.kind == Standard::A1 && IsNull(normal) && kind != Names::Widget);
+    if (mayLackOne && IsNull(look)) return RemoveEntry(annotation, Names::AP);
+    if (IsNull(look)) look = PlainLook(annotation);
 
     QorDoc const store = document_.Store().Handle();
     if (IsNull(look)) look = NewEmptyForm();
@@ -120,6 +124,17 @@ class AnnotationsOfPage {
     QorObj const conforming = NewDictionary({});
     PutEntry(conforming, Names::N, normal);
     PutEntry(annotation, Names::AP, conforming);
+  }
+
+  QorObj ShownForm(QorObj annotation) const {
+    auto const shown = looks_.find(annotation.value);
+    return shown == looks_.end() ? QorObj() : shown->second.form;
+  }
+
+  // Where the file gives none at all. Null for most kinds.
+  QorObj PlainLook(QorObj annotation) {
+    bool const isGiven = !IsNull(GetEntry(GetEntry(annotation, Names::AP), Names::N));
+    return isGiven ? QorObj() : MakePlainLook(document_, annotation);
   }
 
   QorObj LookOfState(QorObj annotation, QorObj state) {

@@ -90,8 +90,11 @@ std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation an
 namespace {
 
 bool LacksAppearance(CAnnotation const* annotation) {
-  return annotation && !annotation->HasNormalAppearanceStream() && annotation->SupportsAppearanceGeneration() &&
-         !annotation->HasRichTextData();
+  if (!annotation || !annotation->SupportsAppearanceGeneration() || annotation->HasRichTextData()) return false;
+  QorObj const look = Qor::GetByKey(Qor::GetByKey(annotation->GetCoreAnnotation(), "AP"), "N");
+  auto const stop = [](QorObj, QorObj, void*) { return Bool16(0); };
+  bool const hasStates = Qor::TypeOf(look) == ObjectType::Dictionary && !Qor::EnumEntries(look, stop, nullptr);
+  return !hasStates && !annotation->HasNormalAppearanceStream();
 }
 
 }  // namespace

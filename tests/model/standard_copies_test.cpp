@@ -48,4 +48,20 @@ TEST(StandardCopies, TellHowTheyAreToBeSaved) {
   EXPECT_EQ(0u, uint32_t(document.RetrieveCloneAsPDFADocumentSaveFlags()));
 }
 
+// Only the present state is kept, but it is not drawn anew.
+TEST(StandardCopies, KeepLooksWithStates) {
+  CLibrary const library;
+  std::string const look = "/AS/On/AP<</N<</On 4 0 R>>>>";
+  std::string pdf = kPdf;
+  pdf.insert(pdf.find("/C[1 0 0]"), look);
+  pdf.insert(pdf.find("trailer"),
+             "4 0 obj<</Subtype/Form/BBox[0 0 9 9]/Length 12>>stream\n0 0 7 7 re f\nendstream endobj ");
+  Bytes file(pdf);
+  CDocument document(&file);
+  std::unique_ptr<CDocument> const clone = document.CloneAsPDFADocumentInternal(PdfAType::A2b, {});
+  ASSERT_TRUE(clone);
+  std::unique_ptr<CForm> const copy = clone->GetPage(0).GetAnnotation(0)->GetNormalAppearance();
+  EXPECT_NE(std::string::npos, ReadStreamData(copy->GetStream().GetQorObj(), StreamMode::Decoded).find("0 0 7 7 re"));
+}
+
 }  // namespace

@@ -4,6 +4,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/render/page_drawing.h"
 #include "engine/standards/font_faults.h"
 #include "engine/standards/standards.h"
 #include "engine/words/words.h"
@@ -63,6 +64,43 @@ TEST(Standards, KeepWhatTheyAllowAndDropTheRest) {
     std::string const text = Converted(PdfWith(test.annotation, test.catalog), test.standard);
     EXPECT_NE(text.find(test.has), text.npos);
     EXPECT_EQ(text.find(test.lacks), text.npos);
+  }
+}
+
+// Else a price that was struck out would be valid again.
+TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
+  constexpr char kQuads[] = "/QuadPoints[10 30 30 30 10 10 30 10]";
+  struct {
+    std::string annotation;
+    Standard standard;
+    bool isDrawn;
+  } const cases[] = {
+      {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A2}, true},
+      {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::X4}, true},
+      {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A1}, false},  // viewers draw it
+      {std::string("/Subtype/Squiggly/C[1 0 0]/CA .9") + kQuads, {Standard::A3}, true},
+      {"/Subtype/Text/C[1 0 0]", {Standard::A2}, true},
+      {"/Subtype/Caret/C[1 0 0]", {Standard::A1}, true},  // which does not know it
+      {"/Subtype/StrikeOut/C[1 0 0]/QuadPoints[(x)]", {Standard::A2}, false},
+      {"/Subtype/StrikeOut/C[]" + std::string(kQuads), {Standard::A2}, false},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.annotation);
+    TestDocument const document(PdfWith(test.annotation, "", ""));
+    std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), test.standard, {});
+    ASSERT_TRUE(clone);
+    TestDocument const closed(*clone);
+    std::vector<uint8_t> pixels(100 * 100 * 3);
+    PageDrawing drawing;
+    drawing.flags = DrawFlags::ClearToPaper;
+    drawing.bitmap.width = drawing.bitmap.height = 100;
+    drawing.bitmap.rowBytes = 300;
+    drawing.bitmap.pixels = pixels.data();
+    drawing.matrix = {1, 0, 0, -1, 0, 100};
+    DrawPage(Document::Of(*clone), Document::Of(*clone).Part<Pages>().At(0), drawing);
+    int red = 0;
+    for (size_t i = 0; i < pixels.size(); i += 3) red += pixels[i] > pixels[i + 1] + 100;
+    EXPECT_EQ(test.isDrawn, red > 10) << red;
   }
 }
 

@@ -44,7 +44,6 @@ class CFontImpl : public Disposable {
   CoreFont Font();
   CoreFont FontForUnicode();
   CoreFont FontForEmbedding();
-  bool HasFont() const { return bool(font_); }
   bool HasFontForEmbedding() const { return bool(fontForEmbedding_); }
 
   CoreDocFont DocumentFont() const;  // null when there is none, or none yet
@@ -123,7 +122,6 @@ class CFont : public HasImplementation<CFontImpl> {
   // Has all characters of the font; throws std::runtime_error when the machine does not have it.
   CoreFont GetPDEFontForUnicode() const { return implementation_->FontForUnicode(); }
   CoreFont GetPDEFontForEmbedding() const { return implementation_->FontForEmbedding(); }
-  bool HasPDEFont() const { return implementation_->HasFont(); }
   bool HasPDEFontForEmbedding() const { return implementation_->HasFontForEmbedding(); }
   CoreDocFont GetPDFont() const { return implementation_->DocumentFont(); }  // null when there is none yet
 

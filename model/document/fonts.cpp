@@ -66,7 +66,7 @@ void CDocument::EmbedFonts(std::vector<CFont> const& fonts, EmbedFlags flags, CP
   QorDoc const store = RARuziv::GetObjectStore(GetCoreDocument());
   if (Has(flags, EmbedFlags::PerFont)) {
     for (CFont const& font : fonts) {
-      if (font.HasPDEFont()) ZURIdidWrite::EmbedFont(font.GetPDEFont(), store);
+      ZURIdidWrite::EmbedFont(font.GetPDEFont(), store);
       if (font.HasPDEFontForEmbedding()) ZURIdidWrite::EmbedFont(font.GetPDEFontForEmbedding(), store);
     }
     return;

@@ -105,11 +105,19 @@ TEST_F(Fonts, AreEmbeddedWhereTheyAreInstalled) {
   EXPECT_EQ(FontsOfPages(0, 0)[0], "LiberationSans TrueType  0 1");
   EXPECT_EQ(FontsOfPages(0, 0)[1], "Unheard-Of Type1 MacRomanEncoding 0 0");
 
-  Object const other = CSharp_new_Document__SWIG_4(&file_);
+  Object other = CSharp_new_Document__SWIG_4(&file_);
   FontList const foreign(CSharp_Document_GetFonts(other, 0, 0));
   CSharp_Document_EmbedFonts__SWIG_3(document_, foreign);
   std::string const failure = TakeFailure();
   EXPECT_NE(failure.find(" at position 0 was not obtained from this Document."), std::string::npos) << failure;
+  other.Delete();
+
+  document_.Delete();
+  document_ = CSharp_new_Document__SWIG_4(&file_);
+  FontList const fonts(CSharp_Document_GetFonts(document_, 0, 0));
+  CSharp_FontVector_RemoveRange(fonts, 1, 2);
+  CSharp_Document_EmbedFonts__SWIG_4(document_, fonts, int(EmbedFlags::PerFont));
+  EXPECT_EQ(FontsOfPages(0, 0)[0], "LiberationSans TrueType  0 1");
 }
 
 }  // namespace

@@ -28,8 +28,6 @@ ImportedImage Import(CoreFileSystem const* system, CorePath path, WString const&
 
 ImageOrigin OriginOf(ImportedImage const& imported) {
   ImageOrigin origin;
-  origin.width = imported.width;
-  origin.height = imported.height;
   origin.hadWarnings = imported.hadWarnings;
   return origin;
 }
@@ -108,8 +106,6 @@ CImage::CImage(std::vector<uint8_t> const& samples, uint32_t width, uint32_t hei
                std::vector<boost::shared_ptr<CSeparationColorSpace>> const& inks)
     : CImage(MakeImageOfInks(samples, width, height, inks)) {
   ImageOrigin& origin = Own().origin;
-  origin.width = width;
-  origin.height = height;
   for (auto const& ink : inks) {
     origin.separations.push_back(ink->GetInk());
     origin.separations.back().ColorantName = ink->GetSeparationName();
@@ -196,33 +192,23 @@ bool IsZero(double number) { return std::abs(number) < 1e-5; }
 bool IsUpright(CMatrix const& matrix) { return IsZero(matrix.B) && IsZero(matrix.C); }
 bool IsTurned(CMatrix const& matrix) { return IsZero(matrix.A) && IsZero(matrix.D); }
 
-struct Size {
-  double width, height;
-};
-
-// Without a known one, a point for each pixel.
-Size NaturalSize(CImage const& image, ImageOrigin const& origin) {
-  if (origin.width > 0 && origin.height > 0) return {origin.width, origin.height};
-  return {double(image.GetWidth()), double(image.GetHeight())};
-}
-
 }  // namespace
 
 void CImage::Translate(double horizontal, double vertical) {
   CMatrix matrix = GetMatrix();
-  Size const size = NaturalSize(*this, Own().origin);
   bool const isUpright = IsUpright(matrix);
   Require(isUpright || IsTurned(matrix), "Can't determine original image rotation");
   Require(!IsZero(isUpright ? matrix.A : matrix.B), "Invalid element matrix");
-  // How much larger than natural it is in both directions.
-  matrix.H += horizontal * (isUpright ? std::abs(matrix.A) / size.width : std::abs(matrix.C) / size.height);
-  matrix.V += vertical * (isUpright ? std::abs(matrix.D) / size.height : std::abs(matrix.B) / size.width);
+  matrix.H += horizontal;
+  matrix.V += vertical;
   SetMatrix(matrix);
 }
 
 void CImage::Rotate(double degrees) {
-  Size const size = NaturalSize(*this, Own().origin);
-  SetMatrix(GetMatrix().Scale(1 / size.width, 1 / size.height).Rotate(degrees).Scale(size.width, size.height));
+  CMatrix const matrix = GetMatrix();
+  double const width = std::hypot(matrix.A, matrix.B), height = std::hypot(matrix.C, matrix.D);
+  Require(!IsZero(width) && !IsZero(height), "Invalid element matrix");
+  SetMatrix(matrix.Scale(1 / width, 1 / height).Rotate(degrees).Scale(width, height));
 }
 
 double CImage::Resolution(bool isHorizontal) const {

@@ -33,7 +33,6 @@ struct LockedBitmap {
 
 // What is known of a picture besides the element itself. All is 0 or empty where nothing is.
 struct ImageOrigin {
-  double width = 0, height = 0;                             // points, as it stands upright
   double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch, as files shall say
   std::vector<CInk> separations;                            // what its components are
   bool hadWarnings = false;                                 // something was wrong with its file

@@ -86,7 +86,8 @@ TEST_F(Images, MoveAndTurnWithoutChangingTheirSize) {
     char const* after;
   } const cases[] = {
       {{60, 0, 0, 30, 5, 5}, 0, 10, 1, "60 0 0 30 15 6 "},
-      {{120, 0, 0, 60, 5, 5}, 0, 10, 1, "120 0 0 60 25 7 "},  // twice its natural size
+      {{120, 0, 0, 60, 5, 5}, 0, 10, 1, "120 0 0 60 15 6 "},      // twice its natural size
+      {{200, 0, 0, 200, 5, 5}, 90, 10, 1, "0 200 -200 0 15 6 "},  // distorted
       {{-60, 0, 0, 30, 65, 5}, 0, 10, 1, "-60 0 0 30 75 6 "},
       {{60, 0, 0, 30, 5, 5}, 90, 10, 1, "0 60 -30 0 15 6 "},
       {{60, 0, 0, 30, 5, 5}, 180, 10, 1, "-60 0 0 -30 15 6 "},
@@ -99,7 +100,7 @@ TEST_F(Images, MoveAndTurnWithoutChangingTheirSize) {
     EXPECT_EQ(test.after, PlaceOf(*image));
   }
   auto const wide = Open({"/Width 2000000000/Height 1/ColorSpace/DeviceGray|x"});  // nobody can read it
-  wide->Translate(1e8, 0);
+  wide->Translate(3, 0);
   EXPECT_EQ("60 0 0 30 3 0 ", PlaceOf(*wide));
   EXPECT_NE(ErrorOf([&] { wide->GetData(); }).find("too wide"), std::string::npos);
 

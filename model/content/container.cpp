@@ -31,11 +31,12 @@ void CContainer::SetContent(CContent const* content) {
 WString CContainer::GetMarkedContentTag() const { return AtomToWString(ZURIdidRead::GetTag(GetPDEElement())); }
 void CContainer::SetMarkedContentTag(WString const& tag) { ZURIdidWrite::SetTag(GetPDEElement(), MakeAtom(tag)); }
 
-CPDFDict CContainer::GetPDFDict() const {
+std::unique_ptr<CPDFDict> CContainer::GetPDFDict() const {
   QorObj properties;
   Bool16 isInline = 0;
   ZURIdidRead::GetProperties(GetPDEElement(), &properties, &isInline);
-  return {ContainerForQorObj(properties), properties};
+  if (Qor::TypeOf(properties) != ObjectType::Dictionary) return nullptr;
+  return std::make_unique<CPDFDict>(ContainerForQorObj(properties), properties);
 }
 
 CGroup::CGroup() : ElementKind(CoreReference<CoreElement>(ZURIdidWrite::CreateGroup())) {}

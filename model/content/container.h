@@ -20,7 +20,7 @@ class CContainer : public ElementKind<CContainer, LayeredElement> {
   WString GetMarkedContentTag() const;
   void SetMarkedContentTag(WString const& tag);
 
-  CPDFDict GetPDFDict() const;  // its properties; stands for no object when it has none
+  std::unique_ptr<CPDFDict> GetPDFDict() const;  // its properties; null for none
 };
 
 // Several elements taken as one.

@@ -313,8 +313,8 @@ class CContainer : public CElement {
   PROPERTY_OF(std::unique_ptr<CContent>, CContent const *, Content)
   /// What the elements are, such as "Span" or "Artifact".
   PROPERTY(WString, MarkedContentTag)
-  /// What else the file says of them.
-  READ_ONLY(CPDFDict, PDFDict)
+  /// What else the file says of them; null when that is nothing.
+  READ_ONLY(std::unique_ptr<CPDFDict>, PDFDict)
   LAYERED
   CLONES(CContainer)
   COLOR_CONVERT(CContainer)

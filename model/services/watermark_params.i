@@ -19,7 +19,8 @@ struct CWatermarkParams {
   FIELD(bool, ZOrderTop)
   /// Shows it on screens.
   FIELD(bool, ShowOnScreen)
-  /// Shows it on paper.
+  /// Shows it on paper. Printing asks for that only with `ApplyOCGPrintOverrides`, which is off unless it is set: else
+  /// paper gets what screens show.
   FIELD(bool, ShowOnPrint)
   /// The side of the page from which `HorizValue` counts.
   FIELD(HorizAlign, HorizAlign)

@@ -118,6 +118,7 @@ static class Tests {
   static int Main(string[] arguments) {
     using (var library = new Library()) {
       Programs.Test(library);
+      Everything.Test(arguments[0]);
       foreach (var file in arguments.Skip(1)) ObjectsAreWhatOthersRead(file);
       ADocumentClosesWithItsUsingBlock(arguments[1]);
       ProtectedObjectsToo(arguments[0]);

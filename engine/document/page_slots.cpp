@@ -57,13 +57,6 @@ CorePage CreatePage(Document& document, int32_t after, FixedRect const* mediaBox
   return pages.Acquire(index);
 }
 
-void MovePage(Document& document, int32_t after, int32_t page) {
-  Pages& pages = document.Part<Pages>();
-  page = IndexOfNumber(pages, page);
-  int32_t const index = IndexAfter(pages, after, page);
-  pages.Move(page, index > page ? index - 1 : index);
-}
-
 }  // namespace
 
 void FillPageSlots() {
@@ -101,6 +94,4 @@ void FillPageSlots() {
   });
   Fill(RARuziv::GetRotation, [](CorePage page) { return Rotation(Page::Of(page)); });
   Fill(RARuziv::SetRotation, [](CorePage page, int16_t degrees) { SetRotation(Page::Of(page), degrees); });
-
-  Fill(RARuziv::MovePage, [](CoreDoc doc, int32_t after, int32_t page) { MovePage(Document::Of(doc), after, page); });
 }

@@ -16,6 +16,7 @@
 #include "engine/structure/destinations.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
+#include "engine/structure/moved_tags.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_removal.h"
 
@@ -105,6 +106,9 @@ class Copying {
     tags.Copy(before, after);
     tags_ = tags.NewElements();
     tagIds_ = tags.NewIds();
+    std::vector<QorObj> copies;
+    for (NewPage const& page : pages_) copies.push_back(page.to);
+    target_.Part<MovedTags>().AfterPlacing(copies, after);
   }
 
   // ---- And the document learns of them ------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include "engine/structure/bookmarks.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
+#include "engine/structure/moved_tags.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {
@@ -30,6 +31,14 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
   pages.Delete(first, count);
 }
 
+void MovePage(Document& document, int32_t after, int32_t page) {
+  Pages& pages = document.Part<Pages>();
+  page = IndexOfNumber(pages, page);
+  int32_t const index = IndexAfter(pages, after, page);
+  document.Part<MovedTags>().BeforeMove();
+  pages.Move(page, index > page ? index - 1 : index);
+}
+
 // The source pages that a caller means.
 SourcePages FindSource(Document& source, int32_t first, int32_t count) {
   Pages& pages = source.Part<Pages>();
@@ -47,6 +56,7 @@ void FillInsertionSlots() {
        [](CoreDoc doc, int32_t first, int32_t last, CoreProgressRecord const* monitor, void* monitorData) {
          DeletePages(Document::Of(doc), first, last, monitor, monitorData);
        });
+  Fill(RARuziv::MovePage, [](CoreDoc doc, int32_t after, int32_t page) { MovePage(Document::Of(doc), after, page); });
   Fill(RARuziv::InsertPages,
        [](CoreDoc doc, int32_t after, CoreDoc source, int32_t first, int32_t count, InsertFlags flags,
           CoreProgressRecord const* monitor, void* monitorData, CoreCancelProc cancel, void* cancelData) {

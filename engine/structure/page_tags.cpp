@@ -52,7 +52,7 @@ class TagReader {
 
   void Take(QorObj child, int32_t parent, QorObj page) {
     if (TypeOf(child) == ObjectType::Integer) {
-      nodes_.push_back({TagNode::Kind::Mark, parent, {}, {}, GetInteger(child), page, page});
+      nodes_.push_back({TagNode::Kind::Mark, parent, {}, {}, {}, GetInteger(child), page, page});
       return;
     }
     if (!IsDictionary(child)) return;
@@ -61,9 +61,9 @@ class TagReader {
       if (HasEntry(child, Names::Pg)) page = GetEntry(child, Names::Pg);
       if (!IsDictionary(page)) page = {};
       TagNode::Kind const kind = IsNull(object) ? TagNode::Kind::Mark : TagNode::Kind::Object;
-      nodes_.push_back({kind, parent, object, GetEntry(child, Names::Stm), GetInteger(mark), page, page});
+      nodes_.push_back({kind, parent, object, child, GetEntry(child, Names::Stm), GetInteger(mark), page, page});
     } else if ((parent < 0 || IsElement(child)) && seen_.insert(child.value).second) {
-      nodes_.push_back({TagNode::Kind::Element, parent, child, {}, 0, {}, {}});
+      nodes_.push_back({TagNode::Kind::Element, parent, child, child, {}, 0, {}, {}});
       Open(child, static_cast<int32_t>(nodes_.size()) - 1, page);
     }
   }

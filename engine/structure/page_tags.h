@@ -18,6 +18,7 @@ struct TagNode {
   Kind kind;
   int32_t parent;      // -1 for the root
   QorObj object;       // an element, or the whole object
+  QorObj item;         // among the children of the parent; null for a number
   QorObj stream;       // that has the mark, if this is not the page
   int32_t mark;        // its number
   QorObj first, last;  // pages on which it begins and ends; null for what is on none

@@ -293,6 +293,20 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
     EXPECT_EQ(row.tags, Tags(document));
   }
 
+  // Moved ones follow when the document is written or copied.
+  std::string const original = "Document(H1(0:0 )P(1:0 2:0 )P(2:1 )Link(/Link ))";
+  for (auto const& [moves, tags] : std::vector<std::pair<std::vector<int32_t>, std::string>>{
+           {{2}, "Document(P(0:0 )P(0:1 )H1(1:0 )P(2:0 )Link(/Link ))"},
+           {{1}, "Document(P(0:0 )Link(/Link )H1(1:0 )P(2:0 )P(2:1 ))"},
+           {{2, 2, 2}, original},
+       }) {
+    TestDocument const document(pages), copy(empty);
+    for (int32_t const page : moves) RARuziv::MovePage(document, PagePosition::BeforeFirst, page);
+    Insert(copy, -1, document, 0, 3);
+    EXPECT_EQ(tags, Tags(copy));
+    EXPECT_EQ(tags, Tags(document));
+  }
+
   // Links that stay on a page keep their tags.
   TestDocument const document(pages), source(tagged);
   RARuziv::ReplacePages(document, 1, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);

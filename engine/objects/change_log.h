@@ -1,7 +1,7 @@
-// Which indirect objects of a store have changed, the newest last. An entry is noted when it is watched, and is watched
-// no more until somebody asks for it again. ObjectWatch (watch.h) is the easy way to read this.
+// What has changed in a store.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -9,6 +9,8 @@
 
 namespace objects {
 
+// Which indirect objects have changed, the newest last. An entry is noted when it is watched, and is watched no more
+// until somebody asks for it again. ObjectWatch (watch.h) is the easy way to read this.
 class ChangeLog {
  public:
   using Position = uint64_t;
@@ -36,6 +38,30 @@ class ChangeLog {
  private:
   std::vector<EntryId> entries_;
   Position start_ = 0;
+};
+
+// All changes, and the indirect objects that the next save has to write.
+class Changes {
+ public:
+  void Note() { count_++; }
+  void NoteLoose() { looseCount_++; }  // to direct objects that lie nowhere
+  void NoteSaved() { savedCount_ = count_; }
+  uint64_t Count() const { return count_; }
+  uint64_t LooseCount() const { return looseCount_; }
+  bool AreSaved() const { return entries_.empty() || count_ == savedCount_; }
+
+  void Add(EntryId entry) { entries_.push_back(entry); }  // that is not there yet (Entry::isListed)
+  template <class Test>
+  void Drop(Test test) {  // is asked once for each
+    entries_.erase(std::remove_if(entries_.begin(), entries_.end(), test), entries_.end());
+  }
+  std::vector<EntryId> const& Entries() const { return entries_; }
+
+  ChangeLog log;
+
+ private:
+  std::vector<EntryId> entries_;
+  uint64_t count_ = 0, looseCount_ = 0, savedCount_ = 0;
 };
 
 }  // namespace objects

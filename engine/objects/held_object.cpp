@@ -13,6 +13,7 @@ using objects::Entry;
 using objects::kDirect;
 using objects::Node;
 using objects::StreamNode;
+using objects::SweepClock;
 using objects::Value;
 
 namespace {
@@ -112,22 +113,18 @@ class Sweep {
     for (EntryId id = 1; id < body_.entries.Count(); id++) {
       if (!NeedsOwner(body_, id)) continue;
       if (isReached_[id]) {
-        left += StoreBody::kObjectCost + DataOf(body_.entries[id].value);
+        left += SweepClock::kObjectCost + DataOf(body_.entries[id].value);
       } else {
         Forget(id);
       }
     }
     body_.direct.ForEach([&](Node* node) {
-      left += StoreBody::kObjectCost;
+      left += SweepClock::kObjectCost;
       if (!node->parent && !node->isRoot && !reachedNodes_.count(node)) body_.Destroy(Value(node));
     });
-    std::vector<EntryId>& changed = body_.changed;
-    changed.erase(std::remove_if(changed.begin(), changed.end(), [this](EntryId id) { return IsForgotten(id); }),
-                  changed.end());
+    body_.changes.Drop([this](EntryId id) { return IsForgotten(id); });
     body_.knownLength = {};
-    body_.made = 0;
-    // Its work is in proportion to what is made meanwhile.
-    body_.sweepAt = std::max(StoreBody::kFirstSweep, left + body_.entries.Count() * sizeof(Entry));
+    body_.sweeps.Restart(left + body_.entries.Count() * sizeof(Entry));
   }
 
   // As if it had never been: nobody can tell, so that this is no change of the document.
@@ -136,7 +133,7 @@ class Sweep {
     body_.Destroy(std::exchange(entry.value, {}));
     entry.state = Entry::State::Gone;
     entry.isListed = false;
-    if (entry.isWatched) body_.changeLog.Add(id);  // its copies are copies of nothing now
+    if (entry.isWatched) body_.changes.log.Add(id);  // its copies are copies of nothing now
     entry.isWatched = false;
   }
   bool IsForgotten(EntryId id) const {
@@ -184,10 +181,10 @@ void LetGoOfObject(QorObj object) {
 }
 
 void SweepObjects() {
-  if (!StoreBody::isSweepDue && !kSweepsAlways) return;
-  StoreBody::isSweepDue = false;
+  if (!SweepClock::isAnyDue && !kSweepsAlways) return;
+  SweepClock::isAnyDue = false;
   for (StoreBody* const body : StoreBody::AllOfThread()) {
-    if (body->made >= body->sweepAt || kSweepsAlways) Sweep(*body).Run();
+    if (body->sweeps.IsDue() || kSweepsAlways) Sweep(*body).Run();
   }
   RenewTemporaryStore();
 }

@@ -38,8 +38,8 @@ struct Import::State {
 
   void Prepare() {
     std::vector<EntryId> outdated;
-    bool isKnown = source.changeLog.Read(map.sourceChanges, [&](EntryId id) { outdated.push_back(id); });
-    isKnown &= target.changeLog.Read(map.targetChanges, [&](EntryId id) {
+    bool isKnown = source.changes.log.Read(map.sourceChanges, [&](EntryId id) { outdated.push_back(id); });
+    isKnown &= target.changes.log.Read(map.targetChanges, [&](EntryId id) {
       auto const found = map.sources.find(id);
       if (found == map.sources.end()) return;
       outdated.push_back(found->second);

@@ -171,7 +171,7 @@ Value TakeIn(Found& container, QorObj object, QorObj value) {
   if (levels + node->height > objects::kMostLevels) Fail(EngineError::BadArgument);
   if (found.body == &body) {
     if (node->parent) return body.CopyTo(body, found.value);
-    body.looseChangeCount++;  // it lies somewhere from now on
+    body.changes.NoteLoose();  // it lies somewhere from now on
     return found.value;
   }
   if (found.body->IsLoose()) {

@@ -217,8 +217,8 @@ bool Repair(StoreBody& body) {
   body.facts.wasRepaired = true;
   body.MeetDamage(Damage::Repair, "The cross-reference data are damaged.");
   body.facts.hasObjectStreams = false;
-  body.foundCatalogs = std::move(found.catalogs);
-  body.foundObjectStreams = std::move(found.objectStreams);
+  body.found.catalogs = std::move(found.catalogs);
+  body.found.objectStreams = std::move(found.objectStreams);
   body.objectStreams.Forget();
   body.entries.DropSource();
   for (EntryId id = 1; id < body.entries.Count(); id++) {
@@ -243,8 +243,8 @@ bool Repair(StoreBody& body) {
 }
 
 void FinishRepair(StoreBody& body) {
-  std::vector<uint32_t> const streams = std::move(body.foundObjectStreams);
-  body.foundObjectStreams.clear();
+  std::vector<uint32_t> const streams = std::move(body.found.objectStreams);
+  body.found.objectStreams.clear();
   std::unordered_set<uint32_t> done;
   for (uint32_t const number : streams) {
     EntryId const id = body.entries.Find(number);
@@ -266,11 +266,11 @@ void FinishRepair(StoreBody& body) {
       entry.generation = 0;
       std::string_view const text(stream->text.data() + stream->objects[index].position,
                                   stream->objects[index].end - stream->objects[index].position);
-      if (text.find("/Catalog") != std::string_view::npos) body.foundCatalogs.push_back(object);
+      if (text.find("/Catalog") != std::string_view::npos) body.found.catalogs.push_back(object);
     }
   }
   if (HasCatalog(body)) return;
-  for (auto number = body.foundCatalogs.rbegin(); number != body.foundCatalogs.rend(); ++number) {
+  for (auto number = body.found.catalogs.rbegin(); number != body.found.catalogs.rend(); ++number) {
     EntryId const id = body.entries.Find(*number);
     if (id == kNoEntry || !IsCatalog(body, id)) continue;
     SetRoot(body, id);
@@ -342,18 +342,18 @@ bool IsLost(StoreBody& body, EntryId id) {
     if (entry.number && StoreBody::ReadHeader(text).number == entry.number) return true;
   }
   if (!entry.number || entry.wasFreed) return false;
-  if (!body.lost) {
+  if (!body.found.lost) {
     Tolerance const tolerance(body, Damage::Accept);
-    body.lost.emplace();  // the search reads objects, too
+    body.found.lost.emplace();  // the search reads objects, too
     try {
-      body.lost = FindLost(body);
+      body.found.lost = FindLost(body);
     } catch (...) {
-      body.lost.reset();
+      body.found.lost.reset();
       throw;
     }
   }
-  bool const mayBeAny = !body.lost->empty() && !body.lost->front();
-  return mayBeAny || std::binary_search(body.lost->begin(), body.lost->end(), entry.number);
+  bool const mayBeAny = !body.found.lost->empty() && !body.found.lost->front();
+  return mayBeAny || std::binary_search(body.found.lost->begin(), body.found.lost->end(), entry.number);
 }
 
 void ForgetObjects(StoreBody& body) {

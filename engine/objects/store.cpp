@@ -51,7 +51,7 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   if (!hasHeader || !objects::ReadCrossReferences(*body)) {
     body->entries.Reserve(4096);
     if (!objects::Repair(*body)) Fail(EngineError::Damaged, kNeedsRepair);
-    bool const hasAny = !body->foundCatalogs.empty() || !body->foundObjectStreams.empty() || body->entries[0].isRead;
+    bool const hasAny = !body->found.catalogs.empty() || !body->found.objectStreams.empty() || body->entries[0].isRead;
     if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
   }
   body->lock = objects::ReadLock(*body);
@@ -147,17 +147,15 @@ std::vector<QorObj> ObjectStore::IndirectObjects() {
 }
 
 FileFacts const& ObjectStore::Facts() const { return body_->facts; }
-bool ObjectStore::IsChanged() const { return !body_->changed.empty() && body_->changeCount != body_->savedCount; }
-uint64_t ObjectStore::ChangeCount() const { return body_->changeCount; }
+bool ObjectStore::IsChanged() const { return !body_->changes.AreSaved(); }
+uint64_t ObjectStore::ChangeCount() const { return body_->changes.Count(); }
 
 void ObjectStore::TakeBack(EntryId entryCount) {
   for (EntryId id = entryCount; id < body_->entries.Count(); id++) {
     if (body_->entries[id].IsInUse()) Destroy(body_->HandOut(id));
     body_->entries[id].isListed = false;
   }
-  std::vector<EntryId>& changed = body_->changed;
-  changed.erase(std::remove_if(changed.begin(), changed.end(), [=](EntryId id) { return id >= entryCount; }),
-                changed.end());
+  body_->changes.Drop([=](EntryId id) { return id >= entryCount; });
 }
 
 void ObjectStore::BeforeReading(std::function<void()> step) { body_->beforeReading = std::move(step); }
@@ -195,7 +193,7 @@ uint32_t ObjectStore::NumberOf(EntryId entry) const { return body_->entries[entr
 uint16_t ObjectStore::GenerationOf(EntryId entry) const { return body_->entries[entry].generation; }
 
 std::vector<EntryId> ObjectStore::ChangedEntries() const {
-  std::vector<EntryId> entries = body_->changed;
+  std::vector<EntryId> entries = body_->changes.Entries();
   std::sort(entries.begin(), entries.end(), [this](EntryId a, EntryId b) { return NumberOf(a) < NumberOf(b); });
   return entries;
 }

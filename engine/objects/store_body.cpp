@@ -50,7 +50,7 @@ struct LooseObjects : ThreadPart {
 // ---- Stores of a thread ---------------------------------------------------------------------------------------------
 
 __thread StoreBody::Last StoreBody::last_;
-__thread bool StoreBody::isSweepDue;
+__thread bool objects::SweepClock::isAnyDue;
 
 StoreBody::Body() : number(NewStoreNumber()) {
   if (!stores) stores = new Stores;
@@ -384,7 +384,7 @@ QorObj StoreBody::HandOut(Value value) {
   if (node->isRoot) return HandOut(node->id);
   if (!node->id) {
     node->id = direct.Add(node);
-    if (!node->parent) NoteMade(kObjectCost);
+    if (!node->parent) sweeps.NoteMade(objects::SweepClock::kObjectCost);
   }
   return MakeHandle(HandleKind::Object, number, objects::kDirect | node->id);
 }
@@ -392,7 +392,7 @@ QorObj StoreBody::HandOut(Value value) {
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
 void StoreBody::NoteChange(EntryId id) {
-  changeCount++;
+  changes.Note();
   if (id == emptyInfo) {
     emptyInfo = kNoEntry;
     NoteChange(EntryId{0});  // the trailer names it from now on
@@ -400,20 +400,20 @@ void StoreBody::NoteChange(EntryId id) {
   Entry& entry = entries[id];
   if (entry.isWatched) {
     entry.isWatched = false;
-    changeLog.Add(id);
+    changes.log.Add(id);
   }
   entry.wasSaved = entry.wasSaved || entry.IsFromFile();
   if (entry.state != Entry::State::Gone) entry.state = Entry::State::Changed;
   if (entry.isListed) return;
   entry.isListed = true;
-  changed.push_back(id);
+  changes.Add(id);
 }
 
 void StoreBody::NoteChange(Node const& node) {
   Node const* root = &node;
   while (root->parent) root = root->parent;
   if (!root->isRoot) {
-    looseChangeCount++;
+    changes.NoteLoose();
   } else {
     NoteChange(EntryId{root->id});
   }
@@ -424,7 +424,7 @@ EntryId StoreBody::AddObject(Value value) {
   entries[id].isNew = true;
   SetValue(id, value);
   NoteChange(id);
-  if (isTemporary) NoteMade(kObjectCost);
+  if (isTemporary) sweeps.NoteMade(objects::SweepClock::kObjectCost);
   return id;
 }
 
@@ -472,7 +472,7 @@ void StoreBody::LetGo(Value value) {
   if (!node) return;
   if (node->id) {
     node->parent = nullptr;
-    return NoteMade(kObjectCost);
+    return sweeps.NoteMade(objects::SweepClock::kObjectCost);
   }
   objects::ForEachChild(node, [this](Value child) { LetGo(child); });
   nodes.Free(node);

@@ -2,6 +2,7 @@
 // this folder look here.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -26,6 +27,28 @@
 namespace objects {
 class ImportMap;
 class UserTable;
+
+// New objects and data take memory: a reason to look for what nobody can reach any more (held_object.cpp).
+class SweepClock {
+ public:
+  static constexpr uint64_t kObjectCost = 100;  // bytes
+  static __thread bool isAnyDue;                // in some store of the thread
+
+  void NoteMade(uint64_t bytes) {
+    made_ += bytes;
+    if (IsDue()) isAnyDue = true;
+  }
+  void Hurry() { dueAt_ = 0; }  // with what is made next
+  bool IsDue() const { return made_ >= dueAt_; }
+  // The work is in proportion to what is made meanwhile.
+  void Restart(uint64_t bytesLeft) { made_ = 0, dueAt_ = std::max(kFirst, bytesLeft); }
+
+ private:
+  static constexpr uint64_t kFirst = 1 << 22;
+
+  uint64_t made_ = 0, dueAt_ = kFirst;
+};
+
 }  // namespace objects
 
 class ObjectStore::Body {
@@ -123,12 +146,7 @@ class ObjectStore::Body {
   void LetGo(objects::Value value);
   // It is gone, with all that lies in it.
   void Destroy(objects::Value value);
-  // New objects and data take so many bytes: a reason to look for what nobody can reach any more.
   bool HasOwned() const { return !owners.empty() || direct.HasOwned(); }
-  void NoteMade(uint64_t bytes) {
-    made += bytes;
-    if (made >= sweepAt) isSweepDue = true;
-  }
 
   // A copy for `target`; without references, unless that is this store.
   objects::Value CopyTo(Body& target, objects::Value value) { return Transfer(target, value, false); }
@@ -170,21 +188,15 @@ class ObjectStore::Body {
   // What HeldObjects keep (held_object.cpp).
   bool isTemporary = false;                      // the thread's temporary store
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
-  uint64_t made = 0;                             // bytes since the last sweep
-  uint64_t sweepAt = kFirstSweep;                // the next one is due when so many were made
-  static constexpr uint64_t kFirstSweep = 1 << 22, kObjectCost = 100;
-  static __thread bool isSweepDue;  // in some store of the thread
+  objects::SweepClock sweeps;
 
-  std::vector<EntryId> changed;  // since it was opened or saved
-  uint64_t changeCount = 0;
-  uint64_t savedCount = 0;        // of changes, when it was saved last
-  uint64_t looseChangeCount = 0;  // to direct objects that lie nowhere
-  objects::ChangeLog changeLog;
+  objects::Changes changes;
   std::unique_ptr<objects::UserTable> users;  // once somebody has asked
 
-  // What Repair (repair.h) saw on its way, for later.
-  std::vector<uint32_t> foundObjectStreams, foundCatalogs;
-  std::optional<std::vector<uint32_t>> lost;  // numbers that the cross-reference data leave out, once it was looked
+  struct {  // what Repair (repair.h) saw on its way, for later: numbers of objects
+    std::vector<uint32_t> objectStreams, catalogs;
+    std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
+  } found;
 
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;

@@ -144,15 +144,12 @@ void StoreBody::Continue(SavedFile const& saved) {
   facts = saved.facts;
   end = facts.size;
   for (SavedObject const& object : saved.objects) PlaceInFile(object);
-  std::vector<EntryId> const listed = std::move(changed);
-  changed.clear();
-  for (EntryId const id : listed) {
+  changes.Drop([this](EntryId id) {
     // What no reference leads to was not written, and waits for the next time.
-    bool const isLeft = id && entries[id].state == Entry::State::Changed;
-    entries[id].isListed = isLeft;
-    if (isLeft) changed.push_back(id);
-  }
-  savedCount = changeCount;
+    entries[id].isListed = id && entries[id].state == Entry::State::Changed;
+    return !entries[id].isListed;
+  });
+  changes.NoteSaved();
   knownLength = {};
   lastSearch_ = {};
 }

@@ -174,8 +174,8 @@ void SetData(StoreBody& body, StreamNode& stream, StreamData data) {
   constexpr uint64_t kMuchPlain = 1 << 20;
   bool const takesMuch =
       data.plain ? body.isTemporary && data.Size() > kMuchPlain : data.held->spool && AreMemoryFilesLarge();
-  if (takesMuch) body.sweepAt = 0;
-  body.NoteMade(data.Size());
+  if (takesMuch) body.sweeps.Hurry();
+  body.sweeps.NoteMade(data.Size());
   *stream.data = std::move(data);
   body.hasHeldData = true;
 }
@@ -360,7 +360,7 @@ uint64_t GetStreamLength(QorObj stream) {
   if (!node) return 0;
   // Callers ask before they read, often more than once.
   StoreBody::KnownLength& known = body->knownLength;
-  if (known.stream == node && known.changeCount == body->changeCount) return known.length;
+  if (known.stream == node && known.changeCount == body->changes.Count()) return known.length;
   uint64_t length = 0;
   Attempt([&] {  // whoever opens the stream learns what is wrong with it
     std::vector<objects::Filter> const filters = objects::FiltersOf(*body, *node->dictionary);
@@ -374,7 +374,7 @@ uint64_t GetStreamLength(QorObj stream) {
       length = objects::SizeOf(*OpenStream(stream, StreamMode::Decoded), INT32_MAX);
     }
   });
-  known = {node, body->changeCount, length};
+  known = {node, body->changes.Count(), length};
   return length;
 }
 

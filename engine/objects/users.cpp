@@ -26,7 +26,7 @@ std::vector<EntryId> UserTable::UsersOf(EntryId target) {
 
 void UserTable::Refresh() {
   std::vector<EntryId> changed;
-  if (!body_.changeLog.Read(seen_, [&](EntryId id) { changed.push_back(id); })) {
+  if (!body_.changes.log.Read(seen_, [&](EntryId id) { changed.push_back(id); })) {
     changed.clear();
     uses_.clear();
     sorted_ = end_ = 0;
@@ -70,7 +70,7 @@ void UserTable::Read(EntryId user, uint32_t reading) {
 // Only what has changed can refer to an object that was never in a file.
 static std::vector<EntryId> UsersOfNew(StoreBody& body, EntryId target) {
   std::vector<EntryId> users;
-  for (EntryId const user : body.changed) {
+  for (EntryId const user : body.changes.Entries()) {
     if (user && !body.entries[user].IsInUse()) continue;
     bool isUser = false;
     ForEachReference(body.Read(user), [&](EntryId id) { isUser = isUser || id == target; });
@@ -82,7 +82,8 @@ static std::vector<EntryId> UsersOfNew(StoreBody& body, EntryId target) {
 
 static std::vector<EntryId> UsersOf(StoreBody& body, EntryId target) {
   constexpr size_t kFew = 1000;  // are read sooner than the file
-  if (!body.users && body.entries[target].isNew && body.changed.size() < kFew) return UsersOfNew(body, target);
+  if (!body.users && body.entries[target].isNew && body.changes.Entries().size() < kFew)
+    return UsersOfNew(body, target);
   if (!body.users) body.users = std::make_unique<UserTable>(body);
   return body.users->UsersOf(target);
 }

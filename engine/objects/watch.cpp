@@ -3,7 +3,7 @@
 #include "engine/objects/store_body.h"
 
 ObjectWatch::ObjectWatch(StoreBody const* store)
-    : store_(store ? store->number : 0), seen_(store ? store->changeLog.End() : 0) {}
+    : store_(store ? store->number : 0), seen_(store ? store->changes.log.End() : 0) {}
 
 ObjectWatch::ObjectWatch(QorObj object)
     : ObjectWatch([object] {
@@ -27,7 +27,7 @@ void ObjectWatch::Add(QorObj object) {
     objects::Node const* node = found.value.AsNode();
     if (!node) return;
     while (node->parent) node = node->parent;
-    if (!node->isRoot) return WatchCount(looseCount_, store->looseChangeCount);
+    if (!node->isRoot) return WatchCount(looseCount_, store->changes.LooseCount());
     entry = node->id;
   }
   Read(*store);  // what changed before
@@ -36,7 +36,7 @@ void ObjectWatch::Add(QorObj object) {
 }
 
 void ObjectWatch::AddAll() {
-  if (StoreBody const* const store = Store()) WatchCount(count_, store->changeCount);
+  if (StoreBody const* const store = Store()) WatchCount(count_, store->changes.Count());
 }
 
 // A change that was not accepted yet stays one.
@@ -45,7 +45,7 @@ void ObjectWatch::WatchCount(std::optional<uint64_t>& known, uint64_t count) {
 }
 
 void ObjectWatch::Read(StoreBody const& store) {
-  bool const isWhole = store.changeLog.Read(seen_, [this](EntryId entry) {
+  bool const isWhole = store.changes.log.Read(seen_, [this](EntryId entry) {
     if (entries_.count(entry)) changed_.push_back(entry);
   });
   if (!isWhole) changed_.assign(entries_.begin(), entries_.end());
@@ -55,8 +55,8 @@ bool ObjectWatch::HasChanged() {
   StoreBody const* const store = Store();
   if (!store || isNew_) return true;
   Read(*store);
-  return !changed_.empty() || (count_ && *count_ != store->changeCount) ||
-         (looseCount_ && *looseCount_ != store->looseChangeCount);
+  return !changed_.empty() || (count_ && *count_ != store->changes.Count()) ||
+         (looseCount_ && *looseCount_ != store->changes.LooseCount());
 }
 
 void ObjectWatch::Accept() {
@@ -66,8 +66,8 @@ void ObjectWatch::Accept() {
   Read(*store);
   for (EntryId const entry : changed_) store->entries[entry].isWatched = true;
   changed_.clear();
-  if (count_) count_ = store->changeCount;
-  if (looseCount_) looseCount_ = store->looseChangeCount;
+  if (count_) count_ = store->changes.Count();
+  if (looseCount_) looseCount_ = store->changes.LooseCount();
 }
 
 void ObjectWatch::Clear() {

@@ -290,7 +290,18 @@ class PageDecoder {
     size_t next_ = 0;
   };
 
+  // How a dictionary has its symbols.
+  struct SymbolCoding {
+    Surroundings surroundings;  // of their pixels
+    std::optional<Text> text;   // instead: each is put together from those before it
+  };
   void DecodeSymbols(Segment const& segment, Result& result);
+  static void SetSymbolTables(Source& source, uint32_t flags, Tables tables);
+  void DecodeSymbolsOf(uint32_t height, Source& source, SymbolCoding const& coding, size_t all, Pictures& symbols);
+  Bitmap DecodeSymbol(uint32_t width, uint32_t height, Source& source, SymbolCoding const& coding,
+                      Pictures const& symbols);
+  Bitmap DecodeRow(uint32_t width, uint32_t height, Source& source);
+  Pictures ReadExported(Source& source, Pictures const& symbols);
   void DecodePatterns(Segment const& segment, Result& result);
   void DecodeRegion(Segment const& segment, Result& result);
   void DecodeText(Segment const& segment, BitReader& bits, Bitmap& target);
@@ -310,103 +321,129 @@ void PageDecoder::DecodeSymbols(Segment const& segment, Result& result) {
   uint32_t const flags = header.Read(16);
   bool const isHuffman = flags & 1, isAggregate = flags & 2, reusesContexts = flags >> 8 & 1,
              keepsContexts = flags >> 9 & 1;
-  Surroundings surroundings;
-  if (!isHuffman) surroundings = ReadSurroundings(header, flags >> 10 & 3);
-  Text text;
-  text.isRefined = true;
-  if (isAggregate) text.refinement = ReadRefinement(header, flags >> 12 & 1);
+  SymbolCoding coding;
+  if (!isHuffman) coding.surroundings = ReadSurroundings(header, flags >> 10 & 3);
+  if (isAggregate) {
+    coding.text.emplace();
+    coding.text->isRefined = true;
+    coding.text->refinement = ReadRefinement(header, flags >> 12 & 1);
+  }
   uint32_t const exported = header.Read(32), added = header.Read(32);
 
   Pictures symbols = GatherPictures(segment, &Result::symbols);
   if (added > kMostSymbols || exported > symbols.size() + added) Fail(EngineError::Damaged);
   size_t const all = symbols.size() + added;
-  text.symbolBits = std::max(BitsFor(all), int{isHuffman});
+  if (isAggregate) coding.text->symbolBits = std::max(BitsFor(all), int{isHuffman});
 
   Source source = isHuffman ? Source::Huffman(header.Rest()) : Source::Arithmetic(header.Rest());
-  Tables tables(*this, segment);
-  if (isHuffman) {
-    source.SetTable(Number::HeightStep, tables.Choose(flags >> 2 & 3, {4, 5}));
-    source.SetTable(Number::WidthStep, tables.Choose(flags >> 4 & 3, {2, 3}));
-    source.SetTable(Number::BitmapSize, tables.Choose(flags >> 6 & 1, {1}));
-    source.SetTable(Number::InstanceCount, tables.Choose(flags >> 7 & 1, {1}));
-    constexpr std::pair<Number, size_t> kOthers[] = {
-        {Number::ExportRun, 1},  {Number::FirstPlace, 6},   {Number::PlaceStep, 8},
-        {Number::StripStep, 11}, {Number::WidthChange, 15}, {Number::HeightChange, 15},
-        {Number::OffsetX, 15},   {Number::OffsetY, 15},     {Number::DataSize, 1}};
-    for (auto const& [kind, table] : kOthers) source.SetTable(kind, HuffmanTable::Standard(table));
-  }
+  if (isHuffman) SetSymbolTables(source, flags, Tables(*this, segment));
   if (reusesContexts) {
     ForReferences(segment, [&](Result const& other) {
       if (!other.contexts.generic.empty()) source.contexts = other.contexts;
     });
   }
-
-  int64_t height = 0;
-  while (symbols.size() < all) {  // by height
+  for (int64_t height = 0; symbols.size() < all;) {
     height += source.Need(Number::HeightStep);
     if (height < 0 || height > INT32_MAX) Fail(EngineError::Damaged);
-    budget_.Work(32);
-    int64_t width = 0, total = 0;
-    std::vector<uint32_t> widths;  // of those that come in one picture
-    while (std::optional<int64_t> const step = source.Next(Number::WidthStep)) {
-      width += *step;
-      total += width;
-      if (width < 0 || total > INT32_MAX || symbols.size() + widths.size() == all) Fail(EngineError::Damaged);
-      budget_.Work(32);
-      if (isHuffman && !isAggregate) {
-        widths.push_back(uint32_t(width));
-        continue;
-      }
-      Bitmap symbol(uint32_t(width), uint32_t(height), budget_);
-      if (!isAggregate) {
-        jbig2::DecodePixels(source.decisions, source.contexts.generic, surroundings, false, nullptr, symbol, budget_);
-      } else if (int64_t const count = source.Need(Number::InstanceCount); count != 1) {
-        text.instances = uint32_t(std::clamp<int64_t>(count, 0, UINT32_MAX));
-        jbig2::DecodeText(source, text, symbols, symbol, budget_);
-      } else {
-        uint32_t const index = source.NextSymbol(text.symbolBits, nullptr);
-        int64_t const x = source.Need(Number::OffsetX), y = source.Need(Number::OffsetY);
-        if (index >= symbols.size()) Fail(EngineError::Damaged);
-        Refine(source, text.refinement, *symbols[index], x, y, symbol, budget_);
-      }
-      symbols.push_back(Keep(std::move(symbol)));
-    }
-    if (widths.empty()) continue;
-
-    Bitmap row(uint32_t(total), uint32_t(height), budget_);
-    int64_t const size = source.Need(Number::BitmapSize);
-    source.bits.Align();
-    std::string_view const data = source.bits.Rest();
-    size_t const plainBytes = size_t(total + 7) / 8, plainSize = plainBytes * size_t(height);
-    if (size < 0 || uint64_t(size > 0 ? size : int64_t(plainSize)) > data.size()) Fail(EngineError::Damaged);
-    if (size > 0) {
-      DecodeMmr(data.substr(0, size_t(size)), row, budget_);
-    } else {
-      for (uint32_t y = 0; y < row.Height(); y++) std::memcpy(row.Row(y), data.data() + y * plainBytes, plainBytes);
-    }
-    source.bits.Skip(size > 0 ? uint64_t(size) : plainSize);
-    int64_t x = 0;
-    for (uint32_t const one : widths) {
-      symbols.push_back(Keep(row.Part(x, 0, one, row.Height(), budget_)));
-      x += one;
-    }
+    DecodeSymbolsOf(uint32_t(height), source, coding, all, symbols);
   }
-
-  // Runs of symbols that stay, after runs of those that do not.
-  bool isExported = false;
-  for (size_t at = 0; at < all; isExported = !isExported) {
-    int64_t const run = source.Need(Number::ExportRun);
-    if (run < 0 || uint64_t(run) > all - at) Fail(EngineError::Damaged);
-    budget_.Work(32);
-    auto const begin = symbols.begin() + ptrdiff_t(at);
-    if (isExported) result.symbols.insert(result.symbols.end(), begin, begin + run);
-    at += size_t(run);
-  }
-  budget_.TakeMemory(result.symbols.size() * sizeof result.symbols[0]);
+  result.symbols = ReadExported(source, symbols);
   if (keepsContexts) {
     budget_.TakeMemory(source.contexts.generic.size() + source.contexts.refinement.size());
     result.contexts = std::move(source.contexts);
   }
+}
+
+void PageDecoder::SetSymbolTables(Source& source, uint32_t flags, Tables tables) {
+  source.SetTable(Number::HeightStep, tables.Choose(flags >> 2 & 3, {4, 5}));
+  source.SetTable(Number::WidthStep, tables.Choose(flags >> 4 & 3, {2, 3}));
+  source.SetTable(Number::BitmapSize, tables.Choose(flags >> 6 & 1, {1}));
+  source.SetTable(Number::InstanceCount, tables.Choose(flags >> 7 & 1, {1}));
+  constexpr std::pair<Number, size_t> kOthers[] = {
+      {Number::ExportRun, 1},  {Number::FirstPlace, 6},   {Number::PlaceStep, 8},
+      {Number::StripStep, 11}, {Number::WidthChange, 15}, {Number::HeightChange, 15},
+      {Number::OffsetX, 15},   {Number::OffsetY, 15},     {Number::DataSize, 1}};
+  for (auto const& [kind, table] : kOthers) source.SetTable(kind, HuffmanTable::Standard(table));
+}
+
+// All of one height, one by one or side by side in one picture.
+void PageDecoder::DecodeSymbolsOf(uint32_t height, Source& source, SymbolCoding const& coding, size_t all,
+                                  Pictures& symbols) {
+  bool const isOnePicture = source.IsHuffman() && !coding.text;
+  budget_.Work(32);
+  int64_t width = 0, total = 0;
+  std::vector<uint32_t> widths;  // in the picture
+  while (std::optional<int64_t> const step = source.Next(Number::WidthStep)) {
+    width += *step;
+    total += width;
+    if (width < 0 || total > INT32_MAX || symbols.size() + widths.size() == all) Fail(EngineError::Damaged);
+    budget_.Work(32);
+    if (isOnePicture) {
+      widths.push_back(uint32_t(width));
+    } else {
+      symbols.push_back(Keep(DecodeSymbol(uint32_t(width), height, source, coding, symbols)));
+    }
+  }
+  if (widths.empty()) return;
+
+  Bitmap const row = DecodeRow(uint32_t(total), height, source);
+  int64_t x = 0;
+  for (uint32_t const one : widths) {
+    symbols.push_back(Keep(row.Part(x, 0, one, height, budget_)));
+    x += one;
+  }
+}
+
+Bitmap PageDecoder::DecodeSymbol(uint32_t width, uint32_t height, Source& source, SymbolCoding const& coding,
+                                 Pictures const& symbols) {
+  Bitmap symbol(width, height, budget_);
+  if (!coding.text) {
+    jbig2::DecodePixels(source.decisions, source.contexts.generic, coding.surroundings, false, nullptr, symbol,
+                        budget_);
+  } else if (int64_t const count = source.Need(Number::InstanceCount); count != 1) {
+    Text text = *coding.text;
+    text.instances = uint32_t(std::clamp<int64_t>(count, 0, UINT32_MAX));
+    jbig2::DecodeText(source, text, symbols, symbol, budget_);
+  } else {
+    uint32_t const index = source.NextSymbol(coding.text->symbolBits, nullptr);
+    int64_t const x = source.Need(Number::OffsetX), y = source.Need(Number::OffsetY);
+    if (index >= symbols.size()) Fail(EngineError::Damaged);
+    Refine(source, coding.text->refinement, *symbols[index], x, y, symbol, budget_);
+  }
+  return symbol;
+}
+
+// A picture among Huffman codes: as a fax, or plain.
+Bitmap PageDecoder::DecodeRow(uint32_t width, uint32_t height, Source& source) {
+  Bitmap row(width, height, budget_);
+  int64_t const packedSize = source.Need(Number::BitmapSize);
+  size_t const plainBytes = (size_t{width} + 7) / 8, size = packedSize ? size_t(packedSize) : plainBytes * height;
+  source.bits.Align();
+  std::string_view const data = source.bits.Rest();
+  if (packedSize < 0 || size > data.size()) Fail(EngineError::Damaged);
+  if (packedSize) {
+    DecodeMmr(data.substr(0, size), row, budget_);
+  } else {
+    for (uint32_t y = 0; y < height; y++) std::memcpy(row.Row(y), data.data() + y * plainBytes, plainBytes);
+  }
+  source.bits.Skip(size);
+  return row;
+}
+
+// Runs of symbols that stay, after runs of those that do not.
+Pictures PageDecoder::ReadExported(Source& source, Pictures const& symbols) {
+  Pictures exported;
+  bool isExported = false;
+  for (size_t at = 0; at < symbols.size(); isExported = !isExported) {
+    int64_t const run = source.Need(Number::ExportRun);
+    if (run < 0 || uint64_t(run) > symbols.size() - at) Fail(EngineError::Damaged);
+    budget_.Work(32);
+    auto const begin = symbols.begin() + ptrdiff_t(at);
+    if (isExported) exported.insert(exported.end(), begin, begin + run);
+    at += size_t(run);
+  }
+  budget_.TakeMemory(exported.size() * sizeof exported[0]);
+  return exported;
 }
 
 void PageDecoder::DecodePatterns(Segment const& segment, Result& result) {

@@ -124,6 +124,75 @@ bool IsGray(std::string const& rgb) {
   return true;
 }
 
+// Where two drawings of some rows differ, in squares of so many pixels.
+class Changes {
+ public:
+  Changes(std::string const& drawing, std::string const& other, int width, int rows, int side)
+      : width_(width),
+        rows_(rows),
+        side_(side),
+        columns_((width + side - 1) / side),
+        pixelBytes_(drawing.size() / rows / width),
+        squares_(size_t(columns_) * ((rows + side - 1) / side)) {
+    auto const isChanged = [&](int x, int y, int count) {
+      return std::memcmp(&drawing[PlaceOf(x, y)], &other[PlaceOf(x, y)], count * pixelBytes_) != 0;
+    };
+    for (int y = 0; y < rows; y++) {
+      if (!isChanged(0, y, width)) continue;
+      for (int x = 0; x < width; x++) {
+        if (isChanged(x, y, 1)) Note(x, y);
+      }
+    }
+  }
+
+  PixelBox Around() const {
+    return {used_.left * side_, used_.top * side_, std::min(used_.right * side_, width_),
+            std::min(used_.bottom * side_, rows_)};
+  }
+
+  // What a drawing has in them, without a place.
+  DrawnThing PartOf(std::string const& drawing) const {
+    PixelBox const box = Around();
+    DrawnThing part;
+    part.shape = {static_cast<uint32_t>(box.Width()), static_cast<uint32_t>(box.Height()),
+                  static_cast<uint8_t>(pixelBytes_), 8};
+    constexpr int kNear = 4;  // that printers may show a little of
+    for (int y = box.top; y < box.bottom; y++) {
+      for (int x = box.left; x < box.right; x++) {
+        bool const isSeen = Has(x, y);
+        bool const isNear = isSeen || Has(x - kNear, y - kNear) || Has(x + kNear, y - kNear) ||
+                            Has(x - kNear, y + kNear) || Has(x + kNear, y + kNear);
+        part.opacity.push_back(isSeen ? 255 : 0);
+        isNear ? part.pixels.append(drawing, PlaceOf(x, y), pixelBytes_) : part.pixels.append(pixelBytes_, '\0');
+      }
+    }
+    return part;
+  }
+
+ private:
+  size_t PlaceOf(int x, int y) const { return (size_t(y) * width_ + x) * pixelBytes_; }
+
+  // With the squares beside the pixel, since fills reach a little further than their pixels do.
+  void Note(int x, int y) {
+    PixelBox const around{std::max(x - 1, 0) / side_, std::max(y - 1, 0) / side_,
+                          std::min(x + 1, width_ - 1) / side_ + 1, std::min(y + 1, rows_ - 1) / side_ + 1};
+    used_.Add(around);
+    for (int j = around.top; j < around.bottom; j++) {
+      for (int i = around.left; i < around.right; i++) squares_[size_t(j) * columns_ + i] = true;
+    }
+  }
+
+  bool Has(int x, int y) const {  // beyond the edges as at them
+    x = std::clamp(x, 0, width_ - 1), y = std::clamp(y, 0, rows_ - 1);
+    return squares_[size_t(y / side_) * columns_ + x / side_];
+  }
+
+  int const width_, rows_, side_, columns_;
+  size_t const pixelBytes_;
+  std::vector<bool> squares_;
+  PixelBox used_;  // of the squares
+};
+
 }  // namespace
 
 std::string PagePicture(Document& document, QorObj page, Box const& visible, PageProgramOptions const& options) {
@@ -154,56 +223,15 @@ std::string OverprintPictures(Document& document, QorObj page, Box const& visibl
   for (int top = 0; top < drawn.height; top += mostRows) {
     int const rows = std::min(mostRows, drawn.height - top);
     std::string const over = drawn.Rows(top, rows), covering = drawn.Rows(top, rows, false);
-    size_t const components = over.size() / rows / drawn.width;
-    auto const at = [&](int x, int y) { return (size_t(y) * drawn.width + x) * components; };
-    auto const isChanged = [&](int x, int y, int count) {
-      return std::memcmp(&over[at(x, y)], &covering[at(x, y)], count * components) != 0;
-    };
-    // Squares with changes in or beside them, since fills reach a little further than their pixels do.
-    int const width = (drawn.width + side - 1) / side, height = (rows + side - 1) / side;
-    std::vector<bool> squares(size_t(width) * height);
-    PixelBox used;
-    for (int y = 0; y < rows; y++) {
-      if (!isChanged(0, y, drawn.width)) continue;
-      for (int x = 0; x < drawn.width; x++) {
-        if (!isChanged(x, y, 1)) continue;
-        PixelBox const around{std::max(x - 1, 0) / side, std::max(y - 1, 0) / side,
-                              std::min(x + 1, drawn.width - 1) / side + 1, std::min(y + 1, rows - 1) / side + 1};
-        used.Add(around);
-        for (int j = around.top; j < around.bottom; j++) {
-          for (int i = around.left; i < around.right; i++) squares[size_t(j) * width + i] = true;
-        }
-      }
-    }
-    if (used.IsEmpty()) continue;
-
-    PixelBox const box{used.left * side, used.top * side, std::min(used.right * side, drawn.width),
-                       std::min(used.bottom * side, rows)};
-    DrawnThing part;
-    part.shape = {static_cast<uint32_t>(box.Width()), static_cast<uint32_t>(box.Height()),
-                  static_cast<uint8_t>(components), 8};
-    part.place = Matrix{double(box.Width()),
-                        0,
-                        0,
-                        double(box.Height()),
-                        double(box.left),
-                        double(drawn.height - top - box.bottom)} *
-                 Matrix::Scale(visible.Width() / drawn.width, visible.Height() / drawn.height) *
-                 Matrix::Move(visible.left, visible.bottom);
-    auto const isSeen = [&](int x, int y) {
-      x = std::clamp(x, 0, drawn.width - 1), y = std::clamp(y, 0, rows - 1);
-      return bool(squares[size_t(y / side) * width + x / side]);
-    };
-    constexpr int kNear = 4;  // that printers may show a little of
-    for (int y = box.top; y < box.bottom; y++) {
-      for (int x = box.left; x < box.right; x++) {
-        part.opacity.push_back(isSeen(x, y) ? 255 : 0);
-        bool const isNear = isSeen(x - kNear, y - kNear) || isSeen(x + kNear, y - kNear) ||
-                            isSeen(x - kNear, y + kNear) || isSeen(x + kNear, y + kNear) || part.opacity.back();
-        isNear ? part.pixels.append(over, at(x, y), components) : part.pixels.append(components, '\0');
-      }
-    }
+    Changes const changes(over, covering, drawn.width, rows, side);
+    PixelBox const box = changes.Around();
+    if (box.IsEmpty()) continue;
+    DrawnThing part = changes.PartOf(over);
     if (options.colors.IsPlate()) InvertPlate(part.pixels);
+    Matrix const toRows{
+        double(box.Width()), 0, 0, double(box.Height()), double(box.left), double(drawn.height - top - box.bottom)};
+    part.place = toRows * Matrix::Scale(visible.Width() / drawn.width, visible.Height() / drawn.height) *
+                 Matrix::Move(visible.left, visible.bottom);
     text.Add("q ").Array(part.place).Add("concat\n");
     AddPicture(text, part, nullptr, options.dialect);
     text.Add("Q\n");

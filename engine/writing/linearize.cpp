@@ -92,6 +92,13 @@ class LinearWriter : private NewPlaces {
   void WriteParameters(Output& output) const;
   void WriteFirstReferences(Output& output) const;
   void WriteMainReferences(Output& output) const;
+
+  uint32_t FirstPageUnits() const { return FirstPageEnd() - FirstPage(); }
+  uint32_t SharedUnits() const { return order_.rest - order_.shared; }
+  uint64_t SizeOf(uint32_t first, uint32_t last) const { return positions_[last] - positions_[first]; }
+  void PutPageHints(Bits& bits) const;
+  void PutObjectHints(Bits& bits) const;
+  void PutOutlineHints(Bits& bits) const;
   std::string SpellHints() const;
 
   ObjectStore& store_;
@@ -206,22 +213,18 @@ void LinearWriter::WriteMainReferences(Output& output) const {
 
 // ---- Hints ----------------------------------------------------------------------------------------------------------
 
-std::string LinearWriter::SpellHints() const {
-  uint32_t const firstPageUnits = FirstPageEnd() - FirstPage(), sharedUnits = order_.rest - order_.shared;
-  auto const size = [this](uint32_t first, uint32_t last) { return positions_[last] - positions_[first]; };
-
+void LinearWriter::PutPageHints(Bits& bits) const {
   Column unitCounts, pageSizes;
   uint64_t mostShared = 0;
   for (size_t page = 0; page < order_.pages.size(); page++) {
     uint32_t const first = order_.pages[page];
     uint32_t const last = page + 1 < order_.pages.size() ? order_.pages[page + 1] : order_.shared;
     unitCounts.numbers.push_back(last - first);
-    pageSizes.numbers.push_back(size(first, last));
+    pageSizes.numbers.push_back(SizeOf(first, last));
     mostShared = std::max<uint64_t>(mostShared, order_.sharedUnits[page].size());
   }
-  int const countWidth = BitsFor(mostShared), idWidth = BitsFor(firstPageUnits + sharedUnits);
+  int const countWidth = BitsFor(mostShared), idWidth = BitsFor(FirstPageUnits() + SharedUnits());
 
-  Bits bits;
   bits.Put(unitCounts.Least(), 32);
   bits.Put(positions_[FirstPage()], 32);
   bits.Put(unitCounts.Width(), 16);
@@ -242,34 +245,45 @@ std::string LinearWriter::SpellHints() const {
   bits.Align();
   for (auto const& units : order_.sharedUnits) {
     for (uint32_t const unit : units) {
-      bits.Put(unit < order_.shared ? unit - FirstPage() : unit - order_.shared + firstPageUnits, idWidth);
+      bits.Put(unit < order_.shared ? unit - FirstPage() : unit - order_.shared + FirstPageUnits(), idWidth);
     }
   }
   bits.Align();
   pageSizes.Put(bits);
+}
 
-  size_t const sharedTable = bits.Size();
-  Column unitSizes;
-  for (uint32_t unit = FirstPage(); unit < FirstPageEnd(); unit++) unitSizes.numbers.push_back(size(unit, unit + 1));
-  for (uint32_t unit = order_.shared; unit < order_.rest; unit++) unitSizes.numbers.push_back(size(unit, unit + 1));
-  bits.Put(sharedUnits ? unitNumbers_[order_.shared] : 0, 32);
-  bits.Put(sharedUnits ? positions_[order_.shared] : 0, 32);
-  bits.Put(firstPageUnits, 32);
-  bits.Put(firstPageUnits + sharedUnits, 32);
+// Of the first page's objects and those that pages share.
+void LinearWriter::PutObjectHints(Bits& bits) const {
+  Column sizes;
+  for (uint32_t unit = FirstPage(); unit < FirstPageEnd(); unit++) sizes.numbers.push_back(SizeOf(unit, unit + 1));
+  for (uint32_t unit = order_.shared; unit < order_.rest; unit++) sizes.numbers.push_back(SizeOf(unit, unit + 1));
+  bits.Put(SharedUnits() ? unitNumbers_[order_.shared] : 0, 32);
+  bits.Put(SharedUnits() ? positions_[order_.shared] : 0, 32);
+  bits.Put(FirstPageUnits(), 32);
+  bits.Put(FirstPageUnits() + SharedUnits(), 32);
   bits.Put(0, 16);  // each stands alone
-  bits.Put(unitSizes.Least(), 32);
-  bits.Put(unitSizes.Width(), 16);
-  unitSizes.Put(bits);
-  for (size_t i = 0; i < unitSizes.numbers.size(); i++) bits.Put(0, 1);  // without a checksum
+  bits.Put(sizes.Least(), 32);
+  bits.Put(sizes.Width(), 16);
+  sizes.Put(bits);
+  for (size_t i = 0; i < sizes.numbers.size(); i++) bits.Put(0, 1);  // without a checksum
   bits.Align();
+}
 
-  std::string entries = "/S " + std::to_string(sharedTable);
+void LinearWriter::PutOutlineHints(Bits& bits) const {
+  bits.Put(unitNumbers_[order_.outlines], 32);
+  bits.Put(positions_[order_.outlines], 32);
+  bits.Put(order_.outlineCount, 32);
+  bits.Put(SizeOf(order_.outlines, order_.outlines + order_.outlineCount), 32);
+}
+
+std::string LinearWriter::SpellHints() const {
+  Bits bits;
+  PutPageHints(bits);
+  std::string entries = "/S " + std::to_string(bits.Size());
+  PutObjectHints(bits);
   if (order_.outlineCount) {
     entries += "/O " + std::to_string(bits.Size());
-    bits.Put(unitNumbers_[order_.outlines], 32);
-    bits.Put(positions_[order_.outlines], 32);
-    bits.Put(order_.outlineCount, 32);
-    bits.Put(size(order_.outlines, order_.outlines + order_.outlineCount), 32);
+    PutOutlineHints(bits);
   }
   std::string data = Deflate(bits.Bytes());
   if (Encryption const* const encryption = settings_.encryption.get()) {

@@ -24,7 +24,7 @@ Conversion Between(Profile const& source, std::vector<Limits> const& limits, Col
 
 // Device colors that are taken as they are, whatever the page has for them.
 ColorOutput WithoutDefaults(ColorOutput output) {
-  output.defaultGray = output.defaultRgb = output.defaultCmyk = {};
+  output.defaults = {};
   return output;
 }
 
@@ -47,9 +47,7 @@ class DeviceSpace : public ColorSpace {
   }
 
   Conversion MakeConversion(ColorOutput const& output) const override {
-    Ref<ColorSpace> const& instead = Components() == 1   ? output.defaultGray
-                                     : Components() == 3 ? output.defaultRgb
-                                                         : output.defaultCmyk;
+    Ref<ColorSpace> const& instead = output.defaults.Of(Components());
     if (instead && instead->Components() == Components()) return instead->To(WithoutDefaults(output));
     // Gray text is black ink and nothing else, and gray on a screen has three equal parts.
     int const outputs = output.profile->Components();

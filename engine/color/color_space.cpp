@@ -57,7 +57,7 @@ Conversion ColorSpace::To(ColorOutput const& output) const {
   Made wanted{output.profile,
               output.intent,
               output.blackPointCompensation,
-              {serial(output.defaultGray), serial(output.defaultRgb), serial(output.defaultCmyk)},
+              {serial(output.defaults.gray), serial(output.defaults.rgb), serial(output.defaults.cmyk)},
               WorkingSpaceChanges(),
               nullptr};
   auto const known = std::find_if(made_.begin(), made_.end(), [&](Made const& made) { return made.IsFor(wanted); });

@@ -20,15 +20,20 @@
 
 class ColorSpace;
 
+// What device colors are in content whose resources say so: "DefaultGray", "DefaultRGB" and "DefaultCMYK", or null.
+struct DefaultSpaces {
+  Ref<ColorSpace> gray, rgb, cmyk;
+
+  Ref<ColorSpace> const& Of(int components) const { return components == 1 ? gray : components == 3 ? rgb : cmyk; }
+};
+
 // Where colors go: gray, RGB or CMYK, from 0 to 1 or in whole bytes or words. In CMYK, 0 is no ink.
 struct ColorOutput {
   Profile profile;
   RenderIntent intent = RenderIntent::RelativeColorimetric;
   bool blackPointCompensation = false;
 
-  // "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the page or form that the colors stand in, or null. Without them
-  // device colors are those of the thread's working spaces.
-  Ref<ColorSpace> defaultGray = {}, defaultRgb = {}, defaultCmyk = {};
+  DefaultSpaces defaults = {};  // without them device colors are those of the thread's working spaces
 
   std::shared_ptr<IccTransform const> From(Profile const& source) const;
 };

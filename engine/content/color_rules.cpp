@@ -77,8 +77,7 @@ bool Matches(Flags all, Flags any, Flags has) {
 // Device colors are none where the page or form says what they look like.
 bool HasDefault(ColorSpace const& space, GraphicState const& state) {
   if (!IsDevice(space) || !state.defaults) return false;
-  DefaultSpaces const& defaults = *state.defaults;
-  return bool(space.Components() == 1 ? defaults.gray : space.Components() == 3 ? defaults.rgb : defaults.cmyk);
+  return bool(state.defaults->Of(space.Components()));
 }
 
 bool Matches(CoreColorRuleRecord const& rule, ColorSpace const& space, ColorRules::Use const& use) {
@@ -146,7 +145,7 @@ ColorRules::ColorRules(Document& document, CoreColorConvertRecord const& record)
   read(rules_, record.colorRules, record.colorRuleCount);
   QorDoc const store = TemporaryStore().Handle();
   CoreProfile const profiles[] = {record.grayProfile, record.rgbProfile, record.cmykProfile};
-  Ref<ColorSpace>* const spaces[] = {&gray_, &rgb_, &cmyk_};
+  Ref<ColorSpace>* const spaces[] = {&meanings_.gray, &meanings_.rgb, &meanings_.cmyk};
   for (int i = 0; i < 3; i++) {
     if (!profiles[i]) continue;
     profiles_[i] = ProfileOf(profiles[i]);
@@ -178,11 +177,17 @@ Ref<ColorSpace> ColorRules::SpaceOf(Profile const& profile) const {
 
 ColorOutput ColorRules::OutputFor(Profile const& profile, Use const& use) const {
   ColorOutput output{profile};
-  DefaultSpaces const defaults = use.state.defaults ? *use.state.defaults : DefaultSpaces();
-  output.defaultGray = defaults.gray ? defaults.gray : gray_;
-  output.defaultRgb = defaults.rgb ? defaults.rgb : rgb_;
-  output.defaultCmyk = defaults.cmyk ? defaults.cmyk : cmyk_;
+  if (use.state.defaults) output.defaults = *use.state.defaults;
+  if (!output.defaults.gray) output.defaults.gray = meanings_.gray;
+  if (!output.defaults.rgb) output.defaults.rgb = meanings_.rgb;
+  if (!output.defaults.cmyk) output.defaults.cmyk = meanings_.cmyk;
   return output;
+}
+
+RenderIntent ColorRules::IntentFor(CoreColorRuleRecord const& record, ColorSpace const& space) const {
+  if (record.intent != RenderIntent::UseProfileIntent) return record.intent;
+  RenderIntent const own = intents_[space.Components() == 1 ? 0 : space.Components() == 4 ? 2 : 1];
+  return own == RenderIntent::UseProfileIntent ? RenderIntent::Perceptual : own;
 }
 
 ColorRules::Change ColorRules::Find(Ref<ColorSpace> const& space, Use const& use, bool isAlone) const {
@@ -214,26 +219,24 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
   int const components = rule.profile->Components();
   if (rule.profile->ColorSpace() == FourCharacters("Lab ")) Refuse("Converting content to Lab");
   ColorOutput output = OutputFor(rule.profile, use);
-  output.intent = record.intent;
+  output.intent = IntentFor(record, *space);
   output.blackPointCompensation = record.blackPointCompensation;
-  if (record.intent == RenderIntent::UseProfileIntent) {
-    int const family = space->Components() == 1 ? 0 : space->Components() == 4 ? 2 : 1;
-    output.intent = intents_[family] == RenderIntent::UseProfileIntent ? RenderIntent::Perceptual : intents_[family];
-  }
   // Where the page gives the device space another meaning, colors have to say what they mean.
-  Ref<ColorSpace> const& meaning = components == 1   ? output.defaultGray
-                                   : components == 3 ? output.defaultRgb
-                                                     : output.defaultCmyk;
+  Ref<ColorSpace> const& meaning = output.defaults.Of(components);
   bool const isDevice = !record.embedProfile && !(use.state.defaults && meaning);
   Ref<ColorSpace> const target = isDevice ? ColorSpace::Device(components) : SpaceOf(rule.profile);
   Profile const own = IsDevice(*space) && !meaning ? space->OwnProfile() : nullptr;
   if (target->Equals(*space) && (!isDevice || own == rule.profile)) return {space, nullptr};
 
-  constexpr ColorSpaceAttrs kPlain =
-      ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
   int const kept = (record.preserveBlack && isAlone ? kKeepsBlack : 0) | (record.grayToCmyk ? kKeepsGray : 0) |
                    (record.keepCmykPrimaries && isAlone ? kKeepsPrimaries : 0);
-  if (components != 4 || !kept || !Has(AttributesOf(*space), kPlain)) return {target, space->To(output)};
+  return {target, components == 4 && kept ? Keep(kept, space, output) : space->To(output)};
+}
+
+Conversion ColorRules::Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const {
+  constexpr ColorSpaceAttrs kPlain =
+      ColorSpaceAttrs::Gray | ColorSpaceAttrs::Rgb | ColorSpaceAttrs::Cmyk | ColorSpaceAttrs::Lab;
+  if (!Has(AttributesOf(*space), kPlain)) return space->To(output);
   ColorSpace const& plain = space->IsIndexed() ? *space->Base() : *space;
   Conversion const changing = plain.To(output);
   Keeping& keeping = keeping_[{space.Get(), changing.get(), kept}];
@@ -243,7 +246,7 @@ ColorRules::Change ColorRules::To(Rule const& rule, Ref<ColorSpace> const& space
       keeping.conversion = ThroughPalette(space->Palette(), plain.ComponentLimits(), keeping.conversion);
     }
   }
-  return {target, keeping.conversion};
+  return keeping.conversion;
 }
 
 // What spot colors look like where there is no such ink follows the rules for that space.

@@ -62,14 +62,17 @@ class ColorRules {
   Ref<ColorSpace> WithAlternate(Ref<ColorSpace> const& space, Use const& use) const;
   Ref<ColorSpace> WithInks(Ref<ColorSpace> const& space, QorObj inks) const;
   ColorOutput OutputFor(Profile const& profile, Use const& use) const;
+  RenderIntent IntentFor(CoreColorRuleRecord const& record, ColorSpace const& space) const;
+  // With kKeepsBlack and others.
+  Conversion Keep(int kept, Ref<ColorSpace> const& space, ColorOutput const& output) const;
   Ref<ColorSpace> SpaceOf(Profile const& profile) const;  // in the document
   QorObj KnownAs(Ref<ColorSpace> const& space) const;
 
   Document& document_;
   std::vector<Rule> inkRules_, rules_;
-  Profile profiles_[3];                // what device gray, RGB and CMYK mean; null: as the thread has it
-  Ref<ColorSpace> gray_, rgb_, cmyk_;  // the same as spaces
-  RenderIntent intents_[3] = {};       // of gray, RGB and CMYK, where the profile is to decide
+  Profile profiles_[3];           // what device gray, RGB and CMYK mean; null: as the thread has it
+  DefaultSpaces meanings_;        // the same as spaces
+  RenderIntent intents_[3] = {};  // of gray, RGB and CMYK, where the profile is to decide
   uint32_t const workingSpaceChanges_ = WorkingSpaceChanges();
   mutable std::map<IccProfile const*, Ref<ColorSpace>> profiled_;
 

@@ -72,11 +72,6 @@ struct TextState {
   TextRenderMode mode = TextRenderMode::Fill;
 };
 
-// What device colors are in this content, where its resources say so. Each may be null.
-struct DefaultSpaces {
-  Ref<ColorSpace> gray, rgb, cmyk;
-};
-
 struct GraphicState {
   Matrix matrix;  // the current space to that of the outermost content, such as the page
   Clip clip;

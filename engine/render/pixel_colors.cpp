@@ -60,11 +60,7 @@ std::vector<int> PixelColors::ChannelsOf(ColorSpace const& space) const {
 ColorOutput PixelColors::OutputFor(GraphicState const& state) const {
   ColorOutput output = output_;
   output.intent = IntentOf(state.intent, output_.intent);
-  if (state.defaults) {
-    output.defaultGray = state.defaults->gray;
-    output.defaultRgb = state.defaults->rgb;
-    output.defaultCmyk = state.defaults->cmyk;
-  }
+  if (state.defaults) output.defaults = *state.defaults;
   return output;
 }
 

@@ -145,6 +145,32 @@ void DropOverprintModes(Document& document) {
   states.Run(document, 0, document.Part<Pages>().Count() - 1);
 }
 
+// Annotations have their colors in their looks. What programs may make of these entries is always RGB.
+void DropAnnotationColors(Document& document) {
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
+      for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
+      return true;
+    });
+  }
+}
+
+// Gives device colors a meaning where they are used.
+void Define(Document& document, Atom device, Atom key, Profile const& profile) {
+  QorDoc const store = document.Store().Handle();
+  Ref<ColorSpace> const space = NewSpace(store, *profile);
+  ForEachSaved(document, [&](QorObj container) {
+    QorObj const group = GetEntry(container, Names::Group);
+    if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());
+  });
+  ForEachResources(document, [&](QorObj resources) {
+    QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
+    // One that has no meaning of its own gives them none.
+    if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"}))
+      PutEntry(spaces, key, space->Object());
+  });
+}
+
 }  // namespace
 
 bool IsOutputProfile(IccProfile const& profile, Standard standard) {
@@ -173,7 +199,6 @@ Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
 }
 
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
-  QorDoc const store = document.Store().Handle();
   QorObj const catalog = document.Store().Catalog();
   Profile const cmyk = WorkingProfile(WorkingSpace::Cmyk), rgb = WorkingProfile(WorkingSpace::Rgb);
   Profile output = ChosenProfile(standard, options);
@@ -185,46 +210,13 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
     throw CannotComply{"It has colors that cannot be turned into inks"};
   if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
 
-  QorObj const stream = NewProfileStream(store, output);
-  PutOutputIntent(catalog, output, stream, standard);
+  PutOutputIntent(catalog, output, NewProfileStream(document.Store().Handle(), output), standard);
   ColorFormat const format = FormatOf(output->ColorSpace());
-  // The looks of annotations have their colors. What programs may make of these entries is always RGB.
-  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) {
-    for (QorObj const page : document.Part<Pages>().All()) {
-      EnumerateEntries(GetEntry(page, Names::Annots), [](QorObj, QorObj annotation) {
-        for (Atom const key : {Names::C, Names::IC}) RemoveEntry(annotation, key);
-        return true;
-      });
-    }
-  }
-  // What the output does not define gets a meaning where it is used.
-  std::vector<std::pair<Atom, QorObj>> defaults;
-  auto const define = [&](Atom key, Profile const& profile) {
-    QorObj const space = NewArray(store, Indirect::Yes);
-    PutItem(space, 0, NewName({}, Names::ICCBased));
-    PutItem(space, 1, NewProfileStream(store, profile));
-    defaults.emplace_back(key, space);
-  };
-  if (used.hasRgb && format != ColorFormat::Rgb) define(Names::DefaultRGB, rgb);
-  if (used.hasCmyk && format != ColorFormat::Cmyk) define(Names::DefaultCMYK, cmyk);
-  if (standard.IsForArchives() && (used.hasCmykProfile || (used.hasCmyk && format != ColorFormat::Cmyk))) {
-    DropOverprintModes(document);
-  }
-  if (defaults.empty()) return;
-  ForEachSaved(document, [&](QorObj container) {
-    QorObj const group = GetEntry(container, Names::Group);
-    for (auto const& [key, space] : defaults) {
-      Atom const device = key == Names::DefaultRGB ? Names::DeviceRGB : Names::DeviceCMYK;
-      if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space);
-    }
-  });
-
-  auto const put = [&](QorObj resources) {
-    QorObj const spaces = NeedDictionary(store, resources, Names::ColorSpace);
-    for (auto const& [key, space] : defaults) {
-      // One that has no meaning of its own gives them none.
-      if (!IsOneOf(GetName(GetItem(GetEntry(spaces, key), 0)), {"ICCBased", "CalRGB"})) PutEntry(spaces, key, space);
-    }
-  };
-  ForEachResources(document, put);
+  if (standard.kind == Standard::A1 && format != ColorFormat::Rgb) DropAnnotationColors(document);
+  // What the output does not define.
+  bool const isRgbOpen = used.hasRgb && format != ColorFormat::Rgb,
+             isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;
+  if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen)) DropOverprintModes(document);
+  if (isRgbOpen) Define(document, Names::DeviceRGB, Names::DefaultRGB, rgb);
+  if (isCmykOpen) Define(document, Names::DeviceCMYK, Names::DefaultCMYK, cmyk);
 }

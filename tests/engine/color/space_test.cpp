@@ -215,11 +215,11 @@ TEST(ColorSpace, DeviceColorsAreWhatThePageAndTheThreadSay) {
   double const plain = Convert(*ColorSpace::Device(3), output, {0, 1, 0})[0];
   EXPECT_NEAR(0.565, plain, 0.01);  // sRGB's green in a wider space
 
-  output.defaultRgb = ColorSpace::From(file.Object());
+  output.defaults.rgb = ColorSpace::From(file.Object());
   Profile const before = WorkingProfile(WorkingSpace::Rgb);
   SetWorkingProfile(WorkingSpace::Rgb, output.profile);
   EXPECT_NEAR(plain, Convert(*ColorSpace::Device(3), output, {0, 1, 0})[0], 0.01);
-  output.defaultRgb = {};
+  output.defaults.rgb = {};
   EXPECT_EQ(0, Convert(*ColorSpace::Device(3), output, {0, 1, 0})[0]);
   EXPECT_EQ(128 / 255.0, Convert(*ColorSpace::From(indexed.Object()), output, {0})[0]);
   SetWorkingProfile(WorkingSpace::Rgb, before);

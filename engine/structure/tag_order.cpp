@@ -44,6 +44,7 @@ TagPlace FindTagPlace(Document& document, QorObj before, QorObj after) {
   std::vector<PageTags::Tag> const &left = tags.Of(before), &right = tags.Of(after);
   // What both lie in.
   std::vector<QorObj> const first = WayUp(tags, left.back().element), second = WayUp(tags, right.front().element);
+  if (first.empty() || second.empty()) return FindTagPlace(document, before, {});  // damaged files list elements twice
   size_t up = first.size(), down = second.size();
   while (up > 1 && down > 1 && first[up - 2] == second[down - 2]) up--, down--;
   size_t common = up - 1;

@@ -1,5 +1,5 @@
-// Makes documents whose bookmarks, labels, attachments, layers and annotations lead to each other in any way, and walks
-// and changes them. The bytes it gets decide what is where; they last for one document or for many.
+// Makes documents whose bookmarks, labels, attachments, layers, annotations and tags lead to each other in any way, and
+// walks and changes them. The bytes it gets decide what is where; they last for one document or for many.
 #include <algorithm>
 #include <exception>
 #include <string>
@@ -37,6 +37,11 @@ class Writer {
          {"/Outlines ", "/Names ", "/PageLabels ", "/OCProperties ", "/Collection ", "/Dests ", "/AcroForm "}) {
       text += key + Reference();
     }
+    text += "/StructTreeRoot<</K " + TagChildren() + "/RoleMap<</P/Sect/Sect/P>>";
+    for (char const* const key : {"/ParentTree ", "/IDTree ", "/Namespaces "}) {
+      if (Choose(2)) text += key + Reference();
+    }
+    text += "/ParentTreeNextKey " + Number() + ">>";
     text += ">> endobj 2 0 obj <</Type/Pages/Count " + Number() + "/Kids[3 0 R " + Reference() + " " + Reference() +
             "]>> endobj 3 0 obj " + Page() + " endobj\n";
     for (int i = 4; i < kObjects; i++) text += std::to_string(i) + " 0 obj " + Object() + " endobj\n";
@@ -96,7 +101,35 @@ class Writer {
     return "[" + text + "]";
   }
   std::string Page() {
-    return "<</Type/Page/Parent " + Reference() + "/Annots" + References() + "/AA<</O " + Reference() + ">>>>";
+    return "<</Type/Page/Parent " + Reference() + "/Annots" + References() + "/AA<</O " + Reference() +
+           ">>/StructParents " + Number() + ">>";
+  }
+
+  std::string TagChildren() {
+    std::string text;
+    for (size_t i = Choose(6); i-- > 0;) {
+      switch (Choose(6)) {
+        case 0:
+          text += Number() + " ";
+          break;
+        case 1:
+          text += "<<" + OneOf({"/Obj ", "/MCID 2/Stm ", "/MCID 1/Pg "}) + Reference() + ">>";
+          break;
+        default:
+          text += Reference() + " ";
+      }
+    }
+    return "[" + text + "]";
+  }
+  std::string Tag() {
+    std::string text = "<</S" + OneOf({"/P", "/Sect", "/Document", "/Table"}) + "/P " + Reference() + "/K ";
+    text += Choose(4) ? TagChildren() : Value();
+    if (Choose(2)) text += "/Pg 3 0 R";
+    if (Choose(2)) text += "/ID" + Text() + "/A<</Headers[" + Text() + Text() + "]/NS " + Reference() + ">>";
+    for (char const* const key : {"/Ref ", "/NS ", "/AF ", "/C "}) {
+      if (!Choose(4)) text += key + Value(1);
+    }
+    return text + ">>";
   }
 
   std::string Annotation() {
@@ -108,11 +141,11 @@ class Writer {
     return "<</Subtype" +
            OneOf({"/Line", "/Polygon", "/PolyLine", "/Ink", "/Highlight", "/Underline", "/Link", "/FreeText",
                   "/Circle"}) +
-           "/Contents" + Text() + "/A " + Reference() + entries + ">>";
+           "/StructParent " + Number() + "/Contents" + Text() + "/A " + Reference() + entries + ">>";
   }
 
   std::string Object() {
-    switch (Choose(12)) {
+    switch (Choose(16)) {
       case 0:
       case 1:
       case 2:
@@ -137,6 +170,11 @@ class Writer {
         return "<</Fields" + References() + "/CO" + References() + "/DR<</Font<</F " + Reference() + ">>>>>>";
       case 10:
         return Annotation();
+      case 11:
+      case 12:
+      case 13:
+      case 14:
+        return Tag();
       default:
         return Value();
     }

@@ -226,10 +226,24 @@ Font::Measures Font::Body::ReadType3Measures() {
   Measures measures;
   measures.box = {-0.2, -0.3, 1.2, 1};
   Box const box = ReadBox(GetEntry(font.dictionary_, Names::FontBBox)).Transformed(font.glyphMatrix_);
-  if (box.Width() <= 0 || box.Height() <= 0) return measures;
-  measures.box = box;
-  measures.ascent = std::max(box.top, 0.0);
-  measures.descent = std::min(box.bottom, 0.0);
+  if (box.Width() > 0 && box.Height() > 0) measures.box = box;
+  // Some claim a box of any size, while letters are about half as wide as high.
+  double sum = 0;
+  int letters = 0;
+  for (uint32_t code = 255; code > ' ' || (code > 0 && !letters); code--) {
+    double const width = font.WidthOf({code, code, 1});
+    sum += width;
+    letters += width > 0;
+  }
+  double const usual = letters ? 2 * sum / letters : 0;
+  if (usual > 0 && measures.box.Height() > 1.6 * usual) {
+    measures.box = {0, -0.3 * usual, usual, 0.7 * usual};
+    measures.ascent = 0.7 * usual;
+    measures.descent = -0.2 * usual;
+  } else {
+    measures.ascent = std::max(measures.box.top, 0.0);
+    measures.descent = std::min(measures.box.bottom, 0.0);
+  }
   return measures;
 }
 

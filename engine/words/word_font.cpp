@@ -178,20 +178,10 @@ void WordFont::Measure() {
     descent = -0.5;
     return;
   }
-  if (font_->Type() == FontKind::Type3 && measures.box.Height() > 0) {
-    // Its own space may be of any size. So may its box, while letters are about half as wide as high.
-    double widths = 0;
-    int letters = 0;
-    for (uint32_t code = '!'; code < 256; code++) {
-      double const width = font_->WidthOf({code, code, 1});
-      widths += width;
-      letters += width > 0;
-    }
-    double const usual = letters ? 2 * widths / letters : 0;
-    bool const isLoose = usual > 0 && measures.box.Height() > 1.6 * usual;
-    em = isLoose ? usual : measures.box.Height();
-    ascent = isLoose ? 0.7 * em : measures.box.top;
-    descent = isLoose ? -0.2 * em : measures.box.bottom;
+  if (font_->Type() == FontKind::Type3) {
+    em = measures.box.Height();
+    ascent = measures.ascent;
+    descent = measures.descent;
     return;
   }
   ascent = std::clamp(measures.ascent, 0.6, 0.8);

@@ -15,6 +15,7 @@
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/document_fonts.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/objects/object.h"
@@ -109,7 +110,7 @@ void Cutting::Cut(Program const& program, ShownCodes const& shown) {
   for (QorObj const dictionary : program.fonts) {
     Ref<Font> const font = Font::Of(dictionary);
     bool const isComposite = font->Type() == FontKind::Composite;
-    if (!font->IsEmbedded()) return;
+    if (!ReadProgram(program.stream)) return;  // readers that can make something of it go on doing so
     old = font->Program();
     if (!isComposite && old->IsCidKeyed()) return;  // each reader has its own idea of what its codes mean
     hasDifferences |= HasEntry(GetEntry(dictionary, Names::Encoding), Names::Differences);

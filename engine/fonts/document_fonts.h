@@ -4,9 +4,13 @@
 #include "engine/api/content_records.h"
 #include "engine/document/document.h"
 #include "engine/fonts/font.h"
+#include "engine/fonts/font_program.h"
 #include "engine/fonts/system_font.h"
 
 bool IsFontDictionary(QorObj object);
+
+// That of a "FontFile" or the like; null for what cannot be read. Then fonts show their text in a substitute.
+std::shared_ptr<FontProgram const> ReadProgram(QorObj stream);
 
 CoreFontRecord Describe(Font const& font);
 CoreFontRecord Describe(SystemFont const& font);

@@ -9,6 +9,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/document/document.h"
+#include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_body.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -23,6 +24,8 @@ struct FontPrograms : DocumentPart {
   std::unordered_map<uint64_t, std::weak_ptr<FontProgram const>> byStream;
 };
 
+}  // namespace
+
 std::shared_ptr<FontProgram const> ReadProgram(QorObj stream) {
   auto const read = [&] {
     return FontProgram::Read(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostProgramBytes));
@@ -34,6 +37,8 @@ std::shared_ptr<FontProgram const> ReadProgram(QorObj stream) {
   if (!program) known = program = read();
   return program;
 }
+
+namespace {
 
 char32_t FirstCharacter(std::u16string_view text) {
   if (text.empty()) return 0;

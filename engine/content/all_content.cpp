@@ -15,6 +15,7 @@ bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t pa
     if (reach) reach(i);
     interpreter.RunPage(pages.At(i));
   }
+  for (QorObj const hidden : TemplatesOf(document)) interpreter.RunPage(hidden);
   std::vector<std::pair<QorObj, QorObj>> contents;  // streams besides those of pages, with their resources
   ResourceWalk search;
   search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };

@@ -1,11 +1,13 @@
 #include "engine/content/resource_walk.h"
 
+#include <algorithm>
 #include <unordered_set>
 #include <vector>
 
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
 #include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/objects/object.h"
 #include "engine/structure/looks.h"
@@ -82,14 +84,29 @@ class Walk {
 bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
   Pages& pages = document.Part<Pages>();
   Walk walk(*this);
-  for (int32_t i = std::max(first, 0); i <= last && pages.Has(i); i++) {
-    if (reach) reach(i);
-    QorObj const page = pages.At(i), resources = pages.Attribute(page, Names::Resources);
+  auto const look = [&](QorObj page) {
+    QorObj const resources = pages.Attribute(page, Names::Resources);
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
       ForEachLook(annotation, [&](Look const& look) { walk.AddContentOf(look.form, resources); });
       return true;
     });
-    if (!walk.Look(resources)) return false;
+    return walk.Look(resources);
+  };
+  for (int32_t i = std::max(first, 0); i <= last && pages.Has(i); i++) {
+    if (reach) reach(i);
+    if (!look(pages.At(i))) return false;
   }
-  return true;
+  if (first > 0 || pages.Has(last + 1)) return true;
+  std::vector<QorObj> const hidden = TemplatesOf(document);
+  return std::all_of(hidden.begin(), hidden.end(), look);
+}
+
+std::vector<QorObj> TemplatesOf(Document& document) {
+  std::vector<QorObj> templates;
+  QorObj const names = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), MakeAtom("Templates"));
+  if (!IsDictionary(names)) return templates;
+  for (NameTree::Entry const& entry : NameTree(names).Entries()) {
+    if (IsDictionary(entry.value)) templates.push_back(entry.value);
+  }
+  return templates;
 }

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "engine/content/operators.h"
 #include "engine/document/document.h"
@@ -19,9 +20,12 @@ struct ResourceWalk {
   std::function<void(QorObj stream, QorObj resources)> content = {};  // each piece but those of the pages themselves
   std::function<void(int32_t page)> reach = {};                       // before each page
 
-  // With annotations. Answers whether it came to the end.
+  // With annotations; for all pages with hidden ones, too. Answers whether it came to the end.
   bool Run(Document& document, int32_t first, int32_t last) const;
 };
+
+// Pages that nobody sees, of which programs make new ones.
+std::vector<QorObj> TemplatesOf(Document& document);
 
 // The content that a resource has: a form's or tile's, that of each glyph of a Type 3 font, that of a soft mask. The
 // procedure takes it with resources of its own, which may be null: those around it serve then.

@@ -110,7 +110,7 @@ std::string OperatorFilter::Edited(std::string_view text, std::vector<Edit> cons
     place = edit.range.end;
   }
   add(text.substr(std::min(place, text.size())));
-  return result;
+  return Finished(std::move(result));
 }
 
 bool OperatorFilter::DropUnused(ResourceNames& names, std::string_view text) {

@@ -103,6 +103,7 @@ class OperatorFilter : public Sink {
   enum class ContentKind : uint8_t { Page, Form, Pattern, Glyph };  // masks and appearances are forms
   virtual void BeginContent(ContentKind, GraphicState const&) {}
   virtual void EndContent() {}
+  virtual std::string Finished(std::string text) { return text; }  // what becomes of its new text after that
 
   // What a font, pattern or extended graphic state becomes; itself when it stays as it is. The state is that in which
   // it is chosen; that of a tiling pattern has its place and its colors.
@@ -156,7 +157,7 @@ class OperatorFilter : public Sink {
   void Need(Nested nested) const;
   QorObj ResourcesAround() const { return levels_.empty() ? QorObj() : levels_.back().names->old; }
   void Run(InnerContent const& inner);
-  static std::string Edited(std::string_view text, std::vector<Edit> const& edits);
+  std::string Edited(std::string_view text, std::vector<Edit> const& edits);
   bool DropUnused(ResourceNames& names, std::string_view text);
   void GiveResources(ResourceNames& names, QorObj own) const;
   void DropReplaced(ResourceNames& names, std::string_view oldText, std::string_view text) const;

@@ -11,6 +11,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/path_shapes.h"
+#include "engine/document/containers.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
@@ -28,6 +29,31 @@ DrawnGlyph Draw(Font const& font, FontCode code) {
 }
 
 std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e6) / 1e3); }
+
+// "W" and "W2".
+std::string SpellCidWidths(Font const& font, std::map<uint32_t, FontCode> const& codes) {
+  std::string widths = "[";
+  for (auto const& [cid, code] : codes) widths += std::to_string(cid) + '[' + SpellWidth(font.WidthOf(code)) + ']';
+  return widths + ']';
+}
+std::string SpellCidHeights(Font const& font, std::map<uint32_t, FontCode> const& codes) {
+  std::string heights = "[";
+  for (auto const& [cid, code] : codes) {
+    Font::Vertical const vertical = font.VerticalOf(code);
+    heights += std::to_string(cid) + '[' + SpellWidth(vertical.advance) + ' ' + SpellWidth(vertical.origin.x) + ' ' +
+               SpellWidth(vertical.origin.y) + ']';
+  }
+  return heights + ']';
+}
+
+// The old one may serve other fonts, too.
+QorObj OwnDescendant(QorObj dictionary) {
+  QorObj const old = GetEntry(dictionary, Names::DescendantFonts), descendants = NewArray({});
+  QorObj const own = Copy(IsArray(old) ? GetItem(old, 0) : old, GetStore(dictionary), Indirect::Yes);
+  PutItem(descendants, 0, own);
+  PutEntry(dictionary, Names::DescendantFonts, descendants);
+  return own;
+}
 
 bool IsPlainName(std::string_view name) {
   constexpr size_t kLongest = 63;
@@ -102,17 +128,14 @@ class Redrawing {
       for (FontCode& code : all_) code.cid = code.cid ? code.cid : spare;
     }
     std::vector<DrawnGlyph> glyphs;
-    std::string widths = "[", set(1, '\x80');
+    std::string set(1, '\x80');
     for (auto const& [cid, code] : codes_) {
       glyphs.push_back(Draw(*font_, code));
       glyphs.back().code = cid;
-      widths += std::to_string(cid) + '[' + SpellWidth(font_->WidthOf(code)) + ']';
       if (set.size() <= cid / 8) set.resize(cid / 8 + 1);
       set[cid / 8] = static_cast<char>(set[cid / 8] | 0x80 >> cid % 8);
     }
-    // The old one may serve other fonts, too.
-    QorObj const fonts = GetEntry(dictionary_, Names::DescendantFonts);
-    QorObj const descendant = Copy(IsArray(fonts) ? GetItem(fonts, 0) : fonts, store_, Indirect::Yes);
+    QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes), descendant = OwnDescendant(dictionary_);
     if (!HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
       PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
     }
@@ -121,15 +144,14 @@ class Redrawing {
     if (codes_.count(spare) || TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
       PutEntry(dictionary_, Names::Encoding, NewCMap(store_, all_, collection, font_->IsVertical()));
     }
-    QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes);
     PutEntry(descriptor, Names::CIDSet, NewFlateStream(store_, set));
     PutEntry(descendant, Names::Type, NewName({}, Names::Font));
     PutEntry(descendant, Names::Subtype, NewName({}, Names::CIDFontType0));
-    PutEntry(descendant, Names::W, NewFromText(widths + ']'));
+    PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font_, codes_)));
+    if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font_, codes_)));
     RemoveEntry(descendant, Names::CIDToGIDMap);
     PutEntry(descendant, Names::BaseFont, GetEntry(descriptor, Names::FontName));
     PutEntry(descendant, Names::FontDescriptor, descriptor);
-    PutEntry(dictionary_, Names::DescendantFonts, NewArray({}, Indirect::No, {descendant}));
   }
 
   QorObj Describe(std::vector<DrawnGlyph> glyphs, IsComposite composite) {
@@ -153,6 +175,77 @@ class Redrawing {
   std::string shown_;  // tells subsets apart
 };
 
+// ---- Dictionaries alone ---------------------------------------------------------------------------------------------
+
+void ForgetOtherNames(QorObj dictionary, Font const& font, std::map<uint32_t, FontCode> const& codes) {
+  QorObj const encoding = GetEntry(dictionary, Names::Encoding), old = GetEntry(encoding, Names::Differences);
+  if (!IsArray(old)) return;
+  QorObj const own = Copy(encoding, GetStore(dictionary), Indirect::Yes), differences = NewArray({});
+  uint32_t code = 0;
+  for (int32_t i = 0; i < CountItems(old); i++) {
+    QorObj const item = GetItem(old, i);
+    if (TypeOf(item) == ObjectType::Integer) {
+      code = static_cast<uint32_t>(GetInteger(item));
+      continue;
+    }
+    if (codes.count(code)) {
+      Append(differences, NewInteger({}, static_cast<int32_t>(code)));
+      Append(differences, item);
+    }
+    code++;
+  }
+  PutEntry(own, Names::Differences, differences);
+  PutEntry(dictionary, Names::Encoding, own);
+  QorObj const glyphs = GetEntry(dictionary, Names::CharProcs);
+  if (!IsDictionary(glyphs)) return;
+  QorObj const rest = NewDictionary({});
+  for (auto const& [value, known] : codes) {
+    Atom const name = KeyIn(glyphs, font.GlyphNameOf(static_cast<uint8_t>(value)));
+    if (HasEntry(glyphs, name)) PutEntry(rest, name, GetEntry(glyphs, name));
+  }
+  PutEntry(dictionary, Names::CharProcs, rest);
+}
+
+void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& codes) {
+  QorObj const old = GetEntry(dictionary, Names::Widths);
+  if (!IsArray(old)) return;
+  int64_t const begin = GetInteger(GetEntry(dictionary, Names::FirstChar)), end = begin + CountItems(old);
+  std::map<int32_t, QorObj> kept;
+  for (auto const& [code, known] : codes) {
+    if (code >= begin && code < end) kept[int32_t(code)] = GetItem(old, static_cast<int32_t>(code - begin));
+  }
+  int32_t const first = kept.empty() ? 0 : kept.begin()->first, last = kept.empty() ? 0 : kept.rbegin()->first;
+  QorObj const widths = NewArray({});
+  for (int32_t code = first; code <= last; code++) Append(widths, kept.count(code) ? kept[code] : NewInteger({}, 0));
+  PutEntry(dictionary, Names::Widths, widths);
+  PutEntry(dictionary, Names::FirstChar, NewInteger({}, first));
+  PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
+}
+
 }  // namespace
+
+void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  std::map<uint32_t, FontCode> byCid;
+  std::vector<CodeText> texts;
+  for (FontCode const code : codes) {
+    byCid.emplace(code.cid, code);
+    if (std::u16string_view const text = font->TextOf(code); !text.empty()) texts.push_back({code, text});
+  }
+  if (HasEntry(dictionary, Names::ToUnicode)) {
+    PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));
+  }
+  if (font->Type() != FontKind::Composite) {
+    ForgetOtherNames(dictionary, *font, byCid);
+    return ForgetOtherWidths(dictionary, byCid);
+  }
+  QorObj const descendant = OwnDescendant(dictionary);
+  if (HasEntry(descendant, Names::W)) PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font, byCid)));
+  if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font, byCid)));
+  if (TypeOf(GetEntry(dictionary, Names::Encoding)) == ObjectType::Stream) {
+    PutEntry(dictionary, Names::Encoding,
+             NewCMap(GetStore(dictionary), codes, GetEntry(descendant, Names::CIDSystemInfo), font->IsVertical()));
+  }
+}
 
 void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes) { Redrawing(dictionary, codes).Run(); }

@@ -9,3 +9,7 @@
 // Gives the font a program of its own with the glyphs of these codes. They look as they did, are as wide as the file
 // says, and mean the same characters. Not for Type 3 fonts. Raises CannotEmbed when a licence forbids it.
 void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes);
+
+// Leaves in the font's dictionaries nothing but what these codes need: their widths, names and characters, and the
+// glyphs of a Type 3 font. A program stays as it is.
+void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes);

@@ -8,22 +8,57 @@
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
 #include "engine/editing/cut_fonts.h"
+#include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
-#include "engine/redaction/redacted_structure.h"
+#include "engine/redaction/hidden_text.h"
 #include "engine/structure/looks.h"
 
 void Leftovers::NoteLoss(QorObj stream) {
   if (stream && known_.insert(stream.value).second) lost_.push_back(stream);
 }
 
+namespace {
+
+// Whether it may know some letters because of its text, and lack others.
+bool IsPartial(Font const& font) {
+  QorObj const dictionary = font.Dictionary();
+  bool const isOwn = font.IsEmbedded() || font.Type() == FontKind::Composite;
+  if (isOwn || HasEntry(dictionary, Names::ToUnicode)) return true;
+  if (!IsArray(GetEntry(dictionary, Names::Widths))) return IsDictionary(GetEntry(dictionary, Names::Encoding));
+  auto const isMissing = [&](uint32_t letter) { return font.WidthOf({letter, letter, 1}) == 0; };
+  for (uint32_t i = 0; i < 26; i++) {
+    if (isMissing('A' + i) || isMissing('a' + i)) return true;
+  }
+  return false;
+}
+
+bool HasDamagedProgram(QorObj font) {
+  QorObj const stream = EmbeddedProgramOf(font);
+  bool isRead = false;
+  return !IsNull(stream) && !(Attempt([&] { isRead = ReadProgram(stream) != nullptr; }) && isRead);
+}
+
+// Whether readers can show its text without its program.
+bool IsReplaceable(Font const& font, std::unordered_set<uint32_t> const& codes) {
+  if (font.Type() == FontKind::Composite && !codes.empty()) {
+    QorObj const descendant = GetItem(GetEntry(font.Dictionary(), Names::DescendantFonts), 0);
+    return GetString(GetEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) != "Identity";
+  }
+  return std::all_of(codes.begin(), codes.end(),
+                     [&](uint32_t code) { return !font.GlyphNameOf(static_cast<uint8_t>(code)).empty(); });
+}
+
+}  // namespace
+
 void Leftovers::NoteLostLetter(Font const& font, FontCode code) {
-  std::string_view const name = AtomText(GetName(GetEntry(font.Dictionary(), Names::BaseFont)));
-  constexpr size_t kTag = 6;  // "ABCDEF+"
-  if (font.Type() == FontKind::Type3 || name.size() <= kTag || name[kTag] != '+') return;
-  lostLetters_[font.Dictionary().value].insert(code.value);
-  drawn_.letters[font.Dictionary().value];
+  uint64_t const dictionary = font.Dictionary().value;
+  auto const [known, isNew] = partial_.try_emplace(dictionary, false);
+  if (isNew) known->second = IsPartial(font);
+  if (!known->second) return;
+  lostLetters_[dictionary].insert(code.value);
+  drawn_.letters[dictionary];
 }
 
 // Pages from which something leads to these objects.
@@ -40,7 +75,7 @@ std::vector<QorObj> Leftovers::PagesWith(std::vector<QorObj> const& objects) {
       Atom const type = GetName(GetEntry(user, Names::Type));
       if (type == Names::Pages) {
         isInherited = true;  // what they share with the pages below
-      } else if (type == Names::Page) {
+      } else if (type == Names::Page || type == MakeAtom("Template")) {
         found.push_back(user);
       } else if (type == Names::Catalog || (HasEntry(user, Names::S) && HasEntry(user, Names::P))) {
         continue;  // draws nothing
@@ -55,6 +90,8 @@ std::vector<QorObj> Leftovers::PagesWith(std::vector<QorObj> const& objects) {
   if (!isInherited) return found;
   found.clear();
   for (int32_t i = 0; i < pages.Count(); i++) found.push_back(pages.At(i));
+  std::vector<QorObj> const hidden = TemplatesOf(document_);
+  found.insert(found.end(), hidden.begin(), hidden.end());
   return found;
 }
 
@@ -91,65 +128,91 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
     AddAnnotations(page, gone);
     if (drop()) return;
   }
-  for (auto const& [font, letters] : lostLetters_) {
-    if (QorObj const program = EmbeddedProgramOf({{font}})) programs_.insert(program.value);
+  for (auto const& [dictionary, letters] : lostLetters_) {
+    Ref<Font> const font = Font::Of({{dictionary}});
+    if (HasDamagedProgram(font->Dictionary()) && !IsReplaceable(*font, drawn_.letters[dictionary])) {
+      Refuse("Taking letters out of the damaged font " + font->Name());
+    }
   }
 }
-
-namespace {
-
-// Most files have the letters of a font in the order in which their text needs them. Its widths stay, since there may
-// be blanks in it.
-void EmptyFont(QorObj font) {
-  for (Atom const key : {Names::ToUnicode, Names::FontDescriptor, Names::CharProcs}) RemoveEntry(font, key);
-  if (IsDictionary(GetEntry(font, Names::Encoding))) RemoveEntry(font, Names::Encoding);
-  if (QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0); IsDictionary(descendant)) {
-    RemoveEntry(descendant, Names::FontDescriptor);
-  }
-}
-
-}  // namespace
 
 void Leftovers::Destroy() {
   for (QorObj const stream : lost_) {
     Atom const subtype = GetName(GetEntry(stream, Names::Subtype));
     if (subtype == Names::Image || subtype == Names::Form) {
       ::Destroy(stream);
-    } else if (GetName(GetEntry(stream, Names::Type)) == Names::Font) {
-      EmptyFont(stream);
     } else if (TypeOf(stream) == ObjectType::Stream) {
       // Tiles that content may still choose, although it paints nothing with them, and glyphs that fonts have.
       if (HasEntry(stream, Names::Resources)) PutEntry(stream, Names::Resources, NewDictionary({}));
       ReplaceWithFlate(stream, {});
     } else {
-      for (Atom const key : kDescriptions) RemoveEntry(stream, key);  // of marked content
+      RemoveDescriptions(stream);  // of marked content
     }
   }
   lost_.clear();
 }
 
+namespace {
+
+QorObj DescriptorOf(QorObj font) {
+  QorObj const descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
+  return GetEntry(IsDictionary(descendant) ? descendant : font, Names::FontDescriptor);
+}
+
+// What cannot be read cannot be cut, either: readers find another font by its name.
+void RemoveProgram(QorObj font) {
+  std::string const name = Font::Of(font)->Name();
+  QorObj const descriptor = DescriptorOf(font), descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
+  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3, Names::CharSet, Names::CIDSet}) {
+    RemoveEntry(descriptor, key);
+  }
+  PutEntry(descriptor, Names::FontName, NewName({}, name));
+  for (QorObj const owner : {font, descendant}) {
+    if (HasEntry(owner, Names::BaseFont)) PutEntry(owner, Names::BaseFont, NewName({}, name));
+  }
+}
+
+void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
+  bool const hasProgram = !IsNull(EmbeddedProgramOf(font));
+  QorObj const old = DescriptorOf(font);
+  if (hasProgram && !HasDamagedProgram(font) && Attempt([&] { RedrawFont(font, codes); })) {
+    // Not as measured on all the letters that it had.
+    for (Atom const key : {Names::Ascent, Names::Descent, Names::CapHeight, Names::XHeight, Names::FontBBox}) {
+      PutEntry(DescriptorOf(font), key, GetEntry(old, key));
+    }
+    return;
+  }
+  if (hasProgram) RemoveProgram(font);
+  ForgetOtherCodes(font, codes);
+}
+
+}  // namespace
+
 void Leftovers::ForgetLetters() {
-  // Templates have text that no walk finds.
-  QorObj const catalog = document_.Store().Catalog();
-  if (programs_.empty() || HasEntry(GetEntry(catalog, Names::Names), MakeAtom("Templates"))) return;
-  std::vector<QorObj> fonts;
-  std::unordered_set<uint64_t> ofFields;  // may show any letter yet
-  EnumerateEntries(GetEntry(GetEntry(GetEntry(catalog, Names::AcroForm), Names::DR), Names::Font),
-                   [&](QorObj, QorObj font) {
-                     ofFields.insert(font.value);
-                     return true;
-                   });
+  if (lostLetters_.empty()) return;
+  std::unordered_set<uint64_t> programs, ofFields;  // which may show any letter yet
+  for (auto const& [font, letters] : lostLetters_) programs.insert(EmbeddedProgramOf({{font}}).value);
+  programs.erase(QorObj().value);
+  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
+  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
+    ofFields.insert(font.value);
+    return true;
+  });
+  std::vector<QorObj> fonts;  // also those that no page names any more, but all may inherit
+  for (auto const& [font, letters] : lostLetters_) {
+    if (IsIndirect({{font}}) && !ofFields.count(font)) fonts.push_back({{font}});
+  }
   ResourceWalk walk;
   walk.take = [&](ResourceKind kind, QorObj font) {
     if (kind != ResourceKind::Font || ofFields.count(font.value)) return true;
-    if (programs_.count(EmbeddedProgramOf(font).value)) fonts.push_back(font);
+    // Those that lie in resources have been copied with them.
+    bool const isOther = IsIndirect(font)
+                             ? !lostLetters_.count(font.value) && programs.count(EmbeddedProgramOf(font).value)
+                             : IsPartial(*Font::Of(font));
+    if (isOther) fonts.push_back(font);
     return true;
   };
   walk.Run(document_, 0, document_.Part<Pages>().Count() - 1);
-  if (fonts.empty()) return;
-  ShownCodes const shown(document_, fonts);
-  if (!shown.IsComplete()) return;  // nobody knows what damaged content shows
-  for (QorObj const font : fonts) {
-    Attempt([&] { RedrawFont(font, shown.Of(font)); });  // a damaged one stays
-  }
+  ShownCodes const shown(document_, fonts);  // damaged content shows nothing
+  for (QorObj const font : fonts) ForgetOthers(font, shown.Of(font));
 }

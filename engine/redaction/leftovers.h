@@ -1,5 +1,5 @@
-// Forms, pictures, shadings, tiles, glyphs, fonts and descriptions of which some place has lost a part. Where others
-// still draw them, they stay. Else nothing may go on holding them, such as resources that pages share.
+// Forms, pictures, shadings, tiles, glyphs and descriptions of which some place has lost a part, and letters of fonts.
+// Where others still draw them, they stay. Else nothing may go on holding them, such as resources that pages share.
 //
 //   Leftovers leftovers(document);
 //   leftovers.NoteLoss(form.stream);
@@ -25,17 +25,18 @@ class Leftovers {
   void NoteDrawn(QorObj stream) { drawn_.streams.insert(stream.value); }
   void NoteDrawn(InnerContent const& inner) { drawn_.Run(inner); }  // with all that lies in it
 
-  // Fonts that hold no more than a document needs tell of letters by having them.
+  // Most fonts of documents hold no more than these need: each letter, width and name in them tells of text.
   void NoteLostLetter(Font const& font, FontCode code);
   void NoteDrawnLetter(Font const& font, FontCode code) { drawn_.letters[font.Dictionary().value].insert(code.value); }
 
-  // Looks for those that other pages draw, or annotations. `pages` get new content, but keep these annotations.
+  // Looks for those that other pages draw, or annotations. `pages` get new content, and lose these annotations. Raises
+  // where letters cannot be taken out of a font.
   void Find(std::vector<QorObj> const& pages, std::vector<QorObj> const& goneAnnotations);
 
   // What Find left over. References to it read as null from then on.
   void Destroy();
 
-  // Takes letters that nothing shows any more out of the fonts. To be called when all else has its new form.
+  // Leaves the fonts nothing but what is still shown. To be called when all else has its new form.
   void ForgetLetters();
 
  private:
@@ -53,7 +54,6 @@ class Leftovers {
     void TakePath(PaintedPath const& path) override { NoteShadings(path.state); }
     void TakeText(ShownText const& text) override {
       Font const& font = *text.state.text.font;
-      streams.insert(font.Dictionary().value);
       NoteShadings(text.state);
       auto const known = letters.find(font.Dictionary().value);
       if (known == letters.end()) return;
@@ -86,6 +86,6 @@ class Leftovers {
   std::vector<QorObj> lost_;
   std::unordered_set<uint64_t> known_;  // of them
   Letters lostLetters_;
-  std::unordered_set<uint64_t> programs_;  // of fonts that have letters which nothing shows any more
+  std::unordered_map<uint64_t, bool> partial_;  // fonts, by their dictionaries
   Drawn drawn_;
 };

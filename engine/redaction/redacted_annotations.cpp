@@ -4,55 +4,147 @@
 #include <unordered_set>
 
 #include "engine/annotations/annotations.h"
-#include "engine/annotations/redaction_mark.h"
+#include "engine/base/cancel.h"
 #include "engine/base/names.h"
+#include "engine/color/values.h"
+#include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/editing/appearances.h"
+#include "engine/editing/element.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/marked_letters.h"
+#include "engine/redaction/path_cutting.h"
+#include "engine/structure/form_fields.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
-// Their edges may meet those of the area.
-bool ReachesInto(QorObj annotation, RedactedArea const& area) {
-  constexpr double kEdge = 1;  // points
-  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-  if (!box) return false;
-  double const x = std::min(kEdge, box->Width() / 4), y = std::min(kEdge, box->Height() / 4);
-  if (!area.Touches(PolygonAround({box->left + x, box->bottom + y, box->right - x, box->top - y}))) return false;
-  // Marks on several lines have a rectangle around all of them.
-  QorObj const corners = GetEntry(annotation, Names::QuadPoints);
-  int32_t const count = CountItems(corners);
-  if (!count || count % 8) return true;
-  for (int32_t i = 0; i < count; i += 8) {
-    Polygon quad;
-    for (int32_t k = i; k < i + 8; k += 2) {
-      quad.push_back({GetDouble(GetItem(corners, k)), GetDouble(GetItem(corners, k + 1))});
-    }
-    if (area.Touches(ConvexPart(quad).Corners())) return true;
+constexpr double kEdge = 1;  // points: edges may meet those of the area
+
+Box WithoutEdge(Box const& box) {
+  double const x = std::min(kEdge, box.Width() / 4), y = std::min(kEdge, box.Height() / 4);
+  return {box.left + x, box.bottom + y, box.right - x, box.top - y};
+}
+
+// ---- What they show -------------------------------------------------------------------------------------------------
+
+class LookFinder : public Sink {
+ public:
+  LookFinder(Document& document, RedactedArea const& area)
+      : document_(document), area_(area), letters_(document), interpreter_(document, *this) {}
+
+  enum class Shapes : bool { Ignored, Counted };
+  bool ShowsAnything(QorObj page, QorObj annotation, Shapes shapes) {
+    isFound_ = false;
+    countsShapes_ = shapes == Shapes::Counted;
+    QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
+    ForEachLook(annotation, [&](Look const& look) {
+      if (isFound_) return;
+      Matrix const place = PlaceOfForm(document_, page, annotation, look.form);
+      interpreter_.RunForm(look.form, Interpreter::InitialState(place), resources);
+    });
+    return isFound_;
   }
-  return false;
+
+ private:
+  unsigned Wishes() const override { return kPainted | kClips | kHidden; }
+  bool BeginForm(PlacedForm const& form) override { return !form.isPostScript && !isFound_; }
+
+  void TakePath(PaintedPath const& path) override {
+    if (isFound_ || !countsShapes_) return;
+    GraphicState const& state = path.state;
+    if (!area_.Touches(PolygonAround(WithoutEdge(StrokeBounds(path.path, state.line, state.matrix))))) return;
+    isFound_ = (Fills(path.paint) &&
+                CutFill(path.path, state.matrix, Has(path.paint, PaintOp::EvenOddFill), area_).has_value()) ||
+               (Strokes(path.paint) && CutStroke(path.path, state.matrix, state.line, area_).has_value());
+  }
+  void TakeText(ShownText const& text) override {
+    if (isFound_) return;
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      isFound_ = isFound_ || letters_.AreIn(area_, *text.state.text.font, code, glyph, advance);
+    });
+  }
+  void TakeImage(ShownImage const& image) override {
+    isFound_ = isFound_ || area_.Touches(PolygonAround(WithoutEdge({0, 0, 1, 1}), image.state.matrix));
+  }
+  void TakeShading(PaintedShading const& shading) override {
+    Clip const& clip = shading.state.clip;
+    isFound_ = isFound_ || !clip || area_.Touches(PolygonAround(WithoutEdge(clip->box)));
+  }
+
+  Document& document_;
+  RedactedArea const& area_;
+  MarkedLetters letters_;
+  Interpreter interpreter_;
+  bool isFound_ = false, countsShapes_ = true;
+};
+
+// ---- Where they lie -------------------------------------------------------------------------------------------------
+
+// Marks on several lines have a rectangle around all of them. What lies beside that says nothing.
+std::vector<ConvexPart> LinesOf(QorObj annotation, Box const& box) {
+  std::vector<ConvexPart> lines;
+  std::vector<double> const numbers = NumbersOf(GetEntry(annotation, Names::QuadPoints));
+  for (size_t i = 0; i + 8 <= numbers.size(); i += 8) {
+    Polygon quad;
+    for (size_t k = i; k < i + 8; k += 2) quad.push_back({numbers[k], numbers[k + 1]});
+    ConvexPart line(quad);
+    if (line.Corners().size() < 3 || !box.Grown(kEdge).Contains(line.Middle())) return {};
+    lines.push_back(std::move(line));
+  }
+  return lines;
+}
+
+bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  if (!box || !area.Touches(PolygonAround(WithoutEdge(*box), place))) return false;
+  std::vector<ConvexPart> const lines = LinesOf(annotation, *box);
+  return lines.empty() ||
+         std::any_of(lines.begin(), lines.end(), [&](ConvexPart const& line) { return area.Touches(line.Corners()); });
+}
+
+// Those that show a text in a frame tell nothing by a corner of this.
+bool IsTextField(QorObj annotation) {
+  if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || !HasEntry(annotation, Names::AP)) return false;
+  Atom const kind = GetName(InheritedEntry(annotation, Names::FT));
+  return kind == Names::Tx || kind == Names::Ch;
+}
+
+bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {
+  Matrix const place = PlaceOfForm(document, page, annotation, {});
+  if (!IsTextField(annotation)) {
+    return LiesIn(area, annotation, place) || looks.ShowsAnything(page, annotation, LookFinder::Shapes::Counted);
+  }
+  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  return (box && area.ShareOf(PolygonAround(*box, place)) > 0.5) ||
+         looks.ShowsAnything(page, annotation, LookFinder::Shapes::Ignored);
 }
 
 }  // namespace
 
-std::vector<QorObj> AnnotationsIn(QorObj page, RedactedArea const& area) {
-  std::vector<QorObj> found;
-  std::unordered_set<uint64_t> known;
+std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
+                                  std::vector<QorObj> const& marks) {
+  WorkScope const scope;
+  LookFinder looks(document, area);
+  std::vector<QorObj> found, others;
+  std::unordered_set<uint64_t> gone;
+  for (QorObj const mark : marks) gone.insert(mark.value);
   QorObj const list = GetEntry(page, Names::Annots);
-  int32_t const count = CountItems(list);
-  size_t before;
-  do {  // replies may have replies
+  auto const take = [&](QorObj annotation) {
+    if (gone.insert(annotation.value).second) found.push_back(annotation);
+  };
+  for (int32_t i = 0; i < CountItems(list); i++) {
+    QorObj const annotation = GetItem(list, i);
+    Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
+    if (!IsDictionary(annotation) || subtype == Names::Popup || subtype == Names::Redact) continue;
+    ReachesInto(area, page, annotation, looks, document) ? take(annotation) : others.push_back(annotation);
+  }
+  for (size_t before = SIZE_MAX; before != found.size();) {  // replies may have replies
     before = found.size();
-    for (int32_t i = 0; i < count; i++) {
-      QorObj const annotation = GetItem(list, i);
-      if (!IsDictionary(annotation) || known.count(annotation.value)) continue;
-      Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
-      if (subtype == Names::Popup || subtype == Names::Redact) continue;
-      QorObj const parent = GetEntry(annotation, Names::IRT);
-      if (!known.count(parent.value) && !(before == 0 && ReachesInto(annotation, area))) continue;
-      known.insert(annotation.value);
-      found.push_back(annotation);
+    for (QorObj const annotation : others) {
+      if (gone.count(GetEntry(annotation, Names::IRT).value)) take(annotation);
     }
-  } while (found.size() > before);
+  }
   return found;
 }
 
@@ -66,8 +158,27 @@ void ReadSurroundings(QorObj annotation) {
   }
 }
 
+namespace {
+
+// The catalog holds some by themselves, with the names of those who signed. No other one fits the new file, either.
+void RemoveSignature(QorObj catalog, QorObj signature) {
+  QorObj const permissions = GetEntry(catalog, MakeAtom("Perms"));
+  std::vector<Atom> keys;
+  EnumerateEntries(permissions, [&](QorObj key, QorObj value) {
+    if (value == signature) keys.push_back(GetName(key));
+    return true;
+  });
+  for (Atom const key : keys) RemoveEntry(permissions, key);
+  if (EnumerateEntries(permissions, [](QorObj, QorObj) { return false; })) RemoveEntry(catalog, MakeAtom("Perms"));
+  RemoveEntry(catalog, MakeAtom("DSS"));
+}
+
+}  // namespace
+
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
+  QorObj const catalog = Document::Of(page).Store().Catalog();
   for (QorObj const annotation : annotations) {
+    if (IsSigned(annotation)) RemoveSignature(catalog, InheritedEntry(annotation, Names::V));
     // Damaged files may list it more than once.
     for (int32_t index; (index = FindItem(GetEntry(page, Names::Annots), annotation)) >= 0;) {
       RemoveAnnotation(page, index);

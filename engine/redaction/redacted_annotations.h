@@ -3,13 +3,16 @@
 
 #include <vector>
 
+#include "engine/document/document.h"
 #include "engine/redaction/redacted_area.h"
 
-// Those of a page that reach into the area, but no marks for redaction; with replies to them.
-std::vector<QorObj> AnnotationsIn(QorObj page, RedactedArea const& area);
+// Those of a page that lie in the area, or show anything there, wherever they say that they lie; with replies to them
+// and to these marks, but no marks for redaction.
+std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
+                                  std::vector<QorObj> const& marks);
 
 // Reads what removing one will read, which may fail.
 void ReadSurroundings(QorObj annotation);
 
-// With their pop-ups and form fields.
+// With their pop-ups, form fields and signatures.
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations);

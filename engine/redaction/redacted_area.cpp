@@ -5,7 +5,8 @@
 
 namespace {
 
-constexpr double kThin = 0.01;  // points: what is thinner shows nothing
+constexpr double kThin = 0.01;      // points: what is thinner shows nothing
+constexpr double kLeastWide = 0.1;  // of what is to be emptied
 
 double Cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
 
@@ -32,6 +33,21 @@ Polygon HalfOf(Polygon const& polygon, Point a, Point b, bool isLeft) {
   }
   if (deepest < kThin) half.clear();
   return half;
+}
+
+// Letters may be 0 wide, and so is what marks them.
+ConvexPart PartAround(Polygon const& quad) {
+  ConvexPart part(quad);
+  double const length = std::hypot(part.Bounds().Width(), part.Bounds().Height());
+  if (part.Corners().size() > 2 && AreaOf(part.Corners()) >= kLeastWide * length) return part;
+  constexpr double kAround = kLeastWide / 2;
+  Polygon points;
+  for (Point const p : quad) {
+    for (double const x : {-kAround, kAround}) {
+      for (double const y : {-kAround, kAround}) points.push_back(p + Point{x, y});
+    }
+  }
+  return ConvexPart(points);
 }
 
 }  // namespace
@@ -114,10 +130,7 @@ void ConvexPart::AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const
 // ---- All of them ----------------------------------------------------------------------------------------------------
 
 RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads) {
-  for (auto const& quad : quads) {
-    parts_.emplace_back(Polygon(quad.begin(), quad.end()));
-    if (parts_.back().Corners().size() < 3) parts_.pop_back();  // a line has no inside
-  }
+  for (auto const& quad : quads) parts_.push_back(PartAround({quad.begin(), quad.end()}));
   for (ConvexPart const& part : parts_) bounds_.Add(part.Bounds());
 }
 

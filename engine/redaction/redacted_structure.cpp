@@ -1,8 +1,10 @@
 #include "engine/redaction/redacted_structure.h"
 
+#include "engine/base/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/hidden_text.h"
 
 namespace {
 
@@ -27,7 +29,9 @@ std::optional<Box> FindBox(QorObj element) {
 
 StructureTexts::StructureTexts(Document& document)
     : tags_(document.Part<PageTags>()),
-      parents_(GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree)) {}
+      parents_(GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree)) {
+  known_.insert(GetEntry(document.Store().Catalog(), Names::StructTreeRoot).value);  // which is no element
+}
 
 StructureTexts::ElementsByMark const& StructureTexts::ElementsOf(QorObj owner) {
   auto const [found, isNew] = elementsOf_.try_emplace(owner.value);
@@ -94,7 +98,5 @@ void StructureTexts::Apply() {
       RemoveEntry(moved.element, Names::K);
     }
   }
-  for (QorObj const element : elements_) {
-    for (Atom const key : kDescriptions) RemoveEntry(element, key);
-  }
+  for (QorObj const element : elements_) RemoveDescriptions(element);
 }

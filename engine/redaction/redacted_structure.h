@@ -10,13 +10,9 @@
 #include <unordered_set>
 #include <vector>
 
-#include "engine/base/names.h"
 #include "engine/document/document.h"
 #include "engine/redaction/redacted_area.h"
 #include "engine/structure/page_tags.h"
-
-// The entries of an element, or of marked content, that tell what it shows.
-inline constexpr Atom kDescriptions[] = {Names::ActualText, Names::Alt, Names::E, Names::T, Names::AF};
 
 class StructureTexts {
  public:

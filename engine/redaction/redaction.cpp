@@ -6,6 +6,8 @@
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/content/content_source.h"
+#include "engine/content/resource_walk.h"
 #include "engine/document/containers.h"
 #include "engine/document/handles.h"
 #include "engine/document/metadata.h"
@@ -97,10 +99,48 @@ void RemovePreviews(QorObj page) {
   for (Atom const key : {Names::Thumb, Names::PieceInfo, Names::AF}) RemoveEntry(page, key);
 }
 
+bool SharesContent(QorObj page, QorObj other) {
+  auto const streamsOf = [](QorObj one) {
+    QorObj const contents = GetEntry(one, Names::Contents);
+    std::vector<QorObj> streams;
+    if (!IsArray(contents)) streams.push_back(contents);
+    for (int32_t i = 0; i < CountItems(contents); i++) streams.push_back(GetItem(contents, i));
+    return streams;
+  };
+  std::vector<QorObj> const streams = streamsOf(page);
+  for (QorObj const stream : streamsOf(other)) {
+    if (!IsNull(stream) && std::find(streams.begin(), streams.end(), stream) != streams.end()) return true;
+  }
+  return ContentSource::OfPage(Document::Of(page), page).text == ContentSource::OfPage(Document::Of(page), other).text;
+}
+
+// ---- Failures -------------------------------------------------------------------------------------------------------
+
+// Once something has changed, only a lack of memory or the like can stop the rest. The document may then still hold
+// what its marks covered, although they are gone, and nobody may get it any more.
+struct Soundness : DocumentPart {
+  explicit Soundness(Document&) {}
+  void Check() const {
+    if (isLost) Fail(EngineError::Damaged, "Its redactions were not finished: it has to be opened anew");
+  }
+  void PrepareCopies() override { Check(); }
+  void PrepareSave(SaveFlags) override { Check(); }
+
+  bool isLost = false;
+};
+
+struct Change {
+  Soundness& soundness;
+  bool isDone = false;
+  ~Change() { soundness.isLost = !isDone; }
+};
+
 }  // namespace
 
 void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
-  std::vector<MarksOnPage> const found = marks ? MarksByPage(document, *marks) : AllMarks(document);
+  Soundness& soundness = document.Part<Soundness>();
+  soundness.Check();
+  std::vector<MarksOnPage> found = marks ? MarksByPage(document, *marks) : AllMarks(document);
   if (found.empty()) return;
   std::vector<RedactionFilter::MarkedPage> pages;
   std::vector<QorObj> objects, gone;
@@ -110,10 +150,22 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   for (MarksOnPage const& page : found) {
     pages.push_back(Read(page));
     objects.push_back(page.page);
-    annotations.push_back(AnnotationsIn(page.page, pages.back().area));
+    annotations.push_back(AnnotationsIn(document, page.page, pages.back().area, page.marks));
     annotations.back().insert(annotations.back().end(), page.marks.begin(), page.marks.end());
     gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
     AddPacket(page.page, packets);
+  }
+  // Hidden pages, of which a program makes new ones, lose what they share with these.
+  for (QorObj const hidden : TemplatesOf(document)) {
+    for (size_t i = 0, count = found.size(); i < count; i++) {
+      if (!SharesContent(found[i].page, hidden)) continue;
+      pages.push_back({hidden, pages[i].area, {}});
+      objects.push_back(hidden);
+      annotations.push_back(AnnotationsIn(document, hidden, pages[i].area, {}));
+      gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
+      found.push_back({hidden, {}});
+      break;
+    }
   }
 
   StructureTexts structure(document);
@@ -128,7 +180,8 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
   leftovers.Find(objects, gone);
 
-  // All that can fail or be refused has been looked at.
+  // All that can be refused has been looked at.
+  Change change{soundness};
   document.RequireFullSave();
   filter.Apply();
   structure.Apply();
@@ -141,6 +194,7 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
   RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);
   leftovers.ForgetLetters();  // which reads content again, so that nothing else waits for it
+  change.isDone = true;
 }
 
 void FillRedactionSlots() {

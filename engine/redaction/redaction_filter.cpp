@@ -11,6 +11,7 @@
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/blanked_image.h"
+#include "engine/redaction/hidden_text.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/writing/spelling.h"
@@ -44,13 +45,16 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
 
 void RedactionFilter::EndContent() {
   hasLost_ = contents_.back().hasLost;
-  if (contents_.size() == 1) {
-    AddOverlay();
-  } else if (hasLost_) {
-    for (Atom const key : {Names::AF, Names::Metadata, Names::PieceInfo, Names::OPI}) DropEntry(key);
+  hasRest_ = contents_.back().hasRest;
+  Replace(contents_.back().setups.End());
+  if (contents_.size() == 1) AddOverlay();
+  if (hasLost_) {
+    for (Atom const key : ForeignEntries(ContentObject())) DropEntry(key);
   }
   contents_.pop_back();
 }
+
+std::string RedactionFilter::Finished(std::string text) { return hasLost_ ? WithoutRemarks(std::move(text)) : text; }
 
 void RedactionFilter::AddOverlay() {
   QorObj const overlay = NewRedactionOverlay(document_, (*pages_)[pageNumber_ - 1].marks);
@@ -63,6 +67,20 @@ void RedactionFilter::NoteLoss() {
   Content& content = contents_.back();
   content.hasLost = true;
   if (!content.marks.empty()) content.marks.back().hasLost = true;
+}
+
+void RedactionFilter::NoteLostThing() {
+  NoteLoss();
+  contents_.back().setups.NoteLoss();
+}
+
+void RedactionFilter::NoteRest() {
+  contents_.back().hasRest = true;
+  Replace(contents_.back().setups.NoteRest());
+}
+
+void RedactionFilter::Replace(SetupGap::Edits const& edits) {
+  for (SetupGap::Edit const& edit : edits) Replace(edit.range, edit.text);
 }
 
 std::string RedactionFilter::UseOf(GraphicState const& state) {
@@ -81,18 +99,28 @@ bool RedactionFilter::BeginForm(PlacedForm const& form) {
     return true;
   }
   auto const known = uses_.find(std::to_string(form.stream.value) + ' ' + UseOf(form.state));
-  if (known != uses_.end() && known->second) NoteLoss();
+  NoteRestOfForm(form, known == uses_.end() ? Rest::All : known->second);
   return false;
 }
 
 void RedactionFilter::EndForm(PlacedForm const& form) {
   OperatorFilter::EndForm(form);
-  uses_[std::to_string(form.stream.value) + ' ' + UseOf(form.state)] = hasLost_;
-  if (!hasLost_) return leftovers_.NoteDrawn(form.stream);
+  Rest const rest = !hasLost_ ? Rest::All : hasRest_ ? Rest::Some : Rest::Nothing;
+  uses_[std::to_string(form.stream.value) + ' ' + UseOf(form.state)] = rest;
+  NoteRestOfForm(form, rest);
+  if (rest == Rest::All) return leftovers_.NoteDrawn(form.stream);
   leftovers_.NoteLoss(form.stream);
   structure_.AddObject(form.stream);
-  moved_.push_back({form.stream, LastForm()});
-  if (!contents_.empty()) NoteLoss();
+  moved_.push_back({form.stream, rest == Rest::Some ? LastForm() : QorObj()});
+}
+
+void RedactionFilter::NoteRestOfForm(PlacedForm const& form, Rest rest) {
+  if (rest == Rest::Nothing) {
+    NoteLostThing();
+    return Drop(form.range);
+  }
+  NoteRest();
+  if (rest == Rest::Some) NoteLoss();
 }
 
 // Patterns and glyphs are looked at where something is painted with them.
@@ -122,17 +150,12 @@ void RedactionFilter::EndMarkedContent(Range) {
 
 void RedactionFilter::DropDescriptions(Mark const& mark) {
   bool const isInline = !mark.inlineEntries.empty();
-  if (!isInline && !IsDictionary(mark.properties)) return;
+  if (mark.tag == "/OC" || (!isInline && !IsDictionary(mark.properties))) return;
   QorObj const properties =
       isInline ? NewFromText(mark.inlineEntries) : Copy(mark.properties, document_.Store().Handle(), Indirect::Yes);
   QorObj const number = GetEntry(properties, Names::MCID);
   if (!IsNull(number)) structure_.AddContent(contents_.back().owner, GetInteger(number));
-  bool hasAny = false;
-  for (Atom const key : kDescriptions) {
-    hasAny = hasAny || HasEntry(properties, key);
-    RemoveEntry(properties, key);
-  }
-  if (hasAny) {
+  if (RemoveDescriptions(properties)) {
     std::string const text = isInline ? SpellObject(properties).text : NameOf(ResourceKind::Properties, properties);
     Replace(mark.range, mark.tag + ' ' + text + " BDC");
     if (!isInline) leftovers_.NoteLoss(mark.properties);
@@ -144,9 +167,10 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
-  bool hasLost = false, hasKept = false;
+  bool hasLost = false, hasKept = false, hasRest = false;
   DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
     bool const isLost = letters_.AreIn(*area_, font, code, glyph, advance);
+    hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
     if (font.Type() != FontKind::Type3) return isLost;
@@ -159,12 +183,9 @@ void RedactionFilter::TakeText(ShownText const& text) {
     }
     return isLost;
   });
-  if (hasLost) {
-    NoteLoss();
-    leftovers_.NoteLoss(font.Dictionary());
-  }
+  if (hasRest) NoteRest();
+  if (hasLost) NoteLostThing();
   if (hasKept) {
-    leftovers_.NoteDrawn(font.Dictionary());
     Point const advance = text.Advance();
     Box const line = Box{0, -text.state.text.size, advance.x, text.state.text.size}.Transformed(text.matrix);
     TextRenderMode const mode = text.state.text.mode;
@@ -196,6 +217,7 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
   if (isStencil && touched != Touched::All) {
     TakeColors(shown.range, shown.state, Box{0, 0, 1, 1}.Transformed(shown.state.matrix), Box::Empty());
   }
+  if (touched != Touched::All) NoteRest();
   if (touched == Touched::Nothing) {
     if (shown.stream) leftovers_.NoteDrawn(shown.stream);
     return;
@@ -205,7 +227,10 @@ void RedactionFilter::TakeImage(ShownImage const& shown) {
     leftovers_.NoteLoss(shown.stream);
     structure_.AddObject(shown.stream);
   }
-  if (touched == Touched::All) return Drop(shown.range);
+  if (touched == Touched::All) {
+    NoteLostThing();
+    return Drop(shown.range);
+  }
   QorObj blanked;
   bool const isRead =
       Attempt([&] { blanked = BlankImage(document_.Store().Handle(), ImageOf(shown), shown.state.matrix, *area_); });
@@ -228,10 +253,11 @@ void RedactionFilter::TakeShading(PaintedShading const& shading) {
     rest = CutFill(path, matrix, false, *area_);
   }
   if (rest && rest->IsEmpty()) {
-    NoteLoss();
+    NoteLostThing();
     patterns_->NoteLostShading(shading.shading);
     return Drop(shading.range);
   }
+  NoteRest();
   QorObj const cut = patterns_->CutShading(shading.shading, matrix, rest.has_value());
   if (!rest && cut == shading.shading) return;
   NoteLoss();
@@ -253,6 +279,7 @@ void RedactionFilter::TakePath(PaintedPath const& path) {
              isStroked = strokes && !(lines && lines->lines.IsEmpty() && lines->outlines.IsEmpty());
   Color const stroke = TakeColors(path.range, state, isFilled ? Bounds(path.path, state.matrix) : Box::Empty(),
                                   isStroked ? StrokeBounds(path.path, state.line, state.matrix) : Box::Empty());
+  isFilled || isStroked ? NoteRest() : NoteLostThing();
   if (!fill && !lines) return;
 
   NoteLoss();
@@ -280,7 +307,7 @@ std::string RedactionFilter::Outlines(Path const& path, GraphicState const& stat
   return "q\n" + setup + Spelled(color, false) + Spell(path, "f") + "Q\n";
 }
 
-// ---- Colors -------------------------------------------------------------------------------------------------------
+// ---- Colors ---------------------------------------------------------------------------------------------------------
 
 std::string RedactionFilter::Spelled(Color const& color, bool isStroke) {
   return SpellColor(color, isStroke, [this](ResourceKind kind, QorObj object) { return NameOf(kind, object); }) + '\n';
@@ -310,6 +337,9 @@ void RedactionFilter::EndPath(Operator const& op) {
   Clip const clip = path.clips && op.state.clip != path.clipBefore ? op.state.clip : nullptr;
   std::optional<Path> rest;
   if (clip) rest = CutClip(clip->path, clip->matrix, clip->isEvenOdd, *area_);
+  Range const range{path.begin, op.range.end};
+  bool const isMereClip = clip && (op.name == "n" || (path.paint && path.paint->empty()));
+  if (isMereClip) Replace(contents_.back().setups.TakeClip(range));
   if (!path.paint && !rest) return;
   if (rest) NoteLoss();
   if (!path.paint) path.paint = op.name == "n" ? "" : Spell(clip->path, std::string(op.name).c_str());
@@ -317,7 +347,7 @@ void RedactionFilter::EndPath(Operator const& op) {
     Path const& shape = rest ? *rest : clip->path;
     *path.paint += shape.IsEmpty() ? kClipAll : Spell(shape, clip->isEvenOdd ? "W* n" : "W n");
   }
-  Replace({path.begin, op.range.end}, std::move(*path.paint));
+  Replace(range, std::move(*path.paint));
 }
 
 // ---- Operators ------------------------------------------------------------------------------------------------------
@@ -326,6 +356,7 @@ void RedactionFilter::TakeOperator(Operator const& op) {
   using Info = OperatorInfo;
   Content& content = contents_.back();
   content.end = op.range.end;
+  Replace(content.setups.Take(op));
   if (op.info.Does(Info::kEndsPath)) return EndPath(op);
   if (op.info.Does(Info::kEndsText)) return EndText(op);
   if (op.info.Does(Info::kBuildsPath) && content.path.begin == kNoPath) {

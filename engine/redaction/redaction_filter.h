@@ -19,6 +19,7 @@
 #include "engine/redaction/pattern_cutter.h"
 #include "engine/redaction/redacted_area.h"
 #include "engine/redaction/redacted_structure.h"
+#include "engine/redaction/setup_gap.h"
 
 class RedactionFilter : public OperatorFilter {
  public:
@@ -56,8 +57,9 @@ class RedactionFilter : public OperatorFilter {
   struct Content {
     QorObj owner;  // whose numbers its marks have
     std::vector<Mark> marks = {};
-    bool hasLost = false;
+    bool hasLost = false, hasRest = false;
     PathUnderWay path = {};
+    SetupGap setups = {};
 
     // The text object.
     bool hasClippingText = false, hasLostClippingText = false;
@@ -71,6 +73,7 @@ class RedactionFilter : public OperatorFilter {
   bool DropsUnused() const override { return hasLost_; }
   void BeginContent(ContentKind kind, GraphicState const& state) override;
   void EndContent() override;
+  std::string Finished(std::string text) override;
   void TakeAnnotation(QorObj) override {}
   QorObj RewriteResource(ResourceKind kind, QorObj object, GraphicState const& state) override;
 
@@ -84,8 +87,14 @@ class RedactionFilter : public OperatorFilter {
   void TakeImage(ShownImage const& image) override;
   void TakeShading(PaintedShading const& shading) override;
   void TakeOperator(Operator const& op) override;
+  using OperatorFilter::Replace;
 
+  enum class Rest : uint8_t { All, Some, Nothing };
+  void NoteRestOfForm(PlacedForm const& form, Rest rest);
   void NoteLoss();
+  void NoteLostThing();  // that is all gone
+  void NoteRest();       // of what is painted
+  void Replace(SetupGap::Edits const& edits);
   void DropDescriptions(Mark const& mark);
   void AddOverlay();
 
@@ -104,8 +113,8 @@ class RedactionFilter : public OperatorFilter {
   std::optional<PatternCutter> patterns_;  // in that area
 
   std::vector<Content> contents_;
-  bool hasLost_ = false;              // the content that ended last
-  std::map<std::string, bool> uses_;  // of forms; whether they lose anything
+  bool hasLost_ = false, hasRest_ = false;  // the content that ended last
+  std::map<std::string, Rest> uses_;        // of forms: what is left of them
   std::vector<Moved> moved_;
   MarkedLetters letters_;
 };

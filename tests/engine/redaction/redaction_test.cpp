@@ -41,7 +41,8 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
       "/Encoding<</Differences[65/x/y]>>/CharProcs<</x 16 0 R/y 17 0 R>>/Resources<<>>>>",
       "<</ActualText(SECRET M)/MCID 0>>",
       Stream("BT /F 10 Tf 20 26 Td (SECRET) Tj ET 0 0 9 9 re f", "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R"),
-      Stream("BT /F 10 Tf 20 26 Td (SECRETO) Tj ET", "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R/StructParents 1"),
+      Stream("BT /F 10 Tf 20 26 Td (SECRETO) Tj ET",
+             "/Subtype/Form/BBox[0 0 99 99]/Resources 8 0 R/StructParents 1/EditorsCopy(SECRET F)/Ref<</F(SECRET R)>>"),
       Stream("BT /F 10 Tf 20 26 Td (SECRETP) Tj ET BT /F 10 Tf 20 70 Td (KEPTP) Tj ET",
              "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 100 100]/XStep 100/YStep 100/Resources 8 0 R"),
       "<</ShadingType 5>>",
@@ -96,6 +97,9 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "0 0 5 5 re 25 25 5 5 re 25 25 m f",  // programs write a move to where the last shape began
       "/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET 0 0 100 100 re f",
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
+      "q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q 0 0 9 9 re f",
+      "1 0 0 1 9 9 cm 0 0 9 9 re f q 1 0 0 1 11 17 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET "
+      "1 0 0 1 5 30 cm BT (KEPT) Tj ET Q 20 0 9 9 re f",
   };
   for (char const* const content : kCases) {
     SCOPED_TRACE(content);
@@ -117,6 +121,27 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
   }
 }
 
+// Their places would tell how wide each letter was.
+TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
+  struct {
+    char const *before, *after;
+  } const kCases[] = {
+      {"q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q q 1 0 0 1 25 26 cm BT /F 10 Tf (E) Tj ET Q 0 0 9 9 "
+       "re f",
+       "0 0 9 9 re f"},
+      {"q 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET 1 0 0 1 5 30 cm BT (KEPT) Tj ET Q",
+       "q /F 10 Tf 1 0 0 1 30 56 cm BT (KEPT) Tj ET Q"},
+      {"BT /F 10 Tf 20 26 Td (S) Tj 5 0 Td (E) Tj 5 0 Td (CR) Tj 9 30 Td (KEPT) Tj ET",
+       "BT /F 10 Tf 20 26 Td 19 30 Td (KEPT) Tj ET"},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked(test.before));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(ContentOf(document, 0), test.after);
+  }
+}
+
 class Traces : public testing::TestWithParam<bool> {};
 
 TEST_P(Traces, AreGoneFromTheFile) {
@@ -126,14 +151,15 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "Tj 60 0 Td (B) Tj "
       "ET EMC "
       "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f "
-      "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do";
+      "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do % SECRET %\nBX (SECRET B) unknown EX";
   std::vector<std::string> more = {
       // From object 20 on: the structure tree, the annotations, and what tells of the page elsewhere.
       "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 R]1[22 0 R]2 22 0 R]>>>>",
       "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R<</S/Figure/Pg 3 0 R/Alt(SECRET G)/A<</BBox[30 20 40 30]>>>>"
       "<</S/Figure/Pg 3 0 R/Alt(KEPT G)/A[<</BBox[80 80 90 90]>>0]>>]/Alt(SECRET S)>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>><</Type/OBJR/Obj 24 0 "
-      "R>>]/ActualText(SECRET P)>>",
+      "R>>]/ActualText(SECRET P)/Phoneme(SECRET N)"
+      "/A[<</O/Table/Summary(SECRET A)/RowSpan 7>>0<</O/UserProperties/P[<</N(SECRET N)>>]>>0]>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
       "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 25 0 R/StructParent 2>>",
       "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 24 0 R/Contents(SECRET U)>>",
@@ -147,13 +173,20 @@ TEST_P(Traces, AreGoneFromTheFile) {
           "<xmp:Thumbnails><rdf:Alt><rdf:li>SECRET X</rdf:li></rdf:Alt></xmp:Thumbnails><dc:format>KEPT X</dc:format>"
           "</rdf:Description></rdf:RDF></x:xmpmeta>",
           "/Type/Metadata/Subtype/XML"),
+      "<</Type/Annot/Subtype/Text/Rect[80 80 90 90]/IRT 5 0 R/Contents(SECRET O)>>",
+      "<</Type/Annot/Subtype/Widget/FT/Sig/T(SECRET G)/V 33 0 R/Rect[20 20 50 40]>>",
+      "<</Type/Sig/Name(SECRET D)>>",
+      "<</Type/Template/Contents 6 0 R/Resources 8 0 R/MediaBox[0 0 100 100]>>",
   };
   KXExtras::SetAcceptXFA(1);
   // Not all programs write the way from content to its tags.
   if (!hasParentTree) more[0] = "<</Type/StructTreeRoot/K 21 0 R>>";
   TestDocument const document(Marked(
-      content, more, kMark, "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</Fields[27 0 R 28 0 R]/XFA 29 0 R>>",
-      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"));
+      content, more, kMark,
+      "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</Fields[27 0 R 28 0 R 32 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
+      "R>>/Names<</Templates<</Names[(T)34 0 R]>>>>",
+      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R 31 0 R 32 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
+      "/EditorsCopy(SECRET E)"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const all = Saved(document);
@@ -164,13 +197,40 @@ TEST_P(Traces, AreGoneFromTheFile) {
   for (size_t place = 0; (place = all.find("SECRET", place)) != std::string::npos; place++) {
     EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
   }
-  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT X"}) {
+  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT X", "RowSpan"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
   for (char const* gone : {"/Redact", "/OBJR"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
 }
 
 INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
+
+// The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
+TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
+  std::string const text = "BT /F 10 Tf 2 6 Td (SECRET) Tj ET", frame = "0 0 30 20 re f";
+  struct {
+    char const *entries, *look;
+    bool isGone;
+  } const kCases[] = {
+      {"/Subtype/FreeText/Rect[20 20 50 40]/QuadPoints[0 0 0 0 0 0 0 0]", text.c_str(), true},
+      {"/Subtype/FreeText/Rect[60 20 90 40]", text.c_str(), false},
+      {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (SECRET) Tj ET", true},  // beside its box
+      {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},                       // it stays upright
+      {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},
+      {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
+      {"/Subtype/Widget/FT/Btn/Rect[45 30 75 50]", frame.c_str(), true},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked("",
+                                       {"<</Type/Annot/AP<</N 21 0 R>>" + std::string(test.entries) + ">>",
+                                        Stream(test.look, "/Subtype/Form/BBox[0 0 30 20]/Resources 8 0 R")},
+                                       kMark, "", "/Rotate 90/Annots[20 0 R 5 0 R]"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    QorObj const page = Document::Of(document).Part<Pages>().At(0);
+    EXPECT_EQ(CountItems(GetEntry(page, Names::Annots)), !test.isGone) << test.entries << test.look;
+  }
+}
 
 // Everywhere the gray is the distance from the left, also in the smaller parts around the area.
 TEST(Redaction, CutsMeshes) {
@@ -300,6 +360,49 @@ TEST(Redaction, LeavesNoLettersInFonts) {
   EXPECT_EQ(countLetters(), 5);
   EXPECT_TRUE(font()->Encode(u"CLEAR"));
   EXPECT_FALSE(font()->Encode(u"S"));
+}
+
+// Widths and names tell, too, and no other font takes the place of one that cannot be read.
+TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
+  constexpr char kWidths[] = "[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 722 667 611]";
+  struct {
+    std::string entries;
+    char const* content;
+    std::vector<char const*> left;
+  } const kCases[] = {
+      {"",
+       "(SECRET) Tj 0 44 Td (SEC) Tj",
+       {"/FirstChar 67", "/LastChar 83", "/Widths[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 0 667]"}},
+      {"", "(SECRET) Tj", {"/FirstChar 0", "/LastChar 0", "/Widths[0]"}},
+      {"/Encoding<</Differences[82/R/S/T]>>", "(SECRET) Tj 0 44 Td (T) Tj", {"/Widths[611]", "/Differences[84/T]"}},
+      {"/FontDescriptor<</FontFile2 21 0 R>>/Encoding/WinAnsiEncoding",
+       "(SECRET) Tj 0 44 Td (SEC) Tj",
+       {"/FontDescriptor<</FontName/Known>>"}},
+      {"/FontDescriptor<</FontFile2 21 0 R>>", "0 44 Td (SECRET) Tj", {"/FontFile2", "no font", kWidths}},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.entries + test.content);
+    TestDocument const document(Marked("BT /K 7 Tf 20 26 Td " + std::string(test.content) + " ET",
+                                       {"<</Type/Font/Subtype/TrueType/BaseFont/Known/FirstChar 67/LastChar 84/Widths" +
+                                            std::string(kWidths) + test.entries + ">>",
+                                        Stream("no font")},
+                                       kMark, "", "/Resources<</Font<</K 20 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    for (char const* const left : test.left) EXPECT_NE(all.find(left), std::string::npos) << left << " in " << all;
+  }
+}
+
+TEST(Redaction, TakesLettersWithoutWidth) {
+  TestDocument const document(Marked(
+      "BT /N 10 Tf 30 26 Td (S) Tj 9 0 Td (K) Tj ET",
+      {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>"},
+      "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/QuadPoints[30 36 30 36 30 24 30 24]>>", "",
+      "/Resources<</Font<</N 20 0 R>>>>"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_EQ(ContentOf(document, 0), "BT /N 10 Tf 30 26 Td 9 0 Td (K) Tj ET");
 }
 
 TEST(Redaction, NeedsANewFile) {

@@ -21,6 +21,8 @@ class NewFile {
   // False where nothing can stand beside the place, as for devices and in protected folders. Then Path() is the place
   // itself, for those who want to write there all the same; Error() tells why.
   bool IsBeside() const { return descriptor_ >= 0; }
+  // Whether writing there loses nothing: it is beside the place, or that is a device.
+  bool IsSafe() const { return IsBeside() || !error_; }
   std::string const& Path() const { return path_; }
   // Once all is written, with the rights of an old file. False when that fails, which leaves what was there.
   bool TakePlace();

@@ -140,6 +140,22 @@ struct CorePrintRecord {
 };
 static_assert(sizeof(CorePrintRecord) == 832);
 
+struct CorePaperRecord {
+  FIELD(0, double, width);  // points
+  FIELD(8, double, height);
+};
+
+// What a printer has, for jobs whose pages lie on different paper.
+struct CorePrinterRecord {
+  FIELD(0, uint64_t, size, sizeof(CorePrinterRecord));
+  FIELD(8, CorePaperRecord const*, papers);
+  FIELD(16, uint32_t, paperCount);
+  FIELD(20, uint32_t, trayCount);
+  FIELD(24, char const* const*, trays);  // PostScript that chooses each of them
+  FIELD(32, int32_t, usualTray);         // counted from 1, for pages that ask for none; 0: as the printer does it
+};
+static_assert(sizeof(CorePrinterRecord) == 40);
+
 // What to print and where to. Texts are NUL-terminated or null. Pages count from 0: the options' page ranges are
 // printed; without any, startPage to endPage; when that is 0, all from startPage on. Where both records hold an option,
 // a value here that is not 0 wins.
@@ -175,7 +191,7 @@ struct CorePrintJobRecord {
   FIELD(184, char16_t const*, deviceName);
   FIELD(192, char16_t const*, driverName);
   FIELD(200, char16_t const*, portName);
-  FIELD(208, void*, deviceSettings);  // of the printer, or null
+  FIELD(208, CorePrinterRecord const*, printer);  // null: takes any paper, and counts its trays from 1
   RESERVED(216, 264);
   FIELD(264, CorePrintProgressProc, progress);  // or null
   FIELD(272, void*, progressData);

@@ -64,10 +64,43 @@ class OpacityOfBits : public RowReader {
   int const flip_;
 };
 
+// A mask that is no stencil, although it should be, shows what is light.
+class DarkRows : public RowReader {
+ public:
+  explicit DarkRows(std::unique_ptr<RowReader> rows)
+      : RowReader({rows->Shape().width, rows->Shape().height, 1, 1}),
+        rows_(std::move(rows)),
+        row_(rows_->Shape().RowBytes()) {}
+
+  bool Next(uint8_t* row) override {
+    if (!rows_->Next(row_.data())) return false;
+    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
+    for (uint32_t x = 0; x < shape_.width; x++) {
+      if (row_[x] < 128) row[x / 8] |= 0x80 >> x % 8;
+    }
+    return true;
+  }
+
+ private:
+  std::unique_ptr<RowReader> const rows_;
+  std::vector<uint8_t> row_;
+};
+
 }  // namespace
 
 std::unique_ptr<RowReader> KeyRows(Image const& image) {
   return std::make_unique<HiddenByKey>(image.Rows(), image.key);
+}
+
+std::unique_ptr<RowReader> HiddenRows(Image const& image) {
+  if (!image.key.empty()) return KeyRows(image);
+  std::unique_ptr<RowReader> rows;
+  Attempt([&] {
+    Image const mask = Image::Of(image.mask);
+    if (mask.shape.components != 1) return;
+    rows = mask.isStencil ? DecodedRows(mask) : std::make_unique<DarkRows>(ByteRows(mask));
+  });
+  return rows;
 }
 
 std::unique_ptr<RowReader> OpacityRows(Image const& image) {

@@ -10,3 +10,6 @@ std::unique_ptr<RowReader> OpacityRows(Image const& image);
 
 // What the color key hides, as a stencil that does the same: 1.
 std::unique_ptr<RowReader> KeyRows(Image const& image);
+
+// The same for a key or a mask, which may have another size. Null for a damaged mask: the image is seen without it.
+std::unique_ptr<RowReader> HiddenRows(Image const& image);

@@ -14,6 +14,9 @@ struct PageMarksSettings {
   std::string information = {};  // UTF-8: what is written below the page
 };
 
+// That is of use there: the name of the file, the page, the ink of a plate, and the time.
+std::string PageInformation(std::string file, int32_t page, std::string const& ink = {});
+
 // What they take on each side of the page.
 inline constexpr double kMarksWidth = 36;
 

@@ -139,8 +139,12 @@ class Changes {
     };
     for (int y = 0; y < rows; y++) {
       if (!isChanged(0, y, width)) continue;
+      int noted = 0;  // up to this column, squares near the row's last change are known
       for (int x = 0; x < width; x++) {
-        if (isChanged(x, y, 1)) Note(x, y);
+        if (!isChanged(x, y, 1)) continue;
+        int const end = std::min(x + kNear + 1, width);
+        Note(std::min(std::max(x - kNear, noted), end - 1), end, y);
+        noted = end;
       }
     }
   }
@@ -156,7 +160,6 @@ class Changes {
     DrawnThing part;
     part.shape = {static_cast<uint32_t>(box.Width()), static_cast<uint32_t>(box.Height()),
                   static_cast<uint8_t>(pixelBytes_), 8};
-    constexpr int kNear = 4;  // that printers may show a little of
     for (int y = box.top; y < box.bottom; y++) {
       for (int x = box.left; x < box.right; x++) {
         bool const isSeen = Has(x, y);
@@ -170,12 +173,15 @@ class Changes {
   }
 
  private:
+  // Coarse printers fill more than the pixels of a thing, and may show a little of what lies beside pictures.
+  static constexpr int kNear = 4;
+
   size_t PlaceOf(int x, int y) const { return (size_t(y) * width_ + x) * pixelBytes_; }
 
-  // With the squares beside the pixel, since fills reach a little further than their pixels do.
-  void Note(int x, int y) {
-    PixelBox const around{std::max(x - 1, 0) / side_, std::max(y - 1, 0) / side_,
-                          std::min(x + 1, width_ - 1) / side_ + 1, std::min(y + 1, rows_ - 1) / side_ + 1};
+  // The squares of these columns that are near the row.
+  void Note(int begin, int end, int y) {
+    PixelBox const around{begin / side_, std::max(y - kNear, 0) / side_, (end - 1) / side_ + 1,
+                          std::min(y + kNear, rows_ - 1) / side_ + 1};
     used_.Add(around);
     for (int j = around.top; j < around.bottom; j++) {
       for (int i = around.left; i < around.right; i++) squares_[size_t(j) * columns_ + i] = true;

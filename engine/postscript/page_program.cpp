@@ -181,7 +181,7 @@ class ProgramSink : public Sink {
     std::string color, line, font, device;
     std::shared_ptr<Effects const> effects = {};  // of which the device knows
     double flatness = 0;
-    bool overprints = false;
+    bool overprints = false, leavesOthers = false;
   };
   struct Level {
     Clip clip;
@@ -256,6 +256,10 @@ class ProgramSink : public Sink {
     }
     if (overprints != set_.overprints && !options_.colors.IsPlate()) {
       text_.Add((set_.overprints = overprints) ? "true O " : "false O ");
+    }
+    bool const leavesOthers = effects.overprintMode == 1;
+    if (overprints && leavesOthers != set_.leavesOthers && !options_.colors.IsPlate()) {
+      text_.Add((set_.leavesOthers = leavesOthers) ? "true OM " : "false OM ");
     }
     if (options_.device.Any() && (set_.effects != state.effects || set_.flatness != state.flatness)) {
       set_.effects = state.effects;
@@ -513,6 +517,8 @@ std::string ProgramPrologue(Dialect const& dialect) {
          "/f{fill}b/F{eofill}b/s{stroke}b/W{clip newpath}b/E{eoclip newpath}b/q{gsave}b/Q{grestore}b\n"
          "/R{4 2 roll m 1 index 0 rlineto 0 exch rlineto neg 0 rlineto h}b\n"
          "/g{setgray}b/r{setrgbcolor}b/k{setcmykcolor}b/i{setcolorspace setcolor}b/O{setoverprint}b\n"
+         // Whether inks that a color does not have stay as they are. Where printers do not know that, colors tell it.
+         "/OM systemdict/setoverprintmode known{{setoverprintmode}}{{pop}}ifelse b\n"
          "/w{setdash setmiterlimit setlinejoin setlinecap setlinewidth}b\n"
          // What a printer cannot draw, such as letters whose hints are damaged, is left out: the rest of the page
          // follows.

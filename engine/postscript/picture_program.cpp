@@ -154,13 +154,6 @@ void AddWithTable(ProgramText& text, Image const& image, ProgramColors::Target c
   AddSamples(text, *rows, image.isInterpolated, {{0, double(highest)}}, "I", dialect);
 }
 
-// A stencil that is 0 where the picture is painted.
-std::unique_ptr<RowReader> MaskOf(Image const& image) {
-  std::unique_ptr<RowReader> mask = image.key.empty() ? DecodedRows(Image::Of(image.mask)) : KeyRows(image);
-  if (mask->Shape().components != 1 || mask->Shape().bits != 1) Fail(EngineError::BadArgument);
-  return mask;
-}
-
 }  // namespace
 
 std::string StencilProcedure(Image const& image) {
@@ -183,7 +176,9 @@ void AddPicture(ProgramText& text, Image const& image, ProgramColors::Target con
     std::unique_ptr<RowReader> const rows = DecodedRows(image);
     return AddSamples(text, *rows, image.isInterpolated, {{0, 1}}, "M", dialect);
   }
-  if (dialect.level >= 3 && IsCut(image)) AddSamples(text, *MaskOf(image), false, {{0, 1}}, "V", dialect);
+  if (std::unique_ptr<RowReader> const hidden = dialect.level >= 3 && IsCut(image) ? HiddenRows(image) : nullptr) {
+    AddSamples(text, *hidden, false, {{0, 1}}, "V", dialect);
+  }
   if (AddJpeg(text, image, target, dialect)) return;
   if (image.shape.components == 1) return AddWithTable(text, image, target, dialect);
   text.Add(target.space).Add(" setcolorspace\n");
@@ -243,7 +238,8 @@ void ClipTo(std::vector<PixelBox> const& boxes, ProgramText& text) {
 
 bool CutPicture(ProgramText& text, Image const& image) {
   constexpr uint64_t kMostBytes = 1 << 23;
-  std::unique_ptr<RowReader> const mask = MaskOf(image);
+  std::unique_ptr<RowReader> const mask = HiddenRows(image);
+  if (!mask) return true;
   PictureShape const& shape = mask->Shape();
   uint64_t const rowBytes = shape.RowBytes();
   if (rowBytes * shape.height > kMostBytes) return false;
@@ -282,11 +278,22 @@ namespace {
 void SpreadColors(PictureShape const& shape, std::vector<uint8_t> isKnown, std::string& samples) {
   auto const count = static_cast<ptrdiff_t>(isKnown.size());
   ptrdiff_t const width = shape.width, components = shape.components;
+  uint8_t round = 0;  // that gave a pixel its color
   auto const take = [&](ptrdiff_t pixel, ptrdiff_t other) {
-    if (isKnown[pixel] || other < 0 || other >= count || !isKnown[other]) return;
+    if (isKnown[pixel] || other < 0 || other >= count || !isKnown[other] || isKnown[other] == round) return;
     std::copy_n(&samples[other * components], components, &samples[pixel * components]);
-    isKnown[pixel] = 255;
+    isKnown[pixel] = round ? round : 255;
   };
+  // What is near gets the color of the very next pixel, and not one that has come along a row.
+  constexpr int kNear = 4;
+  for (uint8_t& known : isKnown) known = known ? 255 : 0;
+  for (round = 1; round <= kNear; round++) {
+    for (ptrdiff_t i = 0; i < count; i++) {
+      if (isKnown[i]) continue;
+      take(i, i % width ? i - 1 : -1), take(i, (i + 1) % width ? i + 1 : -1), take(i, i - width), take(i, i + width);
+    }
+  }
+  round = 0;
   for (ptrdiff_t i = 0; i < count; i++) take(i, i % width ? i - 1 : -1), take(i, i - width);
   for (ptrdiff_t i = count; i-- > 0;) take(i, (i + 1) % width ? i + 1 : -1), take(i, i + width);
 }

@@ -21,8 +21,11 @@ std::vector<Plate> PlatesFor(std::vector<Atom> const& inks, Profile const& cmyk)
 }
 
 std::vector<Plate> PlatesOf(Document& document, QorObj page, Profile const& cmyk) {
+  std::vector<Ink> inks = InksOf(document, page);
+  if (inks.empty()) inks.push_back({Names::Black});  // of an empty page
   std::vector<Atom> names;
-  for (Ink const& ink : InksOf(document, page)) names.push_back(ink.name);
-  if (names.empty()) names.push_back(Names::Black);  // of an empty page
-  return PlatesFor(names, cmyk);
+  for (Ink const& ink : inks) names.push_back(ink.name);
+  std::vector<Plate> plates = PlatesFor(names, cmyk);
+  for (size_t i = 0; i < plates.size(); i++) plates[i].angle = inks[i].angle;
+  return plates;
 }

@@ -10,6 +10,7 @@
 struct Plate {
   Atom ink;
   ProgramColors colors;
+  double angle = 45;  // of its screen, where nobody says otherwise
 };
 
 // Inks that are no process colors and not among these show in those.

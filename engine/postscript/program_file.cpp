@@ -1,5 +1,6 @@
 #include "engine/postscript/program_file.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/base/text.h"
@@ -14,21 +15,32 @@ void AddBox(ProgramText& text, char const* comment, Sheet const& sheet) {
 
 void AddText(ProgramText& text, char const* comment, std::string const& value) {
   constexpr size_t kLongest = 60;  // a line has 255 bytes at most
-  if (!value.empty()) text.Add(comment).String(CutUtf8(value, kLongest)).Add("\n");
+  if (!value.empty()) text.Add(comment).String(CutUtf8(value, kLongest), true).Add("\n");
 }
 
 constexpr char kDeviceProcedures[] =
     "/Paper{currentpagedevice/PageSize get aload pop 2 index sub abs 1 lt exch 3 index sub abs 1 lt and{pop pop}"
     "{2 array astore<</PageSize 3 -1 roll>>setpagedevice}ifelse}b\n"
-    "/Tray{currentpagedevice dup/MediaPosition known{/MediaPosition get}{pop null}ifelse 1 index eq{pop}"
-    "{<</MediaPosition 3 -1 roll>>setpagedevice}ifelse}b\n";
+    "/Now{currentpagedevice exch 2 copy known{get}{pop pop null}ifelse}b/Chosen null def\n"
+    "/Tray{dup Chosen eq{pop pop}{Chosen null eq{/Usual/MediaPosition Now def}if/Chosen exch def"
+    "/ManualFeed Now true eq{<</ManualFeed false>>setpagedevice}if mark exch stopped cleartomark}ifelse}b\n";
+
+// Spoolers that put several pages on a sheet leave such things out.
+std::string Feature(char const* name, std::string const& program) {
+  return std::string("%%BeginFeature: *") + name + "\n" + program + "\n%%EndFeature\n";
+}
 
 }  // namespace
 
 std::string ProgramFile::Paper(Sheet const& sheet) {
-  return ProgramText().Number(sheet.width).Number(sheet.height).Add("Paper\n").Take();
+  return Feature("PageSize", ProgramText().Number(sheet.width).Number(sheet.height).Add("Paper").Take());
 }
-std::string ProgramFile::Tray(int32_t number) { return ProgramText().Number(number - 1).Add("Tray\n").Take(); }
+
+std::string ProgramFile::Tray(int32_t number, std::string const& choice) {
+  std::string const position = number ? std::to_string(number - 1) : "Usual";
+  std::string const program = choice.empty() ? "<</MediaPosition " + position + ">>setpagedevice" : choice + "\n";
+  return Feature("InputSlot", "{" + program + "}" + std::to_string(number) + " Tray");
+}
 
 GlyphFonts& ProgramFile::Fonts() {
   // Printers have memory for so many glyphs, about, that stay there.
@@ -50,7 +62,9 @@ void ProgramFile::Write(std::string const& text) {
 }
 
 void ProgramFile::Add(Page const& page) {
-  if (!count_++) first_ = page.sheet;
+  count_++;
+  largest_.width = std::max(largest_.width, page.sheet.width);
+  largest_.height = std::max(largest_.height, page.sheet.height);
   ProgramText text;
   text.Add("%%Page: ").Number(page.number).Number(count_).Add("\n");
   AddBox(text, "%%PageBoundingBox:", page.sheet);
@@ -67,7 +81,7 @@ void ProgramFile::WriteTo(Writer& target) const {
   ProgramText text;
   Dialect const& dialect = settings_.fonts.dialect;
   text.Add(settings_.isEps ? "%!PS-Adobe-3.0 EPSF-3.0\n" : "%!PS-Adobe-3.0\n");
-  AddBox(text, "%%BoundingBox:", first_);
+  AddBox(text, "%%BoundingBox:", largest_);
   AddText(text, "%%Title: ", settings_.title);
   text.Add("%%LanguageLevel: ").Number(dialect.level).Add("\n%%Pages: ").Number(count_);
   text.Add("\n%%DocumentData: ").Add(dialect.isBinary ? "Binary" : "Clean7Bit");

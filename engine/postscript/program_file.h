@@ -41,7 +41,9 @@ class ProgramFile {
   // For the setup of a page. A device that is asked for anything begins a new sheet: it is asked only where it has to
   // change.
   static std::string Paper(Sheet const& sheet);
-  static std::string Tray(int32_t number);  // from 1
+  // The tray is counted from 1; 0 is the one that the device has used so far. `choice` is the program that chooses it;
+  // empty for devices that count as usual.
+  static std::string Tray(int32_t number, std::string const& choice = {});
 
   void WriteTo(Writer& target) const;
 
@@ -55,5 +57,5 @@ class ProgramFile {
   std::unique_ptr<File> pages_;      // as they will stand in the file
   uint64_t size_ = 0;
   int32_t count_ = 0;
-  Sheet first_;
+  Sheet largest_;  // as wide and as high as any
 };

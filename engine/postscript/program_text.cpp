@@ -1,8 +1,14 @@
 #include "engine/postscript/program_text.h"
 
-ProgramText& ProgramText::String(std::string_view bytes) {
+ProgramText& ProgramText::String(std::string_view bytes, bool isInComment) {
+  constexpr size_t kLong = 100;
+  size_t line = text_.size();
   text_ += '(';
   for (char const byte : bytes) {
+    if (text_.size() >= line + kLong && !isInComment) {
+      text_ += "\\\n";
+      line = text_.size();
+    }
     auto const value = static_cast<uint8_t>(byte);
     if (byte == '(' || byte == ')' || byte == '\\') {
       text_ += '\\';

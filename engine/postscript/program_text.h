@@ -25,14 +25,12 @@ class ProgramText {
     if (!std::isfinite(value)) value = 0;
     value = std::round(std::min(std::max(value, -kFar), kFar) * precision) / precision;
     text_ += FormatReal(value == 0 ? 0 : value);
-    text_ += ' ';
-    return *this;
+    return EndWord();
   }
   template <class Count, class = std::enable_if_t<std::is_integral_v<Count>>>
   ProgramText& Number(Count count) {
     text_ += std::to_string(count);
-    text_ += ' ';
-    return *this;
+    return EndWord();
   }
   ProgramText& Place(Point p) { return Number(p.x).Number(p.y); }
 
@@ -44,13 +42,27 @@ class ProgramText {
     return *this;
   }
 
-  // Bytes as a string, whatever they are: none of them can end it.
-  ProgramText& String(std::string_view bytes);
+  // Bytes as a string, whatever they are: none of them can end it. It goes on in new lines unless it is for a comment.
+  ProgramText& String(std::string_view bytes, bool isInComment = false);
   ProgramText& Hex(std::string_view bytes);  // the same, for those that are no text
 
   std::string const& Text() const { return text_; }
   std::string Take() { return std::move(text_); }
 
  private:
+  // Readers of lines take 255 bytes, and between two numbers there is a little more.
+  ProgramText& EndWord() {
+    bool isLong = text_.size() >= longLine_;
+    if (isLong) {
+      constexpr size_t kLong = 120;
+      size_t const line = text_.rfind('\n') + 1;
+      isLong = text_.size() >= line + kLong;
+      longLine_ = (isLong ? text_.size() : line) + kLong;
+    }
+    text_ += isLong ? '\n' : ' ';
+    return *this;
+  }
+
   std::string text_;
+  size_t longLine_ = 0;  // from this size on, the last line may be long
 };

@@ -20,23 +20,41 @@ struct Placed {
   }
 };
 
+// The paper that is as large as a page, upright or not; empty when there is none.
+PaperSize OwnPaper(std::vector<PaperSize> const& papers, double width, double height) {
+  PaperSize own;
+  double least = 5;  // points, up to which printers take sizes for the same
+  for (PaperSize const& paper : papers) {
+    double const upright = std::max(std::abs(paper.width - width), std::abs(paper.height - height));
+    double const turned = std::max(std::abs(paper.width - height), std::abs(paper.height - width));
+    if (std::min(upright, turned) >= least) continue;
+    least = std::min(upright, turned);
+    own = paper;
+  }
+  return own;
+}
+
 }  // namespace
 
-Sheet PlaceOnSheet(Box const& visible, int rotation, double unit, CorePrintRecord const& options, double paperWidth,
-                   double paperHeight) {
+Sheet PlaceOnSheet(Box const& visible, int rotation, double unit, CorePrintRecord const& options,
+                   Papers const& papers) {
   Placed page{Matrix::Move(-visible.left, -visible.bottom), visible.Width(), visible.Height()};
   page.Turn(rotation / 90 + (options.rotate ? 1 : 0));
   page.Scale(options.scale > 0 ? unit * options.scale / 100 : unit);
 
   Sheet sheet{page.width, page.height};
-  if (paperWidth > 0 && paperHeight > 0 && !options.setPageSize) {
-    sheet = {paperWidth, paperHeight};
-    if (options.rotateAndCenter && (page.width > page.height) != (paperWidth > paperHeight)) page.Turn(1);
-    double const fit = std::min(paperWidth / page.width, paperHeight / page.height);
+  PaperSize const own = options.setPageSize ? OwnPaper(papers.printer, page.width, page.height) : PaperSize();
+  bool const hasOwn = own.width > 0, takesAny = options.setPageSize && papers.printer.empty();
+  PaperSize const paper = hasOwn ? own : takesAny ? PaperSize() : papers.usual;
+  if (paper.width > 0 && paper.height > 0) {
+    sheet = {paper.width, paper.height};
+    bool const mayTurn = hasOwn || options.rotateAndCenter;
+    if (mayTurn && (page.width > page.height) != (paper.width > paper.height)) page.Turn(1);
+    double const fit = std::min(paper.width / page.width, paper.height / page.height);
     constexpr double kHair = 1e-3;  // sizes of paper are rounded
     if ((fit < 1 - kHair && options.shrinkToFit) || (fit > 1 + kHair && options.expandToFit)) page.Scale(fit);
-    if (options.rotateAndCenter || options.centerCropBox) {
-      page.matrix = page.matrix * Matrix::Move((paperWidth - page.width) / 2, (paperHeight - page.height) / 2);
+    if (mayTurn || options.centerCropBox) {
+      page.matrix = page.matrix * Matrix::Move((paper.width - page.width) / 2, (paper.height - page.height) / 2);
     }
   }
 

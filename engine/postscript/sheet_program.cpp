@@ -7,7 +7,7 @@
 #include "engine/postscript/program_text.h"
 
 PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, PageMarksSettings const& marks,
-                  CorePrintRecord const& options, double paperWidth, double paperHeight) {
+                  CorePrintRecord const& options, Papers const& papers) {
   PageLayout layout;
   layout.visible = chosen.value_or(VisibleBox(document, page));
   constexpr double kSmallest = 1;
@@ -17,8 +17,8 @@ PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, Pa
   layout.marks = marks;
   double const given = GetDouble(GetEntry(page, Names::UserUnit)), unit = given > 0 && std::isfinite(given) ? given : 1;
   double const around = marks.which == PageMarks::None ? 0 : kMarksWidth / unit;
-  layout.sheet = PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), unit, options,
-                              paperWidth, paperHeight);
+  layout.sheet =
+      PlaceOnSheet(layout.visible.Grown(around), document.Part<Pages>().Rotation(page), unit, options, papers);
   return layout;
 }
 

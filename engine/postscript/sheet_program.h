@@ -1,6 +1,6 @@
 // A page with all that is on its sheet: its place there, and the marks around it.
 //
-//   PageLayout const layout = LayOut(document, page, {}, marks, options, paperWidth, paperHeight);
+//   PageLayout const layout = LayOut(document, page, {}, marks, options, papers);
 //   file.Add({number, ink, layout.sheet, device, SheetProgram(document, page, layout, file.Fonts(), program)});
 #pragma once
 
@@ -17,10 +17,9 @@ struct PageLayout {
   PageMarksSettings marks;
 };
 
-// `chosen`: what is printed of the page; none: what viewers show. Without a paper size the paper is as large as the
-// page and its marks.
+// `chosen`: what is printed of the page; none: what viewers show. Marks around it count as a part of the page.
 PageLayout LayOut(Document& document, QorObj page, std::optional<Box> chosen, PageMarksSettings const& marks,
-                  CorePrintRecord const& options, double paperWidth = 0, double paperHeight = 0);
+                  CorePrintRecord const& options, Papers const& papers = {});
 
 enum class Negative : bool { No, Yes };
 std::string SheetProgram(Document& document, QorObj page, PageLayout const& layout, GlyphFonts& fonts,

@@ -90,13 +90,6 @@ std::vector<ChosenPage> PagesOf(CorePrintJobRecord const& job, CorePrintRecord c
 
 // ---- Writing --------------------------------------------------------------------------------------------------------
 
-// At the angles that keep the patterns of inks apart.
-std::string UsualScreen(Atom ink) {
-  constexpr double kLinesPerInch = 60;
-  double const angle = ink == Names::Cyan ? 15 : ink == Names::Magenta ? 75 : ink == Names::Yellow ? 0 : 45;
-  return ScreenProgram(kLinesPerInch, angle);
-}
-
 PrintedPagesSettings PagesSettingsOf(CorePrintRecord const& options) {
   PrintedPagesSettings settings;
   settings.what = options.printWhat;
@@ -109,12 +102,24 @@ PrintedPagesSettings PagesSettingsOf(CorePrintRecord const& options) {
   return settings;
 }
 
+Papers PapersOf(CorePrintJobRecord const& job) {
+  Papers papers;
+  if (job.paperWidth != PrintNotSet::PaperSize && job.paperHeight != PrintNotSet::PaperSize) {
+    papers.usual = {double(job.paperWidth), double(job.paperHeight)};
+  }
+  for (uint32_t i = 0; job.printer && i < job.printer->paperCount; i++) {
+    papers.printer.push_back({job.printer->papers[i].width, job.printer->papers[i].height});
+  }
+  return papers;
+}
+
 class PrintJob {
  public:
   PrintJob(Document& document, CorePrintJobRecord const& job)
       : document_(document),
         job_(job),
         options_(OptionsOf(job)),
+        papers_(PapersOf(job)),
         pages_(document, PagesSettingsOf(options_)),
         isEps_(options_.outputType == OutputType::Eps) {
     program_.dialect = {options_.psLevel >= 3 ? 3 : 2, options_.binaryOk != 0};
@@ -143,6 +148,7 @@ class PrintJob {
   void Run() {
     std::vector<ChosenPage> const chosen = PagesOf(job_, options_, document_.Part<Pages>().Count());
     if (isEps_ && (chosen.size() != 1 || options_.emitColorSeps)) Refuse("More than one page in an EPS file");
+    usesTrays_ = std::any_of(chosen.begin(), chosen.end(), [](ChosenPage const& page) { return page.tray; });
     ProgramFile file({FontSettings(), isEps_, options_.optimizeForSpeed != 0, Title(), DeviceSetup(),
                       options_.useExecForm && options_.optimizeForSpeed});
     program_.dialect.shared = file.Data();
@@ -206,45 +212,55 @@ class PrintJob {
     return text.Take();
   }
 
+  std::string TrayProgram(int32_t tray) const {
+    if (!job_.printer) return ProgramFile::Tray(tray);
+    if (!tray) tray = job_.printer->usualTray;
+    if (tray < 0 || uint32_t(tray) > job_.printer->trayCount) Fail(EngineError::BadArgument);
+    return ProgramFile::Tray(tray, tray ? job_.printer->trays[tray - 1] : "");
+  }
+
   void AddPage(ProgramFile& file, int32_t index, uint16_t tray) {
     CancelScope const scope(isCancelled_);
     std::optional<Box> chosen = FromFixed(options_.boundingBox);
     if (!(chosen->Width() > 0 && chosen->Height() > 0)) chosen.reset();
-    PageMarksSettings marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth, Title()};
-    marks.information += (marks.information.empty() ? "" : ", ") + std::to_string(index + 1);
-    bool const hasPaper = job_.paperWidth != PrintNotSet::PaperSize && job_.paperHeight != PrintNotSet::PaperSize;
-    PageLayout layout = LayOut(document_, document_.Part<Pages>().At(index), chosen, marks, options_,
-                               hasPaper ? job_.paperWidth : 0, hasPaper ? job_.paperHeight : 0);
+    PageMarksSettings const marks{options_.whichMarks, options_.westernMarksStyle != 0, options_.lineWidth};
+    PageLayout layout = LayOut(document_, document_.Part<Pages>().At(index), chosen, marks, options_, papers_);
     PrintedPage const page = pages_.At(index, layout.visible, layout.sheet);
     layout.painted = page.box;
     program_.layers = page.layers;
     program_.appearances = page.appearances;
 
     std::string device;
-    if (AsksDevice() && (options_.setPageSize || hasPaper)) device = ProgramFile::Paper(layout.sheet);
-    if (!isEps_ && tray) device += ProgramFile::Tray(tray);
+    bool const hasPaper = AsksDevice() && papers_.usual.width > 0;
+    if (!isEps_ && (options_.setPageSize || hasPaper)) device = ProgramFile::Paper(layout.sheet);
+    if (!isEps_ && usesTrays_) device += TrayProgram(tray);
 
     auto const add = [&](PageProgramOptions const& program, std::string ink, std::string const& screen) {
+      layout.marks.information = PageInformation(Title(), index + 1, ink);
       std::string const text = screen + SheetProgram(page.document, page.object, layout, file.Fonts(), program,
                                                      options_.negative ? Negative::Yes : Negative::No);
       file.Add({index + 1, std::move(ink), layout.sheet, device, text});
     };
     if (!options_.emitColorSeps) return add(program_, {}, {});
+    constexpr double kLinesPerInch = 60;
     for (Plate const& plate : PlatesOf(page.document, page.object, WorkingProfile(WorkingSpace::Cmyk))) {
       PageProgramOptions program = program_;
       program.colors = plate.colors;
       program.device.transfer = false;  // it is in the colors
-      add(program, std::string(AtomText(plate.ink)), options_.emitHalftones ? UsualScreen(plate.ink) : std::string());
+      add(program, std::string(AtomText(plate.ink)),
+          options_.emitHalftones ? ScreenProgram(kLinesPerInch, plate.angle) : "");
     }
   }
 
   Document& document_;
   CorePrintJobRecord const job_;
   CorePrintRecord const options_;
+  Papers const papers_;
   PrintedPages pages_;
   bool const isEps_;
   PageProgramOptions program_;
   std::function<bool()> isCancelled_;
+  bool usesTrays_ = false;
 };
 
 }  // namespace

@@ -49,8 +49,11 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
   int32_t const index = document.Part<Pages>().IndexOf(page.object, page.index);
   CorePrintRecord options;
   options.mirrorPrint = job.mirrorPrint;
+  std::string const* const path = document.Source().place.DiskPath();
+  std::string const file = path ? path->substr(path->rfind('/') + 1) : "";
   auto const layOut = [&](std::string const& ink) {
-    return LayOut(document, page.object, {}, {job.pageMarks, job.westernMarksStyle != 0, 0, ink}, options);
+    return LayOut(document, page.object, {},
+                  {job.pageMarks, job.westernMarksStyle != 0, 0, PageInformation(file, index + 1, ink)}, options);
   };
   PageLayout const usual = layOut({});
   PrintedPage const printed = pages.At(index, usual.visible, usual.sheet);
@@ -67,12 +70,12 @@ void MakeSeparations(Page const& page, CoreSeparationJobRecord const& job) {
     PageLayout layout = layOut(ink);
     layout.painted = printed.box;
     auto const trueType = job.ttAsT42 ? GlyphFonts::TrueType::Type42 : GlyphFonts::TrueType::Drawn;
-    ProgramFile file({{program.dialect, trueType}, false, true, ink});
+    ProgramFile output({{program.dialect, trueType}, false, true, ink});
     std::string text = job.emitHalftones ? ScreenProgram(plate.frequency, plate.angle) : std::string();
-    text += SheetProgram(printed.document, printed.object, layout, file.Fonts(), program,
+    text += SheetProgram(printed.document, printed.object, layout, output.Fonts(), program,
                          job.invert ? Negative::Yes : Negative::No);
-    file.Add({index + 1, ink, layout.sheet, ProgramFile::Paper(layout.sheet), std::move(text)});
-    file.WriteTo(WriterOf(plate.stream));
+    output.Add({index + 1, ink, layout.sheet, ProgramFile::Paper(layout.sheet), std::move(text)});
+    output.WriteTo(WriterOf(plate.stream));
   }
 }
 

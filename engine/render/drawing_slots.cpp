@@ -150,7 +150,7 @@ void EnumerateInks(CorePage handle, CoreCallback callback, void* data) {
     std::copy(ink.rgb.begin(), ink.rgb.end(), record.rgb);
     std::copy(ink.cmyk.begin(), ink.cmyk.end(), record.cmyk);
     record.frequency = 60;
-    record.angle = 45;
+    record.angle = static_cast<float>(ink.angle);
     record.density = 1;
     if (!procedure(&record, data)) return;
   }

@@ -126,10 +126,12 @@ class InkLister : public PaintedWalk {
 
 std::vector<Ink> ProcessInks() {
   Atom const names[] = {Names::Cyan, Names::Magenta, Names::Yellow, Names::Black};
+  constexpr double kAngles[] = {15, 75, 0, 45};
   std::vector<Ink> inks;
   Conversion const toRgb = ColorSpace::Device(4)->To({WorkingProfile(WorkingSpace::Rgb)});
   for (int i = 0; i < 4; i++) {
     Ink ink{names[i], true};
+    ink.angle = kAngles[i];
     ink.cmyk[i] = 1;
     uint8_t color[4] = {};
     color[i] = 255;
@@ -149,6 +151,8 @@ std::vector<Ink> InksOf(Document& document, QorObj page) {
       if (!IsNull(shown.form)) lister.RunForm(shown.form);
     });
   }
+  constexpr double kAngles[] = {30, 60, 22.5, 52.5, 82.5, 7.5, 37.5, 67.5};  // between those of process inks
+  for (size_t i = 0; i < lister.inks.size(); i++) lister.inks[i].angle = kAngles[i % std::size(kAngles)];
   std::vector<Ink> inks;
   if (lister.hasProcess) inks = ProcessInks();
   inks.insert(inks.end(), lister.inks.begin(), lister.inks.end());

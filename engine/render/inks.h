@@ -12,6 +12,7 @@ struct Ink {
   bool isProcess = false;
   std::array<uint8_t, 3> rgb{};  // of the full ink; so is cmyk
   std::array<float, 4> cmyk{};
+  double angle = 45;           // of the screen, in degrees: the patterns of a page's inks must not meet
   Ref<ColorSpace> space = {};  // Separation; null for process inks, and where nothing tells what the ink alone is like
 };
 

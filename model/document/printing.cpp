@@ -9,6 +9,7 @@
 #include "engine/api/quillery.h"
 #include "framework/core_errors.h"
 #include "framework/core_text.h"
+#include "framework/file_name.h"
 #include "framework/scope_guard.h"
 #include "interop/streams.h"
 #include "optionalcontent/context.h"
@@ -100,8 +101,11 @@ void RunJob(CDocument const& document, CPrintUserParams const& params, Target ta
 
 void WriteFile(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
                CPrintProgressProc* progress, WString const& path, WString const& title) {
-  Require(!path.empty(), "empty file name");
-  NewFile file(WStringToString(path));
+  NewFile file(FileNameOf(path));
+  if (!file.IsSafe()) {
+    throw QuilleryError(EngineError::WriteFailed, title,
+                        StringToWString(std::generic_category().message(file.Error())));
+  }
   FileNozzle nozzle(file.Path());
   RunJob(document, params, target, cancel, progress, nozzle, title);
   nozzle.Finish();

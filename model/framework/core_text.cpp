@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "engine/api/brio_support.h"
+#include "framework/file_name.h"
 
 CoreText::CoreText() : text_(HXExtra::CreateText()) {}
 
@@ -17,8 +18,7 @@ CoreText CoreText::Copy(CoreTextHandle text) {
 WString CoreText::ToWString() const { return HXExtra::ReadText(Get()); }
 
 CorePathName::CorePathName(WString const& path) {
-  if (path.empty()) throw std::runtime_error("empty file name");
-  if (path.find(u'\0') != path.npos) throw BadInput("A file name cannot have a null character");
+  FileNameOf(path);
   path_ = BrioSupport::MakePath(nullptr, Core::MakeAtom("WinUnicodePath"), path.c_str(), nullptr);
 }
 

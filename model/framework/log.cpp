@@ -7,6 +7,7 @@
 #include <ctime>
 #include <mutex>
 
+#include "framework/file_name.h"
 #include "platform/system.h"
 
 namespace {
@@ -44,7 +45,8 @@ void WriteAll(int file, std::string_view text) {
 void ApplyLogParams(CLogParams const& parameters) {
   LogOutputFlags const outputs = parameters.GetLogOutputFlags();
   std::string format = WStringToString(parameters.GetLogFormat());
-  std::string const name = WStringToString(parameters.GetLogFileName());
+  WString const given = parameters.GetLogFileName();
+  std::string const name = given.empty() ? std::string() : FileNameOf(given);
   // Non-blocking for a pipe that nobody reads: it must not hold up the program.
   constexpr int kMode = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NONBLOCK;
   int file = Has(outputs, LogOutputFlags::File) ? open(name.c_str(), kMode, 0666) : -1;

@@ -7,6 +7,7 @@
 #include "document/document.h"
 #include "engine/api/new_file.h"
 #include "framework/core_text.h"
+#include "framework/file_name.h"
 
 namespace {
 
@@ -51,12 +52,12 @@ size_t PictureTarget::Read(void* buffer, size_t count) {
 }
 
 void SavePicture(WString const& path, std::function<void(PictureTarget&)> const& write) {
-  CorePathName const checked(path);  // refuses an empty one
-  NewFile place(WStringToString(path));
+  NewFile place(FileNameOf(path));
   CoreFileHolder file;
   auto const check = [&](EngineError error) {
     if (error != EngineError::None) throw QuilleryError(error, path);
   };
+  if (!place.IsSafe()) check(EngineError::WriteFailed);
   check(BrioSupport::OpenFile(nullptr, CorePathName(StringToWString(place.Path())).Get(),
                               FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive()));
   PictureTarget target(file.Get());

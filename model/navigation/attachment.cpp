@@ -3,6 +3,7 @@
 #include "document/document.h"
 #include "engine/api/new_file.h"
 #include "framework/core_text.h"
+#include "framework/file_name.h"
 #include "navigation/collection.h"
 #include "pdfobjects/trees.h"
 
@@ -60,9 +61,10 @@ WString CFileAttachment::GetFileName() const {
 
 void CFileAttachment::SaveToFile(WString const& path) const {
   CoreAttachment const attachment = implementation_->Get();
-  NewFile target(WStringToString(path));
-  CoreFileHolder file = Open(StringToWString(target.Path()), FileOpenMode::Write | FileOpenMode::Create,
-                             "Can't save attachment to the file.");
+  NewFile target(FileNameOf(path));
+  constexpr char kFailure[] = "Can't save attachment to the file.";
+  if (!target.IsSafe()) throw Coded<std::runtime_error>(EngineError::WriteFailed, kFailure);
+  CoreFileHolder file = Open(StringToWString(target.Path()), FileOpenMode::Write | FileOpenMode::Create, kFailure);
   RARuziv::WriteAttachment(attachment, file.Get());
   bool const isClosed = BrioSupport::CloseFile(std::exchange(*file.Receive(), nullptr)) == EngineError::None;
   if (!isClosed || !target.TakePlace()) throw std::runtime_error("The file can't be closed in a proper way.");

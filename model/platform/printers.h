@@ -15,15 +15,24 @@ struct Paper {
   double width = 0, height = 0;  // points
 };
 
+struct Tray {
+  std::string name;     // in the language of this process: Fach 2
+  std::string keyword;  // as print servers know it: tray-2
+  // What the printer's own description says, where the server has one: "Tray 2", "Tray2", and the PostScript that
+  // chooses it.
+  std::string label, choice, program;
+};
+
 // What a printer has, and what it does when it is asked for nothing else.
 struct Printer {
   std::string name, model, address;
   std::vector<Paper> papers;
-  std::vector<std::string> trays;         // as people call them
-  std::vector<std::string> trayKeywords;  // the same, as print servers know them
-  Paper paper;                            // without a name when the printer does not tell
-  int32_t tray = 0;                       // counted from 1; 0 when the printer does not tell
+  std::vector<Tray> trays;
+  Paper paper;       // without a name when the printer does not tell
+  int32_t tray = 0;  // counted from 1; 0 when the printer does not tell
   Duplex sides = Duplex::PrinterDefault;
+
+  int32_t TrayNamed(std::string const& name) const;  // by any of its names; 0 when there is none
 };
 
 // What a printer is asked for. What is left open is as the printer does it.

@@ -6,6 +6,12 @@ void CPrintParams::SetPageRanges(std::vector<PDPageRange> ranges) {
   pageRanges_ = std::move(ranges);
   record.pageRanges = reinterpret_cast<CorePageRangeRecord const*>(pageRanges_.data());
   record.pageRangeCount = uint32_t(pageRanges_.size());
+  isFilled_ = false;
+}
+
+void CPrintParams::FillPageRanges(PDPageRange const& pages) {
+  SetPageRanges({pages});
+  isFilled_ = true;
 }
 
 std::unique_ptr<COptionalContentContext> CPrintParams::GetOptionalContentContext() const {

@@ -25,6 +25,8 @@ class CPrintParams {
 
   std::vector<PDPageRange> const& GetPageRanges() const { return pageRanges_; }
   void SetPageRanges(std::vector<PDPageRange> ranges);
+  void FillPageRanges(PDPageRange const& pages);  // for callers to read: they have chosen none
+  bool HasChosenPages() const { return !pageRanges_.empty() && !isFilled_; }
 
   std::unique_ptr<COptionalContentContext> GetOptionalContentContext() const;  // null: the document's own
   void SetOptionalContentContext(COptionalContentContext const* context);
@@ -32,5 +34,6 @@ class CPrintParams {
  private:
   CoreFlattenRecord flattening_;
   std::vector<PDPageRange> pageRanges_;
+  bool isFilled_ = false;
   std::shared_ptr<COptionalContentContext const> context_;
 };

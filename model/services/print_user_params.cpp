@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr char kNoSuchTray[] = "The printer has no paper source of this number";
+
 // The smallest on which a page finds room, upright or not. Sizes are whole points where callers read them.
 Paper const& SmallestPaper(Printer const& printer, double width, double height) {
   auto const [shorter, longer] = std::minmax(width, height);
@@ -42,9 +44,9 @@ void CPrintUserParams::UseDefaultPrinter(CDocument const& document) {
   if (!keepsPages) {
     record.startPage = 0;
     record.endPage = std::max(pages - 1, 0);
+    isEndFilled_ = true;
   }
-  filledPages_.emplace(record.startPage, record.endPage, PageSpec::AllPages);
-  PrintParams.SetPageRanges({*filledPages_});
+  PrintParams.FillPageRanges({record.startPage, record.endPage, PageSpec::AllPages});
   DriverName = StringToWString(printer.model);
   DeviceName = StringToWString(printer.name);
   PortName = StringToWString(printer.address);
@@ -64,6 +66,11 @@ bool CPrintUserParams::PosePrintDialog(CDocument const& document) {
   }
 }
 
+void CPrintUserParams::SetEndPage(int32_t page) {
+  record.endPage = page;
+  isEndFilled_ = false;
+}
+
 void CPrintUserParams::ChoosePaperSourceBySize(double width, double height) {
   Require(!DeviceName.empty(), "Printer deviceName not set");
   Settings settings = SettingsNow();
@@ -79,15 +86,15 @@ int32_t CPrintUserParams::GetPaperSource() const {
 std::vector<WString> CPrintUserParams::EnumeratePaperSources() {
   settings_ = SettingsNow();
   std::vector<WString> names;
-  for (std::string const& tray : settings_->printer.trays) names.push_back(StringToWString(tray));
+  for (Tray const& tray : settings_->printer.trays) names.push_back(StringToWString(tray.name));
   return names;
 }
 
 int32_t CPrintUserParams::PaperSourceIdByName(WString const& name) {
-  std::vector<WString> const names = EnumeratePaperSources();
-  auto const found = std::find(names.begin(), names.end(), name);
-  Require(found != names.end(), "Unknown tray name has been specified");
-  return int32_t(found - names.begin()) + 1;
+  settings_ = SettingsNow();
+  int32_t const tray = settings_->printer.TrayNamed(WStringToString(name));
+  Require(tray, "Unknown tray name has been specified");
+  return tray;
 }
 
 void CPrintUserParams::UpdateDevModeAndNamesFromPrintDlgInternal(void*, void*) {
@@ -111,7 +118,7 @@ void CPrintUserParams::UpdateDevModeFromPrintUserParamsInternal() {
   if (paperSource_ != PrintNotSet::PaperSource) {
     size_t const trays = settings.printer.trays.size();
     Require(trays, "Current print driver does not support paper source selection.");
-    Require(paperSource_ >= 0 && size_t(paperSource_) <= trays, "The printer has no paper source of this number");
+    Require(paperSource_ >= 0 && size_t(paperSource_) <= trays, kNoSuchTray);
     settings.request.tray = paperSource_;
   }
   if (collate_) settings.request.collate = *collate_;
@@ -138,18 +145,17 @@ void CPrintUserParams::Describe(Target target, Job& job) const {
   job.record.emitToPrinter = target == Target::Printer;
   job.record.emitToFile = !job.record.emitToPrinter;
   job.options = PrintParams.record;
+  if (record.copies && GetCollate()) job.options.numCollatedCopies = std::exchange(job.record.copies, 0);
+  DescribePages(target, job);
+  if (target != Target::PostScript && settings_) DescribePrinter(job);
+}
 
-  std::vector<PDPageRange>& ranges = job.ranges = PrintParams.GetPageRanges();
-  auto const isFilled = [&](int32_t first, int32_t last) {
-    return filledPages_ && first == filledPages_->StartPage && last == filledPages_->EndPage;
-  };
-  // Pages that the caller has named since then are meant.
-  if (ranges.size() == 1 && isFilled(ranges[0].StartPage, ranges[0].EndPage) &&
-      ranges[0].PageSpec == PageSpec::AllPages && !isFilled(record.startPage, record.endPage)) {
-    ranges.clear();
-  }
+void CPrintUserParams::DescribePages(Target target, Job& job) const {
+  std::vector<PDPageRange>& ranges = job.ranges;
+  if (PrintParams.HasChosenPages()) ranges = PrintParams.GetPageRanges();
+  if (isEndFilled_) job.record.endPage = 0;
   if (target != Target::Printer && paperSource_ > 0) {
-    int32_t const last = record.endPage ? record.endPage : int32_t(PagePosition::ToEnd);
+    int32_t const last = job.record.endPage ? job.record.endPage : int32_t(PagePosition::ToEnd);
     if (ranges.empty()) ranges.emplace_back(record.startPage, last, PageSpec::AllPages);
     for (PDPageRange& range : ranges) {
       if (!range.PagePaperSource) range.PagePaperSource = uint16_t(paperSource_);
@@ -157,12 +163,27 @@ void CPrintUserParams::Describe(Target target, Job& job) const {
   }
   job.options.pageRanges = reinterpret_cast<CorePageRangeRecord const*>(ranges.data());
   job.options.pageRangeCount = uint32_t(ranges.size());
+}
 
-  if (record.copies && GetCollate()) job.options.numCollatedCopies = std::exchange(job.record.copies, 0);
-  if (target != Target::PostScript && settings_ && !settings_->request.paper.name.empty()) {
-    job.record.paperWidth = uint16_t(std::lround(settings_->request.paper.width));
-    job.record.paperHeight = uint16_t(std::lround(settings_->request.paper.height));
+void CPrintUserParams::DescribePrinter(Job& job) const {
+  auto const& [printer, request] = *settings_;
+  if (!request.paper.name.empty()) {
+    job.record.paperWidth = uint16_t(std::lround(request.paper.width));
+    job.record.paperHeight = uint16_t(std::lround(request.paper.height));
   }
+  for (Paper const& paper : printer.papers) job.papers.push_back({std::round(paper.width), std::round(paper.height)});
+  for (Tray const& tray : printer.trays) job.trays.push_back(tray.program.c_str());
+  for (PDPageRange const& range : job.ranges) {
+    if (!range.PagePaperSource) continue;
+    Require(range.PagePaperSource <= job.trays.size(), kNoSuchTray);
+    Require(*job.trays[range.PagePaperSource - 1], "The printer does not say how pages choose their paper source");
+  }
+  job.printer.papers = job.papers.data();
+  job.printer.paperCount = uint32_t(job.papers.size());
+  job.printer.trays = job.trays.data();
+  job.printer.trayCount = uint32_t(job.trays.size());
+  job.printer.usualTray = request.tray;
+  job.record.printer = &job.printer;
 }
 
 void CPrintUserParams::PrepareForPrinter() {

@@ -32,6 +32,12 @@ class CPrintUserParams {
   int16_t GetFarEastFontOpt() const { return int16_t(record.farEastFontOpt); }
   void SetFarEastFontOpt(int16_t option) { record.farEastFontOpt = option; }
 
+  // Pages count from 0. While the last one is 0, it is that of the document.
+  int32_t GetStartPage() const { return record.startPage; }
+  void SetStartPage(int32_t page) { record.startPage = page; }
+  int32_t GetEndPage() const { return record.endPage; }
+  void SetEndPage(int32_t page);
+
   // ---- The printer --------------------------------------------------------------------------------------------------
   // DeviceName says which. What it is asked for is known from the first call on that needs it.
 
@@ -57,7 +63,7 @@ class CPrintUserParams {
 
   void PrepareForPrinter();  // asks the one that is named, or the default one
 
-  // What the engine is told of a job. It points into itself and into this object.
+  // What the engine is told of a job. It points into itself and into this object, which must stay as it is.
   struct Job {
     Job() = default;
     Job(Job const&) = delete;
@@ -66,6 +72,9 @@ class CPrintUserParams {
     CorePrintJobRecord record;
     CorePrintRecord options;
     std::vector<PDPageRange> ranges;
+    CorePrinterRecord printer;
+    std::vector<CorePaperRecord> papers;
+    std::vector<char const*> trays;
   };
   enum class Target : uint8_t {
     Printer,      // which is asked for paper, copies and sides apart from the program
@@ -85,11 +94,13 @@ class CPrintUserParams {
   using PaperSize = std::pair<uint16_t, uint16_t>;
 
   Settings SettingsNow() const;  // those that there are, unless they are for another printer
+  void DescribePages(Target target, Job& job) const;
+  void DescribePrinter(Job& job) const;
 
   std::optional<Settings> settings_;
   PaperSize ignoredSize_{PrintNotSet::PaperSize, PrintNotSet::PaperSize};  // of the record: it was not the caller's
   int32_t filledCopies_ = 0;                                               // what NCopies was when the printer set it
-  std::optional<PDPageRange> filledPages_;  // the same of StartPage, EndPage and the page ranges
+  bool isEndFilled_ = false;  // EndPage is the last one of a document, and not the caller's
   int32_t paperSource_ = PrintNotSet::PaperSource;
   std::optional<bool> collate_;
 };

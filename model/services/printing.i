@@ -45,7 +45,9 @@ class CPrintParams {
   OPTION(bool, centerCropBox, CenterCropBox)
   /// Turns pages by 90 degrees.
   OPTION(bool, rotate, Rotate)
-  /// Asks the printer for paper as large as each page.
+  /// Asks for paper as large as each page. What a printer of this machine does not have is printed on its usual paper.
+  /// Set it for `Document.ExportAsPostScript`, too, unless whoever prints the file chooses the paper: without it, the file
+  /// says nothing of that, and programs that convert it cut off what is larger than theirs.
   OPTION(bool, setPageSize, SetPageSize)
   /// The part of each page that is printed, in its own space; empty for all that viewers show.
   PROPERTY(CRect, BoundingBox)
@@ -223,14 +225,15 @@ class CPrintUserParams {
   PROPERTY(int32_t, PaperSource)
   /// The names of the printer's trays.
   std::vector<WString> EnumeratePaperSources();
-  /// The number of a tray. Throws for a name that no tray has.
+  /// The number of a tray, from one of those names, or from what the printer itself or its print server call it, which
+  /// is the same in all languages: "Tray 2" or "tray-2". Throws for a name that no tray has.
   int32_t PaperSourceIdByName(WString const& name);
 
   /// The first page to print, counted from 0.
-  OPTION(int32_t, startPage, StartPage)
+  PROPERTY(int32_t, StartPage)
   /// The last page to print, counted from 0. While it is 0, all pages from `StartPage` on are printed: to print the
   /// first page alone, set `PrintParams.PageRanges`.
-  OPTION(int32_t, endPage, EndPage)
+  PROPERTY(int32_t, EndPage)
   /// Prints the last page first, unless it is 0.
   OPTION(int32_t, reverse, Reverse)
   /// How often it is printed; 0 for once.

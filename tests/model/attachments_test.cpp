@@ -186,6 +186,8 @@ TEST_F(Attachments, SavingReplacesOldFilesWholeOrNotAtAll) {
   EXPECT_NE(TakeFailure(), "");
   EXPECT_EQ(Read("old"), "new");
   EXPECT_EQ(CountFiles(), 5u);
+  CSharp_FileAttachment_SaveToFile(good, Text(Path("old") + std::string("\0x", 2)));
+  EXPECT_EQ(TakeFailure(), "ApplicationException: A file name cannot have a null character");
   for (char const* const path : {"in", "missing/a"}) {
     CSharp_FileAttachment_SaveToFile(good, Text(Path(path)));
     EXPECT_EQ(TakeFailure(), "ApplicationException: Can't save attachment to the file.");

@@ -3,9 +3,12 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <thread>
 
+#include "color/ink.h"
 #include "document/document.h"
 #include "framework/library.h"
 #include "optionalcontent/context.h"
@@ -100,6 +103,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       {"1 0 0 rg 20 0 0 20 0 0 cm BI /W 2 /H 1 /IM true ID \x40 EI", 5, 10, 255, 0, 0},
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 5, 10, 65, 66, 67},  // a picture with a hole
       {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Keyed Do", 15, 10, 0, 0, 255},
+      {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Masked Do", 5, 10, 65, 66, 67},  // by what should be a stencil
+      {"0 0 1 rg 0 0 20 20 re f 20 0 0 20 0 0 cm /Masked Do", 15, 10, 0, 0, 255},
       {"0 0 10 20 re W n /Shade sh", 5, 10, 0, 255, 0},
       {"0 0 10 20 re W n /Shade sh", 15, 10, 255, 255, 255},
       {"/Pattern cs /Shaded scn 0 0 20 20 re f", 15, 10, 255, 0, 0},  // beyond the shading, the background
@@ -119,7 +124,7 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/MediaBox[0 0 20 20]/Count " +
       std::to_string(std::size(kCases)) + "/Kids[" + kids +
       "]/Resources<</ExtGState<</Half<</ca .5>>>>/Font<</F 4 0 "
-      "R/Arial<</Subtype/TrueType/BaseFont/Arial>>>>/XObject<</Keyed 7 0 R>>/Shading<</Shade 6 0 R>>"
+      "R/Arial<</Subtype/TrueType/BaseFont/Arial>>>>/XObject<</Keyed 7 0 R/Masked 8 0 R>>/Shading<</Shade 6 0 R>>"
       "/Pattern<</Tile 3 0 R/Shaded<</PatternType 2/Shading 6 0 R>>>>"
       "/ColorSpace<</Ink[/Separation/x#29#20quit#20#28/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]"
       "/C1[0 0 1]>>]>>>>>> endobj\n3 0 obj <</PatternType 1/PaintType 1/TilingType 1/BBox[0 0 5 5]/XStep 10"
@@ -131,7 +136,10 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
       "/Function<</FunctionType 2/Domain[0 1]/N 1/C0[0 1 0]/C1[0 1 0]>>>> endobj\n"
       "7 0 obj <</Subtype/Image/Width 2/Height 1/BitsPerComponent 16/ColorSpace/DeviceRGB/Mask[24832 25087 25088 25343 "
       "25344 25599]"
-      "/Length 12>> stream\nAABBCCaabbcc\nendstream endobj\n" +
+      "/Length 12>> stream\nAABBCCaabbcc\nendstream endobj\n"
+      "8 0 obj <</Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceRGB/Mask 9 0 R/Length 3>> stream\n"
+      "ABC\nendstream endobj\n9 0 obj <</Subtype/Image/Width 2/Height 1/BitsPerComponent 1/ColorSpace/DeviceGray"
+      "/Length 1>> stream\n\x80\nendstream endobj\n" +
       pages + "trailer <</Root 1 0 R>>");
   CDocument document(&file);
   params_.InFileName = u") quit\n%%EOF\nquit";
@@ -143,6 +151,8 @@ TEST_F(Printing, PostScriptShowsWhatPagesShow) {
     std::string const text = Read("pages.ps");
     bool const isText = std::all_of(text.begin(), text.end(), [](char c) { return c == '\n' || (c >= 32 && c < 127); });
     EXPECT_EQ(level == 2, isText);
+    std::istringstream lines(text);
+    for (std::string line; isText && std::getline(lines, line);) EXPECT_GE(255u, line.size()) << line;
     for (size_t i = 0; i < std::size(kCases); i++) {
       Case const& test = kCases[i];
       SCOPED_TRACE(test.content);
@@ -375,6 +385,33 @@ TEST_F(Printing, OverprintIsShownWhereItChangesColorsAndTextStaysText) {
   }
 }
 
+// Paint of a CMYK device below other paint, which lacks inks of it.
+TEST_F(Printing, PrintersOfInksPrintThemOverOthers) {
+  struct Case {
+    char const *below, *over;
+    std::string inks;  // that are left
+  };
+  for (Case const& test : {Case{"1 0 0 0", "0 1 1 0", "\xFF\xFF\xFF"}, {"1 0 0 0", "0 0 0 0", "\xFF"}}) {
+    std::string const content =
+        std::string("/Over gs ") + test.below + " k 0 0 20 20 re f " + test.over + " k 0 0 20 20 re f";
+    Bytes file(
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<<"
+        "/ExtGState<</Over<</op true/OPM 1>>>>>>>> endobj\n4 0 obj <</Length " +
+        std::to_string(content.size()) + ">> stream\n" + content + "\nendstream endobj\ntrailer <</Root 1 0 R>>");
+    CDocument document(&file);
+    for (int const level : {2, 3}) {
+      params_.record.psLevel = level;
+      params_.PrintParams.record.setPageSize = 1;
+      document.ExportAsPostScript(params_, u"inks.ps");
+      ASSERT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=pamcmyk32 -r72 -sOutputFile=inks.pam inks.ps"));
+      EXPECT_EQ(test.inks + std::string(4 - test.inks.size(), '\0'),
+                Read("inks.pam").substr(Read("inks.pam").size() - 4))
+          << test.over << " at level " << level;
+    }
+  }
+}
+
 // The first one stands on its page, the second one before all pages.
 TEST_F(Printing, PicturesThatOccurOftenAreWrittenTwiceAtMost) {
   std::string noise;
@@ -425,6 +462,9 @@ TEST_F(Printing, PlatesHaveOneInkEach) {
                           process = {{u"Cyan", {0, 255}, {0, 255}},
                                      {u"Magenta", {255, 128}, {128, 128}},
                                      {u"x) quit (", {255, 255}, {255, 255}}};
+  std::vector<double> angles;  // at which their patterns do not meet
+  for (CInk const& ink : document.GetPage(0).ListInks()) angles.push_back(ink.Angle);
+  EXPECT_EQ((std::vector<double>{15, 75, 0, 45, 30}), angles);
   for (std::vector<Case> const& cases : {inks, process}) {
     std::vector<Written> written(cases.size());
     std::vector<CSeparationPlate> plates(cases.size());
@@ -457,7 +497,15 @@ TEST_F(Printing, AFailedExportLeavesTheOldFile) {
   EXPECT_NE(std::string::npos, ErrorOf([&] {
                                  document_.ExportAsPostScript(params_, u"kept.ps");
                                }).find("More than one page in an EPS file is not supported"));
+  params_.PrintParams.record.outputType = OutputType::PostScript;
+  WString const cut(u"kept.ps\0x", 9);
+  EXPECT_EQ("A file name cannot have a null character", ErrorOf([&] { document_.ExportAsPostScript(params_, cut); }));
+  EXPECT_EQ("A file name cannot have a null character", ErrorOf([&] { document_.PrintToFile(params_, cut); }));
   EXPECT_EQ("old", Read("kept.ps"));
+  // A file in a folder that takes no others: whatever fails after its first byte would cost it.
+  std::string const name = Read("/proc/self/comm");
+  EXPECT_NE("none", ErrorOf([&] { document_.ExportAsPostScript(params_, u"/proc/self/comm"); }));
+  EXPECT_EQ(name, Read("/proc/self/comm"));
 }
 
 TEST_F(Printing, OptionsReachTheRecordOfTheEngine) {
@@ -516,7 +564,9 @@ TEST_F(Printers, TheDefaultOneIsAskedForAllPagesOnItsPaper) {
 TEST_F(Printers, HavePaperAndTraysThatCallersChoose) {
   params_.DeviceName = u"tray";
   EXPECT_EQ((std::vector<WString>{u"top", u"bottom", u"manual"}), params_.EnumeratePaperSources());
-  EXPECT_EQ(2, params_.PaperSourceIdByName(u"bottom"));
+  for (char16_t const* const name : {u"bottom", u"Lower Tray", u"Lower"}) {
+    EXPECT_EQ(2, params_.PaperSourceIdByName(name));
+  }
   EXPECT_EQ("Unknown tray name has been specified", ErrorOf([&] { params_.PaperSourceIdByName(u"Bottom"); }));
 
   auto const paper = [&] {
@@ -544,14 +594,15 @@ TEST_F(Printers, HavePaperAndTraysThatCallersChoose) {
   EXPECT_EQ(1, params_.record.copies);  // nothing of a failed update remains
 }
 
-// What the printer gets, once it has all of it.
+// What the printer gets, once it has all of it. It forgets that then.
 std::string Printed() {
-  for (int i = 0; i < 200; i++) {
-    std::string const text = Read(getenv("PRINTED"));
-    if (text.find("%%EOF") != std::string::npos) return text;
+  std::string text;
+  for (int i = 0; i < 200 && text.find("%%EOF") == std::string::npos; i++) {
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    text = Read(getenv("PRINTED"));
   }
-  return Read(getenv("PRINTED"));
+  std::ofstream(getenv("PRINTED"), std::ios::trunc);
+  return text;
 }
 
 TEST_F(Printers, PrintAsTheyAreAsked) {
@@ -583,10 +634,57 @@ TEST_F(Printers, AreAskedTheSameByFiles) {
     params_.SetCollate(collates);
     document_.PrintToFile(params_, u"file.ps");
     std::string const text = Read("file.ps");
-    for (std::string const& wanted : {std::string("842 1191 Paper"), std::string("1 Tray"),
+    for (std::string const& wanted : {std::string("842 1191 Paper"), std::string("<</MediaPosition 0>>"),
                                       std::string("<</NumCopies 3 /Collate ") + (collates ? "true" : "false")}) {
       EXPECT_NE(std::string::npos, text.find(wanted)) << wanted;
     }
+  }
+}
+
+// The paper and the tray of each page, as a printer sees them.
+std::string SheetsOf(std::string const& program) {
+  std::ofstream("sheets.ps") << "/Tell{dup type/realtype eq{cvi}if =string cvs print( "
+                                ")print}def/showpage{currentpagedevice/PageSize get{Tell}forall "
+                                "currentpagedevice/MediaPosition get Tell showpage}bind def\n"
+                             << program;
+  EXPECT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=nullpage sheets.ps >sheets.txt"));
+  return Read("sheets.txt");
+}
+
+TEST_F(Printers, TakeThePaperOfEachPageFromItsTray) {
+  CDocument document;
+  for (auto const& [width, height] : {std::pair(300, 200), {612, 792}, {842, 1191}, {842, 595}, {595, 842}}) {
+    document.CreatePage(PagePosition::BeforeFirst, {0, 0, double(width), double(height)});
+  }
+  params_.UseDefaultPrinter(document_);  // which has fewer pages
+  params_.PrintParams.record.setPageSize = 1;
+  constexpr char kUpper[] =
+      "595 842 3 595 842 3 842 1191 3 612 792 3 595 842 3 ";  // the last page has no paper of its own
+  params_.SetPaperSource(1);
+  document.PrintToFile(params_, u"sheets.ps");
+  EXPECT_EQ(kUpper, SheetsOf(Read("sheets.ps")));
+  params_.PrintParams.SetPageRanges(
+      {{0, 0, PageSpec::AllPages, 2}, {1, 3, PageSpec::AllPages, 3}, {4, 4, PageSpec::AllPages}});
+  document.PrintToFile(params_, u"sheets.ps");
+  EXPECT_EQ("595 842 0 595 842 0 842 1191 0 612 792 0 595 842 3 ", SheetsOf(Read("sheets.ps")));
+  document.Print(params_);
+  EXPECT_EQ("595 842 0 595 842 0 842 1191 0 612 792 0 595 842 3 ", SheetsOf(Printed()));
+  params_.PrintParams.SetPageRanges({{0, 0, PageSpec::AllPages, 4}});
+  EXPECT_EQ("The printer has no paper source of this number", ErrorOf([&] { document.Print(params_); }));
+}
+
+TEST_F(Printers, KeepWhatTheirUsersHaveSaved) {
+  struct Case {
+    std::string saved;
+    char const* sheets;
+  };
+  for (Case const& test : {Case{"media=A4,Lower", "595 842 0 "}, {"PageSize=A3", "842 1191 3 "}}) {
+    ASSERT_EQ(0, system(("lpoptions -p tray -o " + test.saved).c_str()));
+    CPrintUserParams params;
+    params.PrintParams.SetPageRanges({{0, 0, PageSpec::AllPages}});
+    document_.Print(params);
+    EXPECT_EQ(test.sheets, SheetsOf(Printed())) << test.saved;
+    std::filesystem::remove_all(std::string(getenv("HOME")) + "/.cups");
   }
 }
 

@@ -41,6 +41,87 @@ static class Drawings {
     pinned.Free();
   }
 
+  static byte[] Pixels(int size, Action<IntPtr> draw) {
+    var pixels = Enumerable.Repeat((byte)255, size).ToArray();
+    var pinned = GCHandle.Alloc(pixels, GCHandleType.Pinned);
+    draw(pinned.AddrOfPinnedObject());
+    pinned.Free();
+    return pixels;
+  }
+
+  static void BitmapsShowWhatImagesShow(Page page) {
+    var box = page.MediaBox;
+    var parameters = new PageImageParams { HorizontalResolution = 72, VerticalResolution = 72 };
+    var wanted = page.GetImage(box, parameters).Data;
+    Equal(3 * 20 * 10, wanted.Length);
+    Func<IntPtr, BitmapDescription> rgb = address => new BitmapDescription {
+      Width = 20, Height = 10, Stride = 60, PixelFormat = PixelFormat.Rgb24, Pixels = address };
+    Func<IntPtr, BitmapDescription> argb = address => new BitmapDescription {
+      Width = 20, Height = 10, Stride = 80, PixelFormat = PixelFormat.Argb32, Pixels = address };
+    var onPaper = new DrawParams { Matrix = toPixels, DestRect = new Rect(0, 0, 20, 10), Flags = DrawFlags.ClearToPaper };
+    var drawn = new[] {
+      Pixels(600, address => page.DrawContents(rgb(address), box, parameters)),
+      Pixels(800, address => page.DrawContents(argb(address), onPaper)),
+      Pixels(600, address => page.DrawContents(rgb(address), toPixels, box)),
+    };
+    foreach (var pixels in drawn) {
+      int size = pixels.Length / 200;  // with alpha, or without; blue comes first
+      var found = Enumerable.Range(0, 200).SelectMany(i => new[] { 2, 1, 0 }.Select(c => {
+        int alpha = size == 4 ? pixels[i * size + 3] : 255;
+        return (byte)(pixels[i * size + c] * alpha / 255 + 255 - alpha);
+      }));
+      Equal(string.Join(" ", wanted), string.Join(" ", found));
+    }
+
+    // Cyan, magenta, yellow and black, each by itself.
+    var inks = page.ListInks().Select(ink => new SeparationColorSpace(page, ink)).ToList();
+    var plates = page.GetImageSeparations(box, parameters, inks);
+    var raw = Pixels(800, address => page.DrawContentsSeparated(onPaper, inks, false,
+        Enumerable.Range(0, 4).Select(i => address + 200 * i).ToArray()));
+    for (int i = 0; i < 4; i++) {
+      Equal(string.Join(" ", plates.GetImage(i).Data), string.Join(" ", raw.Skip(200 * i).Take(200)));
+    }
+    Equal(true, raw.Distinct().Count() > 1);
+  }
+
+  static void AnnotationsOfEachKindAreDrawn() {
+    var rect = new Rect(10, 10, 50, 40);
+    var points = new[] { new Point(15, 15), new Point(30, 35), new Point(45, 15) };
+    var quads = new[] { new Quad(new Point(10, 40), new Point(50, 40), new Point(10, 10), new Point(50, 10)) };
+    var kinds = new Func<Page, Annotation>[] {
+      page => new CircleAnnotation(page, rect),
+      page => new FreeTextAnnotation(page, rect, "/Helv 12 Tf 0 g") { Contents = "Text" },
+      page => new HighlightAnnotation(page, quads),
+      page => {
+        var ink = new InkAnnotation(page, rect);
+        ink.AddScribble(points);
+        return ink;
+      },
+      page => new LineAnnotation(page, rect, points[0], points[1]),
+      page => new LinkAnnotation(page, rect) { Width = 2 },
+      page => new PolygonAnnotation(page, rect, points),
+      page => new PolyLineAnnotation(page, rect, points),
+      page => new Redaction(page, quads),
+      page => new SquareAnnotation(page, rect),
+      page => new UnderlineAnnotation(page, quads),
+    };
+    var onePixelEach = new PageImageParams { HorizontalResolution = 72, VerticalResolution = 72 };
+    using (var document = new Document()) {
+      foreach (var make in kinds) {
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 60, 50));
+        var annotation = make(page);
+        annotation.Color = new Color(1, 0, 0);
+        annotation.NormalAppearance = annotation.GenerateAppearance() ?? annotation.NormalAppearance;  // some draw themselves
+        var data = page.GetImage(page.MediaBox, onePixelEach).Data;
+        var painted = Enumerable.Range(0, data.Length / 3).Where(i => data[3 * i + 1] < 200).ToList();
+        bool isInside = painted.All(i => i % 60 >= 8 && i % 60 < 52 && i / 60 >= 8 && i / 60 < 42);
+        Equal(annotation.GetType().Name + " True True", annotation.GetType().Name + " " + (painted.Count > 15) + " " + isInside);
+        page.RemoveAnnotation(0);
+        Equal(true, page.GetImage(page.MediaBox).Data.All(sample => sample == 255));
+      }
+    }
+  }
+
   [MethodImpl(MethodImplOptions.NoInlining)]
   static DrawParams Copied() {
     var original = new DrawParams { Matrix = toPixels, DestRect = new Rect(0, 0, 20, 10), ProgressProc = new Reported() };
@@ -94,6 +175,8 @@ static class Drawings {
     using (var document = new Document()) {
       var page = MakePage(document);
       BitmapsAreFilled(page);
+      BitmapsShowWhatImagesShow(page);
+      AnnotationsOfEachKindAreDrawn();
       CopiesKeepTheirProcedures(page);
       PlatesCountAsTheyAreWhenTheyAreUsed(page);
       SurfacesMayKeepDrawings(page);

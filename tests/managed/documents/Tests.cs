@@ -133,6 +133,7 @@ static class Tests {
       Contents.Test();
       Images.Test();
       Drawings.Test();
+      Services.Test(arguments[0]);
       Recognition.Test(arguments[0]);
     }
     return Failures == 0 ? 0 : 1;

@@ -1,0 +1,78 @@
+// What works on whole documents, one after the other: other programs must see the same page after each.
+using System;
+using System.IO;
+using System.Linq;
+using Kestrion.Vxkl;
+using Path = System.IO.Path;
+using static Check;
+
+static class Services {
+  static string folder;
+
+  static string In(string name) { return Path.Combine(folder, name); }
+
+  // At 288 dpi.
+  static byte[] Look(string path) {
+    var draw = path.EndsWith(".ps") ? "gs -q -dBATCH -dNOPAUSE -sDEVICE=ppmraw -dTextAlphaBits=4 -dGraphicsAlphaBits=4 -r288 -o "
+                                    : "pdftoppm -r 288 -singlefile ";
+    OutputOf(draw + (path.EndsWith(".ps") ? In("look.ppm") + " " + path : path + " " + In("look")));
+    return File.ReadAllBytes(In("look.ppm"));
+  }
+
+  // The part of the pixels that are others at a glance.
+  static double Difference(byte[] a, byte[] b) {
+    int count = Math.Min(a.Length, b.Length) - 20;  // what is before them may have a comment
+    return a.Skip(a.Length - count).Zip(b.Skip(b.Length - count), (x, y) => Math.Abs(x - y) > 40 ? 1.0 : 0).Average();
+  }
+
+  static void ConvertFlattenOptimizePrintAndArchive(string xps) {
+    using (var document = new Document(xps, new XPSConvertParams())) {
+      document.Watermark(new WatermarkTextParams { Text = "DRAFT", FontSize = 20 },
+                         new WatermarkParams { Rotation = 45, Opacity = 0.5f, Scale = 1 });
+      document.Save(In("converted.pdf"));
+      var look = Look(In("converted.pdf"));
+      Equal(true, look.Distinct().Count() > 3);
+
+      Equal(1, document.FlattenTransparency());
+      Equal(false, document.Pages[0].HasTransparency(true));
+      document.Save(In("flat.pdf"));
+      new PDFOptimizer().Optimize(document, In("small.pdf"));
+      var print = new PrintUserParams();
+      print.PrintParams.SetPageSize = true;
+      document.PrintToFile(print, In("printed.ps"));
+      document.ExportAsPostScript(print, In("exported.ps"));
+      using (var archive = document.CloneAsPDFADocument(PdfAType.A2b, new PDFAConvertParams())) {
+        archive.Save(archive.RetrieveCloneAsPDFADocumentSaveFlags(), In("archive.pdf"));
+      }
+      using (var press = document.CloneAsPDFXDocument(PdfXType.X4, new PDFXConvertParams())) {
+        press.Save(press.RetrieveCloneAsPDFXDocumentSaveFlags(), In("press.pdf"));
+      }
+      foreach (var name in new[] { "flat.pdf", "small.pdf", "printed.ps", "exported.ps", "archive.pdf", "press.pdf" }) {
+        Equal(name + ": True", name + ": " + (Difference(look, Look(In(name))) < 0.01) );
+      }
+      Equal(true, OutputOf("pdfinfo -meta " + In("archive.pdf")).Contains("pdfaid:conformance"));
+    }
+  }
+
+  static void Redact(string path) {
+    using (var document = new Document(path)) {
+      foreach (var word in new WordFinder(document).GetWordList(0)) {
+        if (word.Text.Contains("section")) new Redaction(document.Pages[0], word.Quads) { OverlayText = "Not public" };
+      }
+      Equal(true, OutputOf("pdftotext -l 1 " + path + " -").Contains("section"));
+      document.ApplyRedactions();
+      document.Save(SaveFlags.Full | SaveFlags.Copy, In("public.pdf"));
+    }
+    var text = OutputOf("pdftotext -l 1 " + In("public.pdf") + " -");
+    Equal("False True True", text.Contains("section") + " " + text.Contains("Not public") + " " + text.Contains("Heading"));
+  }
+
+  // `corpus` holds the files of other programs.
+  public static void Test(string corpus) {
+    folder = Path.Combine(Path.GetTempPath(), "services." + Guid.NewGuid());
+    Directory.CreateDirectory(folder);
+    ConvertFlattenOptimizePrintAndArchive(Path.Combine(corpus, "../data/xps-packages/square.xps"));
+    Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
+    Directory.Delete(folder, true);
+  }
+}

@@ -132,6 +132,7 @@ static class Tests {
       Colors.Test();
       Contents.Test();
       Images.Test();
+      Changes.Test(arguments[0]);
       Drawings.Test();
       Services.Test(arguments[0]);
       Recognition.Test(arguments[0]);

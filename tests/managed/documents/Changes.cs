@@ -1,0 +1,211 @@
+// What programs change in documents, and the values that they reckon with.
+using System;
+using System.Collections.Generic;
+using System.IO;
+using System.Linq;
+using Kestrion.Vxkl;
+using Path = System.IO.Path;
+using static Check;
+
+class Names : PDFObjectEnumProc {
+  public readonly List<string> All = new List<string>();
+  public override bool Call(PDFObject key, PDFObject value) {
+    All.Add(((PDFString)key).Value);
+    return true;
+  }
+}
+
+class Spoken : WordProc {
+  public readonly List<string> All = new List<string>();
+  public override bool Call(WordFinder finder, Word word, int page) {
+    All.Add(word.Text);
+    return All.Count < 2;
+  }
+}
+
+static class Changes {
+  // Numbers as people would write them.
+  static string Numbers(params double[] numbers) {
+    return string.Join(" ", numbers.Select(number => Math.Round(number, 2) + 0));
+  }
+  static string Numbers(Point point) { return Numbers(point.H, point.V); }
+  static string Numbers(Matrix m) { return Numbers(m.A, m.B, m.C, m.D, m.H, m.V); }
+
+  static void ValuesAreReckonedWith() {
+    var turn = new Matrix().Rotate(90);
+    Equal("0 1 -1 0 0 0", Numbers(turn));
+    Equal("0 2 -2 0 0 0", Numbers(turn.Scale(2, 2)));
+    Equal("0 1 -1 0 -3 2", Numbers(turn.Translate(2, 3)));
+    Equal("0 1 -1 0 5 0", Numbers(Matrix.Multiply(turn, new Matrix(1, 0, 0, 1, 5, 0))));
+    Equal("0 1 -1 0 0 5", Numbers(turn.Concat(new Matrix(1, 0, 0, 1, 5, 0))));
+    Equal("0 -1 1 0 0 0", Numbers(turn.Invert()));
+    Equal("-2 1", Numbers(new Point(1, 2).Transform(turn)));
+    Equal("1 2", Numbers(new Point(1, 2).DistanceTransform(new Matrix(1, 0, 0, 1, 9, 9))));
+    Rect one = new Rect(0, 0, 10, 10), two = new Rect(5, 5, 20, 20);
+    Equal(new Rect(5, 5, 10, 10), one.Intersect(two));
+    Equal("True False True", one.Overlaps(two) + " " + two.InRect(one) + " " + one.Intersect(two).InRect(one));
+    var quad = new Quad(new Point(0, 10), new Point(20, 10), new Point(0, 0), new Point(20, 0));
+    Equal(new Rect(-10, 0, 0, 20), quad.Transform(turn).ToRect());
+    var square = new PostScriptCalculatorFunction(new double[] { 0, 9 }, new double[] { 0, 99 }, "{ dup mul }");
+    Equal("9", Numbers(square.Apply(new double[] { 3 }).ToArray()));
+  }
+
+  static void ObjectsAreFoundAgain() {
+    using (var document = new Document()) {
+      Func<string, PDFString> text = value => new PDFString(value, document, false, false);
+      var names = document.CreateNameTree("Pages");
+      foreach (var name in new[] { "b", "a", "c" }) names.Put(text(name), text("page " + name));
+      names.Remove(text("c"));
+      var found = new Names();
+      names.EnumEntries(found);
+      Equal("a b page b", string.Join(" ", found.All) + " " + ((PDFString)names.Get(text("b"))).Value);
+      Equal(names, document.GetNameTree("Pages"));
+      document.RemoveNameTree("Pages");
+      Equal(null, document.GetNameTree("Pages"));
+
+      var numbers = new NumberTree(document);
+      numbers.Put(7, text("seven"));
+      numbers.Put(3, text("three"));
+      numbers.Remove(3);
+      Equal("seven ", ((PDFString)numbers.Get(7)).Value + " " + numbers.Get(3));
+
+      var array = new PDFArray(document, true);
+      array.Add(text("b"));
+      array.Insert(0, text("a"));
+      array.Add(text("c"));
+      array.RemoveAt(1);
+      Equal("a c", string.Join(" ", array.Select(item => ((PDFString)item).Value)));
+      Equal(CompareResult.Equal, array.CompareTo(array));
+      var key = new PDFName("Key", document, false);
+      var dictionary = new PDFDict(document, false);
+      dictionary.Put(key, array);
+      Equal("True True", dictionary.Contains(key) + " " + (dictionary.Get(key) == array));
+      dictionary.Remove(key);
+      Equal(false, dictionary.Contains("Key"));
+
+      using (var other = new Document()) {
+        var copy = (PDFArray)array.Clone(other, true);
+        array.Destroy();
+        Equal("a c", string.Join(" ", copy.Select(item => ((PDFString)item).Value)));
+      }
+    }
+  }
+
+  static void MetadataOfManyKinds() {
+    const string dc = "http://purl.org/dc/elements/1.1/";
+    using (var document = new Document()) {
+      document.SetXMPMetadataArrayItem(dc, "dc", "creator", 0, "Ann");
+      document.SetXMPMetadataArrayItem(dc, "dc", "creator", 1, "Bob");
+      Equal("2 Bob", document.CountXMPMetadataArrayItems(dc, "creator") + " " + document.GetXMPMetadataArrayItem(dc, "creator", 1));
+      document.SetXMPMetadataProperty(dc, "dc", "format", "application/pdf");
+      Equal("application/pdf", document.GetXMPMetadataProperty(dc, "format"));
+      document.Keywords = "one; two";
+      document.MergeXMPKeywords();
+      Equal("one; two", document.MergedXMPKeywords);
+    }
+  }
+
+  static void PagesAreMovedAndReplaced() {
+    using (var document = new Document())
+    using (var other = new Document()) {
+      for (int i = 1; i < 4; i++) document.CreatePage(PagePosition.Last, new Rect(0, 0, i, 9));
+      other.CreatePage(PagePosition.Last, new Rect(0, 0, 7, 9));
+      document.MovePage(PagePosition.Last, 0);
+      document.ReplacePages(1, other, 0, 1, false);
+      Equal("2 7 1", string.Join(" ", document.Pages.Select(page => page.MediaBox.Width)));
+      document.PageLabels = new[] { new PageLabel(0, PageLabelStyle.LowerRoman), new PageLabel(2, PageLabelStyle.Decimal) };
+      Equal("ii 2", document.FindLabelForPageNum(1) + " " + document.FindPageNumForLabel("1"));
+    }
+  }
+
+  static void BookmarksAreMoved() {
+    using (var document = new Document()) {
+      var root = document.BookmarkRoot;
+      Bookmark one = root.CreateNewChild("one"), two = one.CreateNewSibling("two"), three = two.CreateNewChild("three");
+      two.Open = true;
+      three.Unlink();
+      root.AddChild(three);
+      three.AddNextSibling(one);
+      Func<string> tree = () => string.Join(" ", root.Children.Select(
+          child => child.Title + (child.HasChildren() ? "(" + string.Join(" ", child.Children.Select(c => c.Title)) + ")" : "")));
+      Equal("two three one", tree());
+      root.AddSubtree(two, "copy");
+      Equal(document.FindBookmark("one"), root.LastChild.Previous ?? root.LastChild);
+      Equal("two three one copy", tree());
+    }
+  }
+
+  static void TextIsChangedWhereItStands() {
+    var file = Path.GetTempFileName();
+    Func<string, Text> line = words => {
+      var text = new Text();
+      text.AddRun(new TextRun(words, new Font("Courier"), new GraphicState(), new TextState(), new Matrix(10, 0, 0, 10, 10, 20)));
+      return text;
+    };
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 50));
+      page.Content.AddElement(line("old words"));
+      page.UpdateContent();
+      document.Save(file);
+    }
+    using (var document = new Document(file)) {
+      var page = document.Pages[0];
+      var text = (Text)page.Content.Elements.Single();
+      Equal("6 0", Numbers(text.GetAdvanceForCharacter(0)));
+      Equal("22 28", Numbers(text.GetBoundingBoxForCharacter(2).Left, text.GetBoundingBoxForCharacter(2).Right));
+      Equal("True False", text.PointIntersectsCharacter(new Point(24, 23), 2) + " " +
+                              text.PointIntersectsCharacter(new Point(24, 23), 3));
+      text.SplitTextRunAtCharacter(3);
+      Equal("2 0 1", text.NumberOfRuns + " " + text.FindTextRunIndexForCharacter(2) + " " + text.FindTextRunIndexForCharacter(3));
+      Equal("54 0", Numbers(text.GetAdvanceForTextRun(0).H + text.GetAdvanceForTextRun(1).H, 0));
+      text.GetRun(0).Text = "new";
+      text.GetRun(0).Font = new Font("DejaVu Serif");
+      page.UpdateContent();
+      document.Save(SaveFlags.Full | SaveFlags.Copy, file + ".pdf");
+    }
+    Equal("new words", OutputOf("pdftotext " + file + ".pdf -").Trim());
+    File.Delete(file);
+    File.Delete(file + ".pdf");
+  }
+
+  static void WordsComeOneByOne(string path) {
+    using (var document = new Document(path)) {
+      var spoken = new Spoken();
+      Equal(false, new WordFinder(document).EnumWords(0, spoken));
+      Equal("Contents 1", string.Join(" ", spoken.All));
+      Equal(8, new WordFinder(document).GetWordList(0)[0].CharQuads.Count);
+    }
+  }
+
+  static void PicturesGetSmaller(string folder) {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 72, 72));
+      var photo = new Image(folder + "/jpeg-photo-orientation-3.jpg", document) { Matrix = new Matrix(72, 0, 0, 72, 0, 0) };
+      page.Content.AddElement(photo);
+      page.UpdateContent();
+      var optimizer = new PDFOptimizer();
+      optimizer.SetMaxResolution(OptimizerImageKind.Color, 150);
+      optimizer.SetResampleToResolution(OptimizerImageKind.Color, 100);
+      optimizer.SetRecompressionType(OptimizerImageKind.Color, ImageCompression.DCT);
+      optimizer.SetCompressionQuality(OptimizerImageKind.Color, ImageQuality.Low);
+      var small = new MemoryStream();
+      optimizer.Optimize(document, small);
+      using (var copy = new Document(small)) {
+        var image = (Image)copy.Pages[0].Content.Elements.Single();
+        Equal("100 100 DCT", image.Width + " " + image.Height + " " + image.Compression);
+      }
+    }
+  }
+
+  // `corpus` holds the files of other programs.
+  public static void Test(string corpus) {
+    ValuesAreReckonedWith();
+    ObjectsAreFoundAgain();
+    MetadataOfManyKinds();
+    PagesAreMovedAndReplaced();
+    BookmarksAreMoved();
+    TextIsChangedWhereItStands();
+    WordsComeOneByOne(corpus + "/page-labels-latex.pdf");
+    PicturesGetSmaller(corpus);
+  }
+}

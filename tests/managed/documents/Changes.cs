@@ -26,7 +26,7 @@ class Spoken : WordProc {
 static class Changes {
   // Numbers as people would write them.
   static string Numbers(params double[] numbers) {
-    return string.Join(" ", numbers.Select(number => Math.Round(number, 2) + 0));
+    return string.Join(" ", numbers.Select(number => Math.Abs(number) < 0.005 ? 0 : Math.Round(number, 2)));
   }
   static string Numbers(Point point) { return Numbers(point.H, point.V); }
   static string Numbers(Matrix m) { return Numbers(m.A, m.B, m.C, m.D, m.H, m.V); }

@@ -80,6 +80,12 @@ TEST(Recoloring, ChangesOperatorsAsTheRulesSay) {
       {"1 1 1 rg 01 w 0 0 1 1 re f", "GG22", "1 g 01 w 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       {"0.50 g 0 0 1 1 re f", "GG22", "0.50 g 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       {"0 0 0 rg 0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.preserveBlack = 1; }},
+      {".5 g 0 0 1 1 re f", "zqv9", "0 0 0 0.5 k 0 0 1 1 re f", [](CoreColorRuleRecord& r) { r.grayToCmyk = 1; }},
+      {"1 1 0 0 k 0 0 1 1 re f 1 0 0 0 k 0 0 1 1 re f", "zqv9", "1 1 0 0 k 0 0 1 1 re f 1 0 0 0 k 0 0 1 1 re f",
+       [](CoreColorRuleRecord& r) { r.keepCmykPrimaries = 1; }},
+      {"1 1 1 rg BT /F 9 Tf (A) Tj /F 20 Tf (A) Tj /F 40 Tf (A) Tj ET", "GG22",
+       "1 g BT /F 9 Tf 1 1 1 rg(A) Tj /F 20 Tf 1 g(A) Tj /F 40 Tf 1 1 1 rg(A) Tj ET",
+       [](CoreColorRuleRecord& r) { r.minFontSize = 10, r.maxFontSize = 30; }},
       // What has no color of its own is black, which has to be said where black is another one.
       {"0 0 1 1 re f", "zqv9", "0 0 0 1 k 0 0 1 1 re f", [](CoreColorRuleRecord&) {}},
       // Text alone, or all but text.

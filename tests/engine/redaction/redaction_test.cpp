@@ -4,6 +4,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/content/content_source.h"
 #include "engine/content/mesh_data.h"
 #include "engine/content/spelling.h"
@@ -13,6 +14,7 @@
 #include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
+#include "engine/words/words.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -139,6 +141,36 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_EQ(ContentOf(document, 0), test.after);
+  }
+}
+
+// In an area 30 points wide and 20 high; the left side of the first letter, and how large it is.
+TEST(Redaction, WritesWhatTheMarkSays) {
+  struct {
+    char const *mark, *words;
+    double least, most, size;
+  } const kCases[] = {
+      {"/OverlayText(no)/DA(/Helv 8 Tf)", "no", 20, 23, 8},
+      {"/OverlayText(no)/DA(/Helv 8 Tf)/Q 1", "no", 29, 33, 8},
+      {"/OverlayText(no)/DA(/Helv 8 Tf)/Q 2", "no", 39, 43, 8},
+      {"/OverlayText(no)/DA(/Helv 8 Tf)/Repeat true", "no no no no no no", 20, 23, 8},
+      {"/OverlayText(no)/DA(/Helv 0 Tf)", "no", 20, 23, 17},
+      {"/OverlayText<FEFF4E2D6587>/DA(/Helv 8 Tf)", "中文", 20, 23, 8},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.mark);
+    std::string mark = kMark;
+    TestDocument const document(Marked("", {}, mark.insert(mark.size() - 2, test.mark)));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    Document& opened = Document::Of(document);
+    PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
+    std::string words;
+    for (Word const& word : page.words) words += (words.empty() ? "" : " ") + Utf16ToUtf8(page.TextOf(word));
+    ASSERT_EQ(test.words, words);
+    double const left = page.QuadOf(page.words[0], 0).topLeft.x;
+    EXPECT_TRUE(left >= test.least && left <= test.most) << left;
+    EXPECT_NEAR(test.size, page.StylesOf(page.words[0])[0].look->size, 1);
   }
 }
 

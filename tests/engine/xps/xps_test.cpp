@@ -73,6 +73,20 @@ TEST(Xps, PagesLookAsTheyShould) {
        "Points='20,80'/></PathFigure></PathGeometry></Path.Data></Path>",
        {{50, 50, kRed}, {50, 20, kBlue}, {50, 82, kWhite}}},
 
+      // Curves, each with the next one that it leads to.
+      {"<Path Fill='#FF0000' Data='M 0,50 C 0,0 50,0 50,50 S 100,100 100,50 Z'/>",
+       {{25, 25, kRed}, {75, 75, kRed}, {25, 75, kWhite}, {75, 25, kWhite}}},
+      {"<Path Fill='#FF0000' Data='M 0,50 q 25,-90 50,0 25,90 50,0 z'/>",
+       {{25, 25, kRed}, {75, 75, kRed}, {25, 75, kWhite}, {75, 25, kWhite}}},
+      {"<Path Fill='#FF0000'><Path.Data><PathGeometry><PathFigure StartPoint='0,50'><PolyBezierSegment "
+       "Points='0,0 50,0 50,50'/><PolyQuadraticBezierSegment Points='75,140 100,50'/></PathFigure></PathGeometry>"
+       "</Path.Data></Path>",
+       {{25, 25, kRed}, {75, 75, kRed}, {25, 75, kWhite}, {75, 25, kWhite}}},
+      {"<Path Fill='#FF0000'><Path.Data><PathGeometry><PathFigure StartPoint='10,50'><ArcSegment Point='90,50' "
+       "Size='40,40' RotationAngle='0' IsLargeArc='false' SweepDirection='Clockwise'/></PathFigure></PathGeometry>"
+       "</Path.Data></Path>",
+       {{50, 20, kRed}, {50, 80, kWhite}}},
+
       // Lines: dashes count in thicknesses, each end has its own cap.
       {"<Path Stroke='#FF0000' StrokeThickness='10' StrokeDashArray='2 2' Data='M 0,50 H 100'/>",
        {{10, 50, kRed}, {30, 50, kWhite}, {50, 50, kRed}}},

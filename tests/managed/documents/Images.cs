@@ -12,7 +12,9 @@ static class Images {
   static readonly byte[] bitmap = Convert.FromBase64String(
       "Qk1GAAAAAAAAADYAAAAoAAAAAgAAAAIAAAABABgAAAAAABAAAAAAAAAAAAAAAAAAAAAAAAAA/wAA////AAAAAP8A/wAAAA==");
 
-  public static void Test() {
+  // `corpus` holds the files of other programs.
+  public static void Test(string corpus) {
+    PhotosAreWrittenInEachFormat(corpus + "/jpeg-baseline.jpg");
     string file = Path.GetTempFileName(), picture = Path.GetTempFileName();
     using (var document = new Document()) {
       var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 20, 20));
@@ -34,6 +36,44 @@ static class Images {
     }
     File.Delete(file);
     File.Delete(picture);
+  }
+
+  // How far the colors are apart, on average, as a page shows them.
+  static double Distance(Image a, Image b) {
+    var looks = new[] { a, b }.Select(image => {
+      using (var document = new Document()) {
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, image.Width, image.Height));
+        image.Matrix = new Matrix(image.Width, 0, 0, image.Height, 0, 0);
+        page.Content.AddElement(image);
+        page.UpdateContent();
+        return page.GetImage(page.MediaBox).Data;
+      }
+    }).ToList();
+    Equal(looks[0].Length, looks[1].Length);
+    return looks[0].Zip(looks[1], (x, y) => Math.Abs(x - y)).Average();
+  }
+
+  static void PhotosAreWrittenInEachFormat(string path) {
+    var file = Path.GetTempFileName();
+    using (var document = new Document()) {
+      var photo = new Image(path, document);
+      photo.Save(file, ImageType.JPEG, new ImageSaveParams { JPEGQuality = 95 });
+      Equal(true, Distance(photo, new Image(file)) < 4);
+      photo.Save(file, ImageType.PNG);
+      Equal(0.0, Distance(photo, new Image(file)));
+      photo.Save(file, ImageType.GIF);
+      Equal(true, Distance(photo, new Image(file)) < 16);  // of 247 fixed colors
+
+      // Black and white: the lower the threshold, the fewer are black.
+      var gray = photo.ColorConvert(document, ColorProfile.GG22, RenderIntent.RelativeColorimetric, false);
+      Func<byte, int> white = threshold => {
+        gray.Save(file, ImageType.TIFF, new ImageSaveParams { Compression = ImageCompression.CCITTG4, MonochromeThreshold = threshold });
+        return new Image(file).Data.Sum(samples => Convert.ToString(samples, 2).Count(bit => bit == '1'));
+      };
+      int most = white(64), some = white(128), few = white(192);
+      Equal(true, most > some && some > few && few > 0);
+    }
+    File.Delete(file);
   }
 
   static byte[] Pixels(Image image, int stride) {

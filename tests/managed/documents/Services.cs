@@ -3,6 +3,7 @@ using System;
 using System.IO;
 using System.Linq;
 using Kestrion.Vxkl;
+using Action = System.Action;
 using Path = System.IO.Path;
 using static Check;
 
@@ -67,12 +68,60 @@ static class Services {
     Equal("False True True", text.Contains("section") + " " + text.Contains("Not public") + " " + text.Contains("Heading"));
   }
 
+  static bool HasInk(byte[] picture) { return picture.Skip(100).Any(sample => sample < 128); }
+
+  // Printing asks for it only when it is told to.
+  static void WatermarksMayBeForScreenOrPaperAlone() {
+    foreach (bool isForScreen in new[] { true, false }) {
+      foreach (bool asks in new[] { false, true }) {
+        using (var document = new Document()) {
+          var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 60, 60));
+          document.Watermark(new WatermarkTextParams { Text = "X", FontSize = 60 },
+                             new WatermarkParams { ShowOnScreen = isForScreen, ShowOnPrint = !isForScreen, Scale = 1 });
+          var print = new PrintUserParams();
+          print.PrintParams.SetPageSize = true;
+          print.PrintParams.ApplyOCGPrintOverrides = asks;
+          document.PrintToFile(print, In("mark.ps"));
+          var found = HasInk(page.GetImage(page.MediaBox).Data) + " " + HasInk(Look(In("mark.ps")));
+          Equal(isForScreen + " " + (isForScreen != asks), found);
+        }
+      }
+    }
+  }
+
+  // A black square in the middle of a page.
+  static void PlatesMayBeInvertedAndHaveMarks() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 200, 200));
+      var square = new Kestrion.Vxkl.Path { PaintOp = PaintOp.Fill };
+      square.AddRect(new Point(50, 50), 100, 100);
+      page.Content.AddElement(square);
+      page.UpdateContent();
+      Func<Action<SeparationParams>, byte[]> plate = change => {
+        using (var file = File.Create(In("plate.ps"))) {
+          var parameters = new SeparationParams(new[] { new SeparationPlate(page.ListInks()[3], file) });
+          change(parameters);
+          page.MakeSeparations(parameters);
+        }
+        return Look(In("plate.ps"));
+      };
+      byte[] plain = plate(p => {}), inverted = plate(p => p.InvertPlates = true);
+      byte[] marked = plate(p => p.PageMarksToEmit = PageMarks.Trim | PageMarks.Registration);
+      Func<byte[], int> middle = picture => picture[picture.Length / 2 + 1200];
+      Equal("0 255 0", middle(plain) + " " + middle(inverted) + " " + middle(marked));
+      Func<byte[], int> ink = picture => picture.Count(sample => sample < 128);
+      Equal(true, ink(marked) > ink(plain) + 100);
+    }
+  }
+
   // `corpus` holds the files of other programs.
   public static void Test(string corpus) {
     folder = Path.Combine(Path.GetTempPath(), "services." + Guid.NewGuid());
     Directory.CreateDirectory(folder);
     ConvertFlattenOptimizePrintAndArchive(Path.Combine(corpus, "../data/xps-packages/square.xps"));
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
+    WatermarksMayBeForScreenOrPaperAlone();
+    PlatesMayBeInvertedAndHaveMarks();
     Directory.Delete(folder, true);
   }
 }

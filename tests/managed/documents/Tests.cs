@@ -131,7 +131,7 @@ static class Tests {
       Layers.Test(arguments[0]);
       Colors.Test();
       Contents.Test();
-      Images.Test();
+      Images.Test(arguments[0]);
       Changes.Test(arguments[0]);
       Drawings.Test();
       Services.Test(arguments[0]);

@@ -15,8 +15,9 @@
 namespace {
 
 // Two pages: the first has the content, the second draws X. The layer of /On is object 5 and shown, that of /Off is 6.
-std::string WithLayers(std::string const& content, std::vector<std::string> const& more = {}) {
-  std::vector<std::string> objects = {
+std::string WithLayers(std::string const& content) {
+  std::string const picture = "/Subtype/Image/Width 8/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/OC ";
+  return MakePdf({
       "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[5 0 R 6 0 R]/D<</OFF[6 0 R]>>>>>>",
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 9 0 R>>",
       "<</Type/Page/Parent 2 0 R/Contents 7 0 R/Annots[14 0 R 15 0 R]/PieceInfo<</A<</Private(SECRET I)>>>>>>",
@@ -25,7 +26,7 @@ std::string WithLayers(std::string const& content, std::vector<std::string> cons
       "<</Type/OCG/Name(off)>>",
       Stream(content),
       Stream("/X Do"),
-      "<</Font<</F 10 0 R>>/Properties<</On 5 0 R/Off 6 0 R>>/XObject<</X 11 0 R/Y 12 0 R/Z 13 0 R>>"
+      "<</Font<</F 10 0 R>>/Properties<</On 5 0 R/Off 6 0 R>>/XObject<</X 11 0 R/Y 12 0 R/Z 13 0 R/I 17 0 R/J 18 0 R>>"
       "/Pattern<</P 16 0 R>>/ColorSpace<</C/Pattern>>>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
       Stream("1 1 1 1 re f /OC /Off BDC (SECRET X) Tj EMC", "/Subtype/Form/BBox[0 0 9 9]/Resources 9 0 R"),
@@ -35,9 +36,9 @@ std::string WithLayers(std::string const& content, std::vector<std::string> cons
       "<</Type/Annot/Subtype/Square/Rect[0 0 9 9]/AP<</N 11 0 R>>>>",
       Stream("/OC /Off BDC 0 0 1 1 re f (SECRET P) Tj EMC 3 3 1 1 re f",
              "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 9 9]/XStep 9/YStep 9/Resources 9 0 R"),
-  };
-  objects.insert(objects.end(), more.begin(), more.end());
-  return MakePdf(objects);
+      Stream("KEPT I  ", picture + "5 0 R"),
+      Stream("SECRET J", picture + "6 0 R"),
+  });
 }
 
 struct OpenPage {
@@ -79,14 +80,14 @@ TEST(Flattening, LeavesWhatIsShownAndTheStateForIt) {
 }
 
 TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
-  std::string const content = "/Y Do /Z Do /X Do /OC /Off BDC (SECRET) Tj EMC /C cs /P scn 0 0 9 9 re f";
+  std::string const content = "/I Do /J Do /Y Do /Z Do /X Do /OC /Off BDC (SECRET) Tj EMC /C cs /P scn 0 0 9 9 re f";
   TestDocument const document(WithLayers(content));
   ThrowErrors const throws;
   OpenPage const page(document, 0);
   CoreContent const held = PagePDEContent::AcquireContent(page, 0);
-  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 5);
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 7);
   EXPECT_EQ(RARuziv::FlattenDocumentContent(document, RARuziv::GetDocumentContext(document)), 1);
-  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 3);  // who holds the content sees it as it is now
+  EXPECT_EQ(ZURIdidRead::GetElementCount(held), 4);  // who holds the content sees it as it is now
   PagePDEContent::ReleaseContent(page, held);
 
   Folder const folder;
@@ -95,6 +96,7 @@ TEST(Flattening, TakesWhatIsHiddenOutOfTheFile) {
   std::string const text = ReadFile(path);
   EXPECT_EQ(text.find("SECRET"), std::string::npos);
   EXPECT_EQ(text.find("/OC"), std::string::npos);
+  EXPECT_NE(text.find("KEPT I"), std::string::npos);
   EXPECT_NE(ContentOf(document, 1), "/X Do");  // it has a copy without what was hidden
 }
 

@@ -100,6 +100,27 @@ TEST(Jpeg2000, KeepsIndexesIntoThePaletteOfItsImage) {
   EXPECT_EQ(std::string(64, 16 + 3), ReadSamples(ReadJpeg2000(data, {0, 1, true}).rows));
 }
 
+// The first component has 8 by 8 samples, and the others half as many in each direction: they are differences of
+// colors.
+TEST(Jpeg2000, SpreadsComponentsThatHaveFewerSamples) {
+  constexpr char kData[] =
+      "\xFF\x4F\xFF\x51\x00\x2F\x00\x00\x00\x00\x00\x08\x00\x00\x00\x08\x00\x00\x00\x00\x00\x00\x00\x00\x00"
+      "\x00\x00\x08\x00\x00\x00\x08\x00\x00\x00\x00\x00\x00\x00\x00\x00\x03\x07\x01\x01\x07\x02\x02\x07\x02"
+      "\x02\xFF\x52\x00\x0C\x00\x00\x00\x01\x00\x00\x04\x04\x00\x01\xFF\x5C\x00\x04\x40\x40\xFF\x90\x00\x0A"
+      "\x00\x00\x00\x00\x00\x43\x00\x01\xFF\x93\xCF\xB4\x48\x14\x00\x5C\xA3\x65\x5D\xB0\x00\x03\x09\x08\xD5"
+      "\x0A\x18\x48\x4B\xFF\x7F\xCF\xB4\x38\x1C\x46\xDA\x6A\x5B\x19\xD1\x01\x30\x8C\xD9\xF7\x41\xF4\xCF\xB4"
+      "\x30\x11\x50\x54\x0A\x43\x1E\x65\xE7\x03\xA4\x38\xA7\xFF\xD9";
+  std::string const samples = ReadSamples(ReadJpeg2000(std::string(kData, sizeof kData - 1)).rows);
+  ASSERT_EQ(8u * 8 * 3, samples.size());
+  for (int y = 0; y < 8; y++) {
+    for (int x = 0; x < 8; x++) {
+      int const blue = x < 4 ? -28 : -78, red = y < 4 ? -118 : -108;
+      double const expected[] = {200 + 1.402 * red, 255, 200 + 1.772 * blue};
+      for (int i = 0; i < 3; i++) EXPECT_NEAR(expected[i], uint8_t(samples[(y * 8 + x) * 3 + i]), 1) << x << ", " << y;
+    }
+  }
+}
+
 TEST(Jpeg2000, ComesOutSmallerWhenAsked) {
   auto const rows = ReadJpeg2000(Packed(3), {2}).rows;
   EXPECT_EQ(16u, rows->Shape().width);

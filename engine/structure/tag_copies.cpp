@@ -43,6 +43,26 @@ bool HaveSameMeaning(QorObj a, QorObj b) {
   return GetName(GetItem(a, 0)) == GetName(GetItem(b, 0)) && spaceOf(a) == spaceOf(b);
 }
 
+// The same values, down to those of what they hold.
+bool AreAlike(QorObj a, QorObj b, int& most) {
+  if (AreEqual(a, b)) return true;
+  bool const isArray = IsArray(a);
+  if (--most < 0 || !(isArray ? IsArray(b) && CountItems(a) == CountItems(b) : IsDictionary(a) && IsDictionary(b))) {
+    return false;
+  }
+  auto const areIn = [&](QorObj from, QorObj other) {
+    return EnumerateEntries(from, [&](QorObj key, QorObj value) {
+      return AreAlike(value, isArray ? GetItem(other, GetInteger(key)) : GetEntry(other, GetName(key)), most);
+    });
+  };
+  return areIn(a, b) && (isArray || areIn(b, a));
+}
+
+bool IsSameClass(QorObj a, QorObj b) {
+  int most = 1000;  // values; hostile ones may hold each other in many ways
+  return AreAlike(a, b, most);
+}
+
 // The IDs that elements of a document got from others, with the last number that each was tried with.
 struct GivenIds : DocumentPart {
   std::unordered_map<std::string, int> numbers;
@@ -156,7 +176,7 @@ void TagCopies::Describe(QorObj from, QorObj to) {
     if (HasEntry(from, key)) PutEntry(to, key, bring_(GetEntry(from, key)));
   }
   PutEntry(to, Names::A, CopyAttributes(GetEntry(from, Names::A)));
-  CopyClasses(GetEntry(from, Names::C));
+  PutEntry(to, Names::C, CopyClasses(GetEntry(from, Names::C)));
   if (!parent && !HasEntry(to, Names::Lang)) {
     PutEntry(to, Names::Lang, bring_(GetEntry(source_.Store().Catalog(), Names::Lang)));
   }
@@ -310,15 +330,30 @@ QorObj TagCopies::StandardType(QorObj type) {
   return NewName({}, standard);
 }
 
-void TagCopies::CopyClasses(QorObj classes) {
-  QorObj const theirs = GetEntry(sourceRoot_, MakeAtom("ClassMap"));
-  auto const copy = [&](QorObj name) {
-    if (TypeOf(name) != ObjectType::Name || !HasEntry(theirs, GetName(name))) return;
-    QorObj const ours = NeedDictionary(store_, root_, MakeAtom("ClassMap"));
-    if (!HasEntry(ours, GetName(name))) PutEntry(ours, GetName(name), bring_(GetEntry(theirs, GetName(name))));
-  };
-  copy(classes);
-  for (int32_t i = 0, count = CountItems(classes); i < count; i++) copy(GetItem(classes, i));
+QorObj TagCopies::CopyClasses(QorObj classes) {
+  if (IsWithinOneDocument() || IsNull(classes)) return classes;
+  if (!IsArray(classes)) return CopyClass(classes);
+  QorObj const copies = NewArray(store_);  // with numbers of revisions between them
+  for (int32_t i = 0, count = CountItems(classes); i < count; i++) Append(copies, CopyClass(GetItem(classes, i)));
+  return copies;
+}
+
+// Two documents may call different attributes the same.
+QorObj TagCopies::CopyClass(QorObj name) {
+  Atom const theirs = GetName(name);
+  QorObj const attributes = GetEntry(GetEntry(sourceRoot_, MakeAtom("ClassMap")), theirs);
+  if (TypeOf(name) != ObjectType::Name) return NewInteger({}, GetInteger(name));
+  if (IsNull(attributes)) return NewName({}, theirs);
+  auto const [known, isNew] = classes_.try_emplace(theirs, theirs);
+  if (isNew) {
+    QorObj const copy = CopyAttributes(attributes), ours = NeedDictionary(store_, root_, MakeAtom("ClassMap"));
+    Atom& free = known->second;
+    for (int number = 2; HasEntry(ours, free) && !IsSameClass(GetEntry(ours, free), copy); number++) {
+      free = KeyIn(ours, std::string(AtomText(theirs)) + "_" + std::to_string(number));
+    }
+    if (!HasEntry(ours, free)) PutEntry(ours, free, copy);
+  }
+  return NewName({}, known->second);
 }
 
 // ---- Their content --------------------------------------------------------------------------------------------------

@@ -61,7 +61,8 @@ class TagCopies {
   QorObj CopyAttributes(QorObj attributes);
   QorObj CopyNamespace(QorObj space);
   QorObj StandardType(QorObj type);
-  void CopyClasses(QorObj classes);
+  QorObj CopyClasses(QorObj classes);
+  QorObj CopyClass(QorObj name);
 
   void CopyChildren(QorObj from, QorObj to);
   struct Child {
@@ -94,6 +95,7 @@ class TagCopies {
   std::vector<std::pair<QorObj, QorObj>> empty_;  // elements without content, with the copies of their pages
   std::unordered_map<std::string, std::string> ids_;
   std::unordered_map<uint64_t, QorObj> namespaces_;
+  std::unordered_map<Atom, Atom> classes_;
   int childCount_ = 0;
   std::map<uint64_t, Owner> owners_;  // by the original
 };

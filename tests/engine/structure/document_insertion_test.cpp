@@ -228,7 +228,7 @@ TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
       "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
       "<</Type/Page/Parent 2 0 R>>",
       "<</Type/Page/Parent 2 0 R>>",
-      "<</Type/StructTreeRoot/K 6 0 R/IDTree<</Names[(h)8 0 R(i)13 0 R]>>>>",
+      "<</Type/StructTreeRoot/K 6 0 R/IDTree<</Names[(h)8 0 R(i)13 0 R]>>/ClassMap<</c<</O/Table/RowSpan 1>>>>>>",
       "<</S/Table/P 5 0 R/K[7 0 R 10 0 R 12 0 R]>>",
       "<</S/TR/P 6 0 R/K[8 0 R 9 0 R]>>",
       "<</S/TH/P 7 0 R/ID(h)>>",
@@ -236,7 +236,7 @@ TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
       "<</S/TR/P 6 0 R/K 11 0 R>>",
       "<</S/Figure/P 10 0 R/Pg 4 0 R/Alt(secret)>>",
       "<</S/TR/P 6 0 R/K[13 0 R 14 0 R 15 0 R]>>",
-      "<</S/TD/P 12 0 R/ID(i)>>",
+      "<</S/TD/P 12 0 R/ID(i)/C/c>>",
       "<</S/TD/P 12 0 R/Pg 4 0 R/K 0/A[<</O/Table/Headers[(h)(i)]>>]>>",
       "<</S/TD/P 12 0 R>>",
   });
@@ -245,14 +245,20 @@ TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
   for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
   EXPECT_EQ(both, Tags(target));
 
-  // The same of another document names its own headers.
-  TestDocument const other(table);
+  // Another document has other headers of these names, and another class.
+  std::string changed = table;
+  changed.replace(changed.find("RowSpan 1"), 9, "RowSpan 2");
+  TestDocument const other(changed);
   Insert(target, PagePosition::Last, other, 0, 2);
   QorObj const tree = At(Catalog(target), "StructTreeRoot");
   EXPECT_EQ("(h)", TextAt(tree, "K/0/K/0/K/0/ID"));
   EXPECT_EQ("[(h)(i)]", TextAt(tree, "K/0/K/2/K/1/A/0/Headers"));
   EXPECT_EQ("(h_2)", TextAt(tree, "K/1/K/0/K/0/ID"));
   EXPECT_EQ("[(h_2)(i_2)]", TextAt(tree, "K/1/K/2/K/1/A/0/Headers"));
+
+  EXPECT_EQ("/c", TextAt(tree, "K/0/K/2/K/0/C"));
+  EXPECT_EQ("/c_2", TextAt(tree, "K/1/K/2/K/0/C"));
+  EXPECT_EQ("2", TextAt(tree, "ClassMap/c_2/RowSpan"));
 
   QorObj const figure = other.Object(11);
   RARuziv::DeletePages(other, 1, 1, nullptr, nullptr);

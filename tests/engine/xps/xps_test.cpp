@@ -1,8 +1,10 @@
 // Documents made of XPS packages: what their pages look like, say and lead to.
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
+#include "engine/imagecodecs/image_codecs.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
+#include "tests/engine/image_support.h"
 #include "tests/engine/support.h"
 #include "tests/engine/xps_support.h"
 
@@ -44,6 +46,26 @@ std::string const kPicture = [] {
   return "\x89PNG\r\n\x1A\n" + chunk("IHDR", std::string("\0\0\0\2\0\0\0\2\x08\2\0\0\0", 13)) +
          chunk("pHYs", std::string("\0\0\x1D\x87\0\0\x1D\x87\1", 9)) +  // 192 dpi: 1 by 1 unit
          chunk("IDAT", Deflate(row)) + chunk("IEND", "");
+}();
+
+std::string const kGreenJpeg = [] {
+  MadeRows rows({8, 8, 3, 8}, [](uint32_t, uint32_t, int component) { return component == 1 ? 255 : 0; });
+  std::string data;
+  Collector collector(data);
+  WriteJpeg(rows, 100, collector);
+  return data;
+}();
+
+// One blue pixel.
+std::string const kBlueTiff = [] {
+  constexpr int kShort = 3, kStrip = 8 + 2 + 9 * 12 + 4;
+  std::string data = std::string("II*\0\x08\0\0\0\x09\0", 10);
+  for (auto const& [tag, value] :
+       {std::pair(256, 1), {257, 1}, {258, 8}, {259, 1}, {262, 2}, {273, kStrip}, {277, 3}, {278, 1}, {279, 3}}) {
+    data +=
+        LittleEndian(size_t(tag), 2) + LittleEndian(kShort, 2) + LittleEndian(1, 4) + LittleEndian(size_t(value), 4);
+  }
+  return data + std::string("\0\0\0\0\0\0\xFF", 7);
 }();
 
 std::string FontBytes() { return BytesOnDisk(RESOURCES_DIR "/Font/LiberationSans-Regular.ttf"); }
@@ -120,6 +142,14 @@ TEST(Xps, PagesLookAsTheyShould) {
       {"<Path " + all + "><Path.Fill><ImageBrush " + picture +
            "Viewport='0,0,1,1' Transform='50,0,0,50,50,50'/></Path.Fill></Path>",
        {{60, 60, kRed}, {90, 60, kGreen}, {20, 20, kWhite}}},
+      {"<Path " + all +
+           "><Path.Fill><ImageBrush ImageSource='/J.jpg' ViewboxUnits='Absolute' ViewportUnits='Absolute' "
+           "Viewbox='0,0,8,8' Viewport='0,0,100,100'/></Path.Fill></Path>",
+       {{50, 50, kGreen}}},
+      {"<Path " + all +
+           "><Path.Fill><ImageBrush ImageSource='/T.tif' ViewboxUnits='Absolute' ViewportUnits='Absolute' "
+           "Viewbox='0,0,1,1' Viewport='0,0,100,100'/></Path.Fill></Path>",
+       {{50, 50, kBlue}}},
       {"<Path StrokeThickness='20' Data='M 0,25 H 100'><Path.Stroke><ImageBrush " + picture +
            "Viewport='0,0,100,100'/></Path.Stroke></Path>",
        {{20, 25, kRed}, {80, 25, kGreen}, {20, 80, kWhite}}},
@@ -158,6 +188,8 @@ TEST(Xps, PagesLookAsTheyShould) {
     std::vector<uint8_t> const pixels = Draw(Converted(ZipOf(XpsPartsOf(
         {test.markup},
         {{"P.png", kPicture},
+         {"J.jpg", kGreenJpeg},
+         {"T.tif", kBlueTiff},
          {"F.ttf", FontBytes()},
          {"colors.DICT",
           "<ResourceDictionary xmlns:x='http://schemas.microsoft.com/xps/2005/06/"

@@ -197,6 +197,75 @@ static class Changes {
     }
   }
 
+  static Kestrion.Vxkl.Path Square(Color color) {
+    var square = new Kestrion.Vxkl.Path { PaintOp = PaintOp.Fill };
+    square.AddRect(new Point(0, 0), 9, 9);
+    square.GraphicState.FillColor = color;
+    return square;
+  }
+
+  static void ColorsAreConverted() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9));
+      var white = new Color(1, 1, 1);
+      page.Content.AddElement(Square(white));
+      page.UpdateContent();
+      var rule = new ColorConvertActions { Action = ConvertAction.Convert, ConvertProfile = ColorProfile.GG22 };
+      Equal(true, document.ColorConvertPages(new ColorConvertParams(new[] { rule })));
+      Equal(new Color(1.0), ((Kestrion.Vxkl.Path)page.Content.Elements.Single()).GraphicState.FillColor);
+      page.Content.AddElement(Square(white));
+      page.UpdateContent();
+      Equal(true, page.ColorConvertContent(new ColorConvertParams(new[] { rule })));
+
+      var intent = RenderIntent.RelativeColorimetric;
+      Equal(new Color(1.0), Square(white).ColorConvert(document, ColorProfile.GG22, intent, false).GraphicState.FillColor);
+      var converter = new ColorValueConverter();
+      Equal("255 0", string.Join(" ", converter.ConvertValues(ColorProfile.sRGB, ColorProfile.GG22, intent, 2,
+                                                              new byte[] { 255, 255, 255, 0, 0, 0 })));
+    }
+  }
+
+  static void LayersComeAndGo() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9));
+      OptionalContentGroup one = new OptionalContentGroup(document, "one"), two = new OptionalContentGroup(document, "two");
+      foreach (var group in new[] { one, two }) {
+        page.Content.AddElement(new Container("OC") {
+          Content = new Content(Square(new Color(0.5))),
+          OptionalContentMembershipDict = new OptionalContentMembershipDict(document, new[] { group }, VisibilityPolicy.AllOn),
+        });
+      }
+      page.UpdateContent();
+      var context = document.OptionalContentContext;
+      context.SetOCGStates(new[] { one, two }, new[] { false, true });
+      var first = (Container)page.Content.GetElement(0);
+      Equal("False True", string.Join(" ", context.GetOCGStates(new[] { one, two })));
+      Equal(false, first.IsCurrentlyVisible(context));
+      Equal(true, page.FlattenOptionalContent(context));
+      Equal("Path", string.Join(" ", page.Content.Elements.Select(element => element.GetType().Name)));
+
+      new OptionalContentGroup(document, "two");
+      document.RemoveDuplicateOCG();
+      document.RemoveOCG(one);
+      Equal("two", string.Join(" ", document.OptionalContentGroups.Select(group => group.Name)));
+    }
+  }
+
+  static void FontsAreEmbedded() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+      var font = new Font("DejaVu Serif");
+      var text = new Text();
+      text.AddRun(new TextRun("abc", font, new GraphicState(), new TextState(), new Matrix(9, 0, 0, 9, 9, 9)));
+      page.Content.AddElement(text);
+      page.UpdateContent();
+      Equal(false, document.GetFonts(0, 0).Single().Embedded);
+      document.EmbedFonts(document.GetFonts(0, 0), EmbedFlags.PerFont);
+      Equal(true, document.GetFonts(0, 0).Single().Embedded);
+      Equal(2, font.FindIndexOfFirstUnrepresentableChar("ab漢"));
+    }
+  }
+
   // `corpus` holds the files of other programs.
   public static void Test(string corpus) {
     ValuesAreReckonedWith();
@@ -207,5 +276,8 @@ static class Changes {
     TextIsChangedWhereItStands();
     WordsComeOneByOne(corpus + "/page-labels-latex.pdf");
     PicturesGetSmaller(corpus);
+    ColorsAreConverted();
+    LayersComeAndGo();
+    FontsAreEmbedded();
   }
 }

@@ -39,6 +39,7 @@ static class Everything {
     var png = Path.Combine(folder, "png-rgb-8-bit.png");
     var profile = AppDomain.CurrentDomain.BaseDirectory + "/Resources/Color/Profiles/sRGB.icc";
     return new Choice {
+      { "Bookmark", document.BookmarkRoot.CreateNewChild("title") },
       { "ColorSpace", gray, NamedColorSpace.MakeDeviceRGB() },
       { "Document", document },
       { "Element", path },
@@ -151,7 +152,9 @@ static class Everything {
   static string Show(object value) {
     if (value is string || value == null) return "\"" + value + "\"";
     var list = value as IEnumerable;
-    return list == null ? value.ToString() : "[" + string.Join(", ", list.Cast<object>().Select(Show)) + "]";
+    if (list != null) return "[" + string.Join(", ", list.Cast<object>().Select(Show)) + "]";
+    var font = value as Font;
+    return font == null ? value.ToString() : font.Name;
   }
 
   // ---- Options -----------------------------------------------------------------------------------------------------
@@ -169,7 +172,7 @@ static class Everything {
     "AnnotationFeatureLevel", "Domain", "MinorVersion", "MustMatchAllAttrs", "MustMatchAllCSAttrs", "MustMatchAnyAttrs",
     "MustMatchAnyCSAttrs", "NeedsSave", "NewWindow", "NInputs", "NOutputs", "PageLabels", "PageNo", "Range",
     "RequiresFullSave", "Zoom",
-    "LinkAnnotation.Opacity", "Text.Matrix",
+    "Bookmark.Color", "Bookmark.Open", "LinkAnnotation.Opacity", "Text.Matrix",
   };
 
   static bool IsApart(PropertyInfo property, Type type) {
@@ -266,7 +269,9 @@ static class Everything {
       special = Special(folder);
       foreach (var type in types.Where(t => t.IsPublic && typeof(NativeObject).IsAssignableFrom(t) && !t.IsAbstract)) {
         var all = Made(type).Cast<NativeObject>().ToArray();
-        if (all.Length > 0) OptionsAreKept(all[0]);
+        // Those that only documents have are special.
+        object[] given = all;
+        if (all.Length > 0 || special.TryGetValue(type.Name, out given) && given[0].GetType() == type) OptionsAreKept(given[0]);
         foreach (var made in all) {
           made.Dispose();
           made.Dispose();

@@ -28,7 +28,8 @@ public abstract class NativeObject : IDisposable {
   public static bool operator !=(NativeObject one, NativeObject other) { return !Equals(one, other); }
 
   /// <summary>Whether both stand for the same part of a document, or have the same value. An object that has ended, or
-  /// that belongs to another thread, equals itself only.</summary>
+  /// that belongs to another thread, equals itself only. So do content, its elements, fonts and settings: remember an
+  /// element's number.</summary>
   public override bool Equals(object other) {
     if (ReferenceEquals(this, other)) return true;
     var native = other as NativeObject;

@@ -544,10 +544,10 @@ enum class CloneFlags : uint32_t {  // What a copy of an element takes along.
   CopyClipping = 0x2,               // a clip of its own, which can be changed alone
 };
 
-// The element or text run after which another one goes. A number past the end is the last one, too.
+// The element of a `Content` after which another one goes. `Text.AddRun` and `Clip.AddElement` insert before the index.
 namespace ContentPosition {
-inline constexpr int32_t First = -1;         // before all others
-inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others
+inline constexpr int32_t First = -1;         // before all others; `Text.AddRun` and `Clip.AddElement` refuse it
+inline constexpr int32_t Last = 0x7FFFFFFE;  // behind all others; `Content.AddElement` refuses it: leave the index out
 }  // namespace ContentPosition
 
 // How colors mix with what is beneath them.
@@ -832,9 +832,9 @@ inline constexpr int32_t AllLevels = -1;  // however deep
 enum class PageLabelStyle : int32_t {
   Decimal = 0,       // 1, 2, 3
   UpperRoman = 1,    // I, II, III
-  LowerRoman = 2,    // i, ii, iii
+  LowerRoman = 2,    // small: i, ii, iii
   UpperLetters = 3,  // A, B, C, and AA after Z
-  LowerLetters = 4,  // a, b, c, and aa after z
+  LowerLetters = 4,  // small: a, b, c, and aa after z
   None = 5,          // without numbers: only by their prefix
 };
 

@@ -26,7 +26,8 @@
 EXPORT(Annotation)
 class CAnnotation {
  public:
-  /// A new one of any subtype on the page, on top of the others or at that number, counted from 0.
+  /// A new one of any subtype on the page, on top of the others or at that number, counted from 0. Page pictures and prints
+  /// show it once it has a `NormalAppearance`.
   CAnnotation(CPage& page, WString subtype, CRect const& rect);
   CAnnotation(CPage& page, WString subtype, CRect const& rect, int32_t position);
   virtual ~CAnnotation();
@@ -56,7 +57,7 @@ class CAnnotation {
   /// the space of the page.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null for kinds without a class of
-  /// their own.
+  /// their own, and for what `new Annotation` made: get that from the page first.
   std::unique_ptr<CForm> GenerateAppearance() const;
   /// Whether its text has styles of its own.
   bool HasRichTextData() const;
@@ -72,7 +73,8 @@ class CAnnotation {
 EXPORT(LineAnnotation)
 class CLineAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0.
+  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint);
   CLineAnnotation(CPage& page, CRect const& rect, CPoint const& startPoint, CPoint const& endPoint, int32_t index);
   ~CLineAnnotation();
@@ -92,7 +94,8 @@ class CLineAnnotation : public CAnnotation {
 EXPORT(CircleAnnotation)
 class CCircleAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0.
+  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CCircleAnnotation(CPage& page, CRect const& rect);
   CCircleAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CCircleAnnotation();
@@ -104,7 +107,8 @@ class CCircleAnnotation : public CAnnotation {
 EXPORT(SquareAnnotation)
 class CSquareAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0.
+  /// A new one on the page, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CSquareAnnotation(CPage& page, CRect const& rect);
   CSquareAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CSquareAnnotation();
@@ -116,7 +120,8 @@ class CSquareAnnotation : public CAnnotation {
 EXPORT(PolyLineAnnotation)
 class CPolyLineAnnotation : public CAnnotation {
  public:
-  /// A new one through two points at least, on top of the others or at that number, counted from 0.
+  /// A new one through two points at least, on top of the others or at that number, counted from 0. Page pictures and prints
+  /// show it once `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolyLineAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
   ~CPolyLineAnnotation();
@@ -134,7 +139,8 @@ class CPolyLineAnnotation : public CAnnotation {
 EXPORT(PolygonAnnotation)
 class CPolygonAnnotation : public CAnnotation {
  public:
-  /// A new one with two corners at least, on top of the others or at that number, counted from 0.
+  /// A new one with two corners at least, on top of the others or at that number, counted from 0. Page pictures and prints
+  /// show it once `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices);
   CPolygonAnnotation(CPage& page, CRect const& rect, std::vector<CPoint> const& vertices, int32_t index);
   ~CPolygonAnnotation();
@@ -148,7 +154,8 @@ class CPolygonAnnotation : public CAnnotation {
 EXPORT(InkAnnotation)
 class CInkAnnotation : public CAnnotation {
  public:
-  /// A new one without lines, on top of the others or at that number, counted from 0.
+  /// A new one without lines, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CInkAnnotation(CPage& page, CRect const& rect);
   CInkAnnotation(CPage& page, CRect const& rect, int32_t position);
   ~CInkAnnotation();
@@ -168,14 +175,15 @@ class CInkAnnotation : public CAnnotation {
 EXPORT(LinkAnnotation)
 class CLinkAnnotation : public CAnnotation {
  public:
-  /// A new one on the page, on top of the others or at that number, counted from 0.
+  /// A new one on the page, on top of the others or at that number, counted from 0. Viewers may draw a black frame around
+  /// it: `Width = 0` removes it.
   CLinkAnnotation(CPage& page, CRect const& rect);
   CLinkAnnotation(CPage& page, CRect const& rect, int32_t index);
   ~CLinkAnnotation();
   /// What it does; null for nothing, and to remove it. Setting it removes the destination.
   PROPERTY_OF(std::unique_ptr<CAction>, CAction *, Action)
-  /// Where it leads; null for nowhere, and to remove it. Setting it removes the action. Throws when the document names a
-  /// place that it does not have.
+  /// Where it leads; null for nowhere, and to remove it. Setting it stores a copy and removes the action. Throws when the
+  /// document names a place that it does not have.
   PROPERTY_OF(std::unique_ptr<CViewDestination>, CViewDestination *, Destination)
   /// How it looks while the mouse is down.
   PROPERTY(LinkHighlightMode, Highlight)
@@ -207,7 +215,8 @@ class CTextMarkupAnnotation : public CAnnotation {
 EXPORT(HighlightAnnotation)
 class CHighlightAnnotation : public CTextMarkupAnnotation {
  public:
-  /// A new one, yellow, on top of the others or at that number, counted from 0.
+  /// A new one, yellow, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CHighlightAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CHighlightAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CHighlightAnnotation();
@@ -218,7 +227,8 @@ class CHighlightAnnotation : public CTextMarkupAnnotation {
 EXPORT(UnderlineAnnotation)
 class CUnderlineAnnotation : public CTextMarkupAnnotation {
  public:
-  /// A new one, green, on top of the others or at that number, counted from 0.
+  /// A new one, green, on top of the others or at that number, counted from 0. Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CUnderlineAnnotation(CPage& page, std::vector<CQuad> const& quads);
   CUnderlineAnnotation(CPage& page, int32_t index, std::vector<CQuad> const& quads);
   ~CUnderlineAnnotation();
@@ -236,13 +246,15 @@ class CFreeTextAnnotation : public CAnnotation {
   ~CFreeTextAnnotation();
   /// The color of the background.
   PROPERTY(CColor, Color)
-  /// What other programs go by when they write the text anew. Does not change the font, size and color here.
+  /// What other programs go by when they write the text anew. It changes the font, size and color here only until one of
+  /// them has been read or set.
   PROPERTY(WString, DefaultAppearance)
-  /// The name of the font that `GenerateAppearance` takes; at first that of the present look.
+  /// The name of the font that `GenerateAppearance` takes; at first that of the present look. Kept in this object only,
+  /// until you set `NormalAppearance` to what `GenerateAppearance` answers.
   PROPERTY(WString, FontFace)
-  /// The size of letters that `GenerateAppearance` takes, in points; at first that of the present look.
+  /// The size of letters that `GenerateAppearance` takes, in points; at first that of the present look. Kept as `FontFace`.
   PROPERTY(double, FontSize)
-  /// The color of letters that `GenerateAppearance` takes; at first that of the present look.
+  /// The color of letters that `GenerateAppearance` takes; at first that of the present look. Kept as `FontFace`.
   PROPERTY(CColor, TextColor)
   /// Where the lines of its text stand.
   PROPERTY(TextAlign, Quadding)

@@ -67,7 +67,7 @@ class CFont {
   READ_ONLY(double, CapHeight)
   /// The height of an x.
   READ_ONLY(double, XHeight)
-  /// The space between lines that it asks for.
+  /// Extra space between lines, often 0. Lines are `Ascent - Descent + Leading` apart.
   READ_ONLY(double, Leading)
   /// The average width of its characters.
   READ_ONLY(double, AvgWidth)

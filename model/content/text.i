@@ -19,13 +19,13 @@ class CTextState {
   ~CTextState();
   /// The height of letters, roughly, in the run's own space.
   PROPERTY(double, FontSize)
-  /// What is added behind each character.
+  /// What is added behind each character, in the run's own space, as `FontSize`.
   PROPERTY(double, CharacterSpacing)
-  /// What is added behind each blank besides.
+  /// What is added behind each blank besides, in the run's own space.
   PROPERTY(double, WordSpacing)
   /// How wide letters are, in percent.
   PROPERTY(double, HScale)
-  /// How far letters stand above the line.
+  /// How far letters stand above the line, in the run's own space.
   PROPERTY(double, TextRise)
   /// Whether letters are filled, outlined, invisible or used as a clip.
   PROPERTY(TextRenderMode, RenderMode)
@@ -88,9 +88,9 @@ class CText : public CElement {
   CMatrix GetTextMatrixForTextRun(int32_t index) const;
   /// That of its run, moved to where the character begins.
   CMatrix GetTextMatrixForCharacter(int32_t index) const;
-  /// Moves, turns or scales one run.
+  /// Sets the run's matrix in place of the old one. To move a run, change what `GetTextMatrixForTextRun` answers.
   void ChangeMatrixForTextRun(CMatrix matrix, int32_t index);
-  /// Moves, turns or scales one run, as ChangeMatrixForTextRun does.
+  /// The same as `ChangeMatrixForTextRun`.
   void ChangeTextMatrixForTextRun(CMatrix matrix, int32_t index);
   /// From where the run begins to where the next one would, in the space of the content.
   CPoint GetAdvanceForTextRun(int32_t index) const;

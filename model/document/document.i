@@ -81,9 +81,9 @@ class CDocument {
   CPage CreatePage(int32_t after, CRect const& mediaBox);
   /// Deletes pages from the first to the last, both included and counted from 0.
   void DeletePages(int32_t first, int32_t last);
-  /// Copies pages of another document, or of this one, with their links, fields, layers, tags and bookmarks. They come after
-  /// the page with that number, or at a PagePosition. The count may be `PagePosition.All`. Page labels and attachments of
-  /// the other document stay there.
+  /// Copies pages of another document, or of this one, with their links, fields, layers and tags; bookmarks come along only
+  /// with `InsertFlags.WithBookmarks`. They come after the page with that number, or at a PagePosition. The count may be
+  /// `PagePosition.All`. Page labels and attachments of the other document stay there.
   void InsertPages(int32_t after, CDocument const& source, int32_t first, int32_t count, InsertFlags flags);
   /// Puts copies of pages of another document in the place of as many pages of this one. Without their own annotations,
   /// they take over the old ones.
@@ -159,7 +159,8 @@ class CDocument {
   CALLERS_STATE(NeedsSave)
   /// Whether the next save needs `SaveFlags.Full`: it was repaired or protected anew, or has no file yet.
   CALLERS_STATE(RequiresFullSave)
-  /// Whether its file is deleted when it is closed.
+  /// Whether its file is deleted when it is closed. Saving under another name deletes the old file at once and keeps the
+  /// new one.
   CALLERS_STATE(DeleteOnClose)
   /// Whether damaged objects read as null in place of throwing.
   CALLERS_STATE(SuppressErrors)

@@ -52,7 +52,8 @@ class CCollectionSchema {
   std::unique_ptr<CCollectionSchemaField> GetField(WString const& key) const;
   /// The field at a position, counted from 0 in the order in which they are shown; null when there is none.
   std::unique_ptr<CCollectionSchemaField> GetField(int32_t position) const;
-  /// Adds a field, or replaces the one with its key.
+  /// Adds a copy of a field, or replaces the one with its key. Set `Visible` and `Name` before, or change what `GetField`
+  /// answers.
   void AddField(CCollectionSchemaField const& field);
   /// Removes the field with that key.
   void RemoveField(CCollectionSchemaField const& field);

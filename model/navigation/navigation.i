@@ -214,7 +214,7 @@ class CBookmark {
   READ_ONLY(CPDFDict, PDFDict)
   WString ToString() const;
 
-  /// A new one, last among those directly below it, that leads to the top of a page.
+  /// A new one, last among those directly below it, that leads to the top of a page, at 100 %.
   CBookmark CreateNewChild(CPage page, WString const& title);
   /// A new one below it, leading nowhere yet.
   CBookmark CreateNewChild(WString const& title);
@@ -228,7 +228,7 @@ class CBookmark {
   /// Moves another one with all below it, to stand before this one.
   void AddPreviousSibling(CBookmark other);
   /// Adds a new one with that title, and below it copies of what is below the other one, which may be of another
-  /// document.
+  /// document. Insert the pages of that one first: the copies then lead to them.
   void AddSubtree(CBookmark other, WString const& title);
   /// Takes it out with all below it, to be added elsewhere.
   void Unlink();

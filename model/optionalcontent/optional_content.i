@@ -26,7 +26,8 @@ VECTOR(OptionalContentGroup, COptionalContentGroup)
 EXPORT(OptionalContentContext)
 class COptionalContentContext {
  public:
-  /// A new one that shows what the file shows at first.
+  /// A new one that shows what the file shows at first. It counts only where it is handed over, as in `DrawParams`;
+  /// `Document.OptionalContentContext` changes what is shown.
   COptionalContentContext(CDocument const& document);
   virtual ~COptionalContentContext();
   /// A copy, which ends with this one.

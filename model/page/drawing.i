@@ -11,7 +11,8 @@
 %typemap(csin) CDrawParams const &copied "NativeObject.Handle(copied)"
 %csmethodmodifiers CDrawParams::CDrawParams(CDrawParams const &copied) "internal";
 
-/// How a page is drawn: where to, in which colors, and what of it.
+/// How a page is drawn: where to, in which colors, and what of it. Set `DestRect`, and `Matrix` to
+/// `new Matrix(1, 0, 0, -1, 0, height)`, or the page is upside down.
 EXPORT(DrawParams)
 struct CDrawParams {
   /// RGB, without smooth edges. Drawing into bytes needs a `DestRect`, too.
@@ -61,9 +62,9 @@ class CPageImageParams {
   /// The colors of the image: DeviceGray, DeviceRGB, DeviceRGBA, DeviceCMYK, or a space with an ICC profile. For example
   /// `NamedColorSpace.MakeDeviceGray()`.
   PROPERTY_OF(std::unique_ptr<CColorSpace>, CColorSpace *, ImageColorSpace)
-  /// Pixels per inch from left to right.
+  /// Pixels per inch from left to right. Set `VerticalResolution`, too, or the picture is distorted.
   PROPERTY(double, HorizontalResolution)
-  /// Pixels per inch from top to bottom.
+  /// Pixels per inch from top to bottom. Set `HorizontalResolution`, too, or the picture is distorted.
   PROPERTY(double, VerticalResolution)
   /// The width in pixels; 0 to go by the resolution, or by the height.
   FIELD(int32_t, PixelWidth)
@@ -124,7 +125,7 @@ struct CSeparationParams {
   FIELD(int32_t, PostScriptLevel)
   /// Writes pictures as any bytes. Otherwise the files are text, which takes more room, but arrives everywhere.
   FIELD(bool, BinaryChannelAvailable)
-  /// Whether annotations are printed.
+  /// Whether annotations are printed. Off at first: plates then lack form fields, too.
   FIELD(bool, EmitAnnotations)
   /// Whether each plate says how its dots are placed.
   FIELD(bool, EmitHalftones)

@@ -40,7 +40,7 @@ EXPORT(PDFObject)
 class CPDFObject {
  public:
   virtual ~CPDFObject();
-  /// A copy of it and of all that it contains, in the same document; indirect if this one is.
+  /// A copy in the same document; indirect if this one is. Indirect objects within it are shared, not copied.
   CPDFObject Clone();
   /// A copy in another document.
   CPDFObject Clone(CDocument const& document);
@@ -54,7 +54,8 @@ class CPDFObject {
   CompareResult CompareTo(CPDFObject const& other);
   /// A number that equal objects share, as GetHashCode.
   EQUALITY(CPDFObject, PDFHashValue)
-  /// Removes it from its document. References to it read as null from then on.
+  /// Removes it from its document. References to it read as null from then on. Direct names, numbers and booleans stay:
+  /// set their key to null.
   void Destroy();
   /// Gives a procedure the entries of a dictionary or an array, until it answers false. Answers whether it got them
   /// all.

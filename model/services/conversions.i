@@ -104,9 +104,9 @@ class CColorConvertActions {
   PROPERTY(ColorSpaceAttrs, MustMatchAnyCSAttrs)
   /// It is for what has this rendering intent; `Perceptual` and `UseProfileIntent` for all.
   FIELD(RenderIntent, IntentToMatch)
-  /// It is for text of this size at least, in points.
+  /// It leaves out smaller text, in points. What is no text still matches.
   FIELD(double, MinFontSizeMatch)
-  /// It is for text of this size at most, in points; 0 for any.
+  /// It leaves out larger text, in points; 0 for none. What is no text still matches.
   FIELD(double, MaxFontSizeMatch)
   /// What becomes of the colors.
   FIELD(ConvertAction, Action)

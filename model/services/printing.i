@@ -188,7 +188,7 @@ struct CPaperSource {
 };
 
 /// What is printed, where to, and on which paper. An option that is set here counts, and not the one in `PrintParams`;
-/// but their page ranges do.
+/// but their page ranges do. One left at false, 0 or `AsMarked` counts as not set: switch things off in `PrintParams`.
 EXPORT(PrintUserParams)
 class CPrintUserParams {
  public:

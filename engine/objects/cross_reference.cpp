@@ -33,7 +33,8 @@ class Sections {
       if (!ReadSection(position, hasMore)) return false;
     }
     if (HasMore()) {
-      if (IsFinished()) return false;
+      if (IsFinished() || HasAllChanges()) return false;
+      body_.facts.lacksChanges = true;
       body_.MeetDamage(Damage::Repair, "The last changes to the file were not saved completely, and are left out.");
     }
     if (!body_.facts.isLinearized) body_.facts.isAppendedTo = count > 1;
@@ -98,6 +99,46 @@ class Sections {
   bool IsFinished() {
     uint64_t place = body_.file->Size();
     return FindLast("%%EOF", place, place) && place > body_.end && !IsBefore("startxref", place);
+  }
+
+  // Whether they were saved, and only the end of their list is missing, which comes last. What lies in streams and
+  // strings does not count, be it a whole file.
+  bool HasAllChanges() {
+    StoreBody other;  // which keeps what is read here to itself
+    other.file = body_.file;
+    other.entries.Reserve(4096);
+    uint64_t place = body_.end;
+    for (;;) {
+      std::string_view const text = body_.file->View(place, 4096);
+      char const* const end = text.data() + text.size();
+      char const* next = syntax::SkipSpace(text.data(), end);
+      place += next - text.data();
+      if (syntax::SkipWord(next, end, "xref")) return true;
+      StoreBody::Header header;
+      Value value;
+      if (other.ParseObjectAt(place, header, value) != StoreBody::Outcome::Good) return false;
+      place = header.end;
+      if (Node* const node = value.AsNode(); node && node->kind == Node::Kind::Stream) {
+        auto const& stream = static_cast<StreamNode const&>(*node);
+        if (Entry(*stream.dictionary, Names::Type) == Value::Name(Names::XRef)) return true;
+        Value const length = Entry(*stream.dictionary, Names::Length);
+        bool const isKnown = length.KindOf() == Value::Kind::Integer && length.AsInteger() >= 0;
+        place = stream.position + (isKnown ? length.AsInteger() : other.FindEndOfStream(stream.position));
+        if (place > body_.file->Size() || !body_.IsEndOfStream(place)) return false;
+      }
+      other.parser.Discard(value);
+      if (!SkipEndOfObject(place)) return false;
+    }
+  }
+
+  bool SkipEndOfObject(uint64_t& place) {
+    std::string_view const text = body_.file->View(place, 4096);
+    char const* const end = text.data() + text.size();
+    char const* next = syntax::SkipSpace(text.data(), end);
+    if (syntax::SkipWord(next, end, "endstream")) next = syntax::SkipSpace(next, end);
+    bool const isThere = syntax::SkipWord(next, end, "endobj");
+    place += next - text.data();
+    return isThere;
   }
 
   // Whether the word stands shortly before the place.

@@ -33,6 +33,7 @@ struct FileFacts {
   bool isLinearized = false;
   bool isAppendedTo = false;  // the file was changed by appending
   bool wasRepaired = false;   // its cross-reference data were missing or wrong
+  bool lacksChanges = false;  // its last save was cut off, and the state before it is read
   uint64_t size = 0;
   uint64_t start = 0;      // bytes before the header; all positions in the file's own data count from here
   uint64_t startXref = 0;  // position of the newest cross-reference data, counted so
@@ -96,8 +97,8 @@ class ObjectStore {
   QorObj Catalog();         // null when there is none
   QorObj InfoDictionary();  // a missing one is made; it is saved only when it has entries
 
-  QorObj FindByNumber(int32_t number);    // null for a number not in use
-  std::vector<QorObj> IndirectObjects();  // by number
+  QorObj FindByNumber(int32_t number);    // null for a number not in use, and for the encryption dictionary
+  std::vector<QorObj> IndirectObjects();  // by number, without the encryption dictionary
   FileFacts const& Facts() const;
   bool IsChanged() const;        // since it was opened or saved
   uint64_t ChangeCount() const;  // grows with every change

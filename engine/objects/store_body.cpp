@@ -224,6 +224,7 @@ StoreBody::Outcome StoreBody::ParseObjectAt(uint64_t position, Header& header, V
     bool isTooShort;
     Outcome const outcome = Parse(text, end, rules, value, isTooShort);
     if (isTooShort) continue;
+    header.end = position + end;
     Node* const node = outcome == Outcome::Good ? value.AsNode() : nullptr;
     if (!node || node->kind != Node::Kind::Dictionary) return outcome;
 

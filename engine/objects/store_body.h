@@ -92,7 +92,8 @@ class ObjectStore::Body {
   struct Header {
     uint32_t number = 0;
     uint16_t generation = 0;
-    size_t size = 0;  // with the space around it; 0: there is none
+    size_t size = 0;   // with the space around it; 0: there is none
+    uint64_t end = 0;  // the place behind its value, or a stream's dictionary, once that is parsed
   };
   static Header ReadHeader(std::string_view text);
   enum class Outcome : uint8_t { Good, NoHeader, Malformed };

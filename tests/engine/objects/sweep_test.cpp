@@ -41,6 +41,13 @@ struct History {
     }
   }
 
+  // Where the list of that state's objects has told what it is.
+  size_t PlaceBehindObjects(size_t state) const {
+    size_t const number = bytes.rfind("startxref", states[state].size - 1) + 10;
+    size_t const list = static_cast<size_t>(std::atoi(bytes.c_str() + number));
+    return bytes[list] == 'x' ? list + 4 : bytes.find("stream", list) + 6;
+  }
+
  private:
   static std::string Unsaved(std::string const& name) {
     std::vector<std::string> objects{"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
@@ -92,7 +99,7 @@ class SavedFiles : public testing::TestWithParam<char const*> {
   }
 };
 
-TEST_P(SavedFiles, ASaveThatWasCutLeavesTheStateBefore) {
+TEST_P(SavedFiles, ASaveThatWasCutCountsOnceAllItsObjectsAreThere) {
   // The second one holds another file, and is larger than what is looked through at once.
   for (std::string const& note : {std::string("note"), MakePdf({"<</Type/Catalog>>"}) + std::string(70000, 'x')}) {
     History const history(GetParam(), Settings(), note);
@@ -100,15 +107,16 @@ TEST_P(SavedFiles, ASaveThatWasCutLeavesTheStateBefore) {
     for (size_t size = history.states[0].size; size < history.bytes.size(); size++) {
       if (size == history.states[state + 1].size) state++;
       std::string const& last = history.states[state].graph;
-      // All that is missing may be the end of the last line.
       std::string const& next = history.states[state + 1].graph;
-      size_t const missing = history.states[state + 1].size - size;
+      size_t const begun = size - history.states[state].size, missing = history.states[state + 1].size - size;
       if (note.size() > 1000 && missing > 600 && size % 997) continue;
       auto const store = OpenPdf(history.bytes.substr(0, size));
-      std::string const graph = GraphOf(*store);
-      ASSERT_TRUE(graph == last || (missing < 8 && graph == next))
+      bool const hasAllObjects = size >= history.PlaceBehindObjects(state + 1);
+      ASSERT_EQ(hasAllObjects ? next : last, GraphOf(*store))
           << missing << " bytes are missing behind " << history.bytes.substr(size - 200, 200);
-      ASSERT_FALSE(store->Facts().wasRepaired) << missing << " bytes are missing";
+      // All that is missing may be the end of the last line, and all that is there a number.
+      bool const isTold = store->Facts().wasRepaired || store->Facts().lacksChanges;
+      ASSERT_TRUE(isTold || missing < 8 || begun < 10) << missing << " bytes are missing";
     }
   }
 }

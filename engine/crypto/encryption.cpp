@@ -128,6 +128,17 @@ std::optional<Secret> Unlock(int revision, Hasher& hasher, std::string_view pass
   return AesOnce(Aes::Decrypt, hash(kHash + kSalt), encryptedKey);
 }
 
+// From "Perms", since anybody can change "P" without the key. None where somebody has changed that, too.
+int32_t CheckedPermissions(EncryptionEntries const& entries, std::string_view fileKey) {
+  if (entries.permissionsCheck.size() < kBlock) return 0;
+  Secret const check = AesOnce(Aes::Decrypt, fileKey, std::string_view(entries.permissionsCheck).substr(0, kBlock));
+  std::string_view const bytes = check;
+  if (bytes.substr(9, 3) != "adb") return 0;
+  uint32_t permissions = 0;
+  for (int i = 3; i >= 0; i--) permissions = permissions << 8 | uint8_t(bytes[size_t(i)]);
+  return static_cast<int32_t>(permissions);
+}
+
 // A new check and the encrypted key for it.
 std::pair<std::string, std::string> Lock(int revision, Hasher& hasher, std::string_view password,
                                          std::string_view fileKey, std::string_view user) {
@@ -366,6 +377,7 @@ std::optional<Encryption> Encryption::Open(EncryptionEntries entries, std::strin
         std::optional<Secret> const key = FindKey(state->entries, state->hasher, possible, role);
         if (!key) continue;
         state->fileKey = *key;
+        if (state->entries.revision >= 5) state->entries.permissions = CheckedPermissions(state->entries, *key);
         if (!isEmpty || role == Role::Owner) state->byOwner = role == Role::Owner;
         return Encryption(std::move(state));
       }

@@ -14,8 +14,22 @@ namespace {
 constexpr uint32_t kPermissionBits = 0x0F3C;
 constexpr Permissions kAlwaysGranted = Permissions::Open | Permissions::Reserved;
 
+// The oldest encryption knows four rights only; each stands for others that were told apart later.
+constexpr std::pair<Permissions, Permissions> kFirstRights[] = {
+    {Permissions::Print, Permissions::PrintHighQuality},
+    {Permissions::Modify, Permissions::Assemble},
+    {Permissions::Copy, Permissions::ExtractForAccessibility},
+    {Permissions::Annotate, Permissions::FillForms},
+};
+
 Permissions PermissionsOf(Encryption const& encryption) {
-  return Permissions(encryption.Entries().permissions & kPermissionBits) | kAlwaysGranted;
+  Permissions const told = Permissions(encryption.Entries().permissions & kPermissionBits);
+  if (encryption.Entries().revision > 2) return told | kAlwaysGranted;
+  Permissions granted = kAlwaysGranted;
+  for (auto const& [right, meant] : kFirstRights) {
+    if (Has(told, right)) granted |= right | meant;
+  }
+  return granted;
 }
 
 // What an operation needs: one of the first, and all of the second.

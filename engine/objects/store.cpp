@@ -129,7 +129,8 @@ QorObj ObjectStore::FindByNumber(int32_t number) {
   body_->entries.Ask(static_cast<uint32_t>(number));
   body_->MendReferences();
   EntryId const id = body_->entries.Find(static_cast<uint32_t>(number));
-  return id != kNoEntry && body_->entries[id].IsInUse() ? body_->HandOut(id) : QorObj();
+  bool const isHidden = id == kNoEntry || id == body_->lockEntry;
+  return !isHidden && body_->entries[id].IsInUse() ? body_->HandOut(id) : QorObj();
 }
 
 std::vector<QorObj> ObjectStore::IndirectObjects() {
@@ -137,7 +138,7 @@ std::vector<QorObj> ObjectStore::IndirectObjects() {
   ReadAllReferences();
   for (EntryId id = 1; id < body_->entries.Count(); id++) {
     Entry const& entry = body_->entries[id];
-    if (entry.IsInUse() && id != body_->emptyInfo) found.emplace_back(entry.number, id);
+    if (entry.IsInUse() && id != body_->emptyInfo && id != body_->lockEntry) found.emplace_back(entry.number, id);
   }
   std::sort(found.begin(), found.end());
   std::vector<QorObj> handles;

@@ -130,6 +130,22 @@ TEST(Encryption, OpensFilesOfOtherPrograms) {
   }
 }
 
+TEST(Encryption, RightsAreThoseThatNobodyCanChangeWithoutTheKey) {
+  for (int const revision : {5, 6}) {
+    Encryption::Wish wish;
+    wish.revision = revision;
+    wish.permissions = -3900;
+    wish.userPassword = "user", wish.ownerPassword = "owner";
+    EncryptionEntries entries = Encryption::Create(wish).Entries();
+    entries.permissions = -4;  // all
+    EXPECT_EQ(-3900, Encryption::Open(entries, "user")->Entries().permissions);
+    entries.permissionsCheck[0] ^= 1;
+    EXPECT_EQ(0, Encryption::Open(entries, "user")->Entries().permissions);
+    entries.permissionsCheck.clear();
+    EXPECT_EQ(0, Encryption::Open(entries, "user")->Entries().permissions);
+  }
+}
+
 std::string Hex(std::string_view bytes) { return "<" + Encode("ASCIIHexDecode", {}, bytes); }
 
 // A document whose title is `text`, and so is the content of its page.

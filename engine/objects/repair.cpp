@@ -110,6 +110,7 @@ class Search {
     bool isGood = false;
     Attempt([&] { isGood = body_.ParseObjectAt(position, header, value) == StoreBody::Outcome::Good; });
     if (!isGood) return next;
+    next = header.end;
     Node* const node = value.AsNode();
     if (node && node->kind == Node::Kind::Stream) {
       auto const& stream = static_cast<StreamNode const&>(*node);

@@ -55,17 +55,18 @@ static class Tests {
   }
 
   static void ProtectedObjectsToo(string folder) {
+    // Nobody gets the encryption dictionary, which may be an object of its own: changes would lock everybody out.
     foreach (var row in new[] {
-                 new[] { "encrypted-r2-libreoffice", "baz" },
-                 new[] { "encrypted-r3-v1-qpdf", "623" },
-                 new[] { "encrypted-r4-rc4-clear-metadata", "apples" },
-                 new[] { "encrypted-r4-aes-libreoffice", "foo" },
-                 new[] { "encrypted-r5-libreoffice", "baz" },
-                 new[] { "encrypted-r6-xetex", "password" },
+                 new[] { "encrypted-r2-libreoffice", "baz", "" },
+                 new[] { "encrypted-r3-v1-qpdf", "623", "obj:7 0 R: a dictionary is " },
+                 new[] { "encrypted-r4-rc4-clear-metadata", "apples", "obj:14 0 R: a dictionary is " },
+                 new[] { "encrypted-r4-aes-libreoffice", "foo", "" },
+                 new[] { "encrypted-r5-libreoffice", "baz", "" },
+                 new[] { "encrypted-r6-xetex", "password", "obj:22 0 R: a dictionary is " },
              }) {
       string file = folder + "/" + row[0] + ".pdf";
       using (var document = new Document(File.OpenRead(file), row[1], PermOperation.Open, true)) {
-        foreach (var difference in new Comparison(document, file, row[1]).Differences) Equal("none", row[0] + difference);
+        Equal(row[2], string.Join("; ", new Comparison(document, file, row[1]).Differences));
       }
       Equal("PasswordException: " + file + ": Invalid password. Document open request denied!",
             ErrorOf(() => new Document(file, "?", PermOperation.Open, true)));

@@ -158,7 +158,7 @@ std::string DeviceState(GraphicState const& state, DeviceSettings const& setting
     } else {
       AddHalftone(text, effects.halftone);
     }
-    text.Add(" sethalftone\n");
+    text.Add("{sethalftone}stopped{pop}if\n");  // one that is damaged must not end the job
   }
   if (settings.transfer) {
     if (IsDefault(effects.transfer)) {

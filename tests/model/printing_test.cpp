@@ -215,7 +215,7 @@ TEST_F(Printing, FontsOfAllKindsLookAsOnThePageAndCanBeSearched) {
 // A page of 20 points with a field on its left half, and on its right half an annotation that is for screens only. All
 // lie over red, whose transfer function makes it cyan.
 TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
-  constexpr char kContent[] = "/Device gs 1 0 0 rg 0 0 20 20 re f";
+  constexpr char kContent[] = "/Odd gs 0 0 20 20 re f /Device gs 1 0 0 rg 0 0 20 20 re f";
   constexpr char kInverts[] = "<</FunctionType 2/Domain[0 1]/N 1/C0[1]/C1[0]>>";
   std::string const inverts = kInverts;
   auto const form = [](std::string const& number, std::string const& color) {
@@ -226,7 +226,8 @@ TEST_F(Printing, OptionsSayWhatOfAPageIsPrintedAndHow) {
       "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n"
       "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Annots["
       "<</Subtype/Widget/FT/Btn/F 4/Rect[1 6 9 14]/AP<</N 5 0 R>>>>"
-      "<</Subtype/Stamp/Rect[11 6 19 14]/AP<</N 6 0 R>>>>]/Resources<</ExtGState<</Device<</FL 2/TR " +
+      "<</Subtype/Stamp/Rect[11 6 19 14]/AP<</N 6 0 R>>>>]/Resources<</ExtGState<<"
+      "/Odd<</HT<</HalftoneType 1/Frequency 0/Angle 45/SpotFunction/Round>>>>/Device<</FL 2/TR " +
       inverts + "/BG2 " + inverts + "/UCR2 " + inverts +
       "/HT<</HalftoneType 1/Frequency 60/Angle 45/SpotFunction 7 0 R>>>>>>>>>> endobj\n4 0 obj <</Length " +
       std::to_string(sizeof kContent - 1) + ">> stream\n" + kContent + "\nendstream endobj\n" + form("5", "0 0 1") +

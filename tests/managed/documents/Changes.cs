@@ -4,6 +4,7 @@ using System.Collections.Generic;
 using System.IO;
 using System.Linq;
 using Kestrion.Vxkl;
+using Action = System.Action;
 using Path = System.IO.Path;
 using static Check;
 
@@ -21,6 +22,17 @@ class Spoken : WordProc {
     All.Add(word.Text);
     return All.Count < 2;
   }
+}
+
+class Followed : PrintProgressProc {
+  public int Last = -1;
+  public override void Call(int page, int pageCount, float progress, string stageName, int stage) {
+    Last = Math.Max(Last, page);
+  }
+}
+
+class Stopped : PrintCancelProc {
+  public override bool Call() { return true; }
 }
 
 static class Changes {
@@ -266,6 +278,72 @@ static class Changes {
     }
   }
 
+  static void PrintingIsFollowedAndStopped() {
+    var file = Path.GetTempFileName();
+    using (var document = new Document()) {
+      for (int i = 0; i < 3; i++) document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+      foreach (var print in new Action<PrintCancelProc, PrintProgressProc>[] {
+                   (cancel, progress) => document.PrintToFile(new PrintUserParams(), cancel, progress, file),
+                   (cancel, progress) => document.ExportAsPostScript(new PrintUserParams(), cancel, progress, file),
+               }) {
+        var followed = new Followed();
+        print(null, followed);
+        Equal(true, followed.Last >= 2);
+        File.WriteAllText(file, "old");
+        Equal(true, ErrorOf(() => print(new Stopped(), null)) != "none");
+        Equal("old", File.ReadAllText(file));
+      }
+    }
+    File.Delete(file);
+  }
+
+  static void PicturesAreMovedAndTurned(string path) {
+    using (var document = new Document()) {
+      var image = new Image(path, document) { Matrix = new Matrix(200, 0, 0, 100, 50, 50) };
+      image.Translate(10, 0);
+      image.Rotate(90);
+      Equal("0 200 -100 0 60 50", Numbers(image.Matrix));
+      image.Matrix = new Matrix(72, 0, 0, 72, 0, 0);
+      Equal(36, image.ChangeResolution(36).Width);
+      Equal(image.Width, ((Image)image.Clone(CloneFlags.None)).Width);
+    }
+  }
+
+  static void AnnotationsAreCopiedAndStamped() {
+    using (var document = new Document()) {
+      var one = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+      var two = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+      var link = new LinkAnnotation(one, new Rect(0, 0, 20, 20)) { Action = new URIAction("https://example.org/", false) };
+      Equal("https://example.org/", ((URIAction)link.CopyTo(two, new Point(50, 50)).Action).URI);
+      Equal(new Rect(50, 50, 70, 70), two.GetAnnotation(0).Rect);
+      two.AddNewAnnotation(0, "Text", new Rect(1, 1, 9, 9)).Contents = "note";
+      Equal("Text Link", string.Join(" ", two.Annotations.Select(annotation => annotation.Subtype)));
+
+      one.Content.AddElement(Square(new Color(0.0)));
+      one.UpdateContent();
+      using (var target = new Document()) {
+        var page = target.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+        target.Watermark(one, new WatermarkParams { Scale = 1 });
+        Equal(true, page.GetImage(page.MediaBox).Data.Contains((byte)0));
+      }
+    }
+  }
+
+  // Of a document, until it is chosen anew.
+  static void GrayCanMeanAnotherGray() {
+    using (var library = new Library())
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9));
+      page.Content.AddElement(Square(new Color(0.5)));
+      page.UpdateContent();
+      Func<int> look = () => page.GetImage(page.MediaBox).Data[page.GetImage(page.MediaBox).Data.Length / 2];
+      library.ChangeWorkingSpaceGray(ColorProfile.GG18);
+      int light = look();
+      library.ChangeWorkingSpaceGray(ColorProfile.GG22);
+      Equal(true, light > look());
+    }
+  }
+
   // `corpus` holds the files of other programs.
   public static void Test(string corpus) {
     ValuesAreReckonedWith();
@@ -279,5 +357,9 @@ static class Changes {
     ColorsAreConverted();
     LayersComeAndGo();
     FontsAreEmbedded();
+    PrintingIsFollowedAndStopped();
+    PicturesAreMovedAndTurned(corpus + "/jpeg-baseline.jpg");
+    AnnotationsAreCopiedAndStamped();
+    GrayCanMeanAnotherGray();
   }
 }

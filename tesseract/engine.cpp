@@ -160,15 +160,23 @@ void Engine::Recognize() {
   }
   Scan const page = Prepared(scan_);
   Reading best = Read(page, mode_);
-  auto const tryAgain = [&](bool isNeeded, int quarters, PageSegMode mode) {
-    constexpr double kClearly = 1.2;
-    if (performance_ != OcrPerformance::Accurate && !(isNeeded && page.hasLetters)) return;
+  constexpr double kClearly = 1.2;
+  bool const isThorough = performance_ == OcrPerformance::Accurate;
+  auto const tryAgain = [&](int quarters, PageSegMode mode) {
     Reading other = Read(Turned(page, quarters), mode);
     if (other.evidence > std::max(best.evidence * kClearly, best.evidence)) best = std::move(other);
   };
-  tryAgain(best.confidence < 60, 2, mode_);
+  // Photographs have few letters, which are none for the most part: a strip tells whether it is worth while.
+  auto const isUpsideDown = [&] {
+    Scan const strip = StripWithLetters(page);
+    double const turned = Read(Turned(strip, 2), mode_).evidence;
+    return turned > 0 && turned > kClearly * Read(strip, mode_).evidence;
+  };
+  if (isThorough || (page.hasLetters && best.confidence < 60 && isUpsideDown())) tryAgain(2, mode_);
   constexpr double kMuch = 0.1;  // of its letters; lines get lost where most are Korean or Chinese
-  if (mode_ == PSM_AUTO) tryAgain(best.confidence < 80 || best.unread > kMuch, 0, PSM_SINGLE_BLOCK);
+  bool const hasText = page.hasLetters && (best.evidence > 0 || best.words.empty());
+  bool const lacksText = best.confidence < 80 || best.unread > kMuch;
+  if (mode_ == PSM_AUTO && (isThorough || (hasText && lacksText))) tryAgain(0, PSM_SINGLE_BLOCK);
   result_ = std::move(best.words);
 }
 

@@ -2,11 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <stdexcept>
 #include <tuple>
 #include <vector>
 
 namespace {
+
+struct DestroyBox {
+  void operator()(Box* box) const { boxDestroy(&box); }
+};
 
 constexpr int kLongestSide = 32000;  // of what Tesseract takes
 
@@ -204,6 +209,28 @@ double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes) {
     outside += !isInside;
   }
   return letters ? outside / letters : 0;
+}
+
+Scan StripWithLetters(Scan const& scan) {
+  constexpr int kLowest = 300, kPart = 6;  // pixels, and of the whole
+  int const height = pixGetHeight(scan.gray.get()), width = pixGetWidth(scan.gray.get());
+  int const stripHeight = std::min(height, std::max(height / kPart, kLowest));
+  PixHolder const print = BlackAndWhite(scan.gray.get());
+  int const smallest = SmallestLetter(print.get());
+  std::vector<int> above(size_t(height) + 1);  // letters above each row
+  for (PixelBox const& part : PartsOf(print.get())) {
+    if (IsLikeLetter(part, smallest)) above[size_t(part.top) + 1]++;
+  }
+  std::partial_sum(above.begin(), above.end(), above.begin());
+  int best = 0;
+  auto const lettersAt = [&](int top) { return above[size_t(top + stripHeight)] - above[size_t(top)]; };
+  for (int top = 0; top + stripHeight <= height; top++) {
+    if (lettersAt(top) > lettersAt(best)) best = top;
+  }
+  std::unique_ptr<Box, DestroyBox> const strip(boxCreate(0, best, width, stripHeight));
+  Scan result = scan.With(Held(pixClipRectangle(scan.gray.get(), strip.get(), nullptr)));
+  result.corner = scan.ToPicture(0, best);
+  return result;
 }
 
 Scan Turned(Scan const& scan, int quarters) {

@@ -59,6 +59,16 @@ struct CoreEmbedFontsRecord {
 };
 static_assert(sizeof(CoreEmbedFontsRecord) == 72);
 
+// A picture file's picture, as an image.
+struct CoreFilePictureRecord {
+  FIELD(0, CoreElement, image);    // upright in its size; whoever hears of it owns the reference
+  FIELD(8, int32_t, orientation);  // of its data, as in Exif: how they must be turned
+  FIELD(12, Bool16, isDamaged);    // some of it is not what it was
+  RESERVED(14, 16);
+};
+static_assert(sizeof(CoreFilePictureRecord) == 16);
+using CoreFilePictureProc = Bool16 (*)(CoreFilePictureRecord const* picture, void* data);  // 0 stops
+
 namespace KXExtras {
 
 // ---- Drawing --------------------------------------------------------------------------------------------------------
@@ -154,6 +164,11 @@ inline constexpr Slot<Table::KXExtras, 1004,
                                   PictureBytes* samples)>
     CreateImageOfPixels{};
 
+// JPEG, PNG and TIFF files: each of their pictures as an image in the store; a null one is that of the thread's
+// temporary document.
+inline constexpr Slot<Table::KXExtras, 1010, void(CoreFile file, QorDoc store, CoreFilePictureProc take, void* data)>
+    ImportPictures{};
+
 // The samples of such an image where they lie, for as long as no other call is made. Null for others, and where there
 // are not so many bytes of them.
 inline constexpr Slot<Table::KXExtras, 1009, void const*(CoreElement image, uint64_t size)> LendSamples{};
@@ -166,9 +181,11 @@ inline constexpr Slot<Table::KXExtras, 1005,
 
 // What is seen of an image, for picture files: its samples, whose "Decode" is applied, in rows as those of ReadSamples;
 // and a byte for each pixel, 255 where it is opaque. Null when all are, and for masks of another size. Whoever takes
-// the opacity wants samples without the matte that is mixed into them. The caller closes the streams.
-inline constexpr Slot<Table::KXExtras, 1006, CoreStream(CoreElement image, Bool16 takesMatteOut)> OpenDecodedSamples{};
-inline constexpr Slot<Table::KXExtras, 1007, CoreStream(CoreElement image)> OpenOpacity{};
+// the opacity wants samples without the matte that is mixed into them. Both are turned by the orientation, which counts
+// as in Exif: 1 leaves them as they are. The caller closes the streams.
+inline constexpr Slot<Table::KXExtras, 1006, CoreStream(CoreElement image, Bool16 takesMatteOut, int32_t orientation)>
+    OpenDecodedSamples{};
+inline constexpr Slot<Table::KXExtras, 1007, CoreStream(CoreElement image, int32_t orientation)> OpenOpacity{};
 
 // ---- What belongs to no document, and how long it lives. Numbers from 1000 on
 // ----------------------------------------

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/base/names.h"
+#include "engine/color/profile_space.h"
 #include "engine/color/sampled_function.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
@@ -111,15 +112,6 @@ QorObj WithInk(QorDoc store, QorObj space, Atom ink, Atom alias) {
 
 }  // namespace
 
-Ref<ColorSpace> NewSpace(QorDoc store, IccProfile const& profile) {
-  QorObj const entries = NewDictionary({});
-  PutEntry(entries, Names::N, NewInteger({}, profile.Components()));
-  QorObj const array = NewArray(store, Indirect::Yes);
-  InsertItem(array, 0, NewName({}, Names::ICCBased));
-  InsertItem(array, 1, NewFlateStream(store, profile.Bytes(), entries));
-  return ColorSpace::From(array);
-}
-
 ColorRules::ColorRules(Document& document, Profile profile, RenderIntent intent, bool blackPointCompensation)
     : document_(document) {
   Rule rule{{}, std::move(profile)};
@@ -149,7 +141,7 @@ ColorRules::ColorRules(Document& document, CoreColorConvertRecord const& record)
   for (int i = 0; i < 3; i++) {
     if (!profiles[i]) continue;
     profiles_[i] = ProfileOf(profiles[i]);
-    *spaces[i] = NewSpace(store, *profiles_[i]);
+    *spaces[i] = SpaceOfProfile(store, profiles_[i]);
   }
   intents_[0] = record.grayIntent;
   intents_[1] = record.rgbIntent;
@@ -172,7 +164,7 @@ bool ColorRules::operator==(ColorRules const& other) const {
 
 Ref<ColorSpace> ColorRules::SpaceOf(Profile const& profile) const {
   Ref<ColorSpace>& space = profiled_[profile.get()];
-  return space ? space : space = NewSpace(document_.Store().Handle(), *profile);
+  return space ? space : space = SpaceOfProfile(document_.Store().Handle(), profile);
 }
 
 ColorOutput ColorRules::OutputFor(Profile const& profile, Use const& use) const {

@@ -14,9 +14,6 @@
 #include "engine/content/state.h"
 #include "engine/document/document.h"
 
-// A new object in the document: ICCBased.
-Ref<ColorSpace> NewSpace(QorDoc store, IccProfile const& profile);
-
 class ColorRules {
  public:
   // Everything goes to the device space of the profile's family.

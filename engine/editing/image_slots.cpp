@@ -1,5 +1,6 @@
 // Images of page content as callers read, make and change them.
 #include <algorithm>
+#include <functional>
 #include <limits>
 
 #include "engine/api/kx_extras.h"
@@ -12,6 +13,7 @@
 #include "engine/color/profiles.h"
 #include "engine/editing/element_handles.h"
 #include "engine/images/converted_rows.h"
+#include "engine/images/file_image.h"
 #include "engine/images/opacity.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/arrays.h"
@@ -59,12 +61,12 @@ uint32_t ReadNumbers(QorObj array, Fixed* values, uint32_t count) {
 
 uint64_t ByteCountOf(PictureShape const& shape) { return shape.RowBytes() * shape.height; }
 
-using RowsOfImage = std::unique_ptr<RowReader> (*)(Image const& image);
+using RowsOfImage = std::function<std::unique_ptr<RowReader>(Image const& image)>;
 
 // Goes on working when the element has gone.
 class InlineSamples : public Reader {
  public:
-  InlineSamples(Image image, RowsOfImage rows) : data_(image.inlineData) {
+  InlineSamples(Image image, RowsOfImage const& rows) : data_(image.inlineData) {
     image.inlineData = data_;
     samples_ = ReadRows(rows(image));
   }
@@ -77,7 +79,7 @@ class InlineSamples : public Reader {
 
 std::unique_ptr<RowReader> StoredRows(Image const& image) { return image.Rows(); }
 
-std::unique_ptr<Reader> OpenSamples(ImageElement& element, RowsOfImage rows = StoredRows) {
+std::unique_ptr<Reader> OpenSamples(ImageElement& element, RowsOfImage const& rows = StoredRows) {
   Image image = element.Read();
   image.missing = 0;
   if (!element.stream) return std::make_unique<InlineSamples>(std::move(image), rows);
@@ -147,18 +149,16 @@ void FillReadSlots() {
     std::string_view const samples = PlainSamplesOf(ImageOf(image).stream);
     return samples.size() == size ? samples.data() : nullptr;
   });
-  Fill(KXExtras::OpenDecodedSamples, [](CoreElement image, Bool16 takesMatteOut) {
-    RowsOfImage const withMatte = [](Image const& image) {
-      Image alone = image;
-      alone.softMask = {};
-      return DecodedRows(alone);
-    };
-    return HandOut(OpenSamples(ImageOf(image), takesMatteOut ? DecodedRows : withMatte));
+  Fill(KXExtras::OpenDecodedSamples, [](CoreElement element, Bool16 takesMatteOut, int32_t orientation) {
+    return HandOut(OpenSamples(ImageOf(element), [=](Image image) {
+      if (!takesMatteOut) image.softMask = {};
+      return TurnUpright(DecodedRows(image), orientation);
+    }));
   });
-  Fill(KXExtras::OpenOpacity, [](CoreElement handle) {
+  Fill(KXExtras::OpenOpacity, [](CoreElement handle, int32_t orientation) {
     ImageElement& image = ImageOf(handle);
     std::unique_ptr<RowReader> rows = image.stream ? OpacityRows(image.Read()) : nullptr;
-    return rows ? HandOut(ReadRows(std::move(rows))) : CoreStream();
+    return rows ? HandOut(ReadRows(TurnUpright(std::move(rows), orientation))) : CoreStream();
   });
 
   Fill(ZURIdidRead::GetImageFilter, [](CoreElement image, CoreFilterListRecord* filters) {
@@ -265,6 +265,32 @@ CoreElement CreateImageOfPixels(CoreImageRecord const* info, DoubleMatrix const*
   QorDoc const store = TemporaryStore().Handle();
   QorObj const entries = EntriesOf(*info, &space, shape, store);
   return NewElement(NewImage(store, entries, std::move(*pixels), shape), FromDoubles(*matrix));
+}
+
+// From the unit square, which the image fills, to the page.
+Matrix PlaceUpright(double width, double height, int orientation) {
+  static constexpr int8_t kTurns[8][6] = {{1, 0, 0, 1, 0, 0},  {-1, 0, 0, 1, 1, 0},  {-1, 0, 0, -1, 1, 1},
+                                          {1, 0, 0, -1, 0, 1}, {0, -1, -1, 0, 1, 1}, {0, -1, 1, 0, 0, 1},
+                                          {0, 1, 1, 0, 0, 0},  {0, 1, -1, 0, 1, 0}};
+  auto const& turn = kTurns[orientation - 1];
+  return {turn[0] * width, turn[1] * height, turn[2] * width, turn[3] * height, turn[4] * width, turn[5] * height};
+}
+
+void ImportPictures(CoreFile file, QorDoc store, CoreFilePictureProc take, void* data) {
+  Need(take);
+  if (!store) store = TemporaryStore().Handle();
+  ReadFilePictures(FileBytes(FileOf(file)), [&](FilePicture const& picture) {
+    constexpr double kPointsPerInch = 72;
+    auto const points = [](uint32_t pixels, double dpi) { return dpi > 0 ? pixels * kPointsPerInch / dpi : pixels; };
+    CoreFilePictureRecord record;
+    double width = points(picture.shape.width, picture.dpiAcross);
+    double height = points(picture.shape.height, picture.dpiDown) * (picture.dpiDown > 0 ? 1 : picture.pointHeight);
+    record.orientation = picture.orientation >= 1 && picture.orientation <= 8 ? picture.orientation : 1;
+    record.isDamaged = picture.isDamaged;
+    if (record.orientation >= 5) std::swap(width, height);
+    record.image = NewElement(NewImage(store, picture), PlaceUpright(width, height, record.orientation));
+    return take(&record, data) != 0;
+  });
 }
 
 // The colors of a palette, a byte for each component.
@@ -379,6 +405,7 @@ void FillWriteSlots() {
                             {stream, data, length, flags == 1}, store);
        });
   Fill(KXExtras::CreateImageOfPixels, CreateImageOfPixels);
+  Fill(KXExtras::ImportPictures, ImportPictures);
   Fill(ZURIdidWrite::CreateImageFromObject,
        [](QorObj const* stream, DoubleMatrix const* matrix, CoreColorSpace, CoreColorSpecRecord const*) {
          Need(stream);

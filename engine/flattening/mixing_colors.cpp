@@ -5,6 +5,7 @@
 
 #include "engine/base/names.h"
 #include "engine/base/number.h"
+#include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/color_rules.h"
 #include "engine/document/pages.h"
@@ -138,7 +139,7 @@ QorObj PageColors::SpaceOf(MixingColors const& colors, std::vector<Ink> const& i
   QorObj& space = spaces_[key];
   if (space) return space;
   QorDoc const store = document_.Store().Handle();
-  if (inks.empty()) return space = NewSpace(store, *colors.profile)->Object();
+  if (inks.empty()) return space = SpaceOfProfile(store, colors.profile)->Object();
   QorObj const process = SpaceOf(colors, {});
   return space = NewArray(store, Indirect::Yes,
                           {NewName({}, Names::DeviceN), NamesOf(inks), process, TintOf(store, inks, colors.profile)});

@@ -1,3 +1,5 @@
+// Our own, since libraries give up where data are damaged, and faxes often are.
+//
 // Rows are worked on as the columns where their color changes: first to black, then back to white, and so on.
 #include <algorithm>
 #include <cstring>

@@ -1,33 +1,89 @@
 #include "engine/imagecodecs/file_picture.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "engine/base/error.h"
 
+// ---- Bytes ----------------------------------------------------------------------------------------------------------
+
+FileBytes::FileBytes(std::string bytes) : size(bytes.size()) {
+  read = [kept = std::make_shared<std::string const>(std::move(bytes))](uint64_t place, void* buffer, size_t count) {
+    return place < kept->size() ? kept->copy(static_cast<char*>(buffer), count, place) : 0;
+  };
+}
+
+FileBytes::FileBytes(File const& file) : size(file.Size()) {
+  read = [&file](uint64_t place, void* buffer, size_t count) { return file.Read(place, buffer, count); };
+}
+
+std::string FileBytes::Take(uint64_t place, uint64_t count) const {
+  std::string bytes;
+  if (place <= size && count <= size - place) bytes.resize(count);
+  if (bytes.size() < count || read(place, bytes.data(), count) < count) {
+    Fail(EngineError::Damaged, "The image file is truncated.");
+  }
+  return bytes;
+}
+
+void CheckSize(PictureShape const& shape, uint64_t bytesInFile) {
+  std::string const size = std::to_string(shape.width) + " x " + std::to_string(shape.height) + " pixels";
+  if (!shape.width || !shape.height || std::max(shape.width, shape.height) > INT32_MAX) {
+    Fail(EngineError::Damaged, "The image file is damaged: a picture of " + size + " is not possible.");
+  }
+  // No compression of picture files gets further than a byte for some 2,700, but that of fax pages, which are small.
+  constexpr double kMostPerByte = 2800, kAlways = 64 << 20;
+  if (double(shape.RowBytes()) * shape.height > std::max(kAlways, kMostPerByte * double(bytesInFile))) {
+    Fail(EngineError::Damaged, "The image file is truncated: it is too short for " + size + ".");
+  }
+}
+
+// ---- Rows -----------------------------------------------------------------------------------------------------------
+
 namespace {
 
-// Some of the components of a picture.
 class PickedRows : public RowReader {
  public:
-  PickedRows(std::unique_ptr<RowReader> rows, int first, int count)
-      : RowReader({rows->Shape().width, rows->Shape().height, uint8_t(count), rows->Shape().bits}),
+  PickedRows(std::unique_ptr<RowReader> rows, std::vector<int> components)
+      : RowReader(rows->Shape()),
         rows_(std::move(rows)),
-        first_(first),
-        row_(rows_->Shape().RowBytes()) {}
+        components_(std::move(components)),
+        unpacker_(shape_),
+        isPacked_(shape_.bits < 8),
+        row_(shape_.RowBytes()),
+        samples_(isPacked_ ? size_t{shape_.width} * shape_.components + Unpacker::kMargin : 0) {
+    shape_.components = static_cast<uint8_t>(components_.size());
+    if (isPacked_) shape_.bits = 8;
+  }
 
   bool Next(uint8_t* row) override {
     if (!rows_->Next(row_.data())) return false;
-    size_t const bytes = shape_.bits / 8, all = bytes * rows_->Shape().components, part = bytes * shape_.components;
-    uint8_t const* from = row_.data() + bytes * first_;
-    for (uint32_t x = 0; x < shape_.width; x++, from += all, row += part) std::copy_n(from, part, row);
+    int const highest = (1 << rows_->Shape().bits) - 1;
+    if (isPacked_) unpacker_.Unpack(row_.data(), samples_.data());
+    for (uint8_t& sample : samples_) sample = static_cast<uint8_t>(sample * 255 / highest);
+    size_t const bytes = shape_.bits / 8, all = bytes * rows_->Shape().components;
+    uint8_t const* from = isPacked_ ? samples_.data() : row_.data();
+    for (uint32_t x = 0; x < shape_.width; x++, from += all) {
+      for (int const component : components_) row = std::copy_n(from + bytes * component, bytes, row);
+    }
     return true;
   }
 
  private:
   std::unique_ptr<RowReader> const rows_;
-  int const first_;
-  std::vector<uint8_t> row_;
+  std::vector<int> const components_;
+  Unpacker const unpacker_;
+  bool const isPacked_;
+  std::vector<uint8_t> row_, samples_;
 };
+
+std::array<uint8_t, 256> OpacityOfPalette(std::string const& opacity) {
+  std::array<uint8_t, 256> levels;
+  levels.fill(0xFF);
+  std::copy_n(opacity.begin(), std::min(opacity.size(), levels.size()), levels.begin());
+  return levels;
+}
 
 // The opacity of colors in a palette.
 class PaletteOpacityRows : public RowReader {
@@ -37,10 +93,8 @@ class PaletteOpacityRows : public RowReader {
         rows_(std::move(rows)),
         unpacker_(rows_->Shape()),
         row_(rows_->Shape().RowBytes()),
-        samples_(shape_.width + Unpacker::kMargin) {
-    opacity_.fill(0xFF);
-    std::copy_n(opacity.begin(), std::min(opacity.size(), opacity_.size()), opacity_.begin());
-  }
+        samples_(shape_.width + Unpacker::kMargin),
+        opacity_(OpacityOfPalette(opacity)) {}
 
   bool Next(uint8_t* row) override {
     if (!rows_->Next(row_.data())) return false;
@@ -53,30 +107,189 @@ class PaletteOpacityRows : public RowReader {
   std::unique_ptr<RowReader> const rows_;
   Unpacker const unpacker_;
   std::vector<uint8_t> row_, samples_;
-  std::array<uint8_t, 256> opacity_;
+  std::array<uint8_t, 256> const opacity_;
 };
+
+std::vector<int> Range(int first, int count) {
+  std::vector<int> numbers;
+  for (int i = 0; i < count; i++) numbers.push_back(first + i);
+  return numbers;
+}
 
 }  // namespace
 
+std::unique_ptr<RowReader> PickComponents(std::unique_ptr<RowReader> rows, std::vector<int> components) {
+  return std::make_unique<PickedRows>(std::move(rows), std::move(components));
+}
+
 std::unique_ptr<RowReader> FilePicture::ColorRows() const {
-  return hasOpacity ? std::make_unique<PickedRows>(rows(), 0, shape.components - 1) : rows();
+  return hasOpacity ? PickComponents(rows(), Range(0, shape.components - 1)) : rows();
 }
 
 std::unique_ptr<RowReader> FilePicture::OpacityRows() const {
   if (!paletteOpacity.empty()) return std::make_unique<PaletteOpacityRows>(rows(), paletteOpacity);
-  return hasOpacity ? std::make_unique<PickedRows>(rows(), shape.components - 1, 1) : nullptr;
+  return hasOpacity ? PickComponents(rows(), {shape.components - 1}) : nullptr;
 }
 
-FilePicture ReadFilePicture(std::string data) {
+// ---- Plain ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr double kScreenGamma = 2.2;
+
+// Makes colors and opacity of rows as a file has them.
+class Plainer {
+ public:
+  Plainer(FilePicture const& picture, int mostBits)
+      : picture_(picture),
+        shape_(picture.shape),
+        colors_(shape_.components - picture.hasOpacity),
+        unpacker_(shape_),
+        samples_(size_t{shape_.width} * shape_.components + Unpacker::kMargin),
+        isNarrowed_(shape_.bits > mostBits) {
+    for (int byte = 0; byte < 256; byte++) levels_[byte] = LevelOf(byte);
+    if (isNarrowed_ && picture.gamma) {
+      for (int word = 0; word < 65536; word++) wordLevels_.push_back(ToScreen(word / 65535.));
+    }
+    palette_.assign(picture.palette.begin(), picture.palette.end());
+    for (uint8_t& level : palette_) level = levels_[level];
+    if (!palette_.empty()) palette_.resize(256 * 3);  // what lies beyond it is black
+    for (uint32_t const sample : picture.key) {
+      if (shape_.bits == 16) key_ += static_cast<char>(sample >> 8);
+      key_ += static_cast<char>(sample);
+    }
+  }
+
+  PictureShape Shape() const {
+    if (!palette_.empty()) return {shape_.width, shape_.height, 3, 8};
+    return {shape_.width, shape_.height, static_cast<uint8_t>(colors_), isNarrowed_ ? uint8_t{8} : shape_.bits};
+  }
+  bool HasOpacity() const { return picture_.hasOpacity || !picture_.paletteOpacity.empty() || !key_.empty(); }
+
+  void Make(uint8_t const* row, uint8_t* colors, uint8_t* opacity) {
+    if (!key_.empty() || !palette_.empty()) unpacker_.Unpack(row, samples_.data());
+    if (!palette_.empty()) return MakeOfPalette(colors, opacity);
+    if (!key_.empty()) HideKey(row, opacity);
+    if (picture_.hasOpacity || isNarrowed_) return Separate(row, colors, opacity);
+    std::transform(row, row + shape_.RowBytes(), colors, [this](uint8_t byte) { return levels_[byte]; });
+  }
+
+ private:
+  uint8_t ToScreen(double level) const {
+    return static_cast<uint8_t>(255 * std::pow(level, 1 / (picture_.gamma * kScreenGamma)) + 0.5);
+  }
+
+  // Of a byte with one sample or several, or of a half of one.
+  uint8_t LevelOf(int byte) const {
+    if (picture_.isInverted) byte ^= 0xFF;
+    if (!picture_.gamma) return static_cast<uint8_t>(byte);
+    int const bits = picture_.palette.empty() ? std::min<int>(shape_.bits, 8) : 8;
+    int const highest = (1 << bits) - 1;
+    int level = 0;
+    for (int shift = 8 - bits; shift >= 0; shift -= bits) {
+      double const sample = ToScreen(double(byte >> shift & highest) / highest);
+      level |= static_cast<int>(sample * highest / 255 + 0.5) << shift;
+    }
+    return static_cast<uint8_t>(level);
+  }
+
+  void MakeOfPalette(uint8_t* colors, uint8_t* opacity) const {
+    std::array<uint8_t, 256> const levels = OpacityOfPalette(picture_.paletteOpacity);
+    for (uint32_t x = 0; x < shape_.width; x++) {
+      uint8_t const* const color = &palette_[size_t{3} * samples_[x]];
+      for (int i = 0; i < 3; i++) *colors++ = color[i];
+      if (opacity) *opacity++ = levels[samples_[x]];
+    }
+  }
+
+  void HideKey(uint8_t const* row, uint8_t* opacity) const {
+    bool const isPacked = shape_.bits < 8;
+    char const* point = reinterpret_cast<char const*>(isPacked ? samples_.data() : row);
+    for (uint32_t x = 0; x < shape_.width; x++, point += key_.size()) {
+      *opacity++ = std::equal(key_.begin(), key_.end(), point) ? 0 : 255;
+    }
+  }
+
+  void Separate(uint8_t const* row, uint8_t* colors, uint8_t* opacity) const {
+    int const bytes = shape_.bits / 8, taken = isNarrowed_ ? 1 : bytes;
+    for (uint32_t x = 0; x < shape_.width; x++) {
+      uint8_t const* const first = colors;
+      for (int i = 0; i < colors_; i++, row += bytes) {
+        for (int k = 0; k < taken; k++) *colors++ = levels_[row[k]];
+        if (!wordLevels_.empty()) colors[-1] = wordLevels_[row[0] << 8 | row[1]];
+      }
+      if (!picture_.hasOpacity) continue;
+      if (picture_.isPremultiplied) TakeOutBlack(colors - first, colors, row);
+      *opacity++ = *row;
+      row += bytes;
+    }
+  }
+
+  void TakeOutBlack(ptrdiff_t size, uint8_t* end, uint8_t const* opacity) const {
+    bool const hasWords = shape_.bits == 16 && !isNarrowed_;
+    uint32_t const highest = hasWords ? 65535 : 255, cover = hasWords ? opacity[0] << 8 | opacity[1] : opacity[0];
+    if (!cover || cover == highest) return;
+    for (uint8_t* color = end - size; color < end; color += 1 + hasWords) {
+      uint64_t const mixed = hasWords ? color[0] << 8 | color[1] : color[0];
+      uint64_t const pure = std::min<uint64_t>((mixed * highest + cover / 2) / cover, highest);
+      if (hasWords) color[0] = static_cast<uint8_t>(pure >> 8);
+      color[hasWords] = static_cast<uint8_t>(pure);
+    }
+  }
+
+  FilePicture const& picture_;
+  PictureShape const shape_;
+  int const colors_;
+  Unpacker const unpacker_;
+  std::vector<uint8_t> samples_, palette_, wordLevels_;
+  std::string key_;
+  bool const isNarrowed_;  // from words to bytes
+  std::array<uint8_t, 256> levels_;
+};
+
+}  // namespace
+
+PlainPicture ReadPlain(FilePicture const& picture, int mostBits) {
+  std::unique_ptr<RowReader> const rows = picture.rows();
+  Plainer plainer(picture, mostBits);
+  PlainPicture plain;
+  plain.shape = plainer.Shape();
+  size_t const height = plain.shape.height, width = plain.shape.width, rowBytes = plain.shape.RowBytes();
+  plain.colors.resize(rowBytes * height);
+  if (plainer.HasOpacity()) plain.opacity.resize(width * height);
+  std::vector<uint8_t> row(picture.shape.RowBytes());
+  for (size_t y = 0; y < height; y++) {
+    rows->Next(row.data());
+    plainer.Make(row.data(), &plain.colors[y * rowBytes], plain.opacity.empty() ? nullptr : &plain.opacity[y * width]);
+  }
+  return plain;
+}
+
+// ---- Kinds ----------------------------------------------------------------------------------------------------------
+
+void ReadFilePictures(FileBytes const& file, TakeFilePicture const& take) {
   static constexpr struct {
     std::string_view start;
-    FilePicture (*read)(std::string data);
+    FilePicture (*read)(FileBytes const& file);  // null: TIFF
   } kKinds[] = {
-      {"\xFF\xD8", ReadJpegFile},      {"\x89PNG", ReadPngFile},   {{"II\x2A\0", 4}, ReadTiffFile},
-      {{"MM\0\x2A", 4}, ReadTiffFile}, {"II\xBC", ReadJpegXrFile},  // HD Photo
+      {"\xFF\xD8", ReadJpegFile}, {"\x89PNG", ReadPngFile},   {{"II\x2A\0", 4}, nullptr}, {{"MM\0\x2A", 4}, nullptr},
+      {{"II\x2B\0", 4}, nullptr}, {{"MM\0\x2B", 4}, nullptr}, {"II\xBC", ReadJpegXrFile},
   };
+  char start[4];
+  std::string_view const found(start, file.read(0, start, sizeof start));
   for (auto const& kind : kKinds) {
-    if (data.compare(0, kind.start.size(), kind.start) == 0) return kind.read(std::move(data));
+    if (found.substr(0, kind.start.size()) != kind.start) continue;
+    kind.read ? void(take(kind.read(file))) : ReadTiffFile(file, take);
+    return;
   }
   Fail(EngineError::CannotRead, "It is neither JPEG nor PNG, TIFF or HD Photo.");
+}
+
+FilePicture ReadFilePicture(FileBytes const& file) {
+  FilePicture first;
+  ReadFilePictures(file, [&](FilePicture const& picture) {
+    first = picture;
+    return false;
+  });
+  return first;
 }

@@ -1,7 +1,6 @@
 // Pictures as files have them that are no PDF: JPEG, PNG, TIFF and HD Photo.
 //
-//   FilePicture const picture = ReadFilePicture(bytes);
-//   std::unique_ptr<RowReader> const rows = picture.ColorRows();
+//   ReadFilePictures(FileBytes(file), [&](FilePicture const& picture) { … return true; });
 //
 // They read hostile data, as the filters of images do (image_codecs.h).
 #pragma once
@@ -9,38 +8,79 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
-#include "engine/base/atom.h"
+#include "engine/api/large_pages.h"
+#include "engine/base/file.h"
 #include "engine/imagecodecs/rows.h"
 
+// What a file holds, to be read from anywhere.
+struct FileBytes {
+  FileBytes(std::string bytes);          // keeps them
+  explicit FileBytes(File const& file);  // which must stay open
+
+  std::string Take(uint64_t place, uint64_t count) const;  // raises Damaged when the file ends before
+
+  uint64_t size;
+  std::function<size_t(uint64_t place, void* buffer, size_t count)> read;  // fewer than `count` only at the end
+};
+
 struct FilePicture {
-  PictureShape shape;  // of its rows; opacity is the last component
+  enum class Kind : uint8_t { Jpeg, Png, Tiff, HdPhoto } kind = Kind::Jpeg;
+  PictureShape shape = {};  // of its rows; opacity is the last component
   bool hasOpacity = false;
   bool isPremultiplied = false;       // the colors are mixed with black as far as they are transparent
   bool isInverted = false;            // the highest sample is black, or no ink
+  bool isLab = false;                 // 3 bytes or words as profiles count them
   bool isLossy = false;               // it was packed with loss
+  bool isDamaged = false;             // some of it is not what it was; more may show while its rows are read
+  int orientation = 1;                // as in Exif: how it must be turned to stand upright
+  double gamma = 0;                   // by which colors that have no profile become those of screens; 0: they are
   std::string palette = {};           // three bytes of sRGB for each sample; empty: samples are colors
   std::string paletteOpacity = {};    // a byte for each of the first ones; the others are opaque
   std::vector<uint32_t> key = {};     // the one color that is transparent; empty: none
   std::string profile = {};           // ICC; empty: none
   double dpiAcross = 0, dpiDown = 0;  // 0: not said
+  double pointHeight = 1;             // in widths of a point; counts where that is all that is said
 
-  std::function<std::unique_ptr<RowReader>()> rows;  // from the first one, each time anew
+  // From the first one, each time anew. Raises Damaged when some are missing. Null for JPEG.
+  std::function<std::unique_ptr<RowReader>()> rows = {};
 
-  // The data as a filter of PDF takes them; None: there is no such filter. The parameters are as PDF spells them.
-  Atom filter = Atom::None;
-  std::string packed = {}, parameters = {};
+  // The data as a filter of PDF takes them; null when there is no such filter. The parameters are as PDF spells them.
+  std::function<std::unique_ptr<Reader>()> packed = {};
+  std::string_view filter = {};
+  std::string parameters = {};
 
   std::unique_ptr<RowReader> ColorRows() const;    // without opacity
   std::unique_ptr<RowReader> OpacityRows() const;  // null when all is opaque, or a key tells what is not
 };
 
 // By its first bytes. Raises CannotRead for what is no such picture, and Damaged for a broken one.
-FilePicture ReadFilePicture(std::string data);
+FilePicture ReadFilePicture(FileBytes const& file);
 
-// One for each kind, in files of their own.
-FilePicture ReadJpegFile(std::string data);
-FilePicture ReadPngFile(std::string data);
-FilePicture ReadTiffFile(std::string data);
-FilePicture ReadJpegXrFile(std::string data);  // HD Photo
+// All that a file has. Each is good for the call; false stops. Only TIFF files have more than one.
+using TakeFilePicture = std::function<bool(FilePicture const& picture)>;
+void ReadFilePictures(FileBytes const& file, TakeFilePicture const& take);
+
+// The samples of a picture all at once, as they look: colors in the place of a palette, 0 for black or no ink, for
+// screens, and without what is mixed into them. Not for JPEG.
+struct PlainPicture {
+  PictureShape shape;
+  PictureBytes colors;
+  PictureBytes opacity;  // a byte for each point; empty: all are opaque
+};
+PlainPicture ReadPlain(FilePicture const& picture, int mostBits = 16);
+
+// ---- For the kinds, each in a file of its own -----------------------------------------------------------------------
+
+FilePicture ReadJpegFile(FileBytes const& file);
+FilePicture ReadPngFile(FileBytes const& file);
+void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take);
+FilePicture ReadJpegXrFile(FileBytes const& file);  // HD Photo
+
+// Raises unless that many bytes can hold the picture: a few may claim to be a huge one. Comes before memory is taken.
+void CheckSize(PictureShape const& shape, uint64_t bytesInFile);
+
+// Some of the components, as bytes or words.
+std::unique_ptr<RowReader> PickComponents(std::unique_ptr<RowReader> rows, std::vector<int> components);

@@ -51,6 +51,10 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target);
 // The very same picture in fewer bytes. Raises for damaged data, and for very large pictures. On any thread.
 std::string RepackJpeg(std::string_view data);
 
+// The very same picture as all readers of PDF take it: with Huffman codes, its height in front, and whole. What is
+// missing becomes gray, and the picture is damaged then.
+std::string MendJpeg(std::string_view data, bool& isDamaged);
+
 // ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
 
 struct Jpeg2000 {

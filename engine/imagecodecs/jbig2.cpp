@@ -1,3 +1,5 @@
+// Our own, since the libraries for it are under licences that callers' programs cannot follow.
+//
 // A page is a sequence of segments: dictionaries of symbols and patterns, and regions that are drawn one over another.
 #include <algorithm>
 #include <cstring>

@@ -433,15 +433,10 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target) {
   });
 }
 
-std::string RepackJpeg(std::string_view data) {
-  constexpr uint64_t kMostBlocks = 1 << 19;  // of 128 bytes
-  Decompressor old(std::make_unique<ViewReader>(data));
-  old.ReadHeader(true);
-  if (old.Blocks() > std::min<uint64_t>(kMostBlocks, data.size() * 32)) Fail(EngineError::MemoryLimit);
-  jvirt_barray_ptr* blocks = nullptr;
-  old.Calls().Run([&] { blocks = jpeg_read_coefficients(&old.info); });
-  if (old.Calls().HasMetDamage()) Fail(EngineError::Damaged);
+namespace {
 
+// Its blocks, each packed anew.
+std::string Recode(Decompressor& old, jvirt_barray_ptr* blocks, bool isProgressive) {
   TextWriter target;
   Compressor picture(target);
   jpeg_compress_struct& info = picture.info;
@@ -450,8 +445,9 @@ std::string RepackJpeg(std::string_view data) {
     // Readers learn the colors from these.
     info.write_JFIF_header = old.info.saw_JFIF_marker;
     info.write_Adobe_marker = old.info.saw_Adobe_marker;
+    info.arith_code = FALSE;
     info.optimize_coding = TRUE;
-    jpeg_simple_progression(&info);
+    if (isProgressive) jpeg_simple_progression(&info);
     jpeg_write_coefficients(&info, blocks);
   });
   for (jpeg_saved_marker_ptr marker = old.info.marker_list; marker; marker = marker->next) {
@@ -460,4 +456,30 @@ std::string RepackJpeg(std::string_view data) {
   }
   picture.Calls().Run([&] { jpeg_finish_compress(&info); });
   return std::move(target.text);
+}
+
+jvirt_barray_ptr* ReadBlocks(Decompressor& picture, uint64_t most) {
+  picture.ReadHeader(true);
+  if (picture.Blocks() > most) Fail(EngineError::MemoryLimit);
+  jvirt_barray_ptr* blocks = nullptr;
+  picture.Calls().Run([&] { blocks = jpeg_read_coefficients(&picture.info); });
+  return blocks;
+}
+
+constexpr uint64_t kMostBlocks = 1 << 19, kBlocksOfByte = 32;  // of 128 bytes
+
+}  // namespace
+
+std::string RepackJpeg(std::string_view data) {
+  Decompressor old(std::make_unique<ViewReader>(data));
+  jvirt_barray_ptr* const blocks = ReadBlocks(old, std::min<uint64_t>(kMostBlocks, data.size() * kBlocksOfByte));
+  if (old.Calls().HasMetDamage()) Fail(EngineError::Damaged);
+  return Recode(old, blocks, true);
+}
+
+std::string MendJpeg(std::string_view data, bool& isDamaged) {
+  Decompressor old(std::make_unique<ViewReader>(data));
+  jvirt_barray_ptr* const blocks = ReadBlocks(old, kMostBlocks + data.size() * kBlocksOfByte);
+  isDamaged = old.Calls().HasMetDamage();
+  return Recode(old, blocks, false);
 }

@@ -1,97 +1,269 @@
-// What JPEG files say besides their picture: resolution, color profile, and how inks count.
+// JPEG files: their data are a filter of PDF, so that reading one is a walk over its segments, which no library tells
+// all of.
 #include <algorithm>
-#include <map>
+#include <array>
+#include <cstring>
+#include <utility>
 
-#include "engine/base/names.h"
+#include "engine/base/error.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
 #include "engine/imagecodecs/image_codecs.h"
 
 namespace {
 
-bool Take(std::string_view& text, std::string_view start) {
-  if (text.substr(0, start.size()) != start) return false;
-  text.remove_prefix(start.size());
+bool TakePrefix(std::string_view& data, std::string_view prefix) {
+  if (data.substr(0, prefix.size()) != prefix) return false;
+  data.remove_prefix(prefix.size());
   return true;
 }
 
-// Of Exif data, which are a small TIFF file.
-class ExifNumbers {
- public:
-  explicit ExifNumbers(std::string_view data) : data_(data), isBigEndian_(!data.empty() && data[0] == 'M') {}
+uint32_t BigEndian(std::string_view data, size_t at, size_t size) {
+  uint32_t number = 0;
+  for (size_t i = 0; i < size; i++) number = number << 8 | uint8_t(data[at + i]);
+  return number;
+}
 
-  // A number or fraction of the first directory; 0 when it is missing.
-  double Get(uint32_t tag) const {
-    uint64_t const directory = At(4, 4), count = At(directory, 2);
-    for (uint64_t i = 0; i < count; i++) {
-      uint64_t const entry = directory + 2 + 12 * i;
-      if (At(entry, 2) != tag) continue;
-      constexpr uint64_t kFraction = 5;
-      if (At(entry + 2, 2) != kFraction) return At(entry + 8, 2);
-      uint64_t const place = At(entry + 8, 4), divisor = At(place + 4, 4);
-      return divisor ? double(At(place, 4)) / divisor : 0;
+// ---- Segments -------------------------------------------------------------------------------------------------------
+
+// The file from its start on, in blocks.
+class Blocks {
+ public:
+  explicit Blocks(FileBytes const& file) : file_(file) {}
+
+  uint64_t Position() const { return start_ + at_; }
+  int Next() { return at_ < size_ || Fill() ? uint8_t(block_[at_++]) : -1; }  // -1: the file has ended
+
+  bool GoBehind(char byte) {  // the next one
+    while (at_ < size_ || Fill()) {
+      if (void const* const found = std::memchr(&block_[at_], byte, size_ - at_)) {
+        at_ = size_t(static_cast<char const*>(found) - block_.data()) + 1;
+        return true;
+      }
+      at_ = size_;
+    }
+    return false;
+  }
+
+  std::string Take(size_t count) {  // fewer at the end
+    std::string taken;
+    while (taken.size() < count && (at_ < size_ || Fill())) {
+      size_t const part = std::min(count - taken.size(), size_ - at_);
+      taken.append(&block_[at_], part);
+      at_ += part;
+    }
+    return taken;
+  }
+
+ private:
+  bool Fill() {
+    start_ += size_;
+    at_ = 0;
+    size_ = file_.read(start_, block_.data(), block_.size());
+    return size_ > 0;
+  }
+
+  FileBytes const& file_;
+  std::vector<char> block_ = std::vector<char>(std::min<uint64_t>(file_.size + 1, 1 << 18));
+  uint64_t start_ = 0;
+  size_t at_ = 0, size_ = 0;
+};
+
+struct Segments {
+  uint8_t frameKind = 0;  // the marker of the frame's header; 0: none
+  std::string frame, jfif, adobe, exif;
+  std::string resources;             // those of APP13, without their headings
+  std::vector<std::string> profile;  // parts, with their numbers before them
+  uint64_t end = 0;                  // of the picture; 0: its end is not marked
+};
+
+Segments FindSegments(FileBytes const& file) {
+  Segments found;
+  Blocks blocks(file);
+  // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them.
+  while (blocks.GoBehind('\xFF')) {
+    int marker = blocks.Next();
+    while (marker == 0xFF) marker = blocks.Next();
+    if (marker == 0xD9) {
+      found.end = blocks.Position();
+      break;
+    }
+    if (marker <= 0x01 || (marker >= 0xD0 && marker <= 0xD8)) continue;
+    std::string const size = blocks.Take(2);
+    size_t const length = size.size() == 2 ? BigEndian(size, 0, 2) : 0;
+    if (length < 2) break;
+    std::string const content = blocks.Take(length - 2);
+    if (content.size() < length - 2) break;
+
+    std::string_view segment = content;
+    bool const isFrame = marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+    if (isFrame && !found.frameKind) {
+      found.frameKind = uint8_t(marker);
+      found.frame = segment;
+    } else if (marker == 0xE0 && TakePrefix(segment, {"JFIF\0", 5})) {
+      found.jfif = segment;
+    } else if (marker == 0xE1 && found.exif.empty() && TakePrefix(segment, {"Exif\0\0", 6})) {
+      found.exif = segment;
+    } else if (marker == 0xE2 && TakePrefix(segment, {"ICC_PROFILE\0", 12})) {
+      found.profile.emplace_back(segment);
+    } else if (marker == 0xED && TakePrefix(segment, {"Photoshop 3.0\0", 14})) {
+      found.resources += segment;
+    } else if (marker == 0xEE && TakePrefix(segment, "Adobe")) {
+      found.adobe = segment;
+    }
+  }
+  return found;
+}
+
+// In the order of their numbers; empty when one is missing or there twice.
+std::string JoinProfile(std::vector<std::string> const& parts) {
+  std::array<std::string_view, 256> ordered;
+  for (std::string_view const part : parts) {
+    if (part.size() < 2 || part[0] == 0 || uint8_t(part[0]) > parts.size() || uint8_t(part[1]) != parts.size())
+      return {};
+    if (ordered[uint8_t(part[0])].data()) return {};
+    ordered[uint8_t(part[0])] = part.substr(2);
+  }
+  std::string profile;
+  for (std::string_view const part : ordered) profile += part;
+  return profile;
+}
+
+// The first directory of Exif data, which are a small TIFF file.
+class Exif {
+ public:
+  explicit Exif(std::string_view data) : data_(data), isBigEndian_(!data.empty() && data[0] == 'M') {
+    if (Number(2, 2) != 42) data_ = {};
+  }
+
+  // Whole or a fraction; 0 without one.
+  double Value(uint32_t tag) const {
+    enum : uint32_t { kShort = 3, kLong = 4, kFraction = 5 };
+    size_t const start = Number(4, 4), count = Number(start, 2);
+    for (size_t i = 0; i < count; i++) {
+      size_t const entry = start + 2 + 12 * i;
+      if (entry + 12 > data_.size()) return 0;
+      if (Number(entry, 2) != tag) continue;
+      uint32_t const type = Number(entry + 2, 2);
+      if (type == kShort || type == kLong) return Number(entry + 8, type == kShort ? 2 : 4);
+      size_t const at = Number(entry + 8, 4);
+      double const divisor = type == kFraction ? Number(at + 4, 4) : 0;
+      return divisor ? Number(at, 4) / divisor : 0;
     }
     return 0;
   }
 
  private:
-  uint64_t At(uint64_t place, int size) const {
-    if (place + size > data_.size()) return 0;
-    uint64_t number = 0;
-    for (int i = 0; i < size; i++) number = number << 8 | uint8_t(data_[place + (isBigEndian_ ? i : size - 1 - i)]);
+  uint32_t Number(size_t at, size_t size) const {  // 0 outside the data
+    if (at + size > data_.size()) return 0;
+    uint32_t number = 0;
+    for (size_t i = 0; i < size; i++) number = number << 8 | uint8_t(data_[at + (isBigEndian_ ? i : size - 1 - i)]);
     return number;
   }
 
-  std::string_view const data_;
+  std::string_view data_;
   bool const isBigEndian_;
 };
 
-void TakeResolution(FilePicture& picture, double unit, double across, double down) {
-  if (picture.dpiAcross > 0 || !(across > 0) || !(down > 0)) return;
-  picture.dpiAcross = across * unit;
-  picture.dpiDown = down * unit;
+// ---- Resolution -----------------------------------------------------------------------------------------------------
+
+struct Resolution {
+  double across = 0, down = 0;  // 0: not given
+
+  explicit operator bool() const { return across > 0 && down > 0; }
+};
+
+constexpr double kCentimetresPerInch = 2.54;
+
+Resolution ResolutionOfJfif(std::string_view jfif) {
+  if (jfif.size() < 7) return {};
+  double const perInch = jfif[2] == 1 ? 1 : jfif[2] == 2 ? kCentimetresPerInch : 0;  // else only a proportion
+  double const across = BigEndian(jfif, 3, 2) * perInch, down = BigEndian(jfif, 5, 2) * perInch;
+  return {across ? across : down, down ? down : across};
 }
 
-void ReadSegments(std::string_view data, FilePicture& picture) {
-  auto const number = [](std::string_view bytes, size_t place) {
-    return place + 1 < bytes.size() ? uint8_t(bytes[place]) << 8 | uint8_t(bytes[place + 1]) : 0;
-  };
-  constexpr double kPerCentimetre = 2.54;
-  std::map<int, std::string_view> profile;  // its pieces
-  for (size_t at = 2; at + 4 <= data.size() && data[at] == '\xFF';) {
-    uint8_t const marker = uint8_t(data[at + 1]);
-    if (marker == 0xFF) {
-      at++;
-      continue;
-    }
-    constexpr uint8_t kScan = 0xDA;
-    if (marker == kScan) break;
-    size_t const length = std::max(2, number(data, at + 2));
-    std::string_view segment = data.substr(at + 4, length - 2);
-    at += 2 + length;
-    if (marker == 0xE0 && Take(segment, {"JFIF\0", 5}) && segment.size() >= 7) {
-      double const unit = segment[2] == 1 ? 1 : segment[2] == 2 ? kPerCentimetre : 0;
-      TakeResolution(picture, unit, number(segment, 3), number(segment, 5));
-    } else if (marker == 0xE1 && Take(segment, {"Exif\0\0", 6})) {
-      ExifNumbers const exif(segment);
-      TakeResolution(picture, exif.Get(0x128) == 3 ? kPerCentimetre : 1, exif.Get(0x11A), exif.Get(0x11B));
-    } else if (marker == 0xE2 && Take(segment, {"ICC_PROFILE\0", 12}) && segment.size() > 2) {
-      profile[uint8_t(segment[0])] = segment.substr(2);
-    } else if (marker == 0xEE && Take(segment, "Adobe")) {
-      picture.isInverted = picture.shape.components == 4;
-    }
+Resolution ResolutionOfResources(std::string_view data) {
+  while (TakePrefix(data, "8BIM") && data.size() >= 3) {
+    constexpr uint32_t kResolution = 0x03ED;
+    uint32_t const number = BigEndian(data, 0, 2);
+    size_t const nameSize = (size_t{uint8_t(data[2])} + 2) / 2 * 2;  // with its length, filled up to be even
+    if (data.size() < 2 + nameSize + 4) break;
+    data.remove_prefix(2 + nameSize);
+    size_t const size = BigEndian(data, 0, 4);
+    data.remove_prefix(4);
+    if (size > data.size()) break;
+    if (number == kResolution && size >= 12) return {BigEndian(data, 0, 4) / 65536., BigEndian(data, 8, 4) / 65536.};
+    data.remove_prefix(std::min(size + size % 2, data.size()));
   }
-  for (auto const& [place, piece] : profile) picture.profile += piece;
+  return {};
+}
+
+Resolution ResolutionOfExif(Exif const& exif) {
+  double const perInch = exif.Value(296) == 3 ? kCentimetresPerInch : 1;
+  return {exif.Value(282) * perInch, exif.Value(283) * perInch};
+}
+
+// The start of a file.
+class Beginning : public Reader {
+ public:
+  Beginning(FileBytes file, uint64_t size) : file_(std::move(file)), size_(size) {}
+  size_t Read(char* buffer, size_t count) override {
+    size_t const read = file_.read(place_, buffer, std::min<uint64_t>(count, size_ - place_));
+    place_ += read;
+    return read;
+  }
+
+ private:
+  FileBytes const file_;
+  uint64_t const size_;
+  uint64_t place_ = 0;
+};
+
+void Require(bool condition, char const* what) {
+  if (!condition) Fail(EngineError::CannotRead, what);
 }
 
 }  // namespace
 
-FilePicture ReadJpegFile(std::string data) {
+FilePicture ReadJpegFile(FileBytes const& file) {
+  Segments const segments = FindSegments(file);
+  std::string_view const frame = segments.frame;
+  Require(frame.size() >= 6, "The image file is truncated.");
+  int const components = uint8_t(frame[5]);
+  Require(frame[0] == 8, "JPEG files with other than 8 bits per component are not supported.");
+  bool const isArithmetic = segments.frameKind == 0xC9 || segments.frameKind == 0xCA;
+  Require(segments.frameKind <= 0xC2 || isArithmetic,
+          "JPEG files that are lossless or hierarchical are not supported.");
+  Require(components == 1 || components == 3 || components == 4, "Unsupported image color space.");
+  Require(frame.size() >= 6 + 3 * size_t(components), "The image file is truncated.");
+
   FilePicture picture;
-  picture.shape = ReadJpeg(std::make_unique<ViewReader>(data))->Shape();
-  ReadSegments(data, picture);
+  picture.shape = {BigEndian(frame, 3, 2), BigEndian(frame, 1, 2), uint8_t(components), 8};
   picture.isLossy = true;
-  picture.filter = Names::DCTDecode;
-  picture.packed = std::move(data);
+  int const transform = segments.adobe.size() >= 7 ? segments.adobe[6] : -1;
+  picture.isInverted = components == 4 && (transform == 0 || transform == 2);
+  bool const isNamedRgb = frame[6] == 'R' && components == 3 && frame[9] == 'G' && frame[12] == 'B';
+  if (isNamedRgb && transform < 0 && segments.jfif.empty()) picture.parameters = "<</ColorTransform 0>>";
+
+  Exif const exif(segments.exif);
+  picture.orientation = int(exif.Value(274));
+  Resolution resolution = ResolutionOfJfif(segments.jfif);
+  if (!resolution) resolution = ResolutionOfResources(segments.resources);
+  if (!resolution) resolution = ResolutionOfExif(exif);
+  if (resolution) {
+    picture.dpiAcross = resolution.across;
+    picture.dpiDown = resolution.down;
+  }
+  picture.profile = JoinProfile(segments.profile);
+
+  picture.filter = "DCTDecode";
+  uint64_t const size = segments.end ? segments.end : file.size;  // cameras append films and more pictures
+  if (segments.end && !isArithmetic && picture.shape.height) {
+    picture.packed = [file, size] { return std::make_unique<Beginning>(file, size); };
+    return picture;
+  }
+  std::string const mended = MendJpeg(file.Take(0, size), picture.isDamaged);
+  picture.shape = ReadJpeg(std::make_unique<ViewReader>(mended))->Shape();
+  picture.packed = [mended] { return ReadCopy(mended); };
   return picture;
 }

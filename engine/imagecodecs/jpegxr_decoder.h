@@ -1,4 +1,4 @@
-// The samples of a JPEG XR picture, row by row.
+// The samples of a JPEG XR picture, row by row. Our own, since the only library for it falls over damaged files.
 #pragma once
 
 #include <memory>

@@ -236,11 +236,12 @@ bool HasLost(PlaneHeader const& plane) {
 
 }  // namespace
 
-FilePicture ReadJpegXrFile(std::string data) {
-  auto const kept = std::make_shared<std::string const>(std::move(data));
+FilePicture ReadJpegXrFile(FileBytes const& file) {
+  auto const kept = std::make_shared<std::string const>(file.Take(0, file.size));
   Directory const directory = ReadDirectory(*kept);
   JpegXrRows const rows(kept, directory);
   FilePicture picture;
+  picture.kind = FilePicture::Kind::HdPhoto;
   picture.shape = rows.Shape();
   picture.hasOpacity = rows.HasOpacity();
   picture.isPremultiplied = picture.hasOpacity && (directory.isPremultiplied || rows.Header().isPremultiplied);

@@ -1,26 +1,69 @@
-// PNG files: their data are packed as PDF knows it, but for opacity and interlaced rows.
+// PNG files: their data are packed as PDF knows it, but for opacity and interlaced rows. No library hands them out as
+// they are, which takes a fiftieth of the time.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <utility>
 
-#include "engine/api/large_pages.h"
 #include "engine/base/error.h"
-#include "engine/base/names.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
 
 namespace {
 
+[[noreturn]] void RefuseData() { Fail(EngineError::Damaged, "The image file is truncated."); }
+
 uint32_t Number(std::string_view bytes, size_t place, int size = 4) {
-  if (place + size > bytes.size()) Fail(EngineError::Damaged, "The PNG picture is cut short.");
+  if (place + size > bytes.size()) RefuseData();
   uint32_t number = 0;
   while (size-- > 0) number = number << 8 | uint8_t(bytes[place++]);
   return number;
 }
 
-// Rows that come in seven passes: all of the picture has to be unpacked first.
+// Rows that come in seven passes; others have one.
+struct Pass {
+  uint32_t x, y, stepX, stepY;
+
+  PictureShape ShapeIn(PictureShape shape) const {
+    shape.width = (shape.width + stepX - 1 - x) / stepX;
+    shape.height = (shape.height + stepY - 1 - y) / stepY;
+    return shape;
+  }
+};
+constexpr Pass kPasses[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4},
+                            {0, 2, 2, 4}, {1, 0, 2, 2}, {0, 1, 1, 2}};
+
+uint64_t UnpackedSize(PictureShape const& shape) {
+  return shape.width && shape.height ? (1 + shape.RowBytes()) * shape.height : 0;  // each row says its predictor
+}
+
+using Data = std::shared_ptr<std::string const>;
+
+class PlainRows : public RowReader {
+ public:
+  PlainRows(PictureShape const& shape, Data data) : RowReader(shape), data_(std::move(data)) {
+    FilterParameters parameters = RowPrediction(shape);
+    parameters.expectedSize = UnpackedSize(shape);
+    samples_ = DecodeFlate(parameters, std::make_unique<ViewReader>(*data_));
+  }
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    if (ReadFully(*samples_, reinterpret_cast<char*>(row), shape_.RowBytes()) < shape_.RowBytes()) RefuseData();
+    next_++;
+    return true;
+  }
+
+ private:
+  Data const data_;
+  std::unique_ptr<Reader> samples_;
+  uint32_t next_ = 0;
+};
+
+// All of the picture has to be unpacked first.
 class InterlacedRows : public RowReader {
  public:
-  InterlacedRows(PictureShape const& shape, std::string data) : RowReader(shape), data_(std::move(data)) {}
+  InterlacedRows(PictureShape const& shape, Data data) : RowReader(shape), data_(std::move(data)) {}
 
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
@@ -30,40 +73,17 @@ class InterlacedRows : public RowReader {
   }
 
  private:
-  struct Pass {
-    uint32_t x, y, stepX, stepY;
-  };
-  static constexpr Pass kPasses[] = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4},
-                                     {0, 2, 2, 4}, {1, 0, 2, 2}, {0, 1, 1, 2}};
-
-  PictureShape ShapeOf(Pass const& pass) const {
-    PictureShape shape = shape_;
-    shape.width = (shape.width + pass.stepX - 1 - pass.x) / pass.stepX;
-    shape.height = (shape.height + pass.stepY - 1 - pass.y) / pass.stepY;
-    return shape;
-  }
-  static uint64_t PackedSize(PictureShape const& shape) {
-    return shape.width && shape.height ? (1 + shape.RowBytes()) * shape.height : 0;  // each row says its predictor
-  }
-
   void Unpack() {
-    uint64_t size = 0;
-    for (Pass const& pass : kPasses) size += PackedSize(ShapeOf(pass));
-    std::unique_ptr<Reader> const reader = DecodeFlate({}, std::make_unique<ViewReader>(data_));
-    std::string const all = ReadAll(*reader, size);
-    CheckEnd(static_cast<uint32_t>(shape_.height * (double(all.size()) / size)));
+    std::unique_ptr<Reader> const reader = DecodeFlate({}, std::make_unique<ViewReader>(*data_));
     samples_.resize(shape_.RowBytes() * shape_.height);
-    size_t place = 0;
     for (Pass const& pass : kPasses) {
-      PictureShape const shape = ShapeOf(pass);
-      std::string rows = all.substr(std::min(place, all.size()), PackedSize(shape));
-      place += PackedSize(shape);
+      PictureShape const shape = pass.ShapeIn(shape_);
+      std::string rows = ReadAll(*reader, UnpackedSize(shape));
+      if (rows.size() < UnpackedSize(shape)) RefuseData();
       if (rows.empty()) continue;
       UndoPredictor(RowPrediction(shape), rows);
-      rows.resize(shape.RowBytes() * shape.height);
       Spread(pass, shape, reinterpret_cast<uint8_t const*>(rows.data()));
     }
-    data_ = {};
   }
 
   void Spread(Pass const& pass, PictureShape const& shape, uint8_t const* from) {
@@ -82,7 +102,7 @@ class InterlacedRows : public RowReader {
     }
   }
 
-  std::string data_;
+  Data const data_;
   std::vector<uint8_t> samples_;
   uint32_t next_ = 0;
 };
@@ -90,7 +110,7 @@ class InterlacedRows : public RowReader {
 struct Png {
   FilePicture picture;
   std::string data;  // of all chunks that have samples
-  bool isInterlaced = false;
+  bool isInterlaced = false, isSound = true;
 };
 
 void ReadHeader(std::string_view chunk, Png& png) {
@@ -100,13 +120,10 @@ void ReadHeader(std::string_view chunk, Png& png) {
   bool const isKnown = kind < std::size(kComponents) && kComponents[kind];
   bool const isSmall = bits == 1 || bits == 2 || bits == 4;
   bool const fits = isSmall ? kind == kGray || kind == kPalette : bits == 8 || (bits == 16 && kind != kPalette);
-  constexpr uint32_t kMostSide = 1 << 24;
   PictureShape& shape = png.picture.shape;
   shape.width = Number(chunk, 0);
   shape.height = Number(chunk, 4);
-  if (!isKnown || !fits || !shape.width || !shape.height || std::max(shape.width, shape.height) > kMostSide) {
-    Fail(EngineError::Damaged, "The PNG picture has a broken header.");
-  }
+  if (!isKnown || !fits) Fail(EngineError::Damaged, "The PNG picture has a broken header.");
   shape.components = kComponents[kind];
   shape.bits = static_cast<uint8_t>(bits);
   png.picture.hasOpacity = kind == kGrayAlpha || kind == kRgbAlpha;
@@ -121,17 +138,21 @@ void ReadTransparency(std::string_view chunk, FilePicture& picture) {
   }
 }
 
-void ReadChunk(std::string_view name, std::string_view chunk, Png& png) {
-  FilePicture& picture = png.picture;
-  if (name == "IDAT") {
-    png.data += chunk;
-  } else if (name == "PLTE" && picture.shape.components == 1 && !picture.hasOpacity) {
+void ReadChunk(std::string_view name, std::string_view chunk, FilePicture& picture) {
+  if (name == "PLTE" && picture.shape.components == 1 && !picture.hasOpacity) {
     picture.palette = chunk.substr(0, chunk.size() / 3 * 3);
   } else if (name == "tRNS") {
     ReadTransparency(chunk, picture);
-  } else if (name == "pHYs" && Number(chunk, 8, 1) == 1) {  // by the metre
-    picture.dpiAcross = Number(chunk, 0) * 0.0254;
-    picture.dpiDown = Number(chunk, 4) * 0.0254;
+  } else if (name == "pHYs" && Number(chunk, 0) && Number(chunk, 4)) {
+    constexpr double kInchesPerMetre = 39.3701;
+    bool const isByMetre = Number(chunk, 8, 1) == 1;
+    picture.dpiAcross = isByMetre ? Number(chunk, 0) / kInchesPerMetre : 0;
+    picture.dpiDown = isByMetre ? Number(chunk, 4) / kInchesPerMetre : 0;
+    picture.pointHeight = double(Number(chunk, 0)) / Number(chunk, 4);
+  } else if (name == "gAMA") {
+    constexpr double kOfScreens = 1 / 2.2, kUnseen = 0.05;
+    double const gamma = Number(chunk, 0) / 1e5;
+    if (gamma > 0 && std::abs(gamma / kOfScreens - 1) >= kUnseen) picture.gamma = gamma;
   } else if (name == "iCCP") {
     constexpr size_t kMostProfile = 1 << 24;
     size_t const packed = std::min(chunk.find('\0') + 2, chunk.size());  // behind a name and the method
@@ -139,41 +160,62 @@ void ReadChunk(std::string_view name, std::string_view chunk, Png& png) {
   }
 }
 
-}  // namespace
+// The name of a chunk is part of its checksum.
+void ReadData(FileBytes const& file, uint64_t place, uint64_t size, Png& png) {
+  std::string chunk = file.Take(place, size);
+  uint32_t const checksum = Number(file.Take(place + size, 4), 0);
+  png.isSound = png.isSound && Crc32(chunk) == checksum;
+  chunk.erase(0, 4);
+  png.data.empty() ? std::swap(png.data, chunk) : void(png.data += chunk);
+}
 
-FilePicture ReadPngFile(std::string file) {
-  constexpr size_t kSignature = 8, kFrame = 12;  // length, name and checksum
+Png ReadChunks(FileBytes const& file) {
+  constexpr uint64_t kSignature = 8, kFrame = 12, kMostTold = 1 << 24;  // length, name and checksum
   Png png;
-  for (size_t at = kSignature; at + kFrame <= file.size();) {
-    std::string_view const name = std::string_view(file).substr(at + 4, 4);
-    std::string_view const chunk = std::string_view(file).substr(at + 8, Number(file, at));
+  png.picture.kind = FilePicture::Kind::Png;
+  char head[8];
+  for (uint64_t at = kSignature; at < file.size && file.read(at, head, sizeof head) == sizeof head;) {
+    std::string_view const name(head + 4, 4);
+    uint64_t const size = Number({head, 4}, 0), place = at + sizeof head;
     if (at == kSignature) {
-      ReadHeader(chunk, png);
+      ReadHeader(file.Take(place, size), png);
     } else if (name == "IEND") {
       break;
-    } else {
-      ReadChunk(name, chunk, png);
+    } else if (name == "IDAT") {
+      ReadData(file, place - 4, size + 4, png);
+    } else if (size <= kMostTold && place + size <= file.size) {
+      ReadChunk(name, file.Take(place, size), png.picture);
     }
-    at += kFrame + chunk.size();
+    at += kFrame + size;
   }
+  return png;
+}
+
+}  // namespace
+
+FilePicture ReadPngFile(FileBytes const& file) {
+  Png png = ReadChunks(file);
   FilePicture& picture = png.picture;
-  if (png.data.empty()) Fail(EngineError::Damaged, "The PNG picture has no samples.");
   PictureShape const shape = picture.shape;
+  CheckSize(shape, file.size);
+  constexpr uint64_t kMostOfByte = 1032;  // that Flate unpacks
+  if (png.data.size() <= UnpackedSize(shape) / kMostOfByte) RefuseData();
+  // The checksums of chunks may be wrong, but not what they are for.
+  if (!png.isSound) Inflate(png.data, UnpackedSize(shape), SIZE_MAX, &picture.isDamaged);
+  if (!picture.profile.empty()) picture.gamma = 0;
+
   auto const data = std::make_shared<std::string const>(std::move(png.data));
-  if (png.isInterlaced) {
-    picture.rows = [shape, data] { return std::make_unique<InterlacedRows>(shape, *data); };
-    return std::move(picture);
-  }
-  picture.rows = [shape, data] {
-    struct Lent : ViewReader {
-      explicit Lent(std::shared_ptr<std::string const> const& data) : ViewReader(*data), data(data) {}
-      std::shared_ptr<std::string const> const data;
-    };
-    return RowsOf(DecodeFlate(RowPrediction(shape), std::make_unique<Lent>(data)), shape);
+  picture.rows = [=, isInterlaced = png.isInterlaced]() -> std::unique_ptr<RowReader> {
+    if (isInterlaced) return std::make_unique<InterlacedRows>(shape, data);
+    return std::make_unique<PlainRows>(shape, data);
   };
-  if (picture.hasOpacity) return std::move(picture);
-  picture.filter = Names::FlateDecode;
-  picture.packed = *data;
+  if (picture.hasOpacity || png.isInterlaced || !png.isSound) return std::move(picture);
+  struct Lent : ViewReader {
+    explicit Lent(Data const& data) : ViewReader(*data), data(data) {}
+    Data const data;
+  };
+  picture.filter = "FlateDecode";
+  picture.packed = [data] { return std::make_unique<Lent>(data); };
   picture.parameters = "<</Predictor 15/Colors " + std::to_string(shape.components) + "/BitsPerComponent " +
                        std::to_string(shape.bits) + "/Columns " + std::to_string(shape.width) + ">>";
   return std::move(picture);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "engine/base/error.h"
@@ -63,7 +64,65 @@ class PlainRows : public RowReader {
   uint32_t next_ = 0;
 };
 
+// Has all of it in memory, with a byte at least for each sample.
+class TurnedRows : public RowReader {
+ public:
+  TurnedRows(std::unique_ptr<RowReader> rows, int orientation)
+      : RowReader(rows->Shape()), rows_(std::move(rows)), orientation_(orientation) {
+    if (orientation >= 5) std::swap(shape_.width, shape_.height);
+  }
+
+  bool Next(uint8_t* row) override {
+    if (next_ == shape_.height) return false;
+    if (!next_) Turn();
+    size_t const count = size_t{shape_.width} * shape_.components, bits = shape_.bits;
+    uint8_t const* samples = &turned_[next_++ * count * std::max<size_t>(bits / 8, 1)];
+    if (bits >= 8) {
+      std::copy_n(samples, count * bits / 8, row);
+      return true;
+    }
+    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
+    for (size_t i = 0, bit = 0; i < count; i++, bit += bits) row[bit / 8] |= samples[i] << (8 - bits - bit % 8);
+    return true;
+  }
+
+ private:
+  void Turn() {
+    // Where the first point goes, and how far those to its right and below it are from there.
+    bool const isLyingDown = orientation_ >= 5;
+    bool const fromRight = orientation_ == 2 || orientation_ == 3 || orientation_ == 6 || orientation_ == 7;
+    bool const fromBottom = orientation_ == 3 || orientation_ == 4 || orientation_ == 7 || orientation_ == 8;
+    ptrdiff_t const columns = shape_.width, h = fromRight ? -1 : 1, v = fromBottom ? -columns : columns;
+    ptrdiff_t const right = isLyingDown ? v : h, down = isLyingDown ? h : v;
+    ptrdiff_t const first = (fromBottom ? (shape_.height - 1) * columns : 0) + (fromRight ? columns - 1 : 0);
+
+    PictureShape const& from = rows_->Shape();
+    size_t const size = std::max<size_t>(from.bits / 8, 1) * from.components;
+    turned_.resize(size * from.width * from.height);
+    Unpacker const unpacker(from);
+    std::vector<uint8_t> row(from.RowBytes()), samples(size * from.width + Unpacker::kMargin);
+    for (ptrdiff_t y = 0; y < from.height && rows_->Next(row.data()); y++) {
+      if (from.bits < 8) unpacker.Unpack(row.data(), samples.data());
+      uint8_t const* point = from.bits < 8 ? samples.data() : row.data();
+      uint8_t* to = &turned_[(first + y * down) * size];
+      for (uint32_t x = 0; x < from.width; x++, point += size, to += right * ptrdiff_t(size)) {
+        std::copy_n(point, size, to);
+      }
+    }
+  }
+
+  std::unique_ptr<RowReader> const rows_;
+  int const orientation_;
+  std::vector<uint8_t> turned_;
+  uint32_t next_ = 0;
+};
+
 }  // namespace
+
+std::unique_ptr<RowReader> TurnUpright(std::unique_ptr<RowReader> rows, int orientation) {
+  if (orientation < 2 || orientation > 8) return rows;
+  return std::make_unique<TurnedRows>(std::move(rows), orientation);
+}
 
 void RowReader::CheckEnd(uint32_t row) const {
   constexpr uint64_t kAlways = uint64_t{1} << 26, kTimes = 32;

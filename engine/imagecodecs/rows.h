@@ -62,5 +62,8 @@ std::unique_ptr<Reader> ReadRows(std::unique_ptr<RowReader> rows);  // their byt
 // And back. What is missing at the end counts as `missing`.
 std::unique_ptr<RowReader> RowsOf(std::unique_ptr<Reader> data, PictureShape const& shape, uint8_t missing = 0);
 
+// The picture as it stands upright, by its orientation as Exif counts it: 1 does already.
+std::unique_ptr<RowReader> TurnUpright(std::unique_ptr<RowReader> rows, int orientation);
+
 // For Flate: the best predictor for each row of samples.
 FilterParameters RowPrediction(PictureShape const& shape);

@@ -1,7 +1,9 @@
-// TIFF files, of which the first picture counts. The only one that knows the library behind it.
+// TIFF files. libtiff unpacks their strips and tiles; what these hold is found out here, since the library makes 8-bit
+// RGB of all kinds of samples.
 #include <tiffio.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -14,65 +16,59 @@ namespace {
 
 namespace lib {
 
-constexpr LateLibrary kTiff{"libtiff.so.6", "libtiff6", "TIFF pictures", Refuse};
+constexpr LateLibrary kTiff{"libtiff.so.6", "libtiff6", "TIFF files", Refuse};
 LATE_FUNCTION(kTiff, TIFFClientOpenExt)
 LATE_FUNCTION(kTiff, TIFFClose)
 LATE_FUNCTION(kTiff, TIFFGetField)
 LATE_FUNCTION(kTiff, TIFFGetFieldDefaulted)
+LATE_FUNCTION(kTiff, TIFFGetStrileByteCount)
+LATE_FUNCTION(kTiff, TIFFGetStrileOffset)
+LATE_FUNCTION(kTiff, TIFFIsBigEndian)
+LATE_FUNCTION(kTiff, TIFFIsBigTIFF)
 LATE_FUNCTION(kTiff, TIFFIsTiled)
+LATE_FUNCTION(kTiff, TIFFLastDirectory)
+LATE_FUNCTION(kTiff, TIFFNumberOfStrips)
+LATE_FUNCTION(kTiff, TIFFNumberOfTiles)
 LATE_FUNCTION(kTiff, TIFFOpenOptionsAlloc)
 LATE_FUNCTION(kTiff, TIFFOpenOptionsFree)
 LATE_FUNCTION(kTiff, TIFFOpenOptionsSetErrorHandlerExtR)
 LATE_FUNCTION(kTiff, TIFFOpenOptionsSetMaxSingleMemAlloc)
 LATE_FUNCTION(kTiff, TIFFOpenOptionsSetWarningHandlerExtR)
+LATE_FUNCTION(kTiff, TIFFReadDirectory)
+LATE_FUNCTION(kTiff, TIFFReadEncodedStrip)
+LATE_FUNCTION(kTiff, TIFFReadEncodedTile)
 LATE_FUNCTION(kTiff, TIFFReadRGBAImageOriented)
-LATE_FUNCTION(kTiff, TIFFReadScanline)
-LATE_FUNCTION(kTiff, TIFFScanlineSize64)
+LATE_FUNCTION(kTiff, TIFFReadRawStrip)
+LATE_FUNCTION(kTiff, TIFFRGBAImageOK)
 LATE_FUNCTION(kTiff, TIFFSetField)
 
 }  // namespace lib
 
-[[noreturn]] void RefuseData() { Fail(EngineError::Damaged, "The TIFF picture is damaged."); }
+constexpr char kCannotRead[] = "Error reading TIFF file";
 
-// What the library reads.
-struct Client {
-  std::string_view data;
-  uint64_t position = 0;
-
-  static Client& Of(thandle_t handle) { return *static_cast<Client*>(handle); }
-  static tmsize_t Read(thandle_t handle, void* buffer, tmsize_t size) {
-    Client& client = Of(handle);
-    if (client.position > client.data.size()) return 0;
-    size_t const count = client.data.copy(static_cast<char*>(buffer), size_t(size), client.position);
-    client.position += count;
-    return tmsize_t(count);
-  }
-  static toff_t Seek(thandle_t handle, toff_t offset, int whence) {
-    Client& client = Of(handle);
-    return client.position = offset + (whence == SEEK_SET   ? 0
-                                       : whence == SEEK_CUR ? client.position
-                                                            : client.data.size());
-  }
-};
-
+// An open file at one of its pages. What it reads may fail for reasons of its own, which must not pass through the
+// library, and count afterwards.
 class Tiff {
  public:
-  explicit Tiff(std::string_view data) : client_{data} {
+  explicit Tiff(FileBytes const& file) : file_(file) {
     TIFFErrorHandlerExtR const ignore = [](TIFF*, void*, char const*, char const*, va_list) { return 1; };
     constexpr tmsize_t kMostMemory = tmsize_t{1} << 30;
     std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> const options(
         lib::TIFFOpenOptionsAlloc(), [](TIFFOpenOptions* options) { lib::TIFFOpenOptionsFree(options); });
+    if (!options) throw std::bad_alloc();
     lib::TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
     lib::TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
     lib::TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), kMostMemory);
     tiff_.reset(lib::TIFFClientOpenExt(
-        "picture", "rm", static_cast<thandle_t>(&client_), &Client::Read,
-        [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, &Client::Seek, [](thandle_t) { return 0; },
-        [](thandle_t handle) { return toff_t{Client::Of(handle).data.size()}; }, nullptr, nullptr, options.get()));
-    if (!tiff_) RefuseData();
+        "picture", "rm", this, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, Seek,
+        [](thandle_t) { return 0; }, [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr,
+        options.get()));
+    ThrowOn();
+    if (!tiff_) Fail(EngineError::CannotRead);
   }
 
   TIFF* Get() const { return tiff_.get(); }
+  uint64_t Size() const { return file_.size; }
 
   template <class Number>
   Number Take(uint32_t tag, Number otherwise) const {
@@ -80,136 +76,375 @@ class Tiff {
     return lib::TIFFGetFieldDefaulted(Get(), tag, &number) ? number : otherwise;
   }
 
+  void ThrowOn() {
+    if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
+  }
+  void Check(bool isGood, char const* what = kCannotRead) {
+    if (isGood) return;
+    ThrowOn();
+    Fail(EngineError::Damaged, what);
+  }
+  // Strips and tiles alike.
+  void CheckPlace(uint32_t piece) {
+    uint64_t const start = lib::TIFFGetStrileOffset(Get(), piece), size = lib::TIFFGetStrileByteCount(Get(), piece);
+    Check(start <= file_.size && size <= file_.size - start, "The image file is truncated.");
+  }
+
  private:
+  static Tiff& Of(thandle_t handle) { return *static_cast<Tiff*>(handle); }
+
+  static tmsize_t Read(thandle_t handle, void* buffer, tmsize_t size) {
+    Tiff& tiff = Of(handle);
+    try {
+      size_t const count = tiff.file_.read(tiff.position_, buffer, size_t(size));
+      tiff.position_ += count;
+      return tmsize_t(count);
+    } catch (...) {
+      tiff.thrown_ = std::current_exception();
+      return -1;
+    }
+  }
+  static toff_t Seek(thandle_t handle, toff_t offset, int whence) {
+    Tiff& tiff = Of(handle);
+    return tiff.position_ = offset + (whence == SEEK_SET ? 0 : whence == SEEK_CUR ? tiff.position_ : tiff.file_.size);
+  }
+
   struct Close {
     void operator()(TIFF* tiff) const { lib::TIFFClose(tiff); }
   };
-  Client client_;
+  FileBytes const file_;
+  uint64_t position_ = 0;
+  std::exception_ptr thrown_;
   std::unique_ptr<TIFF, Close> tiff_;
 };
 
-// Samples as the file has them, row by row.
-class PlainRows : public RowReader {
+struct Layout {
+  explicit Layout(Tiff const& tiff) {
+    shape.width = tiff.Take<uint32_t>(TIFFTAG_IMAGEWIDTH, 0);
+    shape.height = tiff.Take<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
+    samples = tiff.Take<uint16_t>(TIFFTAG_SAMPLESPERPIXEL, 1);
+    bits = tiff.Take<uint16_t>(TIFFTAG_BITSPERSAMPLE, 1);
+    kind = tiff.Take<uint16_t>(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
+    compression = tiff.Take<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE);
+    isInPlanes = tiff.Take<uint16_t>(TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG) == PLANARCONFIG_SEPARATE;
+    orientation = tiff.Take<uint16_t>(TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT);
+    uint16_t count = 0, *kinds = nullptr;
+    lib::TIFFGetFieldDefaulted(tiff.Get(), uint32_t{TIFFTAG_EXTRASAMPLES}, &count, &kinds);
+    extra.assign(kinds, kinds + count);
+  }
+
+  bool IsGray() const { return kind == PHOTOMETRIC_MINISWHITE || kind == PHOTOMETRIC_MINISBLACK; }
+  bool IsLab() const { return kind == PHOTOMETRIC_CIELAB || kind == PHOTOMETRIC_ICCLAB; }
+  bool IsFax() const { return samples == 1 && bits == 1 && IsGray(); }
+
+  PictureShape shape;
+  uint16_t samples, bits, kind, compression, orientation;
+  bool isInPlanes;  // each component has strips or tiles of its own
+  std::vector<uint16_t> extra;
+};
+
+// ---- Samples --------------------------------------------------------------------------------------------------------
+
+// As the file has them, unpacked strip by strip, or by rows of tiles. A strip counts as a tile as wide as the picture.
+class TiledRows : public RowReader {
  public:
-  PlainRows(PictureShape const& shape, std::shared_ptr<std::string const> data)
-      : RowReader(shape), data_(std::move(data)), tiff_(*data_) {
-    // Such pictures have other colors inside, which the library turns into RGB.
-    if (tiff_.Take<uint16_t>(TIFFTAG_COMPRESSION, 0) == COMPRESSION_JPEG) {
-      lib::TIFFSetField(tiff_.Get(), TIFFTAG_JPEGCOLORMODE, JPEGCOLORMODE_RGB);
-    }
-    row_.resize(lib::TIFFScanlineSize64(tiff_.Get()));
-    if (row_.size() < shape_.RowBytes()) RefuseData();
+  TiledRows(std::shared_ptr<Tiff> tiff, Layout const& layout)
+      : RowReader(layout.shape),
+        tiff_(std::move(tiff)),
+        isFax_(layout.IsFax()),
+        hasSigns_(layout.kind == PHOTOMETRIC_CIELAB) {
+    isTiled_ = lib::TIFFIsTiled(tiff_->Get());
+    tile_ = shape_;
+    if (isTiled_) tile_.width = tiff_->Take<uint32_t>(TIFFTAG_TILEWIDTH, 0);
+    tile_.height = tiff_->Take<uint32_t>(isTiled_ ? TIFFTAG_TILELENGTH : TIFFTAG_ROWSPERSTRIP, shape_.height);
+    if (!isTiled_) tile_.height = std::min(tile_.height, shape_.height);
+    if (layout.isInPlanes) tile_.components = 1;
+    planes_ = layout.isInPlanes ? shape_.components : 1;
+    tiff_->Check(tile_.width && tile_.height && (planes_ == 1 || shape_.bits >= 8));
+    tiff_->Check(!isTiled_ || uint64_t{tile_.width} * tile_.components * tile_.bits % 8 == 0);
+    CheckSize(tile_, tiff_->Size());  // which may be larger than the picture
+    across_ = (shape_.width - 1) / tile_.width + 1;
+    down_ = (shape_.height - 1) / tile_.height + 1;
+    uint64_t const count = isTiled_ ? lib::TIFFNumberOfTiles(tiff_->Get()) : lib::TIFFNumberOfStrips(tiff_->Get());
+    tiff_->Check(count == uint64_t{across_} * down_ * planes_);
+    white_ = isFax_ && layout.kind == PHOTOMETRIC_MINISBLACK ? 0xFF : 0;
   }
 
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
-    if (lib::TIFFReadScanline(tiff_.Get(), static_cast<void*>(row_.data()), next_, uint16_t{0}) < 0) CheckEnd(next_);
-    next_++;
-    std::copy_n(row_.data(), shape_.RowBytes(), row);
+    if (next_ % tile_.height == 0) ReadTiles(next_ / tile_.height);
+    std::copy_n(&rows_[next_++ % tile_.height * shape_.RowBytes()], shape_.RowBytes(), row);
     for (size_t i = 0; shape_.bits == 16 && i < shape_.RowBytes(); i += 2) std::swap(row[i], row[i + 1]);
+    size_t const bytes = shape_.bits / 8, all = bytes * shape_.components;
+    for (size_t i = 0; hasSigns_ && i < shape_.RowBytes(); i += all) {
+      for (size_t const k : {1, 2}) row[i + k * bytes] ^= 0x80;
+    }
     return true;
   }
 
  private:
-  std::shared_ptr<std::string const> const data_;
-  Tiff const tiff_;
-  std::vector<uint8_t> row_;
-  uint32_t next_ = 0;
+  void ReadTiles(uint32_t down) {
+    size_t const height = std::min(tile_.height, shape_.height - down * tile_.height);
+    rows_.assign(shape_.RowBytes() * height, white_);  // shows where a fax is damaged
+    bool const isWhole = across_ == 1 && planes_ == 1 && tile_.width == shape_.width;
+    size_t const size = tile_.RowBytes() * (isTiled_ ? tile_.height : height);
+    if (!isWhole || size > rows_.size()) tileRows_.resize(size);
+    for (uint32_t plane = 0; plane < planes_; plane++) {
+      for (uint32_t i = 0; i < across_; i++) {
+        uint8_t* const samples = tileRows_.empty() ? rows_.data() : tileRows_.data();
+        ReadTile((plane * down_ + down) * across_ + i, samples, size);
+        for (size_t y = 0; y < height && !tileRows_.empty(); y++) {
+          Place(&samples[y * tile_.RowBytes()], plane, i * tile_.width, &rows_[y * shape_.RowBytes()]);
+        }
+      }
+    }
+  }
+
+  void ReadTile(uint32_t number, uint8_t* samples, size_t size) {
+    tiff_->CheckPlace(number);
+    auto const read = isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
+                               : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
+    tiff_->ThrowOn();
+    tiff_->Check(read >= 0 || isFax_);
+  }
+
+  void Place(uint8_t const* from, size_t plane, size_t x, uint8_t* row) const {
+    size_t const count = std::min<size_t>(tile_.width, shape_.width - x), all = shape_.components;
+    size_t const bytes = shape_.bits / 8;
+    if (planes_ == 1) {
+      std::copy_n(from, (count * all * shape_.bits + 7) / 8, row + x * all * shape_.bits / 8);
+      return;
+    }
+    row += (x * all + plane) * bytes;
+    for (size_t i = 0; i < count; i++, from += bytes, row += all * bytes) std::copy_n(from, bytes, row);
+  }
+
+  std::shared_ptr<Tiff> const tiff_;
+  bool const isFax_, hasSigns_;  // of a and b in Lab
+  bool isTiled_;
+  PictureShape tile_;
+  uint32_t planes_, across_, down_, next_ = 0;
+  uint8_t white_;
+  std::vector<uint8_t> rows_, tileRows_;  // of the tiles beside each other; of one, unless it has whole rows
 };
 
 // All others, which the library makes RGB with opacity.
 class ConvertedRows : public RowReader {
  public:
-  ConvertedRows(PictureShape const& shape, std::shared_ptr<std::string const> data)
-      : RowReader(shape), data_(std::move(data)) {}
+  ConvertedRows(std::shared_ptr<Tiff> tiff, PictureShape const& shape) : RowReader(shape), tiff_(std::move(tiff)) {}
 
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
-    if (!next_) {
-      constexpr uint64_t kAlways = uint64_t{1} << 24, kTimes = 1000;
-      uint64_t const size = uint64_t{shape_.width} * shape_.height;
-      if (size > kAlways + kTimes * data_->size()) RefuseData();
-      points_.resize(size);
-      Tiff const tiff(*data_);
-      if (!lib::TIFFReadRGBAImageOriented(tiff.Get(), shape_.width, shape_.height, points_.data(),
-                                          int{ORIENTATION_TOPLEFT}, 0)) {
-        RefuseData();
-      }
-    }
+    if (!next_) Convert();
     uint32_t const* point = points_.data() + size_t{next_++} * shape_.width;
     for (uint32_t x = 0; x < shape_.width; x++, point++) {
-      for (int i = 0; i < 4; i++) *row++ = static_cast<uint8_t>(*point >> 8 * i);
+      for (int i = 0; i < shape_.components; i++) *row++ = static_cast<uint8_t>(*point >> 8 * i);
     }
     return true;
   }
 
  private:
-  std::shared_ptr<std::string const> const data_;
+  void Convert() {
+    points_.resize(size_t{shape_.width} * shape_.height);
+    lib::TIFFSetField(tiff_->Get(), uint32_t{TIFFTAG_ORIENTATION}, int{ORIENTATION_TOPLEFT});  // turned later
+    char message[1024];
+    tiff_->Check(lib::TIFFRGBAImageOK(tiff_->Get(), message) &&
+                 lib::TIFFReadRGBAImageOriented(tiff_->Get(), shape_.width, shape_.height, points_.data(),
+                                                int{ORIENTATION_TOPLEFT}, 1));
+  }
+
+  std::shared_ptr<Tiff> const tiff_;
   std::vector<uint32_t> points_;
   uint32_t next_ = 0;
 };
 
-void TakePalette(Tiff const& tiff, int bits, FilePicture& picture) {
-  uint16_t *red = nullptr, *green = nullptr, *blue = nullptr;
-  if (!lib::TIFFGetField(tiff.Get(), uint32_t{TIFFTAG_COLORMAP}, &red, &green, &blue)) RefuseData();
-  for (int i = 0; i < 1 << bits; i++) {
-    for (uint16_t const* const levels : {red, green, blue}) picture.palette += static_cast<char>(levels[i] >> 8);
+// ---- As it is stored ------------------------------------------------------------------------------------------------
+
+// Others have them elsewhere in the file.
+bool HasJpegTables(std::string_view data) {
+  bool isStarted = false;
+  for (size_t i = 0; i + 1 < data.size(); i++) {
+    if (data[i] != '\xFF') continue;
+    char const marker = data[i + 1];
+    if (!isStarted) {
+      isStarted = marker == '\xD8';
+    } else if (marker == '\xC4') {
+      return true;
+    } else if (marker == '\xD9' || marker == '\xDA') {
+      return false;
+    }
   }
+  return false;
+}
+
+// The filter of PDF for a page that is a single strip; empty when there is none for it.
+std::string_view FilterOf(Tiff const& tiff, Layout const& layout) {
+  if (lib::TIFFIsTiled(tiff.Get()) || lib::TIFFNumberOfStrips(tiff.Get()) != 1 || !layout.extra.empty() ||
+      layout.orientation != ORIENTATION_TOPLEFT ||
+      tiff.Take<uint16_t>(TIFFTAG_FILLORDER, FILLORDER_MSB2LSB) != FILLORDER_MSB2LSB) {
+    return {};
+  }
+  bool const isRgb = layout.kind == PHOTOMETRIC_RGB && layout.samples == 3;
+  bool const isYCbCr = layout.kind == PHOTOMETRIC_YCBCR && layout.samples == 3;
+  bool const isGray = layout.kind == PHOTOMETRIC_MINISBLACK && layout.samples == 1;
+  if (layout.compression == COMPRESSION_JPEG) {
+    return layout.bits == 8 && (isRgb || isYCbCr || isGray) ? "DCTDecode" : "";
+  }
+  bool const hasBits = layout.bits == 2 || layout.bits == 4 || layout.bits == 8 ||
+                       (layout.bits == 16 && lib::TIFFIsBigEndian(tiff.Get()));
+  if ((!isRgb && !isGray) || !hasBits || tiff.Take<uint16_t>(TIFFTAG_PREDICTOR, 1) != PREDICTOR_NONE) return {};
+  return layout.compression == COMPRESSION_LZW       ? "LZWDecode"
+         : layout.compression == COMPRESSION_DEFLATE ? "FlateDecode"
+                                                     : "";
+}
+
+void TakePacked(Tiff& tiff, Layout const& layout, FilePicture& picture) {
+  std::string_view const filter = FilterOf(tiff, layout);
+  if (filter.empty()) return;
+  tiff.CheckPlace(0);
+  std::string data(lib::TIFFGetStrileByteCount(tiff.Get(), 0), '\0');
+  auto const size = tmsize_t(data.size());
+  tiff.Check(lib::TIFFReadRawStrip(tiff.Get(), 0, data.data(), size) == size, "Error reading TIFF data");
+  bool const isOldLzw = filter == "LZWDecode" && size > 1 && data[0] == 0 && data[1] & 1;
+  if (isOldLzw || (filter == "DCTDecode" && !HasJpegTables(data))) return;
+  picture.filter = filter;
+  picture.packed = [data = std::make_shared<std::string const>(std::move(data))] { return ReadCopy(*data); };
+  if (filter == "DCTDecode" && layout.kind == PHOTOMETRIC_RGB) picture.parameters = "<</ColorTransform 0>>";
+}
+
+// ---- Pages ----------------------------------------------------------------------------------------------------------
+
+void TakeResolution(Tiff const& tiff, FilePicture& picture) {
+  uint16_t const unit = tiff.Take<uint16_t>(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+  constexpr double kUnitsOfInch = 72 / 28.346;  // centimetres
+  auto const take = [&](uint32_t tag) {
+    double const resolution = tiff.Take<float>(tag, 96);
+    return resolution > 0 && !std::isinf(resolution) ? resolution : unit == RESUNIT_INCH ? 72 : 28.346;
+  };
+  double const across = take(TIFFTAG_XRESOLUTION), down = take(TIFFTAG_YRESOLUTION);
+  picture.pointHeight = across / down;
+  if (unit != RESUNIT_INCH && unit != RESUNIT_CENTIMETER) return;
+  picture.dpiAcross = across * (unit == RESUNIT_INCH ? 1 : kUnitsOfInch);
+  picture.dpiDown = down * (unit == RESUNIT_INCH ? 1 : kUnitsOfInch);
+}
+
+void TakePalette(Tiff& tiff, int bits, FilePicture& picture) {
+  uint16_t* colors[3] = {};
+  tiff.Check(lib::TIFFGetField(tiff.Get(), uint32_t{TIFFTAG_COLORMAP}, &colors[0], &colors[1], &colors[2]));
+  size_t const count = size_t{1} << bits;
+  bool const hasBytes = std::all_of(colors, colors + 3, [&](uint16_t const* levels) {  // some writers mistake them
+    return std::all_of(levels, levels + count, [](uint16_t level) { return level < 256; });
+  });
+  for (size_t i = 0; i < count; i++) {
+    for (uint16_t const* const levels : colors) {
+      picture.palette += static_cast<char>(hasBytes ? levels[i] : levels[i] >> 8);
+    }
+  }
+}
+
+// Which components are colors, and behind them the first that is said to be, or can only be, the opacity.
+std::vector<int> PickedComponents(Layout const& layout, int colors, FilePicture& picture) {
+  std::vector<int> picked;
+  for (int i = 0; i < colors; i++) picked.push_back(i);
+  for (size_t i = 0; i < layout.extra.size() && colors + i < layout.samples; i++) {
+    if (layout.extra[i] == EXTRASAMPLE_UNSPECIFIED && layout.samples != 4) continue;
+    picked.push_back(colors + static_cast<int>(i));
+    picture.hasOpacity = true;
+    picture.isPremultiplied = layout.extra[i] == EXTRASAMPLE_ASSOCALPHA;
+    break;
+  }
+  return picked;
+}
+
+// False when the samples are none that pictures have.
+bool TakeSamples(std::shared_ptr<Tiff> const& tiff, Layout& layout, FilePicture& picture) {
+  if (layout.kind == PHOTOMETRIC_YCBCR && layout.compression == COMPRESSION_JPEG && !layout.isInPlanes) {
+    lib::TIFFSetField(tiff->Get(), uint32_t{TIFFTAG_JPEGCOLORMODE}, int{JPEGCOLORMODE_RGB});
+    layout.kind = PHOTOMETRIC_RGB;
+  }
+  bool const isCmyk =
+      layout.kind == PHOTOMETRIC_SEPARATED && tiff->Take<uint16_t>(TIFFTAG_INKSET, INKSET_CMYK) == INKSET_CMYK;
+  bool const hasPalette = layout.kind == PHOTOMETRIC_PALETTE;
+  int const colors = layout.IsGray() || hasPalette                      ? 1
+                     : layout.kind == PHOTOMETRIC_RGB || layout.IsLab() ? 3
+                     : isCmyk                                           ? 4
+                                                                        : 0;
+  constexpr int kMostSamples = 255;
+  if (!colors || layout.samples < colors || layout.samples > kMostSamples || layout.compression == COMPRESSION_OJPEG) {
+    return false;
+  }
+  bool const isSmall = layout.bits == 1 || layout.bits == 2 || layout.bits == 4;
+  bool const isKnownDepth = (isSmall && !layout.IsLab() && (!hasPalette || layout.samples == 1)) || layout.bits == 8 ||
+                            (layout.bits == 16 && !hasPalette);
+  tiff->Check(isKnownDepth && tiff->Take<uint16_t>(TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT) != SAMPLEFORMAT_IEEEFP,
+              "libtiff: Unsupported bit depth(TIFFTAG_BITSPERSAMPLE).");
+
+  layout.shape.components = static_cast<uint8_t>(layout.samples);
+  layout.shape.bits = static_cast<uint8_t>(layout.bits);
+  CheckSize(layout.shape, tiff->Size());
+  std::vector<int> const picked = PickedComponents(layout, colors, picture);
+  picture.shape = layout.shape;
+  picture.shape.components = static_cast<uint8_t>(picked.size());
+  bool const arePicked = picked.size() < layout.samples || (picture.hasOpacity && isSmall);
+  if (arePicked && isSmall) picture.shape.bits = 8;
+  picture.isInverted = layout.kind == PHOTOMETRIC_MINISWHITE;
+  picture.isLab = layout.IsLab();
+  if (hasPalette) TakePalette(*tiff, layout.bits, picture);
+  picture.rows = [=]() -> std::unique_ptr<RowReader> {
+    auto rows = std::make_unique<TiledRows>(tiff, layout);
+    if (!arePicked) return rows;
+    return PickComponents(std::move(rows), picked);
+  };
+  return true;
+}
+
+void TakeConverted(std::shared_ptr<Tiff> const& tiff, Layout const& layout, FilePicture& picture) {
+  picture.hasOpacity = picture.isPremultiplied = !layout.extra.empty();
+  picture.shape = layout.shape;
+  picture.shape.components = picture.hasOpacity ? 4 : 3;
+  CheckSize({layout.shape.width, layout.shape.height, 4, 8}, tiff->Size());
+  picture.rows = [tiff, shape = picture.shape] { return std::make_unique<ConvertedRows>(tiff, shape); };
+  picture.profile.clear();  // it was for the colors before
+}
+
+FilePicture ReadPage(std::shared_ptr<Tiff> const& tiff) {
+  Layout layout(*tiff);
+  FilePicture picture;
+  picture.kind = FilePicture::Kind::Tiff;
+  picture.isLossy = layout.compression == COMPRESSION_JPEG || layout.compression == COMPRESSION_OJPEG;
+  TakeResolution(*tiff, picture);
+  uint32_t profileSize = 0;
+  void* profile = nullptr;
+  if (lib::TIFFGetField(tiff->Get(), uint32_t{TIFFTAG_ICCPROFILE}, &profileSize, &profile)) {
+    picture.profile.assign(static_cast<char const*>(profile), profileSize);
+  }
+  TakePacked(*tiff, layout, picture);
+  if (!TakeSamples(tiff, layout, picture)) TakeConverted(tiff, layout, picture);
+  if (layout.orientation > 1 && layout.orientation <= 8) {
+    picture.rows = [rows = picture.rows, turn = layout.orientation] { return TurnUpright(rows(), turn); };
+    if (layout.orientation >= 5) {
+      std::swap(picture.shape.width, picture.shape.height);
+      std::swap(picture.dpiAcross, picture.dpiDown);
+      picture.pointHeight = 1 / picture.pointHeight;
+    }
+  }
+  return picture;
 }
 
 }  // namespace
 
-FilePicture ReadTiffFile(std::string file) {
-  auto const data = std::make_shared<std::string const>(std::move(file));
-  Tiff const tiff(*data);
-  FilePicture picture;
-  PictureShape& shape = picture.shape;
-  shape.width = tiff.Take<uint32_t>(TIFFTAG_IMAGEWIDTH, 0);
-  shape.height = tiff.Take<uint32_t>(TIFFTAG_IMAGELENGTH, 0);
-  constexpr uint32_t kMostSide = 1 << 24;
-  if (!shape.width || !shape.height || std::max(shape.width, shape.height) > kMostSide) RefuseData();
-  uint16_t const samples = tiff.Take<uint16_t>(TIFFTAG_SAMPLESPERPIXEL, 1);
-  uint16_t const bits = tiff.Take<uint16_t>(TIFFTAG_BITSPERSAMPLE, 1);
-  uint16_t const compression = tiff.Take<uint16_t>(TIFFTAG_COMPRESSION, COMPRESSION_NONE);
-  uint16_t kind = tiff.Take<uint16_t>(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_MINISWHITE);
-  if (compression == COMPRESSION_JPEG && kind == PHOTOMETRIC_YCBCR) kind = PHOTOMETRIC_RGB;
-  picture.isLossy = compression == COMPRESSION_JPEG;
-
-  double const unit = tiff.Take<uint16_t>(TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH) == RESUNIT_CENTIMETER ? 2.54 : 1;
-  picture.dpiAcross = tiff.Take<float>(TIFFTAG_XRESOLUTION, 0) * unit;
-  picture.dpiDown = tiff.Take<float>(TIFFTAG_YRESOLUTION, 0) * unit;
-  uint32_t profileSize = 0;
-  void* profile = nullptr;
-  if (lib::TIFFGetField(tiff.Get(), uint32_t{TIFFTAG_ICCPROFILE}, &profileSize, &profile)) {
-    picture.profile.assign(static_cast<char const*>(profile), profileSize);
+void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take) {
+  auto const tiff = std::make_shared<Tiff>(file);
+  if (lib::TIFFIsBigTIFF(tiff->Get())) {
+    Fail(EngineError::CannotRead, "TIFF files with 64-bit offsets (BigTIFF) are not supported.");
   }
-
-  int const colors = kind == PHOTOMETRIC_RGB ? 3 : kind == PHOTOMETRIC_SEPARATED ? 4 : 1;
-  uint16_t extraCount = 0, *extraKinds = nullptr;
-  lib::TIFFGetFieldDefaulted(tiff.Get(), uint32_t{TIFFTAG_EXTRASAMPLES}, &extraCount, &extraKinds);
-  bool const isOpacity = extraCount == 1 && extraKinds[0] != EXTRASAMPLE_UNSPECIFIED;
-  bool const isInRows = !lib::TIFFIsTiled(tiff.Get()) &&
-                        (samples == 1 || tiff.Take<uint16_t>(TIFFTAG_PLANARCONFIG, 1) == PLANARCONFIG_CONTIG) &&
-                        tiff.Take<uint16_t>(TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT) == ORIENTATION_TOPLEFT &&
-                        tiff.Take<uint16_t>(TIFFTAG_SAMPLEFORMAT, SAMPLEFORMAT_UINT) == SAMPLEFORMAT_UINT;
-  bool const hasBits = bits == 8 || bits == 16 || (samples == 1 && (bits == 1 || bits == 2 || bits == 4));
-  bool const isGray = kind == PHOTOMETRIC_MINISWHITE || kind == PHOTOMETRIC_MINISBLACK;
-  bool const isKnown = isGray || kind == PHOTOMETRIC_RGB || kind == PHOTOMETRIC_SEPARATED ||
-                       (kind == PHOTOMETRIC_PALETTE && bits <= 8 && samples == 1);
-  if (isInRows && hasBits && isKnown && (samples == colors || (samples == colors + 1 && isOpacity))) {
-    shape.components = static_cast<uint8_t>(samples);
-    shape.bits = static_cast<uint8_t>(bits);
-    picture.hasOpacity = samples > colors;
-    picture.isPremultiplied = picture.hasOpacity && extraKinds[0] == EXTRASAMPLE_ASSOCALPHA;
-    picture.isInverted = kind == PHOTOMETRIC_MINISWHITE;
-    if (kind == PHOTOMETRIC_PALETTE) TakePalette(tiff, bits, picture);
-    picture.rows = [shape, data] { return std::make_unique<PlainRows>(shape, data); };
-    return picture;
+  // Pages may share their data, so that a small file could keep us busy for hours.
+  double left = 4e9 + 2800. * double(file.size);
+  for (;;) {
+    FilePicture const picture = ReadPage(tiff);
+    left -= double(picture.shape.RowBytes()) * picture.shape.height;
+    tiff->Check(left >= 0, "The image file is damaged: it is too short for so many pages.");
+    if (!take(picture) || lib::TIFFLastDirectory(tiff->Get())) return;
+    tiff->Check(lib::TIFFReadDirectory(tiff->Get()));
   }
-  shape.components = 4;
-  shape.bits = 8;
-  picture.profile.clear();  // which is for the colors before
-  picture.hasOpacity = picture.isPremultiplied = true;
-  picture.rows = [shape, data] { return std::make_unique<ConvertedRows>(shape, data); };
-  return picture;
 }

@@ -3,7 +3,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
-#include "engine/color/color_space.h"
+#include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
@@ -158,7 +158,7 @@ void DropAnnotationColors(Document& document) {
 // Gives device colors a meaning where they are used.
 void Define(Document& document, Atom device, Atom key, Profile const& profile) {
   QorDoc const store = document.Store().Handle();
-  Ref<ColorSpace> const space = NewSpace(store, *profile);
+  Ref<ColorSpace> const space = SpaceOfProfile(store, profile);
   ForEachSaved(document, [&](QorObj container) {
     QorObj const group = GetEntry(container, Names::Group);
     if (GetName(GetEntry(group, Names::CS)) == device) PutEntry(group, Names::CS, space->Object());

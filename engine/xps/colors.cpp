@@ -6,6 +6,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/color/profile_space.h"
 #include "engine/color/profiles.h"
 #include "engine/content/spelling.h"
 #include "engine/xps/geometry.h"
@@ -85,19 +86,11 @@ XpsColor XpsColors::ReadContextColor(std::string_view text, XpsNode const& where
 }
 
 Ref<ColorSpace> XpsColors::SpaceOf(std::string const& bytes) {
-  if (auto const known = spaces_.find(bytes); known != spaces_.end()) return known->second;
-  Ref<ColorSpace>& space = spaces_[bytes];
+  Ref<ColorSpace> space;
   Attempt([&] {
     Profile const profile = OpenProfile(KeptBytes::Of(bytes));
-    ColorFormat const format = FormatOf(profile->ColorSpace());
-    if (format == ColorFormat::Lab) return;
-    QorObj const entries = NewFromText("<</N " + std::to_string(profile->Components()) + ">>");
-    QorDoc const store = document_.Store().Handle();
-    QorObj const array = NewArray(store, Indirect::Yes);
-    InsertItem(array, 0, NewName({}, Names::ICCBased));
-    InsertItem(array, 1, NewFlateStream(store, bytes, entries));
-    Destroy(entries);
-    space = ColorSpace::From(array);
+    if (FormatOf(profile->ColorSpace()) != ColorFormat::Lab)
+      space = SpaceOfProfile(document_.Store().Handle(), profile);
   });
   return space;
 }

@@ -40,6 +40,5 @@ class XpsColors {
     Profile profile;  // null for what is none
     Ref<ColorSpace> space;
   };
-  std::map<std::string, Ref<ColorSpace>> spaces_;  // by the bytes of their profiles
-  std::map<std::string, Named> profiles_;          // by their parts
+  std::map<std::string, Named> profiles_;  // by their parts
 };

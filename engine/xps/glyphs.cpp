@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <charconv>
+#include <utility>
 
 #include "engine/api/utf.h"
 #include "engine/base/text.h"
+#include "engine/fonts/encodings.h"
 #include "engine/xps/geometry.h"
 
 namespace {
@@ -55,15 +57,26 @@ Index TakeIndex(std::string_view& indices) {
   return index;
 }
 
+// What it stands for, as far as the font knows.
+std::u16string TextOfGlyph(FontProgram const& program, uint32_t glyph) {
+  std::u16string text;
+  if (char32_t const character = program.CharacterOfGlyph(glyph)) {
+    AppendUtf16(text, character);
+    return text;
+  }
+  return TextOfGlyphName(program.NameOfGlyph(glyph));
+}
+
 }  // namespace
 
 XpsGlyphRun::XpsGlyphRun(XpsNode const& element, FontProgram const& program, Numbers numbers)
-    : text(Utf8ToUtf16(element.Attribute("UnicodeString"))),
-      size(XpsNumber(element.Attribute("FontRenderingEmSize"), 0)),
+    : size(XpsNumber(element.Attribute("FontRenderingEmSize"), 0)),
       isSideways(element.Attribute("IsSideways") == "true"),
       isBold(element.Attribute("StyleSimulations").find("Bold") != std::string_view::npos),
       isSlanted(element.Attribute("StyleSimulations").find("Italic") != std::string_view::npos),
       box(Box::Empty()) {
+  std::u16string text = Utf8ToUtf16(element.Attribute("UnicodeString"));
+  bool const hasText = !text.empty();
   if (text.compare(0, 2, u"{}") == 0) text.erase(0, 2);  // which lets texts begin with a bracket
   bool const isRightToLeft = int(XpsNumber(element.Attribute("BidiLevel"), 0)) & 1;
   FontProgram::Facts const& facts = program.GetFacts();
@@ -72,20 +85,21 @@ XpsGlyphRun::XpsGlyphRun(XpsNode const& element, FontProgram const& program, Num
   size_t place = 0, leftInCluster = 0;
   while (!indices.empty() || place < text.size()) {
     Index const index = TakeIndex(indices);
-    std::u16string_view own;
+    std::u16string own;
     if (leftInCluster) {
       leftInCluster--;
     } else {
       size_t const units = index.hasCluster                                           ? index.codeUnits
                            : place < text.size() && CharacterAt(text, place) > 0xFFFF ? 2
                                                                                       : 1;
-      own = std::u16string_view(text).substr(std::min(place, text.size()), units);
+      own = text.substr(std::min(place, text.size()), units);
       place += own.size();
       leftInCluster = std::max<size_t>(index.glyphs, 1) - 1;
     }
     char32_t const character = own.empty() ? 0 : CharacterAt(own, 0);
     bool const isNumbered = index.glyph && numbers == Numbers::Count;
     uint32_t const glyph = isNumbered ? *index.glyph : program.GlyphOfCharacter(character);
+    if (isNumbered && !hasText) own = TextOfGlyph(program, glyph);
 
     double const width = program.AdvanceOf(glyph) * 100 + (isBold ? kBold : 0);
     double const usual = isSideways ? program.VerticalAdvanceOf(glyph) * 100 : width;
@@ -97,7 +111,7 @@ XpsGlyphRun::XpsGlyphRun(XpsNode const& element, FontProgram const& program, Num
     if (isSideways) at = at + Point{facts.ascent, (width * kHundredth) / 2} * size;
     pen.x += isRightToLeft ? -advance : advance;
     if (!index.glyph && !character) continue;  // room between others
-    glyphs.push_back({glyph, own, at});
+    glyphs.push_back({glyph, std::move(own), at});
 
     Box const cell{0, facts.descent, width * kHundredth, facts.ascent};
     box.Add(cell.Transformed(GlyphSpace(at)));

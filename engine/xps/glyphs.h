@@ -9,12 +9,11 @@
 
 struct XpsGlyph {
   uint32_t glyph;
-  std::u16string_view text;  // that it stands for; empty for all but the first glyph of a cluster
-  Point place;               // of its origin, in the element's space
+  std::u16string text;  // that it stands for; empty for all but the first glyph of a cluster
+  Point place;          // of its origin, in the element's space
 };
 
 struct XpsGlyphRun {
-  std::u16string text;
   double size;
   bool isSideways, isBold, isSlanted;
   std::vector<XpsGlyph> glyphs;  // from left to right, as documents have them

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/codecs/codec.h"
-#include "engine/imagecodecs/file_picture.h"
+#include "engine/images/file_image.h"
 #include "engine/images/new_image.h"
 #include "engine/writing/spelling.h"
 
@@ -49,6 +49,7 @@ QorObj NewMask(QorDoc store, FilePicture const& picture) {
 }
 
 QorObj NewPicture(QorDoc store, FilePicture const& picture, Ref<ColorSpace> const& space, double quality) {
+  if (picture.isLab) return NewImage(store, picture);
   int const components = picture.shape.components - picture.hasOpacity;
   QorObj const entries = NewDictionary({});
   if (!picture.palette.empty()) {
@@ -70,7 +71,7 @@ QorObj NewPicture(QorDoc store, FilePicture const& picture, Ref<ColorSpace> cons
     PutEntry(entries, Names::Mask, NewFromText('[' + key + ']'));
   }
 
-  bool const isPacked = picture.filter != Atom::None;
+  bool const isPacked = picture.packed && picture.filter != "LZWDecode";  // Flate packs better
   bool const mayLose = components != 2 && picture.shape.bits == 8 && picture.key.empty();
   if (!isPacked && picture.isLossy) quality = kQualityOfLossy;
   if (quality > 0 && mayLose && (!isPacked || !picture.isLossy) && (picture.isLossy || IsPhotograph(picture))) {
@@ -84,9 +85,8 @@ QorObj NewPicture(QorDoc store, FilePicture const& picture, Ref<ColorSpace> cons
     QorObj const predictor = picture.shape.bits >= 8 && picture.palette.empty() ? NewFromText(parameters) : QorObj();
     return NewImage(store, entries, picture.ColorRows(), {Names::FlateDecode, predictor});
   }
-  ViewReader data(picture.packed);
   QorObj const parameters = picture.parameters.empty() ? QorObj() : NewFromText(picture.parameters);
-  return NewImage(store, entries, data, picture.shape, {picture.filter, parameters});
+  return NewImage(store, entries, *picture.packed(), picture.shape, {MakeAtom(picture.filter), parameters});
 }
 
 }  // namespace
@@ -109,12 +109,13 @@ XpsPicture const& XpsPictures::Get(std::string_view source, XpsNode const& brush
   XpsPicture& result = found->second;
   try {
     FilePicture const picture = ReadFilePicture(package_.Read(part));
+    if (picture.isDamaged) Fail(EngineError::Damaged, "The picture is damaged.");
     std::string const bytes = profilePart.empty() ? picture.profile : package_.Read(profilePart);
     Ref<ColorSpace> const space = bytes.empty() ? nullptr : colors_.SpaceOf(bytes);
     bool const isGray = picture.shape.components - picture.hasOpacity == 1;
     result.image = NewPicture(document.Store().Handle(), picture, space, isGray ? quality_.gray : quality_.color);
     double const across = picture.dpiAcross > 0 ? picture.dpiAcross : kUnitsPerInch;
-    double const down = picture.dpiDown > 0 ? picture.dpiDown : kUnitsPerInch;
+    double const down = picture.dpiDown > 0 ? picture.dpiDown : kUnitsPerInch / picture.pointHeight;
     result.width = picture.shape.width * kUnitsPerInch / across;
     result.height = picture.shape.height * kUnitsPerInch / down;
   } catch (CoreError const& error) {

@@ -128,7 +128,7 @@ void WriteNumbers(std::vector<uint8_t>& bytes, int size, std::initializer_list<u
 
 }  // namespace
 
-ReadPicture ReadBmp(PictureFile const& file) {
+Picture ReadBmp(PictureFile const& file) {
   Header const header = ReadHeader(file);
   uint32_t const bits = header.bits;
   bool const isRle = header.compression == Compression::Rle8 || header.compression == Compression::Rle4;
@@ -139,7 +139,7 @@ ReadPicture ReadBmp(PictureFile const& file) {
       (hasMasks && (header.compression == Compression::Masks || header.compression == Compression::MasksWithAlpha));
   Require(isKnown && fits, "BMP files of this kind are not supported.");
 
-  ReadPicture picture;
+  Picture picture;
   picture.width = uint32_t(std::max<int64_t>(header.width, 0));
   picture.height = uint32_t(std::abs(header.height));
   picture.components = 3;

@@ -6,18 +6,20 @@
 #include "framework/core_text.h"
 #include "image/export.h"
 #include "image/import.h"
+#include "image/picture_files.h"
 
 CImageCollection::CImageCollection(WString const& path, CDocument const* document) {
   CoreFileHolder core;
   EngineError const error =
       BrioSupport::OpenFile(nullptr, CorePathName(path).Get(), FileOpenMode::Read, core.Receive());
   if (error != EngineError::None) throw QuilleryError(error, path);
-  PictureFile const file(core.Get());
   QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
   FailWith(EngineError::CannotRead, path, [&] {
-    Require(DetectImageType(file) != ImageType::Unknown, "Invalid Image file");
-    ReadPictures(file, PicturesWanted::All,
-                 [&](ReadPicture const& picture) { images_.emplace_back(ImportPicture(picture, store)); });
+    Require(DetectImageType(PictureFile(core.Get())) != ImageType::Unknown, "Invalid Image file");
+    ImportPictures(core.Get(), store, [&](ImportedImage image) {
+      images_.emplace_back(std::move(image));
+      return true;
+    });
   });
 }
 

@@ -1,6 +1,7 @@
 #include "image/export.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -134,7 +135,7 @@ std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size) {
   return ReadAll(stream.Get(), size);
 }
 
-Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
+Picture PictureOf(CoreElement element, PictureNeeds const& needs, int orientation) {
   Image const image = Convert(AddCoreReference(element), needs);
   CoreImageRecord info;
   ZURIdidRead::GetImageInfo(image.Get(), &info, sizeof info);
@@ -142,14 +143,16 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs) {
   Picture picture;
   picture.width = uint32_t(info.width);
   picture.height = uint32_t(info.height);
+  if (orientation >= 5) std::swap(picture.width, picture.height);
   picture.components = space ? uint32_t(space->GetNumComponents()) : 1;
   picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
   uint64_t const size = ZURIdidWrite::GetSampleByteCount(image.Get());
   Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
-  picture.samples = ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha)).Get(), size);
+  picture.samples =
+      ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha, orientation)).Get(), size);
   if (needs.takesAlpha) {
     picture.isAlphaMixedIn = ZURIdidRead::HasSoftMask(image.Get());
-    Stream const opacity(KXExtras::OpenOpacity(image.Get()));
+    Stream const opacity(KXExtras::OpenOpacity(image.Get(), orientation));
     if (opacity) picture.alpha = ReadAll(opacity.Get(), uint64_t{picture.width} * picture.height);
   }
   if (space && space->GetName() == u"Indexed") {
@@ -193,26 +196,53 @@ namespace {
 Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options, PictureNeeds needs,
                       char const* refusal) {
   if (options.RaiseExceptionIfNotUsableColor) needs.refusal = refusal;
-  Picture picture = PictureOf(image.image, needs);
+  Picture picture = PictureOf(image.image, needs, image.orientation);
   picture.horizontalResolution = image.horizontalResolution;
   picture.verticalResolution = image.verticalResolution;
+  if (image.orientation >= 5) std::swap(picture.horizontalResolution, picture.verticalResolution);
   if (options.ReverseGray) InvertSamples(picture.palette.empty() ? picture.samples : picture.palette);
   return picture;
 }
 
+// On white with the palette that it has: false where a color is both seen and hidden, or seen in part.
+bool WhitenHiddenColors(Picture& picture) {
+  if (picture.palette.empty() || picture.alpha.empty()) return picture.alpha.empty();
+  ChangeBits(picture, 8);
+  std::array<bool, 256> isSeen{}, isHidden{};
+  for (size_t i = 0; i < picture.alpha.size(); i++) {
+    if (picture.alpha[i] && picture.alpha[i] != 255) return false;
+    (picture.alpha[i] ? isSeen : isHidden)[picture.samples[i]] = true;
+  }
+  for (size_t i = 0; i < isSeen.size(); i++) {
+    if (isSeen[i] && isHidden[i]) return false;
+  }
+  for (size_t i = 0; i < picture.palette.size(); i++) {
+    if (isHidden[i / 3]) picture.palette[i] = 255;
+  }
+  picture.alpha.clear();
+  return true;
+}
+
 }  // namespace
 
-void PutOnPaper(Picture& picture) {
+void PutOnPaper(Picture& picture, uint32_t bits) {
   std::vector<uint8_t> const alpha = std::move(picture.alpha);
   picture.alpha.clear();
   if (alpha.empty()) return;
   ExpandPalette(picture);
-  ChangeBits(picture, 8);
+  ChangeBits(picture, bits);
   int const paper = picture.components == 4 ? 0 : 255;
   uint8_t* sample = picture.samples.data();
   for (int const cover : alpha) {
-    for (uint32_t k = 0; k < picture.components; k++, sample++) {
-      *sample = uint8_t((*sample * cover + paper * (255 - cover) + 127) / 255);
+    for (uint32_t k = 0; k < picture.components; k++) {
+      if (bits == 8) {
+        *sample = uint8_t((*sample * cover + paper * (255 - cover) + 127) / 255);
+      } else {
+        uint32_t const level = ((sample[0] << 8 | sample[1]) * cover + paper * 257 * (255 - cover) + 127) / 255;
+        sample[0] = uint8_t(level >> 8);
+        sample[1] = uint8_t(level);
+      }
+      sample += bits / 8;
     }
   }
 }
@@ -247,7 +277,7 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       break;
     case ImageType::GIF:
       picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
-      if (picture.palette.empty()) PutOnPaper(picture);  // which has room for no more colors
+      if (!WhitenHiddenColors(picture)) PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
       break;
     default:
@@ -264,7 +294,8 @@ void AddTiffPage(ImageToSave const& image, CImageSaveParams const& options, Tiff
   Picture picture = PictureToSave(image, options, needs, "Cannot write a TIFF file with this ColorSpace");
   if (!image.separations.empty()) picture.inks = image.separations;
   bool const isCmyk = picture.components == 4, isColored = picture.components == 3 || !picture.palette.empty();
-  if (isCmyk ? !options.TIFFCMYKAlpha : !isColored || options.DisableAlphaChannelGeneration) picture.alpha.clear();
+  if (options.DisableAlphaChannelGeneration && !(isCmyk && options.TIFFCMYKAlpha)) picture.alpha.clear();
+  if (isCmyk ? !options.TIFFCMYKAlpha : !isColored) PutOnPaper(picture, std::max(picture.bits, 8u));
   if (!picture.alpha.empty()) ExpandPalette(picture);
   picture.isAlphaMixedIn &= !isCmyk;
   writer.AddPage(std::move(picture), options);

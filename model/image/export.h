@@ -19,10 +19,11 @@ struct PictureNeeds {
   bool takesAlpha = false;
   char const* refusal = nullptr;  // raised instead of converting
 };
-Picture PictureOf(CoreElement image, PictureNeeds const& needs);
+// Turned to stand upright, by an orientation as in Exif.
+Picture PictureOf(CoreElement image, PictureNeeds const& needs, int orientation = 1);
 
-// Instead of its alpha, what that leaves of the colors on white.
-void PutOnPaper(Picture& picture);
+// Instead of its alpha, what that leaves of the colors on white, with 8 or 16 bits.
+void PutOnPaper(Picture& picture, uint32_t bits = 8);
 
 // The samples of an image as it has them, `size` bytes. Raises when they cannot be read.
 std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size);
@@ -34,7 +35,8 @@ CNamedColorSpace GetDeviceFamily(CColorSpace const& space);
 // An image as it is to be saved.
 struct ImageToSave {
   CoreElement image;
-  double horizontalResolution = 0, verticalResolution = 0;  // per inch
+  double horizontalResolution = 0, verticalResolution = 0;  // per inch, before it is turned
+  int orientation = 1;                                      // as in Exif: how it must be turned to stand upright
   std::vector<CInk> separations;                            // that its components are; else empty
 };
 

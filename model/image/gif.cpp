@@ -164,7 +164,7 @@ void ReduceColors(Picture& picture) {
 
 }  // namespace
 
-ReadPicture ReadGif(PictureFile const& file) {
+GifPicture ReadGif(PictureFile const& file) {
   std::vector<uint8_t> const data = file.Bytes(0, file.Size());
   CheckFirstPicture(data);
   Position position{data};
@@ -172,13 +172,14 @@ ReadPicture ReadGif(PictureFile const& file) {
   Require(gif != nullptr, "Invalid File - is not a GIF file.");
   int const transparent = FindPicture(gif.get());
 
-  ReadPicture picture;
+  GifPicture read;
+  Picture& picture = read.picture;
   picture.width = uint32_t(gif->Image.Width);
   picture.height = uint32_t(gif->Image.Height);
   MakeRoom(picture.samples, size_t{picture.width} * picture.height);
   for (uint32_t const y : RowsOf(gif->Image)) {
-    picture.hadWarnings = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) != GIF_OK;
-    if (picture.hadWarnings) break;  // the rest keeps the first color
+    read.isWhole = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) == GIF_OK;
+    if (!read.isWhole) break;  // the rest keeps the first color
   }
   if (ColorMapObject const* const colors = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
     for (int i = 0; i < colors->ColorCount; i++) {
@@ -192,7 +193,7 @@ ReadPicture ReadGif(PictureFile const& file) {
   if (transparent >= 0) {
     for (uint8_t const index : picture.samples) picture.alpha.push_back(index == transparent ? 0 : 255);
   }
-  return picture;
+  return read;
 }
 
 void WriteGif(Picture picture, PictureTarget& target) {

@@ -23,11 +23,19 @@ ImportedImage Import(CoreFileSystem const* system, CorePath path, WString const&
   EngineError const error = BrioSupport::OpenFile(system, path, mode, file.Receive());
   if (error != EngineError::None || !file) throw QuilleryError(error, title);
   QorDoc const store = document ? RARuziv::GetObjectStore(document->GetCoreDocument()) : QorDoc();
-  return FailWith(EngineError::CannotRead, title, [&] { return ImportFirstPicture(file.Get(), store); });
+  ImportedImage first;
+  FailWith(EngineError::CannotRead, title, [&] {
+    ImportPictures(file.Get(), store, [&](ImportedImage image) {
+      first = std::move(image);
+      return false;
+    });
+  });
+  return first;
 }
 
 ImageOrigin OriginOf(ImportedImage const& imported) {
   ImageOrigin origin;
+  origin.orientation = imported.orientation;
   origin.hadWarnings = imported.hadWarnings;
   return origin;
 }
@@ -242,7 +250,9 @@ CImage CImage::ChangeResolution(int32_t resolution) const {
   double const width = std::floor(GetWidth() / stepX), height = std::floor(GetHeight() / stepY);
   bool const isTooLarge = (stepX < 1 || stepY < 1) && width * height * GetNumberComponents() > kMostEnlarged;
   Require(width >= 1 && height >= 1 && !isTooLarge, "Conversion of this image to this new resolution will fail.");
-  return CImage(CoreReference<CoreElement>(KXExtras::RemakeImage(GetPDEElement(), stepX, stepY, nullptr)));
+  ImageOrigin origin;
+  origin.orientation = Own().origin.orientation;
+  return CImage(CoreReference<CoreElement>(KXExtras::RemakeImage(GetPDEElement(), stepX, stepY, nullptr)), origin);
 }
 
 ImageToSave CImage::ForSaving() const {
@@ -251,6 +261,7 @@ ImageToSave CImage::ForSaving() const {
   image.image = GetPDEElement();
   image.horizontalResolution = origin.horizontalResolution ? origin.horizontalResolution : GetHorizontalResolution();
   image.verticalResolution = origin.verticalResolution ? origin.verticalResolution : GetVerticalResolution();
+  image.orientation = origin.orientation;
   image.separations = origin.separations;
   return image;
 }

@@ -35,6 +35,7 @@ struct LockedBitmap {
 struct ImageOrigin {
   double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch, as files shall say
   std::vector<CInk> separations;                            // what its components are
+  int orientation = 1;                                      // as in Exif: how its file shall be turned to stand upright
   bool hadWarnings = false;                                 // something was wrong with its file
 };
 
@@ -59,6 +60,13 @@ class CImage : public ElementKind<CImage> {
   // Amounts of ink, for each pixel a byte of each.
   CImage(std::vector<uint8_t> const& samples, uint32_t width, uint32_t height,
          std::vector<boost::shared_ptr<CSeparationColorSpace>> const& inks);
+
+  // Both are turned in files as this one is.
+  std::unique_ptr<CImage> Clone(CloneFlags flags = CloneFlags::None) const { return Turned(ElementKind::Clone(flags)); }
+  std::unique_ptr<CImage> ColorConvert(CDocument const& document, ColorProfile profile, RenderIntent intent,
+                                       bool blackPointCompensation) const {
+    return Turned(ElementKind::ColorConvert(document, profile, intent, blackPointCompensation));
+  }
 
   // ---- What it is ---------------------------------------------------------------------------------------------------
 
@@ -126,6 +134,10 @@ class CImage : public ElementKind<CImage> {
 
  private:
   CImageImpl& Own() const { return static_cast<CImageImpl&>(*implementation_.operator->()); }
+  std::unique_ptr<CImage> Turned(std::unique_ptr<CImage> copy) const {
+    copy->Own().origin.orientation = Own().origin.orientation;
+    return copy;
+  }
   CoreImageRecord Info() const;
   CoreColorSpace Space() const { return ZURIdidRead::GetImageColorSpace(GetPDEElement()); }  // null for a stencil
   QorObj Dictionary() const;                                                                 // throws when inline

@@ -1,20 +1,22 @@
-// Pictures become images of documents here, whatever file they come from.
+// Pictures of files become images of documents here.
 //
-//   ReadPictures(file, PicturesWanted::All,
-//                [&](ReadPicture const& picture) { images.push_back(ImportPicture(picture, store)); });
+//   ImportPictures(file, store, [&](ImportedImage image) {
+//     images.push_back(std::move(image));
+//     return true;
+//   });
 #pragma once
 
+#include <functional>
+
+#include "engine/api/kx_extras.h"
 #include "framework/core_reference.h"
-#include "image/picture_files.h"
 
 struct ImportedImage {
   CoreReference<CoreElement> image;
-  double width = 0, height = 0;  // points, as it stands upright
+  int orientation = 1;  // of its data, as in Exif: how they must be turned to stand upright
   bool hadWarnings = false;
 };
 
-// A null store is that of the thread's temporary document.
-ImportedImage ImportPicture(ReadPicture const& picture, QorDoc store);
-
-// The first picture of a file, whose type is found out.
-ImportedImage ImportFirstPicture(CoreFile file, QorDoc store);
+// One after the other, so that only one is in memory; false stops. Files other than TIFF have one. A null store is that
+// of the thread's temporary document. Raises for a file of no known type and for one that is damaged or truncated.
+void ImportPictures(CoreFile file, QorDoc store, std::function<bool(ImportedImage)> const& take);

@@ -34,27 +34,6 @@ void Pack(uint8_t const* samples, size_t count, uint8_t* packed) {
   if (i < count) *packed = uint8_t(last);
 }
 
-// Pixels of `size` bytes. The picture changes its sides where the orientation lays it down.
-std::vector<uint8_t> Turn(std::vector<uint8_t> const& pixels, size_t width, size_t height, size_t size,
-                          int orientation) {
-  // Where the first pixel goes, and how far those to its right and below it are from there.
-  bool const isLyingDown = orientation >= 5;
-  size_t const columns = isLyingDown ? height : width, rows = isLyingDown ? width : height;
-  bool const fromRight = orientation == 2 || orientation == 3 || orientation == 6 || orientation == 7;
-  bool const fromBottom = orientation == 3 || orientation == 4 || orientation == 7 || orientation == 8;
-  ptrdiff_t const h = fromRight ? -1 : 1, v = ptrdiff_t(columns) * (fromBottom ? -1 : 1);
-  ptrdiff_t const right = isLyingDown ? v : h, down = isLyingDown ? h : v;
-  ptrdiff_t const first = ptrdiff_t((fromBottom ? rows - 1 : 0) * columns + (fromRight ? columns - 1 : 0));
-
-  std::vector<uint8_t> turned(pixels.size());
-  for (size_t y = 0; y < height; y++) {
-    uint8_t const* from = pixels.data() + y * width * size;
-    uint8_t* to = turned.data() + (first + ptrdiff_t(y) * down) * ptrdiff_t(size);
-    for (size_t x = 0; x < width; x++, from += size, to += right * ptrdiff_t(size)) std::copy_n(from, size, to);
-  }
-  return turned;
-}
-
 }  // namespace
 
 void CheckPictureSize(Picture const& picture, uint64_t bytesInFile) {
@@ -128,34 +107,6 @@ void ChangeBits(Picture& picture, uint32_t bits) {
   }
   picture.samples = std::move(changed);
   picture.bits = bits;
-}
-
-void TurnUpright(Picture& picture, int orientation) {
-  if (orientation < 2 || orientation > 8) return;
-  size_t const width = picture.width, height = picture.height, count = width * picture.components;
-  uint32_t const bits = picture.bits;
-  std::vector<uint8_t> bytes;
-  if (bits < 8) {
-    bytes.resize(count * height);
-    for (size_t y = 0; y < height; y++) UnpackSamples(picture.Row(y), count, bits, &bytes[y * count]);
-  } else {
-    bytes = std::move(picture.samples);
-  }
-  bytes = Turn(bytes, width, height, picture.components * std::max(bits / 8, 1u), orientation);
-  if (!picture.alpha.empty()) picture.alpha = Turn(picture.alpha, width, height, 1, orientation);
-  if (orientation >= 5) {
-    std::swap(picture.width, picture.height);
-    std::swap(picture.horizontalResolution, picture.verticalResolution);
-  }
-  if (bits >= 8) {
-    picture.samples = std::move(bytes);
-    return;
-  }
-  size_t const turnedCount = size_t{picture.width} * picture.components;
-  MakeRoom(picture.samples, picture.RowBytes() * picture.height);
-  for (size_t y = 0; y < picture.height; y++) {
-    PackSamples(&bytes[y * turnedCount], turnedCount, bits, picture.Row(y));
-  }
 }
 
 void InvertSamples(std::vector<uint8_t>& samples) {

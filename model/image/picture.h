@@ -10,8 +10,6 @@
 
 #include "color/ink.h"
 
-class PictureFile;
-
 struct Picture {
   uint32_t width = 0, height = 0;
   uint32_t components = 1;  // 1 gray, 3 RGB, 4 CMYK; with `inks` one for each
@@ -29,19 +27,6 @@ struct Picture {
   uint8_t const* Row(size_t row) const { return samples.data() + row * RowBytes(); }
 };
 
-// As it comes from a file.
-struct ReadPicture : Picture {
-  char const* filter = "FlateDecode";   // that the document shall store it with
-  bool isEncoded = false;               // `samples` are the file's own data, encoded with that filter
-  PictureFile const* source = nullptr;  // if not null, these data are its first `sourceSize` bytes instead
-  uint64_t sourceSize = 0;
-  bool hasRowPredictors = false;  // encoded with "FlateDecode", each row as PNG predicts it
-  bool isPlainRgb = false;        // encoded with "DCTDecode", but not as YCbCr
-  bool isInverted = false;        // the highest sample is 0
-  int orientation = 1;            // as in Exif: how it must be turned to stand upright
-  bool hadWarnings = false;       // something was wrong with the data
-};
-
 // Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before
 // memory is taken.
 void CheckPictureSize(Picture const& picture, uint64_t bytesInFile);
@@ -53,7 +38,6 @@ void MakeRoom(std::vector<uint8_t>& bytes, size_t size);
 void UnpackSamples(uint8_t const* packed, size_t count, uint32_t bits, uint8_t* samples);
 void PackSamples(uint8_t const* samples, size_t count, uint32_t bits, uint8_t* packed);
 
-void ExpandPalette(Picture& picture);                 // to RGB
-void ChangeBits(Picture& picture, uint32_t bits);     // to 8 or 16, the same colors; of indexes the same values
-void TurnUpright(Picture& picture, int orientation);  // samples and alpha
+void ExpandPalette(Picture& picture);              // to RGB
+void ChangeBits(Picture& picture, uint32_t bits);  // to 8 or 16, the same colors; of indexes the same values
 void InvertSamples(std::vector<uint8_t>& samples);

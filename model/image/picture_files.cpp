@@ -92,20 +92,3 @@ ImageType DetectImageType(PictureFile const& file) {
   }
   return ImageType::Unknown;
 }
-
-void ReadPictures(PictureFile const& file, PicturesWanted wanted, TakePicture const& take) {
-  switch (DetectImageType(file)) {
-    case ImageType::TIFF:
-      return ReadTiff(file, wanted, take);
-    case ImageType::JPEG:
-      return take(ReadJpeg(file));
-    case ImageType::BMP:
-      return take(ReadBmp(file));
-    case ImageType::PNG:
-      return take(ReadPng(file, PngSamples::AsStored));
-    case ImageType::GIF:
-      return take(ReadGif(file));
-    default:
-      throw std::runtime_error("This image file is not of the proper type to be imported or cannot be read properly.");
-  }
-}

@@ -1,7 +1,6 @@
 // Picture files on disk and in callers' streams.
 //
-//   PictureFile const file(coreFile);
-//   ReadPictures(file, PicturesWanted::First, [&](ReadPicture picture) { … });
+//   if (DetectImageType(file) == ImageType::GIF) Show(ReadGif(file).picture);
 //
 //   SavePicture(path, [&](PictureTarget& target) { WritePng(picture, target); });
 #pragma once
@@ -83,21 +82,16 @@ class KeptException {
 // By the first bytes; Unknown for what is none of them.
 ImageType DetectImageType(PictureFile const& file);
 
-using TakePicture = std::function<void(ReadPicture picture)>;
-enum class PicturesWanted { First, All };
-
-// One after the other, so that only one is in memory. Files other than TIFF have one. Raises for a file of no known
-// type and for one that is damaged or truncated.
-void ReadPictures(PictureFile const& file, PicturesWanted wanted, TakePicture const& take);
+// The engine reads all others (KXExtras::ImportPictures). Both raise for a damaged file.
+Picture ReadBmp(PictureFile const& file);
+struct GifPicture {
+  Picture picture;
+  bool isWhole = true;
+};
+GifPicture ReadGif(PictureFile const& file);
 
 // Each format has a file of its own, the only one that knows the library behind it.
 [[noreturn]] void RefuseLibrary(std::string what);  // for a LateLibrary
-ReadPicture ReadBmp(PictureFile const& file);
-ReadPicture ReadGif(PictureFile const& file);
-ReadPicture ReadJpeg(PictureFile const& file);
-enum class PngSamples { AsStored, Decoded };  // as stored where a document can hold them so
-ReadPicture ReadPng(PictureFile const& file, PngSamples wanted);
-void ReadTiff(PictureFile const& file, PicturesWanted wanted, TakePicture const& take);
 
 // They raise for samples that the format cannot hold.
 void WriteBmp(Picture picture, PictureTarget& target);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <csetjmp>
-#include <cstring>
 #include <stdexcept>
 #include <string>
 
@@ -14,30 +13,19 @@
 
 namespace {
 
-constexpr double kInchesPerMetre = 39.3701, kScreenGamma = 2.2;
+constexpr double kInchesPerMetre = 39.3701;
 
 // Its errors jump back to Run, over frames that must have no destructors, and are thrown there. Those of our own
 // procedures, which it calls, come through it in the same way.
 class Png {
  public:
-  using Transfer = void (*)(png_structp, png_bytep, size_t);
-
-  enum class Way { Read, Write };
-  explicit Png(Way way) : isReading_(way == Way::Read) {
-    auto const create = isReading_ ? png_create_read_struct : png_create_write_struct;
-    png = create(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {});
+  Png() {
+    png = png_create_write_struct(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {});
     if (png) info = png_create_info_struct(png);
-    Require(info, isReading_ ? "Cannot allocate memory to import a PNG file."
-                             : "Cannot create PNG file for which to write the image.");
+    Require(info, "Cannot create PNG file for which to write the image.");
     png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
   }
-  ~Png() {
-    if (isReading_) {
-      png_destroy_read_struct(&png, &info, nullptr);
-    } else {
-      png_destroy_write_struct(&png, &info);
-    }
-  }
+  ~Png() { png_destroy_write_struct(&png, &info); }
   Png(Png const&) = delete;
   Png& operator=(Png const&) = delete;
 
@@ -67,68 +55,10 @@ class Png {
     std::longjmp(self->recovery_, 1);
   }
 
-  bool const isReading_;
   KeptException kept_;
   std::jmp_buf recovery_;
   char message_[200] = {};
 };
-
-// ---- Reading --------------------------------------------------------------------------------------------------------
-
-struct Position {
-  PictureFile const& file;
-  uint64_t at = 0;
-};
-
-// Whether libpng would change nothing in the samples, so that a document can hold the very data of the file.
-bool ArePlain(png_structp png, png_infop info) {
-  int const type = png_get_color_type(png, info);
-  if (png_get_interlace_type(png, info) != PNG_INTERLACE_NONE || png_get_bit_depth(png, info) > 8 ||
-      png_get_valid(png, info, PNG_INFO_tRNS) || (type != PNG_COLOR_TYPE_GRAY && type != PNG_COLOR_TYPE_RGB)) {
-    return false;
-  }
-  double gamma;
-  constexpr double kUnseen = 0.05;  // as libpng has it
-  return png_get_valid(png, info, PNG_INFO_iCCP) || !png_get_gAMA(png, info, &gamma) ||
-         std::abs(kScreenGamma * gamma - 1) < kUnseen;
-}
-
-// The data of all its chunks in one. Empty when any is damaged, which libpng can judge better.
-std::vector<uint8_t> DataOf(PictureFile const& file) {
-  std::vector<uint8_t> data;
-  uint8_t head[8], check[4];
-  for (uint64_t at = 8; file.Read(at, head, sizeof head) == sizeof head;) {
-    uint32_t const size = png_get_uint_32(head);
-    at += sizeof head;
-    if (!std::memcmp(head + 4, "IEND", 4)) return data;
-    if (!std::memcmp(head + 4, "IDAT", 4)) {
-      if (size > file.Size() - at) break;
-      size_t const begin = data.size();
-      data.resize(begin + size);
-      if (file.Read(at, data.data() + begin, size) != size || file.Read(at + size, check, 4) != 4) break;
-      uint32_t const sum = libdeflate_crc32(libdeflate_crc32(0, head + 4, 4), data.data() + begin, size);
-      if (sum != png_get_uint_32(check)) break;
-    }
-    at += uint64_t{size} + 4;
-  }
-  return {};
-}
-
-// The last component of each pixel becomes the alpha.
-void SplitAlpha(Picture& picture) {
-  uint32_t const colors = --picture.components;
-  size_t const count = size_t{picture.width} * picture.height;
-  MakeRoom(picture.alpha, count);
-  uint8_t const* from = picture.samples.data();
-  uint8_t* to = picture.samples.data();
-  for (uint8_t& alpha : picture.alpha) {
-    for (uint32_t i = 0; i < colors; i++) *to++ = *from++;
-    alpha = *from++;
-  }
-  picture.samples.resize(count * colors);
-}
-
-// ---- Writing --------------------------------------------------------------------------------------------------------
 
 void AddAlpha(Picture& picture) {
   ExpandPalette(picture);
@@ -190,71 +120,6 @@ std::string NameOf(std::vector<uint8_t> const& profile) {
 
 }  // namespace
 
-ReadPicture ReadPng(PictureFile const& file, PngSamples wanted) {
-  ReadPicture picture;
-  bool isPlain = false;
-  Position position{file};
-  Png library(Png::Way::Read);
-  png_structp const png = library.png;
-  png_infop const info = library.info;
-  png_charp profileName = nullptr;
-  png_bytep profile = nullptr;
-  uint32_t profileSize = 0;
-  library.Run([&] {
-    png_set_read_fn(png, &position, [](png_structp png, png_bytep bytes, size_t count) {
-      auto& position = *static_cast<Position*>(png_get_io_ptr(png));
-      Png::Call(png, [&] {
-        Require(position.file.Read(position.at, bytes, count) == count, "The image file is truncated.");
-        position.at += count;
-      });
-    });
-    png_set_crc_action(png, PNG_CRC_QUIET_USE, PNG_CRC_QUIET_USE);
-    png_read_info(png, info);
-    isPlain = ArePlain(png, info);
-    png_set_strip_16(png);
-    bool const hasPalette = png_get_color_type(png, info) == PNG_COLOR_TYPE_PALETTE;
-    // Transparent colors become alpha.
-    if (hasPalette || png_get_valid(png, info, PNG_INFO_tRNS)) png_set_expand(png);
-    int compression;
-    double gamma;
-    if (png_get_iCCP(png, info, &profileName, &compression, &profile, &profileSize)) {
-      // It says what the samples mean.
-    } else if (png_get_gAMA(png, info, &gamma)) {
-      png_set_gamma(png, kScreenGamma, gamma);
-    }
-    png_set_interlace_handling(png);
-    png_read_update_info(png, info);
-  });
-  if (profile) picture.profile.assign(profile, profile + profileSize);
-  picture.width = png_get_image_width(png, info);
-  picture.height = png_get_image_height(png, info);
-  picture.components = png_get_channels(png, info);
-  picture.bits = png_get_bit_depth(png, info);
-  CheckPictureSize(picture, file.Size());
-
-  if (isPlain && wanted == PngSamples::AsStored) picture.samples = DataOf(file);
-  picture.isEncoded = picture.hasRowPredictors = !picture.samples.empty();
-  if (!picture.isEncoded) {
-    MakeRoom(picture.samples, picture.RowBytes() * picture.height);
-    std::vector<png_bytep> rows(picture.height);
-    for (size_t y = 0; y < rows.size(); y++) rows[y] = picture.Row(y);
-    library.Run([&] {
-      png_read_image(png, rows.data());
-      png_read_end(png, info);
-    });
-  }
-  uint32_t horizontal = 0, vertical = 0;
-  int unit = PNG_RESOLUTION_UNKNOWN;
-  png_get_pHYs(png, info, &horizontal, &vertical, &unit);
-  if (horizontal && vertical) {
-    bool const isMetre = unit == PNG_RESOLUTION_METER;  // else only their proportion counts
-    picture.horizontalResolution = isMetre ? horizontal / kInchesPerMetre : 72;
-    picture.verticalResolution = isMetre ? vertical / kInchesPerMetre : 72. * vertical / horizontal;
-  }
-  if (picture.components == 2 || picture.components == 4) SplitAlpha(picture);
-  return picture;
-}
-
 void WritePng(Picture picture, PictureTarget& target) {
   bool const hasAlpha = !picture.alpha.empty();
   if (hasAlpha) AddAlpha(picture);
@@ -265,7 +130,7 @@ void WritePng(Picture picture, PictureTarget& target) {
   bool const isPacked = picture.samples.size() <= kMostAtOnce;
   PictureBytes const data = isPacked ? PackRows(picture) : PictureBytes();
 
-  Png library(Png::Way::Write);
+  Png library;
   library.Run([&] {
     png_structp const png = library.png;
     png_infop const info = library.info;
@@ -284,8 +149,10 @@ void WritePng(Picture picture, PictureTarget& target) {
     if (isPalette) {
       png_set_PLTE(png, info, reinterpret_cast<png_colorp>(picture.palette.data()), int(picture.palette.size() / 3));
     } else if (!name.empty()) {
+      png_set_benign_errors(png, true);  // goes without a profile that the library refuses
       png_set_iCCP(png, info, name.c_str(), PNG_COMPRESSION_TYPE_BASE, picture.profile.data(),
                    uint32_t(picture.profile.size()));
+      png_set_benign_errors(png, false);
     }
     if (picture.horizontalResolution > 0 && picture.verticalResolution > 0) {
       png_set_pHYs(png, info, uint32_t(picture.horizontalResolution * kInchesPerMetre),

@@ -13,10 +13,10 @@
 namespace {
 
 // As it looks on white paper, with 8 bits for gray, or for red, green and blue.
-Picture PixelsOf(CImage const& image) {
+Picture PixelsOf(CImage const& image, int orientation) {
   PictureNeeds needs;
   needs.takesAlpha = true;
-  Picture picture = PictureOf(image.GetPDEElement(), needs);
+  Picture picture = PictureOf(image.GetPDEElement(), needs, orientation);
   PutOnPaper(picture);
   ExpandPalette(picture);
   ChangeBits(picture, 8);
@@ -67,11 +67,8 @@ CForm COCREngineImpl::PlaceTextUnder(CImage const& image, CDocument const* docum
   CMatrix const matrix = image.GetMatrix();
   bool const isMirrored = matrix.A * matrix.D < matrix.B * matrix.C;
   double const width = image.GetWidth(), height = image.GetHeight();
-  {
-    Picture picture = PixelsOf(image);
-    if (isMirrored) TurnUpright(picture, 4);
-    Give(picture, *engine_);
-  }
+  constexpr int kStands = 1, kIsMirrored = 4;  // as Exif counts
+  Give(PixelsOf(image, isMirrored ? kIsMirrored : kStands), *engine_);
   engine_->SetResolution(resolution_);
   engine_->Recognize();
 

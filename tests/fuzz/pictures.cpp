@@ -4,20 +4,24 @@
 
 #include "document/document.h"
 #include "framework/library.h"
+#include "image/export.h"
+#include "image/import.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
 #include "tests/model/support.h"
 
 namespace {
 
-void WriteAgain(ReadPicture const& picture) {
-  if (picture.isEncoded) return;
+void WriteAgain(CoreElement image) {
+  PictureNeeds needs;
+  needs.takesCmyk = needs.takesAlpha = true;
+  Picture picture = PictureOf(image, needs);
   CoreFileHolder file;
   BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
                         FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
   PictureTarget target(file.Get());
   TiffWriter writer(target, TIFFByteOrder::BigEndian);
-  writer.AddPage(picture, {});
+  writer.AddPage(std::move(picture), {});
   writer.Close();
 }
 
@@ -29,7 +33,10 @@ extern "C" int LLVMFuzzerTestOneInput(uint8_t const* data, size_t size) {
   CoreFileHolder file;
   BrioSupport::OpenFile(GetStreamFileSys(), PathOf(&stream), FileOpenMode::None, file.Receive());
   try {
-    ReadPictures(PictureFile(file.Get()), PicturesWanted::All, WriteAgain);
+    ImportPictures(file.Get(), {}, [](ImportedImage image) {
+      WriteAgain(image.image.Get());
+      return true;
+    });
   } catch (std::runtime_error const&) {
   }
   return 0;

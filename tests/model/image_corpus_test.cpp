@@ -43,9 +43,7 @@ Picture Plain(Picture picture) {
 }
 
 Picture ReadOther(std::string const& path) {
-  CoreFileHolder file;
-  BrioSupport::OpenFile(nullptr, CorePathName(StringToWString(path)).Get(), FileOpenMode::Read, file.Receive());
-  return Plain(::ReadPng(PictureFile(file.Get()), PngSamples::Decoded));
+  return Plain(PictureOf(CImage(StringToWString(path)).GetPDEElement(), {}));
 }
 
 // How far the samples are apart, on average; infinite for another size.

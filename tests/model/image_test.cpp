@@ -273,6 +273,106 @@ TEST_F(Images, AreSavedOnWhiteWhereFilesHaveNoAlpha) {
   std::remove(WStringToString(path).c_str());
 }
 
+// What is to be seen on white, as bytes of RGB or CMYK.
+std::vector<uint8_t> LookOf(CImage const& image, bool takesCmyk) {
+  PictureNeeds needs;
+  needs.takesCmyk = takesCmyk;
+  needs.takesAlpha = true;
+  Picture picture = PictureOf(image.GetPDEElement(), needs);
+  PutOnPaper(picture);
+  ExpandPalette(picture);
+  ChangeBits(picture, 8);
+  if (picture.components > 1) return picture.samples;
+  std::vector<uint8_t> colors;
+  for (uint8_t const gray : picture.samples) colors.insert(colors.end(), 3, gray);
+  return colors;
+}
+
+std::string FileBytes(std::string const& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST_F(Images, LookTheSameInFilesOfEveryType) {
+  struct Space {
+    char const* object;
+    uint32_t components;
+    char const* profile;
+  } const spaces[] = {{"/DeviceGray", 1, "GG22.icc"},
+                      {"/DeviceRGB", 3, "sRGB.icc"},
+                      {"/DeviceCMYK", 4, "zqv9.icc"},
+                      {"[/Indexed/DeviceRGB 1<303840 C0C8D0>]", 1, nullptr}};
+  struct Type {
+    ImageType type;
+    bool holdsAlpha, holdsProfiles, holdsResolution, holdsCmyk;
+    int tolerance;
+  } const types[] = {{ImageType::TIFF, true, true, true, true, 1},
+                     {ImageType::JPEG, false, true, true, true, 20},
+                     {ImageType::BMP, false, false, false, false, 1},
+                     {ImageType::PNG, true, true, true, false, 1},
+                     {ImageType::GIF, false, false, false, false, 40}};
+  constexpr uint32_t kWidth = 16, kHeight = 8;
+  std::string opacity;
+  for (uint32_t i = 0; i < kWidth * kHeight; i++) opacity += char(255 - i);
+  for (Space const& space : spaces) {
+    bool const isIndexed = space.object[0] == '[';
+    for (uint32_t const bits : {1, 8, 16}) {
+      if (isIndexed && bits == 16) continue;
+      std::string samples;
+      for (uint32_t y = 0; y < kHeight; y++) {
+        std::vector<uint8_t> row, packed((kWidth * space.components * bits + 7) / 8);
+        for (uint32_t i = 0; i < kWidth * space.components; i++) {
+          uint32_t const level = 40 + i / space.components * 6 + y * 5 + i % space.components * 10;
+          row.push_back(uint8_t(isIndexed || bits == 1 ? i / space.components / 8 : level));
+          if (bits == 16) row.push_back(77);
+        }
+        PackSamples(row.data(), row.size(), std::min(bits, 8u), packed.data());
+        samples.append(packed.begin(), packed.end());
+      }
+      for (bool const hasAlpha : {false, true}) {
+        for (bool const hasProfile : {false, true}) {
+          if (hasProfile && isIndexed) continue;
+          std::string const size = "/Width 16/Height 8/BitsPerComponent ";
+          std::string const object = hasProfile ? "[/ICCBased 7 0 R]" : space.object;
+          std::string const profile =
+              hasProfile ? FileBytes(RESOURCES_DIR "/Color/Profiles/" + std::string(space.profile)) : "";
+          auto const image = Open(
+              {size + std::to_string(bits) + "/ColorSpace" + object + (hasAlpha ? "/SMask 6 0 R|" : "|") + samples,
+               size + "8/ColorSpace/DeviceGray|" + opacity, "/N " + std::to_string(space.components) + "|" + profile});
+          image->SetResolution(200, 100);
+          for (Type const& type : types) {
+            SCOPED_TRACE("type " + std::to_string(int(type.type)) + ", " + std::to_string(bits) + " bits of " + object +
+                         space.object + (hasAlpha ? " with alpha" : ""));
+            WString const path = StringToWString(testing::TempDir() + "image_of_every_type");
+            std::string const error = ErrorOf([&] { image->Save(path, type.type); });
+            if (error != "none") {  // for samples that the type does not have
+              EXPECT_NE(error.find("bits per component"), std::string::npos) << error;
+              EXPECT_NE(bits, 8u);
+              continue;
+            }
+            CImage const saved(path);
+            std::vector<uint8_t> const expected = LookOf(*image, type.holdsCmyk), look = LookOf(saved, type.holdsCmyk);
+            ASSERT_EQ(expected.size(), look.size());
+            int difference = 0;
+            for (size_t i = 0; i < look.size(); i++) difference = std::max(difference, std::abs(look[i] - expected[i]));
+            EXPECT_LE(difference, type.tolerance);
+            bool const isColored = space.components == 3 || isIndexed;
+            if (type.holdsAlpha && isColored) {
+              EXPECT_EQ(saved.HasSoftMask(), hasAlpha);
+            }
+            if (type.holdsProfiles && space.components < 4) {
+              EXPECT_EQ(saved.GetColorSpace()->GetName() == u"ICCBased", hasProfile);
+            }
+            EXPECT_NEAR(saved.GetMatrix().A, type.holdsResolution ? 16 * 72 / 200. : 16, 0.01);
+            EXPECT_NEAR(saved.GetMatrix().D, type.holdsResolution ? 8 * 72 / 100. : 8, 0.01);
+            std::remove(WStringToString(path).c_str());
+          }
+        }
+      }
+    }
+  }
+}
+
 TEST_F(Images, AreOnlySavedWithFittingParameters) {
   auto const gray = Open({"/Width 4/Height 2/ColorSpace/DeviceGray|12345678"});
   auto const save = [&](ImageType type, auto change) {

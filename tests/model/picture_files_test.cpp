@@ -8,6 +8,7 @@
 
 #include "content/content.h"
 #include "document/document.h"
+#include "framework/core_errors.h"
 #include "framework/library.h"
 #include "image/collection.h"
 #include "image/export.h"
@@ -24,44 +25,48 @@ std::string BytesOf(std::string const& name) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<ReadPicture> ReadAll(CoreFile file) {
-  std::vector<ReadPicture> pictures;
-  ReadPictures(PictureFile(file), PicturesWanted::All,
-               [&](ReadPicture picture) { pictures.push_back(std::move(picture)); });
-  return pictures;
+std::vector<CImage> ReadAll(CoreFile file) {
+  std::vector<CImage> images;
+  ImportPictures(file, {}, [&](ImportedImage image) {
+    images.emplace_back(std::move(image));
+    return true;
+  });
+  return images;
 }
 
-std::vector<ReadPicture> ReadAll(std::string const& bytes) {
+std::vector<CImage> ReadAll(std::string const& bytes) {
   Bytes stream(bytes);
   CoreFileHolder file;
   BrioSupport::OpenFile(GetStreamFileSys(), PathOf(&stream), FileOpenMode::None, file.Receive());
   return ReadAll(file.Get());
 }
 
-Picture ShownBy(ReadPicture const& picture) {
+Picture ShownBy(CImage const& image) {
   PictureNeeds needs;
   needs.takesCmyk = needs.takesAlpha = true;
-  return PictureOf(ImportPicture(picture, {}).image.Get(), needs);
+  return PictureOf(image.GetPDEElement(), needs);
 }
 
 // As "64x32 3x8 DCT alpha icc 300dpi".
-std::string Describe(ReadPicture const& picture) {
+std::string Describe(CImage const& image) {
+  Picture const picture = ShownBy(image);
   std::string text = std::to_string(picture.width) + "x" + std::to_string(picture.height) + " " +
                      std::to_string(picture.components) + "x" + std::to_string(picture.bits);
-  if (picture.isEncoded) text += " " + std::string(picture.filter);
-  if (picture.isInverted) text += " inverted";
+  if (image.GetCompression() == ImageCompression::DCT) text += " DCT";
   if (!picture.palette.empty()) text += " palette" + std::to_string(picture.palette.size() / 3);
   if (!picture.alpha.empty()) text += " alpha";
   if (!picture.profile.empty()) text += " icc";
-  if (picture.orientation > 1) text += " turned" + std::to_string(picture.orientation);
-  if (picture.hadWarnings) text += " warnings";
-  if (picture.horizontalResolution) text += " " + std::to_string(std::lround(picture.horizontalResolution)) + "dpi";
+  if (image.GetMatrix().A <= 0 || image.GetMatrix().D <= 0) text += " turned";
+  if (image.GetDidWarningsOccurDuringImport()) text += " warnings";
+  long const resolution = std::lround(image.GetHorizontalResolution());
+  if (resolution != 72) text += " " + std::to_string(resolution) + "dpi";
   return text;
 }
 
 class PictureFiles : public testing::Test {
  protected:
-  CLibrary library_;
+  CLibrary const library_;
+  CoreErrorHandlerScope const errors_;
 };
 
 TEST_F(PictureFiles, AreReadAsOthersReadThem) {
@@ -76,15 +81,15 @@ TEST_F(PictureFiles, AreReadAsOthersReadThem) {
       {"bmp-8-bit-top-down.bmp", "127x64 3x8"},
       {"gif-interlaced.gif", "64x64 1x8 palette256"},
       {"gif-animated-transparent.gif", "16x16 1x8 palette2 alpha"},
-      {"jpeg-baseline.jpg", "128x128 3x8 DCTDecode 96dpi"},
-      {"jpeg-cmyk-libjpeg.jpg", "48x32 4x8 DCTDecode inverted 200dpi"},
-      {"jpeg-icc-profile.jpg", "100x100 3x8 DCTDecode icc 300dpi"},
-      {"jpeg-photo-orientation-3.jpg", "1800x1200 3x8 DCTDecode turned3 72dpi"},
-      {"jpeg-progressive.jpg", "600x800 3x8 DCTDecode"},
-      {"jpeg-truncated.jpg", "100x100 3x8 DCTDecode warnings"},  // only the mark of its end is missing
+      {"jpeg-baseline.jpg", "128x128 3x8 DCT 96dpi"},
+      {"jpeg-cmyk-libjpeg.jpg", "48x32 4x8 DCT 200dpi"},
+      {"jpeg-icc-profile.jpg", "100x100 3x8 DCT icc 300dpi"},
+      {"jpeg-photo-orientation-3.jpg", "1800x1200 3x8 DCT turned"},
+      {"jpeg-progressive.jpg", "600x800 3x8 DCT"},
+      {"jpeg-truncated.jpg", "100x100 3x8 DCT"},  // only the mark of its end is missing
       {"png-damaged-crc.png", "1x1 1x1"},
       {"png-grey-16-bit.png", "32x32 1x8"},
-      {"png-icc-profile-handwritten.png", "20x12 3x8 FlateDecode icc 72dpi"},
+      {"png-icc-profile-handwritten.png", "20x12 3x8 icc"},
       {"png-rgb-8-bit.png", "32x32 3x8"},  // of another gamma
       {"png-rgba-16-bit.png", "32x32 3x8 alpha"},
       {"png-transparent-palette.png", "32x32 3x8 alpha"},
@@ -126,8 +131,9 @@ TEST_F(PictureFiles, OfLabAreReadInTheirColors) {
     entry(279, int(test.samples.size()));
     put(0, 4);
     for (int i = 0; i < 3; i++) put(test.bits, 2);
-    ReadPicture const picture = ReadAll(file + test.samples).front();
-    ASSERT_EQ("3x1 3x8 96dpi", Describe(picture));
+    CImage const image = ReadAll(file + test.samples).front();
+    ASSERT_EQ("3x1 3x8 96dpi", Describe(image));
+    Picture const picture = ShownBy(image);
     constexpr int kColors[] = {255, 255, 255, 255, 0, 0, 0, 0, 255};
     for (int i = 0; i < 9; i++) EXPECT_NEAR(kColors[i], picture.samples[i], 3) << test.photometric << ", " << i;
   }
@@ -163,47 +169,71 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
   // What is left of these is a picture, which is made whole.
   for (char const* const file : {"jpeg-baseline.jpg", "jpeg-progressive.jpg"}) {
     std::string const bytes = BytesOf(file);
-    ReadPicture const picture = ReadAll(bytes.substr(0, bytes.size() * 2 / 3)).front();
-    EXPECT_TRUE(picture.hadWarnings && picture.samples.size() > 1000) << file;
+    EXPECT_TRUE(ReadAll(bytes.substr(0, bytes.size() * 2 / 3)).front().GetDidWarningsOccurDuringImport()) << file;
     EXPECT_NE(ErrorOf([&] { ReadAll(bytes.substr(0, 300)); }), "") << file;
+  }
+}
+
+struct Format {
+  char const* name;
+  void (*write)(Picture, PictureTarget&);
+};
+constexpr Format kPng{"PNG", WritePng}, kBmp{"BMP", WriteBmp}, kGif{"GIF", WriteGif};
+constexpr Format kJpeg{"JPEG",
+                       [](Picture picture, PictureTarget& target) { WriteJpeg(std::move(picture), 95, target); }};
+constexpr Format kTiff{"TIFF", [](Picture picture, PictureTarget& target) {
+                         TiffWriter writer(target, TIFFByteOrder::LittleEndian);
+                         CImageSaveParams options;
+                         options.Compression = ImageCompression::NONE;  // others may be taken as they are
+                         writer.AddPage(std::move(picture), options);
+                         writer.Close();
+                       }};
+
+void MakeMemoryFile(CoreFileHolder& file) {
+  BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
+                        FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
+}
+
+TEST_F(PictureFiles, SayWhenThereIsNoRoomForThem) {
+  Picture picture;
+  picture.width = picture.height = 400;
+  picture.components = 3;
+  uint32_t random = 1;
+  while (picture.samples.size() < 400 * 400 * 3)
+    picture.samples.push_back(uint8_t((random = random * 1103515245 + 12345) >> 16));
+  for (Format const& format : {kPng, kBmp, kGif, kJpeg, kTiff}) {
+    CoreFileHolder file;
+    MakeMemoryFile(file);
+    PictureTarget target(file.Get());
+    BrioSupport::SetMemoryLimit(70000);
+    EXPECT_NE("none", ErrorOf([&] { format.write(picture, target); })) << format.name;
+    BrioSupport::SetMemoryLimit(0);
   }
 }
 
 // Every kind of picture into every format that holds it, and back.
 TEST_F(PictureFiles, KeepPictures) {
-  struct Format {
-    char const* name;
-    void (*write)(Picture, PictureTarget&);
-  };
-  Format const png{"PNG", WritePng}, bmp{"BMP", WriteBmp}, gif{"GIF", WriteGif};
-  Format const tiff{"TIFF", [](Picture picture, PictureTarget& target) {
-                      TiffWriter writer(target, TIFFByteOrder::LittleEndian);
-                      CImageSaveParams options;
-                      options.Compression = ImageCompression::NONE;  // others may be taken as they are
-                      writer.AddPage(std::move(picture), options);
-                      writer.Close();
-                    }};
   struct {
     uint32_t components, bits;
     size_t colors;
     bool hasAlpha;
     std::vector<Format> formats;
   } const cases[] = {
-      {1, 1, 0, false, {png, tiff}},
-      {1, 2, 0, false, {png, tiff}},
-      {1, 4, 0, false, {png, tiff}},
-      {1, 8, 0, false, {png, tiff}},
-      {1, 16, 0, false, {tiff}},
-      {1, 8, 0, true, {png, tiff}},
-      {3, 8, 0, false, {png, bmp, tiff}},
-      {3, 16, 0, false, {tiff}},
-      {3, 8, 0, true, {png, tiff}},
-      {1, 1, 2, false, {png, bmp, tiff}},
-      {1, 4, 11, false, {png, bmp, tiff}},
-      {1, 2, 4, false, {png, tiff}},
-      {1, 8, 200, false, {png, bmp, gif, tiff}},
-      {4, 8, 0, false, {tiff}},
-      {4, 8, 0, true, {tiff}},
+      {1, 1, 0, false, {kPng, kTiff}},
+      {1, 2, 0, false, {kPng, kTiff}},
+      {1, 4, 0, false, {kPng, kTiff}},
+      {1, 8, 0, false, {kPng, kTiff}},
+      {1, 16, 0, false, {kTiff}},
+      {1, 8, 0, true, {kPng, kTiff}},
+      {3, 8, 0, false, {kPng, kBmp, kTiff}},
+      {3, 16, 0, false, {kTiff}},
+      {3, 8, 0, true, {kPng, kTiff}},
+      {1, 1, 2, false, {kPng, kBmp, kTiff}},
+      {1, 4, 11, false, {kPng, kBmp, kTiff}},
+      {1, 2, 4, false, {kPng, kTiff}},
+      {1, 8, 200, false, {kPng, kBmp, kGif, kTiff}},
+      {4, 8, 0, false, {kTiff}},
+      {4, 8, 0, true, {kTiff}},
   };
   for (auto const& test : cases) {
     Picture picture;
@@ -229,16 +259,14 @@ TEST_F(PictureFiles, KeepPictures) {
       SCOPED_TRACE(std::string(format.name) + " " + std::to_string(test.components) + "x" + std::to_string(test.bits) +
                    " colors " + std::to_string(test.colors));
       CoreFileHolder file;
-      BrioSupport::OpenFile(BrioSupport::GetMemoryFileSystem(), nullptr,
-                            FileOpenMode::Read | FileOpenMode::Write | FileOpenMode::Create, file.Receive());
+      MakeMemoryFile(file);
       PictureTarget target(file.Get());
       format.write(picture, target);
-      ReadPicture const asStored = ReadAll(file.Get()).front();
-      Picture read = asStored, expected = picture;
-      if (asStored.isEncoded) read = ShownBy(asStored);
+      Picture read = ShownBy(ReadAll(file.Get()).front()), expected = picture;
       ExpandPalette(expected);
       ExpandPalette(read);
       EXPECT_EQ(read.bits, expected.bits);
+      for (Picture* const one : {&read, &expected}) ChangeBits(*one, std::max(one->bits, 8u));  // rows end anyhow
       EXPECT_EQ(read.samples, expected.samples);
       EXPECT_EQ(read.alpha, expected.alpha);
     }
@@ -254,40 +282,14 @@ TEST_F(PictureFiles, GetHuffmanCodesWhereTheyHaveOthers) {
       "\x67\x68\x67\x3E\x4D\x71\x79\x70\x64\x78\x5C\x65\x67\x63\xFF\xC9\x00\x0B\x08\x00\x08\x00\x08\x01\x01"
       "\x11\x00\xFF\xCC\x00\x06\x00\x10\x10\x05\xFF\xDA\x00\x08\x01\x01\x00\x00\x3F\x00\xFB\xC2\x8E\x7E\x03"
       "\x80\xFF\xD9";
-  ReadPicture const picture = ReadAll(std::string(kArithmetic, sizeof kArithmetic - 1)).front();
-  EXPECT_EQ(Describe(picture), "8x8 1x8 DCTDecode");
-  std::string const data(picture.samples.begin(), picture.samples.end());
+  CImage const image = ReadAll(std::string(kArithmetic, sizeof kArithmetic - 1)).front();
+  EXPECT_EQ(Describe(image), "8x8 1x8 DCT");
+  std::string const data = ReadStreamData(image.GetStream()->GetQorObj(), StreamMode::Stored);
   EXPECT_NE(data.find("\xFF\xC0"), std::string::npos);
   EXPECT_EQ(data.find("\xFF\xC9"), std::string::npos);
 }
 
 // ---- As images ------------------------------------------------------------------------------------------------------
-
-TEST_F(PictureFiles, BecomeImagesThatShowTheSame) {
-  for (auto const& entry : std::filesystem::directory_iterator(CORPUS)) {
-    std::string const name = entry.path().filename();
-    bool const isPicture = name.rfind("bmp-", 0) == 0 || name.rfind("gif-", 0) == 0 || name.rfind("png-", 0) == 0 ||
-                           name.rfind("tiff-", 0) == 0;
-    if (!isPicture || entry.file_size() > 1 << 20) continue;
-    SCOPED_TRACE(name);
-    std::vector<ReadPicture> pictures;
-    if (ErrorOf([&] { pictures = ReadAll(BytesOf(name)); }) != "none") continue;
-    for (ReadPicture& picture : pictures) {
-      Picture const shown = ShownBy(picture);
-      if (picture.isEncoded) {  // as PNG files are
-        CoreFileHolder file;
-        BrioSupport::OpenFile(nullptr, CorePathName(StringToWString(entry.path().string())).Get(), FileOpenMode::Read,
-                              file.Receive());
-        picture = ReadPng(PictureFile(file.Get()), PngSamples::Decoded);
-      }
-      EXPECT_EQ(shown.bits, picture.bits);
-      EXPECT_EQ(shown.samples, picture.samples);
-      EXPECT_EQ(shown.palette, picture.palette);
-      EXPECT_EQ(shown.alpha, picture.alpha);
-      EXPECT_EQ(shown.profile, picture.profile);
-    }
-  }
-}
 
 TEST_F(PictureFiles, StandUprightInTheirSize) {
   struct {

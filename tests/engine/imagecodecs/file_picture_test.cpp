@@ -62,6 +62,149 @@ TEST(FilePicture, PngRowsComeInOrder) {
   }
 }
 
+// Of 13 x 9 points, as a file lays them out.
+struct TiffLayout {
+  PictureShape shape;
+  uint32_t tileWidth, tileHeight;  // 0 wide: strips
+  bool isInPlanes;
+
+  std::string File() const {
+    std::string entries, data("MM\0*\0\0\0\0", 8), places, sizes;
+    auto const number = [](uint32_t value, int bytes) { return BigEndian(value).substr(4 - bytes); };
+    uint32_t const width = tileWidth ? tileWidth : shape.width;
+    int const planes = isInPlanes ? shape.components : 1;
+    for (int plane = 0; plane < planes; plane++) {
+      for (uint32_t y = 0; y < shape.height; y += tileHeight) {
+        for (uint32_t x = 0; x < shape.width; x += width) {
+          PictureShape tile{width, tileWidth ? tileHeight : std::min(tileHeight, shape.height - y), shape.components,
+                            shape.bits};
+          if (isInPlanes) tile.components = 1;
+          std::string const samples =
+              ReadSamples(std::make_unique<MadeRows>(tile, [=](uint32_t column, uint32_t row, int component) {
+                return Png::SampleAt(x + column, y + row, plane + component);
+              }));
+          places += BigEndian(uint32_t(data.size()));
+          sizes += BigEndian(uint32_t(samples.size()));
+          data += samples;
+        }
+      }
+    }
+    auto const list = [&](std::string const& values) {  // where it stands, unless it is a single value
+      if (values.size() == 4) return values;
+      std::string const place = BigEndian(uint32_t(data.size()));
+      data += values;
+      return place;
+    };
+    int count = 0;
+    auto const entry = [&](uint32_t tag, uint32_t valueCount, std::string const& value) {
+      entries += number(tag, 2) + number(4, 2) + BigEndian(valueCount) + value;
+      count++;
+    };
+    auto const pieces = uint32_t(places.size() / 4);
+    std::string bits;
+    for (int i = 0; i < shape.components; i++) bits += BigEndian(shape.bits);
+    entry(256, 1, BigEndian(shape.width));
+    entry(257, 1, BigEndian(shape.height));
+    entry(258, shape.components, list(bits));
+    entry(259, 1, BigEndian(1));
+    entry(262, 1, BigEndian(shape.components == 1 ? 1 : 2));
+    if (!tileWidth) entry(273, pieces, list(places));
+    entry(277, 1, BigEndian(shape.components));
+    if (!tileWidth) entry(278, 1, BigEndian(tileHeight));
+    if (!tileWidth) entry(279, pieces, list(sizes));
+    entry(284, 1, BigEndian(isInPlanes ? 2 : 1));
+    if (tileWidth) {
+      entry(322, 1, BigEndian(tileWidth));
+      entry(323, 1, BigEndian(tileHeight));
+      entry(324, pieces, list(places));
+      entry(325, pieces, list(sizes));
+    }
+    data.replace(4, 4, BigEndian(uint32_t(data.size())));
+    return data + number(count, 2) + entries + BigEndian(0);
+  }
+};
+
+TEST(FilePicture, TiffRowsComeFromStripsTilesAndPlanes) {
+  for (TiffLayout const& tiff : {TiffLayout{{13, 9, 3, 8}, 0, 4, false}, TiffLayout{{13, 9, 3, 8}, 0, 4, true},
+                                 TiffLayout{{13, 9, 3, 8}, 16, 16, false}, TiffLayout{{37, 41, 3, 8}, 16, 16, true},
+                                 TiffLayout{{37, 41, 3, 16}, 16, 32, false}, TiffLayout{{37, 41, 3, 16}, 32, 16, true},
+                                 TiffLayout{{40, 41, 1, 1}, 16, 16, false}, TiffLayout{{37, 41, 1, 4}, 0, 7, false}}) {
+    SCOPED_TRACE(std::to_string(tiff.shape.bits) + " bits, " + std::to_string(tiff.tileWidth) + " wide");
+    EXPECT_EQ(ReadSamples(std::make_unique<MadeRows>(tiff.shape, &Png::SampleAt)),
+              ReadSamples(ReadFilePicture(tiff.File()).rows()));
+  }
+}
+
+std::string Text(PictureBytes const& bytes) { return {bytes.begin(), bytes.end()}; }
+
+TEST(FilePicture, PlainOnesShowWhatFilesMean) {
+  struct {
+    char const* what;
+    PictureShape shape;
+    std::string row;
+    std::function<void(FilePicture& picture)> describe;
+    int mostBits;
+    std::string colors, opacity;
+  } const cases[] = {
+      {"as it is", {2, 1, 3, 8}, "abcdef", [](auto&) {}, 16, "abcdef", ""},
+      {"opacity", {2, 1, 4, 8}, "abcxdefy", [](auto& picture) { picture.hasOpacity = true; }, 16, "abcdef", "xy"},
+      {"mixed with black",
+       {2, 1, 2, 8},
+       "\x40\x80\x40\xFF",
+       [](auto& picture) { picture.hasOpacity = picture.isPremultiplied = true; },
+       16,
+       "\x80\x40",
+       "\x80\xFF"},
+      {"words", {2, 1, 1, 16}, "abcd", [](auto&) {}, 8, "ac", ""},
+      {"inverted bits",
+       {10, 1, 1, 1},
+       "\xF0\x40",
+       [](auto& picture) { picture.isInverted = true; },
+       16,
+       "\x0F\xBF",
+       ""},
+      {"palette",
+       {3, 1, 1, 4},
+       "\x10\x20",
+       [](auto& picture) { picture.palette = "abcdef", picture.paletteOpacity = "x"; },
+       16,
+       {'d', 'e', 'f', 'a', 'b', 'c', 0, 0, 0},
+       "\xFFx\xFF"},
+      {"key",
+       {2, 1, 3, 8},
+       "abcabd",
+       [](auto& picture) {
+         picture.key = {'a', 'b', 'c'};
+       },
+       16,
+       "abcabd",
+       {0, '\xFF'}},
+      {"key of small samples",
+       {4, 1, 1, 2},
+       "\x1B",
+       [](auto& picture) { picture.key = {2}; },
+       16,
+       "\x1B",
+       {'\xFF', '\xFF', 0, '\xFF'}},
+      {"light",
+       {3, 1, 1, 8},
+       {0, '\x36', '\xFF'},
+       [](auto& picture) { picture.gamma = 1; },
+       16,
+       {0, '\x7E', '\xFF'},
+       ""},
+  };
+  for (auto const& test : cases) {
+    FilePicture picture;
+    picture.shape = test.shape;
+    picture.rows = [&] { return RowsOf(ReadCopy(test.row), test.shape); };
+    test.describe(picture);
+    PlainPicture const plain = ReadPlain(picture, test.mostBits);
+    EXPECT_EQ(test.colors, Text(plain.colors)) << test.what;
+    EXPECT_EQ(test.opacity, Text(plain.opacity)) << test.what;
+  }
+}
+
 TEST(FilePicture, HdPhotoLooksAsItWasPacked) {
   // From 0 to 255: slopes, and squares with sharp sides.
   auto const pattern = [](uint32_t x, uint32_t y, int component) {

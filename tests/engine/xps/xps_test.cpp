@@ -1,6 +1,7 @@
 // Documents made of XPS packages: what their pages look like, say and lead to.
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/system_font.h"
 #include "engine/imagecodecs/image_codecs.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
@@ -242,6 +243,8 @@ TEST(Xps, TextCanBeFound) {
                                       {"01234567-89AB-CDEF-0123-456789ABCDEF.odttf", covered},
                                       {"Forbidden.ttf", forbidden},
                                       {"Broken.ttf", "no font"}};
+  Ref<SystemFont> const font = SystemFont::Read(FontBytes(), 0);
+  auto const glyphOf = [&](char character) { return font->Program().GlyphOfCharacter(character); };
   struct {
     std::string attributes, words;
   } const cases[] = {
@@ -250,6 +253,9 @@ TEST(Xps, TextCanBeFound) {
       // Any glyph stands for what the element says, several characters too.
       {"FontUri='/F.ttf' UnicodeString='office' Indices=';(3:1)74;;;'", "office"},
       {"FontUri='/F.ttf' UnicodeString='ab' Indices='43;72'", "ab"},
+      // Without, the font says it.
+      {"FontUri='/F.ttf' Indices='" + std::to_string(glyphOf('a')) + ";" + std::to_string(glyphOf('b')) + "'", "ab"},
+      {"FontUri='/Forbidden.ttf' Indices='" + std::to_string(glyphOf('c')) + "'", "c"},
       {"FontUri='/F.ttf' UnicodeString='&#x5E9;&#x5DC;' BidiLevel='1'", "\u05E9\u05DC"},
       {"FontUri='/01234567-89ab-cdef-0123-456789abcdef.ODTTF' UnicodeString='covered'", "covered"},
       {"FontUri='/Forbidden.ttf' UnicodeString='shapes'", "shapes"},

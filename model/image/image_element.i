@@ -52,9 +52,9 @@ class CImage : public CElement {
   /// Whether something was wrong with the file that it was read from.
   READ_ONLY(bool, DidWarningsOccurDuringImport)
 
-  /// Moves it in the directions of the page, by points as far as it has its natural size.
+  /// Moves it by points, in the directions of the page.
   void Translate(double horizontal, double vertical);
-  /// Turns it counterclockwise around its lower left corner.
+  /// Turns it counterclockwise around its lower left corner. It stays as large as it is on the page.
   void Rotate(double degrees);
   /// Another image that shows the picture in its place with that many pixels per inch. For images that are upright or turned by a quarter.
   CImage ChangeResolution(int32_t resolution);

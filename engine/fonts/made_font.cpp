@@ -508,6 +508,26 @@ QorObj UseFont(QorDoc store, Font const& font, std::string_view codes) {
   return Import(*ObjectStore::Find(GetStore(dictionary)), *ObjectStore::Find(store)).Bring(dictionary);
 }
 
+bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes) {
+  MadeFont* const made = AsMade(font);
+  if (!made) return false;
+  if (codes.empty()) {
+    made->Leave(store);
+    return false;
+  }
+  Use& use = made->UseIn(store);
+  use.codes = codes;
+  use.isShown.clear();
+  for (FontCode const code : codes) {
+    if (use.isShown.size() <= code.cid) use.isShown.resize(size_t{code.cid} + 1);
+    use.isShown[code.cid] = true;
+  }
+  use.written = 0;
+  use.isEmbedded = false;
+  Document::Of(store).Part<ShownFonts>().Add(*made);
+  return true;
+}
+
 SystemFont* SystemFontOf(Font const& font) {
   MadeFont const* const made = AsMade(font);
   return made ? made->GetPlan().font.Get() : nullptr;

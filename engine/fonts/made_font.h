@@ -11,6 +11,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/api/codes.h"
 #include "engine/fonts/cmap.h"
@@ -30,6 +31,10 @@ std::string CodeOfGlyph(Font const& font, uint32_t glyph, std::optional<std::u16
 // The dictionary of the font in this store, where these codes are shown from now on. For fonts of files that is their
 // own dictionary, copied in when it comes from elsewhere. Raises CannotEmbed when that has to be and may not be.
 QorObj UseFont(QorDoc store, Font const& font, std::string_view codes);
+
+// The store shows no others of its codes any more. Answers whether the font goes on bringing its dictionary there up to
+// date: else, when there are none or for fonts of files, that is left to the caller.
+bool ShowOnly(QorDoc store, Font const& font, std::vector<FontCode> const& codes);
 
 SystemFont* SystemFontOf(Font const& font);  // that it was made from; null for fonts of files
 

@@ -10,6 +10,7 @@
 #include "engine/editing/cut_fonts.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_redrawing.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/redaction/hidden_text.h"
@@ -24,7 +25,7 @@ namespace {
 // Whether it may know some letters because of its text, and lack others.
 bool IsPartial(Font const& font) {
   QorObj const dictionary = font.Dictionary();
-  bool const isOwn = font.IsEmbedded() || font.Type() == FontKind::Composite;
+  bool const isOwn = font.IsEmbedded() || font.Type() == FontKind::Composite || SystemFontOf(font);
   if (isOwn || HasEntry(dictionary, Names::ToUnicode)) return true;
   if (!IsArray(GetEntry(dictionary, Names::Widths))) return IsDictionary(GetEntry(dictionary, Names::Encoding));
   auto const isMissing = [&](uint32_t letter) { return font.WidthOf({letter, letter, 1}) == 0; };
@@ -119,7 +120,9 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
   };
   if (drop()) return;
   std::vector<QorObj> wanted = lost_;
-  for (auto const& [font, letters] : lostLetters_) wanted.push_back({{font}});
+  for (auto const& [font, letters] : lostLetters_) {
+    if (GetStore({{font}}) == document_.Store().Handle()) wanted.push_back({{font}});  // but for made fonts
+  }
   std::unordered_set<uint64_t> gone, changed;
   for (QorObj const annotation : goneAnnotations) gone.insert(annotation.value);
   for (QorObj const page : pages) changed.insert(page.value);
@@ -173,6 +176,7 @@ void RemoveProgram(QorObj font) {
 }
 
 void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
+  if (ShowOnly(GetStore(font), *Font::Of(font), codes)) return;
   bool const hasProgram = !IsNull(EmbeddedProgramOf(font));
   QorObj const old = DescriptorOf(font);
   if (hasProgram && !HasDamagedProgram(font) && Attempt([&] { RedrawFont(font, codes); })) {
@@ -200,15 +204,17 @@ void Leftovers::ForgetLetters() {
   });
   std::vector<QorObj> fonts;  // also those that no page names any more, but all may inherit
   for (auto const& [font, letters] : lostLetters_) {
-    if (IsIndirect({{font}}) && !ofFields.count(font)) fonts.push_back({{font}});
+    bool const isHere = IsIndirect({{font}}) && GetStore({{font}}) == document_.Store().Handle();
+    if (isHere && !ofFields.count(font)) fonts.push_back({{font}});
   }
   ResourceWalk walk;
   walk.take = [&](ResourceKind kind, QorObj font) {
     if (kind != ResourceKind::Font || ofFields.count(font.value)) return true;
-    // Those that lie in resources have been copied with them.
-    bool const isOther = IsIndirect(font)
-                             ? !lostLetters_.count(font.value) && programs.count(EmbeddedProgramOf(font).value)
-                             : IsPartial(*Font::Of(font));
+    if (lostLetters_.count(font.value)) return true;
+    // Those that lie in resources have been copied with them. Made fonts are known by another dictionary.
+    bool const isOther = programs.count(EmbeddedProgramOf(font).value) ||
+                         lostLetters_.count(Font::Of(font)->Dictionary().value) ||
+                         (!IsIndirect(font) && IsPartial(*Font::Of(font)));
     if (isOther) fonts.push_back(font);
     return true;
   };

@@ -367,9 +367,11 @@ TEST(Redaction, LeavesNoLettersInFonts) {
     content->lastEdit = NewEdit();
     live.WritePage(page);
     Save(made, Target(SaveFlags::Full | SaveFlags::Copy, path));
+    RARuziv::ApplyRedactions(made, nullptr);
+    Save(made, Target(SaveFlags::Full | SaveFlags::Copy, folder / "at once.pdf"));
   }
-  TestDocument const document(OpenOnDisk(path));
-  auto const font = [&] {
+  TestDocument const document(OpenOnDisk(path)), atOnce(OpenOnDisk(folder / "at once.pdf"));
+  auto const fontOf = [](CoreDoc document) {
     QorObj const resources =
         Document::Of(document).Part<Pages>().Attribute(Document::Of(document).Part<Pages>().At(0), Names::Resources);
     Ref<Font> found;
@@ -379,19 +381,20 @@ TEST(Redaction, LeavesNoLettersInFonts) {
     });
     return found;
   };
-  auto const countLetters = [&] {
-    Ref<Font> const shown = font();
+  auto const countLetters = [&](CoreDoc document) {
+    Ref<Font> const shown = fontOf(document);
     FontProgram const& program = *shown->Program();
     int count = 0;
     for (uint32_t glyph = 1; glyph < program.GlyphCount(); glyph++) count += !program.OutlineOf(glyph).IsEmpty();
     return count;
   };
-  EXPECT_EQ(countLetters(), 7);
-  EXPECT_TRUE(font()->Encode(u"ST"));
+  EXPECT_EQ(countLetters(document), 7);
+  EXPECT_TRUE(fontOf(document)->Encode(u"ST"));
   RARuziv::ApplyRedactions(document, nullptr);
-  EXPECT_EQ(countLetters(), 5);
-  EXPECT_TRUE(font()->Encode(u"CLEAR"));
-  EXPECT_FALSE(font()->Encode(u"S"));
+  EXPECT_EQ(countLetters(document), 5);
+  EXPECT_EQ(countLetters(atOnce), 5);
+  EXPECT_TRUE(fontOf(document)->Encode(u"CLEAR"));
+  EXPECT_FALSE(fontOf(document)->Encode(u"S"));
 }
 
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.

@@ -12,6 +12,7 @@
 #include "engine/document/handles.h"
 #include "engine/document/pages.h"
 #include "engine/document/security.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/objects/arrays.h"
 #include "engine/objects/users.h"
 #include "engine/structure/actions.h"
@@ -53,6 +54,18 @@ Box BoxOf(FixedRect const* rect) {
   return Box::Between({box.left, box.bottom}, {box.right, box.top});
 }
 
+// Callers give 16.16 numbers, which need few digits.
+void PutRect(QorObj annotation, Box const& box) {
+  std::vector<Fixed> const sides = {ToFixed(box.left), ToFixed(box.bottom), ToFixed(box.right), ToFixed(box.top)};
+  PutEntry(annotation, Names::Rect, NewNumbers({}, sides));
+}
+
+QorObj Create(QorObj page, Atom subtype, FixedRect const* rect) {
+  QorObj const annotation = NewAnnotation(page, subtype, BoxOf(rect));
+  PutRect(annotation, BoxOf(rect));
+  return annotation;
+}
+
 bool MayDo(Document& document, PermOperation operation) {
   return document.Part<Security>().Request(RARuziv::kDocumentObject, operation, nullptr) == PermStatus::Granted;
 }
@@ -67,10 +80,10 @@ void FillListSlots() {
     return CoreAnnotation{IsGoodDictionary(annotation) ? annotation : QorObj()};
   });
   Fill(RARuziv::CreateAnnotation, [](CorePage page, Atom subtype, FixedRect const* rect) {
-    return CoreAnnotation{NewAnnotation(Page::Of(page).object, subtype, BoxOf(rect))};
+    return CoreAnnotation{Create(Page::Of(page).object, subtype, rect)};
   });
   Fill(RARuziv::AddNewAnnotation, [](CorePage handle, int32_t index, Atom subtype, FixedRect const* rect) {
-    QorObj const page = Page::Of(handle).object, annotation = NewAnnotation(page, subtype, BoxOf(rect));
+    QorObj const page = Page::Of(handle).object, annotation = Create(page, subtype, rect);
     ListAnnotation(page, index, annotation);
     return CoreAnnotation{annotation};
   });
@@ -103,6 +116,7 @@ void FillCopySlots() {
 }  // namespace
 
 void FillAnnotationSlots() {
+  Document::GiveEach<FilledFields>();
   FillListSlots();
   FillCopySlots();
 
@@ -116,9 +130,8 @@ void FillAnnotationSlots() {
     if (!rect) Fail(EngineError::BadArgument);
     *rect = ToFixed(ReadBox(GetEntry(DictionaryOf(annotation), Names::Rect)).value_or(Box()));
   });
-  Fill(RARuziv::SetAnnotationRect, [](CoreAnnotation annotation, FixedRect const* rect) {
-    PutEntry(DictionaryOf(annotation), Names::Rect, NewBox({}, BoxOf(rect)));
-  });
+  Fill(RARuziv::SetAnnotationRect,
+       [](CoreAnnotation annotation, FixedRect const* rect) { PutRect(DictionaryOf(annotation), BoxOf(rect)); });
   Fill(RARuziv::GetAnnotationFlags, [](CoreAnnotation annotation) {
     return static_cast<AnnotationFlags>(GetInteger(GetEntry(DictionaryOf(annotation), Names::F)));
   });

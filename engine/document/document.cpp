@@ -108,6 +108,7 @@ Document& Document::Add(std::shared_ptr<ObjectStore> store, DocumentFile source)
   uint64_t const handle = store->Handle().value;
   std::unique_ptr<Document> document(new Document(std::move(store), std::move(source)));
   document->Part<Security>();  // remembers what this session may do
+  for (auto const add : FirstParts()) add(*document);
   return *(::Part<OpenDocuments>().byHandle[handle] = std::move(document));
 }
 
@@ -150,7 +151,7 @@ Document& Document::Open(std::unique_ptr<File> file, Damage damage) {
 Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
   store_->BeforeReading([this] { WritePendingChanges(); });
-  store_->BeforeCopying([this] { AskParts([](DocumentPart& part) { part.PrepareCopies(); }); });
+  store_->BeforeCopying([this] { PrepareCopies(); });
 }
 
 // Only the temporary store knows of owners: to it, whoever keeps the document keeps its catalog.
@@ -184,6 +185,11 @@ bool Document::IsFileInItsPlace() const {
 
 void Document::DeleteFileIfAsked() {
   if (Has(callersFlags_, DocumentFlags::DeleteOnClose) && IsFileInItsPlace()) unlink(source_.place.DiskPath()->c_str());
+}
+
+std::vector<void (*)(Document&)>& Document::FirstParts() {
+  static std::vector<void (*)(Document&)> parts;
+  return parts;
 }
 
 int Document::NewPartNumber() {
@@ -232,6 +238,10 @@ void Document::WritePendingChanges() {
 void Document::PrepareSave(SaveFlags flags) {
   WritePendingChanges();
   AskParts([flags](DocumentPart& part) { part.PrepareSave(flags); });
+}
+
+void Document::PrepareCopies() {
+  AskParts([](DocumentPart& part) { part.PrepareCopies(); });
 }
 
 // ---- State ----------------------------------------------------------------------------------------------------------

@@ -122,10 +122,16 @@ class Document {
     if (!part) part = AddPart(number, std::make_unique<Kind>(*this));
     return static_cast<Kind&>(*part);
   }
+  // From now on, every document has such a part from the start: for what callers change without asking for it.
+  template <class Kind>
+  static void GiveEach() {
+    FirstParts().push_back([](Document& document) { document.Part<Kind>(); });
+  }
 
   // ---- Saving -------------------------------------------------------------------------------------------------------
 
   void PrepareSave(SaveFlags flags);  // after this, the objects are what is to be saved
+  void PrepareCopies();               // the same before copies; other stores ask for it by themselves
 
   // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
   // there is none yet, or the caller asked for it.
@@ -161,6 +167,7 @@ class Document {
  private:
   Document(std::shared_ptr<ObjectStore> store, DocumentFile source);
   static int NewPartNumber();
+  static std::vector<void (*)(Document&)>& FirstParts();
   DocumentPart* FindPart(int number) const;
   DocumentPart* AddPart(int number, std::unique_ptr<DocumentPart> part);
   bool HasPendingChanges() const;

@@ -7,6 +7,7 @@
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
 #include "engine/editing/field_looks.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
 
@@ -28,7 +29,7 @@ bool IsVisible(QorObj annotation, bool isPrinting, CoreOCContext layers) {
 // In its present state; null for none. Fields have one in any case.
 QorObj FormOf(Document& document, QorObj annotation) {
   QorObj form = GetEntry(GetEntry(annotation, Names::AP), Names::N);
-  if (IsNull(form)) return MakeFieldLook(document, annotation);
+  if (IsNull(form) || document.Part<FilledFields>().HasOldLook(annotation)) return MakeFieldLook(document, annotation);
   if (IsDictionary(form)) form = GetEntry(form, GetName(GetEntry(annotation, Names::AS)));
   return TypeOf(form) == ObjectType::Stream ? form : QorObj();
 }

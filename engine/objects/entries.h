@@ -28,7 +28,8 @@ struct Entry {
   static constexpr uint64_t kNowhere = UINT64_MAX;
 
   union {
-    // From the file's first byte. Of a free number: the next one, or kNowhere when the file says that it is in use.
+    // From the file's first byte. Kept for what has changed. Of a free number: the next one, or kNowhere when the file
+    // says that it is in use.
     uint64_t position = 0;
     struct {
       uint32_t stream, index;
@@ -37,7 +38,8 @@ struct Entry {
   Value value;
   uint32_t number = 0;
   uint16_t generation = 0;
-  State state = State::Unknown;
+  State state : 4;
+  bool wasPacked : 1;  // Changed, and the file still has the older object in an object stream
   bool isRead : 1;
   bool hasHandle : 1;  // somebody may have one
   bool isWatched : 1;  // the next change is noted (import.cpp)
@@ -48,7 +50,9 @@ struct Entry {
   bool isNew : 1;      // was never in a file
 
   Entry()
-      : isRead(false),
+      : state(State::Unknown),
+        wasPacked(false),
+        isRead(false),
         hasHandle(false),
         isWatched(false),
         isListed(false),

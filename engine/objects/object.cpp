@@ -214,6 +214,19 @@ bool HasReferences(Value value) {
   return has;
 }
 
+// What lies in dictionaries does not count.
+bool HaveSameContent(StoreBody& body, Value a, Value b) {
+  a = body.Follow(a);
+  b = body.Follow(b);
+  ObjectType const type = TypeOf(a);
+  if (type != TypeOf(b)) return false;
+  if (type != ObjectType::Array)
+    return NumberOf(a) == NumberOf(b) && NameOf(a) == NameOf(b) && BytesOf(a) == BytesOf(b);
+  auto const &one = static_cast<ArrayNode const&>(*a.AsNode()), &other = static_cast<ArrayNode const&>(*b.AsNode());
+  return std::equal(one.begin(), one.end(), other.begin(), other.end(),
+                    [&body](Value left, Value right) { return HaveSameContent(body, left, right); });
+}
+
 uint32_t Mix(uint64_t value) {
   value = (value ^ value >> 32) * 0x9E3779B97F4A7C15;
   return static_cast<uint32_t>(value >> 32);
@@ -543,6 +556,26 @@ uint32_t GetHash(QorObj object) {
     default:
       return Mix(type ^ uint64_t{found.value == Value::Boolean(true)} << 8);
   }
+}
+
+bool HasChanged(QorObj object) {
+  auto const [body, entry] = objects::Locate(object);
+  return entry != kNoEntry && body->entries[entry].state == objects::Entry::State::Changed;
+}
+
+bool HasChanged(QorObj dictionary, Atom key) {
+  if (!HasChanged(dictionary)) return false;
+  Found const found = objects::Resolve(dictionary);
+  Value const saved = found.body->ParseSaved(found.entry);
+  auto const entryOf = [key](Value value) {
+    Node* const node = value.AsNode();
+    bool const isDictionary = node && node->kind == Node::Kind::Dictionary;
+    Value* const place = isDictionary ? objects::Nodes::Find(static_cast<DictionaryNode&>(*node), key) : nullptr;
+    return place ? *place : Value();
+  };
+  bool const isSame = HaveSameContent(*found.body, entryOf(saved), entryOf(found.value));
+  found.body->parser.Discard(saved);
+  return !isSame;
 }
 
 QorObj Copy(QorObj object, QorDoc target, Indirect indirect) {

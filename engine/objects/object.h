@@ -99,6 +99,11 @@ bool AreEqual(QorObj a, QorObj b);
 int Compare(QorObj a, QorObj b);  // 0 when equal; a fixed order
 uint32_t GetHash(QorObj object);  // the same for equal objects
 
+// Since the document was opened or saved: whether an indirect object was made or changed, and whether an entry of one
+// has got another value.
+bool HasChanged(QorObj object);
+bool HasChanged(QorObj dictionary, Atom key);
+
 // A new copy. Indirect objects it refers to are shared within a store; into another one they are copied too, each once,
 // but references to pages become null (import.h can map them).
 QorObj Copy(QorObj object, QorDoc target, Indirect indirect);

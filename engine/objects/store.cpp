@@ -199,6 +199,14 @@ std::vector<EntryId> ObjectStore::ChangedEntries() const {
   return entries;
 }
 
+std::vector<QorObj> ObjectStore::ChangedObjects() {
+  std::vector<QorObj> objects;
+  for (EntryId const entry : body_->changes.Entries()) {
+    if (entry && StateOf(entry) == EntryState::Changed) objects.push_back(body_->HandOut(entry));
+  }
+  return objects;
+}
+
 bool ObjectStore::WasSaved(EntryId entry) const {
   body_->entries.Ask(entry);
   return body_->entries[entry].wasSaved || body_->entries[entry].IsFromFile();

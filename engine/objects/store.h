@@ -99,6 +99,7 @@ class ObjectStore {
 
   QorObj FindByNumber(int32_t number);    // null for a number not in use, and for the encryption dictionary
   std::vector<QorObj> IndirectObjects();  // by number, without the encryption dictionary
+  std::vector<QorObj> ChangedObjects();   // made or changed since it was opened or saved
   FileFacts const& Facts() const;
   bool IsChanged() const;        // since it was opened or saved
   uint64_t ChangeCount() const;  // grows with every change

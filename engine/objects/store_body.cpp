@@ -265,6 +265,17 @@ StoreBody::Outcome StoreBody::ParseInObjectStream(EntryId id, Value& value) {
   return Parse(text, position, {}, value, isTooShort);
 }
 
+Value StoreBody::ParseSaved(EntryId id) {
+  if (entries[id].state != Entry::State::Changed || !entries[id].wasSaved || !file) return {};
+  Value value;
+  Header header;
+  Outcome const outcome =
+      entries[id].wasPacked ? ParseInObjectStream(id, value) : ParseObjectAt(entries[id].position, header, value);
+  if (outcome == Outcome::Good && (entries[id].wasPacked || header.number == entries[id].number)) return value;
+  parser.Discard(value);
+  return {};
+}
+
 bool StoreBody::MaySearch(uint64_t bytes) {
   searched_ += bytes;
   return searched_ <= (uint64_t{1} << 25) + 8 * file->Size();
@@ -404,6 +415,7 @@ void StoreBody::NoteChange(EntryId id) {
     changes.log.Add(id);
   }
   entry.wasSaved = entry.wasSaved || entry.IsFromFile();
+  if (entry.IsFromFile()) entry.wasPacked = entry.state == Entry::State::InObjectStream;
   if (entry.state != Entry::State::Gone) entry.state = Entry::State::Changed;
   if (entry.isListed) return;
   entry.isListed = true;

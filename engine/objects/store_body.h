@@ -98,6 +98,8 @@ class ObjectStore::Body {
   static Header ReadHeader(std::string_view text);
   enum class Outcome : uint8_t { Good, NoHeader, Malformed };
   Outcome ParseObjectAt(uint64_t position, Header& header, objects::Value& value);
+  // What the file has of an object that was changed since, as a value that lies nowhere; null for a new one.
+  objects::Value ParseSaved(EntryId id);
 
   // Where a stream's data end: as its dictionary says when that is right, else where the file shows it.
   uint64_t SizeInFile(objects::StreamNode const& stream);

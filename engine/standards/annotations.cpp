@@ -185,6 +185,6 @@ void ConformAnnotations(Document& document, Standard standard) {
   ForEachField(document, [](QorObj field) {
     if (IsSigned(field)) RemoveEntry(field, Names::V);
   });
-  RemoveEntry(form, KeyIn(form, "SigFlags"));
+  for (char const* const key : {"SigFlags", "NeedAppearances"}) RemoveEntry(form, KeyIn(form, key));
   if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
 }

@@ -260,7 +260,6 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     if (options.endsAtXfa) throw CannotComply{"It has an XFA form"};
     RemoveEntry(form, Names::XFA);
   }
-  if (IsDictionary(form)) RemoveEntry(form, Names::NeedAppearances);
   if (options.removesAnnotations) RemoveAnnotations(document);  // with the files that they have
   ConformAttachments(document, standard);
   ConformLayers(document, standard);

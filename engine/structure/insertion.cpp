@@ -441,6 +441,7 @@ class Copying {
 // Now, since what parts write later would be undone when the copying fails.
 void WritePendingChanges(SourcePages const& source, Document& target) {
   source.document.WritePendingChanges();
+  source.document.PrepareCopies();
   target.WritePendingChanges();
 }
 

@@ -6,9 +6,28 @@
 #include "engine/editing/appearances.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
-#include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 
 namespace {
+
+std::string WordsOf(Document& document) {
+  PageWords const page = FindWords(document, document.Part<Pages>().At(0), {});
+  std::string words;
+  for (Word const& word : page.words) words += (words.empty() ? "" : " ") + Utf16ToUtf8(page.TextOf(word));
+  return words;
+}
+
+std::string WordsInCopy(CoreDoc doc) {
+  Folder const folder;
+  std::string const path = folder / "copy.pdf";
+  Save(doc, Target(SaveFlags::Full | SaveFlags::Copy, path));
+  TestDocument const copy(OpenOnDisk(path));
+  return WordsOf(Document::Of(copy));
+}
+
+char const kDrawn[] =  // a look that shows "drawn"
+    "<</Subtype/Form/BBox[0 0 100 50]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
+    ">>>>/Length 34>>stream\nBT /F 10 Tf 9 9 Td (drawn) Tj ET  \nendstream";
 
 TEST(FieldLooks, AreReadAsOthersShowThem) {
   ThrowErrors const throws;
@@ -37,15 +56,10 @@ TEST(FieldLooks, AreReadAsOthersShowThem) {
     TestDocument const document(MakePdf(
         {"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>>",
          "<</Type/Pages/Kids[3 0 R]/Count 1>>", "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R]>>",
-         "<</Subtype/Widget" + rect + entries + ">>", "<</FT/Tx/V(inherited)>>",
-         "<</Subtype/Form/BBox[0 0 100 50]/Resources<</Font<</F<</Type/Font/Subtype/Type1/BaseFont/Courier>>"
-         ">>>>/Length 34>>stream\nBT /F 10 Tf 9 9 Td (drawn) Tj ET  \nendstream"}));
+         "<</Subtype/Widget" + rect + entries + ">>", "<</FT/Tx/V(inherited)>>", kDrawn}));
     Document& opened = Document::Of(document);
     uint64_t const changes = opened.ChangeCount();
-    PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
-    std::string words;
-    for (Word const& word : page.words) words += (words.empty() ? "" : " ") + Utf16ToUtf8(page.TextOf(word));
-    EXPECT_EQ(one.words, words) << one.entries;
+    EXPECT_EQ(one.words, WordsOf(opened)) << one.entries;
     EXPECT_EQ(changes, opened.ChangeCount());  // nothing is stored
   }
 }
@@ -80,6 +94,56 @@ TEST(FieldLooks, HaveTheBordersThatTheyAskFor) {
     DrawPage(Document::Of(document), Document::Of(document).Part<Pages>().At(0), drawing);
     EXPECT_EQ(test.isRed ? 0 : 255, pixels[((39 - test.y) * 60 + test.x) * 3 + 1]) << test.entries << test.x;
   }
+}
+
+// One field for itself, one with two widgets, and a check box, one below the other.
+std::string Form(std::string const& entries) {
+  std::string const widget = "<</Subtype/Widget/AP<</N 9 0 R>>";
+  return MakePdf({"<</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R 5 0 R 8 0 R]" + entries + ">>>>",
+                  "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                  "<</Type/Page/Parent 2 0 R/MediaBox[0 0 400 400]/Annots[4 0 R 6 0 R 7 0 R 8 0 R]>>",
+                  widget + "/Rect[0 300 100 350]/FT/Tx/T(a)/V(alone)>>", "<</FT/Tx/T(b)/V(both)/Kids[6 0 R 7 0 R]>>",
+                  widget + "/Rect[0 200 100 250]/Parent 5 0 R>>", widget + "/Rect[0 100 100 150]/Parent 5 0 R>>",
+                  widget + "/Rect[0 0 100 50]/FT/Btn/T(c)/V/On/AS/On>>", kDrawn});
+}
+
+// As other programs leave them that tell viewers to make the looks.
+TEST(FilledFields, ShowTheirValueWhereTheFormAsksForLooks) {
+  ThrowErrors const throws;
+  TestDocument const document(Form("/NeedAppearances true"));
+  Document& opened = Document::Of(document);
+  std::string const before = GraphOf(opened.Store());
+  EXPECT_EQ("alone both both drawn", WordsOf(opened));
+  EXPECT_EQ("alone both both drawn", WordsInCopy(document));
+  EXPECT_EQ(before, GraphOf(opened.Store())) << "nobody has touched them";
+}
+
+TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
+  ThrowErrors const throws;
+  TestDocument const document(Form(""));
+  Document& opened = Document::Of(document);
+  ObjectStore& store = opened.Store();
+  QorObj const alone = store.FindByNumber(4), both = store.FindByNumber(5), look = GetEntry(alone, Names::AP);
+  EXPECT_EQ("drawn drawn drawn drawn", WordsOf(opened));
+  auto const expect = [&](std::string const& words) {
+    EXPECT_EQ(words, WordsOf(opened));
+    EXPECT_EQ(words, WordsInCopy(document));
+    EXPECT_EQ(words, WordsOf(opened));
+  };
+  PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));
+  expect("drawn drawn drawn drawn");
+  EXPECT_EQ(look, GetEntry(alone, Names::AP));
+  PutEntry(both, Names::V, NewString({}, "new"));
+  expect("drawn new new drawn");
+  PutEntry(both, Names::V, NewString({}, "newer"));
+  PutEntry(alone, Names::V, NewString({}, "filled"));
+  expect("filled newer newer drawn");
+  PutEntry(both, Names::V, {});
+  expect("filled drawn");
+  // A caller's own look counts.
+  QorObj const own = Copy(store.FindByNumber(9), store.Handle(), Indirect::Yes);
+  PutEntry(GetEntry(alone, Names::AP), Names::N, own);
+  expect("drawn drawn");
 }
 
 }  // namespace

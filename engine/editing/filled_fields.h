@@ -1,0 +1,28 @@
+// Fields whose value was set while their look stayed what it was, be it by callers or by programs that leave looks to
+// viewers.
+#pragma once
+
+#include <unordered_set>
+
+#include "engine/document/document.h"
+
+class FilledFields : public DocumentPart {
+ public:
+  explicit FilledFields(Document& document) : document_(document) {}
+
+  // Whether the annotation is a field with text that the form it has for its normal look does not show.
+  bool HasOldLook(QorObj annotation) const;
+
+  // What callers have filled in gets a look that all viewers show, in files and in copies. Other fields stay what they
+  // are.
+  void PrepareCopies() override { GiveLooks(); }
+  void PrepareSave(SaveFlags) override { GiveLooks(); }
+
+ private:
+  bool IsCallersOwn(QorObj look) const;
+  void GiveLooks();
+
+  Document& document_;
+  std::unordered_set<uint64_t> made_;  // looks
+  uint64_t known_ = 0;                 // how many changes there were when all had their looks
+};

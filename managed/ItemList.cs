@@ -4,14 +4,17 @@ using System.Collections.Generic;
 
 namespace Kestrion.Vxkl {
 
-// A list in a document, read item by item. Like any list it does not go on with a foreach once it has changed.
+// A list in a document, read item by item. Like any list it does not go on with a foreach once it has changed. Where a
+// damaged file has nothing at an index, there is null; a foreach can leave that out.
 sealed class ItemList<T> : IReadOnlyList<T> {
   readonly Func<int> count;
   readonly Func<int, T> get;
+  readonly bool skipsNull;
 
-  public ItemList(Func<int> count, Func<int, T> get) {
+  public ItemList(Func<int> count, Func<int, T> get, bool skipsNull = false) {
     this.count = count;
     this.get = get;
+    this.skipsNull = skipsNull;
   }
 
   public int Count { get { return count(); } }
@@ -20,7 +23,8 @@ sealed class ItemList<T> : IReadOnlyList<T> {
   public IEnumerator<T> GetEnumerator() {
     int first = Count;
     for (int i = 0; i < first; i++) {
-      yield return get(i);
+      var item = get(i);
+      if (item != null || !skipsNull) yield return item;
       if (Count != first) throw new InvalidOperationException("The list has changed while a foreach went through it.");
     }
   }

@@ -224,6 +224,14 @@ static class Native {
     });
   }
 
+  // One that ends something is called after a failure, too, which stays the one that is thrown.
+  public static void RunAtEnd(System.Action procedure) {
+    var first = failure;
+    failure = null;
+    Run(procedure);
+    failure = first ?? failure;
+  }
+
   // What a procedure disposes of may be in use by the calls around it, unless it was made in the course of that
   // procedure. It is deleted when they have returned.
   public static bool MayBeInUse(long made) { return running > 0 && made < begin; }

@@ -107,6 +107,7 @@ public abstract class NativeObject : IDisposable {
   /// <summary>Gives its memory back. Later uses of it throw an <see cref="ObjectDisposedException"/>.</summary>
   public void Dispose() {
     if (isLeftToCollector) return;
+    if (!IsDisposed && !Native.MayBeInUse(made)) Native.FailureOf(EndOthers);
     Dispose(true);
     GC.SuppressFinalize(this);
   }
@@ -127,6 +128,9 @@ public abstract class NativeObject : IDisposable {
   }
 
   internal abstract void Delete(HandleRef pointer);
+
+  // What ends when somebody disposes of this one, and only then.
+  internal virtual void EndOthers() {}
 }
 
 }

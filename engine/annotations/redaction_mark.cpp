@@ -179,7 +179,7 @@ RedactionMark ReadRedactionMark(QorObj annotation) {
   mark.textColor = look.color;
   mark.fontName = look.font;
   if (QorObj const font = FontIn(annotation, look.font); IsDictionary(font)) mark.font = Font::Of(font);
-  mark.isScaled = !look.font.empty() && look.size == 0;
+  mark.isScaled = look.size == 0 && (!look.font.empty() || HasEntry(own, Names::Size));
   double const size = mark.isScaled ? GetDouble(GetEntry(own, Names::Size)) : look.size;
   if (size > 0) mark.fontSize = size;
 

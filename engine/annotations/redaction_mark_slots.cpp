@@ -49,7 +49,7 @@ RedactionMark FromRecord(CoreRedactionRecord const* record) {
 // What a file names may be missing, but not what a caller asks for.
 void CheckFont(RedactionMark const& mark, std::string const& oldName) {
   if (mark.font || mark.fontName.empty() || mark.fontName == oldName || FontCalled(mark.fontName)) return;
-  Fail(EngineError::BadArgument, "There is no font called " + mark.fontName);
+  Fail(EngineError::FontMissing, "There is no font called " + mark.fontName);
 }
 
 void Write(QorObj annotation, RedactionMark const& mark, CoreRedactionRecord const& record) {

@@ -257,6 +257,7 @@ void FillPageLabelSlots() {
   });
   Fill(RARuziv::GetPageLabelText, [](CoreDoc doc, int32_t page, char* buffer, int32_t size) {
     if (!buffer || size < 0) Fail(EngineError::BadArgument);
+    if (page == PagePosition::Last) page = Document::Of(doc).Part<Pages>().Count() - 1;
     std::string const text = LabelsOf(doc).TextOf(page, static_cast<size_t>(size));
     size_t const length = CutUtf8(text, static_cast<size_t>(size)).copy(buffer, text.size());
     buffer[length] = 0;

@@ -60,7 +60,11 @@ CorePage CreatePage(Document& document, int32_t after, FixedRect const* mediaBox
 }  // namespace
 
 void FillPageSlots() {
-  Fill(RARuziv::CountPages, [](CoreDoc doc) { return Document::Of(doc).Part<Pages>().Count(); });
+  Fill(RARuziv::CountPages, [](CoreDoc doc) {
+    Pages& pages = Document::Of(doc).Part<Pages>();
+    pages.Has(pages.Count() - 1);  // whoever counts up to the number shall find them all
+    return pages.Count();
+  });
   Fill(RARuziv::AcquirePage, [](CoreDoc doc, int32_t index) {
     Pages& pages = Document::Of(doc).Part<Pages>();
     return pages.Acquire(IndexOfNumber(pages, index));

@@ -82,7 +82,7 @@ CorePage Pages::Acquire(int32_t index) {
   QorObj const object = At(index);
   if (!IsDictionary(object)) Fail(EngineError::BadPage);  // raises Damaged for one that cannot be read
   Page& page = acquired_.try_emplace(object.value, Page{document_, object}).first->second;
-  page.acquisitions++;
+  if (!page.acquisitions++) acquiredWatch_.Add(object);
   page.index = index;
   return CorePage{{object.value}};
 }
@@ -94,15 +94,24 @@ void Pages::Release(CorePage handle) {
 
 // ---- Finding --------------------------------------------------------------------------------------------------------
 
-Pages::Pages(Document& document) : document_(document), store_(document.Store()), watch_(store_) {}
+Pages::Pages(Document& document)
+    : document_(document), store_(document.Store()), watch_(store_), acquiredWatch_(store_) {
+  acquiredWatch_.Accept();
+}
 
 void Pages::Refresh() {
   QorObj const root = GetEntry(store_.Catalog(), Names::Pages);
-  if (root == root_ && !watch_.HasChanged()) return;
+  bool const hasLostPage = HasLostPage();
+  if (root == root_ && !watch_.HasChanged() && !hasLostPage) return;
   Forget();
   root_ = root;
-  Node const* const node = Look(root);
+  Node const* const node = hasLostPage ? nullptr : Look(root);
   if (!node || node->count <= kFewPages) ReadAll();
+}
+
+bool Pages::HasLostPage() {
+  std::vector<QorObj> const changed = acquiredWatch_.TakeChanges();
+  return std::any_of(changed.begin(), changed.end(), [](QorObj page) { return !IsDictionary(page); });
 }
 
 void Pages::Forget() {
@@ -503,6 +512,7 @@ void Pages::Delete(int32_t first, int32_t count) {
     TakeOut(index);
     acquired_.erase(page.value);
     Destroy(page);
+    HasLostPage();  // that one is known
   }
 }
 

@@ -86,6 +86,7 @@ class Pages : public DocumentPart {
   using Way = std::vector<Step>;  // from the root to a page
 
   void Refresh();
+  bool HasLostPage();
   void Forget();
   Node* Look(QorObj object);
   std::optional<Node> Read(QorObj object, bool trustsCount);
@@ -115,6 +116,7 @@ class Pages : public DocumentPart {
   std::unordered_map<uint64_t, QorObj> parents_;  // of pages and nodes
 
   std::unordered_map<uint64_t, Page> acquired_;
+  ObjectWatch acquiredWatch_;  // whoever holds a page can destroy its dictionary
 };
 
 // The index that a caller means by a page number, and the one that a page gets which goes after the given one. Both

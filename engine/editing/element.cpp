@@ -374,6 +374,19 @@ bool ElementList::Holds(ElementList const& other) const {
   });
 }
 
+std::vector<QorObj> ElementList::Forms() const {
+  std::vector<QorObj> forms;
+  for (Ref<Element> const& element : elements) {
+    if (auto const* const container = dynamic_cast<ContainerElement const*>(element.Get())) {
+      std::vector<QorObj> const inner = container->content->Forms();
+      forms.insert(forms.end(), inner.begin(), inner.end());
+    } else if (element->Type() == ElementType::Form) {
+      forms.push_back(static_cast<FormElement const&>(*element).stream);
+    }
+  }
+  return forms;
+}
+
 int ElementList::Levels() const {
   int levels = 0;
   for (Ref<Element> const& element : elements) {

@@ -274,6 +274,7 @@ class ElementList : public Counted {
   Box Bounds() const;
   uint64_t LastEdit() const;                   // of it or anything in it
   bool Holds(ElementList const& other) const;  // itself, or deep inside
+  std::vector<QorObj> Forms() const;           // the streams of those in it and in its containers
 
   // Of containers within each other. All that goes through content goes as deep.
   static constexpr int kMostLevels = 500;

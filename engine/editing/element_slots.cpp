@@ -193,6 +193,12 @@ void CheckNesting(ElementList const& inner, ElementList const& outer) {
   if (inner.Levels() >= ElementList::kMostLevels) Refuse("Putting so many containers into each other");
 }
 
+// Before a form comes into the content, or into that of the outer form.
+void CheckForm(QorObj form, QorObj outer, ElementList const* content) {
+  if (IsNull(form) || !Document::Of(form).Part<LiveContent>().DoesShow(form, outer, content)) return;
+  Fail(EngineError::BadArgument, "A form cannot hold itself.");
+}
+
 void SetContent(ContainerElement& container, CoreContent content) {
   ElementList& list = ListOf(content);
   if (container.content == &list) return;  // callers change it, then set it back
@@ -269,6 +275,9 @@ void FillPartSlots() {
     auto const* const container = dynamic_cast<ContainerElement const*>(&element);
     if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
     if (container) CheckNesting(*container->content, list);
+    if (element.Type() == ElementType::Form) CheckForm(static_cast<FormElement&>(element).stream, {}, &list);
+    for (QorObj const form : container ? container->content->Forms() : std::vector<QorObj>())
+      CheckForm(form, {}, &list);
     BringResources(element, list);
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();
@@ -369,6 +378,7 @@ void FillFormSlots() {
   });
   Fill(ZURIdidWrite::SetFormContent, [](CoreElement handle, CoreContent content) {
     FormElement const& form = FormOf(handle);
+    for (QorObj const inner : ListOf(content).Forms()) CheckForm(inner, form.stream, nullptr);
     DocumentOf(form).Part<LiveContent>().SetForm(form.stream, &ListOf(content));
   });
   Fill(ZURIdidWrite::CloneForm, [](CoreElement handle) {

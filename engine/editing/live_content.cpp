@@ -1,5 +1,7 @@
 #include "engine/editing/live_content.h"
 
+#include <unordered_set>
+
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/base/quarter_turns.h"
@@ -161,6 +163,28 @@ bool LiveContent::IsWithinItself(FormElement const& form) {
     around = next->second;
   }
   return true;
+}
+
+bool LiveContent::DoesShow(QorObj form, QorObj inner, ElementList const* content) const {
+  std::vector<QorObj> open = {form};
+  std::unordered_set<uint64_t> seen;
+  while (!open.empty()) {
+    QorObj const next = open.back();
+    open.pop_back();
+    if (inner && next == inner) return true;
+    if (!seen.insert(next.value).second) continue;
+    if (auto const held = forms_.find(next.value); held != forms_.end()) {
+      if (content && held->second.content->Holds(*content)) return true;
+      std::vector<QorObj> const forms = held->second.content->Forms();
+      open.insert(open.end(), forms.begin(), forms.end());
+      continue;
+    }
+    EnumerateEntries(GetEntry(GetEntry(next, Names::Resources), Names::XObject), [&open](QorObj, QorObj object) {
+      if (GetName(GetEntry(object, Names::Subtype)) == Names::Form) open.push_back(object);
+      return true;
+    });
+  }
+  return false;
 }
 
 void LiveContent::SetForm(QorObj stream, Ref<ElementList> content) {

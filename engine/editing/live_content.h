@@ -29,6 +29,8 @@ class LiveContent : public DocumentPart {
   Ref<ElementList> OfForm(FormElement const& form);
   void SetForm(QorObj stream, Ref<ElementList> content);
   void UpdateBox(QorObj stream);  // of the form, so that it shows all of its content
+  // Whether a form is the inner one or has the content, or shows a form that does. Either may be missing.
+  bool DoesShow(QorObj form, QorObj inner, ElementList const* content) const;
 
   bool HasPendingChanges() override;
   void WritePendingChanges() override;

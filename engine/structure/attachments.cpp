@@ -119,7 +119,9 @@ void UpdateAttachment(QorObj specification, CoreFile file) {
   PutEntry(dictionary, Names::Type, NewName({}, Names::EmbeddedFile));
   PutEntry(dictionary, Names::Subtype, GetEntry(DataOf(specification), Names::Subtype));
   PutEntry(dictionary, Names::Filter, NewName({}, Names::FlateDecode));
+  QorObj const made = GetEntry(GetEntry(DataOf(specification), Names::Params), Names::CreationDate);
   SetData(specification, file, dictionary, {});
+  PutEntry(GetEntry(DataOf(specification), Names::Params), Names::CreationDate, made);
 }
 
 void WriteAttachment(QorObj specification, File& file) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -257,6 +258,7 @@ class Outline : public DocumentPart {
   void SetOpen(QorObj item, bool isOpen) {
     PutInOrder();
     int32_t const count = CountOf(item);
+    if (!count) isOpen ? closed_.erase(item.value) : closed_.insert(item.value).second;
     if (!count || item == Root() || isOpen == (count > 0)) return;
     SetCount(item, -count);
     AddToCounts(Follow(item, kParent), -count);
@@ -307,7 +309,7 @@ class Outline : public DocumentPart {
 
   int32_t VisibleIn(QorObj item) { return 1 + std::max(CountOf(item), 0); }
 
-  // Up to the first closed item. One without children so far is open.
+  // Up to the first closed item. One without children so far is open, unless somebody has closed it.
   void AddToCounts(QorObj item, int32_t visible) {
     constexpr int kMostLevels = 100;  // those above wait, else chains of thousands would take long to make
     int level = 0;
@@ -315,8 +317,9 @@ class Outline : public DocumentPart {
       hasOldCounts_ = hasOldCounts_ || level == kMostLevels;
       if (level++ == kMostLevels) return false;
       int32_t const count = GetInteger(GetEntry(above, Names::Count));
-      SetCount(above, count < 0 ? count - visible : count + visible);
-      return count >= 0;
+      bool const isClosed = count < 0 || (!count && closed_.erase(above.value));
+      SetCount(above, isClosed ? count - visible : count + visible);
+      return !isClosed;
     });
   }
 
@@ -326,6 +329,7 @@ class Outline : public DocumentPart {
   Items wrong_;         // the whole tree, when something in it is wrong
   HeldObject standIn_;  // handed out as root before there was one that items can refer to
   bool hasOldCounts_ = false;
+  std::unordered_set<uint64_t> closed_;  // without children so far
 
   std::unordered_map<uint64_t, int32_t> levels_;  // so that whoever walks down need not climb up each time
   ObjectWatch levelsWatch_;                       // of all objects

@@ -6,8 +6,9 @@ public partial class Color {
   // They have the same components in the same color space, or are the same pattern.
   internal override bool IsSame(NativeObject other) {
     var color = other as Color;
-    return color != null && Value.SequenceEqual(color.Value) &&
-           Space.Equals(color.Space) && Equals(Pattern, color.Pattern);
+    if (color == null || !Value.SequenceEqual(color.Value) || !Equals(Pattern, color.Pattern)) return false;
+    bool hasOwnColors = Pattern != null && Value.Count == 0;
+    return hasOwnColors || Space.Equals(color.Space);
   }
 
   /// <summary>A number that all share that are equal to it.</summary>

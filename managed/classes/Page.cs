@@ -22,9 +22,10 @@ public struct BitmapDescription {
 }
 
 public partial class Page {
-  /// <summary>Its annotations, the lowest first. A foreach throws when some come or go on the way.</summary>
+  /// <summary>Its annotations, the lowest first. A foreach throws when some come or go on the way, and leaves out what a
+  /// damaged file has in their place, which is null at its index.</summary>
   public IReadOnlyList<Annotation> Annotations {
-    get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation); }
+    get { return new ItemList<Annotation>(() => NumAnnotations, GetAnnotation, skipsNull: true); }
   }
 
   /// <summary>Draws the page into a bitmap of the caller; <see cref="DrawParams.DestRect"/> does not count. One with alpha

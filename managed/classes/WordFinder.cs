@@ -3,6 +3,9 @@ namespace Kestrion.Vxkl {
 public partial class WordFinder {
   /// <summary>Finds the words of a document as people read them.</summary>
   public WordFinder(Document document) : this(document, 0, null) {}
+
+  // The words that it has found end with it, but not when the garbage collector ends it.
+  internal override void EndOthers() { DisposeChildren(); }
 }
 
 }

@@ -103,7 +103,7 @@ int32_t CFunction::GetNOutputs() const {
         function = Qor::GetItem(Qor::GetByKey(function, "Functions"), 0);
         break;
       default:
-        return 1;
+        return implementation_->OutputCount;
     }
   }
   throw std::runtime_error("A function may not contain itself");
@@ -128,6 +128,7 @@ void CFunction::SetRange(std::vector<double> const* range) {
   if (range) {
     SetNumbers("Range", *range, 2, Count::Outputs);
   } else {
+    implementation_->OutputCount = GetNOutputs();
     Qor::RemoveByKey(Parameters(), "Range");
   }
 }

@@ -23,6 +23,8 @@ class CFunctionImpl : public Disposable {
   QorObj Object() const { return object_.Get(); }
   std::optional<WString> const& Name() const { return name_; }
 
+  int32_t OutputCount = 1;  // of one that does not tell, such as a calculator whose range was taken away
+
  private:
   void Release() override { object_.Release(); }
   bool Valid() const override { return name_ || Qor::TypeOf(Object()) != ObjectType::Null; }

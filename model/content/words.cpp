@@ -147,8 +147,17 @@ Container CWordFinderImpl::Words() {
   return *words_;
 }
 
+void CWordFinderImpl::EndWords() {
+  if (words_) words_->DisposeOnOwnerThread();
+}
+
 void CWordFinderImpl::DisposeOfWords() {
   if (auto const words = std::exchange(words_, nullptr)) words->Dispose();
+}
+
+void CWordFinder::DisposeChildren() const {
+  implementation_.Unchecked()->EndWords();
+  HasImplementation::DisposeChildren();
 }
 
 std::vector<CWord> CWordFinder::GetWordList(int32_t page) const {
@@ -167,7 +176,9 @@ std::vector<CWord> CWordFinder::GetWordList(int32_t page) const {
 bool CWordFinder::EnumWords(int32_t page, CWordProc& procedure) const {
   auto const implementation = implementation_.operator->();
   CoreWordFinderHolder const finder = implementation->NewFinder();
-  ScopeGuard const disposeOfWords([&] { implementation->DisposeOfWords(); });
   WordEnumContext context{*this, *implementation, finder, procedure};
+  ScopeGuard const disposeOfWords([&] {
+    if (!context.isFirst) implementation->DisposeOfWords();
+  });
   return RARuziv::EnumWords(finder->Get(), page, EnumWordsCallback, &context);
 }

@@ -3,7 +3,7 @@
 //   CWordFinder const finder(document, 0, nullptr);
 //   for (CWord const& word : finder.GetWordList(page)) Take(word.GetText(), word.GetQuads());
 //
-// Words live as long as the document, until EnumWords of the same finder delivers others or returns.
+// Words live as long as the document, until the finder is disposed of, or its EnumWords delivers others.
 #pragma once
 
 #include <atomic>
@@ -113,6 +113,7 @@ class CWordFinderImpl : public Disposable {
   CoreWordFinderHolder NewFinder() const;
   Container Words();      // what the words that are found next belong to
   void DisposeOfWords();  // and of their styles
+  void EndWords();        // on any thread
 
  private:
   void Release() override { words_.reset(); }
@@ -129,6 +130,7 @@ class CWordFinder : public HasImplementation<CWordFinderImpl> {
   CWordFinder(CDocument const& document, int32_t version, WordFinderConfig const* config)
       : HasImplementation(document, document.GetCoreDocument(), version, config) {}
 
+  void DisposeChildren() const;  // with the words found so far, which outlive a finder that is merely forgotten
   std::vector<CWord> GetWordList(int32_t page) const;
   // Until the procedure answers false; then the answer is false, too.
   bool EnumWords(int32_t page, CWordProc& procedure) const;

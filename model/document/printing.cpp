@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <cerrno>
 #include <cmath>
 #include <cstdio>
 #include <filesystem>
@@ -18,21 +19,28 @@
 
 namespace {
 
+[[noreturn]] void FailToWrite(WString const& name, int error = errno) {
+  throw QuilleryError(error == ENOENT ? EngineError::FileNotFound : EngineError::WriteFailed, name,
+                      StringToWString(std::generic_category().message(error)));
+}
+
+// `name` is how the caller knows the file at `path`.
 struct FileNozzle : BaseOutputNozzle {
-  explicit FileNozzle(std::string const& path) : file(fopen(path.c_str(), "we")) {
-    if (!file) throw WindowsError();
+  FileNozzle(std::string const& path, WString name) : file(fopen(path.c_str(), "we")), name(std::move(name)) {
+    if (!file) FailToWrite(this->name);
   }
   ~FileNozzle() override {
     if (file) fclose(file);
   }
   void write(std::vector<uint8_t>& bytes) override {
-    if (fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) throw WindowsError();
+    if (fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) FailToWrite(name);
   }
   void Finish() {
-    if (fclose(std::exchange(file, nullptr))) throw WindowsError();
+    if (fclose(std::exchange(file, nullptr))) FailToWrite(name);
   }
 
   FILE* file;
+  WString const name;
 };
 
 WString TitleOf(CDocument const& document, CPrintUserParams const& params) {
@@ -102,14 +110,11 @@ void RunJob(CDocument const& document, CPrintUserParams const& params, Target ta
 void WriteFile(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
                CPrintProgressProc* progress, WString const& path, WString const& title) {
   NewFile file(FileNameOf(path));
-  if (!file.IsSafe()) {
-    throw QuilleryError(EngineError::WriteFailed, title,
-                        StringToWString(std::generic_category().message(file.Error())));
-  }
-  FileNozzle nozzle(file.Path());
+  if (!file.IsSafe()) FailToWrite(path, file.Error());
+  FileNozzle nozzle(file.Path(), path);
   RunJob(document, params, target, cancel, progress, nozzle, title);
   nozzle.Finish();
-  if (!file.TakePlace()) throw WindowsError();
+  if (!file.TakePlace()) FailToWrite(path, file.Error());
 }
 
 }  // namespace
@@ -118,7 +123,7 @@ void CDocument::Print(CPrintUserParams& params, CPrintCancelProc* cancel, CPrint
   if (!params.OutFileName.empty()) return PrintToFile(params, cancel, progress, params.OutFileName);
   params.PrepareForPrinter();
   TemporaryFile const file;
-  FileNozzle nozzle(file.path);
+  FileNozzle nozzle(file.path, StringToWString(file.path));
   RunJob(*this, params, Target::Printer, cancel, progress, nozzle, u"Document.Print failed.");
   nozzle.Finish();
   params.SendToPrinter(WStringToString(TitleOf(*this, params)), file.path);

@@ -55,9 +55,10 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, WString const& tit
   std::shared_ptr<CoreFileHolder> const file = document->file;
   std::shared_ptr<Version> const version = pendingVersion_;
   EngineError const error = CatchCoreError([&] { RARuziv::SaveDocument(core, &record); });
-  // Damage is in what is read, not in what is written.
   if (error != EngineError::None) {
-    throw LastCoreError(error == EngineError::Damaged ? document->FileName().value_or(WString()) : title);
+    bool const isOfSource =
+        error == EngineError::Damaged || error == EngineError::FileNotReadable || error == EngineError::FileChanged;
+    throw LastCoreError(isOfSource ? document->FileName().value_or(WString()) : title);
   }
   *version = {};
   if (Has(flags, SaveFlags::Full) && !Has(flags, SaveFlags::Copy)) {

@@ -8,7 +8,8 @@
 EXPORT(OptionalContentGroup)
 class COptionalContentGroup {
  public:
-  /// A new one, which is shown at first.
+  /// A new one, which is shown at first. Viewers list it once it has a place in the order of the default configuration:
+  /// `document.DefaultOptionalContentConfig.Order.Add(new OptionalContentOrderLeaf(group))`.
   COptionalContentGroup(CDocument const& document, WString const& name);
   ~COptionalContentGroup();
   /// Its name, as viewers list it.

@@ -215,7 +215,7 @@ static class Tests {
     var monitor = new Watcher { FailAt = 2 };
     var reports = new Reports();
     Equal("InvalidOperationException: stop here", ErrorOf(() => probe.Follow(monitor, reports)));
-    Equal("2 2", probe.Steps + " " + reports.Count);
+    Equal("2 2 1", probe.Steps + " " + reports.Count + " " + monitor.Ended);
 
     // Calls made by a procedure have failures of their own.
     reports.Do = () => Equal("LibraryException: overflow_error", ErrorOf(() => probe.Throw("overflow_error")));

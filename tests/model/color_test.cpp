@@ -123,6 +123,8 @@ TEST_F(Colors, FunctionsAreMadeAndChanged) {
             "[ PostScriptCalculatorFunction, NInputs=1, NOutputs=2, Domain=[ 0, 1 ], Range=[ 0, 1, 0, 1 ], "
             "Code=\"{dup 1 exch sub}\" ]");
   EXPECT_EQ(CSharp_PDFStream_Length_get(Object(CSharp_PostScriptCalculatorFunction_Stream_get(program))), 16);
+  CSharp_Function_Range_set(program, nullptr);
+  EXPECT_EQ(CSharp_Function_NOutputs_get(program), 2);
 
   Object const identity = CSharp_NamedFunction_MakeIdentity(),
                byDefault = CSharp_new_NamedFunction(GivenText(u"Default"));

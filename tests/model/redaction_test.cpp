@@ -83,6 +83,13 @@ TEST_F(Redactions, RememberWhatIsSwitchedOff) {
   EXPECT_TRUE(mark.GetDrawBorder());
   mark.SetFillRedacted(true);
   EXPECT_TRUE(AsMark(*page.GetAnnotation(0)).GetInternalColor().SameTypeEquals(CColor(1, 0, 0)));
+  mark.SetFontFace(u"");
+  mark.SetFontSize(20);
+  for (bool const scales : {false, true}) {
+    mark.SetScaleToFit(scales);
+    EXPECT_EQ(AsMark(*page.GetAnnotation(0)).GetFontSize(), 20);
+    EXPECT_EQ(AsMark(*page.GetAnnotation(0)).GetScaleToFit(), scales);
+  }
 }
 
 TEST_F(Redactions, KeepNothingThatIsRefused) {

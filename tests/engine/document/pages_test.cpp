@@ -244,6 +244,20 @@ TEST_F(PagesOfDocuments, HandlesFollowTheirPages) {
   EXPECT_EQ("(c)", TextOf(Qor::GetByKey(object, "L")));
 }
 
+TEST_F(PagesOfDocuments, DestroyedOnesAreGoneAtOnce) {
+  for (int const count : {3, 200}) {  // which are read at once, or not
+    TestDocument const document(RARuziv::CreateDocument());
+    FixedRect const box{Fixed::Whole(0), Fixed::Whole(9), Fixed::Whole(9), Fixed::Whole(0)};
+    for (int i = 0; i < count; i++) RARuziv::ReleasePage(RARuziv::CreatePage(document, PagePosition::Last, &box));
+    QorObj const second = RARuziv::GetPageObject(TestPage(document, 1)),
+                 third = RARuziv::GetPageObject(TestPage(document, 2));
+    TestPage const held(document, 1);
+    Qor::Destroy(second);
+    EXPECT_EQ(count - 1, RARuziv::CountPages(document));
+    EXPECT_TRUE(Qor::AreEqual(third, RARuziv::GetPageObject(TestPage(document, 1))));
+  }
+}
+
 TEST_F(PagesOfDocuments, ChangesByHandAreSeen) {
   TestDocument const document(MakeFile(kTrees[0].nodes));
   EXPECT_EQ("abc", Letters(document));

@@ -446,6 +446,11 @@ TEST(Elements, OfFormsAreSeenWhereverTheyGo) {
         GetFormObject(form, &stream);
         return *ReadBox(GetEntry(stream, Names::BBox));
       };
+      CoreContent const holder = CreateContent();
+      InsertElement(holder, ContentPosition::Last, form);
+      EXPECT_FAILS(BadArgument, InsertElement(inner, ContentPosition::Last, form));
+      EXPECT_FAILS(BadArgument, SetFormContent(form, holder));
+      Release(holder);
       EXPECT_EQ(boxAfterMoving(0), (Box{0, 0, 20, 20}));
       EXPECT_EQ(boxAfterMoving(1), (Box{0, 0, 33, 20}));
 

@@ -96,7 +96,8 @@ TEST_F(Attachments, AreUpdatedForThemselvesOnly) {
   // Two that share one stream, and hold files for several systems.
   TestDocument const document(
       MakePdf({kCatalog, kPages, "<</F(a)/EF<</F 5 0 R/Unix 5 0 R>>>>", "<</F(b)/EF<</F 5 0 R>>>>",
-               "<</Type/EmbeddedFile/Subtype/text#2Fplain/Params<</Size 3>>/Length 3>>stream\nold\nendstream",
+               "<</Type/EmbeddedFile/Subtype/text#2Fplain/Params<</Size 3/CreationDate(D:2001)>>/Length "
+               "3>>stream\nold\nendstream",
                "<</F(nothing embedded)>>", "<</Type/Catalog>>"}));
   CoreAttachment const a = RARuziv::GetAttachmentFromObject(document.Object(3));
   CoreAttachment const b = RARuziv::GetAttachmentFromObject(document.Object(4));
@@ -112,6 +113,7 @@ TEST_F(Attachments, AreUpdatedForThemselvesOnly) {
   EXPECT_FALSE(Qor::HasKey(files, "Unix"));
   EXPECT_EQ("/text#2Fplain", TextOf(Qor::GetByKey(data, "Subtype")));
   EXPECT_EQ("5", TextOf(Qor::GetByKey(Qor::GetByKey(data, "Params"), "Size")));
+  EXPECT_EQ("(D:2001)", TextOf(Qor::GetByKey(Qor::GetByKey(data, "Params"), "CreationDate")));
 
   EXPECT_FALSE(RARuziv::IsAttachmentValid(RARuziv::GetAttachmentFromObject(document.Object(6))));
   EXPECT_FAILS(BadObject, RARuziv::GetAttachmentFromObject(document.Object(7)));

@@ -152,6 +152,14 @@ TEST_F(Bookmarks, GetTheirRootWithTheFirstOfThem) {
   EXPECT_TRUE(RARuziv::IsSameBookmark(root, RARuziv::GetBookmarkRoot(document)));
   EXPECT_EQ("A B", TreeBelow(root));
   EXPECT_EQ("<</Type/Outlines/First 4 0 R/Last 6 0 R/Count 2>>", TextOf(RARuziv::GetBookmarkObject(root)));
+
+  // One that is closed before it has children stays so.
+  CoreBookmark const first = RARuziv::GetFirstChildBookmark(root);
+  RARuziv::SetBookmarkOpen(first, 0);
+  RARuziv::CreateChildBookmark(first, CallersText("A1"));
+  RARuziv::CreateChildBookmark(first, CallersText("A2"));
+  EXPECT_FALSE(RARuziv::IsBookmarkOpen(first));
+  EXPECT_EQ(2, RARuziv::GetBookmarkCount(root));
 }
 
 TEST_F(Bookmarks, MoveWithTheirChildren) {

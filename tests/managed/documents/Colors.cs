@@ -51,6 +51,7 @@ static class Colors {
     var gradient = new AxialShadingPattern(NamedColorSpace.MakeDeviceRGB(), new[] { new Point(0, 0), new Point(0, 10) },
                                            new[] { Tint(1, 0, 0) });
     gradient.Extend = new[] { true, true };
+    Equal(true, new Color(gradient) == new Color(gradient));
     yield return new Sample { Category = "Pattern", Resource = gradient.PDFObject,
                               Operators = "/Pattern cs /NAME scn", Expected = new[] { 255, 0, 0 } };
     var state = new ExtendedGraphicState { OpacityForOtherThanStroking = 0.5 };

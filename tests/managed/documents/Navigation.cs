@@ -133,6 +133,7 @@ static class Navigation {
     }
     using (var document = new Document(path)) {
       Equal("i ii Ä-9 Ä-10 Ä-11", string.Join(" ", Enumerable.Range(0, 5).Select(document.FindLabelForPageNum)));
+      Equal("Ä-11", document.FindLabelForPageNum(PagePosition.Last));
       Equal(1, document.PageLabels[0].EndPageIndex);
     }
   }

@@ -150,6 +150,9 @@ static class Programs {
     Equal("FileNotFound: /none.pdf: the file does not exist", Errors(() => new Document("/none.pdf")));
     using (var document = new Document(Make("one.pdf", 1))) {
       Equal("BadPage: there is no such page", Errors(() => document.GetPage(1)));
+      var missing = In("missing/pages.ps");
+      Equal("FileNotFound: " + missing, Errors(() => document.ExportAsPostScript(new PrintUserParams(), missing))
+          .Substring(0, "FileNotFound: ".Length + missing.Length));
       Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
     }
     var damaged = new MemoryStream(Encoding.ASCII.GetBytes("%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n" +
@@ -227,6 +230,25 @@ static class Programs {
       Equal("InvalidOperationException", ErrorOf(() => {
               foreach (var item in array) array.Remove(item);
             }).Split(':')[0]);
+    }
+  }
+
+  class AllWords : WordProc {
+    public override bool Call(WordFinder finder, Word word, int page) { return true; }
+  }
+
+  static void WordsEndWithAFinderThatIsDisposedOf() {
+    using (var document = new Document(Make("words.pdf", 2))) {
+      var text = new Text();
+      text.AddRun(new TextRun("word", new Font("Courier"), new GraphicState(), new TextState(), new Matrix(9, 0, 0, 9, 9, 9)));
+      document.Pages[0].Content.AddElement(text);
+      document.Pages[0].UpdateContent();
+      var finder = new WordFinder(document);
+      var word = finder.GetWordList(0)[0];
+      finder.EnumWords(1, new AllWords());
+      Equal("word", word.Text);  // there were no others
+      finder.Dispose();
+      Equal("BadObject", Errors(() => word.Text.ToString()).Split(':')[0]);
     }
   }
 
@@ -313,6 +335,7 @@ static class Programs {
     ErrorsSayWhatIsWrong();
     TwoHandlesOfOneThingAreEqual();
     ListsEndAForeachWhenTheyChange();
+    WordsEndWithAFinderThatIsDisposedOf();
     DictionariesAreSequences();
     WhatMayBeNullIsMarked();
     WhatIsNotGivenIsNull();

@@ -13,7 +13,8 @@ public abstract class NativeObject : IDisposable {
   NativeObject whole;
   bool isLeftToCollector;
   long weight;
-  System.Action store;
+  Func<NativeObject> read;
+  Action<NativeObject> store;
 
   internal NativeObject(IntPtr pointer, bool owned) {
     this.pointer = new HandleRef(this, pointer);
@@ -71,14 +72,23 @@ public abstract class NativeObject : IDisposable {
   // This one lies within another, which lives as long, unless it is disposed of: both end then.
   internal void BePartOf(NativeObject other) { whole = other; }
 
-  // A record that a property answers is a copy. What callers change in it is stored again.
-  internal static T Live<T>(T record, Action<T> store) where T : NativeObject {
-    if (record != null) record.store = () => store(record);
+  // A record that a property answers is a copy. What callers set in it is set in a new copy, too, which is stored: so the
+  // rest stays as others have made it meanwhile.
+  internal static T Live<T>(T record, Func<T> read, Action<T> store) where T : NativeObject {
+    if (record == null) return null;
+    record.read = read;
+    record.store = changed => store((T)changed);
     return record;
   }
 
-  internal void Changed() {
-    if (store != null) store();
+  internal static void Change<T>(T record, Action<T> set) where T : NativeObject {
+    set(record);
+    if (record.store == null) return;
+    using (var now = record.read()) {
+      if (now == null) return;  // it has gone meanwhile
+      set((T)now);
+      record.store(now);
+    }
   }
 
   // The garbage collector sees neither native memory nor open files, so objects that take much tell how many bytes. When

@@ -21,7 +21,7 @@ class Pattern : public Counted {
   Matrix const& Space() const { return space_; }
 
  private:
-  HeldObject const object_;
+  LastingObject const object_;
   bool const isShading_;
   Matrix const space_;
 };
@@ -76,7 +76,7 @@ class ExtGState : public Counted {
   QorObj Object() const { return dictionary_; }
 
  private:
-  HeldObject const dictionary_;
+  LastingObject const dictionary_;
 };
 
 // What an entry "BM" asks for: a name, or the first known one of an array. Normal for anything else.

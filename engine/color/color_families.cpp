@@ -9,6 +9,7 @@
 #include "engine/base/thread.h"
 #include "engine/color/color_space.h"
 #include "engine/color/profiles.h"
+#include "engine/objects/caches.h"
 #include "engine/objects/object.h"
 #include "engine/objects/watch.h"
 
@@ -112,13 +113,13 @@ class ProfiledSpace : public ColorSpace {
 
 class TintSpace : public ColorSpace {
  public:
-  TintSpace(Facts facts, QorObj tint, std::vector<Atom> inks, QorObj attributes)
-      : ColorSpace(std::move(facts)), tintObject_(tint), inks_(std::move(inks)), attributes_(attributes) {}
+  TintSpace(Facts facts, std::vector<Atom> inks) : ColorSpace(std::move(facts)), inks_(std::move(inks)) {}
 
   std::vector<Atom> Inks() const override { return inks_; }
   Ref<ColorSpace> SpaceOfInk(Atom ink) override {
     if (Family() == Names::Separation && ink == inks_[0]) return this;
-    QorObj const space = GetEntry(GetEntry(attributes_, Names::Colorants), ink);
+    QorObj const attributes = GetItem(Object(), 4);  // of DeviceN
+    QorObj const space = GetEntry(GetEntry(attributes, Names::Colorants), ink);
     Ref<ColorSpace> const alone = IsNull(space) ? Ref<ColorSpace>() : From(space);
     return alone && alone->Family() == Names::Separation ? alone : Ref<ColorSpace>();
   }
@@ -126,16 +127,14 @@ class TintSpace : public ColorSpace {
  private:
   Conversion MakeConversion(ColorOutput const& output) const override {
     if (!tint_) {
-      std::shared_ptr<Function const> tint = Function::From(tintObject_);
+      std::shared_ptr<Function const> tint = Function::From(GetItem(Object(), 3));
       Check(tint->Inputs() == Components() && tint->Outputs() == Base()->Components());
       tint_ = std::move(tint);
     }
     return ThroughTint(tint_, Base()->ComponentLimits(), Base()->To(output));
   }
 
-  QorObj const tintObject_;
   std::vector<Atom> const inks_;
-  QorObj const attributes_;  // of DeviceN
   mutable std::shared_ptr<Function const> tint_;
 };
 
@@ -327,8 +326,7 @@ class SpaceReader {
     Ref<ColorSpace> const alternate = Read(GetItem(object, 2));
     Check(!alternate->IsPattern() && !alternate->IsIndexed());
     std::vector<Limits> limits(inks.size());
-    return MakeRef<TintSpace>(ColorSpace::Facts{family, object, std::move(limits), alternate}, GetItem(object, 3),
-                              std::move(inks), GetItem(object, 4));
+    return MakeRef<TintSpace>(ColorSpace::Facts{family, object, std::move(limits), alternate}, std::move(inks));
   }
 
   std::vector<QorObj> open_;  // that are being read
@@ -358,6 +356,7 @@ struct KnownSpaces : ThreadPart {
   ObjectWatch watch;
   std::unordered_map<uint64_t, Ref<ColorSpace>> spaces;  // by object
 };
+[[maybe_unused]] bool const isCacheKnown = AddCache([] { Part<KnownSpaces>().spaces.clear(); });
 
 Ref<ColorSpace> ReadSpace(QorObj object) {
   SpaceReader reader;

@@ -107,7 +107,7 @@ class ColorSpace : public Counted {
 
   struct Facts {
     Atom family;
-    HeldObject object;
+    LastingObject object;
     std::vector<Limits> limits;
     Ref<ColorSpace> base = {};
   };

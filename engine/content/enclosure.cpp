@@ -29,10 +29,16 @@ void Repeat(std::string& text, std::string_view line, size_t count) {
 }  // namespace
 
 Enclosure EnclosureOf(std::string_view content) {
-  size_t saved = 0, missing = 0, marked = 0;
+  Enclosure result;
+  size_t saved = 0, copied = 0, marked = 0;
   bool isInText = false, isInPath = false;
   std::string ends;  // of operands that no operator has taken, in the order in which they close
   syntax::Lexer lexer(content);
+  auto const drop = [&](Token const& what) {
+    size_t const place = lexer.PositionOf(what);
+    result.mended = result.mended.value_or("").append(content, copied, place - copied);
+    copied = place + what.text.size();
+  };
   Token token;
   while (lexer.Next(token)) {
     switch (token.kind) {
@@ -55,7 +61,7 @@ Enclosure EnclosureOf(std::string_view content) {
         if (!info.IsKnown()) break;
         ends.clear();
         if (info.Does(OperatorInfo::kSaves)) saved++;
-        if (info.Does(OperatorInfo::kRestores)) saved ? saved-- : missing++;
+        if (info.Does(OperatorInfo::kRestores)) saved ? void(saved--) : drop(token);
         if (info.Does(OperatorInfo::kBeginsText)) isInText = true;
         if (info.Does(OperatorInfo::kEndsText)) isInText = false;
         if (info.Does(OperatorInfo::kBuildsPath)) isInPath = true;
@@ -72,8 +78,8 @@ Enclosure EnclosureOf(std::string_view content) {
         break;
     }
   }
-  Enclosure result;
-  Repeat(result.before, "q\n", missing + 1);
+  if (result.mended) *result.mended += content.substr(copied);
+  result.before = "q\n";
   result.after = "\n" + ends;  // a comment may be open, too
   if (!ends.empty()) result.after += '\n';
   if (isInPath) result.after += "n\n";

@@ -1,15 +1,17 @@
 // What content leaves open when it is damaged: states, texts, marked content, even a string.
 //
 //   Enclosure const around = EnclosureOf(content);
-//   content = around.before + content + around.after + "/Stamp Do";
+//   content = around.before + around.mended.value_or(content) + around.after + "/Stamp Do";
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
-// What has to stand around content so that the state in which it began returns: before it, the "q" that it closes
-// without having opened them.
+// What has to stand around content so that the state in which it began returns.
 struct Enclosure {
   std::string before, after;
+  // In place of the content, when it has a "Q" that closes nothing: alone it has no effect, but it would end `before`.
+  std::optional<std::string> mended;
 };
 Enclosure EnclosureOf(std::string_view content);

@@ -83,7 +83,14 @@ class Content {
   void BecomeShape();
 
   // Paths.
+  enum class ClipRule : uint8_t { None, Winding, EvenOdd };
   void Add(PathOperator kind, Numbers numbers);
+  void GoOnWithPath();
+  void ClipWith(ClipRule rule) {
+    nextClip_ = rule;
+    GoOnWithPath();
+  }
+  void TellCutPath();
   void Close() {
     if (!path_.IsEmpty()) path_.Close();
   }
@@ -139,8 +146,10 @@ class Content {
   bool ignoresColors_;
 
   Path path_;
-  size_t pathBegin_ = 0;
-  enum class ClipRule : uint8_t { None, Winding, EvenOdd } nextClip_ = ClipRule::None;
+  Range pathPart_;                // its operators that follow each other, the last ones
+  std::vector<Range> pathParts_;  // those before, when others stand between them
+  size_t lastEnd_ = 0;            // of the operator before this one
+  ClipRule nextClip_ = ClipRule::None;
 
   size_t textObject_;
   Matrix textMatrix_, lineMatrix_;
@@ -213,9 +222,9 @@ struct OperatorActions {
       ON("B*", c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
       ON("b", c.Close(), c.Paint(PaintOp::Fill | PaintOp::Stroke)),
       ON("b*", c.Close(), c.Paint(PaintOp::EvenOddFill | PaintOp::Stroke)),
-      ON("n", c.EndPath()),
-      ON("W", c.nextClip_ = ClipRule::Winding),
-      ON("W*", c.nextClip_ = ClipRule::EvenOdd),
+      ON("n", c.TellCutPath(), c.EndPath()),
+      ON("W", c.ClipWith(ClipRule::Winding)),
+      ON("W*", c.ClipWith(ClipRule::EvenOdd)),
       // Text
       ON("BT", c.SetTextMatrix({}), c.textObject_ = ++c.run_.nesting.textObjects),
       ON("ET", c.EndText()),
@@ -314,6 +323,7 @@ void Content::Do(std::string_view name) {
     MeetDamage("has an unknown operator in its content");
   }
   if (run_.Wants(Sink::kOperators)) run_.sink.TakeOperator({name, info, operands_, state_, resources_, Here()});
+  lastEnd_ = lexer_.Position();
 }
 
 // Only the first of each content: what reads as garbage may go on for long.
@@ -424,8 +434,8 @@ void Content::BecomeShape() {
 
 void Content::Add(PathOperator kind, Numbers numbers) {
   if (!run_.Wants(Sink::kPaths | Sink::kClips)) return;
+  GoOnWithPath();
   if (path_.IsEmpty()) {
-    pathBegin_ = begin_;
     // What does not begin with a point begins at its first one.
     if (kind == PathOperator::ClosePath) return;
     if (kind != PathOperator::MoveTo && kind != PathOperator::Rect) path_.MoveTo({numbers[0], numbers[1]});
@@ -434,10 +444,31 @@ void Content::Add(PathOperator kind, Numbers numbers) {
   path_.numbers.insert(path_.numbers.end(), numbers, numbers + NumbersOf(kind));
 }
 
+void Content::GoOnWithPath() {
+  if (path_.IsEmpty()) {
+    pathPart_.begin = begin_;
+    pathParts_.clear();
+  } else if (pathPart_.end != lastEnd_) {
+    pathParts_.push_back(pathPart_);
+    pathPart_.begin = begin_;
+  }
+  pathPart_.end = lexer_.Position();
+}
+
+void Content::TellCutPath() {
+  if (path_.IsEmpty() || (pathParts_.empty() && pathPart_.end == lastEnd_)) return;
+  pathParts_.push_back(pathPart_);
+  pathPart_ = Here();
+  CutPath path{std::move(pathParts_), {}, Here(), text_.substr(begin_, lexer_.Position() - begin_)};
+  for (Range const part : path.parts) path.text.append(text_, part.begin, part.end - part.begin) += '\n';
+  run_.sink.TakeCutPath(path);
+}
+
 void Content::Paint(PaintOp paint) {
+  TellCutPath();
   if (!path_.IsEmpty()) {
     if (run_.Wants(Sink::kPaths) && (IsShown() || run_.Wants(Sink::kHidden))) {
-      run_.sink.TakePath({state_, path_, paint, {pathBegin_, lexer_.Position()}});
+      run_.sink.TakePath({state_, path_, paint, {pathPart_.begin, lexer_.Position()}});
       RunPaints(Fills(paint), Strokes(paint));
     }
   }

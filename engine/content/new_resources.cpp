@@ -74,6 +74,13 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   if (!name.empty()) return name;
   if (IsNull(object)) Refuse("Writing an image, color or other thing that has gone with its document");
   QorObj const own = Bring(object), category = NeedCategory(kind);
+  bool const paints =
+      kind == ResourceKind::ColorSpace || kind == ResourceKind::Pattern || kind == ResourceKind::Shading;
+  if (paints && IsIndirect(object) && own != object) {
+    colors_.push_back({object, ObjectWatch(object)});
+    colors_.back().watch.AddWithAll(object);
+    colors_.back().watch.Accept();
+  }
   Atom found = Atom::None;
   for (int& number = numbers_[kind]; found == Atom::None;) {
     Atom const candidate = KeyIn(category, PrefixOf(kind) + std::to_string(++number));

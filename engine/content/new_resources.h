@@ -7,8 +7,19 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "engine/content/resources.h"
+#include "engine/objects/object.h"
+#include "engine/objects/watch.h"
+
+// A color space, pattern or shading that was copied in. Callers may go on changing the original.
+struct CopiedColor {
+  QorObj original;
+  ObjectWatch watch;  // of it, with all that it refers to
+
+  bool IsOutdated() { return !IsNull(original) && watch.HasChanged(); }
+};
 
 class NewResources {
  public:
@@ -28,6 +39,7 @@ class NewResources {
 
   QorObj Dictionary() const { return dictionary_; }
   std::set<Document*> const& Sources() const { return sources_; }  // from which objects were copied in
+  std::vector<CopiedColor> TakeColors() { return std::move(colors_); }
 
  private:
   QorObj Bring(QorObj object);
@@ -39,6 +51,7 @@ class NewResources {
   std::set<ResourceKind> old_;                                      // kinds whose first names are not in names_ yet
   std::map<std::pair<ResourceKind, uint64_t>, std::string> names_;  // by the object's handle
   std::set<Document*> sources_;
+  std::vector<CopiedColor> colors_;
 };
 
 // Whether ForgetUnused would drop anything.

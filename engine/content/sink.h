@@ -28,7 +28,15 @@ struct PaintedPath {
   GraphicState const& state;
   Path const& path;  // in the state's space
   PaintOp paint;     // a path that only clips is not told
-  Range range;
+  Range range;       // of a cut path: the operator that paints it
+};
+
+// A path whose operators stand between others, such as some that show text, which no writer should do.
+struct CutPath {
+  std::vector<Range> parts;
+  std::string text;  // of all parts
+  Range end;         // the operator that paints it or ends it
+  std::string_view endText;
 };
 
 // What one operator shows: a string, or an array of strings with distances between them.
@@ -135,6 +143,7 @@ class Sink {
   virtual unsigned Wishes() const { return kPainted | kClips; }
 
   virtual void TakePath(PaintedPath const&) {}
+  virtual void TakeCutPath(CutPath const&) {}  // before it is painted
   virtual void TakeText(ShownText const&) {}
   virtual void TakeImage(ShownImage const&) {}
   virtual void TakeShading(PaintedShading const&) {}

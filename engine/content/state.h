@@ -55,12 +55,12 @@ struct Effects {
   bool alphaIsShape = false, textKnockout = true, strokeAdjust = false;
   bool fillOverprint = false, strokeOverprint = false;
   int overprintMode = 0;
-  HeldObject softMask;                                      // its dictionary; null: none
-  Matrix softMaskMatrix;                                    // the space in which it was set, to the outermost content's
-  HeldObject transfer;                                      // null: none
-  HeldObject halftone, blackGeneration, undercolorRemoval;  // null: those of the device
-  HeldObject dictionary;                                    // that set all of this; null: none, or several did
-  mutable std::shared_ptr<GivenEffects> given;              // as callers have them, once one has asked
+  LastingObject softMask;  // its dictionary; null: none
+  Matrix softMaskMatrix;   // the space in which it was set, to the outermost content's
+  LastingObject transfer;  // null: none
+  LastingObject halftone, blackGeneration, undercolorRemoval;  // null: those of the device
+  LastingObject dictionary;                                    // that set all of this; null: none, or several did
+  mutable std::shared_ptr<GivenEffects> given;                 // as callers have them, once one has asked
 };
 
 struct TextState {

@@ -173,6 +173,7 @@ Document::~Document() {
     parts_.back().reset();
     parts_.pop_back();
   }
+  if (references_ == 0) LastingObject::Rescue(*store_);  // not when the thread ends
   DeleteFileIfAsked();
 }
 
@@ -233,6 +234,10 @@ void Document::WritePendingChanges() {
   AskParts([](DocumentPart& part) {
     if (part.HasPendingChanges()) part.WritePendingChanges();
   });
+}
+
+void Document::TellNewContent(QorObj page) {
+  for (size_t i = 0; i < parts_.size(); i++) parts_[i]->TakeNewContent(page);
 }
 
 void Document::PrepareSave(SaveFlags flags) {

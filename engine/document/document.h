@@ -72,6 +72,9 @@ class DocumentPart {
   // what is done once and last.
   virtual void PrepareCopies() {}
   virtual void PrepareSave(SaveFlags) {}
+
+  // Somebody has given the page other content, after which edits of the old one count no more.
+  virtual void TakeNewContent(QorObj) {}
 };
 
 class Document {
@@ -109,6 +112,7 @@ class Document {
   // Brings into the objects what parts of the document have changed. That happens by itself before a save, and before
   // anybody opens a stream or copies an object; it is for whoever reads other objects that parts change.
   void WritePendingChanges();
+  void TellNewContent(QorObj page);  // parts of the document that keep content of pages
 
   DocumentFlags Flags();
   uint64_t ChangeCount();               // grows with every change of its objects or its protection

@@ -511,6 +511,7 @@ void Pages::Delete(int32_t first, int32_t count) {
     QorObj const page = At(index);
     TakeOut(index);
     acquired_.erase(page.value);
+    Attempt([page] { RemoveEntry(page, Names::Resources); });  // which elements of the page may still need
     Destroy(page);
     HasLostPage();  // that one is known
   }

@@ -1,6 +1,8 @@
 #include "engine/editing/content_writer.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <set>
 
 #include "engine/base/names.h"
@@ -9,6 +11,7 @@
 #include "engine/content/spelling.h"
 #include "engine/editing/records.h"
 #include "engine/fonts/made_font.h"
+#include "engine/images/image.h"
 #include "engine/objects/object.h"
 #include "engine/writing/spelling.h"
 
@@ -37,10 +40,16 @@ std::optional<Matrix> MatrixIn(StateStep const& step) {
   return Matrix{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};
 }
 
+// A form's own content has the colors and lines that are around the form, until it sets others. What comes from
+// elsewhere has those that it shows.
+bool Inherits(Element const& element) {
+  return element.source && TypeOf(element.source->source.owner) == ObjectType::Stream;
+}
+
 class Composer {
  public:
-  Composer(Document& target, QorObj resources)
-      : store_(target.Store().Handle()), resources_(target, resources), home_(resources) {}
+  Composer(Document& target, QorObj resources, StartState start)
+      : store_(target.Store().Handle()), resources_(target, resources), home_(resources), start_(start) {}
 
   void Write(ElementList const& list) { WriteList(list, nullptr); }
   std::string Finish();
@@ -78,6 +87,7 @@ class Composer {
   Frame Begin(Element const& element, Matrix const& matrix, Element const* next);
   void End(Frame frame);
   void WriteClip(ClipList const& clip);
+  GraphicStateMarks MustSay(Element const& element) const;
   void WriteDifferences(GraphicState from, GraphicState const& to, Matrix matrix);
   void WriteMatrix(Matrix const& matrix);
   void WriteColor(Color const& color, bool isStroke);
@@ -90,6 +100,7 @@ class Composer {
   QorDoc const store_;
   NewResources resources_;
   QorObj const home_;
+  StartState const start_;
   GraphicState const initial_ = Interpreter::InitialState();
   std::string out_;
   bool needsFrame_ = false;         // a "q" and "Q" around everything
@@ -118,6 +129,7 @@ class Composer {
 std::string Composer::Translate(std::string_view text, QorObj resources) {
   if (resources == home_) return std::string(text);
   return RenameResources(text, [&](ResourceKind kind, std::string_view name) {
+    if (resources && IsNull(resources)) Refuse("Writing what the resources of a closed document mean");
     QorObj const category = GetEntry(resources, CategoryOf(kind));
     QorObj const object = GetEntry(category, KeyIn(category, syntax::Lexer(name).Next().Bytes()));
     return IsNull(object) ? std::string(name) : NameOf(kind, object);
@@ -205,6 +217,7 @@ void Composer::WriteList(ElementList const& list, Element const* next) {
 size_t Composer::CopyStretch(ElementList const& list, size_t first) {
   Element const& begin = *list.elements[first];
   if (!begin.source || begin.begin == Element::kNowhere || begin.source->source.resources != home_) return 0;
+  if (start_ == StartState::Inherited && !Inherits(begin)) return 0;
   size_t last = first, next = first;
   bool hasEnd = false;
   for (; next < list.elements.size(); next++) {
@@ -279,7 +292,7 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       return End(frame);
     }
     default:
-      if (!element.source) return;
+      if (!element.source || element.source->HasLostNames()) return;
       GoTo(element.source, element.setup);
       Put(Translate(std::string_view(element.source->source.text)
                         .substr(element.range.begin, element.range.end - element.range.begin),
@@ -338,19 +351,59 @@ GraphicState WithNewEffects(GraphicState const& state) {
   return changed;
 }
 
+// What has to be set although it may be as the content begins.
+GraphicStateMarks Composer::MustSay(Element const& element) const {
+  using Marks = GraphicStateMarks;
+  if (start_ == StartState::Default) return Marks::None;
+  if (Inherits(element)) return element.callersOwn;
+  constexpr Marks kLines =
+      Marks::StrokeColor | Marks::Dash | Marks::Width | Marks::MiterLimit | Marks::LineCap | Marks::LineJoin;
+  auto const needs = [](auto paint) {
+    return (Fills(paint) ? Marks::FillColor : Marks::None) | (Strokes(paint) ? kLines : Marks::None);
+  };
+  if (element.Type() == ElementType::Path) return needs(static_cast<PathElement const&>(element).paint);
+  if (element.Type() == ElementType::TextRun) return needs(element.state->text.mode);
+  bool isStencil = false;
+  if (element.Type() == ElementType::Image) {
+    auto& image = const_cast<ImageElement&>(static_cast<ImageElement const&>(element));
+    Attempt([&] { isStencil = image.Describe().isStencil; });
+  }
+  return isStencil ? Marks::FillColor : element.callersOwn;
+}
+
+// The state with other values than any that can be wanted.
+GraphicState Without(GraphicStateMarks values, GraphicState state) {
+  if (values == GraphicStateMarks::None) return state;
+  constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+  auto const forget = [values](GraphicStateMarks mark, auto& value, auto none) {
+    if (Has(values, mark)) value = none;
+  };
+  forget(GraphicStateMarks::FillColor, state.fill, Color(ColorSpace::Named(Names::Pattern)));
+  forget(GraphicStateMarks::StrokeColor, state.stroke, Color(ColorSpace::Named(Names::Pattern)));
+  forget(GraphicStateMarks::Dash, state.line.dashPhase, kNone);
+  forget(GraphicStateMarks::Width, state.line.width, kNone);
+  forget(GraphicStateMarks::MiterLimit, state.line.miterLimit, kNone);
+  forget(GraphicStateMarks::Flatness, state.flatness, kNone);
+  forget(GraphicStateMarks::LineCap, state.line.cap, static_cast<LineCap>(-1));
+  forget(GraphicStateMarks::LineJoin, state.line.join, static_cast<LineJoin>(-1));
+  forget(GraphicStateMarks::RenderIntent, state.intent, Atom::Empty);
+  return state;
+}
+
 Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, Element const* next) {
   auto const& plain = initial_.effects;
   std::optional<GraphicState> changed;
   if (element.LastEditOfEffects()) changed = WithNewEffects(*element.state);
   GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
-  bool const keepsSetup = element.source && !hasNewClip && element.setupState->matrix.Inverse() &&
+  bool const keepsSetup = element.source && !element.source->HasLostNames() && !hasNewClip &&
+                          element.setupState->matrix.Inverse() &&
                           (state.effects == element.setupState->effects || element.setupState->effects == plain);
   if (!keepsSetup) {
     GoToStart();
     Put("q");
     if (Ref<ClipList> const& clip = const_cast<Element&>(element).GetClip()) WriteClip(*clip);
-    WriteDifferences(initial_, state, matrix);
+    WriteDifferences(Without(MustSay(element), initial_), state, matrix);
     return Frame::New;
   }
   StateStep const *setup = element.setup, *const save = setup->save;
@@ -366,7 +419,7 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   }
   GoTo(element.source, setup);
   if (!isLast) Put("q");
-  WriteDifferences(*element.setupState, state, change);
+  WriteDifferences(Without(MustSay(element), *element.setupState), state, change);
   return isLast ? Frame::Sources : Frame::Added;
 }
 
@@ -458,8 +511,15 @@ void Composer::WriteRun(TextRun const& run, Element const* next) {
   Frame const frame = Begin(run, state.matrix, next);
   bool const isNew = frame == Frame::New;
   Put("BT");
-  static TextState const initial;
-  TextState const& before = isNew ? initial : run.setupState->text;
+  static TextState const initial, unknown = [] {
+    constexpr double kNone = std::numeric_limits<double>::quiet_NaN();
+    TextState none;
+    none.characterSpacing = none.wordSpacing = none.scale = none.rise = kNone;
+    none.mode = static_cast<TextRenderMode>(-1);
+    return none;
+  }();
+  bool const mustSayAll = start_ == StartState::Inherited && !Inherits(run);
+  TextState const& before = mustSayAll ? unknown : isNew ? initial : run.setupState->text;
   std::string const font = SpellFont(run);  // also tells the font which codes are shown
   bool const isElsewhere = run.source && run.source->store != store_;
   if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
@@ -482,8 +542,8 @@ std::string Composer::Finish() {
 
 }  // namespace
 
-NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText) {
-  Composer composer(target, content.resources);
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText, StartState start) {
+  Composer composer(target, content.resources, start);
   composer.Write(content);
   NewContent result;
   result.text = composer.Finish();
@@ -493,6 +553,7 @@ NewContent ComposeContent(Document& target, ElementList const& content, std::str
   }
   result.resources = composer.Resources().Dictionary();
   result.sources = composer.Resources().Sources();
+  result.colors = composer.Resources().TakeColors();
   return result;
 }
 

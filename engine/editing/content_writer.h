@@ -4,20 +4,25 @@
 #include <functional>
 #include <set>
 #include <string>
+#include <vector>
 
-#include "engine/content/resources.h"
+#include "engine/content/new_resources.h"
 #include "engine/editing/element.h"
 
 struct NewContent {
   std::string text;
   QorObj resources;             // a new dictionary, attached to nothing
   std::set<Document*> sources;  // from which objects were copied in
+  std::vector<CopiedColor> colors;
 };
+
+// The state in which content begins: a form has that of the content around it.
+enum class StartState : uint8_t { Default, Inherited };
 
 // Composes the content for a document. Elements that nobody has touched keep their operators and numbers. What the
 // content had under other names goes on, but for what only `oldText` used. Objects of other documents are copied in.
 // Changes nothing that is there.
-NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText);
+NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText, StartState start);
 
 // The operators that set a color. The procedure answers the names of resources, with their slash.
 std::string SpellColor(Color const& color, bool isStroke,

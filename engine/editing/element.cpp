@@ -47,6 +47,13 @@ GraphicState& Element::ChangeState() {
   return *changed;
 }
 
+void Element::TakeState(CoreGraphicStateRecord const& record) {
+  GraphicState changed = *state;
+  FromRecord(record, changed);
+  ChangeState() = std::move(changed);
+  callersOwn |= record.marks;
+}
+
 void Element::SetMatrix(Matrix const& matrix) { ChangeState().matrix = matrix; }
 
 uint64_t Element::LastEdit() const { return std::max({lastEdit, clip ? clip->LastEdit() : 0, LastEditOfEffects()}); }
@@ -154,7 +161,13 @@ Box TextRun::Ink() const {
   Show([&](ShownText const& text) {
     text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
       ::Path const* const outline = font.OutlineOf(font.GlyphOf(code));
-      if (outline) box.Add(::Bounds(*outline, Matrix::Scale(font.StretchOf(code), 1) * glyph));
+      if (!outline) return;
+      Matrix const place = Matrix::Scale(font.StretchOf(code), 1) * glyph;
+      box.Add(::Bounds(*outline, place));
+      if (!Strokes(state->text.mode)) return;
+      LineStyle line = state->line;
+      line.width *= state->matrix.MeanScale() / place.MeanScale();  // as the outline counts
+      if (std::isfinite(line.width)) box.Add(StrokeBounds(*outline, line, place));
     });
   });
   return box;
@@ -265,7 +278,8 @@ void ImageElement::SetStream(QorObj newStream) {
 Box FormElement::Bounds() const {
   if (Type() == ElementType::PostScript) return Box::Empty();
   std::optional<Box> const box = ReadBox(GetEntry(stream, Names::BBox));
-  return box ? box->Transformed(GetMatrix()) : Box::Empty();
+  bool const showsNothing = !box || (box->Width() == 0 && box->Height() == 0);
+  return showsNothing ? Box::Empty() : box->Transformed(GetMatrix());
 }
 
 void FormElement::SetMatrix(Matrix const& newMatrix) {

@@ -16,11 +16,14 @@
 #include <string>
 #include <vector>
 
+#include "engine/api/content_records.h"
 #include "engine/base/counted.h"
 #include "engine/content/interpreter.h"
 
 class ElementList;
 struct Image;
+
+constexpr GraphicStateMarks kAllMarks = static_cast<GraphicStateMarks>(0x7FF);
 
 // All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
 uint64_t EditCount();
@@ -41,7 +44,11 @@ struct StateStep {
 // Text that was read, for as long as elements come from it.
 struct ReadContent {
   ContentSource source;
-  QorDoc store;  // of the document in which its names mean something
+  HeldObject resources;  // of the source, also when it has gone
+  QorDoc store;          // of the document in which its names mean something
+
+  // Whether what its names mean has gone with its document. States still have what paints in them.
+  bool HasLostNames() const { return source.resources && IsNull(source.resources); }
   std::deque<StateStep> steps;
   std::deque<std::string> texts;  // of steps that the source spells otherwise
   uint32_t lists = 0;
@@ -74,6 +81,9 @@ class Element : public Counted {
   // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
   std::shared_ptr<GraphicState const> state;
   GraphicState& ChangeState();  // a copy of its own, to write into
+  // What callers have set. It holds in a form, too, where content begins in the state around it.
+  GraphicStateMarks callersOwn = GraphicStateMarks::None;
+  void TakeState(CoreGraphicStateRecord const& record);
 
   // Of the extended graphic state that callers were given, where they reach the document only as the element does.
   uint64_t LastEditOfEffects() const;
@@ -220,7 +230,7 @@ class ShadingElement : public Element {
   Box Bounds() const override;  // of the clip, which it fills
   Ref<Element> Clone() const override { return MakeRef<ShadingElement>(*this); }
 
-  HeldObject shading;
+  LastingObject shading;
 };
 
 // Marked content, or a group, which is written between "q" and "Q". It has a clip only when a caller sets one, which

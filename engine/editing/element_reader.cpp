@@ -20,6 +20,11 @@ class ElementReader : public Sink {
 
   unsigned Wishes() const override { return kPainted | kClips | kHidden | kOperators; }
 
+  void TakeCutPath(CutPath const& path) override {
+    read_->texts.push_back(path.text);
+    cutPath_ = read_->texts.back();
+  }
+
   void TakePath(PaintedPath const& path) override {
     auto element = MakeRef<PathElement>();
     TakeRoom(path.path.operators.size() + path.path.numbers.size() * sizeof(double));
@@ -90,12 +95,12 @@ class ElementReader : public Sink {
 
   void EndMarkedContent(Range range) override {
     last_ = levels_.back().container;
-    bool const hasLooseText = levels_.back().hasLooseText;
+    bool const isLoose = levels_.back().hasLoose || IsInPath();
     levels_.pop_back();
     levels_.back().text = {};
     last_->range.end = range.end;
     if (!isInText_) last_->end = range.end;
-    if (hasLooseText) KeepFromCopying(*last_);
+    if (isLoose) KeepFromCopying(*last_);
   }
 
   void TakeOperator(Operator const& op) override;
@@ -108,7 +113,7 @@ class ElementReader : public Sink {
     uint32_t number = 0;
     bool beganInText = false;
     Ref<TextElement> text = {};  // whose text object is still open
-    bool hasLooseText = false;
+    bool hasLoose = false;       // something that cannot be copied with what stands around it
   };
 
   // Content of some thousand bytes can unpack to more elements than there is memory.
@@ -148,15 +153,19 @@ class ElementReader : public Sink {
     isTextUsed_ = isTextUsed_ || isInText_;
     level.list->elements.push_back(element);
     last_ = element;
+    bool const isPath = element->Type() == ElementType::Path;
+    if (isPath ? !cutPath_.empty() : IsInPath()) KeepFromCopying(*element);
   }
 
-  // Text outside "BT" and "ET" lies where operators anywhere before it have moved it, so that it is always written
-  // anew.
+  // Text outside "BT" and "ET" lies where operators anywhere before it have moved it, and what stands between those of
+  // a path would bring some of them, so that both are always written anew.
   void KeepFromCopying(Element& element) {
     element.begin = element.end = Element::kNowhere;
     element.home = Element::kNoHome;
-    levels_.back().hasLooseText = true;
+    levels_.back().hasLoose = true;
   }
+
+  bool IsInPath() const { return pathBegin_ != Element::kNowhere; }
 
   void Add(Ref<Element> const& element, GraphicState const& state, Range range) {
     levels_.back().text = {};
@@ -191,6 +200,7 @@ class ElementReader : public Sink {
   size_t room_ = 0;  // in memory, about
 
   size_t pathBegin_ = Element::kNowhere;
+  std::string_view cutPath_;  // its text when it does not stand in one piece
   bool isInText_ = false, isTextUsed_ = false;
   size_t textBegin_ = 0, textLevel_ = 0;
   TextRenderMode modeBefore_ = TextRenderMode::Fill;
@@ -222,7 +232,8 @@ void ElementReader::TakeOperator(Operator const& op) {
   std::string_view const text = TextOf(op.range);
   GraphicState const& state = op.state;
   if (op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips)) {
-    if (pathBegin_ == Element::kNowhere) pathBegin_ = op.range.begin;
+    bool const begins = op.info.Does(OperatorInfo::kBuildsPath) && op.name != "h";
+    if (!IsInPath() && begins) pathBegin_ = op.range.begin;
     return;
   }
   if (op.info.Does(OperatorInfo::kSaves)) {
@@ -257,12 +268,15 @@ void ElementReader::TakeOperator(Operator const& op) {
     AddStep(StateStep::Kind::Operators, text);
   } else if (op.info.Does(OperatorInfo::kIsMark)) {
     Add(MakeRef<OtherElement>(), state, op.range);
-  } else if (pathBegin_ != Element::kNowhere && state.clip != clip_) {
-    std::string_view path = TextOf({pathBegin_, op.range.begin});
+  } else if (op.info.Does(OperatorInfo::kEndsPath) && IsInPath() && state.clip != clip_) {
+    std::string_view path = cutPath_.empty() ? TextOf({pathBegin_, op.range.begin}) : cutPath_;
     while (syntax::IsSpace(path.back())) path.remove_suffix(1);
     AddStep(StateStep::Kind::ClipPath, path);
   }
-  pathBegin_ = Element::kNowhere;
+  if (op.info.Does(OperatorInfo::kEndsPath)) {
+    pathBegin_ = Element::kNowhere;
+    cutPath_ = {};
+  }
   clip_ = state.clip;
   if (last_ && last_->range.end == op.range.end) last_->after = now_;
 }
@@ -284,6 +298,7 @@ void ElementReader::EndText(Operator const& op) {
 Ref<ElementList> ElementList::Read(Document& document, ContentSource source) {
   auto read = std::make_shared<ReadContent>();
   read->source = std::move(source);
+  read->resources = read->source.resources;
   read->store = document.Store().Handle();
   auto list = MakeRef<ElementList>();
   list->resources = read->source.resources;

@@ -145,15 +145,23 @@ void CopyForms(Element& element) {
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
-// A form without resources of its own names those of the content around it. Elsewhere it needs some.
+// Forms and Type 3 fonts without resources of their own name those of the content around them. Elsewhere they need
+// some.
 void BringResources(Element& element, ElementList const& home) {
+  auto const give = [&home](QorObj guest, QorObj resources) {
+    bool const isAtHome = IsNull(resources) || resources == home.resources.Get();
+    if (!isAtHome && !IsNull(guest) && !HasEntry(guest, Names::Resources)) PutEntry(guest, Names::Resources, resources);
+  };
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     for (Ref<Element> const& inner : container->content->elements) BringResources(*inner, home);
+  } else if (auto* const text = dynamic_cast<TextElement*>(&element)) {
+    for (Ref<TextRun> const& run : text->runs) {
+      Ref<Font> const& font = run->state->text.font;
+      if (run->source && font && font->Type() == FontKind::Type3) give(font->Dictionary(), run->source->resources);
+    }
+  } else if (auto* const form = dynamic_cast<FormElement*>(&element)) {
+    give(form->stream, form->resources);
   }
-  auto* const form = dynamic_cast<FormElement*>(&element);
-  bool const isGuest = form && !IsNull(form->stream) && form->resources && !HasEntry(form->stream, Names::Resources);
-  if (!isGuest || form->resources.Get() == home.resources.Get()) return;
-  PutEntry(form->stream, Names::Resources, form->resources);
 }
 
 // Where it is, in the font that it has, but black and whole.
@@ -167,6 +175,7 @@ void ClearState(Element& element) {
     GraphicState plain = Interpreter::InitialState(state.matrix);
     plain.text = state.text;
     state = std::move(plain);
+    element.callersOwn = kAllMarks;
   }
   element.SetClip({});
 }
@@ -255,9 +264,7 @@ void FillPartSlots() {
     NeedSize(size, sizeof *record);
     Element& element = ElementOf(handle);
     if (!element.state) Fail(EngineError::BadArgument);
-    GraphicState changed = *element.state;
-    FromRecord(*record, changed);
-    element.ChangeState() = std::move(changed);
+    element.TakeState(*record);
   });
   Fill(ZURIdidRead::GetDefaultGraphicState, [](CoreGraphicStateRecord* record, uint32_t size) {
     Need(record);

@@ -53,6 +53,8 @@ class LayerFilter : public OperatorFilter {
     }
   }
 
+  void TakeCutPath(CutPath const&) override {}  // no path changes
+
   void TakeText(ShownText const& text) override {
     if (hidden_) DropLetters(text, [](FontCode, Matrix const&, Point) { return true; });
   }

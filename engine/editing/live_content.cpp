@@ -71,7 +71,7 @@ LiveContent::Held& LiveContent::Find(std::unordered_map<uint64_t, Held>& content
     // What nobody holds can be read again. What belongs to a form that is gone cannot be written.
     for (auto i = contents.begin(); i != contents.end();) {
       Ref<ElementList> const& content = i->second.content;
-      bool const isNeeded = content->References() > 1 || content->LastEdit() > i->second.written;
+      bool const isNeeded = content->References() > 1 || i->second.IsPending();
       i = isNeeded && !IsNull({{i->first}}) ? std::next(i) : contents.erase(i);
     }
     manyContents_ = std::max<size_t>(64, contents.size() * 2);
@@ -84,8 +84,8 @@ template <class ReadSource>
 Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource) {
   auto const found = owners.find(owner.value);
   if (found != owners.end()) {
-    Held const& held = found->second;
-    if (held.content->References() > 1 || held.content->LastEdit() > held.written) return held.content;
+    Held& held = found->second;
+    if (held.content->References() > 1 || held.IsPending()) return held.content;
   }
   WorkScope const scope;
   ContentSource source = readSource();
@@ -98,13 +98,37 @@ Ref<ElementList> LiveContent::Hold(std::unordered_map<uint64_t, Held>& owners, Q
   return (Find(owners, owner) = std::move(held)).content;
 }
 
+namespace {
+
+std::vector<QorObj> StreamsOf(QorObj page) {
+  QorObj const contents = GetEntry(page, Names::Contents);
+  if (!IsArray(contents)) return {contents};
+  std::vector<QorObj> streams;
+  for (int32_t i = 0; i < CountItems(contents); i++) streams.push_back(GetItem(contents, i));
+  return streams;
+}
+
+}  // namespace
+
 Ref<ElementList> LiveContent::OfPage(QorObj page) {
-  return Hold(pages_, page, [&] { return ContentSource::OfPage(document_, page); });
+  // Callers may also give the page other streams.
+  auto const found = pages_.find(page.value);
+  if (found != pages_.end() && !found->second.IsPending() && found->second.streams != StreamsOf(page)) {
+    ReadPageAgain(page);
+  }
+  return HoldPage(page);
+}
+
+Ref<ElementList> LiveContent::HoldPage(QorObj page) {
+  Ref<ElementList> const content = Hold(pages_, page, [&] { return ContentSource::OfPage(document_, page); });
+  std::vector<QorObj>& streams = pages_[page.value].streams;
+  if (streams.empty()) streams = StreamsOf(page);
+  return content;
 }
 
 void LiveContent::WritePage(QorObj page) {
   auto const found = pages_.find(page.value);
-  if (found == pages_.end() || found->second.content->LastEdit() <= found->second.written) return;
+  if (found == pages_.end() || !found->second.IsPending()) return;
   Held& held = found->second;
   uint64_t const edits = EditCount();
   EntryId const before = document_.Store().EntryCount();
@@ -112,7 +136,7 @@ void LiveContent::WritePage(QorObj page) {
   QorObj stream;
   Tolerance const tolerance(page, Damage::Accept);
   try {
-    content = ComposeContent(document_, *held.content, held.text);
+    content = ComposeContent(document_, *held.content, held.text, StartState::Default);
     stream = NewFlateStream(document_.Store().Handle(), content.text);
   } catch (...) {
     document_.Store().TakeBack(before);
@@ -121,6 +145,8 @@ void LiveContent::WritePage(QorObj page) {
   PutEntry(page, Names::Contents, stream);
   PutEntry(page, Names::Resources, content.resources);
   held.written = edits;
+  held.colors = std::move(content.colors);
+  held.streams = StreamsOf(page);
   AddLayersFrom(content.sources, document_);
 }
 
@@ -130,7 +156,7 @@ void LiveContent::ReadPageAgain(QorObj page) {
   Ref<ElementList> const content = found->second.content;
   pages_.erase(found);
   if (content->References() == 1) return;
-  ElementList& now = *OfPage(page);
+  ElementList& now = *HoldPage(page);
   content->elements = std::move(now.elements);
   content->resources = now.resources;
   content->defaults.clear();
@@ -208,8 +234,8 @@ bool LiveContent::HasPendingChanges() {
   // Callers also change elements through objects that they have from them.
   bool const isSame = seen_ == EditCount() && !ownObjects_.HasChanged() && !looseObjects_.HasChanged();
   if (isSame) return false;
-  for (auto const& [stream, held] : forms_) {
-    if (held.content->LastEdit() > held.written && !IsNull({{stream}})) return true;
+  for (auto& [stream, held] : forms_) {
+    if (held.IsPending() && !IsNull({{stream}})) return true;
   }
   seen_ = EditCount();
   ownObjects_ = ObjectWatch(document_.Store());
@@ -228,17 +254,18 @@ void LiveContent::WritePendingChanges() {
   std::vector<New> changed;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   for (auto& [handle, held] : forms_) {
-    if (!held.content || held.content->LastEdit() <= held.written || IsNull({{handle}})) continue;
+    if (!held.content || !held.IsPending() || IsNull({{handle}})) continue;
     QorObj const stream{{handle}};
-    changed.push_back({stream, ComposeContent(document_, *held.content, held.text),
+    changed.push_back({stream, ComposeContent(document_, *held.content, held.text, StartState::Inherited),
                        GrownBox(document_, stream, *held.content, held.text, held.written), &held});
   }
   uint64_t const edits = EditCount();
-  for (New const& form : changed) {
+  for (New& form : changed) {
     ReplaceWithFlate(form.stream, form.content.text);
     PutEntry(form.stream, Names::Resources, form.content.resources);
     if (form.box) PutEntry(form.stream, Names::BBox, NewBox({}, *form.box));
     form.held->written = edits;
+    form.held->colors = std::move(form.content.colors);
     AddLayersFrom(form.content.sources, document_);
   }
 }
@@ -254,7 +281,7 @@ QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box 
 }
 
 QorObj NewForm(Document& document, ElementList const& content, Box const& box, Matrix const& matrix) {
-  NewContent const composed = ComposeContent(document, content, {});
+  NewContent const composed = ComposeContent(document, content, {}, StartState::Inherited);
   AddLayersFrom(composed.sources, document);
   return NewForm(document, composed.text, composed.resources, WithWholeLetters(content, box), matrix);
 }

@@ -9,8 +9,11 @@
 // form by themselves, before anybody reads, copies or saves it.
 #pragma once
 
+#include <algorithm>
 #include <unordered_map>
+#include <vector>
 
+#include "engine/content/new_resources.h"
 #include "engine/document/document.h"
 #include "engine/editing/element.h"
 #include "engine/objects/watch.h"
@@ -23,6 +26,7 @@ class LiveContent : public DocumentPart {
   void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);
+  void TakeNewContent(QorObj page) override { ReadPageAgain(page); }
 
   // A form draws nothing within itself: what is asked for there is empty, so that whoever walks through forms within
   // forms comes to an end.
@@ -38,11 +42,19 @@ class LiveContent : public DocumentPart {
  private:
   struct Held {
     Ref<ElementList> content;
-    std::string text;      // it was read from
-    uint64_t written = 0;  // the last edit that its objects know
+    std::string text;                 // it was read from
+    uint64_t written = 0;             // the last edit that its objects know
+    std::vector<CopiedColor> colors;  // of the content as it was written
+    std::vector<QorObj> streams;      // of a page, as they were read or written
+
+    bool IsPending() { return content->LastEdit() > written || HasNewColors(); }
+    bool HasNewColors() {
+      return std::any_of(colors.begin(), colors.end(), [](CopiedColor& color) { return color.IsOutdated(); });
+    }
   };
 
   Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
+  Ref<ElementList> HoldPage(QorObj page);
   template <class ReadSource>
   Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
 

@@ -43,7 +43,7 @@ void OperatorFilter::RewritePage(QorObj page) {
   std::string text = Edited(source.text, level.edits);
   if (!level.onTop.empty()) {
     Enclosure const enclosure = EnclosureOf(text);
-    text = enclosure.before + text + enclosure.after + level.onTop;
+    text = enclosure.before + enclosure.mended.value_or(text) + enclosure.after + level.onTop;
   }
   DropUnused(*level.names, text);
   DropReplaced(*level.names, source.text, text);
@@ -186,6 +186,11 @@ void OperatorFilter::Replace(Range range, std::string text) {
   while (last != edits.end() && last->range.begin < range.end) ++last;
   place = edits.erase(place, last);
   edits.insert(place, {range, std::move(text)});
+}
+
+void OperatorFilter::TakeCutPath(CutPath const& path) {
+  for (Range const part : path.parts) Drop(part);
+  Replace(path.end, path.text + std::string(path.endText));
 }
 
 void OperatorFilter::NeedOwnNames() {

@@ -53,6 +53,7 @@ class OperatorFilter : public Sink {
   bool BeginForm(PlacedForm const& form) override;
   void EndForm(PlacedForm const& form) override;
   void SkipForm(PlacedForm const& form, Nested nested) override;
+  void TakeCutPath(CutPath const& path) override;  // makes it whole, so that what changes the path leaves others alone
   void TakeOperator(Operator const& op) override;
 
  protected:

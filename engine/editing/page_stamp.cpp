@@ -42,8 +42,15 @@ QorObj PageStamps::ContentsOf(QorObj page, Change const& change) {
   for (size_t i = change.below.size(); i-- > 0;) below += change.below[i];
   if (!below.empty()) Append(contents, StreamOf(below));
   if (change.enclosure) Append(contents, StreamOf(change.enclosure->before));
-  if (TypeOf(old) == ObjectType::Stream) Append(contents, old);
-  for (int32_t i = 0; i < CountItems(old); i++) Append(contents, GetItem(old, i));
+  bool const isMended = change.enclosure && change.enclosure->mended;
+  if (isMended) {
+    Append(contents, StreamOf(*change.enclosure->mended));
+  } else if (TypeOf(old) == ObjectType::Stream) {
+    Append(contents, old);
+  }
+  for (int32_t i = 0; !isMended && i < CountItems(old); i++) {
+    Append(contents, GetItem(old, i));
+  }
   if (change.enclosure) Append(contents, StreamOf(change.enclosure->after + change.above));
   return contents;
 }

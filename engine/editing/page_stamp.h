@@ -1,5 +1,6 @@
-// Puts forms on pages, above or below what they have. The pages' own content stays byte for byte, and what damaged
-// content leaves open is closed first: states, texts, marked content, even a string.
+// Puts forms on pages, above or below what they have. The pages' own content stays byte for byte, unless it has a "Q"
+// that closes nothing, and what damaged content leaves open is closed first: states, texts, marked content, even a
+// string.
 //
 //   PageStamps stamps(document);
 //   for (QorObj const page : pages) stamps.Put(page, form, Matrix::Move(72, 72), PageStamps::Side::Above);

@@ -466,10 +466,7 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidWrite::SetRunGraphicState, [](CoreElement handle, CoreGraphicStateRecord const* record, uint32_t size) {
     if (!record || size != sizeof *record) Fail(EngineError::BadArgument);
-    TextRun& run = As<TextRun>(handle);
-    GraphicState changed = *run.state;
-    FromRecord(*record, changed);
-    run.ChangeState() = std::move(changed);
+    As<TextRun>(handle).TakeState(*record);
   });
   Fill(ZURIdidRead::GetRunByteCount,
        [](CoreElement run) { return static_cast<uint32_t>(As<TextRun>(run).Codes().size()); });

@@ -145,7 +145,7 @@ class Font : public Counted {
 
   static constexpr float kUnknownWidth = std::numeric_limits<float>::quiet_NaN();
 
-  HeldObject const dictionary_;
+  LastingObject const dictionary_;
   FontKind const kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};

@@ -1,9 +1,14 @@
 #include "engine/objects/held_object.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
+#include "engine/base/error.h"
+#include "engine/objects/caches.h"
+#include "engine/objects/import.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
 #include "engine/objects/temporary_store.h"
@@ -159,6 +164,53 @@ HeldObject::HeldObject(QorObj object) : object_(object), isCounted_(HoldObject(o
 
 HeldObject::~HeldObject() {
   if (isCounted_) LetGoOfObject(object_);
+}
+
+LastingObject::LastingObject(QorObj object) : object_(object) { Join(); }
+LastingObject::~LastingObject() { Leave(); }
+
+LastingObject& LastingObject::operator=(LastingObject const& other) {
+  Leave();
+  object_ = other.object_;
+  Join();
+  return *this;
+}
+
+void LastingObject::Join() {
+  StoreBody* const body = Place(object_).body;
+  store_ = body ? body->number : 0;
+  if (body) body->lasting.insert(this);
+}
+
+void LastingObject::Leave() {
+  if (StoreBody* const body = store_ ? StoreBody::Find(store_) : nullptr) body->lasting.erase(this);
+}
+
+namespace {
+
+std::vector<void (*)()>& Caches() {
+  static std::vector<void (*)()> caches;
+  return caches;
+}
+
+}  // namespace
+
+bool AddCache(void (*letGo)()) {
+  Caches().push_back(letGo);
+  return true;
+}
+
+void LastingObject::Rescue(ObjectStore& store) {
+  StoreBody& body = store.Inside();
+  if (body.isTemporary || body.lasting.empty()) return;
+  for (auto const letGo : Caches()) letGo();
+  std::unordered_map<uint64_t, QorObj> copies;
+  for (LastingObject* const lasting : std::exchange(body.lasting, {})) {
+    QorObj& copy = copies[lasting->Get().value];
+    if (!copy) StatusOf([&] { copy = Import(store, TemporaryStore()).Bring(lasting->Get()); });
+    lasting->object_ = copy;
+    lasting->Join();
+  }
 }
 
 bool HoldObject(QorObj object) {

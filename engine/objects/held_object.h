@@ -9,9 +9,12 @@
 // keeps such an object from one call to the next holds it, be it in a cache. Callers' own objects are held for them.
 #pragma once
 
+#include <cstdint>
 #include <utility>
 
 #include "engine/api/types.h"
+
+class ObjectStore;
 
 class HeldObject {
  public:
@@ -34,6 +37,31 @@ class HeldObject {
  private:
   QorObj object_;
   bool isCounted_ = false;
+};
+
+// The same for what outlives its document: when that closes, a copy in the temporary store takes the object's place.
+// For what callers keep of colors and fonts, not for pictures, which take much memory.
+class LastingObject {
+ public:
+  LastingObject() = default;
+  LastingObject(QorObj object);  // NOLINT: as plain as a handle
+  LastingObject(LastingObject const& other) : LastingObject(other.Get()) {}
+  ~LastingObject();
+  LastingObject& operator=(LastingObject const& other);
+
+  QorObj Get() const { return object_; }
+  operator QorObj() const { return object_; }
+  explicit operator bool() const { return bool(object_); }
+
+  // Before the store goes. What cannot be read is gone.
+  static void Rescue(ObjectStore& store);
+
+ private:
+  void Join();
+  void Leave();
+
+  HeldObject object_;
+  uint32_t store_ = 0;  // that knows of this; 0: none
 };
 
 // The same for callers, who say when they let go. False when there is nothing to let go of: no count was needed.

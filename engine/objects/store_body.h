@@ -24,6 +24,8 @@
 #include "engine/objects/source.h"
 #include "engine/objects/store.h"
 
+class LastingObject;
+
 namespace objects {
 class ImportMap;
 class UserTable;
@@ -192,6 +194,7 @@ class ObjectStore::Body {
   bool isTemporary = false;                      // the thread's temporary store
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
   objects::SweepClock sweeps;
+  std::unordered_set<LastingObject*> lasting;  // that refer to its objects
 
   objects::Changes changes;
   std::unique_ptr<objects::UserTable> users;  // once somebody has asked

@@ -35,6 +35,23 @@ void ObjectWatch::Add(QorObj object) {
   entries_.insert(entry);
 }
 
+void ObjectWatch::AddWithAll(QorObj object) {
+  StoreBody* const store = Store();
+  objects::Found const found = objects::Resolve(object);
+  if (!store || found.body != store) return;
+  Add(object);
+  std::vector<objects::Value> waiting = {found.value};
+  while (!waiting.empty()) {
+    objects::Value const value = waiting.back();
+    waiting.pop_back();
+    objects::ForEachReference(value, [&](EntryId entry) {
+      if (!entries_.insert(entry).second) return;
+      store->entries[entry].isWatched = true;
+      waiting.push_back(store->Read(entry));
+    });
+  }
+}
+
 void ObjectWatch::AddAll() {
   if (StoreBody const* const store = Store()) WatchCount(count_, store->changes.Count());
 }

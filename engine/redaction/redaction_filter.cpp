@@ -267,6 +267,11 @@ void RedactionFilter::TakeShading(PaintedShading const& shading) {
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
 
+void RedactionFilter::TakeCutPath(CutPath const& path) {
+  OperatorFilter::TakeCutPath(path);
+  contents_.back().path.begin = path.end.begin;
+}
+
 void RedactionFilter::TakePath(PaintedPath const& path) {
   GraphicState const& state = path.state;
   bool const fills = Fills(path.paint), strokes = Strokes(path.paint),

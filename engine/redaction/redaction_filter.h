@@ -82,6 +82,7 @@ class RedactionFilter : public OperatorFilter {
   void BeginMarkedContent(MarkedContent const& marked) override;
   void EndMarkedContent(Range range) override;
 
+  void TakeCutPath(CutPath const& path) override;
   void TakePath(PaintedPath const& path) override;
   void TakeText(ShownText const& text) override;
   void TakeImage(ShownImage const& image) override;

@@ -497,6 +497,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
   copying.Finish();
   undo.isDone = true;
   copying.Remember();
+  for (QorObj const page : pages) target.TellNewContent(page);
 }
 
 struct LinkCopies::State {

@@ -71,7 +71,7 @@ CRect CContent::GetBoundingBox() const {
   for (int32_t i = 0, count = GetNumElements(); i < count; i++) {
     std::unique_ptr<CElement> const element = GetElement(i);
     auto const* const text = dynamic_cast<CText const*>(element.get());
-    if (!text) add(element->GetBoundingBox());
+    add(element->GetBoundingBox());
     for (int32_t run = 0; text && run < text->GetNumberOfRuns(); run++) add(text->GetBoundingBoxForTextRun(run));
   }
   return all;

@@ -12,7 +12,7 @@ namespace {
 
 CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* document, CRect const& box) {
   CoreContentRecord info;
-  info.box = box.ToCoreRect();
+  if (box.LLx <= box.URx) info.box = box.ToCoreRect();  // else nothing is in it
   NewFilter const flate("FlateDecode");
   QorDoc const store = RARuziv::GetObjectStore(document ? document->GetCoreDocument() : GetLibraryTempDocument());
   QorObj stream, resources;

@@ -200,7 +200,7 @@ EXPORT_AS(NAME, CLASS)
   READ_PROPERTY(TYPE, NAME)
   WRITE_PROPERTY(GIVEN, NAME)
   %proxycode {
-  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); Changed(); } }
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { Change(this, record => record.NAME##_set(value)); } }
   }
 %enddef
 %define PROPERTY(TYPE, NAME)
@@ -213,8 +213,8 @@ EXPORT_AS(NAME, CLASS)
   WRITE_PROPERTY(GIVEN, NAME)
   %proxycode {
   public $typemap(cstype, TYPE) NAME {
-    get { return Live(NAME##_get(), NAME##_set); }
-    set { NAME##_set(value); Changed(); }
+    get { return Live(NAME##_get(), NAME##_get, NAME##_set); }
+    set { Change(this, record => record.NAME##_set(value)); }
   }
   }
 %enddef
@@ -254,7 +254,7 @@ EXPORT_AS(NAME, CLASS)
 %define FIELD_AT(TYPE, PLACE, NAME)
   FIELD_ACCESS_AT(TYPE, PLACE, NAME)
   %proxycode {
-  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { NAME##_set(value); Changed(); } }
+  public $typemap(cstype, TYPE) NAME { get { return NAME##_get(); } set { Change(this, record => record.NAME##_set(value)); } }
   }
 %enddef
 %define FIELD(TYPE, NAME)

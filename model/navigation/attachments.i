@@ -41,7 +41,9 @@ POINTER_VECTOR(CollectionSortItem, CCollectionSortItem)
 /// The columns in the table of a portfolio.
 EXPORT(CollectionSchema)
 %typemap(csout) std::unique_ptr<CCollectionSchemaField> GetField {
-    return Live(Native.Made<CollectionSchemaField>($imcall), AddField);
+    var field = Native.Made<CollectionSchemaField>($imcall);
+    var id = field?.ID;
+    return Live(field, () => GetField(id), AddField);
   }
 class CCollectionSchema {
  public:

@@ -172,6 +172,11 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
       // Text outside a text object lies where some operator before it has moved it.
       {"/F 1 Tf 9 0 0 9 5 5 Tm 0 0 1 1 re f /A BMC (A) Tj EMC 2 2 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
        "/A BMC /F 1 Tf q BT 9 0 0 9 5 5 Tm [(A)] TJ ET Q EMC 2 2 1 1 re f"},
+      // What stands within a path goes without it, and the path stays whole, also one that clips.
+      {"1 g 0 0 m BT /F 9 Tf (A) Tj ET 5 5 l f 2 2 1 1 re f", [](CoreContent c) { RemoveElement(c, 0); },
+       "1 g /F 9 Tf q 0 0 m 5 5 l f Q 2 2 1 1 re f"},
+      {"0 0 m BT /F 9 Tf (A) Tj ET 5 5 l W n 2 2 1 1 re f 3 3 1 1 re f", [](CoreContent c) { RemoveElement(c, 1); },
+       "/F 9 Tf q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q 0 0 m 5 5 l W n 3 3 1 1 re f"},
       // A font that is missing.
       {"BT /X 9 Tf (A) Tj ET", [](CoreContent c) { Touch(GetElement(c, 0)); },
        "/X 9 Tf q BT 1 0 0 1 0 0 Tm [(A)] TJ ET Q"},
@@ -293,7 +298,7 @@ TEST(Elements, HaveTheDefaultColorSpacesOfTheirPage) {
   RARuziv::ReleasePage(page);
 }
 
-// A color space that was made for one document comes along into others, but not once that is closed.
+// A color space that was made for one document comes along into others, also once that is closed.
 TEST(Elements, BringTheirSpotColors) {
   ThrowErrors const throws;
   std::optional<TestDocument> origin(WithContent(""));
@@ -303,8 +308,7 @@ TEST(Elements, BringTheirSpotColors) {
   CoreColorSpace const space = CreateColorSpaceFromObject(&own);
   Folder const folder;
   for (char const* const name : {"a.pdf", "b.pdf", "c.pdf"}) {
-    bool const isGone = name[0] == 'c';
-    if (isGone) origin.reset();
+    if (name[0] == 'c') origin.reset();
     TestDocument const document(WithContent("1 1 2 2 re f"));
     CorePage const page = RARuziv::AcquirePage(document, 0);
     CoreContent const content = PagePDEContent::AcquireContent(page, 0);
@@ -314,13 +318,9 @@ TEST(Elements, BringTheirSpotColors) {
     state.fill.space = space;
     state.fill.components[0] = Fixed::Whole(1);
     SetGraphicState(path, &state, sizeof state);
-    if (isGone) {
-      EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
-    }
-    if (!isGone) PagePDEContent::WriteContent(page, 0);
+    PagePDEContent::WriteContent(page, 0);
     PagePDEContent::ReleaseContent(page, content);
     RARuziv::ReleasePage(page);
-    if (isGone) break;
     std::string const file = folder / name;
     Save(document, Target(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, file));
     EXPECT_NE(ReadFile(file).find("/Separation/Gold"), std::string::npos);

@@ -26,6 +26,7 @@ TEST(PageStamps, StandWhereTheyShouldWhateverThePageLeavesOpen) {
       "",
       "q 0 0 1 1 re W n",
       "Q Q 5 0 0 5 3 3 cm Q",
+      "1 1 1 rg Q 0 0 5 5 re f",
       "5 0 0 5 0 0 cm 1 1 1 rg /A BMC /B <</MCID 0>> BDC BT 3 Tr",
       "1 g 2 0 0 2 0 0 cm 0 0 1 1 re",
       "q 9 0 0 9 0 0 cm BT (an open string \\(",

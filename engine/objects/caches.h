@@ -1,0 +1,6 @@
+// Caches of a thread that hold objects of the document that was used last. They let go of them when it closes, before
+// LastingObject looks for what shall outlive it.
+#pragma once
+
+// For the whole program: `static bool const isKnown = AddCache([] { Part<Cache>().clear(); });`
+bool AddCache(void (*letGo)());

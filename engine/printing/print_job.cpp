@@ -216,7 +216,8 @@ class PrintJob {
     if (!job_.printer) return ProgramFile::Tray(tray);
     if (!tray) tray = job_.printer->usualTray;
     if (tray < 0 || uint32_t(tray) > job_.printer->trayCount) Fail(EngineError::BadArgument);
-    return ProgramFile::Tray(tray, tray ? job_.printer->trays[tray - 1] : "");
+    std::string const choice = tray ? job_.printer->trays[tray - 1] : "";
+    return ProgramFile::Tray(choice.empty() ? 0 : tray, choice);  // without a program, the job begins with that tray
   }
 
   void AddPage(ProgramFile& file, int32_t index, uint16_t tray) {

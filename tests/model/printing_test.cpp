@@ -574,7 +574,7 @@ TEST_F(Printers, TheDefaultOneIsAskedForAllPagesOnItsPaper) {
 
 TEST_F(Printers, HavePaperAndTraysThatCallersChoose) {
   params_.DeviceName = u"tray";
-  EXPECT_EQ((std::vector<WString>{u"top", u"bottom", u"manual"}), params_.EnumeratePaperSources());
+  EXPECT_EQ((std::vector<WString>{u"top", u"bottom", u"manual", u"auto"}), params_.EnumeratePaperSources());
   for (char16_t const* const name : {u"bottom", u"Lower Tray", u"Lower"}) {
     EXPECT_EQ(2, params_.PaperSourceIdByName(name));
   }
@@ -597,7 +597,7 @@ TEST_F(Printers, HavePaperAndTraysThatCallersChoose) {
             ErrorOf([&] { params_.ChoosePaperSourceBySize(842, 1300); }));
   EXPECT_EQ(size(842, 1191), paper());
 
-  params_.SetPaperSource(4);
+  params_.SetPaperSource(5);
   params_.record.copies = 7;
   EXPECT_EQ("The printer has no paper source of this number",
             ErrorOf([&] { params_.UpdateDevModeFromPrintUserParamsInternal(); }));
@@ -654,8 +654,8 @@ TEST_F(Printers, AreAskedTheSameByFiles) {
 
 // The paper and the tray of each page, as a printer sees them.
 std::string SheetsOf(std::string const& program) {
-  std::ofstream("sheets.ps") << "/Tell{dup type/realtype eq{cvi}if =string cvs print( "
-                                ")print}def/showpage{currentpagedevice/PageSize get{Tell}forall "
+  std::ofstream("sheets.ps") << "/Tell{dup type/realtype eq{cvi}if dup null eq{pop(any)}if =string cvs "
+                                "print( )print}def/showpage{currentpagedevice/PageSize get{Tell}forall "
                                 "currentpagedevice/MediaPosition get Tell showpage}bind def\n"
                              << program;
   EXPECT_EQ(0, system("gs -q -dBATCH -dNOPAUSE -sDEVICE=nullpage sheets.ps >sheets.txt"));
@@ -680,7 +680,11 @@ TEST_F(Printers, TakeThePaperOfEachPageFromItsTray) {
   EXPECT_EQ("595 842 0 595 842 0 842 1191 0 612 792 0 595 842 3 ", SheetsOf(Read("sheets.ps")));
   document.Print(params_);
   EXPECT_EQ("595 842 0 595 842 0 842 1191 0 612 792 0 595 842 3 ", SheetsOf(Printed()));
-  params_.PrintParams.SetPageRanges({{0, 0, PageSpec::AllPages, 4}});
+  params_.PrintParams.SetPageRanges({{0, 0, PageSpec::AllPages, 1}, {1, 1, PageSpec::AllPages}});
+  params_.SetPaperSource(4);  // the printer chooses
+  document.Print(params_);
+  EXPECT_EQ("595 842 3 595 842 any ", SheetsOf(Printed()));
+  params_.PrintParams.SetPageRanges({{0, 0, PageSpec::AllPages, 5}});
   EXPECT_EQ("The printer has no paper source of this number", ErrorOf([&] { document.Print(params_); }));
 }
 

@@ -11,6 +11,7 @@
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/element.h"
+#include "engine/editing/filled_fields.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/path_cutting.h"
@@ -103,16 +104,18 @@ bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
          std::any_of(lines.begin(), lines.end(), [&](ConvexPart const& line) { return area.Touches(line.Corners()); });
 }
 
-// Those that show a text in a frame tell nothing by a corner of this.
-bool IsTextField(QorObj annotation) {
+// Those that show a text in a frame tell nothing by a corner of this. Where the look in the file is not the one that is
+// seen, nobody can tell by it what the area covers.
+bool IsTextField(Document& document, QorObj annotation) {
   if (GetName(GetEntry(annotation, Names::Subtype)) != Names::Widget || !HasEntry(annotation, Names::AP)) return false;
+  if (document.Part<FilledFields>().HasOldLook(annotation)) return false;
   Atom const kind = GetName(InheritedEntry(annotation, Names::FT));
   return kind == Names::Tx || kind == Names::Ch;
 }
 
 bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {
   Matrix const place = PlaceOfForm(document, page, annotation, {});
-  if (!IsTextField(annotation)) {
+  if (!IsTextField(document, annotation)) {
     return LiesIn(area, annotation, place) || looks.ShowsAnything(page, annotation, LookFinder::Shapes::Counted);
   }
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));

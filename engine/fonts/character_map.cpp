@@ -399,6 +399,24 @@ bool CharacterMap::HasText() const {
   return (!texts_.empty() && !hidesText) || !cids_.empty() || (base_ && base_->HasText());
 }
 
+std::vector<uint32_t> CharacterMap::CodesOfText(char16_t character) const {
+  std::vector<uint32_t> codes;
+  for (Range const& range : texts_) {
+    uint32_t const count = range.last - range.first;
+    if (range.value < kString) {
+      if (character >= range.value && character - range.value <= count) {
+        codes.push_back(range.first + (character - range.value));
+      }
+      continue;
+    }
+    for (uint32_t i = 0; i <= count; i++) {
+      std::u16string const& text = strings_[range.value - kString + i];
+      if (text.size() == 1 && text[0] == character) codes.push_back(range.first + i);
+    }
+  }
+  return codes;
+}
+
 std::u16string CharacterMap::TextOf(uint32_t code) const {
   for (CharacterMap const* map = this; map; map = map->base_.get()) {
     Range const* const range = Find(map->texts_, code);

@@ -41,6 +41,7 @@ class CharacterMap {
   // to text belong: then the CIDs are the characters.
   bool HasText() const;
   std::u16string TextOf(uint32_t code) const;
+  std::vector<uint32_t> CodesOfText(char16_t character) const;  // that mean it alone, without those of its base
   // Whether it says that the code has no text, and gives others that of several: some writers do so with letters that
   // join.
   bool IsSilent(uint32_t code) const { return !strings_.empty() && Find(silent_, code); }

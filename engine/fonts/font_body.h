@@ -91,6 +91,7 @@ struct Font::Body {
   std::unique_ptr<Codes> codes;  // for new text
   std::optional<bool> drawsAnything;
 
+  bool SaysAllCodes();
   void ReadCodes();
   bool HasGlyph(FontCode code);
   bool CanShow(FontCode code);

@@ -198,9 +198,14 @@ std::u16string Font::Body::FindTextOfGlyph(FontCode code, NamesOf list) {
 
 // ---- New text -------------------------------------------------------------------------------------------------------
 
+// Whether one look at the map to text tells the code of a character, without reading all codes.
+bool Font::Body::SaysAllCodes() { return font.kind_ == FontKind::Composite && map->IsIdentity() && text->toUnicode; }
+
 void Font::Body::ReadCodes() {
   auto read = std::make_unique<Codes>();
   FontProgram const* const program = EmbeddedProgram();
+  // Nothing else tells what the codes of such a font mean.
+  bool const isSilent = program && program->IsCidKeyed() && SaysAllCodes() && !text->ofCollection;
   auto const add = [&](FontCode code) {
     std::u16string meaning = FindText(code);
     if (meaning.empty() || ((program || font.kind_ == FontKind::Type3) && !HasGlyph(code))) return;
@@ -214,6 +219,7 @@ void Font::Body::ReadCodes() {
   } else {
     bool const countsGlyphs = program && !program->IsCidKeyed() && glyphsByCid.empty();
     map->ForEachCode([&](FontCode code) {
+      if (isSilent && text->toUnicode->TextOf(code.value).empty()) return;
       if (!countsGlyphs || code.cid < program->GlyphCount()) add(code);
     });
   }
@@ -251,6 +257,11 @@ bool Font::Body::DrawsAnything() {
 
 std::optional<std::string> Font::Encode(std::u16string_view text, size_t* firstMissing) const {
   if (!body_->text) body_->ReadText();
+  if (!body_->codes && text.size() == 1 && body_->SaysAllCodes()) {
+    for (uint32_t const code : body_->text->toUnicode->CodesOfText(text[0])) {
+      if (body_->CanShow({code, code, 2})) return std::string{static_cast<char>(code >> 8), static_cast<char>(code)};
+    }
+  }
   if (!body_->codes) body_->ReadCodes();
   Body::Codes const& codes = *body_->codes;
   auto const find = [&](std::u16string_view part) {

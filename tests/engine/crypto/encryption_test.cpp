@@ -320,7 +320,8 @@ TEST(Encryption, ReadsDamagedData) {
   }
   EXPECT_EQ("D:20240101", encryption.DecryptString("D:20240101", 1, 0));
   EXPECT_EQ("Caf\xE9 de la gare!", encryption.DecryptString("Caf\xE9 de la gare!", 1, 0));
-  EXPECT_EQ("", encryption.DecryptString(encryption.EncryptString("", 1, 0).substr(0, 16), 1, 0));
+  EXPECT_EQ(
+      "", encryption.DecryptString("\x8F\x02k\xE1\x9D\x07u\xC4\x13\xF8\x5B\xAA\x80n\x1C\xD3", 1, 0));  // a vector alone
 }
 
 // Where the last block has room for the length, and where it has not.

@@ -426,6 +426,7 @@ class StrokeMeasure {
   void Line(Point p) {
     Point const way = p - last_;
     double const length = std::hypot(way.x, way.y);
+    isDot_ = length == 0 && !hasDirection_;
     if (length == 0) return;
     Point const direction = way * (1 / length);
     if (hasDirection_) {
@@ -490,8 +491,10 @@ class StrokeMeasure {
     if (hasDirection_) {
       AddCap(start_, firstDirection_ * -1);
       AddCap(last_, direction_);
+    } else if (isDot_) {
+      for (double const way : {-1, 1}) AddCap(start_, {way, 0});
     }
-    hasDirection_ = false;
+    hasDirection_ = isDot_ = false;
   }
 
   LineStyle const& line_;
@@ -500,6 +503,7 @@ class StrokeMeasure {
   Box box_ = Box::Empty();
   Point start_, last_, firstDirection_, direction_;
   bool hasDirection_ = false;
+  bool isDot_ = false;  // a line without length, of which only caps are seen
 };
 
 }  // namespace

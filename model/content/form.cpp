@@ -12,7 +12,7 @@ namespace {
 
 CoreReference<CoreElement> MakeForm(CContent const& content, CDocument const* document, CRect const& box) {
   CoreContentRecord info;
-  if (box.LLx <= box.URx) info.box = box.ToCoreRect();  // else nothing is in it
+  if (box.LLx <= box.URx || content.GetNumElements()) info.box = box.ToCoreRect();  // of some elements nobody knows it
   NewFilter const flate("FlateDecode");
   QorDoc const store = RARuziv::GetObjectStore(document ? document->GetCoreDocument() : GetLibraryTempDocument());
   QorObj stream, resources;

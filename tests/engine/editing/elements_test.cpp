@@ -356,6 +356,7 @@ TEST(Elements, HaveBoxesThatHoldTheirStrokes) {
       {"2 w 1 1 m 5 1 l S", {Fixed::Whole(1), Fixed::Whole(2), Fixed::Whole(5), Fixed::Whole(0)}},
       {"2 w 2 J 1 1 m 5 1 l S", {Fixed::Whole(0), Fixed::Whole(2), Fixed::Whole(6), Fixed::Whole(0)}},
       {"2 w 1 1 4 4 re S", {Fixed::Whole(0), Fixed::Whole(6), Fixed::Whole(6), Fixed::Whole(0)}},
+      {"2 w 1 J 3 3 m 3 3 l S", {Fixed::Whole(2), Fixed::Whole(4), Fixed::Whole(4), Fixed::Whole(2)}},
       {"1 1 4 4 re f", {Fixed::Whole(1), Fixed::Whole(5), Fixed::Whole(5), Fixed::Whole(1)}},
   };
   for (auto const& test : kCases) {

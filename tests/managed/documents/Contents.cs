@@ -126,6 +126,7 @@ static class Contents {
       form.GraphicState = new GraphicState { FillColor = new Color(0, 0, 1) };
       page.UpdateContent();
       Equal("0 0 0", ColorOf(page));
+      Equal(new Content().BoundingBox, new Form(new Content()).BoundingBox);
     }
   }
 }

@@ -1034,6 +1034,9 @@ enum class EngineError : uint32_t {
   NoLibrary = 0x40010013,
   WrongThread = 0x40010014,
   WrongPassword = 0x40010015,
+  NoPrintServer = 0x40010016,   // or it does not answer
+  NoPrinter = 0x40010017,       // none of that name, or no default one
+  PrinterRefuses = 0x40010018,  // it takes no jobs, or not this one
 };
 
 // Whether an error tells nothing of what a file holds: the same may work next time. Nobody takes it for damage.
@@ -1113,6 +1116,12 @@ constexpr char const* ErrorText(EngineError code) {
       return "the object belongs to another thread";
     case EngineError::WrongPassword:
       return "the password is wrong, or does not permit this";
+    case EngineError::NoPrintServer:
+      return "the print server does not answer";
+    case EngineError::NoPrinter:
+      return "there is no such printer";
+    case EngineError::PrinterRefuses:
+      return "the printer does not take the job";
   }
   return nullptr;
 }

@@ -82,11 +82,11 @@ class Server {
         [](char const*, http_t*, char const*, char const*, void*) -> char const* { return nullptr; }, nullptr);
     http_.reset(lib::httpConnect2(lib::cupsServer(), lib::ippPort(), nullptr, AF_UNSPEC, lib::cupsEncryption(), 1,
                                   kConnectMilliseconds, nullptr));
-    if (!http_) Fail<NoPrinter>(std::string("There is no print server at ") + lib::cupsServer());
+    if (!http_) Fail(EngineError::NoPrintServer, std::string("There is no print server at ") + lib::cupsServer());
     lib::httpSetTimeout(http_.get(), kAnswerSeconds, GiveUp, this);
     // Any question will do: later ones go over several connections, and each would wait.
     lib::ippDelete(lib::cupsDoRequest(http_.get(), lib::ippNewRequest(IPP_OP_CUPS_GET_DEFAULT), "/"));
-    if (isSilent_) Fail<NoPrinter>({});
+    if (isSilent_) Fail(EngineError::NoPrintServer, {});
   }
   Server(Server const&) = delete;
   Server& operator=(Server const&) = delete;
@@ -94,11 +94,13 @@ class Server {
   http_t* Get() const { return http_.get(); }
 
   // With the reason, which is another one when the server does not answer.
-  template <class Error>
-  [[noreturn]] void Fail(std::string const& what) const {
-    if (isSilent_) throw NoPrinter(std::string("The print server at ") + lib::cupsServer() + " does not answer");
+  [[noreturn]] void Fail(EngineError code, std::string const& what) const {
+    if (isSilent_) {
+      throw Coded<std::runtime_error>(EngineError::NoPrintServer,
+                                      std::string("The print server at ") + lib::cupsServer() + " does not answer");
+    }
     char const* const reason = lib::cupsLastErrorString();
-    throw Error(what + (reason ? std::string(": ") + reason : std::string()));
+    throw Coded<std::runtime_error>(code, what + (reason ? std::string(": ") + reason : std::string()));
   }
 
  private:
@@ -146,7 +148,8 @@ std::unique_ptr<cups_dest_t, Close> FindQueue(Server const& server, char const* 
   std::unique_ptr<cups_dest_t, Close> found(
       lib::cupsGetNamedDest(server.Get(), name ? queue.c_str() : nullptr, slash ? slash + 1 : nullptr));
   if (found) return found;
-  server.Fail<NoPrinter>(name ? std::string("There is no printer named ") + name : "There is no default printer");
+  server.Fail(EngineError::NoPrinter,
+              name ? std::string("There is no printer named ") + name : "There is no default printer");
 }
 
 // Adds what the printer's own description says of its trays: the server has them in the same order.
@@ -195,7 +198,7 @@ Printer Find(char const* name) {
   Server const server;
   std::unique_ptr<cups_dest_t, Close> const found = FindQueue(server, name);
   std::unique_ptr<cups_dinfo_t, Close> const details(lib::cupsCopyDestInfo(server.Get(), found.get()));
-  if (!details) server.Fail<NoPrinter>(std::string("The printer ") + found->name + " does not answer");
+  if (!details) server.Fail(EngineError::NoPrinter, std::string("The printer ") + found->name + " does not answer");
 
   auto const option = [&](char const* key) {
     char const* const value = lib::cupsGetOption(key, found->num_options, found->options);
@@ -276,7 +279,7 @@ void PrintFile(Printer const& printer, PrintRequest const& request, std::string 
   }
   int const job =
       lib::cupsPrintFile2(server.Get(), found->name, path.c_str(), title.c_str(), options.Count(), options.Get());
-  if (!job) server.Fail<InternalError>("The printer " + printer.name + " takes no job");
+  if (!job) server.Fail(EngineError::PrinterRefuses, "The printer " + printer.name + " takes no job");
 }
 
 Printer FindPrinter(std::string const& name) { return Find(name.c_str()); }

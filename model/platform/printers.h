@@ -4,7 +4,6 @@
 //   for (Paper const& paper : printer.papers) …
 #pragma once
 
-#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -44,13 +43,9 @@ struct PrintRequest {
   bool collate = false;  // one copy after the other
 };
 
-struct NoPrinter : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
-// Each throws NoPrinter when there is none, or no print server.
+// Each throws with the code NoPrinter or NoPrintServer when there is none.
 Printer FindPrinter(std::string const& name);
 Printer FindDefaultPrinter();
 
-// Prints a file of PostScript. Throws when the print server does not take it.
+// Prints a file of PostScript. Throws with the code PrinterRefuses when the print server does not take it.
 void PrintFile(Printer const& printer, PrintRequest const& request, std::string const& title, std::string const& path);

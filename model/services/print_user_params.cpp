@@ -61,8 +61,9 @@ bool CPrintUserParams::PosePrintDialog(CDocument const& document) {
   try {
     UseDefaultPrinter(document);
     return true;
-  } catch (NoPrinter const&) {
-    return false;
+  } catch (HasCode const& failure) {
+    if (failure.Code == EngineError::NoPrinter || failure.Code == EngineError::NoPrintServer) return false;
+    throw;
   }
 }
 

@@ -703,6 +703,22 @@ TEST_F(Printers, KeepWhatTheirUsersHaveSaved) {
   }
 }
 
+TEST_F(Printers, SayWhyTheyDoNotPrint) {
+  auto const codeOf = [&] {
+    try {
+      document_.Print(params_);
+      return EngineError::None;
+    } catch (HasCode const& failure) {
+      return failure.Code;
+    }
+  };
+  ASSERT_EQ(0, system("/usr/sbin/cupsreject tray"));
+  EXPECT_EQ(EngineError::PrinterRefuses, codeOf());
+  ASSERT_EQ(0, system("/usr/sbin/cupsaccept tray"));
+  params_.DeviceName = u"other";
+  EXPECT_EQ(EngineError::NoPrinter, codeOf());
+}
+
 TEST_F(Printers, AreFoundByTheirWholeName) {
   for (WString const name : {u"tra", u"tray2", u"tray -o raw"}) {
     params_.DeviceName = name;

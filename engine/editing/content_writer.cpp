@@ -586,11 +586,22 @@ std::string SpellColor(Color const& color, bool isStroke,
   return name + line + (isStroke ? "SCN" : "scn");
 }
 
+namespace {
+
+// Callers may set any number. One that means nothing is never written.
+template <class Option>
+int Known(Option option, Option last) {
+  return option >= Option{} && option <= last ? static_cast<int>(option) : 0;
+}
+
+}  // namespace
+
 std::string SpellChange(LineStyle const& from, LineStyle const& to) {
   std::string text;
   if (from.width != to.width) text += SpellNumber(to.width) + " w\n";
-  if (from.cap != to.cap) text += std::to_string(static_cast<int>(to.cap)) + " J\n";
-  if (from.join != to.join) text += std::to_string(static_cast<int>(to.join)) + " j\n";
+  int const cap = Known(to.cap, LineCap::Square), join = Known(to.join, LineJoin::Bevel);
+  if (static_cast<int>(from.cap) != cap) text += std::to_string(cap) + " J\n";
+  if (static_cast<int>(from.join) != join) text += std::to_string(join) + " j\n";
   if (from.miterLimit != to.miterLimit) text += SpellNumber(to.miterLimit) + " M\n";
   if (from.dashes == to.dashes && from.dashPhase == to.dashPhase) return text;
   text += '[';
@@ -609,6 +620,6 @@ std::string SpellChange(TextState const& from, TextState const& to) {
   put(from.wordSpacing, to.wordSpacing, "Tw");
   put(from.scale * 100, to.scale * 100, "Tz");
   put(from.rise, to.rise, "Ts");
-  put(static_cast<int>(from.mode), static_cast<int>(to.mode), "Tr");
+  put(static_cast<int>(from.mode), Known(to.mode, TextRenderMode::Clip), "Tr");
   return text;
 }

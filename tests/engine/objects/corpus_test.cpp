@@ -60,8 +60,8 @@ TEST(Corpus, HasWhatQpdfFinds) {
     size_t const count = std::count_if(handles.begin(), handles.end(), IsReadable);
     std::string const json = OutputOfTool("qpdf --json=2 --json-key=qpdf" + arguments);
     size_t const nulls = Occurrences(json, "\n        \"value\": null");
-    size_t const hidden = Occurrences(json, "\"/Encrypt\": \"");  // the encryption dictionary, where it is an object
-    size_t const expected = Occurrences(json, "\n      \"obj:") - nulls - hidden;
+    bool const hidesOne = Occurrences(json, "\"/Encrypt\": \"");  // the encryption dictionary, where it is an object
+    size_t const expected = Occurrences(json, "\n      \"obj:") - nulls - hidesOne;
     if (store->Facts().wasRepaired) {
       EXPECT_LE(expected, count);
     } else if (!hasOldObjects.count(files[index].Name())) {

@@ -1,5 +1,7 @@
 #include "engine/postscript/sheet.h"
 
+#include "engine/base/quarter_turns.h"
+
 namespace {
 
 // Something of that size, turned by 90 degrees clockwise as often as told, with its lower left corner where it was.
@@ -9,7 +11,7 @@ struct Placed {
 
   void Turn(int quarters) {
     for (; quarters > 0; quarters--) {
-      matrix = matrix * Matrix{0, -1, 1, 0, 0, width};
+      matrix = matrix * QuarterTurn(-90, width, height);
       std::swap(width, height);
     }
   }

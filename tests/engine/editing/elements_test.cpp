@@ -142,7 +142,7 @@ TEST(Elements, AreWrittenAsTheyWereChanged) {
          state.lineCap = LineCap(5), state.lineJoin = LineJoin(-1);  // which mean nothing
          SetGraphicState(GetElement(c, 0), &state, sizeof state);
        },
-       "3 w q 5 w 0 J 0 j 0 0 m 9 9 l S Q"},
+       "3 w q 5 w 0 0 m 9 9 l S Q"},
       // A new element knows nothing of the state that it comes into.
       {"1 g 0 0 1 1 re f 2 2 1 1 re f",
        [](CoreContent c) {

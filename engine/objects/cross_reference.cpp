@@ -104,7 +104,9 @@ class Sections {
   // Whether they were saved, and only the end of their list is missing, which comes last. What lies in streams and
   // strings does not count, be it a whole file.
   bool HasAllChanges() {
-    StoreBody other;  // which keeps what is read here to itself
+    struct Reader : StoreBody {  // keeps what is read here to itself, and leaves the file open
+      ~Reader() { file.reset(); }
+    } other;
     other.file = body_.file;
     other.entries.Reserve(4096);
     uint64_t place = body_.end;

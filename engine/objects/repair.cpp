@@ -159,13 +159,14 @@ class Search {
   Findings found_;
 };
 
-void TakeTrailer(StoreBody& body, uint64_t position) {
+enum class Trailers : bool { Whole, Damaged };
+void TakeTrailer(StoreBody& body, uint64_t position, Trailers wanted) {
   std::string_view const text = body.file->View(position, 4096);
   size_t at = 0;
   Value value;
   if (size_t const header = StoreBody::ReadHeader(text).size) at = header;
   Parser::Rules rules;
-  rules.isRelaxed = true;
+  rules.isRelaxed = wanted == Trailers::Damaged;
   if (body.parser.Parse(text, at, rules, value) != Parser::Outcome::Good) return;
   body.MaySearch(at);
   Node* const node = value.AsNode();
@@ -237,8 +238,11 @@ bool Repair(StoreBody& body) {
     entry.position = object.position;
     entry.generation = object.generation;
   }
-  for (auto trailer = found.trailers.rbegin(); trailer != found.trailers.rend() && body.MaySearch(0); ++trailer) {
-    TakeTrailer(body, *trailer);
+  // What a damaged one says may be cut off. So it counts only where the others say nothing.
+  for (Trailers const wanted : {Trailers::Whole, Trailers::Damaged}) {
+    for (auto trailer = found.trailers.rbegin(); trailer != found.trailers.rend() && body.MaySearch(0); ++trailer) {
+      TakeTrailer(body, *trailer, wanted);
+    }
   }
   return true;
 }

@@ -57,7 +57,8 @@ class CAnnotation {
   /// the space of the page.
   PROPERTY_OF(std::unique_ptr<CForm>, CForm const *, NormalAppearance)
   /// A new form that shows the annotation as it is now: set it as `NormalAppearance`. Null for kinds without a class of
-  /// their own, and for what `new Annotation` made: get that from the page first.
+  /// their own, and for what `new Annotation` made: get that from the page first. Null for a `Redaction`, too, which has its
+  /// look from the start.
   std::unique_ptr<CForm> GenerateAppearance() const;
   /// Whether its text has styles of its own.
   bool HasRichTextData() const;
@@ -240,7 +241,8 @@ EXPORT(FreeTextAnnotation)
 class CFreeTextAnnotation : public CAnnotation {
  public:
   /// A new one, yellow, on top of the others or at that number, counted from 0. How its text is set is told as in page
-  /// content, such as "0 g /Helv 12 Tf".
+  /// content, such as "0 g /Helv 12 Tf". Page pictures and prints show it once
+  /// `mark.NormalAppearance = mark.GenerateAppearance()` is set.
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance);
   CFreeTextAnnotation(CPage& page, CRect const& rect, WString const& defaultAppearance, int32_t index);
   ~CFreeTextAnnotation();

@@ -280,6 +280,7 @@ class CContent {
   /// The element with that number, counted from 0.
   std::unique_ptr<CElement> GetElement(int32_t index) const;
   /// Puts an element on top of all others, or on that with the number `index`; -1 puts it beneath all.
+  /// Throws for an index above `NumElements`.
   void AddElement(CElement element);
   void AddElement(CElement element, int32_t index);
   /// Takes out the element with that number.

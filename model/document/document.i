@@ -159,8 +159,8 @@ class CDocument {
   CALLERS_STATE(NeedsSave)
   /// Whether the next save needs `SaveFlags.Full`: it was repaired or protected anew, or has no file yet.
   CALLERS_STATE(RequiresFullSave)
-  /// Whether its file is deleted when it is closed. Saving under another name deletes the old file at once and keeps the
-  /// new one.
+  /// Whether its file is deleted when it is closed: of a new document, the first that it is saved to. Saving under another
+  /// name deletes the old file at once and keeps the new one.
   CALLERS_STATE(DeleteOnClose)
   /// Whether damaged objects read as null in place of throwing.
   CALLERS_STATE(SuppressErrors)
@@ -174,7 +174,8 @@ class CDocument {
   STATE(IsLinearized)
   /// Always false.
   STATE(IsPxDF)
-  /// Whether the file was damaged and has been repaired in memory. Saving it writes a sound one.
+  /// Whether the file was damaged and has been repaired in memory, or its last changes were not saved completely and are
+  /// left out. Saving it writes a sound one.
   STATE(WasRepaired)
   /// Whether the file says PDF 2.0 or higher.
   STATE(MajorVersionIsNewerThanCurrentLibrary)

@@ -88,6 +88,17 @@ TEST(Repair, FindsWhatIsThere) {
   }
 }
 
+TEST(Repair, ATrailerThatWasCutOffHidesNothingOfOlderOnes) {
+  std::string file = Good();
+  Replace(file, "/Root", "/Info 3 0 R/Root");
+  std::string const old = std::to_string(file.find("xref"));
+  file += "4 0 obj\n<</Length 3>>\nstream\nnew\nendstream\nendobj\nxref\n4 1\n0000000000 00000 n \n";
+  file += "trailer<</Root 1 0 R/Size 5/Prev " + old + "/Info";
+  auto const store = OpenPdf(file);
+  EXPECT_EQ("new", ReadData(store->FindByNumber(4)));
+  EXPECT_EQ(3, GetNumber(GetEntry(store->Trailer(), MakeAtom("Info"))));
+}
+
 TEST(Repair, ADamagedEndDoesNotBringBackOlderStates) {
   std::string file = Good();
   std::string const old = std::to_string(file.find("xref")), place = std::to_string(file.size());

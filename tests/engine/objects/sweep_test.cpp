@@ -110,7 +110,8 @@ TEST_P(SavedFiles, ASaveThatWasCutCountsOnceAllItsObjectsAreThere) {
       std::string const& next = history.states[state + 1].graph;
       size_t const begun = size - history.states[state].size, missing = history.states[state + 1].size - size;
       if (note.size() > 1000 && missing > 600 && size % 997) continue;
-      auto const store = OpenPdf(history.bytes.substr(0, size));
+      std::unique_ptr<File> const file = FileOf(history.bytes.substr(0, size));
+      auto const store = ObjectStore::Open(*file, Damage::Repair);
       bool const hasAllObjects = size >= history.PlaceBehindObjects(state + 1);
       ASSERT_EQ(hasAllObjects ? next : last, GraphOf(*store))
           << missing << " bytes are missing behind " << history.bytes.substr(size - 200, 200);

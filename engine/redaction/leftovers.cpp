@@ -14,6 +14,8 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
 #include "engine/redaction/hidden_text.h"
+#include "engine/structure/default_appearance.h"
+#include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
 
 void Leftovers::NoteLoss(QorObj stream) {
@@ -194,23 +196,29 @@ void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
 
 void Leftovers::ForgetLetters() {
   if (lostLetters_.empty()) return;
-  std::unordered_set<uint64_t> programs, ofFields;  // which may show any letter yet
+  std::unordered_set<uint64_t> programs;
   for (auto const& [font, letters] : lostLetters_) programs.insert(EmbeddedProgramOf({{font}}).value);
   programs.erase(QorObj().value);
+  // Many forms list the fonts of pages, too.
   QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
-  EnumerateEntries(GetEntry(GetEntry(form, Names::DR), Names::Font), [&](QorObj, QorObj font) {
-    ofFields.insert(font.value);
-    return true;
-  });
+  QorObj const ofForm = GetEntry(GetEntry(form, Names::DR), Names::Font);
+  std::unordered_set<uint64_t> ofFields;  // which may show any letter yet
+  auto const note = [&](QorObj field) {
+    std::string const name = ReadDefaultAppearance(GetString(GetEntry(field, Names::DA))).font;
+    if (!name.empty()) ofFields.insert(GetEntry(ofForm, KeyIn(ofForm, name)).value);
+  };
+  note(form);
+  ForEachField(document_, note);
   std::vector<QorObj> fonts;  // also those that no page names any more, but all may inherit
   for (auto const& [font, letters] : lostLetters_) {
     bool const isHere = IsIndirect({{font}}) && GetStore({{font}}) == document_.Store().Handle();
     if (isHere && !ofFields.count(font)) fonts.push_back({{font}});
   }
   ResourceWalk walk;
+  std::unordered_set<uint64_t> taken;
   walk.take = [&](ResourceKind kind, QorObj font) {
     if (kind != ResourceKind::Font || ofFields.count(font.value)) return true;
-    if (lostLetters_.count(font.value)) return true;
+    if (lostLetters_.count(font.value) || !taken.insert(font.value).second) return true;
     // Those that lie in resources have been copied with them. Made fonts are known by another dictionary.
     bool const isOther = programs.count(EmbeddedProgramOf(font).value) ||
                          lostLetters_.count(Font::Of(font)->Dictionary().value) ||
@@ -218,6 +226,7 @@ void Leftovers::ForgetLetters() {
     if (isOther) fonts.push_back(font);
     return true;
   };
+  EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
   walk.Run(document_, 0, document_.Part<Pages>().Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
   for (QorObj const font : fonts) ForgetOthers(font, shown.Of(font));

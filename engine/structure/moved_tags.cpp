@@ -60,12 +60,14 @@ class TagRearrangement {
       if (place != places.end()) pages_[place->second].leaves.push_back(i);
     }
     for (Node& node : nodes_) node.isChanged = false;
+    MakeIndirect();
     pages_.erase(
         std::remove_if(pages_.begin(), pages_.end(), [](TaggedPage const& page) { return page.leaves.empty(); }),
         pages_.end());
   }
 
   void Apply() {
+    if (nodes_.empty()) return;
     FindStaying(pages_);
     for (size_t i = 0; i < pages_.size(); i++) {
       if (pages_[i].stays) continue;
@@ -78,9 +80,13 @@ class TagRearrangement {
       Move(moved, i ? &pages_[i - 1].leaves : nullptr, next < pages_.size() ? &pages_[next].leaves : nullptr);
       i = end - 1;
     }
+    std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
     for (int32_t i = 0; i <= Last(); i++) {
-      if (nodes_[i].isChanged) WriteChildren(i);
+      if (nodes_[i].isChanged) written.emplace_back(nodes_[i].tag.object, ListChildren(i));
     }
+    for (auto const& [element, children] : written) PutEntry(element, Names::K, children);
+    QorObj const catalog = document_.Store().Catalog(), root = nodes_[0].tag.object;
+    if (GetEntry(catalog, Names::StructTreeRoot) != root) PutEntry(catalog, Names::StructTreeRoot, root);
   }
 
  private:
@@ -94,12 +100,35 @@ class TagRearrangement {
     int32_t part = kNone;                   // the element that takes those of its children that move now
     bool isAbove = false;                   // where things move now
     bool isChanged = false;                 // children have come or gone
-    bool isNew = false;
   };
 
   struct Place {
     int32_t parent, sibling;  // in front of this one; kNone: behind all
   };
+
+  // Only elements that are objects of their own can move, and be the parents that others name.
+  void MakeIndirect() {
+    std::vector<bool> isMade(nodes_.size());
+    for (int32_t i = 0; i <= Last(); i++) {
+      TagNode& tag = nodes_[i].tag;
+      if (tag.kind == TagNode::Kind::Element && !IsIndirect(tag.object)) {
+        tag.object = NewLike(tag.object, {Names::K, Names::P});
+        nodes_[i].isChanged = isMade[i] = true;
+        if (i) nodes_[tag.parent].isChanged = true;
+      }
+      if (i && (isMade[i] || isMade[tag.parent])) Attach(i);
+    }
+  }
+
+  QorObj NewLike(QorObj element, std::initializer_list<Atom> without) const {
+    QorObj const made = NewDictionary(store_, Indirect::Yes);
+    EnumerateEntries(element, [&](QorObj name, QorObj value) {
+      Atom const key = GetName(name);
+      if (std::find(without.begin(), without.end(), key) == without.end()) PutEntry(made, key, value);
+      return true;
+    });
+    return made;
+  }
 
   int32_t Last() const { return static_cast<int32_t>(nodes_.size()) - 1; }
   int32_t ParentOf(int32_t node) const { return nodes_[node].tag.parent; }
@@ -179,9 +208,8 @@ class TagRearrangement {
     }
     for (int32_t const leaf : moved) ForEachAbove(leaf, [](Node& node) { node.movedLeaves = 0; });
     Place here = place;
-    if (std::find(whole.begin(), whole.end(), here.sibling) != whole.end()) {  // it is there already
-      here.sibling = nodes_[whole.back()].after;
-    }
+    std::unordered_set<int32_t> const going(whole.begin(), whole.end());
+    while (going.count(here.sibling)) here.sibling = nodes_[here.sibling].after;  // it is there already
     std::vector<int32_t> parted;
     for (int32_t const node : whole) {
       int32_t const to = PartOf(ParentOf(node), here, parted);
@@ -201,12 +229,7 @@ class TagRearrangement {
     if (nodes_[element].isAbove) return place.parent;
     if (nodes_[element].part != kNone) return nodes_[element].part;
     int32_t const to = PartOf(ParentOf(element), place, parted);
-    QorObj const object = nodes_[element].tag.object, part = NewDictionary(store_, Indirect::Yes);
-    EnumerateEntries(object, [&](QorObj name, QorObj value) {
-      Atom const key = GetName(name);
-      if (key != Names::K && key != Names::P && key != Names::Pg && key != Names::ID) PutEntry(part, key, value);
-      return true;
-    });
+    QorObj const part = NewLike(nodes_[element].tag.object, {Names::K, Names::P, Names::Pg, Names::ID});
     nodes_.push_back({{TagNode::Kind::Element, kNone, part, {}, {}, 0, {}, {}}});
     int32_t const node = Last();
     nodes_[element].part = node;
@@ -232,7 +255,7 @@ class TagRearrangement {
     if (tag.mark >= 0 && tag.mark < CountItems(elements)) PutItem(elements, tag.mark, parent);
   }
 
-  void WriteChildren(int32_t element) {
+  QorObj ListChildren(int32_t element) const {
     QorObj const object = nodes_[element].tag.object, children = NewArray(store_);
     for (int32_t child = nodes_[element].first; child != kNone; child = nodes_[child].after) {
       TagNode const& tag = nodes_[child].tag;
@@ -255,7 +278,7 @@ class TagRearrangement {
       QorObj const written = GetItem(children, CountItems(children) - 1);
       if (!isOnSamePage && !HasEntry(written, Names::Pg)) PutEntry(written, Names::Pg, tag.first);
     }
-    PutEntry(object, Names::K, children);
+    return children;
   }
 
   Document& document_;

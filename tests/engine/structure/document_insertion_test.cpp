@@ -313,6 +313,41 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
     EXPECT_EQ(tags, Tags(document));
   }
 
+  // The third page has the end of a table, a heading, and the first half of a paragraph.
+  TestDocument const mixed(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R 6 0 R]/Count 4/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K 8 0 R>>",
+      "<</S/Document/P 7 0 R/K[9 0 R 13 0 R 14 0 R]>>",
+      "<</S/Table/P 8 0 R/K[10 0 R 11 0 R 12 0 R]>>",
+      "<</S/TR/P 9 0 R/Pg 3 0 R/K 0>>",
+      "<</S/TR/P 9 0 R/Pg 4 0 R/K 0>>",
+      "<</S/TR/P 9 0 R/Pg 5 0 R/K 0>>",
+      "<</S/H2/P 8 0 R/Pg 5 0 R/K 1>>",
+      "<</S/P/P 8 0 R/Pg 5 0 R/K[2<</Type/MCR/Pg 6 0 R/MCID 0>>]>>",
+  }));
+  TestDocument const target(empty);
+  RARuziv::MovePage(mixed, 0, 2);
+  Insert(target, -1, mixed, 0, 1);
+  EXPECT_EQ("Document(Table(TR(0:0 )TR(2:0 ))Table(TR(1:0 ))H2(1:1 )P(1:2 )P(3:0 ))", Tags(mixed));
+
+  // Tags that lie in their parents become objects of their own.
+  TestDocument const direct(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot<</K<</S/Document/K[<</S/P/Pg 3 0 R/K 0>><</S/Link/K[<</Type/OBJR"
+      "/Obj 5 0 R/Pg 4 0 R>>]>>]>>>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Annots[5 0 R]>>",
+      "<</Type/Annot/Subtype/Link>>",
+  }));
+  RARuziv::MovePage(direct, PagePosition::BeforeFirst, 1);
+  Insert(target, -1, direct, 0, 1);
+  EXPECT_EQ("Document(Link(/Link )P(1:0 ))", Tags(direct));
+
   // Links that stay on a page keep their tags.
   TestDocument const document(pages), source(tagged);
   RARuziv::ReplacePages(document, 1, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);

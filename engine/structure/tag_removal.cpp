@@ -52,7 +52,11 @@ class TagRemoval {
     NumberTree parents(parents_);
     QorObj const found = parents.Find(GetInteger(number));
     if (IsDictionary(found)) AddElement(found);
-    for (int32_t i = 0, count = CountItems(found); i < count; i++) AddElement(GetItem(found, i));
+    for (int32_t i = 0, count = CountItems(found); i < count; i++) {
+      QorObj const element = GetItem(found, i);
+      AddElement(element);
+      if (IsNull(tags_.PageOf({}, element))) marks_[element.value].insert(i);
+    }
     parents.Remove(GetInteger(number));
   }
 
@@ -61,13 +65,18 @@ class TagRemoval {
   }
 
   bool Goes(QorObj child, QorObj element) const {
-    if (QorObj const object = GetEntry(child, Names::Obj); !IsNull(object)) {
+    bool const isNumber = TypeOf(child) == ObjectType::Integer;
+    if (!isNumber && !IsDictionary(child)) return true;  // it names nothing
+    QorObj const object = GetEntry(child, Names::Obj), mark = isNumber ? child : GetEntry(child, Names::MCID);
+    if (!IsNull(object)) {
       if (objects_.count(object.value)) return true;
       if (kept_.count(object.value)) return false;
-    } else if (TypeOf(child) != ObjectType::Integer && !HasEntry(child, Names::MCID)) {
-      return false;  // an element
+    } else if (IsNull(mark)) {
+      return AtomText(GetName(GetEntry(child, Names::Type))) == "OBJR";  // of nothing; else an element
     }
-    return pages_.count(tags_.PageOf(child, element).value);
+    if (QorObj const page = tags_.PageOf(child, element); !IsNull(page)) return pages_.count(page.value);
+    auto const marks = marks_.find(element.value);
+    return IsNull(object) && marks != marks_.end() && marks->second.count(GetInteger(mark));
   }
 
   bool IsEmpty(QorObj element) const {
@@ -137,6 +146,7 @@ class TagRemoval {
   PageTags& tags_;
   std::unordered_set<uint64_t> pages_, objects_, kept_, known_;
   std::vector<QorObj> elements_;
+  std::unordered_map<uint64_t, std::unordered_set<int32_t>> marks_;  // of elements that name no page
 };
 
 template <class Procedure>

@@ -221,6 +221,28 @@ TEST_F(TagCopies, NeedNoWayBack) {
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))", Tags(source));
 }
 
+// What damaged files list beside the marks of a page keeps no text of it.
+TEST_F(TagCopies, GoWithTheirPagesFromDamagedLists) {
+  for (std::string const tag :
+       {"/Pg 3 0 R/K[0 null 1]", "/Pg 3 0 R/K[0 1 99 0 R]", "/Pg 3 0 R/K[0 1 99999999999]",
+        "/Pg 3 0 R/K[0 1<</Type/OBJR/Obj 99 0 R>>]", "/Pg 3 0 R/K[0<</Type/OBJR/Pg 3 0 R/Obj 99 0 R>>]", "/K[0 1]"}) {
+    SCOPED_TRACE(tag);
+    TestDocument const document(MakePdf({
+        "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+        "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+        "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+        "<</Type/Page/Parent 2 0 R/StructParents 1>>",
+        "<</Type/StructTreeRoot/K[6 0 R 7 0 R]/ParentTree<</Nums[0[6 0 R 6 0 R]1[7 0 R null 7 0 R]]>>>>",
+        "<</S/P/P 5 0 R/ActualText(secret)" + tag + ">>",
+        "<</S/P/P 5 0 R/K[0 2]>>",
+    }));
+    QorObj const element = document.Object(6);
+    RARuziv::DeletePages(document, 0, 0, nullptr, nullptr);
+    EXPECT_EQ("null", TextOf(element));
+    EXPECT_EQ(2, Qor::CountItems(At(Catalog(document), "StructTreeRoot/K/0/K")));
+  }
+}
+
 // Two pages with a table that begins on the first: empty cells belong to what is beside them, or to the page they name.
 TEST_F(TagCopies, EmptyOnesStayAmongTheirNeighbours) {
   std::string const table = MakePdf({

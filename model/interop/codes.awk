@@ -1,10 +1,12 @@
 # Turns the enumerations and constants of engine/api/codes.h into C#, comments included. Reads the C# sources first:
 # enumerations that these do not name are hidden from callers.
-function summary(text) {
+function summary(text,    parts, n, i) {
   gsub(/&/, "\\&amp;", text)
   gsub(/</, "\\&lt;", text)
   gsub(/>/, "\\&gt;", text)
-  text = toupper(substr(text, 1, 1)) substr(text, 2)
+  n = split(text, parts, "`")
+  text = toupper(substr(text, 1, 1)) substr(parts[1], 2)
+  for (i = 2; i <= n; i++) text = text (i % 2 ? "</c>" : "<c>") parts[i]
   if (text !~ /\.$/) text = text "."
   return "/// <summary>" text "</summary>\n"
 }

@@ -1,5 +1,6 @@
 #include "engine/structure/page_tags.h"
 
+#include <algorithm>
 #include <unordered_set>
 #include <utility>
 
@@ -173,4 +174,12 @@ void PageTags::Add(QorObj element) {
 
 void PageTags::Add(QorObj owner, Tag tag) {
   if (isKept_) tags_[owner.value].push_back(tag);
+}
+
+void PageTags::RemoveContent(QorObj page) {
+  auto const found = tags_.find(page.value);
+  if (found == tags_.end()) return;
+  std::vector<Tag>& tags = found->second;
+  auto const isGone = [](Tag const& tag) { return tag.mark != kElsewhere || IsNull(tag.element); };
+  tags.erase(std::remove_if(tags.begin(), tags.end(), isGone), tags.end());
 }

@@ -52,6 +52,7 @@ class PageTags : public DocumentPart {
   void Change(std::function<void()> const& change);
   void Add(QorObj element);  // during a change
   void Add(QorObj owner, Tag tag);
+  void RemoveContent(QorObj page);  // all but the annotations that still have tags
 
  private:
   bool IsCurrent();

@@ -41,6 +41,7 @@ class TagRemoval {
         if (IsEmpty(element)) empty.push_back(element);
       }
       for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
+      for (uint64_t const page : pages_) tags_.RemoveContent(QorObj{page});
     });
   }
 
@@ -55,7 +56,7 @@ class TagRemoval {
     for (int32_t i = 0, count = CountItems(found); i < count; i++) {
       QorObj const element = GetItem(found, i);
       AddElement(element);
-      if (IsNull(tags_.PageOf({}, element))) marks_[element.value].insert(i);
+      if (key == Names::StructParents && IsNull(tags_.PageOf({}, element))) marks_[element.value].insert(i);
     }
     parents.Remove(GetInteger(number));
   }

@@ -370,6 +370,13 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   Insert(target, -1, direct, 0, 1);
   EXPECT_EQ("Document(Link(/Link )P(1:0 ))", Tags(direct));
 
+  // So are those that come next to replaced ones.
+  TestDocument const replaced(pages);
+  for (int32_t const page : {2, 1}) {
+    RARuziv::ReplacePages(replaced, page, TestDocument(tagged), 1, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  }
+  EXPECT_EQ("Document(H1(0:0 ))Document(Text(1:0 )Figure(1:1 ))Document(Text(2:0 )Figure(2:1 ))", Tags(replaced));
+
   // Links that stay on a page keep their tags.
   TestDocument const document(pages), source(tagged);
   RARuziv::ReplacePages(document, 1, source, 1, 1, 0, nullptr, nullptr, nullptr, nullptr);

@@ -1,6 +1,7 @@
 #include "engine/structure/tag_copies.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_set>
 
 #include "engine/base/names.h"
@@ -459,9 +460,11 @@ int32_t TagCopies::NextKey() {
   Atom const nextKey = MakeAtom("ParentTreeNextKey");
   NumberTree tags(NeedDictionary(store_, root_, Names::ParentTree));
   int32_t key = GetInteger(GetEntry(root_, nextKey));
-  if (key < 0 || !HasEntry(root_, nextKey) || !IsNull(tags.Find(key))) {
-    key = 0;
-    for (auto const& entry : tags.Entries()) key = std::max(key, GetInteger(entry.key) + 1);
+  if (key < 0 || key == INT32_MAX || !HasEntry(root_, nextKey) || !IsNull(tags.Find(key))) {
+    std::set<int32_t> taken{-1};
+    for (auto const& entry : tags.Entries()) taken.insert(GetInteger(entry.key));
+    key = *taken.rbegin() < INT32_MAX - 1 ? *taken.rbegin() + 1 : 0;
+    while (taken.count(key)) key++;  // behind the last one there is no room
   }
   PutEntry(root_, nextKey, NewInteger({}, key + 1));
   return key;

@@ -110,7 +110,7 @@ class InterlacedRows : public RowReader {
 struct Png {
   FilePicture picture;
   std::string data;  // of all chunks that have samples
-  bool isInterlaced = false, isSound = true;
+  bool isInterlaced = false, isSound = true, hasEnd = false;
 };
 
 void ReadHeader(std::string_view chunk, Png& png) {
@@ -180,6 +180,7 @@ Png ReadChunks(FileBytes const& file) {
     if (at == kSignature) {
       ReadHeader(file.Take(place, size), png);
     } else if (name == "IEND") {
+      png.hasEnd = true;
       break;
     } else if (name == "IDAT") {
       ReadData(file, place - 4, size + 4, png);
@@ -201,7 +202,8 @@ FilePicture ReadPngFile(FileBytes const& file) {
   constexpr uint64_t kMostOfByte = 1032;  // that Flate unpacks
   if (png.data.size() <= UnpackedSize(shape) / kMostOfByte) RefuseData();
   // The checksums of chunks may be wrong, but not what they are for.
-  if (!png.isSound) Inflate(png.data, UnpackedSize(shape), SIZE_MAX, &picture.isDamaged);
+  if (!png.isSound || !png.hasEnd) Inflate(png.data, UnpackedSize(shape), SIZE_MAX, &picture.isDamaged);
+  if (picture.isDamaged && !png.hasEnd) Fail(EngineError::Damaged, "The image file is truncated.");  // between chunks
   if (!picture.profile.empty()) picture.gamma = 0;
 
   auto const data = std::make_shared<std::string const>(std::move(png.data));

@@ -166,6 +166,13 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
     EXPECT_EQ(ErrorOf([&] { ReadAll(bytes.substr(0, bytes.size() * 2 / 3)); }), test.message) << test.file;
   }
 
+  // Between two chunks, the first of which is whole.
+  std::string png = BytesOf("png-rgb-8-bit.png");
+  size_t const data = png.find("IDAT"), half = static_cast<uint8_t>(png[data - 1]) / 2;
+  ASSERT_EQ(png.substr(data - 4, 3), std::string(3, '\0'));
+  png[data - 1] = static_cast<char>(half);
+  EXPECT_EQ(ErrorOf([&] { ReadAll(png.substr(0, data + 4 + half + 4)); }), "The image file is truncated.");
+
   // What is left of these is a picture, which is made whole.
   for (char const* const file : {"jpeg-baseline.jpg", "jpeg-progressive.jpg"}) {
     std::string const bytes = BytesOf(file);

@@ -156,7 +156,7 @@ void ReadChunk(std::string_view name, std::string_view chunk, FilePicture& pictu
   } else if (name == "iCCP") {
     constexpr size_t kMostProfile = 1 << 24;
     size_t const packed = std::min(chunk.find('\0') + 2, chunk.size());  // behind a name and the method
-    Attempt([&] { picture.profile = Inflate(chunk.substr(packed), 0, kMostProfile); });
+    picture.profile = DecodeWhole("FlateDecode", {}, chunk.substr(packed), kMostProfile).value_or("");
   }
 }
 

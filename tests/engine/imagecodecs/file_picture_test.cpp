@@ -62,6 +62,15 @@ TEST(FilePicture, PngRowsComeInOrder) {
   }
 }
 
+TEST(FilePicture, PngProfilesOfAnySizeDoNotHideThePicture) {
+  for (size_t const size : {100, 1 << 25}) {
+    std::string const profile = std::string("a\0\0", 3) + Deflate(std::string(size, 'p'));
+    std::string file = Png{1, 1, 8, 0, 1}.File(false);
+    file.insert(file.find("IDAT") - 4, BigEndian(uint32_t(profile.size())) + "iCCP" + profile + "sums");
+    EXPECT_EQ(size == 100 ? size : 0, ReadFilePicture(file).profile.size());
+  }
+}
+
 // Of 13 x 9 points, as a file lays them out.
 struct TiffLayout {
   PictureShape shape;

@@ -20,6 +20,7 @@
 #include "engine/imagecodecs/row_shrinker.h"
 #include "engine/images/remade_image.h"
 #include "engine/objects/handle.h"
+#include "engine/optimizer/line_art.h"
 #include "engine/structure/looks.h"
 
 namespace {
@@ -71,14 +72,13 @@ class Uses : public PaintedWalk {
 
 // ---- New samples ----------------------------------------------------------------------------------------------------
 
-// Averages, of 8 bits; bits stay bits.
+// Averages, of 8 bits.
 class AveragedRows : public RowReader {
  public:
   AveragedRows(Image const& image, uint32_t width, uint32_t height)
-      : RowReader({width, height, image.shape.components, uint8_t(image.shape.bits == 1 ? 1 : 8)}),
+      : RowReader({width, height, image.shape.components, 8}),
         rows_(WidenRows(image)),
         old_(rows_->Shape().RowBytes()),
-        new_(size_t{width} * shape_.components),
         shrinker_(static_cast<int>(rows_->Shape().width), static_cast<int>(rows_->Shape().height), shape_.components,
                   static_cast<int>(width), static_cast<int>(height)) {
     isIndexed_ = image.space && image.space->IsIndexed();
@@ -92,19 +92,13 @@ class AveragedRows : public RowReader {
       if (isIndexed_) {
         for (uint8_t& index : old_) index = index ? 255 : 0;
       }
-    } while (!shrinker_.Add(old_.data(), new_.data()));
-    if (shape_.bits == 8) {
-      std::copy(new_.begin(), new_.end(), row);
-      return true;
-    }
-    std::fill_n(row, shape_.RowBytes(), uint8_t{0});
-    for (size_t i = 0; i < new_.size(); i++) row[i / 8] |= (new_[i] >> 7) << (7 - i % 8);
+    } while (!shrinker_.Add(old_.data(), row));
     return true;
   }
 
  private:
   std::unique_ptr<RowReader> const rows_;
-  std::vector<uint8_t> old_, new_;
+  std::vector<uint8_t> old_;
   RowShrinker shrinker_;
   bool isIndexed_;  // of two colors
   uint32_t next_ = 0;
@@ -190,7 +184,8 @@ void Shrinking::Run(Use const& use) {
                                                                                       : OptimizerImageKind::Color);
   uint32_t const width = NewSide(shape.width, use.width, settings),
                  height = NewSide(shape.height, use.height, settings);
-  bool const isResized = width < shape.width || height < shape.height;
+  auto const averages = [&] { return std::make_unique<AveragedRows>(image, width, height); };
+  bool const isResized = (width < shape.width || height < shape.height) && (!isMono || IsLineArt(*averages()));
   bool const isLossy = image.filter == ImageFilter::Dct || image.filter == ImageFilter::Jpx;
   if (!isResized && (isLossy || settings.recompression == ImageCompression::Default)) return;  // as good as it gets
 
@@ -202,7 +197,9 @@ void Shrinking::Run(Use const& use) {
   if (!isResized && !isMono && !isPhotograph) return;  // packed with all other streams
 
   Remaking remaking;
-  remaking.rows = isResized ? std::make_unique<AveragedRows>(image, width, height) : image.Rows();
+  remaking.rows = image.Rows();
+  if (isResized) remaking.rows = averages();
+  if (isResized && isMono) remaking.rows = std::make_unique<LineArtRows>(std::move(remaking.rows));
   remaking.encoding = EncodingFor(settings, isMono, !isPhotograph);
   QorObj const made = RemakeImage(store_.Handle(), image, std::move(remaking));
   // Losses must be worth it.

@@ -31,9 +31,10 @@ class Duplicates : private SpellingRules {
  private:
   Node const* NodeOf(EntryId entry) { return store_.ValueOf(entry).AsNode(); }
   Value Look(DictionaryNode const& dictionary, Atom key);
-  bool MayHaveStandIn(Node const& node);
+  bool MayHaveStandIn(EntryId entry);
   bool IsMadeOfNumbers(ArrayNode const& array);
   void KeepLooksOfFields(DictionaryNode const& dictionary);
+  void NoteResources(DictionaryNode const& dictionary);
   std::string Describe(EntryId entry);
   bool HaveSameData(EntryId a, EntryId b);
   size_t HashOfData(EntryId entry);
@@ -41,7 +42,7 @@ class Duplicates : private SpellingRules {
 
   ObjectStore& store_;
   std::vector<EntryId> standIns_;
-  std::unordered_set<EntryId> kept_;
+  std::unordered_set<EntryId> kept_, resources_;
   std::unordered_map<EntryId, size_t> hashes_;
 };
 
@@ -61,8 +62,9 @@ bool Duplicates::IsMadeOfNumbers(ArrayNode const& array) {
          });
 }
 
-bool Duplicates::MayHaveStandIn(Node const& node) {
-  if (node.kind == Node::Kind::Stream) return true;
+bool Duplicates::MayHaveStandIn(EntryId entry) {
+  Node const& node = *NodeOf(entry);
+  if (node.kind == Node::Kind::Stream || resources_.count(entry)) return true;
   if (node.kind == Node::Kind::Dictionary) {
     auto const& dictionary = static_cast<DictionaryNode const&>(node);
     Value const type = Look(dictionary, Names::Type);
@@ -96,6 +98,18 @@ void Duplicates::KeepLooksOfFields(DictionaryNode const& dictionary) {
   objects::ForEachChild(looks, [this](Value look) {
     if (look.KindOf() == Value::Kind::Reference) kept_.insert(look.AsReference());
   });
+}
+
+// Those of pages, forms and the like, whole or by their kinds.
+void Duplicates::NoteResources(DictionaryNode const& dictionary) {
+  Value const* const resources = Nodes::Find(dictionary, Names::Resources);
+  if (!resources) return;
+  auto const note = [this](Value value) {
+    if (value.KindOf() == Value::Kind::Reference) resources_.insert(value.AsReference());
+  };
+  note(*resources);
+  Node const* const kinds = Look(dictionary, Names::Resources).AsNode();
+  if (kinds && kinds->kind == Node::Kind::Dictionary) objects::ForEachChild(kinds, note);
 }
 
 void Duplicates::SpellReference(EntryId entry, std::string& text) const {
@@ -148,9 +162,14 @@ std::vector<EntryId> Duplicates::Find() {
   for (EntryId entry = 1; entry < store_.EntryCount(); entry++) {
     Node const* const node = store_.IsThere(entry) ? NodeOf(entry) : nullptr;
     if (!node || !node->isRoot || node->id != entry) continue;
-    if (node->kind == Node::Kind::Dictionary) KeepLooksOfFields(static_cast<DictionaryNode const&>(*node));
-    if (MayHaveStandIn(*node)) candidates.push_back(entry);
+    candidates.push_back(entry);
+    if (node->kind == Node::Kind::Stream) NoteResources(*static_cast<StreamNode const&>(*node).dictionary);
+    if (node->kind != Node::Kind::Dictionary) continue;
+    KeepLooksOfFields(static_cast<DictionaryNode const&>(*node));
+    NoteResources(static_cast<DictionaryNode const&>(*node));
   }
+  auto const standsAlone = [this](EntryId entry) { return !MayHaveStandIn(entry); };
+  candidates.erase(std::remove_if(candidates.begin(), candidates.end(), standsAlone), candidates.end());
   // What refers to things that have become one may be the same from then on: fonts, say, with the same program.
   constexpr int kMostRounds = 12;
   bool hasFound = true;

@@ -40,6 +40,13 @@ TEST(Optimizer, KeepsWhatIsUsedOnceAndDropsTheRest) {
        "/A Do /B Do /C Do",
        {Stream("0 0 1 1 re f" + padding, form), Stream("0 0 1 1 re f" + padding, form), Stream("0 0 2 2 re f", form)},
        "A=B C"},
+      {"forms with resources of their own that are the same, too",
+       "/Resources<</XObject<</A 5 0 R/B 6 0 R>>>>",
+       "",
+       "/A Do /B Do",
+       {Stream("/F Do" + padding, form + "/Resources 7 0 R"), Stream("/F Do" + padding, form + "/Resources 8 0 R"),
+        "<</XObject 9 0 R>>", "<</XObject 10 0 R>>", "<</F 11 0 R>>", "<</F 11 0 R>>", Stream("0 0 1 1 re f", form)},
+       "A=B"},
       {"layers, which only look the same",
        "/Resources<</Properties<</A 5 0 R/B 6 0 R>>>>",
        "/OCProperties<</OCGs[5 0 R 6 0 R]/D<<>>>>",
@@ -100,6 +107,8 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
   auto const photograph = [](uint32_t x, uint32_t y, int i) { return (x * (i + 2) + y + (x * y) % 7) / 4 % 256; };
   auto const drawing = [](uint32_t x, uint32_t y, int) { return x / 40 % 2 && y / 40 % 2 ? 255u : 0u; };
   auto const dots = [](uint32_t x, uint32_t y, int) { return x / 9 % 2 ^ y / 9 % 2; };
+  auto const gray = [](uint32_t x, uint32_t y, int) { return x % 8 || y % 6 ? 1u : 0u; };
+  auto const hairline = [](uint32_t x, uint32_t, int) { return x == 200 ? 0u : 1u; };
   constexpr uint32_t kSide = 400;
   struct {
     char const* what;
@@ -115,6 +124,8 @@ TEST(Optimizer, BringsPicturesToTheSizeInWhichTheyAreSeen) {
       {"gray", 1, 8, photograph, 96, 72, 200, "DCTDecode"},
       {"black and white are worth more", 1, 1, dots, 72, 72, kSide, "CCITTFaxDecode"},
       {"but not all", 1, 1, dots, 36, 36, 150, "CCITTFaxDecode"},
+      {"a gray of dots would vanish", 1, 1, gray, 36, 36, kSide, "CCITTFaxDecode"},
+      {"and so would a hairline", 1, 1, hairline, 36, 36, kSide, "CCITTFaxDecode"},
   };
   for (auto const& test : cases) {
     SCOPED_TRACE(test.what);

@@ -18,6 +18,8 @@
 #include "engine/editing/content_writer.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/operator_filter.h"
+#include "engine/flattening/plain_masks.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 
 namespace {
@@ -421,6 +423,7 @@ FlatteningSettings SettingsOf(CoreFlattenPagesRecord const* given) {
 }  // namespace
 
 int FlattenTransparency(Document& document, std::vector<QorObj> const& pages, FlatteningSettings const& settings) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);  // what is lost must not hide the rest
   for (QorObj const page : pages) document.Part<LiveContent>().WritePage(page);
   document.WritePendingChanges();
   std::vector<QorObj> changed;
@@ -431,6 +434,7 @@ int FlattenTransparency(Document& document, std::vector<QorObj> const& pages, Fl
     if (isTransparent || settings.dropsGroups) changed.push_back(page);
   }
   if (changed.empty()) return 0;
+  MakeMasksPlain(document, changed);
   FlatteningFilter filter(document, settings);
   filter.Rewrite(changed);
   filter.Apply();

@@ -31,7 +31,8 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
       "<</ExtGState<</Half<</ca .5/CA .5>>/Multiply<</BM/Multiply>>/Screen<</BM/Screen>>/Full<</ca "
       "1/BM/Normal>>/Fade<</SMask"
       "<</S/Luminosity/G 6 0 R>>>>/Over<</OP true/op true/OPM 1>>>>/Font<</F 7 0 R/T 8 0 R>>/XObject<</Plain 9 0 R"
-      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
+      "/Group 10 0 R/Image 11 0 R/Knockout 17 0 R/Gray 18 0 R/Cut 19 0 R/Reversed 20 0 "
+      "R>>/ColorSpace<</Gold[/Separation/Gold/DeviceCMYK" +
           tint + "]>>/Pattern<</Tiles 14 0 R>>>>",
       Stream("/Type/XObject/Subtype/Form/BBox[0 0 200 200]/Group<</S/Transparency/CS/DeviceGray>>",
              ".5 g 0 0 200 200 re f"),
@@ -52,6 +53,11 @@ std::string PagesWith(std::string const& content, std::string const& page = "") 
              "0 1 0 rg 0 0 30 30 re f /Half gs 1 0 0 rg 10 10 40 40 re f 0 0 1 rg 20 20 40 40 re f /Group Do"),
       Stream(form + "/Group<</S/Transparency/I true/CS/DeviceGray>>",
              "1 0 0 rg 0 0 30 50 re f 0 1 0 rg 30 0 30 50 re f"),
+      Stream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 21 0 R", "A"),
+      Stream("/Type/XObject/Subtype/Image/Width 1/Height 1/BitsPerComponent 8/ColorSpace/DeviceGray/SMask 22 0 R", "A"),
+      Stream("/Type/XObject/Subtype/Image/Width 4/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray", "\x50\xE0"),
+      Stream("/Type/XObject/Subtype/Image/Width 4/Height 2/BitsPerComponent 1/ColorSpace/DeviceGray/Decode[1 0]",
+             "\x50\xE0"),
   });
 }
 
@@ -159,12 +165,14 @@ struct Painted : Sink {
   void TakeImage(ShownImage const& image) override {
     pictures++;
     hasMask = HasEntry(image.stream, Names::Mask);
+    width = GetInteger(GetEntry(image.stream, Names::Width));
     box.Add(Box{0, 0, 1, 1}.Transformed(image.state.matrix));
   }
   void TakePath(PaintedPath const&) override { paths++; }
   Box box = Box::Empty();  // around the pictures
   int pictures = 0, paths = 0;
   bool hasMask = false;  // the last one
+  int width = 0;         // the same
 };
 
 TEST(FlatTransparency, CoversOnlyWhatChanges) {
@@ -187,6 +195,22 @@ TEST(FlatTransparency, CoversLettersWithWhatLiesUponThem) {
   Painted const painted(Document::Of(opened.doc), 0);
   EXPECT_EQ(painted.pictures, 1);
   EXPECT_FALSE(painted.hasMask);
+}
+
+// As layered scans have them: the letters are a mask of many more pixels than the picture behind it.
+TEST(FlatTransparency, KeepsPicturesWhoseMasksMixNothing) {
+  for (std::string const name : {"/Cut", "/Reversed"}) {
+    SCOPED_TRACE(name);
+    TestDocument const opened(PagesWith("1 0 0 rg 0 0 150 99 re f q 80 0 0 80 60 60 cm " + name + " Do Q"));
+    ThrowErrors const throws;
+    Document& document = Document::Of(opened.doc);
+    Seen const before = Look(document, 0, PageBitmap::Rgb);
+    EXPECT_EQ(Flatten(opened), 1);
+    EXPECT_EQ(Difference(before, Look(document, 0, PageBitmap::Rgb)), 0);
+    Painted const painted(document, 0);
+    EXPECT_TRUE(painted.hasMask);
+    EXPECT_EQ(painted.width, 1);
+  }
 }
 
 TEST(FlatTransparency, NeedsNoPicturesForPlainColors) {

@@ -1,0 +1,9 @@
+// Soft masks of one bit show or hide and mix nothing, as those of layered scans: plain masks say the same.
+#pragma once
+
+#include <vector>
+
+#include "engine/document/document.h"
+
+// In all pictures that the pages and their annotations show. They look as before, here and on other pages.
+void MakeMasksPlain(Document& document, std::vector<QorObj> const& pages);

@@ -2,6 +2,7 @@
 #include <unordered_set>
 
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
@@ -112,7 +113,11 @@ void ConformAttachments(Document& document, Standard standard) {
     if (IsDictionary(names)) RemoveEntry(names, Names::EmbeddedFiles);
     return;
   }
-  if (standard.kind != Standard::A3) throw CannotComply{"It has attachments, which only PDF/A-3 allows"};
+  if (standard.kind != Standard::A3) {
+    std::u16string const name = GetText(found[0], HasEntry(found[0], Names::UF) ? Names::UF : Names::F);
+    throw CannotComply{"It has attachments, which only PDF/A-3 allows, such as \"" + Utf16ToUtf8(name, BadText::Keep) +
+                       '"'};
+  }
   for (QorObj const one : found) ConformAttachment(one, GetEntry(one, Names::EF), catalog);
 }
 

@@ -88,8 +88,8 @@ bool CPage::ColorConvertContent(CColorConvertParams const& params) {
                               &scratch);
   });
   if (error != EngineError::None) {
-    throw std::runtime_error("An error was encountered while processing page " + std::to_string(number) +
-                             " The parameter block is ill-formed\n" + LastCoreError({}).what());
+    throw Coded<std::runtime_error>(error, "An error was encountered while processing page " + std::to_string(number) +
+                                               " The parameter block is ill-formed\n" + LastCoreError({}).what());
   }
   return true;
 }

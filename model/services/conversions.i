@@ -120,7 +120,8 @@ class CColorConvertActions {
   FIELD(bool, EmbedColorProfile)
   /// Keeps black text and lines pure black in CMYK, instead of a mixture of all inks.
   FIELD(bool, PreserveBlack)
-  /// Makes CMYK of gray, too, which becomes black ink.
+  /// Makes black ink of calibrated gray, too, instead of a mixture of all inks. Plain gray becomes black ink in any
+  /// case.
   FIELD(bool, PromoteGrayToCMYK)
   /// Makes the darkest color of the old profile that of the new one.
   FIELD(bool, UseBlackPointCompensation)

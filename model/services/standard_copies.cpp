@@ -1,4 +1,6 @@
 // Copies of documents for archives and print shops.
+#include <algorithm>
+
 #include "annotations/annotation.h"
 #include "document/document.h"
 #include "engine/api/extensions.h"
@@ -37,6 +39,15 @@ class WithAllLooks {
   std::unique_ptr<CDocument> copy_;
 };
 
+// Many documents share a log.
+std::string NameInLog(CDocument const& document) {
+  if (std::optional<WString> const file = document.GetFileName()) return WStringToString(*file);
+  std::string title = WStringToString(document.GetInfo(u"Title"));
+  std::replace_if(
+      title.begin(), title.end(), [](unsigned char c) { return c < ' '; }, ' ');
+  return title.empty() ? "A document without a name" : "The document \"" + title + '"';
+}
+
 }  // namespace
 
 // `convert` is given the source, the target and the record that says how to save it.
@@ -52,7 +63,7 @@ std::unique_ptr<CDocument> CDocument::Clone(SaveFlags CDocument::*flags, Convert
   CoreDocumentHolder target(RARuziv::CreateDocument());
   CoreSaveRecord save;
   if (!convert(source.Get(), target.Receive(), &save)) {
-    LogException(std::string("The document cannot follow the standard: ") + PDFProcessor::GetReason());
+    LogException(NameInLog(*this) + " cannot follow the standard: " + PDFProcessor::GetReason());
     return nullptr;
   }
   auto clone = std::make_unique<CDocument>(std::move(target));

@@ -22,6 +22,7 @@
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/page_stamp.h"
+#include "engine/objects/damage.h"
 #include "engine/structure/layers.h"
 
 namespace {
@@ -60,6 +61,7 @@ class Watermark {
   void Annotate(QorObj page, QorObj form, ShownPage const& shown);
 
   Document& document_;
+  Tolerance const tolerance_;  // what is lost must not hide the rest
   CoreWatermarkRecord const& placement_;
   double const opacity_;
   Box box_;
@@ -68,7 +70,10 @@ class Watermark {
 };
 
 Watermark::Watermark(Document& document, CoreWatermarkRecord const& placement)
-    : document_(document), placement_(placement), opacity_(std::clamp(placement.opacity, 0.f, 1.f)) {
+    : document_(document),
+      tolerance_(document.Store(), Damage::Accept),
+      placement_(placement),
+      opacity_(std::clamp(placement.opacity, 0.f, 1.f)) {
   bool isGood = placement.scale > 0 && !std::isnan(placement.opacity);
   for (float const number : {placement.horizValue, placement.vertValue, placement.scale, placement.rotation}) {
     isGood = isGood && std::isfinite(number);
@@ -201,6 +206,7 @@ void AddWatermark(Document& document, WatermarkText const& text, CoreWatermarkRe
 
 void AddWatermark(Document& document, Document& source, QorObj page, CoreWatermarkRecord const& placement) {
   Watermark watermark(document, placement);
+  Tolerance const tolerance(source.Store(), Damage::Accept);
   QorObj const form = NewFormOfPage(document, source, page, {});
   // The page may get the stamp itself, but must not draw it within itself.
   if (&document == &source) {

@@ -58,7 +58,9 @@ void OperatorFilter::RewritePage(QorObj page) {
   pages_.push_back(page);
 
   QorObj const annotations = GetEntry(page, Names::Annots);
-  for (int32_t i = 0; i < CountItems(annotations); i++) TakeAnnotation(GetItem(annotations, i));
+  for (int32_t i = 0; i < CountItems(annotations); i++) {
+    if (IsDictionary(GetItem(annotations, i))) TakeAnnotation(GetItem(annotations, i));
+  }
 }
 
 void OperatorFilter::TakeAnnotation(QorObj annotation) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/content/shading_colors.h"
@@ -176,16 +177,38 @@ QorObj ColorFilter::ConvertGlyphs(QorObj font, GraphicState const& state, int ov
   return changed;
 }
 
+namespace {
+
+// What is broken shows nothing, so that its colors do not matter. What is only unknown here may be seen elsewhere.
+template <class Step>
+bool IsSound(Step&& step) {
+  try {
+    step();
+    return true;
+  } catch (CoreError const& error) {
+    if (IsPassing(error.Code()) || error.Code() == EngineError::Unsupported) throw;
+    return false;
+  }
+}
+
+}  // namespace
+
 void ColorFilter::TakeImage(ShownImage const& shown) {
-  Image const image = ImageOf(shown);
-  if (image.isStencil) return Paint({ObjectAttrs::Image, shown.state}, true, false, shown.range.begin);
-  QorObj const changed = ConvertImage(image, shown.state);
-  if (changed) Replace(shown.range, NameOf(ResourceKind::XObject, changed) + " Do");
+  bool isStencil = false;
+  QorObj changed;
+  bool const isSound = IsSound([&] {
+    Image const image = ImageOf(shown);
+    isStencil = image.isStencil;
+    changed = ConvertImage(image, shown.state);
+  });
+  if (isSound && isStencil) return Paint({ObjectAttrs::Image, shown.state}, true, false, shown.range.begin);
+  if (isSound && changed) Replace(shown.range, NameOf(ResourceKind::XObject, changed) + " Do");
 }
 
 void ColorFilter::TakeShading(PaintedShading const& shading) {
-  QorObj const changed = ConvertShading(shading.shading, shading.state);
-  if (changed != shading.shading) Replace(shading.range, NameOf(ResourceKind::Shading, changed) + " sh");
+  QorObj changed = shading.shading;
+  bool const isSound = IsSound([&] { changed = ConvertShading(shading.shading, shading.state); });
+  if (isSound && changed != shading.shading) Replace(shading.range, NameOf(ResourceKind::Shading, changed) + " sh");
 }
 
 // ---- Operators ------------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 #include "engine/editing/element.h"
 #include "engine/editing/live_content.h"
 #include "engine/editing/recoloring.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 
 namespace {
@@ -114,6 +115,7 @@ class Recoloring : public DocumentPart {
  private:
   template <class Procedure>
   void Run(std::unique_ptr<Work>& last, std::unique_ptr<ColorRules> rules, Procedure&& procedure) {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);  // what is lost must not hide the rest
     document_.WritePendingChanges();
     std::unique_ptr<Work> work = std::move(last);
     if (!work || !(*work->rules == *rules) || work->changeCount != document_.ChangeCount()) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/base/atom.h"
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/new_resources.h"
@@ -44,7 +45,7 @@ class UnusedResources {
 
 constexpr size_t kMostText = size_t{1} << 28;
 
-std::optional<std::string> TextOf(QorObj contents) {
+std::optional<std::string> ReadText(QorObj contents) {
   if (TypeOf(contents) == ObjectType::Stream) return ReadWhole(contents, kMostText);
   std::string all;
   for (int32_t i = 0; i < CountItems(contents); i++) {
@@ -55,6 +56,12 @@ std::optional<std::string> TextOf(QorObj contents) {
     all += *text + '\n';
   }
   return all;
+}
+
+std::optional<std::string> TextOf(QorObj contents) {
+  std::optional<std::string> text;
+  Attempt([&] { text = ReadText(contents); });
+  return text;
 }
 
 // Whether it has nothing but operators that content may have: else nobody knows what it means to say.

@@ -133,7 +133,9 @@ void PackStreams(Document& document, std::function<void(double share)> const& pr
   size_t waiting = 0;
   for (size_t i = 0; i < objects.size(); i++) {
     std::optional<Job> job;
-    if (IsReadable(objects[i]) && TypeOf(objects[i]) == ObjectType::Stream) job = JobFor(store, objects[i]);
+    if (IsReadable(objects[i]) && TypeOf(objects[i]) == ObjectType::Stream) {
+      Attempt([&] { job = JobFor(store, objects[i]); });
+    }
     if (job) {
       waiting += job->data.size();
       jobs.push_back(std::move(*job));

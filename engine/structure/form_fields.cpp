@@ -189,6 +189,7 @@ bool IsSigned(QorObj field) {
 }
 
 bool HasSignature(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
   bool has = false;
   ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
   return has;

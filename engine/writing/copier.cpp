@@ -252,6 +252,7 @@ std::string ObjectCopier::SpellTrailer() {
     Atom const key = trailer->Keys()[i];
     if (key == Atom::None || std::find(std::begin(kLeftOut), std::end(kLeftOut), key) != std::end(kLeftOut)) continue;
     if (key == Names::Info) {  // made for everybody who asks, but not saved without an entry
+      Tolerance const tolerance(store_, Damage::Accept);
       DictionaryNode const* const info = AsDictionary(store_.Inside().Follow(trailer->values[i]));
       if (!info || info->size == info->removed) continue;
     }

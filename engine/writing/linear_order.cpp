@@ -10,6 +10,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/objects/damage.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/store_body.h"
 
@@ -42,6 +43,7 @@ class PageTree {
   using Inherited = std::array<Value, std::size(kInheritable)>;
 
   void Walk(EntryId id, Inherited inherited, int level) {
+    Tolerance const tolerance(body_, Damage::Accept);  // as all else that is written
     constexpr int kMostLevels = 500;
     if (level > kMostLevels || !seen_.insert(id).second) Refuse("Linearizing a document with a damaged page tree");
     DictionaryNode const* const node = AsDictionary(body_.Read(id));
@@ -153,6 +155,7 @@ void Sorter::MeetAll() {
 }
 
 void Sorter::ReadLinks(EntryId id) {
+  Tolerance const tolerance(body_, Damage::Accept);
   // Pages are looked at more closely.
   bool const isPlain = !objects_[id].isPage && !edits_.Find(id) && store_.ReadRaw(id, raw_) &&
                        raw_.text.find("/Page") == std::string::npos;

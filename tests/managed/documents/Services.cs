@@ -68,6 +68,38 @@ static class Services {
     Equal("False True True", text.Contains("section") + " " + text.Contains("Not public") + " " + text.Contains("Heading"));
   }
 
+  // Object 5 has an entry without a key. Others read what can be read, and so does every service.
+  static void OneMalformedObjectStopsNothing() {
+    File.WriteAllText(In("odd.pdf"), @"%PDF-1.7
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 300 200]>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]/Resources<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>>>>>
+>> endobj
+4 0 obj <</Length 47>> stream
+BT /G gs /F 20 Tf 1 0 0 rg (all is here) Tj ET
+endstream endobj
+5 0 obj <</Type/Annot/Subtype/Text/Rect[20 20 40 40]/Contents(x)/Name/Note 12>> endobj
+6 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj
+trailer <</Root 1 0 R>>");
+    Action<Document, SaveFlags> save = (document, flags) => document.Save(SaveFlags.Full | SaveFlags.Copy | flags, In("new.pdf"));
+    var toCmyk = new ColorConvertActions { Action = ConvertAction.Convert, ConvertProfile = ColorProfile.zqv9 };
+    var services = new Action<Document>[] {
+      document => save(document, SaveFlags.Linearized),
+      document => { document.FlattenTransparency(); save(document, SaveFlags.None); },
+      document => { document.ColorConvertPages(new ColorConvertParams(new[] { toCmyk })); save(document, SaveFlags.None); },
+      document => {
+        document.Watermark(new WatermarkTextParams { Text = "X", FontSize = 9 }, new WatermarkParams { Scale = 1 });
+        save(document, SaveFlags.None);
+      },
+      document => new PDFOptimizer().Optimize(document, In("new.pdf")),
+    };
+    foreach (var service in services) {
+      using (var document = new Document(In("odd.pdf"))) service(document);
+      Equal(true, OutputOf("pdftotext " + In("new.pdf") + " -").Contains("all is here"));
+      File.Delete(In("new.pdf"));
+    }
+  }
+
   static bool HasInk(byte[] picture) { return picture.Skip(100).Any(sample => sample < 128); }
 
   // Printing asks for it only when it is told to.
@@ -120,6 +152,7 @@ static class Services {
     Directory.CreateDirectory(folder);
     ConvertFlattenOptimizePrintAndArchive(Path.Combine(corpus, "../data/xps-packages/square.xps"));
     Redact(Path.Combine(corpus, "page-labels-latex.pdf"));
+    OneMalformedObjectStopsNothing();
     WatermarksMayBeForScreenOrPaperAlone();
     PlatesMayBeInvertedAndHaveMarks();
     Directory.Delete(folder, true);

@@ -103,7 +103,7 @@ class Copying {
     for (NewAnnotation const& annotation : annotations_) {
       if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
     }
-    tags.Copy(before, after);
+    tags.Copy(before, after, end);
     tags_ = tags.NewElements();
     tagIds_ = tags.NewIds();
     std::vector<QorObj> copies;

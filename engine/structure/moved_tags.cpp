@@ -1,6 +1,8 @@
 #include "engine/structure/moved_tags.h"
 
 #include <algorithm>
+#include <deque>
+#include <map>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -16,6 +18,7 @@
 namespace {
 
 struct TaggedPage {
+  QorObj page;
   int32_t number;               // in the order in which tags are read now
   std::vector<int32_t> leaves;  // what lies on it, in that order
   bool stays = false;
@@ -36,17 +39,17 @@ void FindStaying(std::vector<TaggedPage>& pages) {
 }
 
 // The tree as lists that are quick to change. What is changed is written at the end.
-class TagRearrangement {
+class TagRearrangement final : public TagTree {
  public:
-  TagRearrangement(Document& document, std::unordered_map<uint64_t, int32_t> const& numbers)
-      : document_(document), store_(document.Store().Handle()) {
-    std::unordered_map<uint64_t, size_t> places;
+  // `wholes` knows of what elements others are parts, and learns it of those that come.
+  TagRearrangement(Document& document, std::unordered_map<uint64_t, int32_t> const& numbers,
+                   std::unordered_map<uint64_t, uint64_t>& wholes)
+      : document_(document), store_(document.Store().Handle()), wholes_(wholes) {
     for (QorObj const page : document.Part<Pages>().All()) {
       auto const number = numbers.find(page.value);
-      if (number == numbers.end()) continue;
-      places[page.value] = pages_.size();
-      pages_.push_back({number->second, {}});
+      if (number != numbers.end()) pages_.push_back({page, number->second, {}});
     }
+    NumberPages();
     std::vector<TagNode> const tags = ReadTags(document);
     nodes_.reserve(tags.size());
     for (TagNode const& tag : tags) {
@@ -56,19 +59,22 @@ class TagRearrangement {
     for (int32_t i = 0; i <= Last(); i++) {
       if (nodes_[i].first != kNone) continue;
       for (int32_t up = i; up != kNone; up = nodes_[up].tag.parent) nodes_[up].leaves++;
-      auto const place = places.find(nodes_[i].tag.first.value);
-      if (place != places.end()) pages_[place->second].leaves.push_back(i);
+      auto const place = places_.find(nodes_[i].tag.first.value);
+      if (place != places_.end()) pages_[size_t(place->second)].leaves.push_back(i);
     }
     for (Node& node : nodes_) node.isChanged = false;
+    FindRunning(numbers);
     MakeIndirect();
     pages_.erase(
         std::remove_if(pages_.begin(), pages_.end(), [](TaggedPage const& page) { return page.leaves.empty(); }),
         pages_.end());
+    NumberPages();
   }
 
   void Apply() {
     if (nodes_.empty()) return;
     FindStaying(pages_);
+    static std::vector<int32_t> const none;
     for (size_t i = 0; i < pages_.size(); i++) {
       if (pages_[i].stays) continue;
       size_t end = i + 1, next = end;
@@ -77,7 +83,7 @@ class TagRearrangement {
       std::vector<int32_t> moved;
       for (size_t k = i; k < end; k++) moved.insert(moved.end(), pages_[k].leaves.begin(), pages_[k].leaves.end());
       std::sort(moved.begin(), moved.end());
-      Move(moved, i ? &pages_[i - 1].leaves : nullptr, next < pages_.size() ? &pages_[next].leaves : nullptr);
+      Move(moved, i ? pages_[i - 1].leaves : none, next < pages_.size() ? pages_[next].leaves : none, int32_t(i));
       i = end - 1;
     }
     std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
@@ -85,6 +91,7 @@ class TagRearrangement {
       if (nodes_[i].isChanged) written.emplace_back(nodes_[i].tag.object, ListChildren(i));
     }
     for (auto const& [element, children] : written) PutEntry(element, Names::K, children);
+    for (QorObj const element : emptied_) Destroy(element);
     QorObj const catalog = document_.Store().Catalog(), root = nodes_[0].tag.object;
     if (GetEntry(catalog, Names::StructTreeRoot) != root) PutEntry(catalog, Names::StructTreeRoot, root);
   }
@@ -99,12 +106,19 @@ class TagRearrangement {
     int32_t leaves = 0, movedLeaves = 0;    // in it
     int32_t part = kNone;                   // the element that takes those of its children that move now
     bool isAbove = false;                   // where things move now
+    bool isRunning = false;                 // it has things of pages between which others are read, as running headers
     bool isChanged = false;                 // children have come or gone
   };
 
   struct Place {
     int32_t parent, sibling;  // in front of this one; kNone: behind all
+    uint64_t whole;           // parts of this element join what is there
   };
+
+  void NumberPages() {
+    places_.clear();
+    for (size_t i = 0; i < pages_.size(); i++) places_[pages_[i].page.value] = int32_t(i);
+  }
 
   // Only elements that are objects of their own can move, and be the parents that others name.
   void MakeIndirect() {
@@ -156,87 +170,186 @@ class TagRearrangement {
     parent.isChanged = true;
   }
 
+  // ---- The tree as the rule for places sees it ----------------------------------------------------------------------
+
+  static Tag TagOf(int32_t node) { return Tag(node + 1); }
+  static int32_t NodeOf(Tag tag) { return int32_t(tag) - 1; }
+
+  Tag TagAround(Tag tag) override { return TagOf(ParentOf(NodeOf(tag))); }
+  Tag TagBehind(Tag tag) override { return TagOf(nodes_[NodeOf(tag)].after); }
+  bool IsContainer(Tag tag) override { return IsTagContainer(document_, nodes_[NodeOf(tag)].tag.object); }
+
+  int32_t FirstPageOf(Tag tag) override {
+    int32_t node = NodeOf(tag);
+    while (nodes_[node].first != kNone) node = nodes_[node].first;
+    auto const place = places_.find(nodes_[node].tag.first.value);
+    return place == places_.end() ? -1 : place->second;
+  }
+
+  void PutInOrder(Tag, std::vector<Tag>& children) override {
+    if (children.empty()) return;
+    std::unordered_set<Tag> wanted(children.begin(), children.end());
+    std::deque<Tag> found;
+    int32_t left = NodeOf(children.front()), right = left;
+    while (!wanted.empty()) {  // there may be many children, but they are near each other
+      if (right != kNone && wanted.erase(TagOf(right))) found.push_back(TagOf(right));
+      if (left != kNone && wanted.erase(TagOf(left))) found.push_front(TagOf(left));
+      if (right != kNone) right = nodes_[right].after;
+      if (left != kNone) left = nodes_[left].before;
+    }
+    children.assign(found.begin(), found.end());
+  }
+
+  // ---- Moving -------------------------------------------------------------------------------------------------------
+
+  // The element that it was a part of when a page moved away, or itself.
+  uint64_t WholeOf(int32_t node) const {
+    uint64_t const element = nodes_[node].tag.object.value;
+    auto const whole = wholes_.find(element);
+    return whole == wholes_.end() ? element : whole->second;
+  }
+
+  void FindRunning(std::unordered_map<uint64_t, int32_t> const& numbers) {
+    auto const numberOf = [&numbers](QorObj page) {
+      auto const number = numbers.find(page.value);
+      return number == numbers.end() ? kNone : number->second;
+    };
+    std::vector<int32_t> siblings(nodes_.size(), kNone);  // by the parent: the last one with content
+    for (int32_t i = 1; i <= Last(); i++) {
+      Node& node = nodes_[i];
+      if (node.first == kNone && node.tag.kind == TagNode::Kind::Element) continue;
+      int32_t& sibling = siblings[node.tag.parent];
+      if (sibling != kNone && numberOf(nodes_[sibling].tag.last) > numberOf(node.tag.first)) {
+        Node& before = nodes_[sibling];
+        bool const goesOn = node.tag.first != node.tag.last, wentOn = before.tag.first != before.tag.last;
+        if (goesOn || wentOn) (!wentOn || (goesOn && node.leaves < before.leaves) ? node : before).isRunning = true;
+      }
+      sibling = i;
+    }
+    for (int32_t i = 1; i <= Last(); i++) nodes_[i].isRunning |= nodes_[ParentOf(i)].isRunning;
+  }
+
+  // Elements around both of two things that are read one behind the other, but for running headers and the like.
+  template <class FromBefore, class FromAfter>
+  void AddShared(FromBefore before, FromBefore beforeEnd, FromAfter after, FromAfter afterEnd,
+                 std::unordered_set<uint64_t>& shared) const {
+    auto const isInText = [this](int32_t leaf) {
+      return !nodes_[leaf].isRunning && nodes_[leaf].tag.kind != TagNode::Kind::Element;
+    };
+    before = std::find_if(before, beforeEnd, isInText);
+    after = std::find_if(after, afterEnd, isInText);
+    if (before == beforeEnd || after == afterEnd) return;
+    std::unordered_set<uint64_t> around;
+    for (int32_t up = ParentOf(*before); up != kNone; up = ParentOf(up)) around.insert(WholeOf(up));
+    for (int32_t up = ParentOf(*after); up != kNone; up = ParentOf(up)) {
+      if (around.count(WholeOf(up))) shared.insert(WholeOf(up));
+    }
+  }
+
+  // What goes on from or to a new neighbour stays in the same table or paragraph, and so do running headers.
+  void Move(std::vector<int32_t> const& moved, std::vector<int32_t> const& before, std::vector<int32_t> const& after,
+            int32_t number) {
+    std::unordered_map<uint64_t, int32_t> around;  // the neighbours
+    std::vector<Tag> left, right;
+    for (bool const isBefore : {false, true}) {
+      for (int32_t const leaf : isBefore ? before : after) {
+        (isBefore ? left : right).push_back(TagOf(leaf));
+        for (int32_t up = ParentOf(leaf); up != kNone; up = ParentOf(up)) around[WholeOf(up)] = up;
+      }
+    }
+    std::unordered_set<uint64_t> shared;
+    AddShared(before.rbegin(), before.rend(), moved.begin(), moved.end(), shared);
+    AddShared(moved.rbegin(), moved.rend(), after.begin(), after.end(), shared);
+    std::map<int32_t, std::vector<int32_t>> movedIn;
+    for (int32_t const leaf : moved) {
+      int32_t home = 0;
+      for (int32_t up = ParentOf(leaf); up && !home; up = ParentOf(up)) {
+        auto const found = around.find(WholeOf(up));
+        if (found == around.end()) continue;
+        bool const isRunning = nodes_[up].isRunning || nodes_[found->second].isRunning;
+        if (isRunning || shared.count(found->first) || IsContainer(TagOf(up))) home = found->second;
+      }
+      movedIn[home].push_back(leaf);
+    }
+    for (auto home = movedIn.rbegin(); home != movedIn.rend(); ++home) {  // the inner ones first
+      auto const& [element, leaves] = *home;
+      TagTree::Place const place = FindPlace(TagOf(element), left, right, number);
+      int32_t next = NodeOf(place.next);
+      if (!place.next && nodes_[element].isRunning) {  // what follows on the same page may be there already
+        auto const follows = std::upper_bound(moved.begin(), moved.end(), leaves.back());
+        if (follows != moved.end()) next = ChildTo(element, *follows);
+      }
+      MoveTo({NodeOf(place.parent), next, WholeOf(element)}, leaves);
+    }
+  }
+
   // The child of an element on the way to what lies in it.
   int32_t ChildTo(int32_t element, int32_t node) const {
     while (node != kNone && ParentOf(node) != element) node = ParentOf(node);
     return node;
   }
 
-  // The nearest element around both in which the moved ones may lie.
-  int32_t ElementAround(int32_t a, int32_t b, size_t movedCount) {
-    std::unordered_set<int32_t> above;
-    for (int32_t up = ParentOf(a); up != kNone; up = ParentOf(up)) above.insert(up);
-    int32_t element = ParentOf(b);
-    while (element != kNone && !above.count(element)) element = ParentOf(element);
-    while (element > 0 && size_t(nodes_[element].movedLeaves) != movedCount &&
-           !IsTagContainer(document_, nodes_[element].tag.object)) {
-      element = ParentOf(element);
-    }
-    return std::max(element, 0);
-  }
-
-  Place FindPlace(std::vector<int32_t> const& moved, std::vector<int32_t> const* before,
-                  std::vector<int32_t> const* after) {
-    if (!before) {
-      int32_t const parent = ElementAround(moved.front(), after->front(), moved.size());
-      return {parent, ChildTo(parent, after->front())};
-    }
-    int32_t const parent = ElementAround(before->back(), after ? after->front() : moved.front(), moved.size());
-    if (!after) return {parent, nodes_[ChildTo(parent, before->back())].after};
-    std::unordered_set<int32_t> ofBefore;
-    for (int32_t const leaf : *before) ofBefore.insert(ChildTo(parent, leaf));
-    int32_t shared = kNone;
-    for (int32_t const leaf : *after) {
-      int32_t const child = ChildTo(parent, leaf);
-      if (child == kNone) continue;
-      if (!ofBefore.count(child)) return {parent, child};
-      shared = child;
-    }
-    return {parent, shared == kNone ? kNone : nodes_[shared].after};
-  }
-
-  void Move(std::vector<int32_t> const& moved, std::vector<int32_t> const* before, std::vector<int32_t> const* after) {
+  void MoveTo(Place here, std::vector<int32_t> const& moved) {
     for (int32_t const leaf : moved) ForEachAbove(leaf, [](Node& node) { node.movedLeaves++; });
-    Place const place = FindPlace(moved, before, after);
-    ForEachAbove(place.parent, [](Node& node) { node.isAbove = true; });
+    ForEachAbove(here.parent, [](Node& node) { node.isAbove = true; });
     // Whole elements, as far as all that is in them moves.
     std::vector<int32_t> whole;
     for (int32_t node : moved) {
-      for (int32_t up = ParentOf(node); up > 0 && nodes_[up].movedLeaves == nodes_[up].leaves; up = ParentOf(up))
+      for (int32_t up = ParentOf(node); nodes_[up].movedLeaves == nodes_[up].leaves && !Joins(up, here);) {
         node = up;
+        up = ParentOf(up);
+      }
       if (whole.empty() || whole.back() != node) whole.push_back(node);
     }
     for (int32_t const leaf : moved) ForEachAbove(leaf, [](Node& node) { node.movedLeaves = 0; });
-    Place here = place;
     std::unordered_set<int32_t> const going(whole.begin(), whole.end());
     while (going.count(here.sibling)) here.sibling = nodes_[here.sibling].after;  // it is there already
     std::vector<int32_t> parted;
     for (int32_t const node : whole) {
-      int32_t const to = PartOf(ParentOf(node), here, parted);
-      int32_t const leaves = nodes_[node].leaves;
-      ForEachAbove(ParentOf(node), [leaves](Node& above) { above.leaves -= leaves; });
+      int32_t const from = ParentOf(node), to = PartOf(from, here, parted), leaves = nodes_[node].leaves;
+      ForEachAbove(from, [leaves](Node& above) { above.leaves -= leaves; });
       Remove(node);
       Insert(to, to == here.parent ? here.sibling : kNone, node);
       ForEachAbove(to, [leaves](Node& above) { above.leaves += leaves; });
       Attach(node);
+      RemoveEmpty(from, here);
     }
     for (int32_t const element : parted) nodes_[element].part = kNone;
-    ForEachAbove(place.parent, [](Node& node) { node.isAbove = false; });
+    ForEachAbove(here.parent, [](Node& node) { node.isAbove = false; });
+  }
+
+  bool Joins(int32_t element, Place const& place) const {
+    return nodes_[element].isAbove || WholeOf(element) == place.whole;
   }
 
   // The rest of a paragraph or list becomes another one.
   int32_t PartOf(int32_t element, Place const& place, std::vector<int32_t>& parted) {
-    if (nodes_[element].isAbove) return place.parent;
+    if (Joins(element, place)) return place.parent;
     if (nodes_[element].part != kNone) return nodes_[element].part;
     int32_t const to = PartOf(ParentOf(element), place, parted);
-    QorObj const part = NewLike(nodes_[element].tag.object, {Names::K, Names::P, Names::Pg, Names::ID});
+    QorObj const whole = nodes_[element].tag.object;
+    RemoveEntry(whole, Names::ActualText);  // it stands for both
+    QorObj const part = NewLike(whole, {Names::K, Names::P, Names::Pg, Names::ID});
+    wholes_[part.value] = WholeOf(element);
     nodes_.push_back({{TagNode::Kind::Element, kNone, part, {}, {}, 0, {}, {}}});
     int32_t const node = Last();
+    nodes_[node].isRunning = nodes_[element].isRunning;
     nodes_[element].part = node;
     parted.push_back(element);
     Insert(to, to == place.parent ? place.sibling : kNone, node);
     Attach(node);
     return node;
+  }
+
+  void RemoveEmpty(int32_t element, Place& place) {
+    while (element && nodes_[element].first == kNone) {
+      int32_t const parent = ParentOf(element);
+      if (element == place.sibling) place.sibling = nodes_[element].after;
+      Remove(element);
+      nodes_[element].isChanged = false;
+      emptied_.push_back(nodes_[element].tag.object);
+      element = parent;
+    }
   }
 
   // What names its parent, or has one that others look up.
@@ -283,8 +396,11 @@ class TagRearrangement {
 
   Document& document_;
   QorDoc const store_;
-  std::vector<TaggedPage> pages_;  // in their new order
+  std::vector<TaggedPage> pages_;                 // in their new order
+  std::unordered_map<uint64_t, int32_t> places_;  // of the pages in it
   std::vector<Node> nodes_;
+  std::unordered_map<uint64_t, uint64_t>& wholes_;
+  std::vector<QorObj> emptied_;
 };
 
 }  // namespace
@@ -316,5 +432,5 @@ void MovedTags::Follow() {
     isInOrder = isInOrder && number->second > last;
     last = number->second;
   }
-  if (!isInOrder) TagRearrangement(document_, numbers).Apply();
+  if (!isInOrder) TagRearrangement(document_, numbers, wholes_).Apply();
 }

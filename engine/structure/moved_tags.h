@@ -2,6 +2,7 @@
 // may be where they have been.
 #pragma once
 
+#include <unordered_map>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -21,5 +22,6 @@ class MovedTags : public DocumentPart {
   void Follow();
 
   Document& document_;
-  std::vector<QorObj> order_;  // of the pages, as their tags are read; empty: that of the document
+  std::vector<QorObj> order_;                      // of the pages, as their tags are read; empty: that of the document
+  std::unordered_map<uint64_t, uint64_t> wholes_;  // which parts of elements that moved away may join again
 };

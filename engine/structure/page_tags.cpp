@@ -71,25 +71,39 @@ class TagReader {
 
   // Elements are where their content is. One without any is where it says, else where its neighbours are.
   void FindPages() {
+    std::vector<QorObj> follows(nodes_.size());  // by the parent: where the next child with content begins
+    std::vector<QorObj> next(nodes_.size());     // the same for those without
     for (size_t i = nodes_.size(); i-- > 0;) {
       TagNode& node = nodes_[i];
       if (!node.first && node.kind == TagNode::Kind::Element) {
         QorObj const own = GetEntry(node.object, Names::Pg);
         if (IsDictionary(own)) node.first = node.last = own;
       }
-      if (node.parent < 0 || !node.first) continue;
+      if (node.parent < 0) continue;
+      if (!node.first) {
+        next[i] = follows[size_t(node.parent)];
+        continue;
+      }
       TagNode& parent = nodes_[size_t(node.parent)];
-      parent.first = node.first;
+      parent.first = follows[size_t(node.parent)] = node.first;
       if (!parent.last) parent.last = node.last;
     }
-    std::vector<QorObj> reached(nodes_.size());  // by the children before the one that is looked at
-    for (TagNode& node : nodes_) {
+    struct Reached {
+      QorObj first, last;
+    };
+    std::vector<Reached> reached(nodes_.size());  // by the child before the one that is looked at
+    for (size_t i = 0; i < nodes_.size(); i++) {
+      TagNode& node = nodes_[i];
       if (node.parent < 0) continue;
-      QorObj& before = reached[size_t(node.parent)];
+      Reached& before = reached[size_t(node.parent)];
       if (!node.first && node.kind == TagNode::Kind::Element) {
-        node.first = node.last = before ? before : nodes_[size_t(node.parent)].first;
+        bool const isBesideRunning =
+            before.first && before.first == next[i];  // as between headers and text of all pages
+        node.first = node.last = isBesideRunning ? before.first
+                                 : before.last   ? before.last
+                                                 : nodes_[size_t(node.parent)].first;
       }
-      if (node.last) before = node.last;
+      if (node.last) before = {node.first, node.last};
     }
   }
 

@@ -129,7 +129,7 @@ QorObj TagCopies::CopyOf(QorObj element) const {
   return found == copies_.end() ? QorObj() : found->second;
 }
 
-void TagCopies::Copy(QorObj before, QorObj after) {
+void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
   if (elements_.empty()) return;
   QorObj const catalog = target_.Store().Catalog();
   if (!target_.Part<Pages>().Count()) {  // all of it will be tagged, as the source is
@@ -142,7 +142,7 @@ void TagCopies::Copy(QorObj before, QorObj after) {
     PutEntry(root_, Names::Type, NewName({}, Names::StructTreeRoot));
     PutEntry(catalog, Names::StructTreeRoot, root_);
   }
-  TagPlace const place = FindTagPlace(target_, before, after);
+  TagPlace const place = FindTagPlace(target_, before, after, number);
   targetTags_.Change([&] {
     for (QorObj const element : elements_) {
       QorObj& copy = copies_[element.value];

@@ -32,8 +32,8 @@ class TagCopies {
   void AddPage(QorObj from, QorObj to);
   void AddObject(QorObj from, QorObj to);
 
-  // They are read between two pages of the target, of which either may be null.
-  void Copy(QorObj before, QorObj after);
+  // They are read between two pages of the target, of which either may be null. `number` is that of the latter.
+  void Copy(QorObj before, QorObj after, int32_t number);
 
   struct Element {
     QorObj from, to;

@@ -1,26 +1,18 @@
 #include "engine/structure/tag_order.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
-#include <vector>
+#include <utility>
 
 #include "engine/base/names.h"
+#include "engine/document/pages.h"
 #include "engine/objects/object.h"
 #include "engine/structure/page_tags.h"
 
 namespace {
 
-constexpr int kMostLevels = 1000;
-
-// With all that it lies in, up to the root.
-std::vector<QorObj> WayUp(PageTags& tags, QorObj element) {
-  std::vector<QorObj> way;
-  for (int level = 0; level < kMostLevels && IsDictionary(element); level++) {
-    way.push_back(element);
-    element = tags.ParentOf(element);
-  }
-  return way;
-}
+constexpr size_t kMostLevels = 1000;
 
 }  // namespace
 
@@ -36,35 +28,161 @@ bool IsTagContainer(Document& document, QorObj element) {
   return false;
 }
 
-TagPlace FindTagPlace(Document& document, QorObj before, QorObj after) {
+// ---- The rule -------------------------------------------------------------------------------------------------------
+
+TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::vector<Tag> const& after,
+                                  int32_t number) {
+  struct Way {
+    std::vector<Tag> tags;  // up from the page to the child of `top`
+    bool isBefore;
+  };
+  std::vector<Way> ways;
+  for (std::vector<Tag> const* const tags : {&before, &after}) {
+    for (Tag const tag : *tags) {
+      Way way{{}, tags == &before};
+      Tag up = tag;
+      for (; up && up != top && way.tags.size() < kMostLevels; up = TagAround(up)) way.tags.push_back(up);
+      if (up == top) ways.push_back(std::move(way));
+    }
+  }
+
+  // Nothing is read too late or too early if it is on the right side. Where that cannot be for all, most counts.
+  struct Share {
+    int before = 0, after = 0;            // tags that belong to one side
+    int innerBefore = 0, innerAfter = 0;  // that lie deeper
+  };
+  while (true) {
+    std::unordered_map<Tag, Share> shares;
+    std::vector<Tag> children;
+    for (Way const& way : ways) {
+      if (way.tags.empty()) continue;  // `top` names the content itself
+      auto const [share, isNew] = shares.try_emplace(way.tags.back());
+      if (isNew) children.push_back(way.tags.back());
+      (way.isBefore ? share->second.before : share->second.after)++;
+      if (way.tags.size() > 1) (way.isBefore ? share->second.innerBefore : share->second.innerAfter)++;
+    }
+    PutInOrder(top, children);
+    int wrong = 0;  // if the place is in front of the child that is looked at
+    for (Tag const child : children) {
+      Share& share = shares[child];
+      if (!(share.innerBefore && share.innerAfter && IsContainer(child))) {
+        int32_t const first = FirstPageOf(child);
+        int const tags = share.before ? share.before : share.after;
+        bool const isBefore = first < 0 ? share.before : first < number;
+        share = isBefore ? Share{tags} : Share{0, tags};
+      }
+      wrong += share.before;
+    }
+    int least = wrong;
+    size_t place = 0;
+    Tag around = 0;
+    for (size_t i = 0; i < children.size(); i++) {
+      Share const& share = shares[children[i]];
+      wrong -= share.before;
+      if (share.innerBefore && wrong < least) {
+        least = wrong;
+        around = children[i];
+      }
+      wrong += share.after;
+      if (wrong < least) {
+        least = wrong;
+        around = 0;
+        place = i + 1;
+      }
+    }
+    if (!around) {
+      if (place < children.size()) return {top, children[place]};
+      // Others may have come behind what runs over these pages.
+      Tag next = children.empty() ? 0 : TagBehind(children.back());
+      while (next && FirstPageOf(next) >= 0 && FirstPageOf(next) < number) next = TagBehind(next);
+      return {top, next};
+    }
+    ways.erase(std::remove_if(ways.begin(), ways.end(),
+                              [around](Way const& way) { return way.tags.empty() || way.tags.back() != around; }),
+               ways.end());
+    for (Way& way : ways) way.tags.pop_back();
+    top = around;
+  }
+}
+
+// ---- For new tags ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+class DocumentTags final : public TagTree {
+ public:
+  explicit DocumentTags(Document& document)
+      : document_(document), pages_(document.Part<Pages>()), tags_(document.Part<PageTags>()) {}
+
+  std::vector<Tag> On(QorObj page) const {
+    std::vector<Tag> tags;
+    for (PageTags::Tag const& tag : tags_.Of(page)) tags.push_back(tag.element.value);
+    return tags;
+  }
+
+ private:
+  Tag TagAround(Tag tag) override {
+    QorObj const parent = tags_.ParentOf(QorObj{tag});
+    return IsDictionary(parent) ? parent.value : 0;
+  }
+  bool IsContainer(Tag tag) override { return IsTagContainer(document_, QorObj{tag}); }
+
+  Tag TagBehind(Tag tag) override {
+    QorObj const siblings = GetEntry(tags_.ParentOf(QorObj{tag}), Names::K);
+    int32_t const place = FindItem(siblings, QorObj{tag});
+    return place < 0 ? 0 : GetItem(siblings, place + 1).value;
+  }
+
+  int32_t FirstPageOf(Tag tag) override {
+    int most = 1000;
+    return FindFirstPage(QorObj{tag}, most);
+  }
+
+  // Elements without content are passed over.
+  int32_t FindFirstPage(QorObj element, int& most) const {
+    QorObj const children = GetEntry(element, Names::K);
+    for (int32_t i = 0, count = IsArray(children) ? CountItems(children) : 1; i < count && most-- > 0; i++) {
+      QorObj const child = IsArray(children) ? GetItem(children, i) : children;
+      int32_t const page =
+          HasEntry(child, Names::S) ? FindFirstPage(child, most) : pages_.IndexOf(tags_.PageOf(child, element));
+      if (page >= 0) return page;
+    }
+    return -1;
+  }
+
+  void PutInOrder(Tag parent, std::vector<Tag>& children) override {
+    QorObj const all = GetEntry(QorObj{parent}, Names::K);
+    int32_t const count = CountItems(all);
+    if (!count || children.empty()) return;
+    std::unordered_set<Tag> wanted(children.begin(), children.end());
+    std::vector<std::pair<int32_t, Tag>> found;
+    int32_t const start = std::max(FindItem(all, QorObj{children.front()}), 0);
+    for (int32_t i = 0; i <= std::max(start, count - 1 - start) && !wanted.empty(); i++) {
+      for (int32_t const place : {start - i, start + i}) {  // the list may be very long, but they are near each other
+        Tag const tag = GetItem(all, place).value;
+        if (wanted.erase(tag)) found.push_back({place, tag});
+      }
+    }
+    std::sort(found.begin(), found.end());
+    children.clear();
+    for (auto const& [place, tag] : found) children.push_back(tag);
+  }
+
+  Document& document_;
+  Pages& pages_;
+  PageTags& tags_;
+};
+
+}  // namespace
+
+TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number) {
   QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot), all = GetEntry(root, Names::K);
   if (!before) return {root, 0};
-  if (!after) return {root, IsArray(all) ? CountItems(all) : !IsNull(all)};
-  PageTags& tags = document.Part<PageTags>();
-  std::vector<PageTags::Tag> const &left = tags.Of(before), &right = tags.Of(after);
-  // What both lie in.
-  std::vector<QorObj> const first = WayUp(tags, left.back().element), second = WayUp(tags, right.front().element);
-  if (first.empty() || second.empty()) return FindTagPlace(document, before, {});  // damaged files list elements twice
-  size_t up = first.size(), down = second.size();
-  while (up > 1 && down > 1 && first[up - 2] == second[down - 2]) up--, down--;
-  size_t common = up - 1;
-  while (common + 1 < first.size() && !IsTagContainer(document, first[common])) common++;
-  QorObj const parent = first[common], children = GetEntry(parent, Names::K);
-  if (!IsArray(children)) return {parent, 1};
-
-  auto const childTo = [&](QorObj element) {
-    std::vector<QorObj> const way = WayUp(tags, element);
-    auto const found = std::find(way.begin(), way.end(), parent);
-    return found == way.begin() || found == way.end() ? QorObj() : found[-1];
-  };
-  std::unordered_set<uint64_t> ofFirst;
-  for (PageTags::Tag const& tag : left) ofFirst.insert(childTo(tag.element).value);
-  QorObj shared;
-  for (PageTags::Tag const& tag : right) {
-    QorObj const child = childTo(tag.element);
-    if (!child) continue;
-    if (!ofFirst.count(child.value)) return {parent, std::max(FindItem(children, child), 0)};
-    shared = child;
-  }
-  return {parent, FindItem(children, shared) + 1};
+  int32_t const count = IsArray(all) ? CountItems(all) : !IsNull(all);
+  if (!after) return {root, count};
+  DocumentTags tags(document);
+  TagTree::Place const place = tags.FindPlace(root.value, tags.On(before), tags.On(after), number);
+  QorObj const children = GetEntry(QorObj{place.parent}, Names::K);
+  int32_t const next = place.next ? IsArray(children) ? FindItem(children, QorObj{place.next}) : 0 : -1;
+  return {QorObj{place.parent}, next >= 0 ? next : IsArray(children) ? CountItems(children) : !IsNull(children)};
 }

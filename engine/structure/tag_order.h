@@ -1,16 +1,41 @@
-// Where tags go so that they are read in the order of the pages.
+// Where tags go so that they are read in the order of the pages: the one rule for those that come and those that move.
 #pragma once
+
+#include <cstdint>
+#include <vector>
 
 #include "engine/document/document.h"
 
+// A tree of tags, as far as the rule looks at it.
+class TagTree {
+ public:
+  using Tag = uint64_t;  // 0: none
+
+  struct Place {
+    Tag parent, next;  // in front of this child; 0: behind all
+  };
+  // Between what is on two neighbouring pages (`before` and `after`, as it is read) and lies in `top`. What has begun
+  // before stays whole: only sections and the like take what comes among their children. `number` is that of the first
+  // page behind the place.
+  Place FindPlace(Tag top, std::vector<Tag> const& before, std::vector<Tag> const& after, int32_t number);
+
+ protected:
+  ~TagTree() = default;
+
+ private:
+  virtual Tag TagAround(Tag tag) = 0;
+  virtual Tag TagBehind(Tag tag) = 0;                                   // its sibling
+  virtual bool IsContainer(Tag tag) = 0;                                // see IsTagContainer
+  virtual int32_t FirstPageOf(Tag tag) = 0;                             // its number; -1: unknown
+  virtual void PutInOrder(Tag parent, std::vector<Tag>& children) = 0;  // as it lists them
+};
+
+// For new tags. Null for a page: there is none with tags on that side. `number` is as above.
 struct TagPlace {
   QorObj parent;  // an element, or the root of the tree
   int32_t index;  // among its children
 };
-
-// Between the tags of two pages, but never within a paragraph, list or table that both have. Null for a page: there is
-// none with tags on that side.
-TagPlace FindTagPlace(Document& document, QorObj before, QorObj after);
+TagPlace FindTagPlace(Document& document, QorObj before, QorObj after, int32_t number);
 
 // Whether any content may stand among the children of an element.
 bool IsTagContainer(Document& document, QorObj element);

@@ -355,7 +355,7 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   TestDocument const target(empty);
   RARuziv::MovePage(mixed, 0, 2);
   Insert(target, -1, mixed, 0, 1);
-  EXPECT_EQ("Document(Table(TR(0:0 )TR(2:0 ))Table(TR(1:0 ))H2(1:1 )P(1:2 )P(3:0 ))", Tags(mixed));
+  EXPECT_EQ("Document(Table(TR(0:0 )TR(1:0 )TR(2:0 ))H2(1:1 )P(1:2 )P(3:0 ))", Tags(mixed));
 
   // Tags that lie in their parents become objects of their own.
   TestDocument const direct(MakePdf({

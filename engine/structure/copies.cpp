@@ -58,6 +58,7 @@ bool Copies::DoTagsGoOn(QorObj before, int32_t first, int32_t last, QorObj after
 
 void Copies::BeginTags() {
   tags_.clear();
+  referring_.clear();
   numbers_.clear();
 }
 

@@ -17,6 +17,10 @@
 
 class Copies {
  public:
+  struct Owner {  // of links
+    QorObj original, copy;
+  };
+
   // Lives as long as both documents are open.
   static Copies& Between(Document& source, Document& target);
 
@@ -48,14 +52,18 @@ class Copies {
   }
   void AddId(std::string const& id, std::string const& copy) { ids_[id] = copy; }
 
+  // Tags that refer to others ("Ref"), which have not come yet.
+  void WaitForTag(QorObj element, Owner owner) { referring_[element.value].push_back(owner); }
+  std::vector<Owner> ReferringTo(QorObj element) const {
+    auto const found = referring_.find(element.value);
+    return found == referring_.end() ? std::vector<Owner>() : found->second;
+  }
+
   // ---- Links to pages that have not come yet ------------------------------------------------------------------------
 
   // The entries of an annotation, a field, a page or a bookmark that lead to pages.
   static inline Atom const kLinks[] = {Names::A, Names::PA, Names::AA, Names::Dest};
 
-  struct Owner {
-    QorObj original, copy;
-  };
   // The copy's entries lack these pages, or lead to their copies in an earlier set.
   void Wait(Owner owner, std::vector<QorObj> const& pages);
   // Owners whose links can be made anew when these pages come. Not those that somebody has changed meanwhile.
@@ -79,6 +87,7 @@ class Copies {
   Map tags_;
   std::unordered_map<uint64_t, int32_t> numbers_;  // of the pages that have these, in the source
   std::unordered_map<std::string, std::string> ids_;
+  std::unordered_map<uint64_t, std::vector<Owner>> referring_;  // by the element that is missing
   Map newest_;
   int number_ = 0;                                              // of the set
   std::unordered_map<uint64_t, std::vector<Waiting>> waiting_;  // by the page

@@ -106,6 +106,7 @@ class Copying {
     tags.Copy(before, after, end);
     tags_ = tags.NewElements();
     tagIds_ = tags.NewIds();
+    missingTags_ = tags.MissingReferences();
     std::vector<QorObj> copies;
     for (NewPage const& page : pages_) copies.push_back(page.to);
     target_.Part<MovedTags>().AfterPlacing(copies, after);
@@ -149,6 +150,7 @@ class Copying {
       for (size_t i = 0; i < copies.size(); i++) copies_->AddTaggedPage(pages[i], copies[i], firstNumber_ + int32_t(i));
     }
     for (auto const& [id, copy] : tagIds_) copies_->AddId(id, copy);
+    for (TagCopies::Reference const& reference : missingTags_) copies_->WaitForTag(reference.element, reference.owner);
     for (auto const& [owner, missing] : std::exchange(incomplete_, {})) copies_->Wait(owner, missing);
   }
 
@@ -434,6 +436,7 @@ class Copying {
   int32_t firstNumber_ = 0;              // of the pages, in the source
   std::vector<TagCopies::Element> tags_;
   std::unordered_map<std::string, std::string> tagIds_;
+  std::vector<TagCopies::Reference> missingTags_;
   std::vector<IncompleteLinks> incomplete_;
   std::vector<MendedLinks> mended_;
 };

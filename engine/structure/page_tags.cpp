@@ -5,6 +5,9 @@
 #include <utility>
 
 #include "engine/base/names.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 
@@ -22,8 +25,8 @@ QorObj RootOf(Document& document) { return GetEntry(document.Store().Catalog(), 
 
 class TagReader {
  public:
-  explicit TagReader(QorObj root) {
-    Take(root, -1, {});
+  explicit TagReader(Document& document) : document_(document) {
+    Take(RootOf(document), -1, {});
     while (!open_.empty() && nodes_.size() < kMostTags) {
       Level& level = open_.back();
       if (level.next == level.count) {
@@ -33,6 +36,7 @@ class TagReader {
         Take(IsArray(level.children) ? GetItem(level.children, index) : level.children, level.node, level.page);
       }
     }
+    if (std::any_of(nodes_.begin(), nodes_.end(), IsWithoutPage)) FindUnnamedPages();
     FindPages();
   }
 
@@ -66,6 +70,30 @@ class TagReader {
     } else if ((parent < 0 || IsElement(child)) && seen_.insert(child.value).second) {
       nodes_.push_back({TagNode::Kind::Element, parent, child, child, {}, 0, {}, {}});
       Open(child, static_cast<int32_t>(nodes_.size()) - 1, page);
+    }
+  }
+
+  static bool IsWithoutPage(TagNode const& node) {
+    return node.kind == TagNode::Kind::Mark && !node.first && !node.stream;
+  }
+
+  void FindUnnamedPages() {
+    std::vector<QorObj> const pages = document_.Part<Pages>().All();
+    QorObj const wayBack = GetEntry(nodes_[0].object, Names::ParentTree);
+    std::map<std::pair<uint64_t, int32_t>, QorObj> found;
+    for (QorObj const page : pages) {
+      QorObj const number = GetEntry(page, Names::StructParents);
+      if (IsNull(number) || !IsDictionary(wayBack)) continue;
+      QorObj const elements = NumberTree(wayBack).Find(GetInteger(number));
+      for (int32_t i = 0, count = CountItems(elements); i < count; i++) found[{GetItem(elements, i).value, i}] = page;
+    }
+    for (TagNode& node : nodes_) {
+      if (!IsWithoutPage(node)) continue;
+      auto const page = found.find({nodes_[size_t(node.parent)].object.value, node.mark});
+      if (page != found.end()) node.first = page->second;
+      if (pages.size() == 1) node.first = pages[0];
+      node.last = node.first;
+      node.isUnnamed = bool(node.first);
     }
   }
 
@@ -107,6 +135,7 @@ class TagReader {
     }
   }
 
+  Document& document_;
   std::vector<TagNode> nodes_;
   std::vector<Level> open_;
   std::unordered_set<uint64_t> seen_;
@@ -116,8 +145,7 @@ class TagReader {
 
 std::vector<TagNode> ReadTags(Document& document) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  QorObj const root = RootOf(document);
-  return IsDictionary(root) ? TagReader(root).TakeNodes() : std::vector<TagNode>();
+  return IsDictionary(RootOf(document)) ? TagReader(document).TakeNodes() : std::vector<TagNode>();
 }
 
 std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {
@@ -136,6 +164,11 @@ QorObj PageTags::ParentOf(QorObj element) {
 QorObj PageTags::PageOf(QorObj mark, QorObj element) {
   constexpr int kMostLevels = 1000;
   if (HasEntry(mark, Names::Pg)) return GetEntry(mark, Names::Pg);
+  if (!pages_.empty()) {
+    bool const isNumber = TypeOf(mark) == ObjectType::Integer;
+    auto const found = pages_.find({element.value, GetInteger(isNumber ? mark : GetEntry(mark, Names::MCID))});
+    if (found != pages_.end()) return found->second;
+  }
   for (int level = 0; level < kMostLevels && IsDictionary(element); level++) {
     if (HasEntry(element, Names::Pg)) return GetEntry(element, Names::Pg);
     element = ParentOf(element);
@@ -155,6 +188,7 @@ void PageTags::Watch(QorObj element) {
 void PageTags::Read() {
   tags_.clear();
   parents_.clear();
+  pages_.clear();
   watch_ = ObjectWatch(document_.Store());
   std::vector<TagNode> const nodes = ReadTags(document_);
   for (size_t i = 0; i < nodes.size(); i++) {
@@ -168,6 +202,7 @@ void PageTags::Read() {
       if (isEmpty && node.first) tags_[node.first.value].push_back({node.object, kEmpty});
       continue;
     }
+    if (node.isUnnamed) pages_[{parent.value, node.mark}] = node.first;
     QorObj const owner = node.kind == TagNode::Kind::Object ? node.object : node.stream;
     if (owner) tags_[owner.value].push_back({parent, node.kind == TagNode::Kind::Object ? kWhole : node.mark});
     if (node.first) tags_[node.first.value].push_back({parent, owner ? kElsewhere : node.mark});

@@ -5,7 +5,9 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -16,12 +18,13 @@ struct TagNode {
   enum class Kind : uint8_t { Element, Mark, Object };  // marked content; an annotation, form or picture as a whole
 
   Kind kind;
-  int32_t parent;      // -1 for the root
-  QorObj object;       // an element, or the whole object
-  QorObj item;         // among the children of the parent; null for a number
-  QorObj stream;       // that has the mark, if this is not the page
-  int32_t mark;        // its number
-  QorObj first, last;  // pages on which it begins and ends; null for what is on none
+  int32_t parent;          // -1 for the root
+  QorObj object;           // an element, or the whole object
+  QorObj item;             // among the children of the parent; null for a number
+  QorObj stream;           // that has the mark, if this is not the page
+  int32_t mark;            // its number
+  QorObj first, last;      // pages on which it begins and ends; null for what is on none
+  bool isUnnamed = false;  // no tag names the page of the mark, but the way back does
 };
 std::vector<TagNode> ReadTags(Document& document);
 
@@ -64,5 +67,6 @@ class PageTags : public DocumentPart {
   ObjectWatch watch_;
   bool isKept_ = false;  // during a change: what is known here is right
   std::unordered_map<uint64_t, std::vector<Tag>> tags_;
-  std::unordered_map<uint64_t, QorObj> parents_;  // where an element does not name its own
+  std::unordered_map<uint64_t, QorObj> parents_;          // where an element does not name its own
+  std::map<std::pair<uint64_t, int32_t>, QorObj> pages_;  // of elements and marks that name none
 };

@@ -64,11 +64,34 @@ bool IsSameClass(QorObj a, QorObj b) {
   return AreAlike(a, b, most);
 }
 
-// The IDs that elements of a document got from others, with the last number that each was tried with.
-struct GivenIds : DocumentPart {
-  std::unordered_map<std::string, int> numbers;
+bool IsStandardType(Atom type) {
+  static std::unordered_set<Atom> const types = [] {
+    std::unordered_set<Atom> atoms;
+    for (char const* const name :
+         {"Document",  "Part",    "Art",   "Sect",    "Div",       "BlockQuote", "Caption", "TOC",     "TOCI",  "Index",
+          "NonStruct", "Private", "P",     "H",       "H1",        "H2",         "H3",      "H4",      "H5",    "H6",
+          "L",         "LI",      "Lbl",   "LBody",   "Table",     "TR",         "TH",      "TD",      "THead", "TBody",
+          "TFoot",     "Span",    "Quote", "Note",    "Reference", "BibEntry",   "Code",    "Link",    "Annot", "Ruby",
+          "RB",        "RT",      "RP",    "Warichu", "WT",        "WP",         "Figure",  "Formula", "Form"}) {
+      atoms.insert(MakeAtom(name));
+    }
+    return atoms;
+  }();
+  return types.count(type);
+}
 
-  explicit GivenIds(Document&) {}
+// What a type stands for in the end.
+Atom MeaningOf(Atom type, QorObj types) {
+  for (int level = 0; level < 10 && HasEntry(types, type); level++) type = GetName(GetEntry(types, type));
+  return type;
+}
+
+// The IDs that elements of a document have, with the last number that each was tried with for elements of others.
+struct TakenIds : DocumentPart {
+  std::unordered_map<std::string, int> numbers;
+  bool areKnown = false;
+
+  explicit TakenIds(Document&) {}
 };
 
 }  // namespace
@@ -149,13 +172,16 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
       copy = FindEarlier(element);
       if (copy) continue;
       copy = NewDictionary(store_, Indirect::Yes);
-      unplaced_[element.value] = copy;
+      unplaced_.insert(element.value);
       newElements_.push_back({element, copy});
     }
     GiveIds();
     for (auto const& [from, to] : newElements_) Describe(from, to);
     for (auto const& [element, page] : empty_) PutEntry(CopyOf(element), Names::Pg, page);
-    for (QorObj const element : elements_) CopyChildren(element, CopyOf(element));
+    for (QorObj const element : elements_) {
+      CopyChildren(element, CopyOf(element));
+      CopyActualText(element, CopyOf(element));
+    }
     Attach(place);
     ListForPages();
   });
@@ -163,15 +189,22 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
 
 void TagCopies::Describe(QorObj from, QorObj to) {
   PutEntry(to, Names::Type, NewName({}, Names::StructElem));
-  QorObj const type = StandardType(GetEntry(from, Names::S)), space = GetEntry(from, Names::NS);
-  PutEntry(to, Names::S, IsDictionary(space) ? NewName({}, GetName(GetEntry(from, Names::S))) : type);
+  QorObj const type = GetEntry(from, Names::S), space = GetEntry(from, Names::NS);
+  PutEntry(to, Names::S, IsDictionary(space) ? NewName({}, GetName(type)) : CopyType(type));
   PutEntry(to, Names::NS, CopyNamespace(space));
   QorObj const parent = CopyOf(sourceTags_.ParentOf(from));
   PutEntry(to, Names::P, parent ? parent : root_);
   // Others may lead to the rest of the document.
   static Atom const keys[] = {
-      Names::C,  Names::R, Names::T,          Names::Lang,         Names::Alt,
-      Names::AF, Names::E, Names::ActualText, MakeAtom("Phoneme"), MakeAtom("PhoneticAlphabet"),
+      Names::C,
+      Names::R,
+      Names::T,
+      Names::Lang,
+      Names::Alt,
+      Names::AF,
+      Names::E,
+      MakeAtom("Phoneme"),
+      MakeAtom("PhoneticAlphabet"),
   };
   for (Atom const key : keys) {
     if (HasEntry(from, key)) PutEntry(to, key, bring_(GetEntry(from, key)));
@@ -181,20 +214,45 @@ void TagCopies::Describe(QorObj from, QorObj to) {
   if (!parent && !HasEntry(to, Names::Lang)) {
     PutEntry(to, Names::Lang, bring_(GetEntry(source_.Store().Catalog(), Names::Lang)));
   }
-  CopyReferences(GetEntry(from, Names::Ref), to);
+  CopyReferences(from, to);
+  if (!earlier_) return;
+  for (Copies::Owner const& owner : earlier_->ReferringTo(from)) CopyReferences(owner.original, owner.copy);
 }
 
 // To other elements, as from a number to its footnote.
-void TagCopies::CopyReferences(QorObj references, QorObj to) {
-  QorObj const copies = NewArray(store_);
+void TagCopies::CopyReferences(QorObj from, QorObj to) {
+  if (!HasEntry(from, Names::Ref) || !IsDictionary(to)) return;
+  QorObj const references = GetEntry(from, Names::Ref), copies = NewArray(store_);
   for (int32_t i = 0, count = IsArray(references) ? CountItems(references) : 1; i < count; i++) {
     QorObj const element = IsArray(references) ? GetItem(references, i) : references;
     QorObj copy = CopyOf(element);
     if (!copy) copy = FindEarlier(element);
     if (!copy && IsWithinOneDocument()) copy = element;
-    if (IsDictionary(copy)) Append(copies, copy);
+    IsDictionary(copy) ? Append(copies, copy) : missing_.push_back({element, {from, to}});
   }
   if (CountItems(copies)) PutEntry(to, Names::Ref, copies);
+}
+
+// It stands for all that is in the element. A part of that is read as it is on the page.
+void TagCopies::CopyActualText(QorObj from, QorObj to) {
+  if (!HasEntry(from, Names::ActualText) || HasEntry(to, Names::ActualText)) return;
+  std::vector<QorObj> open = {from};
+  while (!open.empty()) {
+    QorObj const element = open.back();
+    open.pop_back();
+    bool isWhole = true;
+    ForEachChild(element, [&](QorObj child) {
+      isWhole = isWhole && ++childCount_ <= kMostChildren;
+      if (!isWhole) return;
+      if (HasEntry(child, Names::S)) {
+        if (sourceTags_.ParentOf(child) == element) open.push_back(child);
+      } else if (QorObj const page = sourceTags_.PageOf(child, element); IsDictionary(page)) {
+        isWhole = owners_.count(page.value) || FindEarlier(page);
+      }
+    });
+    if (!isWhole) return;
+  }
+  PutEntry(to, Names::ActualText, bring_(GetEntry(from, Names::ActualText)));
 }
 
 // ---- IDs ------------------------------------------------------------------------------------------------------------
@@ -215,9 +273,9 @@ std::string TagCopies::NewId(std::string const& id) {
   if (std::string const* const earlier = earlier_ ? earlier_->FindId(id) : nullptr) return *earlier;
   std::string& given = ids_[id];
   if (!given.empty()) return given;
-  if (!IsDictionary(GetEntry(root_, Names::IDTree))) ListIds();
+  ListIds();
   NameTree taken(GetEntry(root_, Names::IDTree));
-  std::unordered_map<std::string, int>& numbers = target_.Part<GivenIds>().numbers;
+  std::unordered_map<std::string, int>& numbers = target_.Part<TakenIds>().numbers;
   given = id;
   while (!IsNull(taken.Find(given)) || !numbers.try_emplace(given, 1).second) {
     given = id + "_" + std::to_string(++numbers[id]);
@@ -225,14 +283,18 @@ std::string TagCopies::NewId(std::string const& id) {
   return given;
 }
 
-// Of a document that does not.
+// Those that the document has not listed itself.
 void TagCopies::ListIds() {
-  QorObj const list = NeedDictionary(store_, root_, Names::IDTree);
+  TakenIds& taken = target_.Part<TakenIds>();
+  if (taken.areKnown && IsDictionary(GetEntry(root_, Names::IDTree))) return;
+  NameTree list(NeedDictionary(store_, root_, Names::IDTree));
   for (TagNode const& node : ReadTags(target_)) {
     QorObj const id = GetEntry(node.object, Names::ID);
-    if (node.kind == TagNode::Kind::Element && !IsNull(id))
-      NameTree(list).Put(NewString({}, GetString(id)), node.object);
+    if (node.kind != TagNode::Kind::Element || IsNull(id)) continue;
+    taken.numbers.try_emplace(std::string(GetString(id)), 1);
+    if (IsNull(list.Find(GetString(id)))) list.Put(NewString({}, GetString(id)), node.object);
   }
+  taken.areKnown = true;
 }
 
 // ---- Attributes -----------------------------------------------------------------------------------------------------
@@ -310,25 +372,36 @@ QorObj TagCopies::CopyNamespace(QorObj space) {
 }
 
 // Documents may have types of their own, and say for which others they stand. Two may differ in that.
-QorObj TagCopies::StandardType(QorObj type) {
-  QorObj const theirs = GetEntry(sourceRoot_, Names::RoleMap);
+QorObj TagCopies::CopyType(QorObj type) {
   Atom const name = GetName(type);
-  QorObj const meaning = GetEntry(theirs, name);
-  if (IsNull(meaning)) return NewName({}, name);
-  QorObj const ours = NeedDictionary(store_, root_, Names::RoleMap);
-  if (!HasEntry(ours, name)) PutEntry(ours, name, NewName({}, GetName(meaning)));
-  if (GetName(GetEntry(ours, name)) == GetName(meaning)) {
-    // What that stands for may need a line, too.
-    Atom next = GetName(meaning);
-    for (int level = 0; level < 10 && HasEntry(theirs, next) && !HasEntry(ours, next); level++) {
-      PutEntry(ours, next, NewName({}, GetName(GetEntry(theirs, next))));
-      next = GetName(GetEntry(theirs, next));
-    }
-    return NewName({}, name);
+  if (IsWithinOneDocument()) return NewName({}, name);
+  QorObj const theirs = GetEntry(sourceRoot_, Names::RoleMap);
+  Atom const meaning = MeaningOf(name, theirs);
+  if (IsStandardType(meaning)) FreeType(meaning);
+  if (HasEntry(theirs, name) && !IsStandardType(name)) {
+    QorObj const ours = NeedDictionary(store_, root_, Names::RoleMap);
+    if (!HasEntry(ours, name)) PutEntry(ours, name, NewName({}, meaning));
   }
-  Atom standard = GetName(meaning);
-  for (int level = 0; level < 10 && HasEntry(theirs, standard); level++) standard = GetName(GetEntry(theirs, standard));
-  return NewName({}, standard);
+  bool const isSame = MeaningOf(name, GetEntry(root_, Names::RoleMap)) == meaning;
+  return NewName({}, isSame ? name : meaning);
+}
+
+// Lets a type stand for itself in a document that has used it for another one.
+void TagCopies::FreeType(Atom type) {
+  QorObj const types = GetEntry(root_, Names::RoleMap);
+  Atom const meaning = MeaningOf(type, types);
+  if (meaning == type) return;
+  auto const rename = [type, meaning](QorObj owner, Atom key) {
+    if (GetName(GetEntry(owner, key)) == type) PutEntry(owner, key, NewName({}, meaning));
+  };
+  EnumerateEntries(types, [&](QorObj key, QorObj) {
+    rename(types, GetName(key));
+    return true;
+  });
+  for (TagNode const& node : ReadTags(target_)) {
+    if (node.kind == TagNode::Kind::Element && !HasEntry(node.object, Names::NS)) rename(node.object, Names::S);
+  }
+  RemoveEntry(types, type);
 }
 
 QorObj TagCopies::CopyClasses(QorObj classes) {
@@ -366,9 +439,9 @@ void TagCopies::CopyChildren(QorObj from, QorObj to) {
   int32_t at = 0;
   ForEachChild(from, [&](QorObj child) {
     if (++childCount_ > kMostChildren) return;
-    if (auto const found = unplaced_.find(child.value); found != unplaced_.end()) {
-      InsertItem(children, at++, found->second);
-      unplaced_.erase(found);
+    if (IsUnplacedIn(from, child)) {
+      InsertItem(children, at++, CopyOf(child));
+      unplaced_.erase(child.value);
     } else if (QorObj const older = FindEarlier(child)) {
       int32_t const place = FindNear(children, older, at);
       if (place >= 0) at = place + 1;
@@ -380,6 +453,11 @@ void TagCopies::CopyChildren(QorObj from, QorObj to) {
   });
 }
 
+// Damaged files list elements in several places, even in themselves.
+bool TagCopies::IsUnplacedIn(QorObj from, QorObj child) const {
+  return unplaced_.count(child.value) && sourceTags_.ParentOf(child) == from;
+}
+
 std::vector<TagCopies::Child> TagCopies::UnplacedChildren(QorObj from) const {
   auto const found = children_.find(from.value);
   if (found == children_.end()) return {};
@@ -389,12 +467,12 @@ std::vector<TagCopies::Child> TagCopies::UnplacedChildren(QorObj from) const {
   if (AreFew(found->second, siblings)) {
     for (QorObj const child : found->second) {
       last = FindNear(siblings, child, last + 1);
-      if (last >= 0 && unplaced_.count(child.value)) children.push_back({last, child});
+      if (last >= 0 && IsUnplacedIn(from, child)) children.push_back({last, child});
     }
   } else {
     ForEachChild(from, [&](QorObj child) {
       last++;
-      if (unplaced_.count(child.value)) children.push_back({last, child});
+      if (IsUnplacedIn(from, child)) children.push_back({last, child});
     });
   }
   std::sort(children.begin(), children.end(), [](Child const& a, Child const& b) { return a.place < b.place; });
@@ -415,10 +493,7 @@ void TagCopies::PlaceElements(QorObj from, QorObj children) {
       break;
     }
     last = place;
-    auto const copy = unplaced_.find(child.value);
-    if (copy == unplaced_.end()) continue;  // listed twice
-    InsertItem(children, at++, copy->second);
-    unplaced_.erase(copy);
+    if (unplaced_.erase(child.value)) InsertItem(children, at++, CopyOf(child));  // else it is listed twice
   }
 }
 

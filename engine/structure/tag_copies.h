@@ -39,6 +39,11 @@ class TagCopies {
     QorObj from, to;
   };
   std::vector<Element> const& NewElements() const { return newElements_; }
+  struct Reference {  // to an element that has not come
+    QorObj element;
+    Copies::Owner owner;
+  };
+  std::vector<Reference> const& MissingReferences() const { return missing_; }
   std::unordered_map<std::string, std::string> const& NewIds() const { return ids_; }
 
  private:
@@ -54,13 +59,15 @@ class TagCopies {
   QorObj CopyOf(QorObj element) const;
 
   void Describe(QorObj from, QorObj to);
-  void CopyReferences(QorObj references, QorObj to);
+  void CopyReferences(QorObj from, QorObj to);
+  void CopyActualText(QorObj from, QorObj to);
   void GiveIds();
   std::string NewId(std::string const& id);
   void ListIds();
   QorObj CopyAttributes(QorObj attributes);
   QorObj CopyNamespace(QorObj space);
-  QorObj StandardType(QorObj type);
+  QorObj CopyType(QorObj type);
+  void FreeType(Atom type);
   QorObj CopyClasses(QorObj classes);
   QorObj CopyClass(QorObj name);
 
@@ -69,6 +76,7 @@ class TagCopies {
     int32_t place;  // in the source
     QorObj element;
   };
+  bool IsUnplacedIn(QorObj from, QorObj child) const;
   std::vector<Child> UnplacedChildren(QorObj from) const;
   void PlaceElements(QorObj from, QorObj children);
   QorObj CopyMark(QorObj mark, QorObj from, QorObj to);
@@ -90,9 +98,10 @@ class TagCopies {
   std::unordered_map<uint64_t, QorObj> copies_;
   std::unordered_set<uint64_t> marked_;  // those that name marks or objects
   std::unordered_map<uint64_t, std::vector<QorObj>> children_;
-  std::unordered_map<uint64_t, QorObj> unplaced_;  // new copies that no parent has yet
+  std::unordered_set<uint64_t> unplaced_;  // whose new copies no parent has yet
   std::vector<Element> newElements_;
   std::vector<std::pair<QorObj, QorObj>> empty_;  // elements without content, with the copies of their pages
+  std::vector<Reference> missing_;
   std::unordered_map<std::string, std::string> ids_;
   std::unordered_map<uint64_t, QorObj> namespaces_;
   std::unordered_map<Atom, Atom> classes_;

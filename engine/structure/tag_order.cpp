@@ -79,7 +79,7 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
     for (size_t i = 0; i < children.size(); i++) {
       Share const& share = shares[children[i]];
       wrong -= share.before;
-      if (share.innerBefore && wrong < least) {
+      if (share.innerBefore && wrong <= least) {  // of two, the text comes behind a running header
         least = wrong;
         around = children[i];
       }

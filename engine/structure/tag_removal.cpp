@@ -37,7 +37,7 @@ class TagRemoval {
     tags_.Change([this] {
       std::vector<QorObj> empty;
       for (QorObj const element : elements_) {
-        RemoveMarks(element);
+        if (RemoveMarks(element) && !pages_.empty()) RemoveActualText(element);
         if (IsEmpty(element)) empty.push_back(element);
       }
       for (int level = 0; level < kMostLevels && !empty.empty(); level++) empty = RemoveFromParents(empty);
@@ -54,9 +54,7 @@ class TagRemoval {
     QorObj const found = parents.Find(GetInteger(number));
     if (IsDictionary(found)) AddElement(found);
     for (int32_t i = 0, count = CountItems(found); i < count; i++) {
-      QorObj const element = GetItem(found, i);
-      AddElement(element);
-      if (key == Names::StructParents && IsNull(tags_.PageOf({}, element))) marks_[element.value].insert(i);
+      AddElement(GetItem(found, i));
     }
     parents.Remove(GetInteger(number));
   }
@@ -75,9 +73,7 @@ class TagRemoval {
     } else if (IsNull(mark)) {
       return AtomText(GetName(GetEntry(child, Names::Type))) == "OBJR";  // of nothing; else an element
     }
-    if (QorObj const page = tags_.PageOf(child, element); !IsNull(page)) return pages_.count(page.value);
-    auto const marks = marks_.find(element.value);
-    return IsNull(object) && marks != marks_.end() && marks->second.count(GetInteger(mark));
+    return pages_.count(tags_.PageOf(child, element).value);
   }
 
   bool IsEmpty(QorObj element) const {
@@ -85,11 +81,27 @@ class TagRemoval {
     return IsDictionary(element) && element != root_ && (IsArray(children) ? !CountItems(children) : IsNull(children));
   }
 
-  void RemoveMarks(QorObj element) const {
+  // Answers whether there were any.
+  bool RemoveMarks(QorObj element) const {
     QorObj const children = GetEntry(element, Names::K);
-    if (!IsArray(children) && Goes(children, element)) RemoveEntry(element, Names::K);
-    for (int32_t i = CountItems(children); i-- > 0;) {
+    if (!IsArray(children)) {
+      bool const goes = Goes(children, element);
+      if (goes) RemoveEntry(element, Names::K);
+      return goes;
+    }
+    int32_t const count = CountItems(children);
+    for (int32_t i = count; i-- > 0;) {
       if (Goes(GetItem(children, i), element)) RemoveItem(children, i);
+    }
+    return CountItems(children) < count;
+  }
+
+  // It stands for all that was in the element and in those around it, also for what has gone.
+  void RemoveActualText(QorObj element) {
+    for (int level = 0; level < kMostLevels && IsDictionary(element) && shortened_.insert(element.value).second;
+         level++) {
+      if (HasEntry(element, Names::ActualText)) RemoveEntry(element, Names::ActualText);
+      element = tags_.ParentOf(element);
     }
   }
 
@@ -145,9 +157,8 @@ class TagRemoval {
 
   QorObj const root_, parents_, ids_;
   PageTags& tags_;
-  std::unordered_set<uint64_t> pages_, objects_, kept_, known_;
+  std::unordered_set<uint64_t> pages_, objects_, kept_, known_, shortened_;
   std::vector<QorObj> elements_;
-  std::unordered_map<uint64_t, std::unordered_set<int32_t>> marks_;  // of elements that name no page
 };
 
 template <class Procedure>

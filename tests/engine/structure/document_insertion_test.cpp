@@ -321,6 +321,14 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
     EXPECT_EQ(row.tags, Tags(document));
   }
 
+  // Two of them behind the same page break.
+  TestDocument const twice(pages);
+  for (int32_t const after : {1, 2}) Insert(twice, after, TestDocument(tagged), 1, 1);
+  EXPECT_EQ(
+      "Document(H1(0:0 )P(1:0 4:0 )Document(Text(2:0 )Figure(2:1 ))Document(Text(3:0 )Figure(3:1 ))P(4:1 )Link("
+      "/Link ))",
+      Tags(twice));
+
   // Moved ones follow when the document is written or copied.
   std::string const original = "Document(H1(0:0 )P(1:0 2:0 )P(2:1 )Link(/Link ))";
   for (auto const& [moves, tags] : std::vector<std::pair<std::vector<int32_t>, std::string>>{
@@ -384,6 +392,123 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
 }
 
 // Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.
+// Two pages with a running header in a section of its own, and a table that goes on.
+TEST_F(TagCopies, StayWithTheirRunningHeaders) {
+  std::string const report = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K 7 0 R>>",
+      "<</S/Part/P 6 0 R/K[8 0 R 10 0 R]>>",
+      "<</S/Sect/P 7 0 R/K 9 0 R>>",
+      "<</S/P/P 8 0 R/Pg 3 0 R/K[0<</Type/MCR/Pg 4 0 R/MCID 0>><</Type/MCR/Pg 5 0 R/MCID 0>>]>>",
+      "<</S/Sect/P 7 0 R/K[11 0 R 12 0 R 15 0 R]>>",
+      "<</S/H1/P 10 0 R/Pg 3 0 R/K 1>>",
+      "<</S/Table/P 10 0 R/K[13 0 R 14 0 R]>>",
+      "<</S/TR/P 12 0 R/Pg 3 0 R/K 2>>",
+      "<</S/TR/P 12 0 R/Pg 4 0 R/K 1>>",
+      "<</S/P/P 10 0 R/Pg 5 0 R/K 1>>",
+  });
+  TestDocument const inserted(report);
+  Insert(inserted, 1, TestDocument(tagged), 1, 1);
+  EXPECT_EQ("Part(Sect(P(0:0 1:0 3:0 ))Sect(H1(0:1 )Table(TR(0:2 )TR(1:1 ))Document(Text(2:0 )Figure(2:1 ))P(3:1 )))",
+            Tags(inserted));
+
+  // A page that comes back joins what it has left.
+  TestDocument const moved(report);
+  TestDocument const copy(empty);
+  for (auto const& [after, page, tags] : std::vector<std::tuple<int32_t, int32_t, char const*>>{
+           {-1, 1, "Part(Sect(P(0:0 1:0 2:0 ))Sect(Table(TR(0:1 ))H1(1:1 )Table(TR(1:2 ))P(2:1 )))"},
+           {1, 0, "Part(Sect(P(0:0 1:0 2:0 ))Sect(H1(0:1 )Table(TR(0:2 )TR(1:1 ))P(2:1 )))"},
+       }) {
+    RARuziv::MovePage(moved, after, page);
+    Insert(copy, -1, moved, 0, 1);
+    EXPECT_EQ(tags, Tags(moved));
+  }
+}
+
+// What is wrong in a tree, or said in another way, takes nothing else along.
+TEST_F(TagCopies, BringWhatIsSound) {
+  std::vector<std::string> const objects = {
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 1>>",
+      "<</Type/StructTreeRoot/K 6 0 R/ParentTree<</Nums[0[7 0 R 8 0 R]1[8 0 R 9 0 R]]>>>>",
+      "<</S/Document/P 5 0 R/K[7 0 R 8 0 R 9 0 R]>>",
+      "<</S/H1/P 6 0 R/Pg 3 0 R/K 0>>",
+      "<</S/P/P 6 0 R/Pg 3 0 R/K[1<</Type/MCR/Pg 4 0 R/MCID 0>>]>>",
+      "<</S/P/P 6 0 R/Pg 4 0 R/K[1]>>",
+  };
+  std::string const all = "Document(H1(0:0 )P(0:1 1:0 )P(1:1 ))";
+  struct Case {
+    int32_t number;
+    char const* object;
+    std::string tags;
+  };
+  for (Case const& row : {
+           Case{9, "<</S/P/P 6 0 R/Pg 4 0 R/K[1 6 0 R]>>", all},  // in its own child
+           Case{6, "<</S/Document/P 5 0 R/K[<</S/Sect/K[7 0 R 6 0 R]>>8 0 R 9 0 R]>>",
+                "Document(Sect(H1(0:0 ))P(0:1 1:0 )P(1:1 ))"},
+           Case{6, "<</S/Document/P 7 0 R/K[null 7 0 R(x)8 0 R 9 0 R 8 0 R 99 0 R]>>", all},
+           Case{7, "<</S/H1/P 6 0 R/K 0>>", all},  // only the way back tells the page
+           Case{5, "<</Type/StructTreeRoot/K 6 0 R/RoleMap<</P/H1/H1/P>>>>", all},
+       }) {
+    SCOPED_TRACE(row.object);
+    std::vector<std::string> changed = objects;
+    changed[size_t(row.number) - 1] = row.object;
+    TestDocument const source(MakePdf(changed)), target(empty);
+    for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
+    EXPECT_EQ(row.tags, Tags(target));
+    Insert(source, PagePosition::Last, source, 0, 2);
+    std::string const tags = TextAt(Catalog(source), "StructTreeRoot/K/1/S");
+    EXPECT_EQ("/Document", tags);
+  }
+
+  // Each document goes on to mean what it has meant by a type.
+  std::vector<std::string> changed = objects;
+  changed[4] = "<</Type/StructTreeRoot/K 6 0 R/RoleMap<</P/H2/Text/P>>>>";
+  changed[8] = "<</S/Text/P 6 0 R/Pg 4 0 R/K[1]>>";
+  TestDocument const plain(MakePdf(objects)), other(MakePdf(changed)), target(empty);
+  Insert(target, -1, plain, 0, 2);
+  Insert(target, 1, other, 0, 2);
+  EXPECT_EQ(all + "Document(H1(2:0 )H2(2:1 3:0 )Text(3:1 ))", Tags(target));
+  EXPECT_EQ("<</Text/H2>>", TextAt(Catalog(target), "StructTreeRoot/RoleMap"));
+  Insert(other, 1, plain, 0, 2);
+  EXPECT_EQ("Document(H1(0:0 )H2(0:1 1:0 )Text(1:1 ))Document(H1(2:0 )P(2:1 3:0 )P(3:1 ))", Tags(other));
+  EXPECT_EQ("<</Text/H2>>", TextAt(Catalog(other), "StructTreeRoot/RoleMap"));
+}
+
+TEST_F(TagCopies, TellOfNothingThatIsNotThere) {
+  std::string const pages = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/Page/Parent 2 0 R>>",
+      "<</Type/StructTreeRoot/K[6 0 R 7 0 R]/IDTree<</Names[]>>>>",
+      "<</S/P/P 5 0 R/Pg 3 0 R/ActualText(both)/Ref[7 0 R]/ID(n)/K[0<</Type/MCR/Pg 4 0 R/MCID 0>>]>>",
+      "<</S/Note/P 5 0 R/Pg 4 0 R/K 1>>",
+  });
+  TestDocument const source(pages), target(empty);
+  Insert(target, -1, source, 0, 1);
+  QorObj const paragraph = At(Catalog(target), "StructTreeRoot/K/0");
+  EXPECT_EQ("null", TextAt(paragraph, "ActualText"));
+  EXPECT_EQ("null", TextAt(paragraph, "Ref"));
+  Insert(target, 0, source, 1, 1);
+  EXPECT_EQ("(both)", TextAt(paragraph, "ActualText"));
+  EXPECT_EQ("/Note", TextAt(paragraph, "Ref/0/S"));
+
+  // IDs are taken, too, if the document does not list them.
+  Insert(source, 1, target, 0, 2);
+  EXPECT_EQ("(n_2)", TextAt(Catalog(source), "StructTreeRoot/K/2/ID"));
+  EXPECT_EQ("(n)", TextAt(Catalog(source), "StructTreeRoot/K/0/ID"));
+
+  RARuziv::DeletePages(target, 1, 1, nullptr, nullptr);
+  EXPECT_EQ("null", TextAt(paragraph, "ActualText"));
+}
+
 TEST_F(PageCopies, ComeOneByOne) {
   TestDocument const source(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/Outlines 12 0 R/AcroForm<</Fields[9 0 R]>>>>",

@@ -49,7 +49,7 @@ class AsciiHexReader : public Decoder {
       input_.remove_prefix(1);
       int const digit = DigitValue(next);
       if (next == '>') {
-        ended_ = true;
+        ended_ = isWhole_ = true;
       } else if (digit == kNoDigit) {  // white space, or dirt
       } else if (high_ == kNoDigit) {
         high_ = digit;
@@ -122,7 +122,8 @@ class Ascii85Reader : public Decoder {
       char const next = input_.front();
       input_.remove_prefix(1);
       if (next == '~') {
-        ended_ = true;
+        ended_ = isWhole_ = true;
+        if (More() && input_.front() == '>') input_.remove_prefix(1);
       } else if (next == 'z' && digits_ == 0) {
         Store(0, 4, buffer + made);
         made += 4;

@@ -19,6 +19,10 @@ class Decoder : public Reader {
       : source_(std::move(source)), smallestRoom_(smallestRoom) {}
   size_t Read(char* buffer, size_t count) final;
 
+  // At the end: whether the data say that it is theirs, and how long they were. Flate tells neither.
+  bool IsWhole() const { return isWhole_; }
+  size_t Passed() const { return taken_ - input_.size(); }
+
  protected:
   // Decodes into `buffer`, which holds `smallestRoom` bytes at least. 0 is the end, and again when asked once more.
   virtual size_t Produce(char* buffer, size_t room) = 0;
@@ -30,12 +34,14 @@ class Decoder : public Reader {
   Reader& Source() { return *source_; }
 
   std::string_view input_;
+  bool isWhole_ = false;
 
  private:
   bool Refill();
 
   std::unique_ptr<Reader> source_;
   std::unique_ptr<char[]> inputBuffer_;
+  size_t taken_ = 0;  // from the source
   size_t smallestRoom_;
   std::unique_ptr<char[]> ready_;  // decoded, for small reads
   size_t readyBegin_ = 0, readyEnd_ = 0;
@@ -86,9 +92,9 @@ std::string ReadUpTo(size_t limit, Reader& reader);  // to the end; throws Memor
 
 // Damaged data ends where it cannot be read any more. Only Flate and LZW have parameters.
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source);
+size_t SizeOfFlate(std::string_view data, size_t most);  // as SizeOfPacked
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target);
 std::unique_ptr<Reader> DecodeLzw(FilterParameters const& parameters, std::unique_ptr<Reader> source);
-bool IsWholeLzw(int earlyChange, std::string_view data);  // it can be read up to the code that ends it
 std::unique_ptr<Writer> EncodeLzw(FilterParameters const& parameters, std::unique_ptr<Writer> target);
 std::unique_ptr<Reader> DecodeAscii85(FilterParameters const& parameters, std::unique_ptr<Reader> source);
 std::unique_ptr<Writer> EncodeAscii85(FilterParameters const& parameters, std::unique_ptr<Writer> target);

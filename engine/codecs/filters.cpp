@@ -78,24 +78,28 @@ std::string Decode(std::string_view filter, FilterParameters const& parameters, 
   return ReadUpTo(limit, *Decode(filter, parameters, std::make_unique<ViewReader>(data)));
 }
 
-namespace {
-
-// Filters without a checksum mark the end of their data at least.
-bool HasEnd(Filter const& filter, FilterParameters const& parameters, std::string_view data) {
-  if (filter.decode == DecodeLzw) return IsWholeLzw(parameters.earlyChange, data);
-  if (filter.decode == DecodeRunLength) return !data.empty() && data.back() == '\x80';
-  size_t const last = data.find_last_not_of(std::string_view("\0\t\n\f\r ", 6));
-  return last != std::string_view::npos && data[last] == '>';
+size_t SizeOfPacked(std::string_view filter, FilterParameters const& parameters, std::string_view data, size_t most) {
+  Filter const* const found = Find(filter);
+  if (!found || !found->decode) return 0;
+  if (found->decode == DecodeFlate) return SizeOfFlate(data, most);
+  FilterParameters plain;
+  plain.earlyChange = parameters.earlyChange;
+  std::unique_ptr<Reader> const reader = found->decode(plain, std::make_unique<ViewReader>(data));
+  char buffer[kPiece];
+  for (size_t made = 0, got; (got = reader->Read(buffer, sizeof buffer)) > 0;) {
+    if ((made += got) > most) return 0;
+  }
+  auto const& decoder = static_cast<Decoder const&>(*reader);  // which is all of it without a predictor
+  return decoder.IsWhole() ? decoder.Passed() : 0;
 }
-
-}  // namespace
 
 std::optional<std::string> DecodeWhole(std::string_view filter, FilterParameters const& parameters,
                                        std::string_view data, size_t limit) {
   Filter const* const found = Find(filter);
   if (!found || !found->decode) return std::nullopt;
   try {
-    bool isDamaged = found->decode != DecodeFlate && !HasEnd(*found, parameters, data);
+    // Filters without a checksum mark the end of their data at least.
+    bool isDamaged = found->decode != DecodeFlate && !SizeOfPacked(filter, parameters, data, limit);
     std::string decoded = isDamaged ? std::string() : Decode(filter, parameters, data, limit, &isDamaged);
     if (!isDamaged) return decoded;
   } catch (CoreError const&) {  // too much, or parameters that make no sense

@@ -44,14 +44,16 @@ std::string Decode(std::string_view filter, FilterParameters const& parameters, 
                    size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
 std::string Encode(std::string_view filter, FilterParameters const& parameters, std::string_view data, int level = 6);
 
+// How long packed data are that anything may follow on. 0 when nothing marks their end, or when they unpack to more
+// than `most` bytes.
+size_t SizeOfPacked(std::string_view filter, FilterParameters const& parameters, std::string_view data, size_t most);
+
 // Nothing when the data are damaged or end early, as far as they tell, or when more than `limit` bytes come out.
 std::optional<std::string> DecodeWhole(std::string_view filter, FilterParameters const& parameters,
                                        std::string_view data, size_t limit);
 
 // Flate alone. A right `expectedSize` saves time, a wrong one does no harm.
 std::string Inflate(std::string_view data, size_t expectedSize = 0, size_t limit = SIZE_MAX, bool* isDamaged = nullptr);
-// How long packed data are that more follows on; 0 when they have no end, or unpack to more than `most` bytes.
-size_t SizeOfFlate(std::string_view data, size_t most);
 std::string Deflate(std::string_view data, int level = 6);  // 0 (none) to 12 (smallest)
 
 // What files in ZIP packages are made of: Flate data without header and checksum. Throws Damaged unless just so many

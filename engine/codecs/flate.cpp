@@ -4,6 +4,7 @@
 #include <new>
 #include <optional>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
 #include "engine/base/thread.h"
@@ -280,6 +281,7 @@ size_t SizeOfFlate(std::string_view data, size_t most) {
     stream.next_out = Bytes(out);
     stream.avail_out = sizeof out;
     status = inflate(&stream, Z_NO_FLUSH);
+    EndIfCancelled(int64_t{2} * (sizeof out - stream.avail_out));
   }
   size_t const size = status == Z_STREAM_END ? stream.total_in : 0;
   inflateEnd(&stream);

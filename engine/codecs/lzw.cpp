@@ -22,8 +22,6 @@ class LzwReader : public Decoder {
     for (int i = 0; i < kClear; ++i) strings_[i] = {{char(i)}, 0, 1};
   }
 
-  bool IsWhole() const { return isWhole_; }  // at the end
-
  private:
   // Strings are kept in pieces of 8 bytes, so that they can be copied quickly: the last piece stands here, the string
   // before it at `before`.
@@ -105,7 +103,7 @@ class LzwReader : public Decoder {
   char first_ = 0;  // of the previous string
   uint32_t bits_ = 0;
   int held_ = 0;  // how many of them are still to be read
-  bool ended_ = false, isCut_ = false, isWhole_ = false;
+  bool ended_ = false, isCut_ = false;
 };
 
 class LzwWriter : public Encoder {
@@ -171,13 +169,6 @@ class LzwWriter : public Encoder {
 
 std::unique_ptr<Reader> DecodeLzw(FilterParameters const& parameters, std::unique_ptr<Reader> source) {
   return UndoPredictor(parameters, std::make_unique<LzwReader>(parameters.earlyChange != 0, std::move(source)));
-}
-
-bool IsWholeLzw(int earlyChange, std::string_view data) {
-  LzwReader reader(earlyChange != 0, std::make_unique<ViewReader>(data));
-  char buffer[kPiece];
-  while (reader.Read(buffer, sizeof buffer)) continue;
-  return reader.IsWhole();
 }
 
 std::unique_ptr<Writer> EncodeLzw(FilterParameters const& parameters, std::unique_ptr<Writer> target) {

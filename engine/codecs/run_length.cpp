@@ -17,6 +17,10 @@ class RunLengthReader : public Decoder {
       if (input_.size() <= kLongest) Gather(kLongest + 1);
       int const length = input_.empty() ? kEnd : uint8_t(input_[0]);
       ended_ = length == kEnd;
+      if (ended_ && !input_.empty()) {
+        input_.remove_prefix(1);
+        isWhole_ = true;
+      }
       if (length < kEnd) {
         size_t const got = input_.copy(buffer + made, size_t(length) + 1, 1);
         made += got;

@@ -12,6 +12,7 @@
 #include "engine/content/nesting.h"
 #include "engine/content/resources.h"
 #include "engine/document/pages.h"
+#include "engine/images/image.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 #include "engine/structure/layers.h"
@@ -591,30 +592,13 @@ void Content::PaintShading() {
   RunPaints(false, false);
 }
 
-// An object that stands in the content, for as long as it is looked at.
-class TextObject {
- public:
-  explicit TextObject(std::string_view text) : object_(NewFromText(text)) {}
-  ~TextObject() {
-    if (!IsNull(object_)) Destroy(object_);
-  }
-  TextObject(TextObject const&) = delete;
-  TextObject& operator=(TextObject const&) = delete;
-  QorObj Get() const { return object_; }
-
- private:
-  QorObj const object_;
-};
-
 void Content::PlaceInlineImage() {
   InlineImageText const text = ReadInlineImage(text_, lexer_);
   if (!run_.Wants(Sink::kImages) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
-  TextObject const dictionary(text.entries);
-  InlineImage const image{dictionary.Get(), text.entries, text.data};
+  QorObj const dictionary = text.dictionary.Get();
+  InlineImage const image{dictionary, text.entries, text.data};
   run_.sink.TakeImage({state_, {}, &image, resources_.Dictionary(), Here()});
-  bool const isStencil =
-      GetBoolean(GetEntry(dictionary.Get(), Names::IM)) || GetBoolean(GetEntry(dictionary.Get(), Names::ImageMask));
-  RunPaints(isStencil, false);
+  RunPaints(GetBoolean(EntryOf(dictionary, Names::ImageMask, Names::IM)), false);
 }
 
 // ---- Marked content -------------------------------------------------------------------------------------------------

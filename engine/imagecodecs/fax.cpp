@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/imagecodecs/image_codecs.h"
 
@@ -231,10 +232,15 @@ class FaxRows {
 
   Changes const& Row() const { return row_; }
 
+  bool IsSound() const { return isSound_; }
+
   // Behind the last row of a picture that is followed by other data.
   uint64_t FindEnd() {
     constexpr uint32_t kBlockEnd = 0x001001;
-    if (bits_.Peek(24) == kBlockEnd) bits_.Skip(24);
+    if (parameters_.k < 0 && bits_.Peek(24) == kBlockEnd) bits_.Skip(24);
+    while (parameters_.k >= 0 && SkipLineEnd()) {
+      if (parameters_.k > 0) TakeTag();
+    }
     bits_.Align();
     return bits_.Passed() / 8;
   }
@@ -491,6 +497,14 @@ size_t ReadMmr(std::string_view data, uint32_t width, uint32_t height, uint8_t* 
   FaxRows picture(Bits(data), parameters);
   for (uint32_t i = 0; i < height && picture.Next(); i++) picture.Row().Paint(rows + i * rowBytes);
   return size_t(std::min<uint64_t>(picture.FindEnd(), data.size()));
+}
+
+size_t SizeOfFax(std::string_view data, FaxParameters const& parameters) {
+  if (parameters.columns == 0 || parameters.columns > kMostColumns) return 0;
+  FaxRows picture(Bits(data), parameters);
+  for (uint32_t i = 0; i < parameters.rows && picture.Next(); i++) EndIfCancelled();
+  uint64_t const size = picture.FindEnd();
+  return picture.IsSound() && size <= data.size() ? size : 0;
 }
 
 void WriteFax(RowReader& rows, FaxParameters const& parameters, Writer& target) {

@@ -55,6 +55,9 @@ std::string RepackJpeg(std::string_view data);
 // missing becomes gray, and the picture is damaged then.
 std::string MendJpeg(std::string_view data, bool& isDamaged);
 
+// How long a picture is that anything may follow on; 0 when nothing marks its end.
+size_t SizeOfJpeg(std::string_view data);
+
 // ---- JPX (jpeg2000.cpp) ---------------------------------------------------------------------------------------------
 
 struct Jpeg2000 {
@@ -83,6 +86,9 @@ struct FaxParameters {
 };
 std::unique_ptr<RowReader> ReadFax(std::unique_ptr<Reader> data, FaxParameters const& parameters);
 void WriteFax(RowReader& rows, FaxParameters const& parameters, Writer& target);
+
+// How long a picture is that anything may follow on; 0 when it is damaged. The parameters say how many rows it has.
+size_t SizeOfFax(std::string_view data, FaxParameters const& parameters);
 
 // Group 4 in the middle of other data, as JBIG2 has it. Sets the bits of black samples in `rows`, which are 0 before,
 // and answers how many bytes of the data were the picture's.

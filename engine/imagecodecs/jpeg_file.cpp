@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
@@ -266,4 +267,14 @@ FilePicture ReadJpegFile(FileBytes const& file) {
   picture.shape = ReadJpeg(std::make_unique<ViewReader>(mended))->Shape();
   picture.packed = [mended] { return ReadCopy(mended); };
   return picture;
+}
+
+size_t SizeOfJpeg(std::string_view data) {
+  EndIfCancelled(static_cast<int64_t>(data.size() / 16));
+  FileBytes file{std::string()};
+  file.size = data.size();
+  file.read = [data](uint64_t place, void* buffer, size_t count) {
+    return data.copy(static_cast<char*>(buffer), count, std::min<uint64_t>(place, data.size()));
+  };
+  return FindSegments(file).end;
 }

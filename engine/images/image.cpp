@@ -23,12 +23,6 @@ constexpr size_t kMostEncoded = size_t{1} << 30;  // of what can only be decoded
 
 uint64_t RowSamples(PictureShape const& shape) { return uint64_t{shape.width} * shape.components; }
 
-// Writers use the short keys of inline images elsewhere, too.
-QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey) {
-  QorObj const entry = GetEntry(dictionary, key);
-  return IsNull(entry) ? GetEntry(dictionary, shortKey) : entry;
-}
-
 // ---- Rows -----------------------------------------------------------------------------------------------------------
 
 // One bit for each pixel, in the size that the image's dictionary gives it, whatever its data say.
@@ -77,6 +71,11 @@ class BitRows : public RowReader {
 };
 
 }  // namespace
+
+QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey) {
+  QorObj const entry = GetEntry(dictionary, key);
+  return IsNull(entry) ? GetEntry(dictionary, shortKey) : entry;
+}
 
 FaxParameters FaxParametersOf(QorObj entries) {
   auto const flag = [&](Atom key, bool otherwise) {

@@ -51,5 +51,8 @@ struct Image {
   HeldObject resources;
 };
 
+// Under its short key where there is no other: inline images have those, and some writers use them elsewhere, too.
+QorObj EntryOf(QorObj dictionary, Atom key, Atom shortKey);
+
 struct FaxParameters;                           // image_codecs.h
 FaxParameters FaxParametersOf(QorObj entries);  // "DecodeParms"; may be null

@@ -94,16 +94,47 @@ TEST(Content, IsTakenAsReadersTakeIt) {
       {{"BT /F 10 Tf 2 Tc 3 Tw 50 Tz 4 Ts ( ab) Tj ET"}, "text  @0,4 a@3.75,4 b@7.25,4\n"},
       {{"BT (no font) Tj ET"}, ""},
       {{"/C cs .5 scn 1 2 3 4 re f"}, "path 2 [1 2 4 6] gray 0.5\n"},  // 9 components
-      // Data of an inline image may hold what ends them.
-      {{"3 0 0 3 0 0 cm BI /W 9 /H 1 /BPC 8 /CS /G ID ab EI \x01\x02\x03 EI 0 0 1 1 re f"},
-       "image ab EI \x01\x02\x03 [0 0 3 3]\npath 2 [0 0 3 3]\n"},
-      {{"BI /W 1 /H 1 /F [/AHx] ID 00>EI 0 0 1 1 re f"}, "image 00> [0 0 1 1]\npath 2 [0 0 1 1]\n"},
-      {{"BI /W 2 /H 1 /F /Fl /BPC 8 /CS /G ID " + Deflate("ab") + "EI 0 0 1 1 re f"},
-       "image " + Deflate("ab") + " [0 0 1 1]\npath 2 [0 0 1 1]\n"},
       {{"/X Do 0 0 1 1 re f"}, "form\npath 2 [5 5 45 45] in [5 5 25 25]\nend\npath 2 [0 0 1 1]\n"},
       {{"/OC /L BDC 0 0 1 1 re f /X Do /OC /None BDC EMC 2 g EMC /Y Do 1 1 1 1 re f"}, "path 2 [1 1 2 2] gray 2\n"},
   };
   for (auto const& test : kCases) EXPECT_EQ(Painted(test.streams), test.painted) << test.streams[0];
+}
+
+// Their data may hold what ends them, and much may follow.
+TEST(Content, GoesOnBehindInlineImages) {
+  std::string const kPixels = "gray EI Q q 1 0 0 rg pixels";
+  std::string const size = "/W " + std::to_string(kPixels.size()) + " /H 1 /BPC 8 /CS /G ";
+  struct {
+    std::string entries, data;
+    bool isMarked = true;  // the data tell where they end
+  } const kCases[] = {
+      {size, kPixels},
+      {"/W 9 /H 1 /BPC 8 /CS /Some", kPixels},
+      {"/W 9 /H 1 /BPC 8 /CS [/Indexed /RGB 1 <000000FFFFFF>]", "1 EI Q q "},
+      {"/W 72 /H 3 /IM true", kPixels},
+      {size + "/F /Fl", Deflate(kPixels, 0)},
+      {size + "/F [/Fl]", Deflate(kPixels, 0)},
+      {size + "/F /LZW", Encode("LZW", {}, kPixels)},
+      {size + "/F /RL", Encode("RL", {}, kPixels)},
+      {size + "/F [/AHx /Fl]", Encode("AHx", {}, Deflate(kPixels))},
+      {size + "/F /A85", Encode("A85", {}, kPixels)},
+      {"/W 8 /H 1 /F /DCT", std::string("\xFF\xD8\xFF\xFE\0\x09 EI Q q\xFF\xDA\0\3\1 EI \xFF\0 EI Q q\xFF\xD9", 33)},
+      {"/W 8 /H 1 /F /CCF /DP <</K -1 /Columns 8>>", std::string("\x80\x08\0\x80", 4)},
+      {"/W 8 /H 2 /F /CCF /DP [<</Columns 8 /EndOfBlock false>>]", "\x98\x98"},
+      {size + "/F /Fl", Deflate("cut").substr(0, 5), false},
+      {size + "/F /RL", "\x05 cut", false},
+      {size, "cut", false},
+  };
+  for (auto const& [entries, data, isMarked] : kCases) {
+    for (std::string const start : {"ID ", "ID\r\n"}) {
+      for (std::string const end : {" EI Q", "\r\nEI Q", "EI Q", "\nEI unknown"}) {
+        if (!isMarked && end != " EI Q") continue;
+        EXPECT_EQ(Painted({"BI " + entries + " " + start + data + end + " 0 0 1 1 re f"}),
+                  "image " + data + " [0 0 1 1]\npath 2 [0 0 1 1]\n")
+            << entries << ", " << start << end;
+      }
+    }
+  }
 }
 
 TEST(Content, IsReadToItsEndHoweverLongItIs) {

@@ -51,6 +51,10 @@ class LineFinder {
   void JoinPieces();
   bool Belong(Piece const& left, Piece const& right);
   bool DropDoubles(Piece const& piece, Piece const& over);
+  bool Hides(Glyph const& glyph, Glyph const& below) const;
+  bool LiesOver(Piece const& letters, Piece const& line) const;
+  bool IsWithinWord(Piece const& piece, uint32_t glyph) const;
+  uint32_t FirstFrom(Piece const& piece, float place) const;
   void AddLine(std::vector<uint32_t> const& pieces);
   void SortGlyphs(Line const& line);
 
@@ -58,6 +62,7 @@ class LineFinder {
   WordOptions const& options_;
   std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
+  std::vector<uint32_t> doubles_;  // of the piece that is looked at
   Lines result_;
 };
 
@@ -78,6 +83,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
     if (overlap * 2 < std::min(look.ascent - look.descent, piece.ascent - piece.descent)) return false;
   }
   Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
+  if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;
   return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size;
 }
 
@@ -160,38 +166,75 @@ bool LineFinder::Belong(Piece const& left, Piece const& right) {
   Piece const &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
   if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
-  return left.end - left.begin < 3 || right.end - right.begin < 3;
+  constexpr uint32_t kFew = 3;
+  if (right.end - right.begin < kFew) return !LiesOver(right, left);
+  return left.end - left.begin < kFew && !LiesOver(left, right);
 }
 
-// Whether one piece repeats another. Then it loses what lies over that, also where they differ.
+// The first glyph that does not begin before the place. The piece must be sorted.
+uint32_t LineFinder::FirstFrom(Piece const& piece, float place) const {
+  auto const glyphs = page_.glyphs.begin();
+  auto const isBefore = [](Glyph const& glyph, float other) { return glyph.start < other; };
+  return static_cast<uint32_t>(std::lower_bound(glyphs + piece.begin, glyphs + piece.end, place, isBefore) - glyphs);
+}
+
+// Whether letters hide others on their line.
+bool LineFinder::LiesOver(Piece const& letters, Piece const& line) const {
+  if (!line.isSorted) return false;
+  for (uint32_t i = letters.begin; i < letters.end; i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    uint32_t const next = FirstFrom(line, (glyph.start + glyph.end) / 2);
+    if (next > line.begin && Hides(glyph, page_.glyphs[next - 1])) return true;
+  }
+  return false;
+}
+
+// Whether one letter lies over another one, which it does not repeat.
+bool LineFinder::Hides(Glyph const& glyph, Glyph const& below) const {
+  if (glyph.kind != CharacterKind::Other || below.kind != CharacterKind::Other) return false;
+  float const middle = (glyph.start + glyph.end) / 2, edge = (below.end - below.start) / 4;
+  return middle > below.start + edge && middle < below.end - edge &&
+         std::abs(glyph.base - below.base) <= kSameBase * LookOf(below).size && !IsSameLetter(below, glyph);
+}
+
+// Whether a word goes on from the glyph before this one.
+bool LineFinder::IsWithinWord(Piece const& piece, uint32_t glyph) const {
+  if (glyph == piece.begin || glyph >= piece.end) return false;
+  Glyph const &before = page_.glyphs[glyph - 1], &next = page_.glyphs[glyph];
+  return before.kind != CharacterKind::Blank && next.kind != CharacterKind::Blank &&
+         next.start - before.end < kSamePlace * piece.size;
+}
+
+// Whether one piece repeats another, or whole words of it: whatever lies over that is the same. Then it loses it.
 bool LineFinder::DropDoubles(Piece const& piece, Piece const& over) {
   if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 7) return false;
-  uint32_t letters = 0, doubles = 0;
-  auto const isBefore = [](Glyph const& glyph, float place) { return glyph.start < place; };
-  auto const glyphs = page_.glyphs.begin();
-  auto const first = static_cast<uint32_t>(
-      std::lower_bound(glyphs + over.begin, glyphs + over.end, piece.left - kSamePlace * piece.size, isBefore) -
-      glyphs);
-  for (int pass = 0; pass < 2; pass++) {
-    uint32_t other = first;
-    float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
-    for (uint32_t i = piece.begin; i < piece.end; i++) {
-      Glyph& glyph = page_.glyphs[i];
-      if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-      float const from = glyph.start + shift - kSamePlace * LookOf(glyph).size;
-      while (other < over.end && page_.glyphs[other].start < from) other++;
-      bool isDouble = false;
-      for (uint32_t j = other; j < std::min(other + 3, over.end) && !isDouble; j++) {
-        isDouble = IsSameLetter(page_.glyphs[j], glyph, shift);
-        if (isDouble) shift = page_.glyphs[j].start - glyph.start;
-      }
-      float const middle = (glyph.start + glyph.end) / 2;
-      if (pass && (isDouble || (middle > over.left && middle < over.right))) Drop(glyph);
-      letters++;
-      doubles += isDouble;
+  uint32_t letters = 0, firstDouble = 0, lastDouble = 0;
+  doubles_.clear();
+  uint32_t other = FirstFrom(over, piece.left - kSamePlace * piece.size);
+  float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
+  for (uint32_t i = piece.begin; i < piece.end; i++) {
+    Glyph const& glyph = page_.glyphs[i];
+    if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
+    letters++;
+    float const from = glyph.start + shift - kSamePlace * LookOf(glyph).size;
+    while (other < over.end && page_.glyphs[other].start < from) other++;
+    uint32_t same = other;
+    while (same < std::min(other + 3, over.end) && !IsSameLetter(page_.glyphs[same], glyph, shift)) same++;
+    if (same < std::min(other + 3, over.end)) {
+      shift = page_.glyphs[same].start - glyph.start;
+      if (doubles_.empty()) firstDouble = same;
+      lastDouble = same;
+      doubles_.push_back(i);
+    } else if (float const middle = (glyph.start + glyph.end) / 2; middle > over.left && middle < over.right) {
+      return false;
     }
-    if (doubles * 10 < letters * 7 || !letters) return false;
   }
+  if (doubles_.size() * 10 < letters * 7 || !letters) return false;
+  if (IsWithinWord(over, firstDouble) || IsWithinWord(over, lastDouble + 1) || IsWithinWord(piece, doubles_.front()) ||
+      IsWithinWord(piece, doubles_.back() + 1)) {
+    return false;
+  }
+  for (uint32_t const i : doubles_) Drop(page_.glyphs[i]);
   return true;
 }
 
@@ -263,7 +306,7 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
 }
 
 // From left to right, and marks behind their letters. Arabic letters reach over others, and over blanks: of them the
-// middles count.
+// middles count. What a text draws at one go stays in order, however narrow its spacing is.
 void LineFinder::SortGlyphs(Line const& line) {
   struct Placed {
     float place;
@@ -271,11 +314,24 @@ void LineFinder::SortGlyphs(Line const& line) {
   };
   std::vector<Placed> placed;
   placed.reserve(line.end - line.begin);
+  bool const mayReachOver = page_.Has(CharacterKind::RightToLeft);
   for (uint32_t i = line.begin; i < line.end; i++) {
     uint32_t const glyph = result_.glyphs[i], letter = LetterOf(glyph);
     Glyph const& place = page_.glyphs[letter];
-    bool const reachesOver = place.kind == CharacterKind::RightToLeft || place.kind == CharacterKind::Blank;
-    placed.push_back({reachesOver ? (place.start + place.end) / 2 : place.start, letter, glyph});
+    bool const reachesOver =
+        mayReachOver && (place.kind == CharacterKind::RightToLeft || place.kind == CharacterKind::Blank);
+    float along = reachesOver ? (place.start + place.end) / 2 : place.start;
+    if (!mayReachOver && letter == glyph && i > line.begin && result_.glyphs[i - 1] + 1 == glyph) {
+      float const before = placed.back().place;
+      bool const goesOn = std::abs(place.start - page_.glyphs[glyph - 1].next) < 0.05F * LookOf(place).size;
+      if (goesOn) along = std::max(along, before);
+      // The next text may begin within the blank that ends this one.
+      bool const isLast = i + 1 == line.end || result_.glyphs[i + 1] != glyph + 1;
+      if (place.kind == CharacterKind::Blank && !isLast) {
+        along = std::max(before, std::min(along, page_.glyphs[glyph + 1].start));
+      }
+    }
+    placed.push_back({along, letter, glyph});
   }
   std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {
     if (a.letter != b.letter) return a.place != b.place ? a.place < b.place : a.letter < b.letter;

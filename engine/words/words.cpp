@@ -98,7 +98,7 @@ float WordFinder::GapBetween(Line const& line, uint32_t place, uint32_t next) {
 
 // The smallest gap between words, in ems. In text with spaced letters it is larger.
 float WordFinder::LeastGap(Line const& line) {
-  std::vector<float> gaps;
+  std::vector<float> gaps, steps;
   size_t letters = 0;
   Glyph const* last = nullptr;
   for (uint32_t i = line.begin; i < line.end; i++) {
@@ -107,16 +107,25 @@ float WordFinder::LeastGap(Line const& line) {
     if (last && isLetter) {
       letters++;
       float const gap = GapBetween(line, i - 1, i) / LookOf(glyph).size;
-      if (gap > kWordGap) gaps.push_back(gap);
+      if (gap > kWordGap) {
+        gaps.push_back(gap);
+        steps.push_back((glyph.start - last->start) / LookOf(glyph).size);
+      }
     }
     last = isLetter ? &glyph : nullptr;
   }
   if (gaps.size() < 4 || gaps.size() * 10 < letters * 7) return kWordGap;
+  // Letters in columns begin at equal distances, however wide they are.
+  auto const spread = [](std::vector<float> const& lengths) {
+    auto const [least, most] = std::minmax_element(lengths.begin(), lengths.end());
+    return *most - *least;
+  };
+  if (spread(steps) < 0.02F && spread(gaps) > 0.05F) return kWordGap;
   std::nth_element(gaps.begin(), gaps.begin() + gaps.size() / 2, gaps.end());
   float const middle = gaps[gaps.size() / 2];
   size_t const alike = std::count_if(gaps.begin(), gaps.end(),
                                      [&](float gap) { return std::abs(gap - middle) < 0.04F + middle * 0.1F; });
-  return alike * 10 > gaps.size() * 6 ? middle * 1.2F + 0.1F : kWordGap;
+  return alike * 4 > gaps.size() * 3 ? middle * 1.2F + 0.1F : kWordGap;
 }
 
 void WordFinder::FindGaps(Line const& line) {

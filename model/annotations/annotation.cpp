@@ -90,7 +90,10 @@ std::unique_ptr<CAnnotation> MakeAnnotation(CPage const& page, CoreAnnotation an
 namespace {
 
 bool LacksAppearance(CAnnotation const* annotation) {
-  if (!annotation || !annotation->SupportsAppearanceGeneration() || annotation->HasRichTextData()) return false;
+  if (!annotation || !annotation->SupportsAppearanceGeneration()) return false;
+  // Rich text is what free text shows, and cannot be drawn. That of other kinds shows in their pop-ups alone.
+  if (annotation->HasRichTextData() && annotation->GetSubtype() == StringToWString(AnnotationSubtype::FreeText))
+    return false;
   QorObj const look = Qor::GetByKey(Qor::GetByKey(annotation->GetCoreAnnotation(), "AP"), "N");
   auto const stop = [](QorObj, QorObj, void*) { return Bool16(0); };
   bool const hasStates = Qor::TypeOf(look) == ObjectType::Dictionary && !Qor::EnumEntries(look, stop, nullptr);

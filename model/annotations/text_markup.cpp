@@ -185,12 +185,24 @@ WString CTextMarkupAnnotation::GetAnnotatedText(bool separateLines) const {
   return text;
 }
 
+void CTextMarkupAnnotation::EncloseQuads() const {
+  std::vector<CQuad> const quads = GetQuads();
+  if (quads.empty()) return;
+  CRect const rect = GetRect(), area = Around(quads);
+  constexpr double kRounding = 0.5;
+  if (rect.LLx > area.LLx + kRounding || rect.LLy > area.LLy + kRounding || rect.URx < area.URx - kRounding ||
+      rect.URy < area.URy - kRounding) {
+    SetRect(area);
+  }
+}
+
 FeatureLevels const* CTextMarkupAnnotation::OwnLevels() const { return &kTextMarkup; }
 
 CHighlightAnnotation::CHighlightAnnotation(CPage const& page, int32_t index, std::vector<CQuad> const& quads)
     : CTextMarkupAnnotation(page, AnnotationSubtype::Highlight, CColor(1, 1, 0), quads, index) {}
 
 std::unique_ptr<CForm> CHighlightAnnotation::GenerateAppearance() const {
+  EncloseQuads();
   CGraphicState state;
   state.SetFillColor(GetColor());
   state.SetExtendedGraphicState(MakeEffects(*this, BlendMode::Multiply).get());
@@ -218,6 +230,7 @@ std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance() const {
 }
 
 std::unique_ptr<CForm> CUnderlineAnnotation::GenerateAppearance(PageWords& pageWords) const {
+  EncloseQuads();
   std::vector<MarkedWord>& words = pageWords.Get();
   auto const effects = MakeEffects(*this);
   CContent content;

@@ -25,6 +25,9 @@ class CTextMarkupAnnotation : public CAnnotation {
   CTextMarkupAnnotation(CPage const& page, char const* subtype, CColor const& color, std::vector<CQuad> const& quads,
                         int32_t index);
 
+  // So that its rectangle, which may be anywhere in files of others, cuts nothing off.
+  void EncloseQuads() const;
+
  private:
   FeatureLevels const* OwnLevels() const override;
 };

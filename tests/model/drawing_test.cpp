@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "annotations/annotation.h"
 #include "color/calibrated_spaces.h"
 #include "color/special_spaces.h"
 #include "content/form.h"
@@ -105,6 +106,7 @@ TEST_F(Drawings, SizesFollowResolutionOrPixels) {
                       {{0, 0, 100, 50}, 72, 0, 0, 100, 50},
                       {{0, 0, 612, 792}, 300, 1000, 0, 1000, 1294},
                       {{0, 0, 612, 792}, 300, 0, 792, 612, 792},
+                      {{}, 72, 0, 0, 20, 10},
                       {{0, 0, 612, 792}, 300, 10, 20, 10, 20}};
   for (auto const& row : kCases) {
     CPageImageParams params;
@@ -217,6 +219,17 @@ TEST_F(Drawings, OnlyAppearancesThatAreAskedForChangeTheDocument) {
     EXPECT_EQ(pixels[3 * (20 * 83 + 60)], isWanted ? 0 : 255);  // blue covers the white half
     EXPECT_EQ(document_->Is(DocumentFlags::NeedsSave), isWanted);
   }
+}
+
+// Of a comment, rich text shows in the pop-up alone. What is marked counts, wherever the rectangle is.
+TEST_F(Drawings, CommentsShowThatHaveNoAppearance) {
+  CPage const page = Open(
+      "/Annots[<</Subtype/Highlight/Rect[0 0 1 1]/QuadPoints[12 5 18 5 12 0 18 0]/C[0 0 1]/RC(text)>>"
+      "<</Subtype/FreeText/Rect[0 0 20 10]/DA(0 g /Helv 12 Tf)/RC(text)>>]");
+  CPageImageParams params;
+  params.PageDrawFlags = DrawFlags::RegenerateAppearances;
+  EXPECT_EQ(page.GetImage(all_, params).GetData()[3 * (31 * 83 + 62)], 0);
+  EXPECT_FALSE(page.GetAnnotation(1)->HasNormalAppearanceStream());
 }
 
 TEST_F(Drawings, EachInkHasAPlateOfItsOwn) {

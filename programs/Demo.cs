@@ -183,8 +183,7 @@ static class Demo {
     var parameters = new PageImageParams {
       HorizontalResolution = 150, VerticalResolution = 150, PageDrawFlags = DrawFlags.RegenerateAppearances,
       Smoothing = SmoothFlags.Text | SmoothFlags.LineArt | SmoothFlags.Images, ThinLineHeuristics = true };
-    var box = page.CropBox ?? page.MediaBox ?? new Rect(0, 0, 612, 792);  // as other programs take it
-    using (var image = page.GetImage(box, parameters)) image.Save(path, ImageType.PNG);
+    using (var image = page.GetImage(new Rect(), parameters)) image.Save(path, ImageType.PNG);
     Show("Picture", path + ", page " + number);
   }
 

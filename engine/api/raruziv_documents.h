@@ -195,7 +195,7 @@ inline constexpr Slot<Table::RARuziv, 158, QorObj(CorePage page)> GetPageResourc
 // ---- Page properties ------------------------------------------------------------------------------------------------
 
 // Box of that name, such as "CropBox"; 0 when the page has none. MediaBox and CropBox may be inherited; no box stands
-// in for another.
+// in for another. Atom::None: what viewers show of the page, which always has one.
 inline constexpr Slot<Table::RARuziv, 362, Bool16(CorePage page, Atom name, FixedRect* box)> GetPageBox{};
 
 // Written into the page itself.

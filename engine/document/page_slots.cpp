@@ -6,6 +6,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 
 namespace {
 
@@ -24,11 +25,15 @@ QorObj NewBox(QorDoc store, FixedRect const* rect) {
   return NewBox(store, Box{left, bottom, right, top});
 }
 
-Bool16 GetBox(Page& page, Atom name, FixedRect* rect) {
+std::optional<Box> FindBox(Page& page, Atom name) {
+  if (name == Atom::None) return VisibleBox(page.document, page.object);
   CheckBoxName(name);
   bool const isInherited = name == Names::MediaBox || name == Names::CropBox;
-  std::optional<Box> const box =
-      ReadBox(isInherited ? page.document.Part<Pages>().Attribute(page.object, name) : GetEntry(page.object, name));
+  return ReadBox(isInherited ? page.document.Part<Pages>().Attribute(page.object, name) : GetEntry(page.object, name));
+}
+
+Bool16 GetBox(Page& page, Atom name, FixedRect* rect) {
+  std::optional<Box> const box = FindBox(page, name);
   if (!box) return 0;
   if (rect) *rect = {ToFixed(box->left), ToFixed(box->top), ToFixed(box->right), ToFixed(box->bottom)};
   return 1;

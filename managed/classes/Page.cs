@@ -46,7 +46,7 @@ public partial class Page {
   public void DrawContents(IntPtr surface, Matrix matrix, Rect part) { DrawContentsInternal(surface, matrix, part); }
 
   /// <summary>Draws a part of the page into a bitmap that is as large as <see cref="CalculateBufferDimension"/> says, in RGB
-  /// or gray.</summary>
+  /// or gray. An empty part stands for what viewers show.</summary>
   public void DrawContents(BitmapDescription bitmap, Rect rect, PageImageParams parameters,
                            RenderProgressProc progress = null) {
     DrawContentsToCSharpBitmap(bitmap, rect, parameters, progress);

@@ -167,13 +167,23 @@ struct Drawing : CoreDrawRecord {
 
 // ---- Sizes ----------------------------------------------------------------------------------------------------------
 
+// An empty part of a page stands for what viewers show.
+bool IsAll(CRect const& part) { return part.SameTypeEquals(CRect()); }
+
+CRect VisibleBox(CPage const& page) {
+  FixedRect box;
+  RARuziv::GetPageBox(page.GetCorePage(), Atom::None, &box);
+  return CRect(box);
+}
+
 // A part of a page as an image of whole pixels, as it is displayed.
 struct ImagePlace {
   int32_t width, height;
   CMatrix matrix;  // from the page
 };
 
-ImagePlace PlaceImage(CPage const& page, CRect const& rect, CPageImageParams const& params, double defaultResolution) {
+ImagePlace PlaceImage(CPage const& page, CRect const& part, CPageImageParams const& params, double defaultResolution) {
+  CRect const rect = IsAll(part) ? VisibleBox(page) : part;
   int32_t const rotation = page.GetRotation();
   bool const isLying = rotation == 90 || rotation == 270;
   double const across = isLying ? rect.GetHeight() : rect.GetWidth(), up = isLying ? rect.GetWidth() : rect.GetHeight();
@@ -369,7 +379,7 @@ void CPage::DrawContentsToCSharpBitmap(BitmapDescription const* description, CRe
   ImagePlace const place = PlaceImage(*this, rect, params, 72);
   if (place.width != bitmap.width) throw InternalError("Bitmap width disagreement");
   if (place.height != bitmap.height) throw InternalError("Bitmap height disagreement");
-  Drawing drawing(place.matrix, pixels, rect);
+  Drawing drawing(place.matrix, pixels, IsAll(rect) ? pixels : rect);
   drawing.colorSpace = MakeAtom(family);
   drawing.smoothing = params.Smoothing;
   drawing.flags = params.PageDrawFlags | DrawFlags::ClearToPaper | DrawFlags::BlueGreenRed;

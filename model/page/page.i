@@ -49,7 +49,8 @@ class CPage {
   BOX(ArtBox)
   /// Up to where a printer should print, beyond where the sheet is cut; null when the page does not say.
   BOX(BleedBox)
-  /// What viewers show of it; null when the page does not say: `page.CropBox ?? page.MediaBox` is what they show.
+  /// What viewers show of it, as far as the sheet reaches; null when the page does not say. For a picture of what they
+  /// show, call `page.GetImage(new Rect())`.
   BOX(CropBox)
   /// The sheet, in points (1/72 inch); null in damaged files only, whose pages are taken for 612 x 792.
   BOX(MediaBox)
@@ -96,15 +97,15 @@ class CPage {
   void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& parameters);
   void DrawContentsToCSharpBitmap(BitmapDescription const *bitmap, CRect const& rect, CPageImageParams& parameters,
                                   CRenderProgressProc *progress);
-  /// The size in pixels that an image of that part of the page has.
+  /// The size in pixels that an image of that part of the page has; an empty one stands for what viewers show.
   void CalculateBufferDimension(int32_t &width, int32_t &height, CRect const& rect, CPageImageParams& parameters);
   %typemap(csout) CImage CPage::GetImage {
     var image = Native.Made<Image>($imcall);
     image.Weigh(3L * image.Width * image.Height);
     return image;
   }
-  /// An image of a part of the page, as the page is displayed. Without parameters it is RGB at 300 pixels per inch, without
-  /// smooth edges. With inks it has a component for each.
+  /// An image of a part of the page, as the page is displayed; an empty one stands for what viewers show. Without
+  /// parameters it is RGB at 300 pixels per inch, without smooth edges. With inks it has a component for each.
   CImage GetImage(CRect rect, CPageImageParams parameters);
   CImage GetImage(CRect rect);
   CImage GetImage(CRect rect, CPageImageParams parameters,
@@ -113,7 +114,8 @@ class CPage {
   %feature("action") ListInks "result = arg1->ListInks();"
   std::vector<CInk> ListInks();
   std::vector<CInk> ListInks(bool all);
-  /// A gray image for each of the inks, up to 32: the darker, the more of it.
+  /// A gray image for each of the inks, up to 32: the darker, the more of it. An empty part of the page stands for what
+  /// viewers show.
   CImageCollection GetImageSeparations(CRect rect, CPageImageParams parameters,
                                        std::vector<boost::shared_ptr<CSeparationColorSpace>> const& separations);
   CImageCollection GetImageSeparations(CRect rect, CPageImageParams parameters,

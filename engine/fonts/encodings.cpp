@@ -124,9 +124,11 @@ constexpr char kZapfDingbats[] =
 
 // What has a character. Files seldom embed the font, and its codes say nothing to others.
 constexpr char kWingdings[] =
-    "32 space uni270F uni2702 uni2701 40 uni260E uni2706 uni2709 54 uni231B uni2328 62 uni2707 uni270D 65 uni270C "
-    "69 uni261C uni261E uni261D uni261F 74 uni263A 76 uni2639 78 uni2620 81 uni2708 uni263C 84 uni2744 86 uni271E "
-    "88 uni2720 uni2721 uni262A uni262F uni0950 uni2638 uni2648 uni2649 uni264A uni264B uni264C uni264D uni264E "
+    "32 space uni270F uni2702 uni2701 u1F453 u1F56D u1F56E u1F56F uni260E uni2706 uni2709 u1F583 u1F4EA u1F4EB u1F4EC "
+    "u1F4ED u1F5C0 u1F5C1 u1F5CE u1F5CF u1F5D0 u1F5C4 uni231B uni2328 u1F5B0 u1F5B2 u1F5B3 u1F5B4 u1F5AB u1F5AC "
+    "uni2707 uni270D u1F58E uni270C u1F58F u1F592 u1F593 uni261C uni261E uni261D uni261F u1F590 uni263A u1F610 uni2639 "
+    "u1F4A3 uni2620 uni2690 u1F3F1 uni2708 uni263C u1F322 uni2744 u1F546 uni271E u1F548 uni2720 uni2721 uni262A "
+    "uni262F uni0950 uni2638 uni2648 uni2649 uni264A uni264B uni264C uni264D uni264E "
     "uni264F uni2650 uni2651 uni2652 uni2653 108 uni25CF uni274D uni25A0 uni25A1 113 uni2751 uni2752 116 uni29EB "
     "uni25C6 uni2756 120 uni2327 122 uni2318 125 uni275D uni275E 128 uni24EA uni2460 uni2461 uni2462 uni2463 "
     "uni2464 uni2465 uni2466 uni2467 uni2468 uni2469 uni24FF uni2776 uni2777 uni2778 uni2779 uni277A uni277B "

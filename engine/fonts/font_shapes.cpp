@@ -218,7 +218,7 @@ uint32_t Font::Body::FindTrueTypeGlyph(uint32_t code) {
   if (!glyph && name.empty()) {
     glyph = ::FindGlyph(program, FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code & 0xFF])));
   }
-  return glyph ? glyph : program.GlyphOfTableCode(kMicrosoft, kUnicode, code);
+  return glyph ? glyph : program.GlyphOfCharacter(code);
 }
 
 // What the program is asked for is a text, since its numbers are not those of the original. Glyphs of fonts that help
@@ -307,8 +307,9 @@ double Font::Body::MeasuredWidthOf(FontCode code) {
     double const width = StandardWidth(font.Name(), GlyphNamesByCode().byCode[code.value & 0xFF]);
     if (width) return width / 1000;
   }
-  uint32_t const glyph = font.GlyphOf(code);
-  if (!glyph && !embedded) return 0;
+  uint32_t glyph = font.GlyphOf(code);
+  // The standard fonts have a blank where nothing is said.
+  if (!embedded && (!glyph || glyph == Glyph::kNone)) glyph = program->GlyphOfCharacter(' ');
   return std::round(font.ProgramOf(glyph)->AdvanceOf(glyph & 0xFFFF) * 1000) / 1000;
 }
 

@@ -72,11 +72,18 @@ Font::Body::CodeNames Font::Body::ReadEncoding() {
   if (signs && (!font.IsEmbedded() || (isTrueType && !known))) {
     known = signs;  // whatever encoding files give them
   } else if (!font.IsEmbedded()) {
-    if (!known) known = isTrueType ? GlyphEncoding::WinAnsi : GlyphEncoding::Standard;
+    if (!known) known = GlyphEncoding::Standard;
   } else if (!known && isTrueType && IsDictionary(encoding) && !HasFlag(FontFlags::Symbolic)) {
     known = GlyphEncoding::Standard;
   }
   if (known && (names.isGiven || font.kind_ != FontKind::Type3)) names.byCode = EncodingOf(*known);
+  if (known == GlyphEncoding::Standard && !names.isGiven && isTrueType && !font.IsEmbedded()) {
+    // What has no meaning there tells that another one was meant.
+    GlyphNames const& other = EncodingOf(GlyphEncoding::WinAnsi);
+    for (size_t i = 0; i < other.size(); i++) {
+      if (names.byCode[i].empty()) names.byCode[i] = other[i];
+    }
+  }
   names.isKnown = bool(known);
 
   QorObj const differences = GetEntry(encoding, Names::Differences);

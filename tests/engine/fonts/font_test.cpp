@@ -105,7 +105,7 @@ TEST(Fonts, TextIsWhatTellsMost) {
     char const *font, *toUnicode, *string, *text;
   } const rows[] = {
       {"/Subtype/Type1/BaseFont/Helvetica", "", "a\x27\xE1\x80", "a’Æ"},
-      {"/Subtype/TrueType/BaseFont/Arial", "", "\x27\x80", "'€"},
+      {"/Subtype/TrueType/BaseFont/Arial", "", "\xE1\xF9\xE4\x80", "Æøä€"},
       {"/Subtype/Type1/BaseFont/Symbol/Encoding/WinAnsiEncoding", "", "ab", "αβ"},
       {"/Subtype/Type1/Encoding<</Differences[65/uni0416/f_i 200/zero]>>", "", "AB\xC8", "Жfi0"},
       {"/Subtype/Type1/Encoding<</Differences[65/.notdef]>>", "", "AB", "B"},
@@ -197,7 +197,8 @@ TEST(Fonts, GlyphNumbersOfMissingFontsMeanWhatTheyUsuallyDo) {
 TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
   TestDocument const document(
       MakePdf({"<</Type/Catalog>>", "<</Subtype/TrueType/BaseFont/Nowhere-Bold/FirstChar 65/Widths[300 900]>>",
-               "<</Subtype/Type1/BaseFont/Helvetica>>"}));
+               "<</Subtype/Type1/BaseFont/Helvetica>>",
+               "<</Subtype/Type1/BaseFont/Helvetica/Encoding<</Differences[32/.notdef]>>>>"}));
   Ref<Font> const font = Font::Of(document.Object(2)), standard = Font::Of(document.Object(3));
   for (auto const& [code, width] : {std::pair(65, 0.3), std::pair(66, 0.9)}) {
     FontCode const letter{static_cast<uint32_t>(code), 0, 1};
@@ -206,6 +207,7 @@ TEST(Fonts, SubstitutesKeepTheWidthsOfTheOriginal) {
     EXPECT_EQ(standard->StretchOf(letter), 1);
   }
   EXPECT_NEAR(standard->WidthOf({0xB4, 0xB4, 1}), 0.278, 0.0001) << "periodcentered, whose delivered glyph is wider";
+  EXPECT_NEAR(Font::Of(document.Object(4))->WidthOf({32, 32, 1}), 0.278, 0.0001) << "a blank without a name";
   ASSERT_EQ(RARuziv::CountErrors(document), 1) << "the standard fonts are no substitutes";
   EngineError error{};
   RARuziv::GetError(document, 0, &error, nullptr, 0);

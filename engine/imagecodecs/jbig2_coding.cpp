@@ -163,13 +163,15 @@ Decisions::Decisions(std::string_view data)
   size_ = kHalf;
 }
 
-// 0xFF is followed by a byte with one bit less, or by a mark that ends the data.
+// 0xFF is followed by a byte with one bit less, or by a mark that ends the data. Before the mark, a writer leaves out
+// whatever would come out of guessing, be it a whole picture.
 void Decisions::TakeByte() {
-  uint32_t const next = end_ - at_ > 1 ? at_[1] : 0xFF;
+  bool const isCut = end_ - at_ <= 1;
+  uint32_t const next = isCut ? 0xFF : at_[1];
   if (at_ >= end_ || (*at_ == 0xFF && next > 0x8F)) {
     value_ -= 0xFF00;
     held_ = 8;
-    guesses_++;
+    guesses_ += isCut;
     return;
   }
   held_ = *at_++ == 0xFF ? 7 : 8;

@@ -46,7 +46,7 @@ class Decisions {
     return answer;
   }
 
-  // Nothing but guesses has come for a while.
+  // The data were cut off, and nothing but guesses has come for a while.
   bool HasEnded() const { return guesses_ > kMostGuesses; }
 
  private:

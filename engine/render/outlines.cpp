@@ -365,13 +365,36 @@ class Dasher {
 void Adjust(Polyline& line, double width) {
   double const shift = static_cast<int>(std::lround(width)) % 2 ? 0.5 : 0;
   auto const snap = [&](double place) { return std::floor(place - shift + 0.5) + shift; };
+  constexpr double kShort = 0.5;
   size_t const count = line.points.size();
   std::vector<Point> const points = line.points;
-  for (size_t i = 0; i + 1 < count + line.isClosed; i++) {
-    size_t const next = (i + 1) % count;
-    Point const way = points[next] - points[i];
-    if (std::abs(way.x) < 0.01 && std::abs(way.y) > 0.5) line.points[i].x = line.points[next].x = snap(points[i].x);
-    if (std::abs(way.y) < 0.01 && std::abs(way.x) > 0.5) line.points[i].y = line.points[next].y = snap(points[i].y);
+  for (double Point::*const along : {&Point::x, &Point::y}) {
+    double Point::*const across = along == &Point::x ? &Point::y : &Point::x;
+    std::vector<bool> isMoved(count);
+    for (size_t i = 0; i + 1 < count + line.isClosed; i++) {
+      size_t const next = (i + 1) % count;
+      Point const way = points[next] - points[i];
+      if (std::abs(way.*across) >= 0.01 || std::abs(way.*along) <= kShort) continue;
+      line.points[i].*across = line.points[next].*across = snap(points[i].*across);
+      isMoved[i] = isMoved[next] = true;
+    }
+    // The shortest pieces go with what they are joined to: as steps to it, they would be as wide as the line.
+    auto const follow = [&](size_t i, size_t& leader) {
+      if (isMoved[i]) {
+        leader = i;
+      } else if (leader < count) {
+        Point const way = points[i] - points[leader];
+        if (std::abs(way.x) + std::abs(way.y) > kShort) {
+          leader = count;
+        } else {
+          line.points[i].*across = points[i].*across + line.points[leader].*across - points[leader].*across;
+        }
+      }
+    };
+    size_t leader = count;
+    for (size_t i = 0; i < count; i++) follow(i, leader);
+    leader = count;
+    for (size_t i = count; i-- > 0;) follow(i, leader);
   }
 }
 

@@ -100,6 +100,11 @@ void AddOthers(Font const& font, FontCode code, std::set<std::pair<uint32_t, uin
         name.empty() ? 0 : program.GlyphOfName(name), program.GlyphOfBuiltInCode(static_cast<uint8_t>(code.value))}) {
     if (glyph) glyphs.emplace(glyph, glyph);
   }
+  constexpr int kNoPlatform = 0, kEncodings = 5;
+  for (int encoding = 0; encoding < kEncodings; encoding++) {
+    uint32_t const glyph = program.GlyphOfTableCode(kNoPlatform, encoding, code.value);
+    if (glyph) glyphs.emplace(glyph, glyph);
+  }
 }
 
 void Cutting::Cut(Program const& program, ShownCodes const& shown) {

@@ -96,6 +96,7 @@ static class Changes {
       Equal(false, dictionary.Contains("Key"));
 
       using (var other = new Document()) {
+        Equal(other, array.Clone(other.Root, true).Document);
         var copy = (PDFArray)array.Clone(other, true);
         array.Destroy();
         Equal("a c", string.Join(" ", copy.Select(item => ((PDFString)item).Value)));
@@ -141,6 +142,7 @@ static class Changes {
       Func<string> tree = () => string.Join(" ", root.Children.Select(
           child => child.Title + (child.HasChildren() ? "(" + string.Join(" ", child.Children.Select(c => c.Title)) + ")" : "")));
       Equal("two three one", tree());
+      Equal(null, root.FindDescendentBookmark("four"));
       root.AddSubtree(two, "copy");
       Equal(document.FindBookmark("one"), root.LastChild.Previous ?? root.LastChild);
       Equal("two three one copy", tree());
@@ -170,6 +172,11 @@ static class Changes {
       text.SplitTextRunAtCharacter(3);
       Equal("2 0 1", text.NumberOfRuns + " " + text.FindTextRunIndexForCharacter(2) + " " + text.FindTextRunIndexForCharacter(3));
       Equal("54 0", Numbers(text.GetAdvanceForTextRun(0).H + text.GetAdvanceForTextRun(1).H, 0));
+      Equal("10 0 0 10 28 20", Numbers(text.GetTextMatrixForTextRun(1)));
+      Equal("True False", text.RectIntersectsTextRun(new Rect(0, 0, 25, 25), 0) + " " +
+                              text.RectIntersectsTextRun(new Rect(0, 0, 25, 25), 1));
+      text.AddRun(new TextRun("no", new Font("Courier"), new GraphicState(), new TextState(), new Matrix()), 0);
+      text.RemoveRuns(0, 1);
       text.GetRun(0).Text = "new";
       text.GetRun(0).Font = new Font("DejaVu Serif");
       page.UpdateContent();
@@ -185,7 +192,12 @@ static class Changes {
       var spoken = new Spoken();
       Equal(false, new WordFinder(document).EnumWords(0, spoken));
       Equal("Contents 1", string.Join(" ", spoken.All));
-      Equal(8, new WordFinder(document).GetWordList(0)[0].CharQuads.Count);
+      var words = new WordFinder(document).GetWordList(0);
+      Equal(8, words[0].CharQuads.Count);
+      var style = words[0].StyleTransitions[0].Style;
+      Equal("CMBX12 14.35 " + new Color(0.0), style.FontName + " " + Numbers(style.FontSize) + " " + style.Color);
+      var mark = new HighlightAnnotation(document.Pages[0], words.Skip(1).Take(3).SelectMany(word => word.Quads).ToArray());
+      Equal("1 First section", mark.GetAnnotatedText(false));
     }
   }
 
@@ -200,9 +212,11 @@ static class Changes {
       optimizer.SetResampleToResolution(OptimizerImageKind.Color, 100);
       optimizer.SetRecompressionType(OptimizerImageKind.Color, ImageCompression.DCT);
       optimizer.SetCompressionQuality(OptimizerImageKind.Color, ImageQuality.Low);
+      optimizer.SetOption(OptimizerOption.Linearize, true);
       var small = new MemoryStream();
       optimizer.Optimize(document, small);
       using (var copy = new Document(small)) {
+        Equal(true, copy.IsLinearized);
         var image = (Image)copy.Pages[0].Content.Elements.Single();
         Equal("100 100 DCT", image.Width + " " + image.Height + " " + image.Compression);
       }
@@ -231,9 +245,63 @@ static class Changes {
 
       var intent = RenderIntent.RelativeColorimetric;
       Equal(new Color(1.0), Square(white).ColorConvert(document, ColorProfile.GG22, intent, false).GraphicState.FillColor);
+      // With all that is in them, while they stay as they are.
+      var text = new Text();
+      text.AddRun(new TextRun("a", new Font("Courier"), new GraphicState { FillColor = white }, new TextState(), new Matrix()));
+      var container = new Container("Span") { Content = new Content(Square(white)) };
+      var form = new Form(new Content(Square(white)), document);
+      var group = new Group(new Content(Square(white)));
+      Func<Content, Color> colorIn = content => ((Kestrion.Vxkl.Path)content.GetElement(0)).GraphicState.FillColor;
+      foreach (var color in new[] {
+                   text.ColorConvert(document, ColorProfile.GG22, intent, false).GetRun(0).GraphicState.FillColor,
+                   colorIn(container.ColorConvert(document, ColorProfile.GG22, intent, false).Content),
+                   colorIn(form.ColorConvert(document, ColorProfile.GG22, intent, false).Content),
+                   colorIn(group.ColorConvert(document, ColorProfile.GG22, intent, false).Content),
+               }) {
+        Equal(new Color(1.0), color);
+      }
+      Equal(white, colorIn(form.Content));
+
       var converter = new ColorValueConverter();
       Equal("255 0", string.Join(" ", converter.ConvertValues(ColorProfile.sRGB, ColorProfile.GG22, intent, 2,
                                                               new byte[] { 255, 255, 255, 0, 0, 0 })));
+    }
+  }
+
+  // Gray without a profile becomes black ink, whatever the rule says.
+  static void GrayBecomesBlackInkOnRequest() {
+    foreach (bool isPromoted in new[] { false, true }) {
+      using (var document = new Document()) {
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 9, 9));
+        page.Content.AddElement(Square(new Color(0.5)));
+        page.Content.AddElement(Square(new Color(new CalGrayColorSpace(new[] { 0.95, 1, 1.09 }), new[] { 0.5 })));
+        page.UpdateContent();
+        var rule = new ColorConvertActions { Action = ConvertAction.Convert, ConvertProfile = ColorProfile.zqv9,
+                                             PromoteGrayToCMYK = isPromoted };
+        page.ColorConvertContent(new ColorConvertParams(new[] { rule }));
+        var black = new Color(0, 0, 0, 0.5);
+        Equal("True " + isPromoted, string.Join(" ", page.Content.Elements.Select(
+                                        square => ((Kestrion.Vxkl.Path)square).GraphicState.FillColor == black)));
+      }
+    }
+  }
+
+  static void DrawingsAreClippedMovedAndCopied() {
+    using (var document = new Document()) {
+      var half = new Kestrion.Vxkl.Path();
+      half.AddRect(new Point(0, 0), 10, 20);
+      var square = Square(new Color(0.0));
+      square.Clip = new Clip();
+      square.Clip.AddElement(half);
+      square.Translate(2, 3);
+      square.Scale(2, 1);
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 20, 20));
+      page.Content.AddElement(square.Clone(CloneFlags.None));
+      page.UpdateContent();
+      var pixels = page.GetImage(page.MediaBox, new PageImageParams { HorizontalResolution = 72, VerticalResolution = 72 }).Data;
+      // Black from 2 to 10 across, where the clip ends, and from 3 to 12 upwards.
+      Func<int, int, int> at = (x, y) => pixels[3 * (20 * (19 - y) + x)];
+      Equal("255 0 0 255 255", string.Join(" ", at(1, 5), at(2, 5), at(9, 11), at(10, 5), at(5, 2)));
     }
   }
 
@@ -253,6 +321,13 @@ static class Changes {
       var first = (Container)page.Content.GetElement(0);
       Equal("False True", string.Join(" ", context.GetOCGStates(new[] { one, two })));
       Equal(false, first.IsCurrentlyVisible(context));
+      var form = new Form(new Content(Square(new Color(0.5))), document);
+      form.OptionalContentMembershipDict = first.OptionalContentMembershipDict;
+      page.Content.AddElement(form);
+      Equal(false, form.IsCurrentlyVisible(context, page.Content));
+      Equal("True True", form.MakeVisible(context, page.Content) + " " + context.GetStateOfOCG(one));
+      page.Content.RemoveElement(2);
+      context.SetStateOfOCG(one, false);
       Equal(true, page.FlattenOptionalContent(context));
       Equal("Path", string.Join(" ", page.Content.Elements.Select(element => element.GetType().Name)));
 
@@ -264,17 +339,23 @@ static class Changes {
   }
 
   static void FontsAreEmbedded() {
-    using (var document = new Document()) {
-      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
-      var font = new Font("DejaVu Serif");
-      var text = new Text();
-      text.AddRun(new TextRun("abc", font, new GraphicState(), new TextState(), new Matrix(9, 0, 0, 9, 9, 9)));
-      page.Content.AddElement(text);
-      page.UpdateContent();
-      Equal(false, document.GetFonts(0, 0).Single().Embedded);
-      document.EmbedFonts(document.GetFonts(0, 0), EmbedFlags.PerFont);
-      Equal(true, document.GetFonts(0, 0).Single().Embedded);
-      Equal(2, font.FindIndexOfFirstUnrepresentableChar("ab漢"));
+    foreach (var embed in new Action<Document, Font>[] {
+                 (document, font) => document.EmbedFonts(document.GetFonts(0, 0), EmbedFlags.PerFont),
+                 (document, font) => document.EmbedFonts(EmbedFlags.None),
+                 (document, font) => font.EmbedNow(document),
+             }) {
+      using (var document = new Document()) {
+        var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 99, 99));
+        var font = new Font("DejaVu Serif");
+        var text = new Text();
+        text.AddRun(new TextRun("abc", font, new GraphicState(), new TextState(), new Matrix(9, 0, 0, 9, 9, 9)));
+        page.Content.AddElement(text);
+        page.UpdateContent();
+        Equal(false, document.GetFonts(0, 0).Single().Embedded);
+        embed(document, font);
+        Equal(true, document.GetFonts(0, 0).Single().Embedded);
+        Equal("2 False", font.FindIndexOfFirstUnrepresentableChar("ab漢") + " " + font.IsTextRepresentable("ab漢"));
+      }
     }
   }
 
@@ -318,6 +399,10 @@ static class Changes {
       Equal(new Rect(50, 50, 70, 70), two.GetAnnotation(0).Rect);
       two.AddNewAnnotation(0, "Text", new Rect(1, 1, 9, 9)).Contents = "note";
       Equal("Text Link", string.Join(" ", two.Annotations.Select(annotation => annotation.Subtype)));
+      var ink = new InkAnnotation(two, new Rect(0, 0, 50, 50));
+      foreach (int x in new[] { 1, 2 }) ink.AddScribble(new[] { new Point(x, 1), new Point(x, 9) });
+      ink.RemoveScribble(0);
+      Equal("2 1", Numbers(ink.GetScribble(0)[0]));
 
       one.Content.AddElement(Square(new Color(0.0)));
       one.UpdateContent();
@@ -355,6 +440,8 @@ static class Changes {
     WordsComeOneByOne(corpus + "/page-labels-latex.pdf");
     PicturesGetSmaller(corpus);
     ColorsAreConverted();
+    GrayBecomesBlackInkOnRequest();
+    DrawingsAreClippedMovedAndCopied();
     LayersComeAndGo();
     FontsAreEmbedded();
     PrintingIsFollowedAndStopped();

@@ -85,12 +85,14 @@ static class Programs {
     using (var document = new Document(path)) {
       foreach (var page in document.Pages) document.BookmarkRoot.CreateNewChild(page, "Page " + (page.PageNumber + 1));
       Equal(0, document.Attachments.Count);
-      new FileAttachment(document, In("notes.txt"));
+      var notes = new FileAttachment(document, In("notes.txt"));
+      File.WriteAllText(In("notes.txt"), "more notes");
+      notes.UpdateFromFile(In("notes.txt"));
       document.Save(path);
     }
     using (var document = new Document(path)) {
       Equal("Page 1, Page 2", string.Join(", ", document.BookmarkRoot.Children.Select(bookmark => bookmark.Title)));
-      Equal("notes.txt", document.Attachments.Single().FileName);
+      Equal("notes.txt 10", document.Attachments.Single().FileName + " " + document.Attachments.Single().FileSize);
     }
   }
 

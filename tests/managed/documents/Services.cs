@@ -34,7 +34,7 @@ static class Services {
       var look = Look(In("converted.pdf"));
       Equal(true, look.Distinct().Count() > 3);
 
-      Equal(1, document.FlattenTransparency());
+      Equal(1, document.FlattenTransparency(new FlattenTransparencyParams { InternalDPI = 300 }, 0, 0));
       Equal(false, document.Pages[0].HasTransparency(true));
       document.Save(In("flat.pdf"));
       new PDFOptimizer().Optimize(document, In("small.pdf"));

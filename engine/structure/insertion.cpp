@@ -89,7 +89,7 @@ class Copying {
 
   // They are read where the pages are in the target: from `index` to `end`, counted before those that come.
   void CopyTags(int32_t index, int32_t end) {
-    if (!IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
+    if (pages_.empty() || !IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
     QorObj const before = NearestTagged(index - 1, -1), after = NearestTagged(end, 1);
     if (copies_) {
       Pages& pages = source_.Part<Pages>();

@@ -159,6 +159,8 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   EXPECT_EQ(all, Tags(whole));
   EXPECT_EQ("true", TextAt(Catalog(whole), "MarkInfo/Marked"));
   EXPECT_EQ("(a)", TextAt(Catalog(whole), "StructTreeRoot/K/0/K/0/Alt"));
+  Insert(oneByOne, -1, source, 0, 0);
+  EXPECT_EQ("", Tags(oneByOne));
   for (int32_t const page : {1, 0}) Insert(oneByOne, -1, source, page, 1);
   EXPECT_EQ(all, Tags(oneByOne));
   Insert(second, -1, source, 1, 1);

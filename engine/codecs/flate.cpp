@@ -288,11 +288,25 @@ size_t SizeOfFlate(std::string_view data, size_t most) {
   return size;
 }
 
+namespace {
+
+constexpr int kUsualLevel = 6;
+
+// It has much memory, which is slow when it is new.
+struct Packer : ThreadPart {
+  std::unique_ptr<libdeflate_compressor, Free> const compressor = Own(libdeflate_alloc_compressor(kUsualLevel));
+};
+
+}  // namespace
+
 std::string Deflate(std::string_view data, int level) {
-  auto const compressor = Own(libdeflate_alloc_compressor(level));
-  size_t const room = libdeflate_zlib_compress_bound(compressor.get(), data.size());
-  std::unique_ptr<char[]> const buffer(new char[room]);
-  return {buffer.get(), libdeflate_zlib_compress(compressor.get(), data.data(), data.size(), buffer.get(), room)};
+  auto const pack = [data](libdeflate_compressor* compressor) -> std::string {
+    size_t const room = libdeflate_zlib_compress_bound(compressor, data.size());
+    std::unique_ptr<char[]> const buffer(new char[room]);
+    return {buffer.get(), libdeflate_zlib_compress(compressor, data.data(), data.size(), buffer.get(), room)};
+  };
+  if (level == kUsualLevel && IsThreadStarted()) return pack(Part<Packer>().compressor.get());
+  return pack(Own(libdeflate_alloc_compressor(level)).get());
 }
 
 std::string InflateBare(std::string_view data, size_t size) {

@@ -233,9 +233,9 @@ void LabelsFollowDeletion(Document& document, int32_t index, int32_t count, int3
   int32_t const end = index + count;
   NumberTree labels(tree);
   QorObj last;
-  for (auto const& [key, label] : labels.Entries()) {
-    int32_t const page = GetInteger(key);
-    if (page < index || page >= end) continue;
+  for (int32_t page = index; page < end; page++) {
+    QorObj const label = labels.Find(page);
+    if (IsNull(label)) continue;
     last = label;
     labels.Remove(page);
   }

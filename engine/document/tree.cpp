@@ -286,21 +286,13 @@ QorObj NewTree(Document& document) {
 }
 
 // From the back, since most pages come and go at the end.
-void ShiftKeysOf(QorDoc store, QorObj node, int32_t first, int32_t by) {
+void ShiftKeysOf(QorObj node, int32_t first, int32_t by) {
   QorObj const limits = GetEntry(node, Names::Limits);
   if (CountItems(limits) && GetInteger(GetItem(limits, 1)) < first) return;
-  auto const shift = [&](QorObj array, int32_t step) {
-    for (int32_t i = CountItems(array) - step; i >= 0; i -= step) {
-      int32_t const key = GetInteger(GetItem(array, i));
-      if (key < first) return;
-      int64_t const shifted = std::clamp<int64_t>(int64_t{key} + by, INT32_MIN, INT32_MAX);
-      PutItem(array, i, NewInteger(store, static_cast<int32_t>(shifted)));
-    }
-  };
-  shift(limits, 1);
-  shift(GetEntry(node, Names::Nums), 2);
+  ShiftIntegers(limits, 1, first, by);
+  ShiftIntegers(GetEntry(node, Names::Nums), 2, first, by);
   QorObj const kids = GetEntry(node, Names::Kids);
-  for (int32_t i = 0; i < CountItems(kids); i++) ShiftKeysOf(store, GetItem(kids, i), first, by);
+  for (int32_t i = 0; i < CountItems(kids); i++) ShiftKeysOf(GetItem(kids, i), first, by);
 }
 
 Document& DocumentOfTree(QorObj root) {
@@ -319,7 +311,7 @@ void ShiftKeys(QorObj root, int32_t first, int32_t by) {
   QorDoc const store = document.Store().Handle();
   auto& tree = CheckedTrees<int32_t>::Check(document, root);
   Mend<int32_t>(store, root, tree);
-  ShiftKeysOf(store, root, first, by);
+  ShiftKeysOf(root, first, by);
   tree.Accept();
 }
 

@@ -8,6 +8,7 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/objects/arrays.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/objects/store_body.h"
@@ -424,6 +425,23 @@ void RemoveItem(QorObj array, int32_t index) {
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
   found.body->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
   found.body->NoteChange(*node);
+}
+
+void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by) {
+  Found const found = objects::Resolve(array);
+  ArrayNode* const node = found.Array();
+  bool isChanged = false;
+  for (int32_t i = CountItems(array) - step; i >= 0; i -= step) {
+    Value& item = node->items[i];
+    bool const isPlain = item.KindOf() == Value::Kind::Integer;
+    int32_t const old = isPlain ? item.AsInteger() : GetInteger(found.body->HandOut(item));
+    if (old < least) break;
+    if (!isPlain) found.body->LetGo(item);
+    int64_t const shifted = std::clamp<int64_t>(int64_t{old} + by, INT32_MIN, INT32_MAX);
+    item = Value::Integer(static_cast<int32_t>(shifted));
+    isChanged = true;
+  }
+  if (isChanged) found.body->NoteChange(*node);
 }
 
 void PutEntry(QorObj dictionary, Atom key, QorObj value) {

@@ -21,6 +21,13 @@ using Objects = std::unordered_set<uint64_t>;
 QorObj Form(Document& document) { return GetEntry(document.Store().Catalog(), Names::AcroForm); }
 
 void RemoveItems(QorObj array, Objects const& objects) {
+  constexpr size_t kFew = 8;
+  if (objects.size() <= kFew) {  // of maybe very many
+    for (uint64_t const object : objects) {
+      for (int32_t i; (i = FindItem(array, {{object}})) >= 0;) RemoveItem(array, i);
+    }
+    return;
+  }
   for (int32_t i = CountItems(array); i-- > 0;) {
     if (objects.count(GetItem(array, i).value)) RemoveItem(array, i);
   }

@@ -22,6 +22,18 @@ public struct BitmapDescription {
 }
 
 public partial class Page {
+  bool hasWeighed;
+
+  /// <summary>What it draws. Changes in it show once <c>UpdateContent</c> has written them.</summary>
+  public Content Content {
+    get {
+      var content = Content_get();
+      if (!hasWeighed) content.Weigh(1 << 18);  // more or less, and once for who asks again and again
+      hasWeighed = true;
+      return content;
+    }
+  }
+
   /// <summary>Its annotations, the lowest first. A foreach throws when some come or go on the way, and leaves out what a
   /// damaged file has in their place, which is null at its index.</summary>
   public IReadOnlyList<Annotation> Annotations {

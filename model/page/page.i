@@ -58,8 +58,7 @@ class CPage {
   BOX(TrimBox)
   /// Around everything that it draws; empty for a blank page.
   READ_ONLY(CRect, BBox)
-  /// What it draws. Changes in it show once `UpdateContent` has written them.
-  READ_ONLY(CContent, Content)
+  READ_PROPERTY(CContent, Content)
   /// Writes the changed content into the page. What was not changed stays as it was, to the digit.
   void UpdateContent();
   /// Whether anything on it is transparent, annotations included or not.

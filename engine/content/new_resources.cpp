@@ -119,14 +119,17 @@ ResourceNames NamesIn(std::string_view text, QorObj resources) {
   return names;
 }
 
+bool IsNamed(ResourceNames const& names, ResourceKind kind, Atom key) {
+  bool const isDefault = key == Names::DefaultGray || key == Names::DefaultRGB || key == Names::DefaultCMYK;
+  return isDefault || names.count({kind, std::string(AtomText(key))});
+}
+
 // Calls the procedure with the kind and key of each resource that is not named. False stops, and is the answer then.
 template <class Procedure>
 bool ForEachUnused(QorObj resources, ResourceNames const& names, Procedure procedure) {
   for (ResourceKind const kind : kResourceKinds) {
     bool const goesOn = EnumerateEntries(GetEntry(resources, CategoryOf(kind)), [&](QorObj key, QorObj) {
-      Atom const name = GetName(key);
-      bool const isDefault = name == Names::DefaultGray || name == Names::DefaultRGB || name == Names::DefaultCMYK;
-      return isDefault || names.count({kind, std::string(AtomText(name))}) || procedure(kind, name);
+      return IsNamed(names, kind, GetName(key)) || procedure(kind, GetName(key));
     });
     if (!goesOn) return false;
   }
@@ -153,6 +156,27 @@ void NewResources::ForgetUnused(std::string_view newText) {
     bool const isEmpty = IsDictionary(category) && EnumerateEntries(category, [](QorObj, QorObj) { return false; });
     if (isEmpty) RemoveEntry(dictionary_, CategoryOf(kind));
   }
+}
+
+QorObj NeededResources(QorObj guest, QorObj around) {
+  std::string text;
+  ForEachContentIn(guest, [&text](QorObj stream, QorObj own) {
+    if (IsNull(own)) text += ContentSource::OfStream(stream).text + '\n';
+  });
+  ResourceNames const names = NamesIn(text, around);
+  if (!names.empty() && around && IsNull(around)) Refuse("Writing what the resources of a closed document mean");
+  QorObj const needed = NewDictionary({});
+  for (ResourceKind const kind : kResourceKinds) {
+    QorObj const category = GetEntry(around, CategoryOf(kind)), taken = NewDictionary({});
+    bool isNeeded = false;
+    EnumerateEntries(category, [&](QorObj key, QorObj value) {
+      if (!IsNamed(names, kind, GetName(key))) return true;
+      PutEntry(taken, GetName(key), value);
+      return isNeeded = true;
+    });
+    if (isNeeded) PutEntry(needed, CategoryOf(kind), taken);
+  }
+  return needed;
 }
 
 bool HasUnusedResources(QorObj resources, std::string_view text) {

@@ -54,6 +54,10 @@ class NewResources {
   std::vector<CopiedColor> colors_;
 };
 
+// What a form or Type 3 font that has no resources needs of those around it, to take along. Raises Unsupported when
+// these have gone with their document, unless it needs none.
+QorObj NeededResources(QorObj guest, QorObj around);
+
 // Whether ForgetUnused would drop anything.
 bool HasUnusedResources(QorObj resources, std::string_view text);
 

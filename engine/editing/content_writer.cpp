@@ -318,6 +318,10 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   for (auto const& [key, known] : container.content->defaults) {
     if (known.isChanged) Refuse("Giving a container other default color spaces than what is around it");
   }
+  auto const hasGone = [](HeldObject const& layer) { return layer && IsNull(layer); };
+  if ((container.IsLayer() && hasGone(container.properties)) || hasGone(container.membership)) {
+    Refuse("Writing content whose layer, which may hide it, has gone with its document");
+  }
   if (container.Type() == ElementType::Group) return WriteFramed(container, next);
   if (!IsNull(container.membership)) Put("/OC " + NameOf(ResourceKind::Properties, container.membership) + " BDC");
   std::string opening;

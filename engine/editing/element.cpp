@@ -5,6 +5,7 @@
 
 #include "engine/base/names.h"
 #include "engine/content/graphic_state.h"
+#include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/records.h"
@@ -28,6 +29,12 @@ std::optional<std::string> SpellDirect(QorObj object) {
 }
 
 }  // namespace
+
+void BringResources(QorObj guest, QorObj around, QorObj home) {
+  bool const isAtHome = !around || around == home;
+  if (isAtHome || IsNull(guest) || HasEntry(guest, Names::Resources)) return;
+  PutEntry(guest, Names::Resources, NeededResources(guest, around));
+}
 
 uint64_t EditCount() { return editCount; }
 uint64_t NewEdit() { return ++editCount; }
@@ -104,7 +111,7 @@ Ref<ClipList> const& Element::GetClip() {
         std::string code;
         for (int i = glyph.code.size; i-- > 0;) code += static_cast<char>(glyph.code.value >> (8 * i));
         run->pieces.push_back({code, 0});
-        text->runs.push_back(run);
+        text->Append(run);
       }
       clip->elements.push_back(text);
     }
@@ -173,6 +180,12 @@ Box TextRun::Ink() const {
   return box;
 }
 
+void TextRun::BringResources(QorObj home) const {
+  Ref<Font> const& font = state->text.font;
+  if (!font || font->Type() != FontKind::Type3) return;
+  ::BringResources(font->Dictionary(), source ? source->resources.Get() : font->ResourcesAround(), home);
+}
+
 void TextRun::SetMatrix(Matrix const& newMatrix) {
   matrix = newMatrix;
   isMoved = true;
@@ -182,6 +195,57 @@ void TextRun::SetMatrix(Matrix const& newMatrix) {
 Matrix TextRun::MatrixInState() const {
   std::optional<Matrix> const back = isMoved ? state->matrix.Inverse() : std::nullopt;
   return back ? matrix * *back : textMatrix;
+}
+
+void TextRun::NoteEdit() {
+  Element::NoteEdit();
+  if (holder.text) holder.text->ForgetCharacters();
+}
+
+std::vector<TextRun::Character> TextRun::Characters() const {
+  std::vector<Character> characters;
+  if (!state->text.font) return characters;
+  Show([&](ShownText const& text) {
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      characters.push_back({code, glyph, advance});
+    });
+  });
+  return characters;
+}
+
+size_t TextRun::CountCharacters() const {
+  size_t count = 0;
+  if (Font const* const font = state->text.font.Get()) {
+    for (Piece const& piece : pieces) count += font->CountCodes(piece.string);
+  }
+  return count;
+}
+
+Ref<TextRun> TextRun::CutOff(size_t first) {
+  Ref<TextRun> const rest = MakeRef<TextRun>(*this);
+  rest->pieces.clear();
+  std::vector<Piece> kept;
+  size_t index = 0;
+  for (Piece const& piece : pieces) {
+    std::string_view after = piece.string;
+    for (; index < first && !after.empty(); index++) state->text.font->Next(after);
+    std::string const before = piece.string.substr(0, piece.string.size() - after.size());
+    if (after.empty() && rest->pieces.empty()) {
+      kept.push_back(piece);
+    } else {
+      if (!before.empty()) kept.push_back({before, 0});
+      rest->pieces.push_back({std::string(after), piece.adjustment});
+    }
+  }
+  pieces = std::move(kept);
+  NoteEdit();
+
+  // It begins where the run now ends.
+  Show([&](ShownText const& shown) {
+    Point const end = shown.Advance();
+    rest->SetMatrix(Matrix::Move(end.x, end.y) * matrix);
+  });
+  return rest;
 }
 
 std::string TextRun::Codes() const {
@@ -215,6 +279,7 @@ Ref<ClipList> const& TextElement::GetClip() {
   if (clip || hasOwnClip || runs.empty()) return clip;
   TextRun& first = *runs[0];
   clip = first.GetClip();
+  if (!clip) return clip;
   for (Ref<TextRun> const& run : runs) {
     bool const isSame = !run->clip && !run->hasOwnClip && !first.hasOwnClip && run->state->clip == first.state->clip;
     if (isSame) run->clip = clip;
@@ -227,26 +292,77 @@ void TextElement::SetClip(Ref<ClipList> newClip) {
   Element::SetClip(std::move(newClip));
 }
 
+TextElement::~TextElement() {
+  for (Ref<TextRun> const& run : runs) {
+    if (run->holder.text == this) run->holder.text = nullptr;
+  }
+}
+
+void TextElement::Append(Ref<TextRun> run) {
+  run->holder.text = this;
+  runs.push_back(std::move(run));
+  ForgetCharacters();
+}
+
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
-  if (run->isInText) run = MakeRef<TextRun>(*run);
-  run->isInText = true;
+  run->BringResources(source ? source->resources.Get() : QorObj());
+  if (run->holder.text) run = MakeRef<TextRun>(*run);
+  run->holder.text = this;
   if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
   runs.insert(runs.begin() + index, std::move(run));
+  ForgetCharacters();
   NoteEdit();
 }
 
 void TextElement::Remove(size_t index, size_t count) {
   GetClip();
   auto const first = runs.begin() + index;
-  std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->isInText = false; });
+  std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->holder.text = nullptr; });
   runs.erase(first, first + count);
+  ForgetCharacters();
   NoteEdit();
 }
 
 Ref<Element> TextElement::Clone() const {
   auto copy = MakeRef<TextElement>(*this);
-  for (Ref<TextRun>& run : copy->runs) run = MakeRef<TextRun>(*run);
+  copy->runs.clear();
+  for (Ref<TextRun> const& run : runs) copy->Append(MakeRef<TextRun>(*run));
   return copy;
+}
+
+std::vector<size_t> const& TextElement::Ends() {
+  if (areCounted_) return ends_;
+  ends_.clear();
+  size_t count = 0;
+  for (Ref<TextRun> const& run : runs) ends_.push_back(count += run->CountCharacters());
+  areCounted_ = true;
+  return ends_;
+}
+
+TextElement::CharacterPlace TextElement::FindCharacter(size_t index) {
+  std::vector<size_t> const& ends = Ends();
+  auto const end = std::upper_bound(ends.begin(), ends.end(), index);
+  if (end == ends.end()) Fail(EngineError::BadIndex);
+  return {static_cast<size_t>(end - ends.begin()), end == ends.begin() ? index : index - end[-1]};
+}
+
+TextRun::Character const& TextElement::At(CharacterPlace place) {
+  TextRun const* const run = runs[place.run].Get();
+  if (measured_ != run) {
+    characters_ = run->Characters();
+    measured_ = run;
+  }
+  return characters_[place.index];
+}
+
+void TextElement::SplitBefore(CharacterPlace place) {
+  if (!place.index) return;
+  size_t const end = (place.run ? Ends()[place.run - 1] : 0) + place.index;
+  Ref<TextRun> const rest = runs[place.run]->CutOff(place.index);
+  rest->holder.text = this;
+  runs.insert(runs.begin() + place.run + 1, rest);
+  ends_.insert(ends_.begin() + place.run, end);
+  areCounted_ = true;
 }
 
 uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }

@@ -23,6 +23,10 @@
 class ElementList;
 struct Image;
 
+// Forms and Type 3 fonts without resources of their own name those of the content around them. Elsewhere they get what
+// they need of these.
+void BringResources(QorObj guest, QorObj around, QorObj home);
+
 constexpr GraphicStateMarks kAllMarks = static_cast<GraphicStateMarks>(0x7FF);
 
 // All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
@@ -75,7 +79,7 @@ class Element : public Counted {
 
   // When it or its clip was changed last (EditCount); 0: never since it was read.
   virtual uint64_t LastEdit() const;
-  void NoteEdit() { lastEdit = NewEdit(); }
+  virtual void NoteEdit() { lastEdit = NewEdit(); }
   uint64_t lastEdit = 0;
 
   // Null for containers, groups and texts, whose parts have their own. The clip in it is that of the source.
@@ -139,12 +143,15 @@ class PathElement : public Element {
   PaintOp paint = PaintOp::None;
 };
 
+class TextElement;
+
 // Around a character, as high as the letters of its font. The last two as ShownText::ForEachCharacter gives them.
 std::array<Point, 4> CornersOf(Font const& font, FontCode code, Matrix const& glyph, Point advance);
 
 class TextRun : public Element {
  public:
   TextRun() : Element(ElementType::TextRun) {}
+  void NoteEdit() override;
   Box Bounds() const override;
   Matrix GetMatrix() const override { return matrix; }
   void SetMatrix(Matrix const& newMatrix) override;
@@ -158,8 +165,19 @@ class TextRun : public Element {
     procedure(ShownText(*state, MatrixInState(), views, range));
   }
   Box Ink() const;  // around what the glyphs draw, which may reach beyond the bounds
+  // Before it stands among other resources than those with which it was read.
+  void BringResources(QorObj home) const;
   std::string Codes() const;
   Matrix MatrixInState() const;  // for "Tm"
+
+  struct Character {
+    FontCode code;
+    Matrix glyph;   // at size 1, to the content's space
+    Point advance;  // there
+  };
+  std::vector<Character> Characters() const;
+  size_t CountCharacters() const;
+  Ref<TextRun> CutOff(size_t first);  // the characters from there on, which leave this run
 
   struct Piece {
     std::string string;
@@ -169,12 +187,19 @@ class TextRun : public Element {
   Matrix matrix;      // text space to the content's, without the font's size
   Matrix textMatrix;  // as the source has it, for as long as nobody has moved the run
   bool isMoved = false;
-  bool isInText = false;  // a text holds it
+
+  struct Holder {  // copies of the run have none
+    TextElement* text = nullptr;
+    Holder() = default;
+    Holder(Holder const&) {}
+    Holder& operator=(Holder const&) { return *this; }
+  } holder;
 };
 
 class TextElement : public Element {
  public:
   TextElement() : Element(ElementType::Text) {}
+  ~TextElement() override;
   Box Bounds() const override;
   Matrix GetMatrix() const override { return runs.empty() ? Matrix() : runs[0]->matrix; }
   void SetMatrix(Matrix const& newMatrix) override;  // moves all runs
@@ -184,10 +209,30 @@ class TextElement : public Element {
   Ref<Element> Clone() const override;
   uint64_t LastEdit() const override;
 
+  void Append(Ref<TextRun> run);                // a new one
   void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
   void Remove(size_t index, size_t count);
 
-  std::vector<Ref<TextRun>> runs;
+  std::vector<Ref<TextRun>> runs;  // changed by the functions above alone
+
+  // ---- Single characters, counted through all runs ------------------------------------------------------------------
+
+  size_t CountCharacters() { return runs.empty() ? 0 : Ends().back(); }
+  struct CharacterPlace {
+    size_t run, index;  // and there
+  };
+  CharacterPlace FindCharacter(size_t index);  // raises BadIndex
+  TextRun::Character const& At(CharacterPlace place);
+  void SplitBefore(CharacterPlace place);
+  void ForgetCharacters() { areCounted_ = false, measured_ = nullptr; }  // a run has changed
+
+ private:
+  std::vector<size_t> const& Ends();
+
+  bool areCounted_ = false;
+  std::vector<size_t> ends_;           // of the runs
+  TextRun const* measured_ = nullptr;  // the last one of which somebody asked for a character
+  std::vector<TextRun::Character> characters_;
 };
 
 class ImageElement : public Element {

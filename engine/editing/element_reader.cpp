@@ -42,6 +42,7 @@ class ElementReader : public Sink {
     }
     auto run = MakeRef<TextRun>();
     TakeRoom(sizeof *run);
+    run->pieces.reserve(shown.pieces.size());
     for (ShownText::Piece const& piece : shown.pieces) {
       TakeRoom(sizeof run->pieces[0] + piece.string.size());
       run->pieces.push_back({std::string(piece.string), piece.adjustment});
@@ -51,8 +52,9 @@ class ElementReader : public Sink {
     SetOrigin(*run, shown.range);
     run->state = Snapshot(shown.state);
     run->setupState = run->state;
-    run->isInText = true;
-    level.text->runs.push_back(run);
+    Ref<Font> const& font = shown.state.text.font;
+    if (font && font->Type() == FontKind::Type3) font->ReadWith(read_->resources);
+    level.text->Append(run);
     level.text->range.end = shown.range.end;
   }
 

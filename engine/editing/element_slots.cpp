@@ -145,22 +145,13 @@ void CopyForms(Element& element) {
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
-// Forms and Type 3 fonts without resources of their own name those of the content around them. Elsewhere they need
-// some.
 void BringResources(Element& element, ElementList const& home) {
-  auto const give = [&home](QorObj guest, QorObj resources) {
-    bool const isAtHome = IsNull(resources) || resources == home.resources.Get();
-    if (!isAtHome && !IsNull(guest) && !HasEntry(guest, Names::Resources)) PutEntry(guest, Names::Resources, resources);
-  };
   if (auto* const container = dynamic_cast<ContainerElement*>(&element)) {
     for (Ref<Element> const& inner : container->content->elements) BringResources(*inner, home);
   } else if (auto* const text = dynamic_cast<TextElement*>(&element)) {
-    for (Ref<TextRun> const& run : text->runs) {
-      Ref<Font> const& font = run->state->text.font;
-      if (run->source && font && font->Type() == FontKind::Type3) give(font->Dictionary(), run->source->resources);
-    }
+    for (Ref<TextRun> const& run : text->runs) run->BringResources(home.resources);
   } else if (auto* const form = dynamic_cast<FormElement*>(&element)) {
-    give(form->stream, form->resources);
+    BringResources(form->stream, form->resources, home.resources);
   }
 }
 

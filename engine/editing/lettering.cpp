@@ -445,11 +445,10 @@ class RunMaker {
     }
     auto run = MakeRef<TextRun>();
     run->state = state;
-    run->isInText = true;
     run->pieces.push_back({});
     run->SetMatrix(Matrix::Move(start_.x + place.x * setting_.size, start_.y + place.y * setting_.size) *
                    setting_.matrix);
-    text_.runs.push_back(run);
+    text_.Append(run);
     run_ = run.Get();
     reached_ = place.x;
     rise_ = place.y;

@@ -17,59 +17,32 @@
 
 namespace {
 
-struct Character {
-  FontCode code;
-  Matrix glyph;   // at size 1, to the content's space
-  Point advance;  // there
-};
-
-std::vector<Character> CharactersOf(TextRun const& run) {
-  std::vector<Character> characters;
-  if (!run.state->text.font) return characters;
-  run.Show([&](ShownText const& text) {
-    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
-      characters.push_back({code, glyph, advance});
-    });
-  });
-  return characters;
-}
-
-size_t CountCharacters(TextRun const& run) {
-  size_t count = 0;
-  if (Font const* const font = run.state->text.font.Get()) {
-    for (TextRun::Piece const& piece : run.pieces) count += font->CountCodes(piece.string);
-  }
-  return count;
-}
-
 // A run, or a character in it.
 struct Place {
   TextRun& run;
-  std::vector<Character> characters;  // those meant
-  Matrix matrix;                      // of the run, moved to the first of them
+  std::vector<TextRun::Character> characters;  // those meant
+  Matrix matrix;                               // of the run, moved to the first of them
 };
+
+TextElement::CharacterPlace FindCharacter(TextElement& text, int32_t index) {
+  if (index < 0) Fail(EngineError::BadIndex);
+  return text.FindCharacter(static_cast<size_t>(index));
+}
 
 Place Find(CoreElement handle, TextSelector what, int32_t index) {
   TextElement& text = As<TextElement>(handle);
-  if (index < 0) Fail(EngineError::BadIndex);
   if (!Has(what, TextSelector::Character)) {
-    if (static_cast<size_t>(index) >= text.runs.size()) Fail(EngineError::BadIndex);
+    if (index < 0 || static_cast<size_t>(index) >= text.runs.size()) Fail(EngineError::BadIndex);
     TextRun& run = *text.runs[index];
-    return {run, CharactersOf(run), run.matrix};
+    return {run, run.Characters(), run.matrix};
   }
-  for (Ref<TextRun> const& run : text.runs) {
-    size_t const count = CountCharacters(*run);
-    if (static_cast<size_t>(index) >= count) {
-      index -= static_cast<int32_t>(count);
-      continue;
-    }
-    Character const character = CharactersOf(*run)[index];
-    Matrix matrix = run->matrix;
-    matrix.e = character.glyph.e;
-    matrix.f = character.glyph.f;
-    return {*run, {character}, matrix};
-  }
-  Fail(EngineError::BadIndex);
+  TextElement::CharacterPlace const place = FindCharacter(text, index);
+  TextRun& run = *text.runs[place.run];
+  TextRun::Character const& character = text.At(place);
+  Matrix matrix = run.matrix;
+  matrix.e = character.glyph.e;
+  matrix.f = character.glyph.f;
+  return {run, {character}, matrix};
 }
 
 // From the font's ascent and descent, in the space of the place.
@@ -107,35 +80,6 @@ void SetMatrix(CoreElement handle, int32_t index, FixedMatrix const* matrix) {
   if (!matrix) Fail(EngineError::BadArgument);
   TextRun& run = Find(handle, TextSelector::Run, index).run;
   run.SetMatrix(FromFixed(*matrix, run.matrix));
-}
-
-// Takes the characters from `first` on out of the run and answers them as one of their own.
-Ref<TextRun> CutOff(TextRun& run, size_t first) {
-  Ref<TextRun> const rest = MakeRef<TextRun>(run);
-  rest->isInText = true;
-  rest->pieces.clear();
-  std::vector<TextRun::Piece> kept;
-  size_t index = 0;
-  for (TextRun::Piece const& piece : run.pieces) {
-    std::string_view after = piece.string;
-    for (; index < first && !after.empty(); index++) run.state->text.font->Next(after);
-    std::string const before = piece.string.substr(0, piece.string.size() - after.size());
-    if (after.empty() && rest->pieces.empty()) {
-      kept.push_back(piece);
-    } else {
-      if (!before.empty()) kept.push_back({before, 0});
-      rest->pieces.push_back({std::string(after), piece.adjustment});
-    }
-  }
-  run.pieces = std::move(kept);
-  run.NoteEdit();
-
-  // It begins where the run now ends.
-  run.Show([&](ShownText const& shown) {
-    Point const end = shown.Advance();
-    rest->SetMatrix(Matrix::Move(end.x, end.y) * run.matrix);
-  });
-  return rest;
 }
 
 // Codes that an old and a new text share.
@@ -375,17 +319,10 @@ void FillTextElementSlots() {
   Fill(ZURIdidRead::GetRun, [](CoreElement text, int32_t index) {
     return Borrow<CoreElement>(Ref<TextRun>(&Find(text, TextSelector::Run, index).run));
   });
-  Fill(ZURIdidRead::GetCharCount, [](CoreElement text) {
-    size_t count = 0;
-    for (Ref<TextRun> const& run : As<TextElement>(text).runs) count += CountCharacters(*run);
-    return static_cast<int32_t>(count);
-  });
-  Fill(ZURIdidRead::GetRunOfChar, [](CoreElement handle, int32_t index) {
-    TextElement const& text = As<TextElement>(handle);
-    TextRun const& run = Find(handle, TextSelector::Character, index).run;
-    auto const found =
-        std::find_if(text.runs.begin(), text.runs.end(), [&](auto const& one) { return one.Get() == &run; });
-    return static_cast<int32_t>(found - text.runs.begin());
+  Fill(ZURIdidRead::GetCharCount,
+       [](CoreElement text) { return static_cast<int32_t>(As<TextElement>(text).CountCharacters()); });
+  Fill(ZURIdidRead::GetRunOfChar, [](CoreElement text, int32_t index) {
+    return static_cast<int32_t>(FindCharacter(As<TextElement>(text), index).run);
   });
   Fill(ZURIdidRead::GetTextBox, [](CoreElement text, TextSelector what, int32_t index, FixedRect* box) {
     if (!box) Fail(EngineError::BadArgument);
@@ -434,17 +371,7 @@ void FillTextElementSlots() {
   });
   Fill(ZURIdidWrite::SplitRun, [](CoreElement handle, int32_t index) {
     TextElement& text = As<TextElement>(handle);
-    if (index < 0) Fail(EngineError::BadIndex);
-    for (size_t i = 0; i < text.runs.size(); i++) {
-      size_t const count = CountCharacters(*text.runs[i]);
-      if (static_cast<size_t>(index) >= count) {
-        index -= static_cast<int32_t>(count);
-        continue;
-      }
-      if (index) text.runs.insert(text.runs.begin() + i + 1, CutOff(*text.runs[i], index));
-      return;
-    }
-    Fail(EngineError::BadIndex);
+    text.SplitBefore(FindCharacter(text, index));
   });
 
   Fill(ZURIdidRead::GetRunFont, [](CoreElement run) { return Borrow<CoreFont>(As<TextRun>(run).state->text.font); });

@@ -109,6 +109,9 @@ class Font : public Counted {
   QorObj ProcedureOf(FontCode code) const;
   Matrix const& GlyphMatrix() const { return glyphMatrix_; }
   QorObj GlyphResources() const;  // null: those of the page
+  // The page's, as text in this font was read there last: what new text needs that takes the font elsewhere.
+  QorObj ResourcesAround() const { return resourcesAround_; }
+  void ReadWith(QorObj resources) { resourcesAround_ = resources; }
 
   // What the font embeds, else its substitute; null for Type 3. Of a font that helps out for glyphs above 65535.
   virtual FontProgram const* Program() const;
@@ -146,6 +149,7 @@ class Font : public Counted {
   static constexpr float kUnknownWidth = std::numeric_limits<float>::quiet_NaN();
 
   LastingObject const dictionary_;
+  HeldObject resourcesAround_;
   FontKind const kind_;
   bool isVertical_ = false;
   Matrix glyphMatrix_{0.001, 0, 0, 0.001, 0, 0};

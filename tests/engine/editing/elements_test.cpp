@@ -508,6 +508,42 @@ TEST(Elements, StayHiddenInOtherDocuments) {
   RARuziv::ReleasePage(page);
 }
 
+// Nobody can tell any more whether it is hidden.
+TEST(Elements, AreNotShownWhenTheirLayerHasGone) {
+  ThrowErrors const throws;
+  CoreElement hidden;
+  {
+    FormsInCircles const forms;
+    CoreContent const inner = GetFormContent(GetElement(forms.content, 0));
+    hidden = GetElement(inner, 0);
+    AddReference(hidden);
+    Release(inner);
+  }
+  TestDocument const document(WithContent("1 1 1 1 re f"));
+  CorePage const page = RARuziv::AcquirePage(document, 0);
+  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+  InsertElement(content, ContentPosition::Last, hidden);
+  EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
+  PagePDEContent::ReleaseContent(page, content);
+  RARuziv::ReleasePage(page);
+  Release(hidden);
+}
+
+// The box around text holds its lines, not all that its letters draw.
+TEST(Elements, AreWholeInNewForms) {
+  Edited("8 w BT 1 Tr /F 40 Tf 20 20 Td (A) Tj ET", [](CoreContent content) {
+    FixedRect line;
+    GetBox(GetElement(content, 0), &line);
+    CoreContentRecord record;
+    record.box = line;
+    QorObj form, resources;
+    CreateFormObject(content, record.kind, &record, sizeof record, Document::Temporary().Store().Handle(), nullptr,
+                     &form, &resources);
+    Box const box = *ReadBox(GetEntry(form, Names::BBox));
+    EXPECT_LT(box.left, FromFixed(line).left);
+  });
+}
+
 TEST(Elements, HaveCopiesWithContentOfTheirOwn) {
   FormsInCircles const forms;
   CoreElement const form = GetElement(forms.content, 0), container = CreateContainer(Atom::None, nullptr, 0);

@@ -32,6 +32,7 @@ static class Contents {
     ColorsFollowTheirFunctions();
     ElementsOutliveTheirDocument();
     FormsShowTheColorsThatTheyAreGiven();
+    DrawnLettersTakeAlongWhatTheyName();
   }
 
   static Path Square(Color color) {
@@ -115,6 +116,46 @@ static class Contents {
       deleted = document.Pages[0].Content.GetElement(0);
       document.DeletePages(0, 0);
       Equal("255 0 0", ColorOf(PageWith(document, deleted)));
+    }
+  }
+
+  // Their font has no resources: the color is the page's, and so is a picture that they don't need.
+  static void DrawnLettersTakeAlongWhatTheyName() {
+    const string source =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</Font<</T 5 0 R>>/XObject" +
+        "<</Other 6 0 R>>/ColorSpace<</C[/Separation/Spot/DeviceRGB<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1" +
+        "[1 0 0]>>]>>>>>> endobj\n4 0 obj <</Length 24>> stream\nBT /T 20 Tf (a) Tj ET   \nendstream endobj\n" +
+        "5 0 obj <</Type/Font/Subtype/Type3/FontBBox[0 0 1 1]/FontMatrix[1 0 0 1 0 0]/FirstChar 97/Widths[1]" +
+        "/Encoding<</Differences[97/a]>>/CharProcs<</a 6 0 R>>>> endobj\n6 0 obj <</Length 32>> stream\n" +
+        "1 0 d0 /C cs 1 scn 0 0 1 1 re f \nendstream endobj\ntrailer <</Root 1 0 R>>";
+    var takers = new System.Func<Text, Element>[] {
+      text => text,
+      text => {
+        var other = new Text();
+        other.AddRun(text.GetRun(0));
+        return other;
+      },
+      text => {
+        var other = new Text();
+        var run = text.GetRun(0);
+        other.AddRun(new TextRun("a", run.Font, new GraphicState(), run.TextState, run.Matrix));
+        return other;
+      },
+    };
+    foreach (var take in takers) {
+      using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(source))))
+      using (var other = new Document()) {
+        var text = (Text)document.Pages[0].Content.GetElement(0);
+        var page = PageWith(other, take(text));
+        Equal("255 0 0", ColorOf(page));
+        Equal("255 0 0", ColorOf(document.Pages[0]));
+        var fonts = (PDFDict)((PDFDict)page.PDFDict["Resources"])["Font"];
+        var resources = (PDFDict)((PDFDict)fonts[fonts.Keys.First()])["Resources"];
+        Equal("ColorSpace", string.Join(" ", resources.Keys));
+        document.Close();
+        Equal("255 0 0", ColorOf(page));
+      }
     }
   }
 

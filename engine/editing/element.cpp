@@ -299,15 +299,15 @@ TextElement::~TextElement() {
 }
 
 void TextElement::Append(Ref<TextRun> run) {
-  run->holder.text = this;
+  Hold(*run);
   runs.push_back(std::move(run));
   ForgetCharacters();
 }
 
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
   run->BringResources(source ? source->resources.Get() : QorObj());
-  if (run->holder.text) run = MakeRef<TextRun>(*run);
-  run->holder.text = this;
+  if (run->isInText) run = MakeRef<TextRun>(*run);
+  Hold(*run);
   if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
   runs.insert(runs.begin() + index, std::move(run));
   ForgetCharacters();
@@ -317,7 +317,10 @@ void TextElement::Insert(size_t index, Ref<TextRun> run) {
 void TextElement::Remove(size_t index, size_t count) {
   GetClip();
   auto const first = runs.begin() + index;
-  std::for_each(first, first + count, [](Ref<TextRun> const& run) { run->holder.text = nullptr; });
+  for (auto run = first; run != first + count; ++run) {
+    (*run)->isInText = false;
+    (*run)->holder.text = nullptr;
+  }
   runs.erase(first, first + count);
   ForgetCharacters();
   NoteEdit();
@@ -359,7 +362,7 @@ void TextElement::SplitBefore(CharacterPlace place) {
   if (!place.index) return;
   size_t const end = (place.run ? Ends()[place.run - 1] : 0) + place.index;
   Ref<TextRun> const rest = runs[place.run]->CutOff(place.index);
-  rest->holder.text = this;
+  Hold(*rest);
   runs.insert(runs.begin() + place.run + 1, rest);
   ends_.insert(ends_.begin() + place.run, end);
   areCounted_ = true;

@@ -188,6 +188,8 @@ class TextRun : public Element {
   Matrix textMatrix;  // as the source has it, for as long as nobody has moved the run
   bool isMoved = false;
 
+  // A text holds it, or did so until it went, which callers cannot know.
+  bool isInText = false;
   struct Holder {  // copies of the run have none
     TextElement* text = nullptr;
     Holder() = default;
@@ -227,6 +229,7 @@ class TextElement : public Element {
   void ForgetCharacters() { areCounted_ = false, measured_ = nullptr; }  // a run has changed
 
  private:
+  void Hold(TextRun& run) { run.isInText = true, run.holder.text = this; }
   std::vector<size_t> const& Ends();
 
   bool areCounted_ = false;

@@ -76,6 +76,14 @@ TEST_F(Annotations, LinesAreDrawnAsTheySay) {
   }
 }
 
+TEST_F(Annotations, HavePlacesInShortNumbers) {
+  CPage page = Open({"<</Subtype/Square/Rect[1 1 2 2]>>"});
+  page.GetAnnotation(0)->SetRect({10.1, 20.25, 30, 40.7});
+  Bytes file("");
+  document_->Save(SaveFlags::Full | SaveFlags::Copy | SaveFlags::Uncompressed, &file, nullptr, nullptr);
+  EXPECT_NE(file.bytes.find("[10.1 20.25 30 40.7]"), std::string::npos);
+}
+
 TEST_F(Annotations, LeaveThePageWithAllThatIsTheirs) {
   CPage page = Open({"<</Subtype/Text/Popup 6 0 R>>", "<</Subtype/Popup/Parent 5 0 R>>", "<</Subtype/Square>>",
                      "<</Subtype/Widget/FT/Tx/T(a)>>"},

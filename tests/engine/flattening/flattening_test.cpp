@@ -120,6 +120,8 @@ TEST(FlatTransparency, KeepsTheLookOfPagesAndTheirText) {
       {"clips, and states that stay open",
        "q 20 20 100 50 re W n /Half gs 0 0 1 rg 0 0 200 200 re f q 100 40 m 190 40 l 150 150 l h W n 1 0 0 rg "
        "0 0 200 200 re f"},
+      {"a path that begins before a text and a state",
+       "BT /F 20 Tf ET 0 0 1 rg 20 20 m 120 20 l BT 20 30 Td (Within) Tj ET 120 120 l /Half gs 1 0 0 rg f"},
       {"a path that clips, too", "/Half gs 1 0 0 rg 20 20 100 100 re W f 0 0 1 rg 60 60 140 140 re f"},
       {"a picture and a mask", "q 100 0 0 100 20 20 cm /Image Do Q /Fade gs 0 g 50 100 100 80 re f"},
       {"tiles and drawn letters",

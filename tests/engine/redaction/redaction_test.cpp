@@ -240,9 +240,11 @@ INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
 // The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
 TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   std::string const text = "BT /F 10 Tf 2 6 Td (SECRET) Tj ET", frame = "0 0 30 20 re f";
+  std::string const form = "/AcroForm<</NeedAppearances true/DA(/Helv 10 Tf)/Fields[20 0 R]>>";
   struct {
     char const *entries, *look;
     bool isGone;
+    std::string catalog = "";
   } const kCases[] = {
       {"/Subtype/FreeText/Rect[20 20 50 40]/QuadPoints[0 0 0 0 0 0 0 0]", text.c_str(), true},
       {"/Subtype/FreeText/Rect[60 20 90 40]", text.c_str(), false},
@@ -251,12 +253,15 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
       {"/Subtype/Widget/FT/Btn/Rect[45 30 75 50]", frame.c_str(), true},
+      // Viewers show the value here, which reaches into the area, and not the look.
+      {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), true, form},
+      {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), false},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked("",
                                        {"<</Type/Annot/AP<</N 21 0 R>>" + std::string(test.entries) + ">>",
                                         Stream(test.look, "/Subtype/Form/BBox[0 0 30 20]/Resources 8 0 R")},
-                                       kMark, "", "/Rotate 90/Annots[20 0 R 5 0 R]"));
+                                       kMark, test.catalog, "/Rotate 90/Annots[20 0 R 5 0 R]"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     QorObj const page = Document::Of(document).Part<Pages>().At(0);

@@ -398,7 +398,9 @@ static class Changes {
       Equal("https://example.org/", ((URIAction)link.CopyTo(two, new Point(50, 50)).Action).URI);
       Equal(new Rect(50, 50, 70, 70), two.GetAnnotation(0).Rect);
       two.AddNewAnnotation(0, "Text", new Rect(1, 1, 9, 9)).Contents = "note";
+      ((PDFArray)two.PDFDict["Annots"]).Insert(1, null);  // as damaged files have it
       Equal("Text Link", string.Join(" ", two.Annotations.Select(annotation => annotation.Subtype)));
+      Equal(3, two.Annotations.Count);
       var ink = new InkAnnotation(two, new Rect(0, 0, 50, 50));
       foreach (int x in new[] { 1, 2 }) ink.AddScribble(new[] { new Point(x, 1), new Point(x, 9) });
       ink.RemoveScribble(0);

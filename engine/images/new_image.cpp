@@ -102,7 +102,7 @@ QorObj NewImage(QorDoc store, QorObj entries, std::unique_ptr<RowReader> rows, I
 }
 
 QorObj NewImage(QorDoc store, QorObj entries, PictureBytes samples, PictureShape const& shape) {
-  bool const isLarge = samples.size() > PlainData::kMost, isPredicted = !isLarge && shape.bits == 8;
+  bool const isLarge = samples.size() > PlainData::kMostOfOne, isPredicted = !isLarge && shape.bits == 8;
   FilterParameters const rows = isPredicted ? RowPrediction(shape) : FilterParameters();
   Describe(entries, shape, {Names::FlateDecode, isPredicted ? NewParameters(rows) : QorObj()});
   if (isLarge) {

@@ -35,6 +35,14 @@ bool IsStream(Value value) {
   return node && node->kind == Node::Kind::Stream;
 }
 
+constexpr uint64_t kMuchData = 1 << 23;
+
+uint64_t DataOf(Value value) {
+  if (!IsStream(value)) return 0;
+  StreamData const* const data = static_cast<StreamNode const*>(value.AsNode())->data;
+  return data ? data->Size() : 0;
+}
+
 // ---- Owners ---------------------------------------------------------------------------------------------------------
 
 // Whether an indirect object goes when nobody can reach it.
@@ -146,12 +154,6 @@ class Sweep {
     return entry.isNew && entry.state == Entry::State::Gone && !entry.isListed;
   }
 
-  static uint64_t DataOf(Value value) {
-    if (!IsStream(value)) return 0;
-    StreamData const* const data = static_cast<StreamNode const*>(value.AsNode())->data;
-    return data ? data->Size() : 0;
-  }
-
   StoreBody& body_;
   std::vector<bool> isReached_;
   std::unordered_set<Node const*> reachedNodes_;  // that lie in no container
@@ -229,7 +231,10 @@ void LetGoOfObject(QorObj object) {
   if (!place.body) return;
   if (place.IsDirect()) return place.body->direct.RemoveOwner(place.Id());
   auto const found = place.body->owners.find(place.Id());
-  if (found != place.body->owners.end() && !--found->second) place.body->owners.erase(found);
+  if (found == place.body->owners.end() || --found->second) return;
+  place.body->owners.erase(found);
+  // The next large picture needs its place.
+  if (place.body->isTemporary && DataOf(place.body->entries[place.Id()].value) > kMuchData) place.body->sweeps.Ring();
 }
 
 void SweepObjects() {

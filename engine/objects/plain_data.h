@@ -1,5 +1,5 @@
 // Data that are packed by Flate when somebody wants them as they are stored, and not before: many pictures are only
-// looked at. A thread keeps 64 MB of them plain; with more, the oldest are packed.
+// looked at. A thread keeps 64 MB of them plain, or a single larger picture; with more, the oldest are packed.
 //
 //   QorObj const image = NewPlainStream(store, std::move(samples), entries, rows);
 #pragma once
@@ -19,7 +19,7 @@ QorObj NewPlainStream(QorDoc store, PictureBytes data, QorObj entries, FilterPar
 
 class PlainData {
  public:
-  static constexpr size_t kMost = size_t{1} << 26;
+  static constexpr size_t kMost = size_t{1} << 26, kMostOfOne = size_t{1} << 28;
 
   explicit PlainData(PictureBytes bytes, FilterParameters const& rows = {});
   ~PlainData();

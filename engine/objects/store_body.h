@@ -41,6 +41,7 @@ class SweepClock {
     if (IsDue()) isAnyDue = true;
   }
   void Hurry() { dueAt_ = 0; }  // with what is made next
+  void Ring() { dueAt_ = 0, isAnyDue = true; }
   bool IsDue() const { return made_ >= dueAt_; }
   // The work is in proportion to what is made meanwhile.
   void Restart(uint64_t bytesLeft) { made_ = 0, dueAt_ = std::max(kFirst, bytesLeft); }

@@ -110,6 +110,7 @@ void CLibraryImpl::Release() { TerminateCore(); }
 
 uint64_t CLibraryImpl::BeginCall() {
   Hold();
+  if (!innermostCall_) outermostCall_ = lastCall_ + 1;
   return std::exchange(innermostCall_, ++lastCall_);
 }
 
@@ -128,6 +129,11 @@ void CLibraryImpl::EndCall(uint64_t outer) noexcept {
     KXExtras::EndCall();
   }
   LetGo();
+}
+
+void CLibraryImpl::MakeRoom() noexcept {
+  threadState->manager->RunPendingDisposals();
+  if (innermostCall_ == outermostCall_) KXExtras::EndCall();
 }
 
 void CLibraryImpl::DestroyAfterUse(std::shared_ptr<void> thing, uint64_t call) {

@@ -100,6 +100,10 @@ class CLibraryImpl : public Disposable {
   void EndCall(uint64_t outer) noexcept;
   uint64_t LastCall() const { return lastCall_; }
 
+  // Before a call makes large things: lets the engine destroy what nobody needs any more, unless a call around this one
+  // may be using it.
+  void MakeRoom() noexcept;
+
   // For calls that make large things: lets the engine look for what nobody needs any more as soon as they end.
   void SweepAfterCall() { callsSinceSweep_ = UINT16_MAX; }
 
@@ -117,6 +121,7 @@ class CLibraryImpl : public Disposable {
   int32_t holders_ = 0;
   uint64_t lastCall_ = 0;
   uint64_t innermostCall_ = 0;    // 0 is none
+  uint64_t outermostCall_ = 0;    // or the last one
   uint32_t callsSinceSweep_ = 0;  // that have ended, but for those within others
   std::vector<Kept> kept_;
 };

@@ -148,12 +148,20 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs, int orientatio
   picture.bits = space ? uint32_t(info.bitsPerComponent) : 1;
   uint64_t const size = ZURIdidWrite::GetSampleByteCount(image.Get());
   Require(size && size == uint64_t{picture.RowBytes()} * picture.height, "Invalid image");
-  picture.samples =
-      ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha, orientation)).Get(), size);
   if (needs.takesAlpha) {
     picture.isAlphaMixedIn = ZURIdidRead::HasSoftMask(image.Get());
     Stream const opacity(KXExtras::OpenOpacity(image.Get(), orientation));
     if (opacity) picture.alpha = ReadAll(opacity.Get(), uint64_t{picture.width} * picture.height);
+  }
+  constexpr uint64_t kLarge = 1 << 26;
+  bool const isPlain = image.Get() == element && orientation < 2 && picture.bits == 8 && picture.components != 4 &&
+                       picture.alpha.empty() && !ZURIdidRead::GetDecode(element, nullptr, 0);
+  if (needs.readsRows && size > kLarge && isPlain) {
+    picture.lent = static_cast<uint8_t const*>(KXExtras::LendSamples(element, size));
+  }
+  if (!picture.lent) {
+    picture.samples =
+        ReadAll(Stream(KXExtras::OpenDecodedSamples(image.Get(), needs.takesAlpha, orientation)).Get(), size);
   }
   if (space && space->GetName() == u"Indexed") {
     picture.palette = PaletteOf(space->GetPDEColorSpace().Get());
@@ -262,6 +270,7 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       break;
     case ImageType::JPEG:
       needs.takesCmyk = true;
+      needs.readsRows = !options.ReverseGray;
       picture = PictureToSave(image, options, needs, "Cannot write a JPEG file with this ColorSpace");
       PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteJpeg(std::move(picture), options.GetJPEGQuality(), target); };
@@ -272,6 +281,7 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       write = [&](PictureTarget& target) { WriteBmp(std::move(picture), target); };
       break;
     case ImageType::PNG:
+      needs.readsRows = !options.ReverseGray;
       picture = PictureToSave(image, options, needs, "Cannot write a PNG file with this ColorSpace");
       write = [&](PictureTarget& target) { WritePng(std::move(picture), target); };
       break;

@@ -17,6 +17,7 @@ struct PictureNeeds {
   bool takesInks = false;     // tints as they are
   bool takesProfiles = true;  // else colors that have one are converted to sRGB
   bool takesAlpha = false;
+  bool readsRows = false;         // and changes none, so that nobody copies what is large
   char const* refusal = nullptr;  // raised instead of converting
 };
 // Turned to stand upright, by an orientation as in Exif.

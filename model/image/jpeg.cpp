@@ -3,6 +3,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <stdexcept>
+#include <utility>
 
 #include "image/picture_files.h"
 
@@ -125,7 +126,7 @@ void WriteJpeg(Picture picture, uint32_t quality, PictureTarget& target) {
       jpeg_write_icc_profile(&jpeg, picture.profile.data(), uint32_t(picture.profile.size()));
     }
     while (jpeg.next_scanline < jpeg.image_height) {
-      JSAMPROW row = picture.Row(jpeg.next_scanline);
+      auto* row = const_cast<JSAMPROW>(std::as_const(picture).Row(jpeg.next_scanline));  // which it only reads
       jpeg_write_scanlines(&jpeg, &row, 1);
     }
     jpeg_finish_compress(&jpeg);

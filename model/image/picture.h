@@ -15,6 +15,7 @@ struct Picture {
   uint32_t components = 1;  // 1 gray, 3 RGB, 4 CMYK; with `inks` one for each
   uint32_t bits = 8;        // of each: 1, 2, 4, 8 or 16
   std::vector<uint8_t> samples;
+  uint8_t const* lent = nullptr;  // instead of them, for writers that only read rows
   std::vector<uint8_t> palette;  // red, green and blue for each index; empty: samples are no indexes
   std::vector<uint8_t> alpha;    // a byte for each pixel, 255 opaque; empty: all are
   bool isAlphaMixedIn = false;   // in files that can say so: colors are stored times their alpha
@@ -24,7 +25,7 @@ struct Picture {
 
   size_t RowBytes() const { return (size_t{width} * components * bits + 7) / 8; }
   uint8_t* Row(size_t row) { return samples.data() + row * RowBytes(); }
-  uint8_t const* Row(size_t row) const { return samples.data() + row * RowBytes(); }
+  uint8_t const* Row(size_t row) const { return (lent ? lent : samples.data()) + row * RowBytes(); }
 };
 
 // Raises unless that many bytes of a file can hold the picture: a few bytes may claim to be a huge one. Call it before

@@ -5,6 +5,7 @@
 #include <csetjmp>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 #include "engine/api/brio_color.h"
 #include "engine/api/large_pages.h"
@@ -127,7 +128,8 @@ void WritePng(Picture picture, PictureTarget& target) {
   bool const isPalette = !picture.palette.empty(), isRgb = picture.components >= 3;
   std::string const name = picture.profile.empty() ? "" : NameOf(picture.profile);
   constexpr size_t kMostAtOnce = size_t{1} << 26;
-  bool const isPacked = picture.samples.size() <= kMostAtOnce;
+  constexpr int kLevel = 4;  // of the library's own packing
+  bool const isPacked = picture.RowBytes() * picture.height <= kMostAtOnce;
   PictureBytes const data = isPacked ? PackRows(picture) : PictureBytes();
 
   Png library;
@@ -158,12 +160,14 @@ void WritePng(Picture picture, PictureTarget& target) {
       png_set_pHYs(png, info, uint32_t(picture.horizontalResolution * kInchesPerMetre),
                    uint32_t(picture.verticalResolution * kInchesPerMetre), PNG_RESOLUTION_METER);
     }
+    png_set_filter(png, PNG_FILTER_TYPE_BASE, PNG_FILTER_UP);
+    png_set_compression_level(png, kLevel);
     png_write_info(png, info);
     if (isPacked) {
       png_write_chunk(png, reinterpret_cast<png_const_bytep>("IDAT"), data.data(), data.size());
       png_write_chunk(png, reinterpret_cast<png_const_bytep>("IEND"), nullptr, 0);
     } else {
-      for (size_t y = 0; y < picture.height; y++) png_write_row(png, picture.Row(y));
+      for (size_t y = 0; y < picture.height; y++) png_write_row(png, std::as_const(picture).Row(y));
       png_write_end(png, info);
     }
   });

@@ -255,6 +255,9 @@ struct DrawnImage {
 // The samples of a part of the page; of inks, when there are any.
 DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams const& params, Separations const& inks,
                      CRenderProgressProc* progress) {
+  CLibraryImpl& library = *CLibraryImpl::Current();
+  library.MakeRoom();
+  library.SweepAfterCall();
   Require(params.RenderIntent != RenderIntent::UseProfileIntent, "UseProfileIntent not permitted for graphic state.");
   Require(uint32_t(params.RenderIntent) < uint32_t(RenderIntent::UseProfileIntent), "Unknown rendering intent.");
   std::unique_ptr<CColorSpace> const space = params.GetImageColorSpace();
@@ -287,7 +290,6 @@ DrawnImage DrawImage(CPage const& page, CRect const& rect, CPageImageParams cons
   if (Has(drawing.flags, DrawFlags::CmykOutputProfile) && space->GetName() == u"DeviceCMYK") {
     KXExtras::SetPageProfile(page.GetCorePage(), ProfileFor(*space).Get());
   }
-  CLibraryImpl::Current()->SweepAfterCall();
   DrawnImage image{place, PictureBytes(drawing.Measure(page))};
   if (hasAlpha) FillWithClearPaper(image.pixels.data(), image.pixels.size());  // else the drawing begins with paper
   drawing.DrawInto(page, image.pixels.data(), image.pixels.size());

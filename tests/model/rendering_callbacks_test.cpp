@@ -3,6 +3,7 @@
 
 #include "caller.h"
 #include "page/callbacks.h"
+#include "tests/corpus.h"
 
 namespace {
 
@@ -78,6 +79,29 @@ TEST(RenderingCallbacks, AnythingButZeroStops) {
   EXPECT_EQ(PrintCancelTrampoline(nullptr, print), 1);
   CSharp_delete_PrintCancelProc(print);
   EXPECT_EQ(TakeFailure(), "");
+}
+
+// What an outer call is making may look unused to the inner one.
+TEST(RenderingCallbacks, PicturesAreMadeWhileAnotherDocumentIsPrinted) {
+  Object const library = CSharp_new_Library__SWIG_0();
+  std::string const path = CorpusFiles({"soft-mask-alpha-blend"}).at(0).path;
+  Object const printed = CSharp_new_Document__SWIG_1(GivenText(StringToWString(path)));
+  Object const other = CSharp_new_Document__SWIG_1(GivenText(StringToWString(path)));
+  static void* shown;
+  static int pictures;
+  Object const page = CSharp_Document_GetPage(other, 0);
+  shown = page;
+  Object const cancel = CSharp_new_PrintCancelProc();
+  CSharp_PrintCancelProc_director_connect(cancel, Delegate([] {
+                                            Object const part = CSharp_new_Rect__SWIG_1(0, 0, 9, 9);
+                                            Object const picture = CSharp_Page_GetImage__SWIG_1(shown, part);
+                                            if (picture) pictures++;
+                                            return 0;
+                                          }));
+  Object const params = CSharp_new_PrintUserParams();
+  CSharp_Document_ExportAsPostScript__SWIG_2(printed, params, cancel, nullptr, GivenText(u"/dev/null"));
+  EXPECT_EQ(TakeFailure(), "");
+  EXPECT_GT(pictures, 0);
 }
 
 }  // namespace

@@ -16,6 +16,7 @@ static class Native {
   delegate void ArgumentExceptionProc(string message, string parameter);
   delegate void LibraryExceptionProc(string message, uint code, IntPtr title, IntPtr information);
   delegate string TextProc(string text);
+  delegate void ClassProc(string name);
 
   [DllImport(Library)]
   static extern void SWIGRegisterExceptionCallbacks_VXKL(
@@ -27,6 +28,7 @@ static class Native {
       ArgumentExceptionProc argument, ArgumentExceptionProc argumentNull, ArgumentExceptionProc argumentOutOfRange);
   [DllImport(Library)] static extern void LibraryExceptionRegisterCallback(LibraryExceptionProc proc);
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
+  [DllImport(Library)] static extern void VXKLRegisterClassCallback(ClassProc proc);
   [DllImport(Library)] static extern void VXKLCallbackFailed();
   [DllImport(Library)] static extern uint VXKLFailureCode();
   [DllImport(Library)] static extern IntPtr VXKLFailureSubject();
@@ -42,6 +44,9 @@ static class Native {
   static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
       Fail(EngineFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
   static readonly TextProc returnText = text => text;
+  static readonly ClassProc makeKnown = name => {
+    lock (factories) factories.Add(classes[name]());
+  };
 
   static Native() {
     Loader.Start(() => {
@@ -51,6 +56,7 @@ static class Native {
       SWIGRegisterExceptionArgumentCallbacks_VXKL(a[0], a[1], a[2]);
       LibraryExceptionRegisterCallback(libraryException);
       SWIGRegisterStringCallback_VXKL(returnText);
+      VXKLRegisterClassCallback(makeKnown);
     });
   }
 
@@ -152,13 +158,22 @@ static class Native {
   [ThreadStatic] static bool owned;
   [ThreadStatic] static Func<IntPtr, bool, NativeObject> make;
 
+  // What registers the factory of each class, once native code has the first object of it; and those that it has.
+  static readonly Dictionary<string, Func<Factory>> classes = new Dictionary<string, Func<Factory>>();
+  static readonly List<Factory> factories = new List<Factory>();
+
+  public static bool Know(string name, Func<Factory> registration) {
+    classes.Add(name, registration);
+    return true;
+  }
+
   public static Factory Register(Action<Factory> register, Func<IntPtr, bool, NativeObject> maker) {
     Factory factory = (given, owns) => {
       pointer = given;
       owned = owns != 0;
       make = maker;
     };
-    Loader.Start(() => register(factory));
+    register(factory);
     return factory;
   }
 

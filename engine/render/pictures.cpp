@@ -153,7 +153,7 @@ void PlacedBitmap::Read(int x, int y, int count, uint8_t* bytes) const {
 
 namespace {
 
-constexpr int64_t kWorkForByte = 8;  // of samples
+constexpr int64_t kWorkForByte = 4;  // of samples
 
 // The stretch of rows or columns that is read.
 struct Stretch {

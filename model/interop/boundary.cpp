@@ -18,6 +18,7 @@ struct NullArgument {
 using ExceptionProc = void (*)(char const* message);
 using ArgumentExceptionProc = void (*)(char const* message, char const* parameter);
 using TextProc = char* (*)(char const* text);
+using ClassProc = void (*)(char const* name);
 using LibraryExceptionProc = void (*)(char const* message, uint32_t code, Bstr title, Bstr information);
 
 // In the order in which they are registered.
@@ -29,6 +30,7 @@ std::array<ExceptionProc, 11> exceptionProcs;
 std::array<ArgumentExceptionProc, 3> argumentExceptionProcs;
 LibraryExceptionProc libraryExceptionProc;
 TextProc textProc;
+ClassProc classProc;
 TextProc wideTextProc;  // kept, as its registration is part of the interface; nothing calls it
 
 thread_local bool callbackFailed = false;
@@ -157,6 +159,11 @@ ExportedClass* FindClass(std::type_info const& type) {
   return found == ExportedClasses().end() ? nullptr : found->second;
 }
 
+Factory FactoryOf(ExportedClass const& exported) {
+  if (!exported.factory && classProc && exported.name) classProc(exported.name);
+  return exported.factory;
+}
+
 #pragma GCC visibility push(default)
 extern "C" {
 
@@ -177,6 +184,9 @@ void SWIGRegisterExceptionArgumentCallbacks_VXKL(ArgumentExceptionProc argument,
 void SWIGRegisterStringCallback_VXKL(TextProc proc) { textProc = proc; }
 void SWIGRegisterWStringCallback_VXKL(TextProc proc) { wideTextProc = proc; }
 void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExceptionProc = proc; }
+
+// Takes the procedure that registers the factory of a class.
+void VXKLRegisterClassCallback(ClassProc proc) { classProc = proc; }
 
 // The managed side says that a procedure of the caller has thrown, before that procedure returns.
 void VXKLCallbackFailed() { callbackFailed = true; }

@@ -1,6 +1,7 @@
 // What stands around the call in every exported function. The functions themselves are generated (README.md).
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <stdexcept>
@@ -84,12 +85,15 @@ void EndCallback();
 
 // ---- Results --------------------------------------------------------------------------------------------------------
 
-// An object reaches the caller through the procedure registered for its class, and the export itself returns null.
+// An object reaches the caller through the procedure registered for its class, and the export itself returns null. The
+// managed side registers one when the first object of the class arrives: all of them together take longer than drawing
+// a page.
 
 using Factory = void (*)(void* object, uint8_t owns);
 
 struct ExportedClass {
-  Factory factory = nullptr;
+  char const* name = nullptr;  // as callers know it
+  std::atomic<Factory> factory{nullptr};
   void* (*copy)(void const* object) = nullptr;  // null when objects of the class cannot be copied
 };
 
@@ -106,7 +110,8 @@ bool AddClass(std::type_info const& type, ExportedClass& exported);
 ExportedClass* FindClass(std::type_info const& type);
 
 template <class T>
-bool AddClass() {
+bool AddClass(char const* name) {
+  exportedClass<T>.name = name;
   if constexpr (std::is_copy_constructible_v<T> && !std::is_abstract_v<T>) exportedClass<T>.copy = CopyObject<T>;
   return AddClass(typeid(T), exportedClass<T>);
 }
@@ -122,11 +127,14 @@ ExportedClass& ClassOf(T const& object) {
   return exportedClass<T>;
 }
 
+// Null when nobody takes objects of the class.
+Factory FactoryOf(ExportedClass const& exported);
+
 // `owns`: the caller deletes the object; otherwise it is part of another one.
 template <class T>
 void* HandOver(T* object, bool owns) {
   if (!object) return nullptr;
-  if (Factory factory = ClassOf(*object).factory) {
+  if (Factory const factory = FactoryOf(ClassOf(*object))) {
     factory(const_cast<std::remove_const_t<T>*>(object), owns);
   } else if (owns) {
     delete object;  // nobody takes it

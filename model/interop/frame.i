@@ -149,13 +149,13 @@ ANNOUNCE_AS(NAME, C##NAME)
 SWIGEXPORT void SWIGSTDCALL SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory factory) {
   exportedClass<CLASS>.factory = factory;
 }
-static bool const added##NAME = AddClass<CLASS>();
+static bool const added##NAME = AddClass<CLASS>(#NAME);
 }
 %pragma(csharp) imclasscode=%{
   [global::System.Runtime.InteropServices.DllImport("$dllimport")]
   static extern void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Native.Factory factory);
-  static readonly Native.Factory make##NAME =
-      Native.Register(SWIGRegister##NAME##ObjectFactoryCallback_VXKL, (pointer, owned) => new NAME(pointer, owned));
+  static readonly bool knows##NAME = Native.Know(#NAME, () =>
+      Native.Register(SWIGRegister##NAME##ObjectFactoryCallback_VXKL, (pointer, owned) => new NAME(pointer, owned)));
 %}
 OBJECT(CLASS)
 %enddef

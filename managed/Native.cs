@@ -29,6 +29,7 @@ static class Native {
   [DllImport(Library)] static extern void LibraryExceptionRegisterCallback(LibraryExceptionProc proc);
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
   [DllImport(Library)] static extern void VXKLRegisterClassCallback(ClassProc proc);
+  [DllImport(Library, EntryPoint = "VXKLSizeOf")] public static extern int SizeOf(string className);
   [DllImport(Library)] static extern void VXKLCallbackFailed();
   [DllImport(Library)] static extern uint VXKLFailureCode();
   [DllImport(Library)] static extern IntPtr VXKLFailureSubject();

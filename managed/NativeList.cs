@@ -20,6 +20,18 @@ abstract class NativeList<T> : NativeObject {
       return items;
     }
   }
+
+  // The same without a copy of each: they lie in the list, which lives as long as one of them.
+  static int size;
+  protected T[] Parts(string name, IntPtr first, Func<IntPtr, T> make) {
+    if (size == 0) size = Native.SizeOf(name);
+    var items = new T[Count];
+    for (int i = 0; i < items.Length; i++) {
+      items[i] = make(first + i * size);
+      ((NativeObject)(object)items[i]).BePartOf(this);
+    }
+    return items;
+  }
 }
 
 partial class ByteVector {

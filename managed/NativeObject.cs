@@ -19,6 +19,7 @@ public abstract class NativeObject : IDisposable {
   internal NativeObject(IntPtr pointer, bool owned) {
     this.pointer = new HandleRef(this, pointer);
     this.owned = owned ? 1 : 0;
+    if (!owned) GC.SuppressFinalize(this);
   }
 
   // ---- Equality ---------------------------------------------------------------------------------------------------

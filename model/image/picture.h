@@ -16,11 +16,11 @@ struct Picture {
   uint32_t bits = 8;        // of each: 1, 2, 4, 8 or 16
   std::vector<uint8_t> samples;
   uint8_t const* lent = nullptr;  // instead of them, for writers that only read rows
-  std::vector<uint8_t> palette;  // red, green and blue for each index; empty: samples are no indexes
-  std::vector<uint8_t> alpha;    // a byte for each pixel, 255 opaque; empty: all are
-  bool isAlphaMixedIn = false;   // in files that can say so: colors are stored times their alpha
-  std::vector<uint8_t> profile;  // ICC; empty: none
-  std::vector<CInk> inks;        // what the components are where no device has them
+  std::vector<uint8_t> palette;   // red, green and blue for each index; empty: samples are no indexes
+  std::vector<uint8_t> alpha;     // a byte for each pixel, 255 opaque; empty: all are
+  bool isAlphaMixedIn = false;    // in files that can say so: colors are stored times their alpha
+  std::vector<uint8_t> profile;   // ICC; empty: none
+  std::vector<CInk> inks;         // what the components are where no device has them
   double horizontalResolution = 0, verticalResolution = 0;  // pixels per inch; 0: unknown
 
   size_t RowBytes() const { return (size_t{width} * components * bits + 7) / 8; }

@@ -188,6 +188,14 @@ void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExcept
 // Takes the procedure that registers the factory of a class.
 void VXKLRegisterClassCallback(ClassProc proc) { classProc = proc; }
 
+// Of an object of the class, as it lies in vectors.
+uint32_t VXKLSizeOf(char const* name) {
+  for (auto const& [type, exported] : ExportedClasses()) {
+    if (std::strcmp(exported->name, name) == 0) return uint32_t(exported->size);
+  }
+  return 0;
+}
+
 // The managed side says that a procedure of the caller has thrown, before that procedure returns.
 void VXKLCallbackFailed() { callbackFailed = true; }
 

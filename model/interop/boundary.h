@@ -94,6 +94,7 @@ using Factory = void (*)(void* object, uint8_t owns);
 struct ExportedClass {
   char const* name = nullptr;  // as callers know it
   std::atomic<Factory> factory{nullptr};
+  size_t size = 0;
   void* (*copy)(void const* object) = nullptr;  // null when objects of the class cannot be copied
 };
 
@@ -112,6 +113,7 @@ ExportedClass* FindClass(std::type_info const& type);
 template <class T>
 bool AddClass(char const* name) {
   exportedClass<T>.name = name;
+  exportedClass<T>.size = sizeof(T);
   if constexpr (std::is_copy_constructible_v<T> && !std::is_abstract_v<T>) exportedClass<T>.copy = CopyObject<T>;
   return AddClass(typeid(T), exportedClass<T>);
 }

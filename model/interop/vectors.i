@@ -30,9 +30,9 @@ template <class T> class vector {};
 %enddef
 
 // Callers know an element as an ITEM and give it as a GIVEN. Reading one answers a RESULT, which CODE makes in C++ and
-// MANAGED completes in C#. There, the vector itself is only the way across: members take any list, and answer a copy
+// MANAGED completes in C#; TAKEN are all of them. There, the vector itself is only the way across: members take any list, and answer a copy
 // that offers no changes.
-%define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, MORE)
+%define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, TAKEN, MORE)
 %typemap(csclassmodifiers) std::vector<ELEMENT> "partial class"
 %typemap(csinterfaces) std::vector<ELEMENT> "NativeList<$typemap(cstype, ITEM)>"
 %typemap(csconstruct) std::vector<ELEMENT> %{: this(Native.Result($imcall), true) {}
@@ -105,7 +105,9 @@ template <> class vector<ELEMENT> {
     return list;
   }
   internal static $typemap(cstype, ITEM)[] Taken(global::System.IntPtr list) {
-    return list == global::System.IntPtr.Zero ? null : new NAME(list, true).Taken();
+    if (list == global::System.IntPtr.Zero) return null;
+    var taken = new NAME(list, true);
+    return taken.TAKEN;
   }
   public override int Count { get { return (int)size(); } }
   public override $typemap(cstype, ITEM) this[int index] { get { return MANAGED; } }
@@ -128,17 +130,18 @@ GUARDED
 
 %define SCALAR_VECTOR(NAME, ELEMENT)
 VECTOR_FAMILY(NAME##Vector, ELEMENT, ELEMENT, value_type const &, ELEMENT, (*arg1)[CheckedItem(*arg1, arg2)],
-              getitem(index), FULL)
+              getitem(index), Taken(), FULL)
 %enddef
 
 %define VECTOR(NAME, ELEMENT)
 VECTOR_FAMILY(NAME##Vector, ELEMENT, ELEMENT, value_type const &, void *,
-              new ELEMENT((*arg1)[CheckedItem(*arg1, arg2)]), new NAME(getitem(index), true), BASIC)
+              new ELEMENT((*arg1)[CheckedItem(*arg1, arg2)]), new NAME(getitem(index), true),
+              Parts(#NAME, taken.getBase(), pointer => new NAME(pointer, false)), BASIC)
 %enddef
 
 %define POINTER_VECTOR(NAME, CLASS)
 VECTOR_FAMILY(NAME##PtrVector, boost::shared_ptr<CLASS>, CLASS, CLASS const &, std::unique_ptr<CLASS>,
-              CopyItem(*arg1, arg2), getitem(index), FULL)
+              CopyItem(*arg1, arg2), getitem(index), Taken(), FULL)
 %enddef
 
 SCALAR_VECTOR(Boolean, bool)

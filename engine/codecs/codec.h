@@ -93,6 +93,8 @@ std::string ReadUpTo(size_t limit, Reader& reader);  // to the end; throws Memor
 // Damaged data ends where it cannot be read any more. Only Flate and LZW have parameters.
 std::unique_ptr<Reader> DecodeFlate(FilterParameters const& parameters, std::unique_ptr<Reader> source);
 size_t SizeOfFlate(std::string_view data, size_t most);  // as SizeOfPacked
+// How much comes out, or `most`, at the highest speed; nothing when the data are damaged.
+std::optional<size_t> InflatedSize(std::string_view data, size_t most);
 std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::unique_ptr<Writer> target);
 std::unique_ptr<Reader> DecodeLzw(FilterParameters const& parameters, std::unique_ptr<Reader> source);
 std::unique_ptr<Writer> EncodeLzw(FilterParameters const& parameters, std::unique_ptr<Writer> target);

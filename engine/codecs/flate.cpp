@@ -270,6 +270,15 @@ std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bo
   return ReadUpTo(limit, reader);
 }
 
+std::optional<size_t> InflatedSize(std::string_view data, size_t most) {
+  std::unique_ptr<char[]> const buffer(new char[most]);
+  ExpectUse(buffer.get(), most);
+  size_t made = 0;
+  libdeflate_result const result = InflateAtOnce(data, buffer.get(), most, made);
+  if (result == LIBDEFLATE_INSUFFICIENT_SPACE) return most;
+  return result == LIBDEFLATE_SUCCESS ? std::optional<size_t>(made) : std::nullopt;
+}
+
 size_t SizeOfFlate(std::string_view data, size_t most) {
   z_stream stream{};
   stream.next_in = Bytes(data.data());

@@ -286,9 +286,9 @@ void ImportPictures(CoreFile file, QorDoc store, CoreFilePictureProc take, void*
     double width = points(picture.shape.width, picture.dpiAcross);
     double height = points(picture.shape.height, picture.dpiDown) * (picture.dpiDown > 0 ? 1 : picture.pointHeight);
     record.orientation = picture.orientation >= 1 && picture.orientation <= 8 ? picture.orientation : 1;
-    record.isDamaged = picture.isDamaged;
     if (record.orientation >= 5) std::swap(width, height);
     record.image = NewElement(NewImage(store, picture), PlaceUpright(width, height, record.orientation));
+    record.isDamaged = *picture.state != PictureState::Sound;
     return take(&record, data) != 0;
   });
 }

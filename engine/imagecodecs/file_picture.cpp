@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "engine/base/error.h"
+#include "engine/codecs/codec.h"
 
 // ---- Bytes ----------------------------------------------------------------------------------------------------------
 
@@ -37,6 +38,18 @@ void CheckSize(PictureShape const& shape, uint64_t bytesInFile) {
   if (double(shape.RowBytes()) * shape.height > std::max(kAlways, kMostPerByte * double(bytesInFile))) {
     Fail(EngineError::Damaged, "The image file is truncated: it is too short for " + size + ".");
   }
+}
+
+uint64_t CountBytes(std::string_view filter, std::string_view data, uint64_t most) {
+  constexpr uint64_t kMostAtOnce = uint64_t{1} << 28;
+  if (filter == "FlateDecode" && most <= kMostAtOnce) {
+    if (std::optional<size_t> const count = InflatedSize(data, most)) return *count;
+  }
+  std::unique_ptr<Reader> const reader = Decode(filter, {}, std::make_unique<ViewReader>(data));
+  uint64_t count = 0;
+  char piece[1 << 15];
+  while (size_t const read = reader->Read(piece, std::min<uint64_t>(most - count, sizeof piece))) count += read;
+  return count;
 }
 
 // ---- Rows -----------------------------------------------------------------------------------------------------------

@@ -34,7 +34,6 @@ struct FilePicture {
   bool isInverted = false;            // the highest sample is black, or no ink
   bool isLab = false;                 // 3 bytes or words as profiles count them
   bool isLossy = false;               // it was packed with loss
-  bool isDamaged = false;             // some of it is not what it was; more may show while its rows are read
   int orientation = 1;                // as in Exif: how it must be turned to stand upright
   double gamma = 0;                   // by which colors that have no profile become those of screens; 0: they are
   std::string palette = {};           // three bytes of sRGB for each sample; empty: samples are colors
@@ -43,6 +42,9 @@ struct FilePicture {
   std::string profile = {};           // ICC; empty: none
   double dpiAcross = 0, dpiDown = 0;  // 0: not said
   double pointHeight = 1;             // in widths of a point; counts where that is all that is said
+
+  // May get worse while rows are read. Copies share it.
+  std::shared_ptr<PictureState> state = std::make_shared<PictureState>(PictureState::Sound);
 
   // From the first one, each time anew. Raises Damaged when some are missing. Null for JPEG.
   std::function<std::unique_ptr<RowReader>()> rows = {};
@@ -81,6 +83,9 @@ FilePicture ReadJpegXrFile(FileBytes const& file);  // HD Photo
 
 // Raises unless that many bytes can hold the picture: a few may claim to be a huge one. Comes before memory is taken.
 void CheckSize(PictureShape const& shape, uint64_t bytesInFile);
+
+// How many come out of the data of a filter, or `most`: to look at them before they are handed on as they are.
+uint64_t CountBytes(std::string_view filter, std::string_view data, uint64_t most);
 
 // Some of the components, as bytes or words.
 std::unique_ptr<RowReader> PickComponents(std::unique_ptr<RowReader> rows, std::vector<int> components);

@@ -51,9 +51,15 @@ void WriteJpeg(RowReader& rows, JpegStyle const& style, Writer& target);
 // The very same picture in fewer bytes. Raises for damaged data, and for very large pictures. On any thread.
 std::string RepackJpeg(std::string_view data);
 
+// Whether all of it is there.
+PictureState CheckJpeg(std::string_view data);            // jpeg_check.cpp
+PictureState CheckJpegByDecoding(std::string_view data);  // of any kind; raises for what makes no picture at all
+// Cameras leave some bytes behind the picture. Rows that nobody sees take more.
+inline constexpr int kJpegPadding = 16;
+
 // The very same picture as all readers of PDF take it: with Huffman codes, its height in front, and whole. What is
-// missing becomes gray, and the picture is damaged then.
-std::string MendJpeg(std::string_view data, bool& isDamaged);
+// missing becomes gray. `state` gets worse when there is more amiss than it says.
+std::string MendJpeg(std::string_view data, PictureState& state);
 
 // How long a picture is that anything may follow on; 0 when nothing marks its end.
 size_t SizeOfJpeg(std::string_view data);

@@ -25,7 +25,7 @@ class Library {
     errors_.error_exit = [](j_common_ptr info) { Of(info).Leave(); };
     errors_.output_message = [](j_common_ptr) {};
     errors_.emit_message = [](j_common_ptr info, int level) {  // also of damage that it gets over
-      if (level < 0) info->err->num_warnings++;
+      if (level < 0) Of(info).Meet(info->err->msg_code, info->err->msg_parm.i[0]);
     };
   }
 
@@ -64,7 +64,7 @@ class Library {
   [[noreturn]] void Leave() { longjmp(place_, 1); }
 
   int Reason() const { return errors_.msg_code; }
-  bool HasMetDamage() const { return errors_.num_warnings; }
+  PictureState State() const { return state_; }
   bool HasThrown() const { return thrown_ != nullptr; }
 
   [[noreturn]] void Raise() {
@@ -79,7 +79,15 @@ class Library {
   }
 
  private:
+  void Meet(int warning, int extraBytes) {
+    bool const isUnseen = warning == JWRN_ADOBE_XFORM || warning == JWRN_BOGUS_PROGRESSION ||
+                          warning == JWRN_JFIF_MAJOR || warning == JWRN_NOT_SEQUENTIAL ||
+                          (warning == JWRN_EXTRANEOUS_DATA && extraBytes <= kJpegPadding);
+    state_ = std::max(state_, isUnseen ? PictureState::Odd : PictureState::Damaged);
+  }
+
   jpeg_error_mgr errors_;
+  PictureState state_ = PictureState::Sound;
   jmp_buf place_;
   std::exception_ptr thrown_;
 };
@@ -317,6 +325,24 @@ std::unique_ptr<RowReader> ReadJpeg(std::unique_ptr<Reader> data, JpegOptions co
   return std::make_unique<JpegRows>(shape, std::move(picture));
 }
 
+PictureState CheckJpegByDecoding(std::string_view data) {
+  Decompressor picture(std::make_unique<ViewReader>(data));
+  picture.ReadHeader();
+  jpeg_decompress_struct& info = picture.info;
+  info.scale_denom = 8;  // a point for each block, so that most of the work falls away
+  info.out_color_space = info.jpeg_color_space;
+  picture.Calls().Run([&] { jpeg_start_decompress(&info); });
+  std::vector<uint8_t> row(size_t{info.output_width} * info.output_components);
+  uint8_t* samples = row.data();
+  picture.Calls().Run([&] {
+    while (info.output_scanline < info.output_height && picture.Calls().State() != PictureState::Damaged) {
+      jpeg_read_scanlines(&info, &samples, 1);
+    }
+    if (info.output_scanline == info.output_height) jpeg_finish_decompress(&info);
+  });
+  return picture.Calls().State();
+}
+
 namespace {
 
 // `begin` says how, and starts the compression. It may own nothing.
@@ -473,13 +499,13 @@ constexpr uint64_t kMostBlocks = 1 << 19, kBlocksOfByte = 32;  // of 128 bytes
 std::string RepackJpeg(std::string_view data) {
   Decompressor old(std::make_unique<ViewReader>(data));
   jvirt_barray_ptr* const blocks = ReadBlocks(old, std::min<uint64_t>(kMostBlocks, data.size() * kBlocksOfByte));
-  if (old.Calls().HasMetDamage()) Fail(EngineError::Damaged);
+  if (old.Calls().State() != PictureState::Sound) Fail(EngineError::Damaged);
   return Recode(old, blocks, true);
 }
 
-std::string MendJpeg(std::string_view data, bool& isDamaged) {
+std::string MendJpeg(std::string_view data, PictureState& state) {
   Decompressor old(std::make_unique<ViewReader>(data));
   jvirt_barray_ptr* const blocks = ReadBlocks(old, kMostBlocks + data.size() * kBlocksOfByte);
-  isDamaged = old.Calls().HasMetDamage();
+  state = std::max(state, old.Calls().State());
   return Recode(old, blocks, false);
 }

@@ -259,13 +259,18 @@ FilePicture ReadJpegFile(FileBytes const& file) {
 
   picture.filter = "DCTDecode";
   uint64_t const size = segments.end ? segments.end : file.size;  // cameras append films and more pictures
-  if (segments.end && !isArithmetic && picture.shape.height) {
+  bool const mayStay = segments.end && !isArithmetic && picture.shape.height;
+  if (picture.shape.height) CheckSize(picture.shape, size);  // 0: it stands behind the data
+  std::string const data = file.Take(0, size);
+  PictureState& state = *picture.state;
+  if (!isArithmetic && picture.shape.height) state = CheckJpeg(data);
+  if (mayStay && state != PictureState::Damaged) {
     picture.packed = [file, size] { return std::make_unique<Beginning>(file, size); };
-    return picture;
+  } else {
+    std::string const mended = MendJpeg(data, state);
+    picture.shape = ReadJpeg(std::make_unique<ViewReader>(mended))->Shape();
+    picture.packed = [mended] { return ReadCopy(mended); };
   }
-  std::string const mended = MendJpeg(file.Take(0, size), picture.isDamaged);
-  picture.shape = ReadJpeg(std::make_unique<ViewReader>(mended))->Shape();
-  picture.packed = [mended] { return ReadCopy(mended); };
   return picture;
 }
 

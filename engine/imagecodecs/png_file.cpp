@@ -38,10 +38,13 @@ uint64_t UnpackedSize(PictureShape const& shape) {
 }
 
 using Data = std::shared_ptr<std::string const>;
+using State = std::shared_ptr<PictureState>;
 
+// When more rows follow than the header tells of, that is wrong.
 class PlainRows : public RowReader {
  public:
-  PlainRows(PictureShape const& shape, Data data) : RowReader(shape), data_(std::move(data)) {
+  PlainRows(PictureShape const& shape, Data data, State state)
+      : RowReader(shape), data_(std::move(data)), state_(std::move(state)) {
     FilterParameters parameters = RowPrediction(shape);
     parameters.expectedSize = UnpackedSize(shape);
     samples_ = DecodeFlate(parameters, std::make_unique<ViewReader>(*data_));
@@ -50,12 +53,15 @@ class PlainRows : public RowReader {
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
     if (ReadFully(*samples_, reinterpret_cast<char*>(row), shape_.RowBytes()) < shape_.RowBytes()) RefuseData();
-    next_++;
+    if (++next_ == shape_.height && HasMore(*samples_)) *state_ = PictureState::Damaged;
     return true;
   }
 
  private:
+  bool HasMore(Reader& reader) const { return ReadAll(reader, shape_.RowBytes()).size() == shape_.RowBytes(); }
+
   Data const data_;
+  State const state_;
   std::unique_ptr<Reader> samples_;
   uint32_t next_ = 0;
 };
@@ -63,7 +69,8 @@ class PlainRows : public RowReader {
 // All of the picture has to be unpacked first.
 class InterlacedRows : public RowReader {
  public:
-  InterlacedRows(PictureShape const& shape, Data data) : RowReader(shape), data_(std::move(data)) {}
+  InterlacedRows(PictureShape const& shape, Data data, State state)
+      : RowReader(shape), data_(std::move(data)), state_(std::move(state)) {}
 
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
@@ -84,6 +91,7 @@ class InterlacedRows : public RowReader {
       UndoPredictor(RowPrediction(shape), rows);
       Spread(pass, shape, reinterpret_cast<uint8_t const*>(rows.data()));
     }
+    if (ReadAll(*reader, shape_.RowBytes()).size() == shape_.RowBytes()) *state_ = PictureState::Damaged;
   }
 
   void Spread(Pass const& pass, PictureShape const& shape, uint8_t const* from) {
@@ -103,6 +111,7 @@ class InterlacedRows : public RowReader {
   }
 
   Data const data_;
+  State const state_;
   std::vector<uint8_t> samples_;
   uint32_t next_ = 0;
 };
@@ -110,7 +119,15 @@ class InterlacedRows : public RowReader {
 struct Png {
   FilePicture picture;
   std::string data;  // of all chunks that have samples
-  bool isInterlaced = false, isSound = true, hasEnd = false;
+  bool isInterlaced = false, hasEnd = false;
+  bool isSound = true, hasSoundColors = true;  // by the checksums of their chunks
+
+  uint64_t UnpackedSize() const {
+    if (!isInterlaced) return ::UnpackedSize(picture.shape);
+    uint64_t size = 0;
+    for (Pass const& pass : kPasses) size += ::UnpackedSize(pass.ShapeIn(picture.shape));
+    return size;
+  }
 };
 
 void ReadHeader(std::string_view chunk, Png& png) {
@@ -160,13 +177,14 @@ void ReadChunk(std::string_view name, std::string_view chunk, FilePicture& pictu
   }
 }
 
-// The name of a chunk is part of its checksum.
-void ReadData(FileBytes const& file, uint64_t place, uint64_t size, Png& png) {
-  std::string chunk = file.Take(place, size);
-  uint32_t const checksum = Number(file.Take(place + size, 4), 0);
-  png.isSound = png.isSound && Crc32(chunk) == checksum;
-  chunk.erase(0, 4);
-  png.data.empty() ? std::swap(png.data, chunk) : void(png.data += chunk);
+// What tells the samples, or has them; less where the file ends, which may have all rows even so. The name of a chunk
+// is part of its checksum.
+std::string TakeChecked(FileBytes const& file, uint64_t place, uint64_t size, bool& isSound) {
+  constexpr size_t kName = 4, kChecksum = 4;
+  bool const isWhole = place + size + kChecksum <= file.size;
+  std::string chunk = file.Take(place - kName, kName + std::min(size, file.size - place));
+  isSound = isSound && isWhole && Crc32(chunk) == Number(file.Take(place + size, kChecksum), 0);
+  return chunk.erase(0, kName);
 }
 
 Png ReadChunks(FileBytes const& file) {
@@ -178,12 +196,15 @@ Png ReadChunks(FileBytes const& file) {
     std::string_view const name(head + 4, 4);
     uint64_t const size = Number({head, 4}, 0), place = at + sizeof head;
     if (at == kSignature) {
-      ReadHeader(file.Take(place, size), png);
+      ReadHeader(TakeChecked(file, place, size, png.isSound), png);
     } else if (name == "IEND") {
       png.hasEnd = true;
       break;
     } else if (name == "IDAT") {
-      ReadData(file, place - 4, size + 4, png);
+      std::string chunk = TakeChecked(file, place, size, png.isSound);
+      png.data.empty() ? std::swap(png.data, chunk) : void(png.data += chunk);
+    } else if (name == "PLTE" || name == "tRNS" || name == "gAMA") {
+      ReadChunk(name, TakeChecked(file, place, size, png.hasSoundColors), png.picture);
     } else if (size <= kMostTold && place + size <= file.size) {
       ReadChunk(name, file.Take(place, size), png.picture);
     }
@@ -200,18 +221,24 @@ FilePicture ReadPngFile(FileBytes const& file) {
   PictureShape const shape = picture.shape;
   CheckSize(shape, file.size);
   constexpr uint64_t kMostOfByte = 1032;  // that Flate unpacks
-  if (png.data.size() <= UnpackedSize(shape) / kMostOfByte) RefuseData();
-  // The checksums of chunks may be wrong, but not what they are for.
-  if (!png.isSound || !png.hasEnd) Inflate(png.data, UnpackedSize(shape), SIZE_MAX, &picture.isDamaged);
-  if (picture.isDamaged && !png.hasEnd) Fail(EngineError::Damaged, "The image file is truncated.");  // between chunks
+  uint64_t const size = png.UnpackedSize();
+  if (png.data.size() <= size / kMostOfByte) RefuseData();
+  bool const isSound = png.isSound && png.hasEnd;
+  if (!isSound) {
+    // Checksums of chunks may be wrong, but not what they are for.
+    bool isDamaged = false;
+    if (Inflate(png.data, size, SIZE_MAX, &isDamaged).size() < size) RefuseData();
+    if (isDamaged) *picture.state = PictureState::Damaged;
+  }
+  if (isSound && !png.hasSoundColors) *picture.state = PictureState::Damaged;  // its writer knows how to make checksums
   if (!picture.profile.empty()) picture.gamma = 0;
 
   auto const data = std::make_shared<std::string const>(std::move(png.data));
-  picture.rows = [=, isInterlaced = png.isInterlaced]() -> std::unique_ptr<RowReader> {
-    if (isInterlaced) return std::make_unique<InterlacedRows>(shape, data);
-    return std::make_unique<PlainRows>(shape, data);
+  picture.rows = [=, state = picture.state, isInterlaced = png.isInterlaced]() -> std::unique_ptr<RowReader> {
+    if (isInterlaced) return std::make_unique<InterlacedRows>(shape, data, state);
+    return std::make_unique<PlainRows>(shape, data, state);
   };
-  if (picture.hasOpacity || png.isInterlaced || !png.isSound) return std::move(picture);
+  if (!isSound || picture.hasOpacity || png.isInterlaced) return std::move(picture);
   struct Lent : ViewReader {
     explicit Lent(Data const& data) : ViewReader(*data), data(data) {}
     Data const data;
@@ -220,5 +247,9 @@ FilePicture ReadPngFile(FileBytes const& file) {
   picture.packed = [data] { return std::make_unique<Lent>(data); };
   picture.parameters = "<</Predictor 15/Colors " + std::to_string(shape.components) + "/BitsPerComponent " +
                        std::to_string(shape.bits) + "/Columns " + std::to_string(shape.width) + ">>";
+  uint64_t const withAnotherRow = size + size / shape.height;
+  uint64_t const found = CountBytes(picture.filter, *data, withAnotherRow);
+  if (found < size) RefuseData();
+  if (found == withAnotherRow) *picture.state = PictureState::Damaged;
   return std::move(picture);
 }

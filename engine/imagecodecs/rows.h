@@ -39,6 +39,9 @@ class Unpacker {
   std::array<std::array<uint8_t, 8>, 256> samples_{};  // in each byte
 };
 
+// Odd ones break rules where nobody sees it. In damaged ones, something is missing or not what it was.
+enum class PictureState : uint8_t { Sound, Odd, Damaged };
+
 class RowReader {
  public:
   explicit RowReader(PictureShape shape) : shape_(shape) {}

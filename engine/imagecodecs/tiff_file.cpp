@@ -10,7 +10,9 @@
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
+#include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
+#include "engine/imagecodecs/image_codecs.h"
 
 namespace {
 
@@ -51,13 +53,16 @@ constexpr char kCannotRead[] = "Error reading TIFF file";
 class Tiff {
  public:
   explicit Tiff(FileBytes const& file) : file_(file) {
-    TIFFErrorHandlerExtR const ignore = [](TIFF*, void*, char const*, char const*, va_list) { return 1; };
+    TIFFErrorHandlerExtR const note = [](TIFF*, void* hasWarned, char const*, char const*, va_list) {
+      *static_cast<bool*>(hasWarned) = true;
+      return 1;
+    };
     constexpr tmsize_t kMostMemory = tmsize_t{1} << 30;
     std::unique_ptr<TIFFOpenOptions, void (*)(TIFFOpenOptions*)> const options(
         lib::TIFFOpenOptionsAlloc(), [](TIFFOpenOptions* options) { lib::TIFFOpenOptionsFree(options); });
     if (!options) throw std::bad_alloc();
-    lib::TIFFOpenOptionsSetErrorHandlerExtR(options.get(), ignore, nullptr);
-    lib::TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
+    lib::TIFFOpenOptionsSetErrorHandlerExtR(options.get(), note, &hasWarned_);
+    lib::TIFFOpenOptionsSetWarningHandlerExtR(options.get(), note, &hasWarned_);
     lib::TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), kMostMemory);
     tiff_.reset(lib::TIFFClientOpenExt(
         "picture", "rm", this, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, Seek,
@@ -76,6 +81,16 @@ class Tiff {
     return lib::TIFFGetFieldDefaulted(Get(), tag, &number) ? number : otherwise;
   }
 
+  // Reads samples. What the library is not happy with is noted: the file may be damaged where that can be seen.
+  template <class Step>
+  auto Unpack(PictureState& state, Step step) {
+    hasWarned_ = false;
+    auto const result = step();
+    ThrowOn();
+    if (hasWarned_) state = PictureState::Damaged;
+    return result;
+  }
+
   void ThrowOn() {
     if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
   }
@@ -87,7 +102,7 @@ class Tiff {
   // Strips and tiles alike.
   void CheckPlace(uint32_t piece) {
     uint64_t const start = lib::TIFFGetStrileOffset(Get(), piece), size = lib::TIFFGetStrileByteCount(Get(), piece);
-    Check(start <= file_.size && size <= file_.size - start, "The image file is truncated.");
+    Check(size && start <= file_.size && size <= file_.size - start, "The image file is truncated.");
   }
 
  private:
@@ -115,6 +130,7 @@ class Tiff {
   FileBytes const file_;
   uint64_t position_ = 0;
   std::exception_ptr thrown_;
+  bool hasWarned_ = false;
   std::unique_ptr<TIFF, Close> tiff_;
 };
 
@@ -148,9 +164,10 @@ struct Layout {
 // As the file has them, unpacked strip by strip, or by rows of tiles. A strip counts as a tile as wide as the picture.
 class TiledRows : public RowReader {
  public:
-  TiledRows(std::shared_ptr<Tiff> tiff, Layout const& layout)
+  TiledRows(std::shared_ptr<Tiff> tiff, Layout const& layout, std::shared_ptr<PictureState> state)
       : RowReader(layout.shape),
         tiff_(std::move(tiff)),
+        state_(std::move(state)),
         isFax_(layout.IsFax()),
         hasSigns_(layout.kind == PHOTOMETRIC_CIELAB) {
     isTiled_ = lib::TIFFIsTiled(tiff_->Get());
@@ -202,10 +219,11 @@ class TiledRows : public RowReader {
 
   void ReadTile(uint32_t number, uint8_t* samples, size_t size) {
     tiff_->CheckPlace(number);
-    auto const read = isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
-                               : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
-    tiff_->ThrowOn();
-    tiff_->Check(read >= 0 || isFax_);
+    auto const read = tiff_->Unpack(*state_, [&] {
+      return isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
+                      : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
+    });
+    tiff_->Check(read == tmsize_t(size) || isFax_);
   }
 
   void Place(uint8_t const* from, size_t plane, size_t x, uint8_t* row) const {
@@ -220,6 +238,7 @@ class TiledRows : public RowReader {
   }
 
   std::shared_ptr<Tiff> const tiff_;
+  std::shared_ptr<PictureState> const state_;
   bool const isFax_, hasSigns_;  // of a and b in Lab
   bool isTiled_;
   PictureShape tile_;
@@ -301,12 +320,26 @@ std::string_view FilterOf(Tiff const& tiff, Layout const& layout) {
 void TakePacked(Tiff& tiff, Layout const& layout, FilePicture& picture) {
   std::string_view const filter = FilterOf(tiff, layout);
   if (filter.empty()) return;
+  PictureShape const shape{layout.shape.width, layout.shape.height, uint8_t(layout.samples), uint8_t(layout.bits)};
+  uint64_t const wanted = shape.RowBytes() * shape.height;
+  CheckSize(shape, tiff.Size());
   tiff.CheckPlace(0);
   std::string data(lib::TIFFGetStrileByteCount(tiff.Get(), 0), '\0');
   auto const size = tmsize_t(data.size());
   tiff.Check(lib::TIFFReadRawStrip(tiff.Get(), 0, data.data(), size) == size, "Error reading TIFF data");
-  bool const isOldLzw = filter == "LZWDecode" && size > 1 && data[0] == 0 && data[1] & 1;
-  if (isOldLzw || (filter == "DCTDecode" && !HasJpegTables(data))) return;
+  if (filter == "DCTDecode") {
+    if (!HasJpegTables(data)) return;
+    PictureShape const own = ReadJpeg(std::make_unique<ViewReader>(data))->Shape();
+    if (own.width != shape.width || own.height != shape.height) return;
+    *picture.state = CheckJpeg(data);
+  } else if (filter == "FlateDecode") {
+    std::optional<std::string> const samples = DecodeWhole(filter, {}, data, wanted + shape.RowBytes());
+    if (!samples) *picture.state = PictureState::Damaged;
+    if (!samples || samples->size() < wanted) return;
+  } else {
+    bool const isOldLzw = size > 1 && data[0] == 0 && data[1] & 1;
+    if (isOldLzw || CountBytes(filter, data, wanted) < wanted) return;
+  }
   picture.filter = filter;
   picture.packed = [data = std::make_shared<std::string const>(std::move(data))] { return ReadCopy(*data); };
   if (filter == "DCTDecode" && layout.kind == PHOTOMETRIC_RGB) picture.parameters = "<</ColorTransform 0>>";
@@ -390,8 +423,8 @@ bool TakeSamples(std::shared_ptr<Tiff> const& tiff, Layout& layout, FilePicture&
   picture.isInverted = layout.kind == PHOTOMETRIC_MINISWHITE;
   picture.isLab = layout.IsLab();
   if (hasPalette) TakePalette(*tiff, layout.bits, picture);
-  picture.rows = [=]() -> std::unique_ptr<RowReader> {
-    auto rows = std::make_unique<TiledRows>(tiff, layout);
+  picture.rows = [=, state = picture.state]() -> std::unique_ptr<RowReader> {
+    auto rows = std::make_unique<TiledRows>(tiff, layout, state);
     if (!arePicked) return rows;
     return PickComponents(std::move(rows), picked);
   };

@@ -109,11 +109,11 @@ XpsPicture const& XpsPictures::Get(std::string_view source, XpsNode const& brush
   XpsPicture& result = found->second;
   try {
     FilePicture const picture = ReadFilePicture(package_.Read(part));
-    if (picture.isDamaged) Fail(EngineError::Damaged, "The picture is damaged.");
     std::string const bytes = profilePart.empty() ? picture.profile : package_.Read(profilePart);
     Ref<ColorSpace> const space = bytes.empty() ? nullptr : colors_.SpaceOf(bytes);
     bool const isGray = picture.shape.components - picture.hasOpacity == 1;
     result.image = NewPicture(document.Store().Handle(), picture, space, isGray ? quality_.gray : quality_.color);
+    if (*picture.state == PictureState::Damaged) Fail(EngineError::Damaged, "The picture is damaged.");
     double const across = picture.dpiAcross > 0 ? picture.dpiAcross : kUnitsPerInch;
     double const down = picture.dpiDown > 0 ? picture.dpiDown : kUnitsPerInch / picture.pointHeight;
     result.width = picture.shape.width * kUnitsPerInch / across;

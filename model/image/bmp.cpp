@@ -9,6 +9,7 @@
 namespace {
 
 constexpr uint32_t kFileHeaderSize = 14, kInfoHeaderSize = 40;
+constexpr uint32_t kNewestSize = 124;  // of headers; a profile may follow on the picture there
 
 enum class Compression : uint32_t { None = 0, Rle8 = 1, Rle4 = 2, Masks = 3, MasksWithAlpha = 6 };
 
@@ -28,13 +29,13 @@ struct Header {
 };
 
 Header ReadHeader(PictureFile const& file) {
-  uint8_t bytes[kFileHeaderSize + 124] = {};
+  uint8_t bytes[kFileHeaderSize + kNewestSize] = {};
   file.Read(0, bytes, sizeof bytes);
   Header header;
   header.dataStart = Number(bytes + 10, 4);
   header.infoSize = Number(bytes + 14, 4);
   uint32_t const size = header.infoSize;
-  if (size != 12 && size != 40 && size != 108 && size != 124) {
+  if (size != 12 && size != 40 && size != 108 && size != kNewestSize) {
     throw std::runtime_error("BMP module: BMP header is not valid.; DEBUG INFO: readBMPHeader");
   }
   if (header.IsOld()) {
@@ -128,7 +129,7 @@ void WriteNumbers(std::vector<uint8_t>& bytes, int size, std::initializer_list<u
 
 }  // namespace
 
-Picture ReadBmp(PictureFile const& file) {
+FoundPicture ReadBmp(PictureFile const& file) {
   Header const header = ReadHeader(file);
   uint32_t const bits = header.bits;
   bool const isRle = header.compression == Compression::Rle8 || header.compression == Compression::Rle4;
@@ -139,7 +140,8 @@ Picture ReadBmp(PictureFile const& file) {
       (hasMasks && (header.compression == Compression::Masks || header.compression == Compression::MasksWithAlpha));
   Require(isKnown && fits, "BMP files of this kind are not supported.");
 
-  Picture picture;
+  FoundPicture read;
+  Picture& picture = read.picture;
   picture.width = uint32_t(std::max<int64_t>(header.width, 0));
   picture.height = uint32_t(std::abs(header.height));
   picture.components = 3;
@@ -148,8 +150,11 @@ Picture ReadBmp(PictureFile const& file) {
 
   std::vector<uint8_t> const palette = bits <= 8 ? ReadPalette(file, header) : std::vector<uint8_t>();
   size_t const rowBytes = isRle ? width : (width * bits + 31) / 32 * 4;
-  std::vector<uint8_t> data = file.Bytes(
-      header.dataStart, isRle ? file.Size() - std::min<uint64_t>(header.dataStart, file.Size()) : rowBytes * height);
+  size_t const lastPadding = isRle ? 0 : rowBytes - (width * bits + 7) / 8;  // some files lack it
+  uint64_t const left = file.Size() - std::min<uint64_t>(header.dataStart, file.Size());
+  std::vector<uint8_t> data = file.Bytes(header.dataStart, isRle ? left : rowBytes * height - lastPadding);
+  data.resize(data.size() + lastPadding);
+  read.isWhole = isRle || header.infoSize == kNewestSize || left < rowBytes * (height + 1);  // else rows are left
   if (isRle) data = DecodeRuns(data, width, height, header.compression == Compression::Rle4);
 
   Channel const red(header.masks[0]), green(header.masks[1]), blue(header.masks[2]);
@@ -172,12 +177,13 @@ Picture ReadBmp(PictureFile const& file) {
       }
     }
   }
-  return picture;
+  return read;
 }
 
 void WriteBmp(Picture picture, PictureTarget& target) {
   Require(picture.bits == 1 || picture.bits == 4 || picture.bits == 8,
           "BMP files can only have 1, 4, or 8 bits per component.");
+  PutOnPaper(picture);
   bool const isRgb = picture.components == 3;
   if (isRgb || (picture.bits == 4 && picture.palette.empty())) ChangeBits(picture, 8);
 

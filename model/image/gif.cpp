@@ -1,6 +1,7 @@
 #include <gif_lib.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -13,14 +14,6 @@ namespace {
 namespace lib {
 
 constexpr LateLibrary kGif{"libgif.so.7", "libgif7", "GIF files", RefuseLibrary};
-LATE_FUNCTION(kGif, DGifCloseFile)
-LATE_FUNCTION(kGif, DGifExtensionToGCB)
-LATE_FUNCTION(kGif, DGifGetExtension)
-LATE_FUNCTION(kGif, DGifGetExtensionNext)
-LATE_FUNCTION(kGif, DGifGetImageDesc)
-LATE_FUNCTION(kGif, DGifGetLine)
-LATE_FUNCTION(kGif, DGifGetRecordType)
-LATE_FUNCTION(kGif, DGifOpen)
 LATE_FUNCTION(kGif, EGifCloseFile)
 LATE_FUNCTION(kGif, EGifOpen)
 LATE_FUNCTION(kGif, EGifPutImageDesc)
@@ -31,12 +24,10 @@ LATE_FUNCTION(kGif, GifMakeMapObject)
 
 }  // namespace lib
 
-template <auto const& close>
 struct Close {
-  void operator()(GifFileType* file) const { close(file, nullptr); }
+  void operator()(GifFileType* file) const { lib::EGifCloseFile(file, nullptr); }
 };
-using GifReader = std::unique_ptr<GifFileType, Close<lib::DGifCloseFile>>;
-using GifWriter = std::unique_ptr<GifFileType, Close<lib::EGifCloseFile>>;
+using GifWriter = std::unique_ptr<GifFileType, Close>;
 
 struct FreeColors {
   void operator()(ColorMapObject* colors) const { lib::GifFreeMapObject(colors); }
@@ -44,88 +35,97 @@ struct FreeColors {
 
 // ---- Reading --------------------------------------------------------------------------------------------------------
 
-// Looks for the first picture, and whether all of it is there, which the library does not tell.
-void CheckFirstPicture(std::vector<uint8_t> const& data) {
-  size_t at = 0;
-  auto const take = [&](size_t count) {
-    Require(count <= data.size() - at, "The image file is truncated.");
-    at += count;
-    return &data[at - count];
-  };
-  auto const skipColors = [&](uint8_t flags) {
-    if (flags & 0x80) take(size_t{3} << ((flags & 7) + 1));
-  };
-  auto const skipBlocks = [&] {
-    while (uint8_t const size = *take(1)) take(size);
-  };
-  skipColors(take(13)[10]);
-  for (;;) {
-    uint8_t const kind = *take(1);
-    if (kind == '!') {  // an extension
-      take(1);
-      skipBlocks();
-    } else if (kind == ',') {
-      uint8_t const* const frame = take(9);
-      Picture picture;
-      picture.width = uint32_t(frame[4] | frame[5] << 8);
-      picture.height = uint32_t(frame[6] | frame[7] << 8);
-      Require(picture.width >= 2 && picture.height >= 2, "This is not a valid GIF file");
-      CheckPictureSize(picture, data.size());
-      skipColors(frame[8]);
-      take(1);
-      return skipBlocks();
-    } else {
-      throw std::runtime_error("Invalid File - is not a GIF file.");
-    }
-  }
-}
+// Goes through the parts of a file up to its first picture.
+class GifParts {
+ public:
+  explicit GifParts(std::vector<uint8_t> const& data) : data_(data) {}
 
-struct Position {
-  std::vector<uint8_t> const& data;
-  size_t at = 0;
+  uint8_t const* Take(size_t count) {
+    Require(count <= data_.size() - at_, "The image file is truncated.");
+    at_ += count;
+    return &data_[at_ - count];
+  }
+
+  void TakePalette(uint8_t flags, std::vector<uint8_t>& palette) {
+    if (!(flags & 0x80)) return;
+    size_t const size = size_t{3} << ((flags & 7) + 1);
+    uint8_t const* const colors = Take(size);
+    palette.assign(colors, colors + size);
+  }
+
+  // As many as there are in a file that was cut.
+  std::vector<uint8_t> TakeBlocks(bool& isCut) {
+    std::vector<uint8_t> bytes;
+    while (at_ < data_.size()) {
+      size_t const size = data_[at_++], there = std::min(size, data_.size() - at_);
+      if (!size) return bytes;
+      bytes.insert(bytes.end(), data_.data() + at_, data_.data() + at_ + there);
+      at_ += there;
+    }
+    isCut = true;
+    return bytes;
+  }
+
+ private:
+  std::vector<uint8_t> const& data_;
+  size_t at_ = 0;
 };
 
-int ReadOn(GifFileType* file, GifByteType* bytes, int count) {
-  Position& position = *static_cast<Position*>(file->UserData);
-  size_t const read = std::min(size_t(count), position.data.size() - position.at);
-  std::copy_n(position.data.data() + position.at, read, bytes);
-  position.at += read;
-  return int(read);
-}
-
-// Goes on to the first picture, and answers its transparent color; -1: none.
-int FindPicture(GifFileType* file) {
-  int transparent = NO_TRANSPARENT_COLOR;
-  auto const check = [](int result) { Require(result == GIF_OK, "Invalid File - is not a GIF file."); };
-  for (;;) {
-    GifRecordType kind;
-    check(lib::DGifGetRecordType(file, &kind));
-    if (kind == IMAGE_DESC_RECORD_TYPE) break;
-    Require(kind == EXTENSION_RECORD_TYPE, "Invalid File - is not a GIF file.");
-    int code;
-    GifByteType* block;  // its length, and then the bytes
-    check(lib::DGifGetExtension(file, &code, &block));
-    while (block) {
-      GraphicsControlBlock control;
-      if (code == GRAPHICS_EXT_FUNC_CODE && lib::DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK) {
-        transparent = control.TransparentColor;
-      }
-      check(lib::DGifGetExtensionNext(file, &block));
+// Unpacks the codes into so many indexes. False when they are too few or too many, or make no sense from some place on:
+// what is missing keeps the first color.
+bool UnpackCodes(std::vector<uint8_t> const& data, int firstBits, std::vector<uint8_t>& indexes) {
+  constexpr uint32_t kMostCodes = 4096, kNone = kMostCodes;
+  struct Text {
+    uint16_t before;  // its code without its last index
+    uint8_t first, last;
+    uint32_t size;
+  };
+  std::vector<Text> texts(kMostCodes);
+  uint32_t const clear = 1u << firstBits, end = clear + 1;
+  for (uint32_t i = 0; i < clear; i++) texts[i] = {0, uint8_t(i), uint8_t(i), 1};
+  uint32_t count = end + 1, previous = kNone, pending = 0;
+  int bits = firstBits + 1, have = 0;
+  size_t done = 0;
+  for (size_t at = 0;;) {
+    for (; have < bits; have += 8) {
+      if (at == data.size()) return done == indexes.size();
+      pending |= uint32_t{data[at++]} << have;
     }
+    uint32_t const code = pending & ((1u << bits) - 1);
+    pending >>= bits;
+    have -= bits;
+    if (code == end) return done == indexes.size();
+    if (code == clear) {
+      count = end + 1;
+      bits = firstBits + 1;
+      previous = kNone;
+      continue;
+    }
+    bool const isNew = code == count && previous != kNone;  // the last one, and its own first index
+    if (done == indexes.size() || (code >= count && !isNew)) return false;
+    if (previous != kNone && count < kMostCodes) {
+      Text const& before = texts[previous];
+      texts[count++] = {uint16_t(previous), before.first, texts[isNew ? previous : code].first, before.size + 1};
+      if (count == 1u << bits && bits < 12) bits++;
+    }
+    uint32_t next = code;
+    for (size_t place = done + texts[code].size; place-- > done; next = texts[next].before) {
+      if (place < indexes.size()) indexes[place] = texts[next].last;
+    }
+    done += texts[code].size;
+    if (done > indexes.size()) return false;
+    previous = code;
   }
-  check(lib::DGifGetImageDesc(file));
-  return transparent;
 }
 
 // The rows in the order in which the file has them.
-std::vector<uint32_t> RowsOf(GifImageDesc const& image) {
+std::vector<uint32_t> InterlacedRows(uint32_t height) {
   struct Pass {
     uint32_t first, step;
   };
-  static constexpr Pass kAll[] = {{0, 1}}, kInterlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
   std::vector<uint32_t> rows;
-  for (Pass const* pass = image.Interlace ? kInterlaced : kAll; rows.size() < uint32_t(image.Height); pass++) {
-    for (uint32_t y = pass->first; y < uint32_t(image.Height); y += pass->step) rows.push_back(y);
+  for (Pass const pass : {Pass{0, 8}, {4, 8}, {2, 4}, {1, 2}}) {
+    for (uint32_t y = pass.first; y < height; y += pass.step) rows.push_back(y);
   }
   return rows;
 }
@@ -150,6 +150,25 @@ uint8_t NearestFixedColor(int r, int g, int b) {
   return uint8_t(kFirstOfCube + 36 * ((r + 13) / 51) + 6 * ((g + 13) / 51) + (b + 13) / 51);
 }
 
+// On white with the palette that it has: false where a color is both seen and hidden, or seen in part.
+bool WhitenHiddenColors(Picture& picture) {
+  if (picture.palette.empty() || picture.alpha.empty()) return picture.alpha.empty();
+  ChangeBits(picture, 8);
+  std::array<bool, 256> isSeen{}, isHidden{};
+  for (size_t i = 0; i < picture.alpha.size(); i++) {
+    if (picture.alpha[i] && picture.alpha[i] != 255) return false;
+    (picture.alpha[i] ? isSeen : isHidden)[picture.samples[i]] = true;
+  }
+  for (size_t i = 0; i < isSeen.size(); i++) {
+    if (isSeen[i] && isHidden[i]) return false;
+  }
+  for (size_t i = 0; i < picture.palette.size(); i++) {
+    if (isHidden[i / 3]) picture.palette[i] = 255;
+  }
+  picture.alpha.clear();
+  return true;
+}
+
 void ReduceColors(Picture& picture) {
   std::vector<uint8_t> indexes(size_t{picture.width} * picture.height);
   uint8_t const* pixel = picture.samples.data();
@@ -164,27 +183,42 @@ void ReduceColors(Picture& picture) {
 
 }  // namespace
 
-GifPicture ReadGif(PictureFile const& file) {
+FoundPicture ReadGif(PictureFile const& file) {
   std::vector<uint8_t> const data = file.Bytes(0, file.Size());
-  CheckFirstPicture(data);
-  Position position{data};
-  GifReader const gif(lib::DGifOpen(&position, ReadOn, nullptr));
-  Require(gif != nullptr, "Invalid File - is not a GIF file.");
-  int const transparent = FindPicture(gif.get());
-
-  GifPicture read;
+  GifParts parts(data);
+  FoundPicture read;
   Picture& picture = read.picture;
-  picture.width = uint32_t(gif->Image.Width);
-  picture.height = uint32_t(gif->Image.Height);
-  MakeRoom(picture.samples, size_t{picture.width} * picture.height);
-  for (uint32_t const y : RowsOf(gif->Image)) {
-    read.isWhole = lib::DGifGetLine(gif.get(), picture.Row(y), gif->Image.Width) == GIF_OK;
-    if (!read.isWhole) break;  // the rest keeps the first color
+  parts.TakePalette(parts.Take(13)[10], picture.palette);
+  int transparent = -1;
+  bool isCut = false;
+  uint8_t kind = *parts.Take(1);
+  for (; kind == '!'; kind = *parts.Take(1)) {
+    constexpr uint8_t kControl = 0xF9, kIsTransparent = 1;
+    uint8_t const code = *parts.Take(1);
+    std::vector<uint8_t> const control = parts.TakeBlocks(isCut);
+    if (code == kControl && control.size() >= 4) transparent = control[0] & kIsTransparent ? control[3] : -1;
   }
-  if (ColorMapObject const* const colors = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap) {
-    for (int i = 0; i < colors->ColorCount; i++) {
-      GifColorType const& color = colors->Colors[i];
-      picture.palette.insert(picture.palette.end(), {color.Red, color.Green, color.Blue});
+  Require(kind == ',', "Invalid File - is not a GIF file.");
+  uint8_t const* const frame = parts.Take(9);
+  picture.width = uint32_t(frame[4] | frame[5] << 8);
+  picture.height = uint32_t(frame[6] | frame[7] << 8);
+  Require(picture.width >= 2 && picture.height >= 2, "This is not a valid GIF file");
+  CheckPictureSize(picture, data.size());
+  bool const isInterlaced = frame[8] & 0x40;
+  parts.TakePalette(frame[8], picture.palette);
+  int const bits = *parts.Take(1);
+  Require(bits >= 1 && bits <= 8, "Invalid File - is not a GIF file.");
+
+  std::vector<uint8_t> const codes = parts.TakeBlocks(isCut);
+  MakeRoom(picture.samples, size_t{picture.width} * picture.height);
+  read.isWhole = UnpackCodes(codes, bits, picture.samples);
+  Require(read.isWhole || !isCut, "The image file is truncated.");
+  if (isInterlaced) {
+    std::vector<uint8_t> const rows = picture.samples;
+    uint8_t const* from = rows.data();
+    for (uint32_t const y : InterlacedRows(picture.height)) {
+      std::copy_n(from, picture.width, picture.Row(y));
+      from += picture.width;
     }
   }
   // Colors that are missing are black.
@@ -200,6 +234,7 @@ void WriteGif(Picture picture, PictureTarget& target) {
   if (!picture.palette.empty() || (picture.bits == 4 && picture.components == 3)) ChangeBits(picture, 8);
   Require(picture.bits == 8, "GIF output requires 8 bits per component");
   Require(picture.width <= UINT16_MAX && picture.height <= UINT16_MAX, "The image is too large for a GIF file.");
+  if (!WhitenHiddenColors(picture)) PutOnPaper(picture);
   if (picture.components == 3) ReduceColors(picture);
   if (picture.palette.empty()) {
     for (int gray = 0; gray < 256; gray++) picture.palette.insert(picture.palette.end(), 3, uint8_t(gray));

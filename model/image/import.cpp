@@ -36,8 +36,9 @@ Image CreateImage(Picture const& picture, std::vector<uint8_t> const& samples, S
                                                 &flate.Record(), nullptr, samples.data(), samples.size(), store));
 }
 
-ImportedImage Import(Picture const& picture, QorDoc store) {
-  ImportedImage imported{CreateImage(picture, picture.samples, SpaceOf(picture), store)};
+ImportedImage Import(FoundPicture const& read, QorDoc store) {
+  Picture const& picture = read.picture;
+  ImportedImage imported{CreateImage(picture, picture.samples, SpaceOf(picture), store), 1, !read.isWhole};
   DoubleMatrix const matrix{double(picture.width), 0, 0, double(picture.height), 0, 0};
   ZURIdidWrite::SetMatrixDouble(imported.image.Get(), &matrix);
   if (!picture.alpha.empty()) {
@@ -74,13 +75,9 @@ void ImportPictures(CoreFile file, QorDoc store, std::function<bool(ImportedImag
     case ImageType::BMP:
       take(Import(ReadBmp(pictures), store));
       return;
-    case ImageType::GIF: {
-      GifPicture const gif = ReadGif(pictures);
-      ImportedImage imported = Import(gif.picture, store);
-      imported.hadWarnings = !gif.isWhole;
-      take(std::move(imported));
+    case ImageType::GIF:
+      take(Import(ReadGif(pictures), store));
       return;
-    }
     default:
       throw std::runtime_error("This image file is not of the proper type to be imported or cannot be read properly.");
   }

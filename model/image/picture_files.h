@@ -83,12 +83,12 @@ class KeptException {
 ImageType DetectImageType(PictureFile const& file);
 
 // The engine reads all others (KXExtras::ImportPictures). Both raise for a damaged file.
-Picture ReadBmp(PictureFile const& file);
-struct GifPicture {
+struct FoundPicture {
   Picture picture;
   bool isWhole = true;
 };
-GifPicture ReadGif(PictureFile const& file);
+FoundPicture ReadBmp(PictureFile const& file);
+FoundPicture ReadGif(PictureFile const& file);
 
 // Each format has a file of its own, the only one that knows the library behind it.
 [[noreturn]] void RefuseLibrary(std::string what);  // for a LateLibrary

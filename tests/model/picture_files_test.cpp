@@ -179,6 +179,19 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
     EXPECT_TRUE(ReadAll(bytes.substr(0, bytes.size() * 2 / 3)).front().GetDidWarningsOccurDuringImport()) << file;
     EXPECT_NE(ErrorOf([&] { ReadAll(bytes.substr(0, 300)); }), "") << file;
   }
+
+  // Half of what is there, by a false height.
+  struct {
+    char const* file;
+    size_t height;  // where its low byte stands, of a height below 256
+  } const halves[] = {{"jpeg-baseline.jpg", 0}, {"bmp-24-bit.bmp", 22}, {"gif-interlaced.gif", 0}};
+  for (auto const& half : halves) {
+    std::string bytes = BytesOf(half.file);
+    size_t const frame = bytes.find("\xFF\xC0"), picture = bytes.find(std::string(",\0\0\0\0", 5));
+    size_t const place = half.height ? half.height : bytes[0] == 'G' ? picture + 7 : frame + 6;
+    bytes[place] = char(uint8_t(bytes[place]) / 2);
+    EXPECT_TRUE(ReadAll(bytes).front().GetDidWarningsOccurDuringImport()) << half.file;
+  }
 }
 
 struct Format {

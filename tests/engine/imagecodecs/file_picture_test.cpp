@@ -34,7 +34,7 @@ struct Png {
 
   std::string File(bool isInterlaced) const {
     auto const chunk = [](std::string const& name, std::string const& data) {
-      return BigEndian(uint32_t(data.size())) + name + data + "sums";
+      return BigEndian(uint32_t(data.size())) + name + data + BigEndian(Crc32(name + data));
     };
     std::string data = isInterlaced ? Rows(0, 0, 8, 8) + Rows(4, 0, 8, 8) + Rows(0, 4, 4, 8) + Rows(2, 0, 4, 4) +
                                           Rows(0, 2, 2, 4) + Rows(1, 0, 2, 2) + Rows(0, 1, 1, 2)
@@ -60,6 +60,30 @@ TEST(FilePicture, PngRowsComeInOrder) {
       EXPECT_EQ(expected.substr(4, 4), colors.substr(3, 3) + opacity[1]);
     }
   }
+}
+
+TEST(FilePicture, PngFilesAreNeverHalfAPictureWithoutAWord) {
+  auto const file = [](uint32_t height, bool isInterlaced, uint8_t components) {  // the header of one, data of another
+    uint8_t const kind = components == 4 ? 6 : 2;
+    std::string const whole = Png{9, 10, 8, kind, components}.File(isInterlaced);
+    return Png{9, height, 8, kind, components}.File(isInterlaced).substr(0, 33) + whole.substr(33);
+  };
+  for (bool const isInterlaced : {false, true}) {
+    for (uint8_t const components : {3, 4}) {
+      auto const stateOf = [&](uint32_t height) {
+        FilePicture const picture = ReadFilePicture(file(height, isInterlaced, components));
+        ReadSamples(picture.rows());
+        return *picture.state;
+      };
+      EXPECT_EQ(PictureState::Sound, stateOf(10));
+      EXPECT_EQ(PictureState::Damaged, stateOf(5));
+      EXPECT_FAILS(Damaged, stateOf(11));
+    }
+  }
+  // All rows are there, but not their checksum.
+  std::string const cut = file(10, false, 3);
+  EXPECT_EQ(PictureState::Damaged, *ReadFilePicture(cut.substr(0, cut.size() - 20)).state);
+  EXPECT_FAILS(Damaged, ReadFilePicture(cut.substr(0, cut.size() - 40)));
 }
 
 TEST(FilePicture, PngProfilesOfAnySizeDoNotHideThePicture) {
@@ -258,6 +282,10 @@ TEST(FilePicture, HdPhotoLooksAsItWasPacked) {
 }
 
 TEST(FilePicture, TinyFilesCannotClaimToBeHuge) {
+  std::string jpeg = BytesOnDisk(CORPUS "/jpeg-baseline.jpg");
+  jpeg.replace(jpeg.find("\xFF\xC0") + 5, 4, "\xFF\xDC\xFF\xDC");
+  EXPECT_FAILS(Damaged, ReadFilePicture(jpeg));
+
   std::string file = Png{8, 8, 8, 6, 4}.File(true);
   file.replace(16, 8, BigEndian(1 << 20) + BigEndian(1 << 20));
   EXPECT_FAILS(Damaged, ReadSamples(ReadFilePicture(file).rows()));

@@ -64,6 +64,29 @@ TEST(Jpeg, ShowsTheSameInFewerBytes) {
   EXPECT_FAILS(Damaged, RepackJpeg(Jpeg(3).substr(0, 700)));
 }
 
+TEST(Jpeg, ShowsWhetherAllOfItIsThere) {
+  auto const progressive = [](std::string const& data) { return RepackJpeg(data); };
+  for (int const components : {1, 3, 4}) {
+    std::string const data = Jpeg(components), end = "\xFF\xD9";
+    for (std::string const& whole : {data, progressive(data)}) {
+      SCOPED_TRACE(std::to_string(components) + (whole == data ? "" : " in several scans"));
+      std::string const rows = whole.substr(0, whole.size() - 2);
+      EXPECT_EQ(PictureState::Sound, CheckJpeg(whole));
+      EXPECT_EQ(PictureState::Sound, CheckJpeg(rows));
+      EXPECT_EQ(PictureState::Odd, CheckJpeg(rows + std::string(12, '\0') + end));
+      EXPECT_EQ(PictureState::Damaged, CheckJpeg(whole.substr(0, whole.size() * 3 / 4) + end));
+    }
+    for (uint32_t const height : {kHeight / 2, kHeight * 2}) {
+      std::string other = data;
+      PutHeight(other, height);
+      EXPECT_EQ(PictureState::Damaged, CheckJpeg(other)) << height;
+    }
+    std::string noise = data;
+    std::fill_n(noise.begin() + ptrdiff_t(noise.size()) - 400, 200, 'x');
+    EXPECT_EQ(PictureState::Damaged, CheckJpeg(noise));
+  }
+}
+
 TEST(Jpeg, TheDataKnowTheirColorsBetterThanTheImage) {
   std::string const inks = Jpeg(4);  // says that it is transformed
   std::string plain = Jpeg(3);

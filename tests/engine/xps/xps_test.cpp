@@ -332,6 +332,8 @@ TEST(Xps, WhatIsWrongIsNamed) {
   std::vector<XpsPart> bomb = XpsPartsOf({""});
   bomb.push_back({"P.png", "tiny", 0xFFFFFFF0});
   std::vector<XpsPart> pageless = XpsPartsOf({});
+  std::string tooHigh = kGreenJpeg;
+  tooHigh[tooHigh.find("\xFF\xC0") + 6] = 100;
   struct {
     std::string package, message;
   } const cases[] = {
@@ -345,6 +347,7 @@ TEST(Xps, WhatIsWrongIsNamed) {
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "no picture"}})), "/p.png"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", "II\xBC\1"}})), "/p.png"},
       {ZipOf(XpsPartsOf({brush}, {{"P.png", kPicture.substr(0, 40)}})), "/p.png"},
+      {ZipOf(XpsPartsOf({brush}, {{"P.png", tooHigh}})), "/p.png"},
       {ZipOf(XpsPartsOf({self + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v}'/>"})), "in themselves"},
       {ZipOf(XpsPartsOf({often + "<Path Data='M 0,0 H 9 V 9 Z' Fill='{StaticResource v0}'/>"})), "far too often"},
       {ZipOf(XpsPartsOf({deep})), "/pages/1.fpage"},

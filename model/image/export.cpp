@@ -212,48 +212,7 @@ Picture PictureToSave(ImageToSave const& image, CImageSaveParams const& options,
   return picture;
 }
 
-// On white with the palette that it has: false where a color is both seen and hidden, or seen in part.
-bool WhitenHiddenColors(Picture& picture) {
-  if (picture.palette.empty() || picture.alpha.empty()) return picture.alpha.empty();
-  ChangeBits(picture, 8);
-  std::array<bool, 256> isSeen{}, isHidden{};
-  for (size_t i = 0; i < picture.alpha.size(); i++) {
-    if (picture.alpha[i] && picture.alpha[i] != 255) return false;
-    (picture.alpha[i] ? isSeen : isHidden)[picture.samples[i]] = true;
-  }
-  for (size_t i = 0; i < isSeen.size(); i++) {
-    if (isSeen[i] && isHidden[i]) return false;
-  }
-  for (size_t i = 0; i < picture.palette.size(); i++) {
-    if (isHidden[i / 3]) picture.palette[i] = 255;
-  }
-  picture.alpha.clear();
-  return true;
-}
-
 }  // namespace
-
-void PutOnPaper(Picture& picture, uint32_t bits) {
-  std::vector<uint8_t> const alpha = std::move(picture.alpha);
-  picture.alpha.clear();
-  if (alpha.empty()) return;
-  ExpandPalette(picture);
-  ChangeBits(picture, bits);
-  int const paper = picture.components == 4 ? 0 : 255;
-  uint8_t* sample = picture.samples.data();
-  for (int const cover : alpha) {
-    for (uint32_t k = 0; k < picture.components; k++) {
-      if (bits == 8) {
-        *sample = uint8_t((*sample * cover + paper * (255 - cover) + 127) / 255);
-      } else {
-        uint32_t const level = ((sample[0] << 8 | sample[1]) * cover + paper * 257 * (255 - cover) + 127) / 255;
-        sample[0] = uint8_t(level >> 8);
-        sample[1] = uint8_t(level);
-      }
-      sample += bits / 8;
-    }
-  }
-}
 
 void WriteImageFile(ImageToSave const& image, WString const& path, ImageType type, CImageSaveParams const& options) {
   PictureNeeds needs;
@@ -272,12 +231,10 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       needs.takesCmyk = true;
       needs.readsRows = !options.ReverseGray;
       picture = PictureToSave(image, options, needs, "Cannot write a JPEG file with this ColorSpace");
-      PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteJpeg(std::move(picture), options.GetJPEGQuality(), target); };
       break;
     case ImageType::BMP:
       picture = PictureToSave(image, options, needs, "Cannot write a BMP file with this ColorSpace");
-      PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteBmp(std::move(picture), target); };
       break;
     case ImageType::PNG:
@@ -287,7 +244,6 @@ void WriteImageFile(ImageToSave const& image, WString const& path, ImageType typ
       break;
     case ImageType::GIF:
       picture = PictureToSave(image, options, needs, "Cannot write a GIF file with this ColorSpace");
-      if (!WhitenHiddenColors(picture)) PutOnPaper(picture);
       write = [&](PictureTarget& target) { WriteGif(std::move(picture), target); };
       break;
     default:

@@ -23,9 +23,6 @@ struct PictureNeeds {
 // Turned to stand upright, by an orientation as in Exif.
 Picture PictureOf(CoreElement image, PictureNeeds const& needs, int orientation = 1);
 
-// Instead of its alpha, what that leaves of the colors on white, with 8 or 16 bits.
-void PutOnPaper(Picture& picture, uint32_t bits = 8);
-
 // The samples of an image as it has them, `size` bytes. Raises when they cannot be read.
 std::vector<uint8_t> ReadSamples(CoreElement image, uint64_t size);
 

@@ -98,6 +98,7 @@ void WriteJpeg(Picture picture, uint32_t quality, PictureTarget& target) {
   Require(picture.bits == 8, "JPEG output requires 8 bits per component");
   Require(picture.width <= JPEG_MAX_DIMENSION && picture.height <= JPEG_MAX_DIMENSION,
           "The image is too large for a JPEG file.");
+  PutOnPaper(picture);
   if (picture.components == 4) InvertSamples(picture.samples);  // as all programs expect it
 
   bool const hasResolution = picture.horizontalResolution > 0 && picture.verticalResolution > 0;

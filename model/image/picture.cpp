@@ -109,6 +109,28 @@ void ChangeBits(Picture& picture, uint32_t bits) {
   picture.bits = bits;
 }
 
+void PutOnPaper(Picture& picture, uint32_t bits) {
+  std::vector<uint8_t> const alpha = std::move(picture.alpha);
+  picture.alpha.clear();
+  if (alpha.empty()) return;
+  ExpandPalette(picture);
+  ChangeBits(picture, bits);
+  int const paper = picture.components == 4 ? 0 : 255;
+  uint8_t* sample = picture.samples.data();
+  for (int const cover : alpha) {
+    for (uint32_t k = 0; k < picture.components; k++) {
+      if (bits == 8) {
+        *sample = uint8_t((*sample * cover + paper * (255 - cover) + 127) / 255);
+      } else {
+        uint32_t const level = ((sample[0] << 8 | sample[1]) * cover + paper * 257 * (255 - cover) + 127) / 255;
+        sample[0] = uint8_t(level >> 8);
+        sample[1] = uint8_t(level);
+      }
+      sample += bits / 8;
+    }
+  }
+}
+
 void InvertSamples(std::vector<uint8_t>& samples) {
   for (uint8_t& byte : samples) byte = uint8_t(~byte);
 }

@@ -41,4 +41,6 @@ void PackSamples(uint8_t const* samples, size_t count, uint32_t bits, uint8_t* p
 
 void ExpandPalette(Picture& picture);              // to RGB
 void ChangeBits(Picture& picture, uint32_t bits);  // to 8 or 16, the same colors; of indexes the same values
+// Instead of its alpha, what that leaves of the colors on white, with 8 or 16 bits.
+void PutOnPaper(Picture& picture, uint32_t bits = 8);
 void InvertSamples(std::vector<uint8_t>& samples);

@@ -6,7 +6,9 @@
 #include <boost/make_shared.hpp>
 #include <cmath>
 #include <fstream>
+#include <map>
 #include <sstream>
+#include <tuple>
 
 #include "color/color.h"
 #include "color/special_spaces.h"
@@ -329,6 +331,7 @@ TEST_F(Images, LookTheSameInFilesOfEveryType) {
         PackSamples(row.data(), row.size(), std::min(bits, 8u), packed.data());
         samples.append(packed.begin(), packed.end());
       }
+      std::map<std::tuple<uint32_t, bool, ImageType>, std::string> opaqueErrors;
       for (bool const hasAlpha : {false, true}) {
         for (bool const hasProfile : {false, true}) {
           if (hasProfile && isIndexed) continue;
@@ -345,6 +348,9 @@ TEST_F(Images, LookTheSameInFilesOfEveryType) {
                          space.object + (hasAlpha ? " with alpha" : ""));
             WString const path = StringToWString(testing::TempDir() + "image_of_every_type");
             std::string const error = ErrorOf([&] { image->Save(path, type.type); });
+            std::string& opaqueError = opaqueErrors[{bits, hasProfile, type.type}];
+            if (!hasAlpha) opaqueError = error;
+            EXPECT_EQ(opaqueError, error);
             if (error != "none") {  // for samples that the type does not have
               EXPECT_NE(error.find("bits per component"), std::string::npos) << error;
               EXPECT_NE(bits, 8u);

@@ -233,6 +233,22 @@ uint32_t GlyphOfStandardName(std::string_view cff, size_t charset, uint32_t coun
 
 }  // namespace
 
+uint32_t CountCffCodes(FontProgram const& program) {
+  std::string_view const cff = CffOf(program);
+  Index const tops = ReadIndex(cff, ReadIndex(cff, NumberAt(cff, 2, 1)).end);
+  Require(!tops.items.empty());
+  constexpr int kEncoding = 16, kLastKnown = 1;
+  Dictionary const top(tops.items[0]);
+  auto const isEncoding = [](Entry const& entry) { return entry.operation == kEncoding; };
+  Require(std::count_if(top.Entries().begin(), top.Entries().end(), isEncoding) <= 1);
+  size_t const place = top.Place(kEncoding);
+  if (place <= kLastKnown) return 0;
+  uint32_t const format = NumberAt(cff, place, 1) & 0x7F, parts = NumberAt(cff, place + 1, 1);
+  uint32_t count = parts;
+  for (uint32_t i = 0; format && i < parts; i++) count += NumberAt(cff, place + 3 + size_t{i} * 2, 1);
+  return count;
+}
+
 CffFont TakeCffGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs) {
   std::string_view const cff = CffOf(program);
   Index const tops = ReadIndex(cff, ReadIndex(cff, NumberAt(cff, 2, 1)).end), strings = ReadIndex(cff, tops.end);

@@ -14,3 +14,6 @@
 // Letters with accents may bring further glyphs, which come last. The result refers to the bytes of the program. Raises
 // for programs that are no CFF ones, damaged, or use what hardly any do.
 CffFont TakeCffGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs);
+
+// How many glyphs get a code from the program itself. Raises for the same ones.
+uint32_t CountCffCodes(FontProgram const& program);

@@ -12,6 +12,7 @@
 
 #include "engine/api/late_library.h"
 #include "engine/base/error.h"
+#include "engine/fonts/cff_reader.h"
 #include "engine/fonts/cff_writer.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/type1_subset.h"
@@ -201,9 +202,17 @@ DrawnGlyph Draw(FontProgram const& program, uint32_t glyph, uint32_t code, std::
   return {code, std::move(name), program.AdvanceOf(glyph), program.OutlineOf(glyph)};
 }
 
+// The library ends the process over programs that use all codes.
+bool MayHaveTooManyCodes(FontProgram const& program) {
+  constexpr uint32_t kMost = 255;
+  uint32_t count = kMost + 1;
+  Attempt([&] { count = program.IsCidKeyed() ? 0 : CountCffCodes(program); });
+  return count > kMost;
+}
+
 // Whether the library can make a CFF program of it.
 bool HasCffTable(FontProgram const& program) {
-  return program.OutlineFormat() == FontProgram::Format::Cff &&
+  return program.OutlineFormat() == FontProgram::Format::Cff && !MayHaveTooManyCodes(program) &&
          lib::hb_blob_get_length(Held<hb_blob_t>(lib::hb_face_reference_table(FaceOf(program).get(), kCff)).get());
 }
 
@@ -300,7 +309,7 @@ std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const
   if (program.OutlineFormat() == FontProgram::Format::Type1) return CutByNames(program, glyphs);
   bool const isTrueType = program.OutlineFormat() == FontProgram::Format::TrueType, hasCids = program.IsCidKeyed();
   bool const isBareCff = program.OutlineFormat() == FontProgram::Format::Cff && program.Bytes()[0] == '\1';
-  if ((!isTrueType && !isBareCff) || !program.GlyphCount()) return {};
+  if ((!isTrueType && !isBareCff) || !program.GlyphCount() || (isBareCff && MayHaveTooManyCodes(program))) return {};
   std::vector<uint32_t> kept;
   for (GlyphOfCid const& one : glyphs) kept.push_back(one.glyph);
   if (!hasCids) kept.push_back(program.GlyphCount() - 1);  // so that there are as many as before

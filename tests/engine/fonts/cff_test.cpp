@@ -59,6 +59,17 @@ TEST(Cff, GlyphsThatAreTakenOutKeepOutlinesHintsAndSubroutines) {
   }
 }
 
+// Cutting them would end the process.
+TEST(Cff, ProgramsThatUseAllCodesStayWhole) {
+  std::string bytes = WriteCff(FontOf(std::vector<std::string>(256, kSquare)));
+  size_t const codes = bytes.find(std::string("\0\xFF\1\2\3", 5));
+  ASSERT_NE(codes, std::string::npos);
+  bytes.replace(codes, 4, std::string("\1\1\0\xFF", 4));  // one range from 0 to 255
+  auto const whole = FontProgram::Read(bytes);
+  ASSERT_TRUE(whole);
+  EXPECT_EQ(CutProgram(*whole, {{0, 1}}, NeedsNames::No), "");
+}
+
 TEST(Cff, LettersWithAccentsBringWhatTheyAreMadeOf) {
   CffFont font = FontOf({Shape({50, 20, 30, 65, 66, kEnd}), kSquare, kSquare});  // "A" with a "B" on it
   font.glyphs[2].standardName = 34;

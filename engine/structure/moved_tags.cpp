@@ -62,8 +62,13 @@ class TagRearrangement final : public TagTree {
       auto const place = places_.find(nodes_[i].tag.first.value);
       if (place != places_.end()) pages_[size_t(place->second)].leaves.push_back(i);
     }
-    for (Node& node : nodes_) node.isChanged = false;
-    FindRunning(numbers);
+    for (Node& node : nodes_) {
+      bool const liesInOther = node.tag.parent > 0 && !nodes_[node.tag.parent].isContainer;
+      bool const isElement = node.tag.kind == TagNode::Kind::Element;
+      node.isContainer = isElement && !liesInOther && IsTagContainer(document, node.tag.object);
+      node.isChanged = false;
+    }
+    FindAsides(numbers);
     MakeIndirect();
     pages_.erase(
         std::remove_if(pages_.begin(), pages_.end(), [](TaggedPage const& page) { return page.leaves.empty(); }),
@@ -105,8 +110,9 @@ class TagRearrangement final : public TagTree {
     int32_t before = kNone, after = kNone;  // siblings
     int32_t leaves = 0, movedLeaves = 0;    // in it
     int32_t part = kNone;                   // the element that takes those of its children that move now
+    bool isContainer = false;               // and so are those around it
     bool isAbove = false;                   // where things move now
-    bool isRunning = false;                 // it has things of pages between which others are read, as running headers
+    bool isAside = false;                   // it has things of pages between which others are read, as running headers
     bool isChanged = false;                 // children have come or gone
   };
 
@@ -177,7 +183,7 @@ class TagRearrangement final : public TagTree {
 
   Tag TagAround(Tag tag) override { return TagOf(ParentOf(NodeOf(tag))); }
   Tag TagBehind(Tag tag) override { return TagOf(nodes_[NodeOf(tag)].after); }
-  bool IsContainer(Tag tag) override { return IsTagContainer(document_, nodes_[NodeOf(tag)].tag.object); }
+  bool IsContainer(Tag tag) override { return nodes_[NodeOf(tag)].isContainer; }
 
   int32_t FirstPageOf(Tag tag) override {
     int32_t node = NodeOf(tag);
@@ -209,24 +215,39 @@ class TagRearrangement final : public TagTree {
     return whole == wholes_.end() ? element : whole->second;
   }
 
-  void FindRunning(std::unordered_map<uint64_t, int32_t> const& numbers) {
+  // Running headers, footnotes and the like: more that is around them is read in the order of the pages without them.
+  void FindAsides(std::unordered_map<uint64_t, int32_t> const& numbers) {
     auto const numberOf = [&numbers](QorObj page) {
       auto const number = numbers.find(page.value);
       return number == numbers.end() ? kNone : number->second;
     };
-    std::vector<int32_t> siblings(nodes_.size(), kNone);  // by the parent: the last one with content
-    for (int32_t i = 1; i <= Last(); i++) {
-      Node& node = nodes_[i];
-      if (node.first == kNone && node.tag.kind == TagNode::Kind::Element) continue;
-      int32_t& sibling = siblings[node.tag.parent];
-      if (sibling != kNone && numberOf(nodes_[sibling].tag.last) > numberOf(node.tag.first)) {
-        Node& before = nodes_[sibling];
-        bool const goesOn = node.tag.first != node.tag.last, wentOn = before.tag.first != before.tag.last;
-        if (goesOn || wentOn) (!wentOn || (goesOn && node.leaves < before.leaves) ? node : before).isRunning = true;
+    auto const isEmpty = [](Node const& node) {
+      return node.first == kNone && node.tag.kind == TagNode::Kind::Element;
+    };
+    auto const isAside = [&](Node const& node, int32_t Node::*next) {
+      int32_t others = 0, skipped = 0;
+      for (int32_t i = node.*next; i != kNone && others <= node.leaves && skipped < 20; i = nodes_[i].*next) {
+        Node const& other = nodes_[i];
+        if (other.isAside || isEmpty(other)) {
+          skipped++;
+          continue;
+        }
+        bool const isInOrder = next == &Node::after ? numberOf(other.tag.first) >= numberOf(node.tag.last)
+                                                    : numberOf(other.tag.last) <= numberOf(node.tag.first);
+        if (isInOrder) break;
+        others += other.leaves;
       }
-      sibling = i;
+      return others > node.leaves;
+    };
+    for (bool const goesOn : {true, false}) {  // over several pages
+      for (Node& node : nodes_) {
+        // Cells beside each other may run over a page, too.
+        if (node.tag.parent < 0 || !nodes_[node.tag.parent].isContainer || isEmpty(node)) continue;
+        if ((node.tag.first != node.tag.last) != goesOn) continue;
+        node.isAside = isAside(node, &Node::after) || isAside(node, &Node::before);
+      }
     }
-    for (int32_t i = 1; i <= Last(); i++) nodes_[i].isRunning |= nodes_[ParentOf(i)].isRunning;
+    for (int32_t i = 1; i <= Last(); i++) nodes_[i].isAside |= nodes_[ParentOf(i)].isAside;
   }
 
   // Elements around both of two things that are read one behind the other, but for running headers and the like.
@@ -234,7 +255,7 @@ class TagRearrangement final : public TagTree {
   void AddShared(FromBefore before, FromBefore beforeEnd, FromAfter after, FromAfter afterEnd,
                  std::unordered_set<uint64_t>& shared) const {
     auto const isInText = [this](int32_t leaf) {
-      return !nodes_[leaf].isRunning && nodes_[leaf].tag.kind != TagNode::Kind::Element;
+      return !nodes_[leaf].isAside && nodes_[leaf].tag.kind != TagNode::Kind::Element;
     };
     before = std::find_if(before, beforeEnd, isInText);
     after = std::find_if(after, afterEnd, isInText);
@@ -266,8 +287,8 @@ class TagRearrangement final : public TagTree {
       for (int32_t up = ParentOf(leaf); up && !home; up = ParentOf(up)) {
         auto const found = around.find(WholeOf(up));
         if (found == around.end()) continue;
-        bool const isRunning = nodes_[up].isRunning || nodes_[found->second].isRunning;
-        if (isRunning || shared.count(found->first) || IsContainer(TagOf(up))) home = found->second;
+        bool const isAside = nodes_[up].isAside || nodes_[found->second].isAside;
+        if (isAside || shared.count(found->first) || nodes_[up].isContainer) home = found->second;
       }
       movedIn[home].push_back(leaf);
     }
@@ -275,7 +296,7 @@ class TagRearrangement final : public TagTree {
       auto const& [element, leaves] = *home;
       TagTree::Place const place = FindPlace(TagOf(element), left, right, number);
       int32_t next = NodeOf(place.next);
-      if (!place.next && nodes_[element].isRunning) {  // what follows on the same page may be there already
+      if (!place.next && nodes_[element].isAside) {  // what follows on the same page may be there already
         auto const follows = std::upper_bound(moved.begin(), moved.end(), leaves.back());
         if (follows != moved.end()) next = ChildTo(element, *follows);
       }
@@ -333,7 +354,8 @@ class TagRearrangement final : public TagTree {
     wholes_[part.value] = WholeOf(element);
     nodes_.push_back({{TagNode::Kind::Element, kNone, part, {}, {}, 0, {}, {}}});
     int32_t const node = Last();
-    nodes_[node].isRunning = nodes_[element].isRunning;
+    nodes_[node].isAside = nodes_[element].isAside;
+    nodes_[node].isContainer = nodes_[element].isContainer;
     nodes_[element].part = node;
     parted.push_back(element);
     Insert(to, to == place.parent ? place.sibling : kNone, node);

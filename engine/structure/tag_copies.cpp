@@ -190,7 +190,8 @@ void TagCopies::Copy(QorObj before, QorObj after, int32_t number) {
 void TagCopies::Describe(QorObj from, QorObj to) {
   PutEntry(to, Names::Type, NewName({}, Names::StructElem));
   QorObj const type = GetEntry(from, Names::S), space = GetEntry(from, Names::NS);
-  PutEntry(to, Names::S, IsDictionary(space) ? NewName({}, GetName(type)) : CopyType(type));
+  QorObj const copy = CopyType(type);  // also for readers who know no namespaces
+  PutEntry(to, Names::S, IsDictionary(space) ? NewName({}, GetName(type)) : copy);
   PutEntry(to, Names::NS, CopyNamespace(space));
   QorObj const parent = CopyOf(sourceTags_.ParentOf(from));
   PutEntry(to, Names::P, parent ? parent : root_);

@@ -41,10 +41,9 @@ void FindStaying(std::vector<TaggedPage>& pages) {
 // The tree as lists that are quick to change. What is changed is written at the end.
 class TagRearrangement final : public TagTree {
  public:
-  // `wholes` knows of what elements others are parts, and learns it of those that come.
-  TagRearrangement(Document& document, std::unordered_map<uint64_t, int32_t> const& numbers,
-                   std::unordered_map<uint64_t, uint64_t>& wholes)
-      : document_(document), store_(document.Store().Handle()), wholes_(wholes) {
+  // `known` is what earlier ones have found out.
+  TagRearrangement(Document& document, std::unordered_map<uint64_t, int32_t> const& numbers, MovedTags::Known& known)
+      : document_(document), store_(document.Store().Handle()), known_(known) {
     for (QorObj const page : document.Part<Pages>().All()) {
       auto const number = numbers.find(page.value);
       if (number != numbers.end()) pages_.push_back({page, number->second, {}});
@@ -211,8 +210,8 @@ class TagRearrangement final : public TagTree {
   // The element that it was a part of when a page moved away, or itself.
   uint64_t WholeOf(int32_t node) const {
     uint64_t const element = nodes_[node].tag.object.value;
-    auto const whole = wholes_.find(element);
-    return whole == wholes_.end() ? element : whole->second;
+    auto const whole = known_.wholes.find(element);
+    return whole == known_.wholes.end() ? element : whole->second;
   }
 
   // Running headers, footnotes and the like: more that is around them is read in the order of the pages without them.
@@ -244,25 +243,29 @@ class TagRearrangement final : public TagTree {
         // Cells beside each other may run over a page, too.
         if (node.tag.parent < 0 || !nodes_[node.tag.parent].isContainer || isEmpty(node)) continue;
         if ((node.tag.first != node.tag.last) != goesOn) continue;
-        node.isAside = isAside(node, &Node::after) || isAside(node, &Node::before);
+        uint64_t const tag = node.tag.object.value;
+        node.isAside = known_.asides.count(tag) || isAside(node, &Node::after) || isAside(node, &Node::before);
+        if (node.isAside && tag) known_.asides.insert(tag);
       }
     }
     for (int32_t i = 1; i <= Last(); i++) nodes_[i].isAside |= nodes_[ParentOf(i)].isAside;
   }
 
-  // Elements around both of two things that are read one behind the other, but for running headers and the like.
-  template <class FromBefore, class FromAfter>
-  void AddShared(FromBefore before, FromBefore beforeEnd, FromAfter after, FromAfter afterEnd,
-                 std::unordered_set<uint64_t>& shared) const {
-    auto const isInText = [this](int32_t leaf) {
+  // The first thing in a row that is read in the order of the pages.
+  template <class Iterator>
+  int32_t FindText(Iterator begin, Iterator end) const {
+    auto const found = std::find_if(begin, end, [this](int32_t leaf) {
       return !nodes_[leaf].isAside && nodes_[leaf].tag.kind != TagNode::Kind::Element;
-    };
-    before = std::find_if(before, beforeEnd, isInText);
-    after = std::find_if(after, afterEnd, isInText);
-    if (before == beforeEnd || after == afterEnd) return;
+    });
+    return found == end ? kNone : *found;
+  }
+
+  // Elements around both.
+  void AddShared(int32_t before, int32_t after, std::unordered_set<uint64_t>& shared) const {
+    if (before == kNone || after == kNone) return;
     std::unordered_set<uint64_t> around;
-    for (int32_t up = ParentOf(*before); up != kNone; up = ParentOf(up)) around.insert(WholeOf(up));
-    for (int32_t up = ParentOf(*after); up != kNone; up = ParentOf(up)) {
+    for (int32_t up = ParentOf(before); up != kNone; up = ParentOf(up)) around.insert(WholeOf(up));
+    for (int32_t up = ParentOf(after); up != kNone; up = ParentOf(up)) {
       if (around.count(WholeOf(up))) shared.insert(WholeOf(up));
     }
   }
@@ -279,8 +282,9 @@ class TagRearrangement final : public TagTree {
       }
     }
     std::unordered_set<uint64_t> shared;
-    AddShared(before.rbegin(), before.rend(), moved.begin(), moved.end(), shared);
-    AddShared(moved.rbegin(), moved.rend(), after.begin(), after.end(), shared);
+    int32_t const lastText = FindText(moved.rbegin(), moved.rend());
+    AddShared(FindText(before.rbegin(), before.rend()), FindText(moved.begin(), moved.end()), shared);
+    AddShared(lastText, FindText(after.begin(), after.end()), shared);
     std::map<int32_t, std::vector<int32_t>> movedIn;
     for (int32_t const leaf : moved) {
       int32_t home = 0;
@@ -294,13 +298,21 @@ class TagRearrangement final : public TagTree {
     }
     for (auto home = movedIn.rbegin(); home != movedIn.rend(); ++home) {  // the inner ones first
       auto const& [element, leaves] = *home;
-      TagTree::Place const place = FindPlace(TagOf(element), left, right, number);
-      int32_t next = NodeOf(place.next);
-      if (!place.next && nodes_[element].isAside) {  // what follows on the same page may be there already
+      TagTree::Place const found = FindPlace(TagOf(element), left, right, number);
+      Place place{NodeOf(found.parent), NodeOf(found.next), WholeOf(element)};
+      auto rest = leaves.end();
+      if (nodes_[element].isAside && !found.next) {
+        // What follows on the same page may be there already.
         auto const follows = std::upper_bound(moved.begin(), moved.end(), leaves.back());
-        if (follows != moved.end()) next = ChildTo(element, *follows);
+        if (follows != moved.end()) place.sibling = ChildTo(place.parent, *follows);
+      } else if (!std::binary_search(leaves.begin(), leaves.end(), lastText)) {
+        // So may be what footnotes come behind.
+        rest = std::upper_bound(leaves.begin(), leaves.end(), lastText);
       }
-      MoveTo({NodeOf(place.parent), next, WholeOf(element)}, leaves);
+      if (rest != leaves.begin()) MoveTo(place, {leaves.begin(), rest});
+      if (rest == leaves.end()) continue;
+      if (int32_t const text = ChildTo(place.parent, lastText); text != kNone) place.sibling = nodes_[text].after;
+      MoveTo(place, {rest, leaves.end()});
     }
   }
 
@@ -351,10 +363,10 @@ class TagRearrangement final : public TagTree {
     QorObj const whole = nodes_[element].tag.object;
     RemoveEntry(whole, Names::ActualText);  // it stands for both
     QorObj const part = NewLike(whole, {Names::K, Names::P, Names::Pg, Names::ID});
-    wholes_[part.value] = WholeOf(element);
+    known_.wholes[part.value] = WholeOf(element);
     nodes_.push_back({{TagNode::Kind::Element, kNone, part, {}, {}, 0, {}, {}}});
     int32_t const node = Last();
-    nodes_[node].isAside = nodes_[element].isAside;
+    if ((nodes_[node].isAside = nodes_[element].isAside)) known_.asides.insert(part.value);
     nodes_[node].isContainer = nodes_[element].isContainer;
     nodes_[element].part = node;
     parted.push_back(element);
@@ -421,7 +433,7 @@ class TagRearrangement final : public TagTree {
   std::vector<TaggedPage> pages_;                 // in their new order
   std::unordered_map<uint64_t, int32_t> places_;  // of the pages in it
   std::vector<Node> nodes_;
-  std::unordered_map<uint64_t, uint64_t>& wholes_;
+  MovedTags::Known& known_;
   std::vector<QorObj> emptied_;
 };
 
@@ -454,5 +466,5 @@ void MovedTags::Follow() {
     isInOrder = isInOrder && number->second > last;
     last = number->second;
   }
-  if (!isInOrder) TagRearrangement(document_, numbers, wholes_).Apply();
+  if (!isInOrder) TagRearrangement(document_, numbers, known_).Apply();
 }

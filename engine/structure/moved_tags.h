@@ -3,6 +3,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -10,6 +11,11 @@
 class MovedTags : public DocumentPart {
  public:
   explicit MovedTags(Document& document) : document_(document) {}
+
+  struct Known {                                    // of elements, for when pages come back
+    std::unordered_map<uint64_t, uint64_t> wholes;  // by their parts, which may join again
+    std::unordered_set<uint64_t> asides;            // running headers, footnotes and the like
+  };
 
   void BeforeMove();
   // Pages whose tags have been put in front of those of another one, or behind all (null).
@@ -22,6 +28,6 @@ class MovedTags : public DocumentPart {
   void Follow();
 
   Document& document_;
-  std::vector<QorObj> order_;                      // of the pages, as their tags are read; empty: that of the document
-  std::unordered_map<uint64_t, uint64_t> wholes_;  // which parts of elements that moved away may join again
+  std::vector<QorObj> order_;  // of the pages, as their tags are read; empty: that of the document
+  Known known_;
 };

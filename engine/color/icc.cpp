@@ -17,7 +17,9 @@ namespace {
 struct Deleter {
   void operator()(void* profile) const { cmsCloseProfile(profile); }
   void operator()(cmsToneCurve* curve) const { cmsFreeToneCurve(curve); }
+  void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
 };
+using Pipeline = std::unique_ptr<cmsPipeline, Deleter>;
 using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
 
 constexpr cmsTagSignature kColorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
@@ -115,11 +117,8 @@ void* WithFormulas(void* profile) {
 
 // For few colors, which need no tables at all. What has no more than `black` of the white's light becomes black.
 std::unique_ptr<void, Deleter> WithOwnStage(void* profile, double black) {
-  struct PipelineDeleter {
-    void operator()(cmsPipeline* pipeline) const { cmsPipelineFree(pipeline); }
-  };
   std::unique_ptr<void, Deleter> result = WithoutCurves(profile);
-  std::unique_ptr<cmsPipeline, PipelineDeleter> const pipeline(cmsPipelineAlloc(nullptr, 3, 3));
+  Pipeline const pipeline(cmsPipelineAlloc(nullptr, 3, 3));
   if (!result || !pipeline || cmsGetPCS(profile) != cmsSigXYZData) return nullptr;
   cmsMAT3 toLight, fromLight;
   for (int i = 0; i < 3; i++) {
@@ -321,6 +320,30 @@ Profile Finish(std::unique_ptr<void, Deleter> profile) {
   return OpenProfile(KeptBytes::Of(std::move(bytes)));
 }
 
+// The same stages with fewer nodes in the table, between which readers interpolate. Null for what has no table.
+Pipeline WithCoarserTable(cmsPipeline const* fine) {
+  constexpr uint32_t kNodes = 11;
+  Pipeline result(cmsPipelineAlloc(nullptr, cmsPipelineInputChannels(fine), cmsPipelineOutputChannels(fine)));
+  bool hasTable = false;
+  for (cmsStage const* stage = cmsPipelineGetPtrToFirstStage(fine); stage && result; stage = cmsStageNext(stage)) {
+    cmsStage* copy = cmsStageDup(const_cast<cmsStage*>(stage));
+    if (cmsStageType(stage) == cmsSigCLutElemType) {
+      Pipeline const old(cmsPipelineAlloc(nullptr, cmsStageInputChannels(stage), cmsStageOutputChannels(stage)));
+      cmsStage* const coarse =
+          cmsStageAllocCLut16bit(nullptr, kNodes, cmsStageInputChannels(stage), cmsStageOutputChannels(stage), nullptr);
+      if (!old || !copy || !coarse || !cmsPipelineInsertStage(old.get(), cmsAT_END, copy)) return nullptr;
+      auto const evaluate = [](uint16_t const* in, uint16_t* out, void* pipeline) {
+        cmsPipelineEval16(in, out, static_cast<cmsPipeline const*>(pipeline));
+        return 1;
+      };
+      hasTable = cmsStageSampleCLut16bit(coarse, evaluate, old.get(), 0);
+      copy = coarse;
+    }
+    if (!copy || !cmsPipelineInsertStage(result.get(), cmsAT_END, copy)) return nullptr;
+  }
+  return hasTable ? std::move(result) : nullptr;
+}
+
 }  // namespace
 
 Profile GrayProfile(double gamma) {
@@ -368,6 +391,34 @@ Profile OlderProfile(Profile const& profile) {
         kColorants[1], kColorants[2], kCurves[0], kCurves[1], kCurves[2]}) {
     void const* const value = cmsIsTag(old.get(), tag) ? cmsReadTag(old.get(), tag) : nullptr;
     if (value && !cmsWriteTag(made.get(), tag, value)) return nullptr;
+  }
+  return Finish(std::move(made));
+}
+
+Profile ProfileForViewing(Profile const& profile) {
+  std::string const bytes(profile->Bytes());
+  std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(nullptr));
+  if (!old || !made || !cmsIsTag(old.get(), cmsSigBToA0Tag)) return profile;
+  cmsSetProfileVersion(made.get(), cmsGetProfileVersion(old.get()));
+  cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));
+  cmsSetColorSpace(made.get(), cmsGetColorSpace(old.get()));
+  cmsSetPCS(made.get(), cmsGetPCS(old.get()));
+  cmsSetHeaderRenderingIntent(made.get(), cmsGetHeaderRenderingIntent(old.get()));
+  for (int i = 0; i < cmsGetTagCount(old.get()); i++) {
+    cmsTagSignature const tag = cmsGetTagSignature(old.get(), static_cast<uint32_t>(i));
+    bool isWritten = false;
+    if (cmsTagSignature const same = cmsTagLinkedTo(old.get(), tag); same && cmsIsTag(made.get(), same)) {
+      isWritten = cmsLinkTag(made.get(), tag, same);
+    } else if (tag == cmsSigBToA0Tag || tag == cmsSigBToA1Tag || tag == cmsSigBToA2Tag || tag == cmsSigGamutTag) {
+      auto const* const fine = static_cast<cmsPipeline const*>(cmsReadTag(old.get(), tag));
+      Pipeline const coarse = fine ? WithCoarserTable(fine) : nullptr;
+      isWritten = coarse && cmsWriteTag(made.get(), tag, coarse.get());
+    } else {
+      std::string_view const data = TagIn(bytes, tag);
+      isWritten = cmsWriteRawTag(made.get(), tag, data.data(), static_cast<uint32_t>(data.size()));
+    }
+    if (!isWritten) return profile;
   }
   return Finish(std::move(made));
 }

@@ -59,6 +59,10 @@ Profile LabProfile();
 // The same colors for programs that know version 2 alone; null when that takes more than curves and primaries.
 Profile OlderProfile(Profile const& profile);
 
+// The very same colors to look at, in far fewer bytes: what leads back to inks is coarser. The profile itself where
+// that cannot be.
+Profile ProfileForViewing(Profile const& profile);
+
 // Never changes either. Components go from 0 to 1, or from 0 to the highest byte or word; in CMYK, 0 is no ink. Of Lab,
 // numbers are L, a and b themselves; bytes and words go from 0 to 100 for L and from -128 for the others, each of whose
 // steps is 1 in bytes and 1/257 in words.

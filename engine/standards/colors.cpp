@@ -200,15 +200,19 @@ Profile ChosenProfile(Standard standard, ConversionOptions const& options) {
 
 void ConformColors(Document& document, Standard standard, ConversionOptions const& options) {
   QorObj const catalog = document.Store().Catalog();
-  Profile const cmyk = WorkingProfile(WorkingSpace::Cmyk), rgb = WorkingProfile(WorkingSpace::Rgb);
+  // Nobody prints an archive by what it says of its inks, so that small files can stay small.
+  auto const given = [&](Profile const& own) { return standard.IsForArchives() ? ProfileForViewing(own) : own; };
+  auto const cmyk = [&] { return given(WorkingProfile(WorkingSpace::Cmyk)); };
+  Profile const rgb = WorkingProfile(WorkingSpace::Rgb);
   Profile output = ChosenProfile(standard, options);
+  if (output) output = given(output);
   if (!output) output = OwnProfile(catalog, standard);
   RemoveEntry(catalog, Names::OutputIntents);
-  if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk);
+  if (standard.kind == Standard::X1a) ConvertToInks(document, output ? output : cmyk());
   DeviceColors const used(document);
   if (standard.kind == Standard::X1a && used.hasRgb)
     throw CannotComply{"It has colors that cannot be turned into inks"};
-  if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk : rgb;
+  if (!output) output = !standard.IsForArchives() || (used.hasCmyk && !used.hasRgb) ? cmyk() : rgb;
 
   PutOutputIntent(catalog, output, NewProfileStream(document.Store().Handle(), output), standard);
   ColorFormat const format = FormatOf(output->ColorSpace());
@@ -218,5 +222,5 @@ void ConformColors(Document& document, Standard standard, ConversionOptions cons
              isCmykOpen = used.hasCmyk && format != ColorFormat::Cmyk;
   if (standard.IsForArchives() && (used.hasCmykProfile || isCmykOpen)) DropOverprintModes(document);
   if (isRgbOpen) Define(document, Names::DeviceRGB, Names::DefaultRGB, rgb);
-  if (isCmykOpen) Define(document, Names::DeviceCMYK, Names::DefaultCMYK, cmyk);
+  if (isCmykOpen) Define(document, Names::DeviceCMYK, Names::DefaultCMYK, cmyk());
 }

@@ -1,3 +1,4 @@
+#include <array>
 #include <cmath>
 #include <memory>
 #include <thread>
@@ -60,6 +61,25 @@ TEST(Profiles, GoThereAndBackAsBytes) {
   EXPECT_EQ(EngineError::BadArgument, ProfileFromBytes(&profile, bytes.data(), 100));
   EXPECT_EQ(EngineError::BadArgument, ProfileFromBytes(&profile, "no profile", 10));
   EXPECT_EQ(nullptr, profile);
+}
+
+TEST(Profiles, AreSmallForThoseWhoOnlyLook) {
+  Profile const full = WorkingProfile(WorkingSpace::Cmyk), small = ProfileForViewing(full),
+                rgb = WorkingProfile(WorkingSpace::Rgb);
+  EXPECT_LT(small->Bytes().size(), full->Bytes().size() / 4);
+  EXPECT_EQ(rgb, ProfileForViewing(rgb));
+  auto const convert = [](Profile const& from, Profile const& to, std::array<double, 4> color) {
+    std::array<double, 4> result{};
+    IccTransform::Between(from, to, RenderIntent::RelativeColorimetric, false)->Convert(color.data(), result.data(), 1);
+    return result;
+  };
+  constexpr std::array<double, 4> kInks[] = {{0, 0, 0, 0}, {1, 0, 0, 0}, {.3, .9, .1, 0}, {.2, .4, .6, .5}};
+  for (auto const& inks : kInks) {
+    std::array<double, 4> const seen = convert(full, rgb, inks), back = convert(rgb, full, seen);
+    EXPECT_EQ(seen, convert(small, rgb, inks));
+    std::array<double, 4> const nearly = convert(rgb, small, seen);
+    for (size_t i = 0; i < 4; i++) EXPECT_NEAR(back[i], nearly[i], 0.06);
+  }
 }
 
 TEST(WorkingSpaces, TakeOnlyProfilesOfTheirFamily) {

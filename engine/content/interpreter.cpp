@@ -300,6 +300,7 @@ void Content::Execute() {
     operands_.clear();
     isNew = true;
   }
+  if (!isNew && run_.Wants(Sink::kOperators)) run_.sink.TakeRest(Here());
   operands_.clear();
   begin_ = lexer_.Position();
   while (!marked_.empty()) EndMarked();

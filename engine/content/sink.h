@@ -161,6 +161,7 @@ class Sink {
   virtual void EndMarkedContent(Range) {}  // of "EMC"; empty where that is missing
 
   virtual void TakeOperator(Operator const&) {}
+  virtual void TakeRest(Range) {}  // with the operators: what a content ends with, and that belongs to none
 };
 
 // ---------------------------------------------------------------------------------------------------------------------

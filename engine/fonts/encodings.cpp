@@ -272,6 +272,13 @@ std::u16string TextOfGlyphName(std::string_view name, NamesOf names) {
   return text;
 }
 
+std::u16string_view LettersOf(std::u16string_view text) {
+  for (Ligature const& ligature : kLigatures) {
+    if (text.size() == 1 && text[0] == ligature.character) return ligature.letters;
+  }
+  return text;
+}
+
 char32_t TwinOf(char32_t character) {
   constexpr char32_t kTwins[][2] = {
       {0x0020, 0x00A0}, {0x002D, 0x00AD}, {0x00B5, 0x03BC}, {0x2126, 0x03A9}, {0x2206, 0x0394}, {0x2044, 0x2215},

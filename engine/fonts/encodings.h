@@ -24,5 +24,15 @@ std::optional<GlyphEncoding> FindEncoding(Atom name);  // of those that a file m
 enum class NamesOf : uint8_t { AllFonts, ZapfDingbats };
 std::u16string TextOfGlyphName(std::string_view name, NamesOf names = NamesOf::AllFonts);
 
+// Characters that are one glyph for several letters.
+struct Ligature {
+  char16_t character;
+  std::u16string_view letters;
+};
+inline constexpr Ligature kLigatures[] = {{0xFB00, u"ff"},  {0xFB01, u"fi"},  {0xFB02, u"fl"},
+                                          {0xFB03, u"ffi"}, {0xFB04, u"ffl"}, {0xFB06, u"st"}};
+// What people look for: the letters of a ligature, and any other text as it is.
+std::u16string_view LettersOf(std::u16string_view text);
+
 // Another character that fonts show with the same glyph, such as the Greek letter for the sign of Ohm; 0 for none.
 char32_t TwinOf(char32_t character);

@@ -130,6 +130,9 @@ class Font : public Counted {
   bool IsBold() const;
   bool IsItalic() const;
   virtual bool IsEmbedded() const;
+  bool HasSubstitute() const;  // a font of the machine draws it, since the document has no program that can be read
+  // Whether no font of the machine has the letter either.
+  bool IsLost(FontCode code) const;
 
  protected:
   // For made fonts (made_font.h), which know more than their dictionaries say: those follow with the save. The virtual

@@ -21,6 +21,9 @@
 #include "engine/fonts/shaping.h"
 #include "engine/fonts/system_font.h"
 
+// What a glyph's number means in most TrueType fonts that computers come with; empty for most numbers.
+std::u16string UsualTextOf(uint32_t glyph);
+
 struct Font::Body {
   explicit Body(Font& font) : font(font) {}
 
@@ -78,6 +81,7 @@ struct Font::Body {
   void ReadText();
   std::string Collection();  // of the CIDs, such as "Adobe-Japan1"; empty for others
   std::u16string FindText(FontCode code);
+  std::u16string GuessText(FontCode code);
   std::optional<std::u16string> FindKnownText(FontCode code);
   bool HasNoGlyph(FontCode code);  // since the encoding calls it ".notdef"
   std::u16string FindSimpleText(FontCode code);

@@ -6,6 +6,8 @@
 
 #include "engine/base/names.h"
 #include "engine/base/text.h"
+#include "engine/fonts/cmap.h"
+#include "engine/fonts/encodings.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -128,6 +130,14 @@ std::string SpellCMap(std::string_view entries, std::vector<std::string> const& 
 std::string CodeSpaceOf(size_t size) { return Hex(std::string(size, '\0')) + Hex(std::string(size, '\xFF')); }
 
 }  // namespace
+
+SearchedText::SearchedText(QorObj font)
+    : font_(Font::Of(font)), said_(ReadCharacterMap(GetEntry(font, Names::ToUnicode))) {}
+
+std::u16string_view SearchedText::Of(FontCode code) const {
+  std::u16string_view const text = font_->TextOf(code);
+  return said_ && !said_->TextOf(code.value).empty() ? text : LettersOf(text);
+}
 
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts) {
   bool hasSize[5] = {};

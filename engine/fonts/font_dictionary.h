@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/api/codes.h"
+#include "engine/fonts/character_map.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font.h"
 #include "engine/objects/object.h"
@@ -41,6 +42,17 @@ struct CodeText {
   FontCode code;
   std::u16string_view text;
 };
+// What people look for: the characters of codes, but the letters of ligatures, unless the file says them itself.
+class SearchedText {
+ public:
+  explicit SearchedText(QorObj font);
+  std::u16string_view Of(FontCode code) const;  // valid as long as the font
+
+ private:
+  Ref<Font> const font_;
+  CharacterMap::Shared const said_;
+};
+
 QorObj NewToUnicode(QorDoc store, std::vector<CodeText> const& texts);
 
 // For composite fonts: from codes to CIDs of the collection, which is the "CIDSystemInfo" of their descendant.

@@ -28,6 +28,11 @@ DrawnGlyph Draw(Font const& font, FontCode code) {
   return glyph;
 }
 
+bool IsSeen(Font const& font, FontCode code) {
+  uint32_t const glyph = font.GlyphOf(code);
+  return glyph && font.OutlineOf(glyph);
+}
+
 std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e6) / 1e3); }
 
 // "W" and "W2".
@@ -72,17 +77,16 @@ class Redrawing {
     if (!font_->IsEmbedded() && !facts_.mayBeEmbedded) {
       Fail(EngineError::CannotEmbed, font_->Name() + " has a licence that forbids it");
     }
+    SearchedText const searched(dictionary);
     for (FontCode const code : codes) {
       codes_.emplace(code.cid, code);
       shown_ += std::to_string(code.cid) + ' ';
-      std::u16string_view const text = font_->TextOf(code);
-      bool const isSeen = font_->GlyphOf(code) && font_->OutlineOf(font_->GlyphOf(code));
-      // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
-      constexpr std::u16string_view kNothing = u"\u200B";
-      if (!text.empty() && (isSeen || !font_->GuessesTextOf(code))) {
+      std::u16string_view const text = searched.Of(code);
+      if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
         texts_.push_back({code, text});
       } else if (font_->Type() != FontKind::Composite) {
-        texts_.push_back({code, kNothing});
+        // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
+        texts_.push_back({code, TextOfNothing(*font_, code)});
       }
     }
   }
@@ -246,6 +250,11 @@ void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
     PutEntry(dictionary, Names::Encoding,
              NewCMap(GetStore(dictionary), codes, GetEntry(descendant, Names::CIDSystemInfo), font->IsVertical()));
   }
+}
+
+std::u16string_view TextOfNothing(Font const& font, FontCode code) {
+  constexpr double kBlank = 0.1;  // ems
+  return !IsSeen(font, code) && font.WidthOf(code) > kBlank ? u" " : u"";
 }
 
 void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes) { Redrawing(dictionary, codes).Run(); }

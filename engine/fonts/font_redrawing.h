@@ -10,6 +10,9 @@
 // says, and mean the same characters. Not for Type 3 fonts. Raises CannotEmbed when a licence forbids it.
 void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes);
 
+// What to say of a code that means no character: a blank where it only leaves room, or that it is no text at all.
+std::u16string_view TextOfNothing(Font const& font, FontCode code);
+
 // Leaves in the font's dictionaries nothing but what these codes need: their widths, names and characters, and the
 // glyphs of a Type 3 font. A program stays as it is.
 void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes);

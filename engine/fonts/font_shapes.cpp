@@ -80,14 +80,6 @@ double StandardWidth(std::string_view font, std::string_view glyph) {
   return 0;
 }
 
-// What a glyph number means in most TrueType fonts that computers come with.
-char32_t UsualCharacterOf(uint32_t glyph) {
-  constexpr uint32_t kSpace = 3, kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
-  if (glyph < kSpace || glyph >= kEnd) return 0;
-  uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
-  return FirstCharacter(TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]));
-}
-
 }  // namespace
 
 // ---- Programs -------------------------------------------------------------------------------------------------------
@@ -98,6 +90,8 @@ FontProgram const* Font::Program() const {
   if (!body_->substitute) body_->FindSubstitute();
   return &body_->substitute->Program();
 }
+
+bool Font::HasSubstitute() const { return kind_ != FontKind::Type3 && !body_->EmbeddedProgram(); }
 
 FontProgram const* Font::Body::EmbeddedProgram() {
   if (!hasReadProgram) {
@@ -237,7 +231,8 @@ uint32_t Font::Body::FindSubstituteGlyph(FontCode code) {
   if (uint32_t const glyph = lookAlike ? named(lookAlike->Program()) : 0) return kOfFirstHelper | glyph;
   if (uint32_t const glyph = named(program)) return glyph;
   char32_t character = FirstCharacter(font.TextOf(code));
-  if (!character && font.kind_ == FontKind::Composite && map->IsIdentity()) character = UsualCharacterOf(code.cid);
+  if (!character && font.kind_ == FontKind::Composite && map->IsIdentity())
+    character = FirstCharacter(UsualTextOf(code.cid));
   if (uint32_t const glyph = lookAlike ? ::FindGlyph(lookAlike->Program(), character) : 0) {
     return kOfFirstHelper | glyph;
   }

@@ -10,6 +10,8 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
 
+using std::string_literals::operator""s;
+
 namespace {
 
 constexpr bool IsPrivate(char16_t unit) { return unit >= 0xE000 && unit <= 0xF8FF; }
@@ -50,6 +52,13 @@ size_t LengthOfCharacter(std::u16string_view text) {
 }
 
 }  // namespace
+
+std::u16string UsualTextOf(uint32_t glyph) {
+  constexpr uint32_t kSpace = 3, kDieresis = 98, kEnd = 226;  // of the first Latin letters beyond ASCII
+  if (glyph < kSpace || glyph >= kEnd) return {};
+  uint32_t const code = glyph < kDieresis ? glyph - kSpace + 0x20 : glyph - kDieresis + 0x80;
+  return TextOfGlyphName(EncodingOf(GlyphEncoding::MacRoman)[code]);
+}
 
 // ---- The encoding of a simple font ----------------------------------------------------------------------------------
 
@@ -152,8 +161,13 @@ bool Font::GuessesTextOf(FontCode code) const {
 
 std::u16string Font::Body::FindText(FontCode code) {
   if (std::optional<std::u16string> known = FindKnownText(code)) return *std::move(known);
-  // Whoever says nothing mostly means what everybody does.
-  return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  return GuessText(code);
+}
+
+// Whoever says nothing mostly means what everybody does.
+std::u16string Font::Body::GuessText(FontCode code) {
+  if (font.kind_ != FontKind::Composite) return TextOfGlyphName(EncodingOf(GlyphEncoding::WinAnsi)[code.value & 0xFF]);
+  return map->IsIdentity() && !text->ofCollection && !EmbeddedProgram() ? UsualTextOf(code.cid) : std::u16string();
 }
 
 std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
@@ -164,7 +178,7 @@ std::optional<std::u16string> Font::Body::FindKnownText(FontCode code) {
   if (!found.empty()) return found;
   if (said.empty() && text->isToUnicodeIdentity) AppendUtf16(said, code.value);
   if (!said.empty() && said[0] && said[0] < 0xFFFD) return said;
-  if (font.kind_ == FontKind::Composite) return u"";
+  if (font.kind_ == FontKind::Composite) return GuessText(code).empty() ? std::optional(u""s) : std::nullopt;
   CodeNames const& given = GlyphNamesByCode();
   if (given.isKnown && given.byCode[code.value & 0xFF].empty()) return u"";
   return {};
@@ -240,6 +254,16 @@ bool Font::Body::HasGlyph(FontCode code) {
   std::u16string_view const meaning = font.TextOf(code);
   return (meaning == u" " || meaning == u"\u00A0" || meaning == u"\u3000") && font.WidthOf(code) > 0 &&
          !font.OutlineOf(0);
+}
+
+bool Font::IsLost(FontCode code) const {
+  if (!HasSubstitute() || GlyphOf(code)) return false;
+  std::u16string_view const meaning = TextOf(code);
+  if (!meaning.empty()) return !std::all_of(meaning.begin(), meaning.end(), &IsInvisible);
+  constexpr uint32_t kFirstLetter = 3;  // behind the signs for what is missing, nothing and the end of a line
+  if (kind_ == FontKind::Composite) return code.cid >= kFirstLetter;
+  std::string_view const name = body_->GlyphNamesByCode().byCode[code.value & 0xFF];
+  return !name.empty() && name[0] != '.' && name != "NULL" && name != "CR" && name != "nonmarkingreturn";
 }
 
 // Whether the code draws what it means. Some subsets keep all glyphs, but only the shapes of those they need.

@@ -113,13 +113,14 @@ uint32_t InstalledFontEmbedding::GlyphOfByte(FontCode code, std::string const& n
 }
 
 void InstalledFontEmbedding::EmbedSimple(std::vector<FontCode> const& codes) {
+  SearchedText const searched(dictionary_);
   std::vector<::GlyphOfByte> glyphs;
   bool areAllNamed = true;
   for (FontCode const code : codes) {
     std::string name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
     uint32_t const glyph = GlyphOfByte(code, name);
     if (!glyph) continue;
-    std::u16string_view const text = font_->TextOf(code);
+    std::u16string_view const text = searched.Of(code);
     if (!text.empty()) texts_.push_back({code, text});
     areAllNamed = areAllNamed && !name.empty();
     glyphs.push_back({static_cast<uint8_t>(code.value), glyph, std::move(name), 0});
@@ -146,11 +147,12 @@ void InstalledFontEmbedding::EmbedSimple(std::vector<FontCode> const& codes) {
 }
 
 void InstalledFontEmbedding::EmbedComposite(std::vector<FontCode> const& codes) {
+  SearchedText const searched(dictionary_);
   std::vector<GlyphOfCid> glyphs;
   for (FontCode const code : codes) {
     uint32_t const glyph = GlyphOfText(code);
     if (!glyph) continue;
-    texts_.push_back({code, font_->TextOf(code)});
+    texts_.push_back({code, searched.Of(code)});
     glyphs.push_back({code.cid, glyph});
     shown_ += std::to_string(code.cid) + ' ';
   }

@@ -73,20 +73,37 @@ std::vector<std::string_view> PartsOf(std::string_view charstring, int unreadByt
   return {};
 }
 
+constexpr std::string_view kGlyphs = "/CharStrings";
+
+// Where the part that is encrypted begins; nowhere in an odd program.
+size_t StartOfPrivate(std::string_view program) {
+  constexpr std::string_view kStart = "eexec";
+  size_t const found = program.find(kStart);
+  return found == program.npos ? found : program.find_first_not_of(kBlanks, found + kStart.size());
+}
+
+// The number of bytes that do not matter at the start of each glyph; below 0 where glyphs are not encrypted.
+int UnreadBytes(std::string_view plain) {
+  constexpr std::string_view kKey = "/lenIV";
+  size_t const found = plain.find(kKey);
+  return found < plain.find(kGlyphs) ? Words(plain, found + kKey.size()).NextNumber() : 4;
+}
+
 }  // namespace
 
+bool HasEncryptedGlyphs(std::string_view program) {
+  size_t const start = StartOfPrivate(program);
+  return start == program.npos || UnreadBytes(Decrypted(program.substr(start), Type1Cipher::kProgram)) >= 0;
+}
+
 std::string CutType1(std::string_view program, std::set<std::string> names) {
-  constexpr std::string_view kStart = "eexec", kGlyphs = "/CharStrings", kEnd = "closefile";
-  size_t const found = program.find(kStart);
-  if (found == std::string_view::npos) return {};
-  size_t const start = program.find_first_not_of(kBlanks, found + kStart.size());
+  constexpr std::string_view kEnd = "closefile";
+  size_t const start = StartOfPrivate(program);
   if (start == std::string_view::npos) return {};
   std::string const plain = Decrypted(program.substr(start), Type1Cipher::kProgram);
   size_t const glyphs = plain.find(kGlyphs), end = plain.find(kEnd, std::min(glyphs, plain.size()));
   if (end == std::string::npos || plain.find(kGlyphs, glyphs + 1) < end) return {};
-  size_t const lengthOfUnread = plain.find("/lenIV");
-  int const unreadBytes =
-      lengthOfUnread < glyphs ? Words(plain, lengthOfUnread + std::string_view("/lenIV").size()).NextNumber() : 4;
+  int const unreadBytes = UnreadBytes(plain);
 
   // 98 dict dup begin /A 35 RD … ND /B … end
   Words words(plain, glyphs + kGlyphs.size());

@@ -1,4 +1,4 @@
-// Font programs of Type 1 without the glyphs that nobody needs.
+// Font programs of Type 1 as they are written: without the glyphs that nobody needs, or in an odd way.
 #pragma once
 
 #include <set>
@@ -8,3 +8,6 @@
 // The program with the glyphs of these names and those that they are made of. All else stays as it is, hints included.
 // Empty for one that is not written as nearly all are.
 std::string CutType1(std::string_view program, std::set<std::string> names);
+
+// Whether its glyphs are encrypted, as they ought to be: some readers know no others.
+bool HasEncryptedGlyphs(std::string_view program);

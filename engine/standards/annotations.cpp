@@ -69,7 +69,7 @@ class AnnotationsOfPage {
     if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret"})) form = PlainLook(annotation);
     if (IsNull(form)) return false;
     Matrix const place = PlaceOfForm(document_, page_, annotation, form);
-    stamps_.Put(page_, BringInto(document_.Store().Handle(), form), place, PageStamps::Side::Above);
+    stamps_.Put(page_, Own(form), place, PageStamps::Side::Above);
     return false;
   }
 
@@ -105,25 +105,32 @@ class AnnotationsOfPage {
     if (mayLackOne && IsNull(look)) return RemoveEntry(annotation, Names::AP);
     if (IsNull(look)) look = PlainLook(annotation);
 
-    QorDoc const store = document_.Store().Handle();
     if (IsNull(look)) look = NewEmptyForm();
     if (!hasStates) {
-      normal = BringInto(store, look);
+      normal = Own(look);
     } else if (IsDictionary(normal)) {
       EnumerateEntries(normal, [&](QorObj state, QorObj form) {
-        if (TypeOf(form) != ObjectType::Stream) PutEntry(normal, GetName(state), LookOfState(annotation, state));
+        bool const isGiven = TypeOf(form) == ObjectType::Stream;
+        PutEntry(normal, GetName(state), isGiven ? Own(form) : LookOfState(annotation, state));
         return true;
       });
     } else {
-      normal = NewDictionary(store);
+      normal = NewDictionary(document_.Store().Handle());
       Atom state = GetName(GetEntry(annotation, Names::AS));
       if (state == Atom::Empty) state = Names::Off;
-      PutEntry(normal, state, BringInto(store, look));
+      PutEntry(normal, state, Own(look));
       PutEntry(annotation, Names::AS, NewName({}, state));
     }
     QorObj const conforming = NewDictionary({});
     PutEntry(conforming, Names::N, normal);
     PutEntry(annotation, Names::AP, conforming);
+  }
+
+  // A form of the document, which says that it is one: some files leave that out, and content must not show it then.
+  QorObj Own(QorObj look) {
+    QorObj const form = BringInto(document_.Store().Handle(), look);
+    if (!HasEntry(form, Names::Subtype)) PutEntry(form, Names::Subtype, NewName({}, Names::Form));
+    return form;
   }
 
   QorObj ShownForm(QorObj annotation) const {
@@ -143,7 +150,7 @@ class AnnotationsOfPage {
     PutEntry(annotation, Names::AS, state);
     QorObj const look = MakeFieldLook(document_, annotation);
     PutEntry(annotation, Names::AS, before);
-    return IsNull(look) ? NewEmptyForm() : BringInto(document_.Store().Handle(), look);
+    return IsNull(look) ? NewEmptyForm() : Own(look);
   }
 
   QorObj NewEmptyForm() {

@@ -142,6 +142,7 @@ class Inspection : private Sink {
     if (op.info.Does(OperatorInfo::kSaves)) mostStates_ = std::max(mostStates_, ++states_);
     if (op.info.Does(OperatorInfo::kRestores) && states_) states_--;
   }
+  void TakeRest(Range) override { Add("Its content ends with something that is no operator"); }
   void TakeImage(ShownImage const& image) override {
     if (!image.inlineImage) return;
     std::string const fault = FaultOf(*image.inlineImage);

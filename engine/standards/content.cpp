@@ -20,11 +20,21 @@ bool IsForeign(Operator const& op) {
          (op.name == "ri" && (op.operands.empty() || !IsRenderIntent(MakeAtom(op.operands.back().Bytes()))));
 }
 
-// Whether half a unit, which a whole number may be off, cannot be seen.
-bool IsFine(Operator const& op) {
-  Matrix const& matrix = op.state.matrix;
-  constexpr double kVisible = 0.04;  // points
-  return op.name != "cm" && std::hypot(matrix.a, matrix.b) + std::hypot(matrix.c, matrix.d) < kVisible;
+// Whether nobody sees that a number beyond the largest fraction is half a unit off: where the unit is small, or what
+// lies there is far from the page.
+bool MayRound(Operator const& op) {
+  if (op.name == "TJ") return true;  // thousandths of a letter
+  Matrix matrix = op.state.matrix;
+  if (op.name == "cm" && op.operands.size() >= 6) {  // whose own numbers count in the space around it
+    double n[6];
+    for (size_t i = 0; i < 6; i++) n[i] = op.operands[op.operands.size() - 6 + i].Number();
+    std::optional<Matrix> const back = Matrix{n[0], n[1], n[2], n[3], n[4], n[5]}.Inverse();
+    if (!back) return true;
+    matrix = *back * matrix;
+  }
+  constexpr double kInvisible = 0.1, kFar = 16000;  // points, units
+  double const unit = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+  return unit < kInvisible || std::hypot(matrix.e, matrix.f) < unit * kFar;
 }
 
 // Of texts with their distances, which may be split.
@@ -47,11 +57,11 @@ std::string Respelled(Operator const& op, Standard standard) {
     if (!IsOdd(operand, standard)) {
       text += operand.text;
     } else if (operand.kind == TokenKind::Number) {
-      text += SpellNumber(operand.Number(), standard, IsFine(op));
+      text += SpellNumber(operand.Number(), standard, MayRound(op));
     } else if (operand.kind == TokenKind::Name && &operand != resource) {
       SpellName(std::string_view(operand.Bytes()).substr(0, kLongestName), text);
-    } else if (operand.kind == TokenKind::HexString) {
-      SpellString(operand.Bytes(), true, text);
+    } else if (operand.kind == TokenKind::HexString || operand.kind == TokenKind::LiteralString) {
+      SpellString(operand.Bytes(), operand.kind == TokenKind::HexString, text);
     } else {
       text += operand.text;
     }
@@ -79,6 +89,7 @@ struct OddThings : Sink {
   unsigned Wishes() const override { return kHidden | kOperators | kImages; }
   bool BeginForm(PlacedForm const&) override { return false; }
   void TakeOperator(Operator const& op) override { areThere = areThere || IsOdd(op, standard); }
+  void TakeRest(Range) override { areThere = true; }
   void TakeImage(ShownImage const& image) override { areThere = areThere || IsOddImage(image); }
 };
 
@@ -92,6 +103,9 @@ class PlainContent : public OperatorFilter {
     if (!text && IsOdd(op, standard_)) text = Respelled(op, standard_);
     if (text) Replace(op.range, std::move(*text));
   }
+
+  // Others may find operators in it, such as behind the bracket of a string that never ends.
+  void TakeRest(Range rest) override { Drop(rest); }
 
   void TakeImage(ShownImage const& shown) override {
     if (!IsOddImage(shown)) return;
@@ -122,6 +136,16 @@ void JoinCutTexts(Document& document, QorObj page) {
   PutEntry(page, Names::Contents, NewFlateStream(document.Store().Handle(), whole));
 }
 
+// What many readers take for the end of a picture.
+bool HasEndWithin(std::string_view data) {
+  constexpr std::string_view kEnd = "EI";
+  for (size_t at = data.find(kEnd, 1); at != data.npos; at = data.find(kEnd, at + 1)) {
+    size_t const behind = at + kEnd.size();
+    if (syntax::IsSpace(data[at - 1]) && (behind == data.size() || syntax::IsSpace(data[behind]))) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool IsOdd(Token const& operand, Standard standard) {
@@ -134,7 +158,8 @@ bool IsOdd(Token const& operand, Standard standard) {
     case TokenKind::LiteralString:
     case TokenKind::HexString: {
       size_t const longest = LongestString(standard);
-      return operand.isMalformed || (operand.kind == TokenKind::HexString && LacksDigit(operand.text)) ||
+      bool const hasLineEnd = operand.kind == TokenKind::LiteralString && operand.text.find('\r') != operand.text.npos;
+      return operand.isMalformed || hasLineEnd || (operand.kind == TokenKind::HexString && LacksDigit(operand.text)) ||
              (operand.text.size() > longest && operand.Bytes().size() > longest);
     }
     default:
@@ -143,6 +168,7 @@ bool IsOdd(Token const& operand, Standard standard) {
 }
 
 std::string FaultOf(InlineImage const& image) {
+  if (HasEndWithin(image.data)) return "A picture in its content seems to end too early";
   syntax::Lexer lexer(image.entries);
   while (Token const token = lexer.Next()) {
     if (IsOdd(token, {Standard::A1})) return "A picture in its content has a value that is too large";

@@ -11,6 +11,7 @@
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/encodings.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/type1_subset.h"
 #include "engine/objects/damage.h"
 #include "engine/standards/conforming.h"
 #include "engine/syntax/characters.h"
@@ -105,6 +106,12 @@ bool IsCut(std::string_view program) {
   return false;
 }
 
+bool IsNameOfSubset(QorObj owner, Atom key) {
+  constexpr size_t kPrefix = 6;  // "ABCDEF+"
+  std::string_view const name = AtomText(GetName(GetEntry(owner, key)));
+  return name.size() > kPrefix && name[kPrefix] == '+';
+}
+
 struct Fault {
   std::string text;
 };
@@ -121,12 +128,13 @@ class Judge {
     ReadProgram();
     isComposite ? LookAtComposite() : LookAtSimple();
     LookAtLists(codes, isComposite);
+    // A thousandth counts as the same. Those of the other programs are known without their fractions.
+    double const same = program_->OutlineFormat() == Format::TrueType ? 0.001 : 0.000501;
     for (FontCode const code : codes) {
       uint32_t const glyph = isComposite ? GlyphOfCid(code.cid) : GlyphOfByte(code);
       if (!glyph) throw Fault{"lacks a glyph"};
       if (glyph != font_->GlyphOf(code)) throw Fault{"means other glyphs to other readers"};
-      constexpr double kSame = 0.001;
-      if (std::abs(program_->AdvanceOf(glyph) - font_->WidthOf(code)) > kSame) throw Fault{"has other widths"};
+      if (std::abs(program_->AdvanceOf(glyph) - font_->WidthOf(code)) > same) throw Fault{"has other widths"};
     }
   }
 
@@ -164,15 +172,19 @@ class Judge {
     } else if (type == Names::CIDFontType0) {
       isRight = key == Names::FontFile3 && format == Format::Cff && (IsOneOf(kind, {"CIDFontType0C"}) || isOpenType);
     }
-    if (!isRight) throw Fault{"has a program of another kind"};
+    // Old programs keep it in parts, each behind a header, as files on disk do.
+    constexpr char kHeader = '\x80';
+    std::string_view const bytes = program_->Bytes();
+    bool const isOdd = format == Format::Type1 && (bytes[0] == kHeader || !HasEncryptedGlyphs(bytes));
+    if (!isRight || isOdd) throw Fault{"has a program of another kind"};
   }
 
   // Old standards want to know which glyphs a part of a font has.
   void LookAtLists(std::vector<FontCode> const& codes, bool isComposite) {
-    std::string_view const name = AtomText(GetName(GetEntry(dictionary_, Names::BaseFont)));
-    constexpr size_t kPrefix = 6;
-    if (!standard_.IsOld() || name.size() <= kPrefix || name[kPrefix] != '+') return;
     QorObj const descriptor = GetEntry(holder_, Names::FontDescriptor);
+    bool const isSubset = IsNameOfSubset(dictionary_, Names::BaseFont) || IsNameOfSubset(holder_, Names::BaseFont) ||
+                          IsNameOfSubset(descriptor, Names::FontName);
+    if (!standard_.IsOld() || !isSubset) return;
     bool const needsNames = !isComposite && program_->OutlineFormat() != Format::TrueType;
     QorObj const set = GetEntry(descriptor, Names::CIDSet);
     std::string bits, names = std::string(GetString(GetEntry(descriptor, Names::CharSet))) + '/';

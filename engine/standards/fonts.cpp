@@ -4,6 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/content/all_content.h"
 #include "engine/content/resource_walk.h"
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
@@ -46,13 +47,31 @@ void PutPlainName(QorObj owner, Atom key) {
   PutEntry(owner, key, NewName({}, name));
 }
 
-// What readers need not guess then.
-void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
-  QorObj const descendant = DescendantOf(font);
-  for (QorObj const one : {font, descendant}) {
+void PutPlainNames(QorObj font) {
+  for (QorObj const one : {font, DescendantOf(font)}) {
     PutPlainName(one, Names::BaseFont);
     PutPlainName(GetEntry(one, Names::FontDescriptor), Names::FontName);
   }
+}
+
+// A map for these codes alone. What they meant by the name of the old one they mean by themselves then.
+void PutOwnMap(QorObj font, QorObj descendant, std::vector<FontCode> const& codes) {
+  Ref<Font> const before = Font::Of(font);
+  std::vector<CodeText> texts;
+  for (FontCode const code : codes) {
+    if (std::u16string_view const text = before->TextOf(code); !text.empty()) texts.push_back({code, text});
+  }
+  PutEntry(font, Names::Encoding,
+           NewCMap(GetStore(font), codes, GetEntry(descendant, Names::CIDSystemInfo), before->IsVertical()));
+  Ref<Font> const after = Font::Of(font);
+  bool const areSame =
+      std::all_of(texts.begin(), texts.end(), [&](CodeText const& one) { return after->TextOf(one.code) == one.text; });
+  if (!areSame) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
+}
+
+// What readers need not guess then.
+void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard) {
+  QorObj const descendant = DescendantOf(font);
   for (QorObj const one : {font, descendant}) {
     if (IsDictionary(one)) PutEntry(one, Names::Type, NewName({}, Names::Font));
   }
@@ -64,10 +83,7 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
     PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
   }
   // Others may need maps that not all readers have, or that are for fonts of another language.
-  if (!IsNull(descendant) && !HasPlainCodes(font, codes)) {
-    PutEntry(font, Names::Encoding,
-             NewCMap(GetStore(font), codes, GetEntry(descendant, Names::CIDSystemInfo), Font::Of(font)->IsVertical()));
-  }
+  if (!IsNull(descendant) && !HasPlainCodes(font, codes)) PutOwnMap(font, descendant, codes);
   // Lists of the glyphs in a program, which are often wrong, and which nobody needs any more.
   if (standard.IsOld()) return;
   QorObj const descriptor = GetEntry(IsNull(descendant) ? font : descendant, Names::FontDescriptor);
@@ -79,24 +95,47 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
 void TellCharacters(QorObj font, std::vector<FontCode> const& codes) {
   Ref<Font> const known = Font::Of(font);
   bool const tells = HasEntry(font, Names::ToUnicode);
-  constexpr char16_t kNothing = 0x200B, kPrivate = 0xE000, kPrivateCount = 0x1900;
+  SearchedText const searched(font);
+  constexpr char16_t kPrivate = 0xE000, kPrivateCount = 0x1900;
   std::deque<std::u16string> made;
   std::vector<CodeText> texts;
   for (FontCode const code : codes) {
-    std::u16string_view text = known->TextOf(code);
+    std::u16string_view text = searched.Of(code);
     bool const isGood = !text.empty() && text.find_first_of(u"\0\uFEFF\uFFFE"s) == text.npos;
-    if (!isGood) {
-      char16_t const sign = tells ? kNothing : static_cast<char16_t>(kPrivate + code.value % kPrivateCount);
-      text = made.emplace_back(1, sign);
+    if (!isGood) text = TextOfNothing(*known, code);
+    if (text.empty() && !tells) {
+      text = made.emplace_back(1, static_cast<char16_t>(kPrivate + code.value % kPrivateCount));
     }
     texts.push_back({code, text});
   }
   if (!texts.empty()) PutEntry(font, Names::ToUnicode, NewToUnicode(GetStore(font), texts));
 }
 
+// Text that is seen where the font that the document wants is installed, and that nothing can draw here.
+struct LostText : Sink {
+  std::string font;
+
+  unsigned Wishes() const override { return kText | kHidden; }
+  bool BeginForm(PlacedForm const&) override { return false; }
+  void TakeText(ShownText const& text) override {
+    if (!font.empty() || text.state.text.mode == TextRenderMode::Invisible) return;
+    text.ForEachPlace([&](FontCode code, Point, Point) {
+      if (text.state.text.font->IsLost(code)) font = text.state.text.font->Name();
+    });
+  }
+};
+
 }  // namespace
 
 void ConformFonts(Document& document, Standard standard, ConversionOptions const& options) {
+  std::vector<QorObj> const given = FontsOf(document);
+  if (std::any_of(given.begin(), given.end(), [](QorObj font) { return Font::Of(font)->HasSubstitute(); })) {
+    LostText lost;
+    RunAllContent(document, lost);
+    if (!lost.font.empty()) {
+      throw CannotComply{"The font " + lost.font + " is missing, and no other one has all of its letters"};
+    }
+  }
   EmbedFonts(document, nullptr, EmbedFlags::None, nullptr);
   std::vector<QorObj> const fonts = FontsOf(document);
   ShownCodes const shown(document, fonts);
@@ -114,6 +153,7 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
       if (!fault.empty() && StatusOf([&] { RedrawFont(font, codes); }) == EngineError::CannotEmbed) {
         throw CannotComply{"The font " + name + " must not be embedded"};
       }
+      PutPlainNames(font);
     }
     if (standard.needsCharacters) TellCharacters(font, codes);
   }

@@ -217,6 +217,15 @@ void RemoveOddBoxes(QorObj page) {
   }
 }
 
+// What only the programs know that wrote it there, and whatever lies behind it.
+void RemovePrivateEntries(QorObj trailer) {
+  EnumerateEntries(trailer, [&](QorObj key, QorObj value) {
+    bool const isKnown = IsOneOf(GetName(key), {"Root", "Info", "ID", "Encrypt", "Size", "Prev", "XRefStm"});
+    if (!isKnown && IsIndirect(value)) RemoveEntry(trailer, GetName(key));
+    return true;
+  });
+}
+
 }  // namespace
 
 void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure) {
@@ -259,6 +268,7 @@ void ConformAction(QorObj owner, Atom key, Standard standard) {
 }
 
 void ConformStructure(Document& document, Standard standard, ConversionOptions const& options) {
+  RemovePrivateEntries(document.Store().Trailer());
   QorObj const catalog = document.Store().Catalog();
   QorObj const form = GetEntry(catalog, Names::AcroForm);
   if (HasEntry(form, Names::XFA)) {

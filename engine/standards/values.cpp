@@ -66,11 +66,13 @@ bool IsOddReal(double number, Standard standard) {
 
 std::string SpellNumber(double number, Standard standard, bool mayRound) {
   if (std::abs(number) < kSmallestReal) return "0";
+  // Only whole numbers may be as large.
+  if (mayRound && IsOddReal(number, standard)) {
+    return std::to_string(std::lround(std::clamp<double>(number, -INT_MAX, INT_MAX)));
+  }
   std::string text = FormatReal(number);
   bool const isWhole = text.find('.') == text.npos, fits = std::abs(number) <= INT_MAX;
   if (isWhole && !fits && !standard.IsOld()) text += ".0";
-  // Only whole numbers may be as large.
-  if (!isWhole && fits && mayRound && IsOddReal(number, standard)) text = std::to_string(std::lround(number));
   return text;
 }
 
@@ -83,7 +85,8 @@ void ConformValues(Document& document, Standard standard) {
       if (TypeOf(value) != ObjectType::Real) return true;
       double const number = GetDouble(value);
       if (IsOddReal(number, standard) || std::abs(number) > INT_MAX) {
-        Put(container, key, NewNumber({}, SpellNumber(number, standard, false)));
+        // Boxes, places and steps beyond all pages, or of a space with small units.
+        Put(container, key, NewNumber({}, SpellNumber(number, standard, true)));
       }
       return true;
     });

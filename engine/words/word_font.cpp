@@ -93,13 +93,6 @@ void AppendCharacter(std::u16string& text, char32_t character) {
   text += static_cast<char16_t>(character);
 }
 
-struct Ligature {
-  char16_t character;
-  std::u16string_view letters;
-};
-constexpr Ligature kLigatures[] = {{0xFB00, u"ff"},  {0xFB01, u"fi"},  {0xFB02, u"fl"},
-                                   {0xFB03, u"ffi"}, {0xFB04, u"ffl"}, {0xFB06, u"st"}};
-
 }  // namespace
 
 std::u16string CleanText(std::u16string_view text, bool keepsLigatures) {

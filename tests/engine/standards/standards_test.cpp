@@ -3,6 +3,7 @@
 
 #include "engine/api/kx_extras.h"
 #include "engine/document/pages.h"
+#include "engine/fonts/font.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/standards/font_faults.h"
@@ -140,6 +141,13 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"BX 1 unheard EX 5 w", "", kArchive, "5 w", "unheard"},
       {"99999999999 w", "", kArchive, "99999999999.0 w", "99999999999 w"},
       {"5 w } 0 0 5 5 re f", "", kArchive, "0 0 5 5 re", "w }"},
+      {"5 w 3)-60.( l 0 0 m", "", kArchive, "5 w", "-60."},  // a text that never ends
+      {"BT /F 9 Tf (a\rb) Tj ET", "", kArchive, "(a\nb)", "(a\rb)"},
+      {"BI /W 6 /H 1 /BPC 8 /CS /G ID a EI b EI", "", kArchive, "/Image", "BI /W"},
+      // Only whole numbers may be so large in old files.
+      {"40000.5 0 m 9 9 l S", "", {Standard::A1}, "40001 0 m", "40000.5"},
+      {".01 0 0 .01 0 0 cm 1 0 0 1 40000.5 0 cm", "", {Standard::A1}, "40001 0 cm", "40000.5"},
+      {"", "/PieceInfo[40000.5 -99999999999999999999]", {Standard::A1}, "[40001 -2147483647]", "40000.5"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},
       {"BT /F 9 Tf <776> Tj ET", "", kArchive, "<7760>", "<776>"},
       {"q 5 0 0 5 0 0 cm BI /W 1 /H 1 /BPC 8 /CS /G /I true ID a EI Q", "", kArchive, "/Image", "BI /W"},
@@ -170,7 +178,15 @@ TEST(Standards, MendWhatMeansTheSame) {
   }
   std::string named = PdfWith("");
   named.replace(named.find("Unheard"), 7, "Un#E4rd");
-  EXPECT_NE(Converted(named, kArchive).find("+Un_rd"), std::string::npos);
+  EXPECT_NE(Converted(named, kArchive).find("+Un_"), std::string::npos);
+  std::string private_ = PdfWith("", "", "", "<</Filter/Oink/Length 3>>stream\nodd\nendstream");
+  private_.replace(private_.find("/Root"), 0, "/Mine 7 0 R");
+  EXPECT_EQ(Converted(private_, kArchive).find("Oink"), std::string::npos);
+  std::string bare = PdfWith("/Subtype/Square/AP<</N 6 0 R>>");
+  bare.replace(bare.find("/Subtype/Form"), 13, 13, ' ');
+  for (Standard const standard : {kArchive, Standard{Standard::X4}}) {
+    EXPECT_NE(Converted(bare, standard).find("/Subtype/Form"), std::string::npos);
+  }
   std::string const packed = "<</Filter[/Crypt/AHx]/Length 3>>stream\n41>\nendstream";
   EXPECT_NE(Converted(PdfWith("", "/PieceInfo 7 0 R", "", packed), kArchive).find("/Filter[/ASCIIHexDecode]"),
             std::string::npos);
@@ -196,7 +212,7 @@ TEST(Standards, RefuseWhatWouldBeLost) {
   std::string const ink = "[/Separation/Spot/DeviceCMYK<</FunctionType 2/Domain[0 1]/C0[0 0 0 0]/N 1/C1";
   EXPECT_EQ("nothing",
             Converted(PdfWith("", "/PieceInfo[" + ink + "[0 1 1 0]>>]" + ink + "[1 0 1 0]>>]]"), {Standard::A2}));
-  EXPECT_EQ("nothing", Converted(PdfWith("", "", "40000.5 0 m 9 9 l S"), {Standard::A1}));
+  EXPECT_EQ("nothing", Converted(PdfWith("", "", "1 0 0 1 -40000 0 cm 40000.5 0 m 9 9 l S"), {Standard::A1}));
 
   ConversionOptions strict;
   strict.endsAtXfa = strict.needsOwnFonts = true;
@@ -214,6 +230,10 @@ TEST(Standards, LookIntoFonts) {
                         "<</Subtype/Type0/BaseFont/ABCDEF+L/Encoding/Identity-H/DescendantFonts[<<"
                         "/Subtype/CIDFontType2/CIDSystemInfo<</Ordering(Identity)>>/CIDToGIDMap/Identity"
                         "/W[58[944]]/FontDescriptor 3 0 R>>]>>",
+                    subset =
+                        "<</Subtype/Type0/BaseFont/L/Encoding/Identity-H/DescendantFonts[<<"
+                        "/Subtype/CIDFontType2/BaseFont/ABCDEF+L/CIDSystemInfo<</Ordering(Identity)>>/CIDToGIDMap"
+                        "/Identity/W[58[944]]/FontDescriptor 3 0 R>>]>>",
                     simple =
                         "<</Subtype/TrueType/BaseFont/L/FirstChar 87/LastChar 87/Widths[944]"
                         "/FontDescriptor 3 0 R/Encoding<</BaseEncoding/WinAnsiEncoding/Differences[88/Y]>>>>";
@@ -232,6 +252,7 @@ TEST(Standards, LookIntoFonts) {
        program.size(),
        Standard::A1,
        "does not say which glyphs it has"},
+      {subset, {58, 58, 2}, "", program.size(), Standard::A1, "does not say which glyphs it has"},
       {composite, {58, 58, 2}, "", program.size(), Standard::A2, ""},
       {composite, {58, 58, 2}, "", program.size() - 1000, Standard::A2, "has a damaged program"},
       {simple, {87, 87, 1}, "", program.size(), Standard::A2, ""},
@@ -289,6 +310,43 @@ TEST(Standards, GiveContentTheResourcesOfItsPage) {
   EXPECT_EQ("One", inkOf(formOf(0)));
   EXPECT_EQ("Two", inkOf(formOf(1)));
   EXPECT_EQ(formOf(1), formOf(2));
+}
+
+// Also where no program tells what the codes mean.
+TEST(Standards, TellWhatTextMeans) {
+  std::string const composite = "/Subtype/Type0/BaseFont/Unheard/DescendantFonts[<</Subtype/CIDFontType2/BaseFont/",
+                    identity = "/CIDSystemInfo<</Ordering(Identity)>>>>]/Encoding/Identity-H";
+  struct {
+    std::string font;
+    std::string text;
+    char16_t const* meaning;  // null: the text would vanish
+  } const cases[] = {
+      {"/Subtype/Type1/BaseFont/Times-Roman/Encoding<</Differences[2/fi]>>", "\2", u"fi"},
+      {"/Subtype/Type1/BaseFont/Unheard/Encoding<</Differences[2/fi]>>", "\2", u"fi"},
+      {"/Subtype/Type1/BaseFont/Unheard/Encoding<</Differences[2/.notdef]>>/FirstChar 2/Widths[500]", "\2", u" "},
+      {"/Subtype/Type1/BaseFont/Unheard/Encoding<</Differences[2/g2]>>", "\2", nullptr},
+      {composite + "Unheard" + identity, {"\0,", 2}, u"I"},  // as most fonts count their glyphs
+      {composite + "Arial" + identity, {"\0,", 2}, u"I"},
+      {composite + "Arial" + identity, "\2N", nullptr},
+      {composite + "Unheard/CIDSystemInfo<</Ordering(CNS1)>>>>]/Encoding/UniGB-UCS2-H", "\x65\x87", u"\u6587"},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.font + test.text);
+    std::string const pdf =
+        MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents 4 0 R/Resources<</Font<</F<</Type/Font" +
+                     test.font + ">>>>>>>>",
+                 Stream("BT /F 9 Tf (" + test.text + ") Tj ET")});
+    TestDocument const document(pdf);
+    std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(document), {Standard::A2, true}, {});
+    ASSERT_EQ(test.meaning != nullptr, clone.has_value());
+    if (!clone) continue;
+    TestDocument const closed(*clone);
+    QorObj font = Document::Of(*clone).Part<Pages>().At(0);
+    for (char const* const key : {"Resources", "Font", "F"}) font = GetEntry(font, MakeAtom(key));
+    std::string_view text = test.text;
+    EXPECT_EQ(test.meaning, Font::Of(font)->TextOf(Font::Of(font)->Next(text)));
+  }
 }
 
 // Its font is on no machine, and has widths of its own.

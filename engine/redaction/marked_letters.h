@@ -12,9 +12,9 @@ class MarkedLetters {
  public:
   explicit MarkedLetters(Document& document) : document_(document) {}
 
-  // The last two as ShownText::ForEachCharacter gives them. Areas around words reach into the lines above and below, so
-  // that they have to touch the body of a letter, or cover most of what it draws.
-  bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph, Point advance);
+  // The matrix as ShownText::ForEachCharacter gives it. Areas around words reach into the lines above and below, where
+  // these lie close. So a letter may have up to a quarter of its height there, counted from its top or bottom.
+  bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph);
 
   bool IsVisible(Font const& font, FontCode code) { return !InkOf(font, code).IsEmpty(); }
 

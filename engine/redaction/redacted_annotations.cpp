@@ -61,8 +61,8 @@ class LookFinder : public Sink {
   }
   void TakeText(ShownText const& text) override {
     if (isFound_) return;
-    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
-      isFound_ = isFound_ || letters_.AreIn(area_, *text.state.text.font, code, glyph, advance);
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
+      isFound_ = isFound_ || letters_.AreIn(area_, *text.state.text.font, code, glyph);
     });
   }
   void TakeImage(ShownImage const& image) override {

@@ -168,8 +168,8 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
-  DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
-    bool const isLost = letters_.AreIn(*area_, font, code, glyph, advance);
+  DropLetters(text, [&](FontCode code, Matrix const& glyph, Point) {
+    bool const isLost = letters_.AreIn(*area_, font, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);

@@ -123,6 +123,45 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
   }
 }
 
+// Lines 10 points apart, with letters 12 points high.
+constexpr char kTight[] =
+    "BT /H 12 Tf 10 TL 20 55 Td (bold \"Tj\" gyq) Tj T* (lady \"Qj\" jpg) Tj T* (hunt \"Fj\" (I)) Tj ET";
+
+std::vector<std::string> RedactTight(Box const* area, size_t word) {
+  TestDocument const document(Marked(kTight, {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
+                                     "/Resources<</Font<</H 20 0 R>>>>"));
+  ThrowErrors const throws;
+  Document& opened = Document::Of(document);
+  auto const find = [&] { return FindWords(opened, opened.Part<Pages>().At(0), {}); };
+  PageWords const before = find();
+  Box found = Box::Empty();
+  if (!area) {
+    Quad const quad = before.QuadsOf(before.words.at(word))[0];
+    found = Box::Between(quad.topLeft, quad.bottomRight);
+  }
+  PutEntry(document.Object(5), Names::Rect, NewBox({}, area ? *area : found));
+  RARuziv::ApplyRedactions(document, nullptr);
+  PageWords const after = find();
+  std::vector<std::string> words;
+  for (Word const& one : after.words) words.push_back(Utf16ToUtf8(after.TextOf(one)));
+  return words;
+}
+
+TEST(Redaction, TakesWordsOutOfTightLines) {
+  std::vector<std::string> const all = {"bold", "\"Tj\"", "gyq", "lady", "\"Qj\"", "jpg", "hunt", "\"Fj\"", "(I)"};
+  for (size_t i = 0; i < all.size(); i++) {
+    std::vector<std::string> rest = all;
+    rest.erase(rest.begin() + i);
+    EXPECT_EQ(RedactTight(nullptr, i), rest) << all[i];
+  }
+  // Drawn by hand: a part of the middle line's height.
+  constexpr Box kAreas[] = {{20, 48, 100, 49}, {20, 49, 100, 53}, {20, 44, 100, 48}};
+  for (Box const& area : kAreas) {
+    EXPECT_EQ(RedactTight(&area, 0), (std::vector<std::string>{"bold", "\"Tj\"", "gyq", "hunt", "\"Fj\"", "(I)"}))
+        << area.bottom;
+  }
+}
+
 // Their places would tell how wide each letter was.
 TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
   struct {

@@ -101,6 +101,8 @@ bool ResourceWalk::Run(Document& document, int32_t first, int32_t last) const {
   return std::all_of(hidden.begin(), hidden.end(), look);
 }
 
+bool ResourceWalk::Run(QorObj resources) const { return Walk(*this).Look(resources); }
+
 std::vector<QorObj> TemplatesOf(Document& document) {
   std::vector<QorObj> templates;
   QorObj const names = GetEntry(GetEntry(document.Store().Catalog(), Names::Names), MakeAtom("Templates"));

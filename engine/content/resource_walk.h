@@ -22,6 +22,7 @@ struct ResourceWalk {
 
   // With annotations; for all pages with hidden ones, too. Answers whether it came to the end.
   bool Run(Document& document, int32_t first, int32_t last) const;
+  bool Run(QorObj resources) const;
 };
 
 // Pages that nobody sees, of which programs make new ones.

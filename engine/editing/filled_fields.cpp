@@ -1,16 +1,21 @@
 #include "engine/editing/filled_fields.h"
 
+#include <algorithm>
 #include <functional>
+#include <string>
 #include <utility>
 #include <vector>
 
+#include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/content/interpreter.h"
 #include "engine/document/containers.h"
 #include "engine/editing/field_looks.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/import.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/looks.h"
 
 namespace {
 
@@ -43,6 +48,25 @@ void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& proce
   }
 }
 
+// Without blanks, which are often but distances.
+std::u16string TextIn(Document& document, QorObj form) {
+  struct Letters : Sink {
+    unsigned Wishes() const override { return kText | kHidden; }
+    void TakeText(ShownText const& shown) override {
+      Font const& font = *shown.state.text.font;
+      shown.ForEachPlace([&](FontCode code, Point, Point) { text += font.TextOf(code); });
+    }
+    std::u16string text;
+  } letters;
+  if (IsNull(form)) return {};
+  WorkScope const scope;
+  Interpreter(document, letters).RunForm(form, Interpreter::InitialState(), {});
+  std::u16string& text = letters.text;
+  text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
+             text.end());
+  return std::move(text);
+}
+
 }  // namespace
 
 bool FilledFields::IsCallersOwn(QorObj look) const { return HasChanged(look) && !made_.count(look.value); }
@@ -54,22 +78,15 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
   return HasNewValue(annotation) && !IsCallersOwn(GetEntry(GetEntry(annotation, Names::AP), Names::N));
 }
 
-void FilledFields::GiveLooks() {
+void FilledFields::MakeLooks(std::vector<QorObj> const& widgets) {
   ObjectStore& store = document_.Store();
-  QorObj const form = GetEntry(store.Catalog(), Names::AcroForm);
-  if (known_ == store.ChangeCount() || !IsDictionary(form)) return;
-  Tolerance const tolerance(store, Damage::Accept);
   std::vector<std::pair<QorObj, QorObj>> looks;
   bool areAllMade = true;
-  for (QorObj const field : store.ChangedObjects()) {
-    if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
-    ForEachWidget(field, [&](QorObj widget) {
-      if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
-      QorObj look;
-      // What cannot be made here, for want of a font or of a library, is left to viewers.
-      areAllMade &= Attempt([&] { look = BringInto(store.Handle(), MakeFieldLook(document_, widget)); });
-      looks.emplace_back(widget, look);
-    });
+  for (QorObj const widget : widgets) {
+    QorObj look;
+    // What cannot be made here, for want of a font or of a library, is left to viewers.
+    areAllMade &= Attempt([&] { look = BringInto(store.Handle(), MakeFieldLook(document_, widget)); });
+    looks.emplace_back(widget, look);
   }
   for (auto const& [widget, look] : looks) {
     RemoveEntry(widget, Names::AP);  // with what it shows when it is pressed
@@ -77,6 +94,37 @@ void FilledFields::GiveLooks() {
     PutEntry(NeedDictionary(store.Handle(), widget, Names::AP), Names::N, look);
     made_.insert(look.value);
   }
+  QorObj const form = GetEntry(store.Catalog(), Names::AcroForm);
   if (!areAllMade) PutEntry(form, Names::NeedAppearances, NewBoolean({}, true));
+}
+
+void FilledFields::GiveLooks() {
+  ObjectStore& store = document_.Store();
+  if (known_ == store.ChangeCount() || !IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return;
+  Tolerance const tolerance(store, Damage::Accept);
+  std::vector<QorObj> widgets;
+  for (QorObj const field : store.ChangedObjects()) {
+    if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
+    ForEachWidget(field, [&](QorObj widget) {
+      if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
+      widgets.push_back(widget);
+    });
+  }
+  MakeLooks(widgets);
   known_ = store.ChangeCount();
+}
+
+void FilledFields::RenewLooks() {
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  std::vector<QorObj> widgets;
+  ForEachField(document_, [&](QorObj field) {
+    if (!HasOldLook(field)) return;
+    bool isSame = true;
+    bool const isRead = Attempt([&] {
+      std::u16string const seen = TextIn(document_, MakeFieldLook(document_, field));
+      ForEachLook(field, [&](Look const& look) { isSame = isSame && TextIn(document_, look.form) == seen; });
+    });
+    if (!isRead || !isSame) widgets.push_back(field);
+  });
+  MakeLooks(widgets);
 }

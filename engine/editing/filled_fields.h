@@ -3,6 +3,7 @@
 #pragma once
 
 #include <unordered_set>
+#include <vector>
 
 #include "engine/document/document.h"
 
@@ -13,6 +14,10 @@ class FilledFields : public DocumentPart {
   // Whether the annotation is a field with text that the form it has for its normal look does not show.
   bool HasOldLook(QorObj annotation) const;
 
+  // Where the look in the file has another text than what is seen, it gives way to that, so that nobody can tell what
+  // was there before.
+  void RenewLooks();
+
   // What callers have filled in gets a look that all viewers show, in files and in copies. Other fields stay what they
   // are.
   void PrepareCopies() override { GiveLooks(); }
@@ -21,6 +26,7 @@ class FilledFields : public DocumentPart {
  private:
   bool IsCallersOwn(QorObj look) const;
   void GiveLooks();
+  void MakeLooks(std::vector<QorObj> const& widgets);
 
   Document& document_;
   std::unordered_set<uint64_t> made_;  // looks

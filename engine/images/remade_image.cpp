@@ -33,7 +33,9 @@ Atom FullKey(Atom key) {
 constexpr std::string_view kOfData[] = {"Length",       "Filter", "DecodeParms", "F",          "FFilter",
                                         "FDecodeParms", "DL",     "DP",          "W",          "H",
                                         "BPC",          "CS",     "ColorSpace",  "SMaskInData"},
-                           kOfContent[] = {"AF", "Alternates", "Metadata", "Name", "OPI", "PieceInfo"};
+                           kOfDrawing[] = {"Type",   "Subtype",     "Intent", "ImageMask", "Mask",
+                                           "Decode", "Interpolate", "SMask",  "Matte",     "StructParent",
+                                           "OC",     "Measure",     "PtData"};
 // Other versions have the old colors. A stencil comes back with the other masks.
 constexpr std::string_view kOfSpace[] = {"Alternates", "Decode", "Mask", "OPI"};
 
@@ -47,7 +49,9 @@ QorObj KeptEntries(QorDoc store, Image const& image, Remaking const& remaking) {
   QorObj const entries = NewDictionary({});
   EnumerateEntries(image.dictionary, [&](QorObj name, QorObj value) {
     Atom const key = isInline ? FullKey(GetName(name)) : GetName(name);
-    bool const isLeftOut = IsIn(kOfData, key) || (remaking.removesContent && IsIn(kOfContent, key)) ||
+    ObjectType const type = TypeOf(value);
+    bool const mayTell = type != ObjectType::Boolean && type != ObjectType::Integer && type != ObjectType::Real;
+    bool const isLeftOut = IsIn(kOfData, key) || (remaking.removesContent && mayTell && !IsIn(kOfDrawing, key)) ||
                            (remaking.space && IsIn(kOfSpace, key));
     if (!isLeftOut) PutEntry(entries, key, BringInto(store, value));
     return true;

@@ -13,7 +13,7 @@
 #include "engine/fonts/made_font.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/users.h"
-#include "engine/redaction/hidden_text.h"
+#include "engine/redaction/foreign_entries.h"
 #include "engine/structure/default_appearance.h"
 #include "engine/structure/form_fields.h"
 #include "engine/structure/looks.h"
@@ -164,13 +164,17 @@ QorObj DescriptorOf(QorObj font) {
   return GetEntry(IsDictionary(descendant) ? descendant : font, Names::FontDescriptor);
 }
 
-// What cannot be read cannot be cut, either: readers find another font by its name.
+// What cannot be read cannot be cut, either: readers find another font by its name. Without a program, too, there may
+// be lists of the letters that were in one.
 void RemoveProgram(QorObj font) {
   std::string const name = Font::Of(font)->Name();
   QorObj const descriptor = DescriptorOf(font), descendant = GetItem(GetEntry(font, Names::DescendantFonts), 0);
-  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3, Names::CharSet, Names::CIDSet}) {
+  if (!IsDictionary(descriptor)) return;
+  for (Atom const key : {Names::FontFile, Names::FontFile2, Names::FontFile3, Names::CharSet, Names::CIDSet,
+                         MakeAtom("AvgWidth"), MakeAtom("MaxWidth")}) {
     RemoveEntry(descriptor, key);
   }
+  if (IsDictionary(descendant)) RemoveEntry(descendant, Names::CIDToGIDMap);
   PutEntry(descriptor, Names::FontName, NewName({}, name));
   for (QorObj const owner : {font, descendant}) {
     if (HasEntry(owner, Names::BaseFont)) PutEntry(owner, Names::BaseFont, NewName({}, name));
@@ -188,7 +192,7 @@ void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
     }
     return;
   }
-  if (hasProgram) RemoveProgram(font);
+  RemoveProgram(font);
   ForgetOtherCodes(font, codes);
 }
 

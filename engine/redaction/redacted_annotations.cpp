@@ -96,7 +96,33 @@ std::vector<ConvexPart> LinesOf(QorObj annotation, Box const& box) {
   return lines;
 }
 
+// Where viewers draw lines that have no look, whatever the rectangle says.
+bool HasLineIn(RedactedArea const& area, QorObj annotation) {
+  if (HasEntry(annotation, Names::AP)) return false;
+  std::vector<std::vector<double>> lines;
+  for (char const* const key : {"L", "Vertices", "CL"}) lines.push_back(NumbersOf(GetEntry(annotation, MakeAtom(key))));
+  std::vector<double>& corners = lines[1];
+  bool const isClosed = GetName(GetEntry(annotation, Names::Subtype)) == MakeAtom("Polygon") && corners.size() > 2;
+  if (isClosed) corners.insert(corners.end(), {corners[0], corners[1]});
+  QorObj const strokes = GetEntry(annotation, MakeAtom("InkList"));
+  for (int32_t i = 0; i < CountItems(strokes); i++) lines.push_back(NumbersOf(GetItem(strokes, i)));
+  for (std::vector<double> const& line : lines) {
+    for (size_t i = 2; i + 2 <= line.size(); i += 2) {
+      Polygon around;
+      for (double const side : {-kEdge / 2, kEdge / 2}) {
+        around.push_back({line[i - 2] + side, line[i - 1] - side});
+        around.push_back({line[i] + side, line[i + 1] - side});
+        around.push_back({line[i - 2] + side, line[i - 1] + side});
+        around.push_back({line[i] + side, line[i + 1] + side});
+      }
+      if (area.Touches(ConvexPart(around).Corners())) return true;
+    }
+  }
+  return false;
+}
+
 bool LiesIn(RedactedArea const& area, QorObj annotation, Matrix const& place) {
+  if (HasLineIn(area, annotation)) return true;
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
   if (!box || !area.Touches(PolygonAround(WithoutEdge(*box), place))) return false;
   std::vector<ConvexPart> const lines = LinesOf(annotation, *box);

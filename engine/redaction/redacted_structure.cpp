@@ -1,10 +1,13 @@
 #include "engine/redaction/redacted_structure.h"
 
+#include <algorithm>
+
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
-#include "engine/redaction/hidden_text.h"
+#include "engine/redaction/foreign_entries.h"
 
 namespace {
 
@@ -28,7 +31,8 @@ std::optional<Box> FindBox(QorObj element) {
 }  // namespace
 
 StructureTexts::StructureTexts(Document& document)
-    : tags_(document.Part<PageTags>()),
+    : document_(document),
+      tags_(document.Part<PageTags>()),
       parents_(GetEntry(GetEntry(document.Store().Catalog(), Names::StructTreeRoot), Names::ParentTree)) {
   known_.insert(GetEntry(document.Store().Catalog(), Names::StructTreeRoot).value);  // which is no element
 }
@@ -98,5 +102,15 @@ void StructureTexts::Apply() {
       RemoveEntry(moved.element, Names::K);
     }
   }
-  for (QorObj const element : elements_) RemoveDescriptions(element);
+  QorObj const ids = GetEntry(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot), MakeAtom("IDTree"));
+  for (QorObj const element : elements_) {
+    RemoveDescriptions(element);
+    // Programs make them up of the text. Cells and notes need theirs.
+    QorObj const id = GetEntry(element, Names::ID);
+    constexpr std::string_view kReferred[] = {"TH", "Note", "FENote"};
+    std::string_view const kind = AtomText(GetName(GetEntry(element, Names::S)));
+    if (IsNull(id) || std::find(std::begin(kReferred), std::end(kReferred), kind) != std::end(kReferred)) continue;
+    if (IsDictionary(ids)) Attempt([&] { NameTree(ids).Remove(std::string(GetString(id))); });
+    RemoveEntry(element, Names::ID);
+  }
 }

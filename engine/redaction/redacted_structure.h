@@ -35,6 +35,7 @@ class StructureTexts {
   QorObj ByWayBack(QorObj owner, Atom key) const;
   void Add(QorObj element);
 
+  Document& document_;
   PageTags& tags_;
   QorObj const parents_;  // null: the document has no such tree
   std::unordered_map<uint64_t, ElementsByMark> elementsOf_;

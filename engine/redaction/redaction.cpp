@@ -14,8 +14,10 @@
 #include "engine/document/pages.h"
 #include "engine/document/xmp.h"
 #include "engine/editing/live_content.h"
+#include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
+#include "engine/redaction/unseen_values.h"
 
 namespace {
 
@@ -180,16 +182,24 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
   leftovers.Find(objects, gone);
 
+  std::u16string redacted = filter.LostText();
+  for (QorObj const annotation : gone) {
+    if (!IsMark(annotation)) redacted += u' ' + TextsOf(annotation);
+  }
+
   // All that can be refused has been looked at.
   Change change{soundness};
   document.RequireFullSave();
+  RemoveForeignEntries(document, objects);  // also where others share what these pages used
   filter.Apply();
+  RemoveForeignEntries(document, objects);
   structure.Apply();
   leftovers.Destroy();
   for (size_t i = 0; i < found.size(); i++) {
     RemoveAnnotations(found[i].page, annotations[i]);
     RemovePreviews(found[i].page);
   }
+  RemoveUnseenValues(document, redacted);
   for (Packet const& packet : packets) WritePacket(packet.owner, packet.text);
   RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
   RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);

@@ -11,7 +11,8 @@
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 #include "engine/redaction/blanked_image.h"
-#include "engine/redaction/hidden_text.h"
+#include "engine/redaction/content_remarks.h"
+#include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/writing/spelling.h"
@@ -173,6 +174,11 @@ void RedactionFilter::TakeText(ShownText const& text) {
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
+    if (isLost) {
+      Attempt([&] { lostText_ += font.TextOf(code); });
+    } else if (!lostText_.empty() && lostText_.back() != u' ') {
+      lostText_ += u' ';
+    }
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;

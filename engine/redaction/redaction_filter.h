@@ -33,6 +33,9 @@ class RedactionFilter : public OperatorFilter {
   };
   void Redact(std::vector<MarkedPage> const& pages);
 
+  // What it has removed, as far as fonts tell what their letters mean.
+  std::u16string const& LostText() const { return lostText_; }
+
   // Forms that have got others in their places.
   struct Moved {
     QorObj from, to;
@@ -118,4 +121,5 @@ class RedactionFilter : public OperatorFilter {
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
   std::vector<Moved> moved_;
   MarkedLetters letters_;
+  std::u16string lostText_;
 };

@@ -26,7 +26,7 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
                    std::string const& mark = kMark, std::string const& catalog = "", std::string const& page = "") {
   std::vector<std::string> objects = {
       "<</Type/Catalog/Pages 2 0 R" + catalog + ">>",
-      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 8 0 R>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R]/Count 2/MediaBox[0 0 100 100]/Resources 8 0 R/EditorsCopy(SECRET C)>>",
       "<</Type/Page/Parent 2 0 R/Contents 6 0 R/StructParents 0" + page +
           (page.find("/Annots") == std::string::npos ? "/Annots[5 0 R]>>" : ">>"),
       "<</Type/Page/Parent 2 0 R/Contents 7 0 R>>",
@@ -35,7 +35,8 @@ std::string Marked(std::string const& content, std::vector<std::string> const& m
       Stream("/Shared Do"),
       "<</Font<</F 9 0 R/T 10 0 R/G 18 0 R>>/Properties<</M 11 0 R>>/XObject<</Shared 12 0 R/Own 13 0 R>>/Pattern<</P "
       "14 0 R>>"
-      "/ColorSpace<</C/Pattern>>/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]"
+      "/EditorsCopy(SECRET H)/ExtGState<</E<</CA 1/EditorsCopy(SECRET "
+      "J)>>>>/ColorSpace<</C/Pattern>>/Shading<</S<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 100 0]"
       "/Function<</FunctionType 2/Domain[0 1]/N 1>>>>/Mesh 15 0 R>>>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500 500 500 500 500 500 500"
       " 500 500 500 500 500 500 500 500 500 500 500 500 500 500 500]>>",
@@ -174,6 +175,8 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
        "q /F 10 Tf 1 0 0 1 30 56 cm BT (KEPT) Tj ET Q"},
       {"BT /F 10 Tf 20 26 Td (S) Tj 5 0 Td (E) Tj 5 0 Td (CR) Tj 9 30 Td (KEPT) Tj ET",
        "BT /F 10 Tf 20 26 Td 19 30 Td (KEPT) Tj ET"},
+      {"BT /F 10 Tf 20 26 Td 80 Tz (S) Tj 1 Tc 93 Tz (E) Tj 100 Tz 0 Tc 9 30 Td (KEPT) Tj 70 Tz ET",
+       "BT /F 10 Tf 20 26 Td 100 Tz 0 Tc 9 30 Td (KEPT) Tj ET"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(test.before));
@@ -222,15 +225,17 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "Tj 60 0 Td (B) Tj "
       "ET EMC "
       "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f "
-      "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do % SECRET %\nBX (SECRET B) unknown EX";
+      "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do /E gs % SECRET %\nBX (SECRET B) unknown EX";
   std::vector<std::string> more = {
       // From object 20 on: the structure tree, the annotations, and what tells of the page elsewhere.
-      "<</Type/StructTreeRoot/K 21 0 R/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 R]1[22 0 R]2 22 0 R]>>>>",
+      "<</Type/StructTreeRoot/K 21 0 R/IDTree<</Names[(SECRET K)22 0 R]>>/ParentTree<</Nums[0[22 0 R 22 0 R 23 0 "
+      "R]1[22 0 R]2 22 0 R]>>>>",
       "<</Type/StructElem/S/Sect/P 20 0 R/K[22 0 R 23 0 R<</S/Figure/Pg 3 0 R/Alt(SECRET G)/A<</BBox[30 20 40 30]>>>>"
       "<</S/Figure/Pg 3 0 R/Alt(KEPT G)/A[<</BBox[80 80 90 90]>>0]>>]/Alt(SECRET S)>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K[0 1<</Type/MCR/Stm 13 0 R/MCID 0>><</Type/OBJR/Obj 24 0 "
       "R>>]/ActualText(SECRET P)/Phoneme(SECRET N)"
-      "/A[<</O/Table/Summary(SECRET A)/RowSpan 7>>0<</O/UserProperties/P[<</N(SECRET N)>>]>>0]>>",
+      "/ID(SECRET K)/A[<</O/Layout/BBox[20 26 27 33]>><</O/Table/Summary(SECRET A)/RowSpan "
+      "7>>0<</O/UserProperties/P[<</N(SECRET N)>>]>>0]>>",
       "<</Type/StructElem/S/P/P 21 0 R/Pg 3 0 R/K 2/ActualText(KEPT P)>>",
       "<</Type/Annot/Subtype/FreeText/Rect[30 30 70 60]/Contents(SECRET F)/Popup 25 0 R/StructParent 2>>",
       "<</Type/Annot/Subtype/Popup/Rect[80 80 90 90]/Parent 24 0 R/Contents(SECRET U)>>",
@@ -248,16 +253,21 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "<</Type/Annot/Subtype/Widget/FT/Sig/T(SECRET G)/V 33 0 R/Rect[20 20 50 40]>>",
       "<</Type/Sig/Name(SECRET D)>>",
       "<</Type/Template/Contents 6 0 R/Resources 8 0 R/MediaBox[0 0 100 100]>>",
+      // A field that shows something else by now.
+      "<</Type/Annot/Subtype/Widget/FT/Tx/T(KEPT S)/V(KEPT W)/DV(SECRET W)/DA(/Helv 9 Tf)/Rect[20 80 50 90]/AP<</N 36 "
+      "0 R>>>>",
+      Stream("(SECRET Y) Tj", "/Subtype/Form/BBox[0 0 30 10]"),
   };
   KXExtras::SetAcceptXFA(1);
   // Not all programs write the way from content to its tags.
   if (!hasParentTree) more[0] = "<</Type/StructTreeRoot/K 21 0 R>>";
-  TestDocument const document(Marked(
-      content, more, kMark,
-      "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</Fields[27 0 R 28 0 R 32 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
-      "R>>/Names<</Templates<</Names[(T)34 0 R]>>>>",
-      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R 31 0 R 32 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
-      "/EditorsCopy(SECRET E)"));
+  TestDocument const document(Marked(content, more, kMark,
+                                     "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</NeedAppearances true/Fields[27 "
+                                     "0 R 28 0 R 32 0 R 35 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
+                                     "R>>/Names<</Templates<</Names[(T)34 0 R]>>>>",
+                                     "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R 31 0 R 32 0 R 35 0 "
+                                     "R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
+                                     "/EditorsCopy(SECRET E)"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   std::string const all = Saved(document);
@@ -268,10 +278,11 @@ TEST_P(Traces, AreGoneFromTheFile) {
   for (size_t place = 0; (place = all.find("SECRET", place)) != std::string::npos; place++) {
     EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
   }
-  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT X", "RowSpan"}) {
+  for (char const* kept :
+       {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT W", "KEPT X", "RowSpan"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
-  for (char const* gone : {"/Redact", "/OBJR"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
+  for (char const* gone : {"/Redact", "/OBJR", "[20 26 27 33]"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;
 }
 
 INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
@@ -295,16 +306,19 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       // Viewers show the value here, which reaches into the area, and not the look.
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), true, form},
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), false},
+      {"/Subtype/PolyLine/Rect[60 60 90 90]/Vertices[60 60 10 35 60 30]", nullptr, true},
+      {"/Subtype/Ink/Rect[60 60 90 90]/InkList[[60 60 60 30 90 90][10 15 90 15]]", nullptr, false},
   };
   for (auto const& test : kCases) {
-    TestDocument const document(Marked("",
-                                       {"<</Type/Annot/AP<</N 21 0 R>>" + std::string(test.entries) + ">>",
-                                        Stream(test.look, "/Subtype/Form/BBox[0 0 30 20]/Resources 8 0 R")},
-                                       kMark, test.catalog, "/Rotate 90/Annots[20 0 R 5 0 R]"));
+    TestDocument const document(
+        Marked("",
+               {"<</Type/Annot" + std::string(test.look ? "/AP<</N 21 0 R>>" : "") + test.entries + ">>",
+                Stream(test.look ? test.look : "", "/Subtype/Form/BBox[0 0 30 20]/Resources 8 0 R")},
+               kMark, test.catalog, "/Rotate 90/Annots[20 0 R 5 0 R]"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     QorObj const page = Document::Of(document).Part<Pages>().At(0);
-    EXPECT_EQ(CountItems(GetEntry(page, Names::Annots)), !test.isGone) << test.entries << test.look;
+    EXPECT_EQ(CountItems(GetEntry(page, Names::Annots)), !test.isGone) << test.entries;
   }
 }
 
@@ -367,10 +381,10 @@ TEST(Redaction, CutsMeshes) {
 
 // Four samples, each 50 points wide.
 TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
-  TestDocument const document(
-      Marked("100 0 0 100 0 0 cm /Pic Do",
-             {Stream("abcd", "/Subtype/Image/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray")}, kMark, "",
-             "/Resources<</XObject<</Pic 20 0 R>>>>"));
+  TestDocument const document(Marked(
+      "100 0 0 100 0 0 cm /Pic Do",
+      {Stream("abcd", "/Subtype/Image/EditorsCopy(SECRET)/Width 2/Height 2/BitsPerComponent 8/ColorSpace/DeviceGray")},
+      kMark, "", "/Resources<</XObject<</Pic 20 0 R>>>>"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
   QorObj picture;
@@ -379,6 +393,7 @@ TEST(Redaction, BlanksNoMoreOfCoarsePicturesThanIsMarked) {
                      if (GetName(GetEntry(value, Names::Subtype)) == Names::Image) picture = value;
                      return true;
                    });
+  EXPECT_FALSE(HasEntry(picture, Name("EditorsCopy")));
   std::string const samples = *ReadWhole(picture, 1 << 20);
   ASSERT_EQ(samples.size(), 100u * 100);
   std::string expected;
@@ -448,15 +463,25 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
     std::string entries;
     char const* content;
     std::vector<char const*> left;
+    char const* catalog = "";
   } const kCases[] = {
       {"",
        "(SECRET) Tj 0 44 Td (SEC) Tj",
        {"/FirstChar 67", "/LastChar 83", "/Widths[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 0 667]"}},
-      {"", "(SECRET) Tj", {"/FirstChar 0", "/LastChar 0", "/Widths[0]"}},
+      {"", "(SECRET) Tj 0 44 Td () Tj", {"/FirstChar 0", "/LastChar 0", "/Widths[0]"}},
       {"/Encoding<</Differences[82/R/S/T]>>", "(SECRET) Tj 0 44 Td (T) Tj", {"/Widths[611]", "/Differences[84/T]"}},
       {"/FontDescriptor<</FontFile2 21 0 R>>/Encoding/WinAnsiEncoding",
        "(SECRET) Tj 0 44 Td (SEC) Tj",
        {"/FontDescriptor<</FontName/Known>>"}},
+      {"/FontDescriptor<</FontName/ABCDEF+Known/CharSet(/S/E/C/R/T)/AvgWidth 682>>/Encoding/WinAnsiEncoding",
+       "(SECRET) Tj 0 44 Td (SEC) Tj",
+       {"/FontDescriptor<</FontName/Known>>"}},
+      // Forms list the fonts of pages. Their fields may show any letter of those that they use.
+      {"",
+       "(SECRET) Tj 0 44 Td (T) Tj",
+       {"/Widths[611]"},
+       "/AcroForm<</Fields[]/DA(/Other 9 Tf)/DR<</Font<</K 20 0 R/Other 9 0 R>>>>>>"},
+      {"", "(SECRET) Tj 0 44 Td (T) Tj", {kWidths}, "/AcroForm<</Fields[]/DA(/K 9 Tf)/DR<</Font<</K 20 0 R>>>>>>"},
       {"/FontDescriptor<</FontFile2 21 0 R>>", "0 44 Td (SECRET) Tj", {"/FontFile2", "no font", kWidths}},
   };
   for (auto const& test : kCases) {
@@ -465,7 +490,7 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
                                        {"<</Type/Font/Subtype/TrueType/BaseFont/Known/FirstChar 67/LastChar 84/Widths" +
                                             std::string(kWidths) + test.entries + ">>",
                                         Stream("no font")},
-                                       kMark, "", "/Resources<</Font<</K 20 0 R>>>>"));
+                                       kMark, test.catalog, "/Resources<</Font<</K 20 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

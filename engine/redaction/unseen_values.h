@@ -1,0 +1,13 @@
+// What form fields keep that nobody sees.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/document/document.h"
+
+std::u16string TextsOf(QorObj annotation);  // of the field, where it is one, and notes
+
+// Looks from before the present values give way to new ones. Values that a field may go back to, and others beside the
+// one it shows, go where they have words of the redacted text.
+void RemoveUnseenValues(Document& document, std::u16string_view redacted);

@@ -1,10 +1,11 @@
 // Writes a PDF file of many pages, each with a content stream and a resource dictionary of its own:
 //   make_pages PAGES FILE [OBJECTS IN A STREAM]
-//   make_pages paths|text FILE   a single page of 1,000,000 path segments, or of 2 MB
+//   make_pages paths|text|annotations FILE   a single page of 1,000,000 path segments, of 2 MB, or with 20,000 squares
 #include <zlib.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -108,20 +109,36 @@ std::string LargeContent(std::string const& kind) {
   return kind == "text" ? text + "ET" : text;
 }
 
+// Answers references to them.
+std::string WriteAnnotations(Document& document) {
+  std::string references;
+  for (int i = 0; i < 20000; i++) {
+    int const left = i % 200 * 3, bottom = i / 200 * 8, look = document.NewNumber(), annotation = document.NewNumber();
+    document.WriteStream(look, "/Type/XObject/Subtype/Form/BBox[0 0 2 4]", "1 0 0 rg 0 0 2 4 re f");
+    document.Add(annotation, "<</Type/Annot/Subtype/Square/F 4/AP<</N " + std::to_string(look) + " 0 R>>/Rect[" +
+                                 std::to_string(left) + " " + std::to_string(bottom) + " " + std::to_string(left + 2) +
+                                 " " + std::to_string(bottom + 4) + "]>>");
+    references += std::to_string(annotation) + " 0 R ";
+  }
+  return references;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
   if (count < 3) {
-    std::fprintf(stderr, "make_pages PAGES|paths|text FILE [OBJECTS IN A STREAM]\n");
+    std::fprintf(stderr, "make_pages PAGES|paths|text|annotations FILE [OBJECTS IN A STREAM]\n");
     return 2;
   }
   std::string const large = LargeContent(arguments[1]);
-  int const pages = large.empty() ? std::atoi(arguments[1]) : 1;
+  bool const hasAnnotations = !std::strcmp(arguments[1], "annotations");
+  int const pages = large.empty() && !hasAnnotations ? std::atoi(arguments[1]) : 1;
   constexpr int kKids = 100;
   Document document;
   document.packSize = count > 3 ? std::atoi(arguments[3]) : 0;
   int const catalog = document.NewNumber(), root = document.NewNumber(), font = document.NewNumber();
   document.Add(font, "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>");
+  std::string const annotations = hasAnnotations ? "/Annots[" + WriteAnnotations(document) + "]" : "";
   std::string nodes;
   for (int first = 0; first < pages; first += kKids) {
     int const node = document.NewNumber();
@@ -139,7 +156,7 @@ int main(int count, char** arguments) {
       document.Add(resources, "<</ProcSet[/PDF/Text]/Font<</F1 " + std::to_string(font) + " 0 R>>>>");
       document.Add(number, "<</Type/Page/Parent " + std::to_string(node) +
                                " 0 R/MediaBox[0 0 595.276 841.89]/Contents " + std::to_string(content) +
-                               " 0 R/Resources " + std::to_string(resources) + " 0 R>>");
+                               " 0 R/Resources " + std::to_string(resources) + " 0 R" + annotations + ">>");
       kids += std::to_string(number) + " 0 R ";
     }
     document.Add(node, "<</Type/Pages/Parent " + std::to_string(root) + " 0 R/Count " + std::to_string(last - first) +

@@ -41,6 +41,7 @@ Sample const kManual{"manual",
 Sample const kBook{"book",
                    "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
                    "tar -xO ./usr/share/R/doc/manual/R-exts.pdf >file.pdf"};
+Sample const kWholeBook{"book", kBook.make, false};  // the time that programs take to start counts, too
 Sample const kForm{"form", "cp '" CORPUS "/form-fields-pdf-lib.pdf' file.pdf", false};
 
 // 100 pages of text, scanned black and white at 300 dpi.
@@ -54,6 +55,7 @@ Sample const kPhoto{"photo", "pictures put '" CORPUS
                              "/jpeg-photo-orientation-3.jpg' small.pdf && "
                              "pdftoppm -scale-to-x 9000 -scale-to-y 6000 -jpeg -jpegopt quality=98 small.pdf photo && "
                              "mv photo-*.jpg file.pdf"};
+Sample const kAnnotations{"20000 annotations", "make_pages annotations file.pdf"};
 Sample const kPaths{"1000000 path segments", "make_pages paths file.pdf"};
 Sample const kLongText{"2 MB text", "make_pages text file.pdf"};
 
@@ -148,6 +150,36 @@ Comparison const kComparisons[] = {
      {"pdftoppm -r 72 -jpeg file.pdf copy"},
      {kBook},
      "ls copy-*.jpg | wc -l"},
+    {"DrawAnnotations",
+     "draw file.pdf copy.ppm 1 150",
+     {"mutool draw -q -r 150 -o copy.ppm file.pdf 1"},
+     {kAnnotations},
+     "head -c 2 copy.ppm"},
+    {"Optimize",
+     "document optimize file.pdf copy.pdf",
+     {"qpdf --object-streams=generate --recompress-flate --compression-level=9 file.pdf copy.pdf"},
+     {kManual},
+     kText},
+    {"TextFromCSharp",
+     "mono '" PROGRAMS_DIR "/work.exe' text file.pdf",
+     {"mutool draw -q -F txt file.pdf"},
+     {kManual},
+     "tr -cd a-m <output | head -c 1000"},
+    {"EditPagesFromCSharp",
+     "mono '" PROGRAMS_DIR "/work.exe' edit file.pdf copy.pdf",
+     {"mutool clean -s file.pdf copy.pdf"},
+     {kManual},
+     "qpdf --show-npages copy.pdf"},
+    {"DrawLargePagesFromCSharp",
+     "mono '" PROGRAMS_DIR "/work.exe' draw file.pdf 600 101 104",
+     {"mutool draw -q -r 600 -F pnm -o /dev/null file.pdf 101-104"},
+     {kWholeBook},
+     "wc -c <output"},
+    {"DrawSmallPagesFromCSharp",
+     "mono '" PROGRAMS_DIR "/work.exe' draw file.pdf 72 101 120",
+     {"mutool draw -q -r 72 -F pnm -o /dev/null file.pdf 101-120"},
+     {kWholeBook},
+     "wc -c <output"},
 };
 
 // ---- Running programs -----------------------------------------------------------------------------------------------
@@ -257,6 +289,7 @@ void Compare(benchmark::State& state, Comparison const& comparison, Sample const
 }
 
 bool const registered = [] {
+  setenv("MONO_PATH", PROGRAMS_DIR, true);
   setenv("PATH", (PROGRAMS_DIR ":" + std::string(std::getenv("PATH"))).c_str(), true);
   for (Comparison const& comparison : kComparisons) {
     for (Sample const& sample : comparison.samples) {

@@ -90,7 +90,7 @@ bool DoesPredictorHelp(FilterParameters const& rows, std::string_view data) {
 void Pack(Job& job) {
   if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
-  constexpr int kSmall = 12, kSmallForMuch = 8;
+  constexpr int kSmall = 10, kSmallForMuch = 8;  // 12 takes half as long again for a thousandth
   int const level = job.data.size() > (size_t{1} << 22) ? kSmallForMuch : kSmall;
   if (job.rows) {
     try {

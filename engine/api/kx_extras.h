@@ -134,6 +134,9 @@ inline constexpr Slot<Table::KXExtras, 19,
 // Replaces `text` with the run's Unicode text.
 inline constexpr Slot<Table::KXExtras, 21, void(CoreElement run, CoreTextHandle text)> GetRunText{};
 
+// Gives the run another text in its font. Raises when that lacks a new character.
+inline constexpr Slot<Table::KXExtras, 1011, void(CoreElement run, CoreTextHandle text)> SetRunText{};
+
 // Non-zero for the last word of a column or block of text.
 inline constexpr Slot<Table::KXExtras, 7, Bool16(CoreWord word)> IsLastWordInRegion{};
 

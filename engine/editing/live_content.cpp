@@ -130,6 +130,10 @@ void LiveContent::WritePage(QorObj page) {
   auto const found = pages_.find(page.value);
   if (found == pages_.end() || !found->second.IsPending()) return;
   Held& held = found->second;
+  if (held.streams != StreamsOf(page)) {  // what somebody has replaced must not come back
+    ReadPageAgain(page);
+    Refuse("Writing edits of content that the page has no more");
+  }
   uint64_t const edits = EditCount();
   EntryId const before = document_.Store().EntryCount();
   NewContent content;

@@ -168,6 +168,29 @@ std::string Encode(Font const& font, std::u16string_view text) {
   Fail(EngineError::CharacterMissing, number + spelled);
 }
 
+// The codes for a new text. What stays at both ends keeps its own: others that mean the same may look different, and
+// some that mean nothing are blanks.
+std::string CodesFor(std::u16string_view text, Font const& font, std::string const& old) {
+  std::vector<std::u16string_view> meanings;
+  std::vector<size_t> places{0};  // before each, and the end
+  for (std::string_view rest = old; !rest.empty(); places.push_back(old.size() - rest.size())) {
+    meanings.push_back(font.TextOf(font.Next(rest)));
+  }
+  size_t begin = 0, end = meanings.size(), firstChanged = 0, lastChanged = end;
+  for (; begin < end && text.substr(0, meanings[begin].size()) == meanings[begin]; begin++) {
+    text.remove_prefix(meanings[begin].size());
+    if (!meanings[begin].empty()) firstChanged = begin + 1;
+  }
+  if (begin == end && text.empty()) return old;
+  for (; begin < end && text.size() >= meanings[end - 1].size(); end--) {
+    std::u16string_view const last = meanings[end - 1];
+    if (text.substr(text.size() - last.size()) != last) break;
+    text.remove_suffix(last.size());
+    if (!last.empty()) lastChanged = end - 1;
+  }
+  return old.substr(0, places[firstChanged]) + Encode(font, text) + old.substr(places[lastChanged]);
+}
+
 std::u16string TextOf(CoreGlyphRunRecord const& run, CoreGlyphRecord const& glyph) {
   if (glyph.unicodeCount) Need(glyph.unicodeIndexes);
   std::u16string text;
@@ -297,6 +320,11 @@ void FillNewTextSlots() {
     TextRun const& run = As<TextRun>(handle);
     Ref<Font> const& font = run.state->text.font;
     TextOf(text) = font ? TextOf(*font, run.Codes()) : std::u16string();
+  });
+  Fill(KXExtras::SetRunText, [](CoreElement handle, CoreTextHandle text) {
+    TextRun& run = As<TextRun>(handle);
+    Need(run.state->text.font.Get());
+    ReplaceCodes(run, CodesFor(TextOf(text), *run.state->text.font, run.Codes()));
   });
   Fill(ZURIdidRead::GetTextWidth, [](CoreFont handle, uint8_t const* bytes, uint32_t length) {
     Font const& font = CountedOf<Font>(handle);

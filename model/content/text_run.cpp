@@ -89,12 +89,8 @@ WString CTextRun::GetText() const {
 }
 
 void CTextRun::SetText(WString const& text) {
-  CoreFont const font = GetSimpleFont("Can't change the text of a text item that uses a multibyte font");
-  // A new run in the same font knows the codes.
-  auto const run = NewRun(text, font, GraphicStateOfRun(GetPDEElement()), GetTextState().GetCoreTextState(),
-                          FixedMatrix::Identity());
-  std::vector<uint8_t> const codes = CodesOf(run.Get());
-  ZURIdidWrite::SetRunBytes(GetPDEElement(), codes.data(), uint32_t(codes.size()));
+  GetSimpleFont("Can't change the text of a text item that uses a multibyte font");
+  KXExtras::SetRunText(GetPDEElement(), CoreText(text).Get());
 }
 
 std::vector<uint8_t> CTextRun::GetRawText() const {

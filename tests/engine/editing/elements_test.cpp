@@ -4,6 +4,7 @@
 #include <functional>
 #include <optional>
 
+#include "engine/api/kx_extras.h"
 #include "engine/api/page_pde_content.h"
 #include "engine/api/zuridid_read.h"
 #include "engine/api/zuridid_write.h"
@@ -13,6 +14,7 @@
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/save_support.h"
+#include "tests/engine/structure_support.h"
 #include "tests/engine/support.h"
 
 namespace {
@@ -506,6 +508,19 @@ TEST(Elements, StayHiddenInOtherDocuments) {
   EXPECT_EQ(CountItems(GetEntry(GetEntry(layers, Names::D), Names::OFF)), 1);
   PagePDEContent::ReleaseContent(page, content);
   RARuziv::ReleasePage(page);
+}
+
+// One of the codes means nothing: it may be a blank.
+TEST(Elements, KeepTheCodesOfTextThatStays) {
+  struct {
+    char const *text, *after;
+  } const kCases[] = {{"AB", "A\1B"}, {"ABC", "A\1B)(C"}, {"CAB", "CA\1B"}, {"AC", "AC"}, {"", ""}};
+  for (auto const& test : kCases) {
+    std::string const after = Edited("BT /F 9 Tf (A\\001B) Tj ET", [&test](CoreContent content) {
+      KXExtras::SetRunText(GetRun(GetElement(content, 0), 0), CallersText(test.text));
+    });
+    EXPECT_NE(after.find("[(" + std::string(test.after) + ")]"), std::string::npos) << after;
+  }
 }
 
 // Nobody can tell any more whether it is hidden.

@@ -82,6 +82,13 @@ static class Contents {
       page.Content.AddElement(new Path());
       page.UpdateContent();
       Equal("0 255 0", ColorOf(page));
+
+      page.Content.AddElement(new Path());
+      var blue = new MemoryStream(System.Text.Encoding.ASCII.GetBytes("0 0 1 rg 0 0 20 20 re f"));
+      page.PDFDict["Contents"] = new PDFStream(blue, document, null);
+      Equal("LibraryException: Writing edits of content that the page has no more is not supported", ErrorOf(page.UpdateContent));
+      Equal("0 0 255", ColorOf(page));
+      Equal(1, page.Content.NumElements);
     }
   }
 

@@ -320,13 +320,31 @@ Profile Finish(std::unique_ptr<void, Deleter> profile) {
   return OpenProfile(KeptBytes::Of(std::move(bytes)));
 }
 
+// The curves of a stage with fewer steps.
+cmsStage* WithCoarserCurves(cmsStage const* stage) {
+  constexpr uint32_t kSteps = 65;
+  auto const* const data = static_cast<_cmsStageToneCurvesData const*>(cmsStageData(stage));
+  std::vector<Curve> curves;
+  std::vector<cmsToneCurve*> pointers;
+  for (uint32_t i = 0; i < data->nCurves; i++) {
+    uint16_t steps[kSteps];
+    for (uint32_t k = 0; k < kSteps; k++) {
+      steps[k] = cmsEvalToneCurve16(data->TheCurves[i], static_cast<uint16_t>(k * 0xFFFF / (kSteps - 1)));
+    }
+    curves.emplace_back(cmsBuildTabulatedToneCurve16(nullptr, kSteps, steps));
+    pointers.push_back(curves.back().get());
+  }
+  return cmsStageAllocToneCurves(nullptr, data->nCurves, pointers.data());
+}
+
 // The same stages with fewer nodes in the table, between which readers interpolate. Null for what has no table.
 Pipeline WithCoarserTable(cmsPipeline const* fine) {
   constexpr uint32_t kNodes = 11;
   Pipeline result(cmsPipelineAlloc(nullptr, cmsPipelineInputChannels(fine), cmsPipelineOutputChannels(fine)));
   bool hasTable = false;
   for (cmsStage const* stage = cmsPipelineGetPtrToFirstStage(fine); stage && result; stage = cmsStageNext(stage)) {
-    cmsStage* copy = cmsStageDup(const_cast<cmsStage*>(stage));
+    bool const hasCurves = cmsStageType(stage) == cmsSigCurveSetElemType;
+    cmsStage* copy = hasCurves ? WithCoarserCurves(stage) : cmsStageDup(const_cast<cmsStage*>(stage));
     if (cmsStageType(stage) == cmsSigCLutElemType) {
       Pipeline const old(cmsPipelineAlloc(nullptr, cmsStageInputChannels(stage), cmsStageOutputChannels(stage)));
       cmsStage* const coarse =

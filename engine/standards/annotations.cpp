@@ -66,7 +66,7 @@ class AnnotationsOfPage {
     // A mark for a redaction would cover what can still be read.
     if (IsOneOf(kind, {"Redact", "Popup"})) return false;
     QorObj form = ShownForm(annotation);
-    if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret"})) form = PlainLook(annotation);
+    if (IsNull(form) && IsOneOf(kind, {"StrikeOut", "Squiggly", "Caret", "Stamp"})) form = PlainLook(annotation);
     if (IsNull(form)) return false;
     Matrix const place = PlaceOfForm(document_, page_, annotation, form);
     stamps_.Put(page_, Own(form), place, PageStamps::Side::Above);

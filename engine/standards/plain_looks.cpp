@@ -11,6 +11,7 @@
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/content_writer.h"
+#include "engine/fonts/font.h"
 #include "engine/objects/object.h"
 #include "engine/standards/conforming.h"
 
@@ -54,8 +55,11 @@ std::string Caret(Box const& box) {
          Spell({box.right, box.bottom}, "l") + "f ";
 }
 
-// A sheet of paper with lines.
-std::string Note(Box const& box) {
+// A small sheet of paper with lines, which hides little of the page.
+std::string Note(Box const& place) {
+  constexpr double kSide = 20;
+  double const side = std::min({place.Width(), place.Height(), kSide});
+  Box const box{place.left, place.top - side, place.left + side, place.top};
   double const unit = std::min(box.Width(), box.Height()) / 10;
   std::string content =
       Spell({unit / 2}, "w") +
@@ -67,10 +71,35 @@ std::string Note(Box const& box) {
   return content;
 }
 
+constexpr char kStampFont[] = "<</Type/Font/Subtype/Type1/BaseFont/Helvetica-Bold/Encoding/WinAnsiEncoding>>";
+
+// Its name in capitals, "NOT APPROVED", in a frame.
+std::string Stamp(Box const& box, std::string_view name) {
+  std::string text;
+  for (char const c : name.empty() ? "Draft" : name) {
+    bool const isCapital = c >= 'A' && c <= 'Z', isSmall = c >= 'a' && c <= 'z';
+    if (!isCapital && !isSmall) return {};  // which only the program knows that made it
+    if (isCapital && !text.empty()) text += ' ';
+    text += static_cast<char>(isSmall ? c - 'a' + 'A' : c);
+  }
+  QorObj const dictionary = NewFromText(kStampFont);
+  double width = 0;
+  for (char const c : text) width += Font::Of(dictionary)->WidthOf({static_cast<uint8_t>(c), static_cast<uint8_t>(c)});
+  Destroy(dictionary);
+  constexpr double kHeight = 0.7;  // of capitals
+  double const unit = std::min(box.Width(), box.Height()) / 10,
+               size = std::min((box.Height() - unit * 4) / kHeight, (box.Width() - unit * 4) / width);
+  return Spell({unit}, "w") +
+         Spell({box.left + unit, box.bottom + unit, box.Width() - unit * 2, box.Height() - unit * 2}, "re") +
+         "S BT /F " + Spell({size}, "Tf") +
+         Spell({(box.left + box.right - width * size) / 2, (box.bottom + box.top - kHeight * size) / 2}, "Td") + '(' +
+         text + ") Tj ET ";
+}
+
 // Sets the annotation's color for lines and areas; empty when it is none.
-std::string SetColor(QorObj annotation) {
+std::string SetColor(QorObj annotation, double usualGray) {
   QorObj const entry = GetEntry(annotation, Names::C);
-  std::optional<Color> const color = DeviceColor(IsNull(entry) ? std::vector<double>{0} : NumbersOf(entry));
+  std::optional<Color> const color = DeviceColor(IsNull(entry) ? std::vector<double>{usualGray} : NumbersOf(entry));
   if (!color) return "";
   auto const noName = [](ResourceKind, QorObj) { return std::string(); };
   return SpellColor(*color, false, noName) + ' ' + SpellColor(*color, true, noName) + ' ';
@@ -80,21 +109,24 @@ std::string SetColor(QorObj annotation) {
 
 QorObj MakePlainLook(Document& document, QorObj annotation) {
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
-  std::string const color = SetColor(annotation);
-  if (!box || color.empty()) return {};
   Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
+  bool const isNote = IsOneOf(kind, {"Text", "FileAttachment"});
+  std::string const color = SetColor(annotation, isNote);
+  if (!box || color.empty()) return {};
   std::string content;
   MeetsDamage([&] {
     if (IsOneOf(kind, {"StrikeOut"})) content = OnEachLine(annotation, StrikeOut);
     if (IsOneOf(kind, {"Squiggly"})) content = OnEachLine(annotation, Squiggly);
     if (IsOneOf(kind, {"Caret"})) content = Caret(*box);
-    if (IsOneOf(kind, {"Text", "FileAttachment"})) content = Note(*box);
+    if (isNote) content = Note(*box);
+    if (IsOneOf(kind, {"Stamp"})) content = Stamp(*box, AtomText(GetName(GetEntry(annotation, Names::Name))));
   });
   if (content.empty()) return {};
   QorObj const given = GetEntry(annotation, Names::CA);
+  std::string const fonts = IsOneOf(kind, {"Stamp"}) ? "/Font<</F" + std::string(kStampFont) + ">>" : "";
   std::string const opacity = IsNull(given) ? "1" : SpellNumber(GetDouble(given), 3);
   QorObj const dictionary = NewFromText("<</Type/XObject/Subtype/Form/Resources<</ExtGState<</A<</CA " + opacity +
-                                        "/ca " + opacity + ">>>>>>>>");
+                                        "/ca " + opacity + ">>>>" + fonts + ">>>>");
   PutEntry(dictionary, Names::BBox, NewBox({}, *box));
   QorObj const form = NewFlateStream(document.Store().Handle(), "/A gs " + color + content, dictionary);
   Destroy(dictionary);

@@ -81,6 +81,8 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
       {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A1}, false},  // viewers draw it
       {std::string("/Subtype/Squiggly/C[1 0 0]/CA .9") + kQuads, {Standard::A3}, true},
       {"/Subtype/Text/C[1 0 0]", {Standard::A2}, true},
+      {"/Subtype/Stamp/Name/NotApproved/C[1 0 0]", {Standard::A2}, true},
+      {"/Subtype/Stamp/Name/#2342/C[1 0 0]", {Standard::X4}, false},
       {"/Subtype/Caret/C[1 0 0]", {Standard::A1}, true},  // which does not know it
       {"/Subtype/StrikeOut/C[1 0 0]/QuadPoints[(x)]", {Standard::A2}, false},
       {"/Subtype/StrikeOut/C[]" + std::string(kQuads), {Standard::A2}, false},

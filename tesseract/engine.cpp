@@ -14,19 +14,20 @@ extern "C" void omp_set_max_active_levels(int levels);
 
 namespace {
 
+enum class Script : uint8_t { Latin, MayRunDown, Other };
 struct Language {
   char const* code;
   char const* name;
-  bool mayRunDown = false;
+  Script script = Script::Other;
 } constexpr kLanguages[] = {
-    {"eng", "English"},
-    {"fra", "French"},
-    {"deu", "German"},
-    {"spa", "Spanish"},
-    {"jpn", "Japanese", true},
-    {"kor", "Korean", true},
-    {"chi_tra", "Chinese (traditional)", true},
-    {"chi_sim", "Chinese (simplified)", true},
+    {"eng", "English", Script::Latin},
+    {"fra", "French", Script::Latin},
+    {"deu", "German", Script::Latin},
+    {"spa", "Spanish", Script::Latin},
+    {"jpn", "Japanese", Script::MayRunDown},
+    {"kor", "Korean", Script::MayRunDown},
+    {"chi_tra", "Chinese (traditional)", Script::MayRunDown},
+    {"chi_sim", "Chinese (simplified)", Script::MayRunDown},
     {"ara", "Arabic"},
     {"heb", "Hebrew"},
     {"tha", "Thai"},
@@ -90,6 +91,7 @@ class Engine final : public OCREngine {
   TessBaseAPI tesseract_;
   PageSegMode const mode_;
   OcrPerformance const performance_;
+  bool isLatin_ = true;  // all text that is looked for
   Scan scan_;
   OCRResult result_;
 };
@@ -99,13 +101,14 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   std::vector<std::pair<std::string, char const*>> wanted;  // with their names
   for (CLanguageSetting const& setting : languages) {
     Language const& language = kLanguages[int(setting.Language)];
-    bool const runsDown = mode_ == PSM_SINGLE_BLOCK_VERT_TEXT && language.mayRunDown;
+    bool const runsDown = mode_ == PSM_SINGLE_BLOCK_VERT_TEXT && language.script == Script::MayRunDown;
     std::string const code = std::string(language.code) + (runsDown ? "_vert" : "");
     auto const forbids = [&](CLanguageSetting const& other) {
       return other.Language == setting.Language && other.Prohibit;
     };
     bool const isProhibited = std::any_of(languages.begin(), languages.end(), forbids);
     if (!isProhibited) wanted.emplace_back(code, language.name);
+    isLatin_ &= isProhibited || language.script == Script::Latin;
     list += (list.empty() ? "" : "+") + std::string(isProhibited ? "~" : "") + code;
   }
   if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
@@ -158,7 +161,8 @@ void Engine::Recognize() {
     result_ = Read(scan_, mode_).words;
     return;
   }
-  Scan const page = Prepared(scan_);
+  Scan page = Prepared(scan_);
+  if (isLatin_ && IsUpsideDown(page)) page = Turned(page, 2);
   Reading best = Read(page, mode_);
   constexpr double kClearly = 1.2;
   bool const isThorough = performance_ == OcrPerformance::Accurate;
@@ -168,9 +172,8 @@ void Engine::Recognize() {
   };
   // Photographs have few letters, which are none for the most part: a strip tells whether it is worth while.
   auto const isUpsideDown = [&] {
-    Scan const strip = StripWithLetters(page);
-    double const turned = Read(Turned(strip, 2), mode_).evidence;
-    return turned > 0 && turned > kClearly * Read(strip, mode_).evidence;
+    Reading const turned = Read(Turned(StripWithLetters(page), 2), mode_);
+    return turned.evidence > 0 && turned.confidence > kClearly * best.confidence;
   };
   if (isThorough || (page.hasLetters && best.confidence < 60 && isUpsideDown())) tryAgain(2, mode_);
   constexpr double kMuch = 0.1;  // of its letters; lines get lost where most are Korean or Chinese

@@ -233,6 +233,13 @@ Scan StripWithLetters(Scan const& scan) {
   return result;
 }
 
+bool IsUpsideDown(Scan const& scan) {
+  constexpr float kSure = -8;
+  float uprightness = 0;
+  pixUpDownDetect(BlackAndWhite(scan.gray.get()).get(), &uprightness, 0, 0, 0);
+  return uprightness < kSure;
+}
+
 Scan Turned(Scan const& scan, int quarters) {
   Scan result = scan.With(Held(pixRotateOrth(scan.gray.get(), quarters)));
   int const width = pixGetWidth(scan.gray.get()), height = pixGetHeight(scan.gray.get());

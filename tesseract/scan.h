@@ -47,5 +47,9 @@ double ShareOutside(Scan const& scan, std::vector<PixelBox> const& boxes);
 // The part of it, from its left to its right side, that has the most letters, as far as one can tell at a glance.
 Scan StripWithLetters(Scan const& scan);
 
+// By letters that rise above others or hang below them, as they do in Latin script. Takes a fiftieth of the time of
+// reading it.
+bool IsUpsideDown(Scan const& scan);
+
 // Turned clockwise by so many quarters, 0 to 3.
 Scan Turned(Scan const& scan, int quarters);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/base/names.h"
+#include "engine/color/profile_space.h"
 #include "engine/content/content_source.h"
 #include "engine/content/inline_image.h"
 #include "engine/content/resource_walk.h"
@@ -48,7 +49,9 @@ QorObj NewResources::Bring(QorObj object) {
   if (Document* const source = Document::Find(object); source && source != &target_) sources_.insert(source);
   if (!IsIndirect(object)) return Copy(object, store, Indirect::No);
   if (GetStore(object) == store) return object;
-  return Import(*ObjectStore::Find(GetStore(object)), target_.Store()).Bring(object);
+  Import import(*ObjectStore::Find(GetStore(object)), target_.Store());
+  ShareProfile(import, store, object);
+  return import.Bring(object);
 }
 
 QorObj NewResources::NeedCategory(ResourceKind kind) {

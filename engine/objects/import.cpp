@@ -255,6 +255,18 @@ QorObj Import::Bring(QorObj object) {
   });
 }
 
+void Import::Know(QorObj source, QorObj target) {
+  objects::Place const from = objects::Locate(source), to = objects::Locate(target);
+  State& state = *state_;
+  if (from.body != &state.source || to.body != &state.target || from.entry == kNoEntry || to.entry == kNoEntry) {
+    Fail(EngineError::BadArgument);
+  }
+  state.Prepare();
+  state.map.copies[from.entry] = to.entry;
+  state.map.sources[to.entry] = from.entry;
+  state.source.entries[from.entry].isWatched = state.target.entries[to.entry].isWatched = true;
+}
+
 QorObj Import::Find(QorObj object) {
   objects::Place const from = objects::Locate(object);
   if (from.body != &state_->source || from.entry == kNoEntry) return {};

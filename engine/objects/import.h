@@ -33,6 +33,9 @@ class Import {
   QorObj Bring(QorObj object);
   QorObj Find(QorObj object);  // the same if it is there already, else null
 
+  // The target has an equal object already, which stands for this one from now on.
+  void Know(QorObj source, QorObj target);
+
   // A new copy of the object itself, on every call. When it fails, nothing was copied.
   QorObj Copy(QorObj object, Indirect indirect);
 

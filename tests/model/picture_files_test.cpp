@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <thread>
 
 #include "content/content.h"
 #include "document/document.h"
@@ -342,6 +343,35 @@ TEST_F(PictureFiles, ReachDocumentsWithPaletteAndMask) {
     EXPECT_EQ(copy.GetColorSpace()->ToString(), image.GetColorSpace()->ToString()) << name;
     EXPECT_EQ(copy.HasSoftMask(), image.HasSoftMask()) << name;
   }
+}
+
+TEST_F(PictureFiles, ShareTheirProfileInADocument) {
+  WString const photo = u"" CORPUS "/jpeg-icc-profile.jpg";
+  std::string const path = testing::TempDir() + "profiles.pdf";
+  auto const add = [&](CDocument& document) {
+    CPage page = document.CreatePage(PagePosition::BeforeFirst, CRect(0, 0, 99, 99));
+    page.GetContent().AddElement(CImage(photo, &document));
+    page.GetContent().AddElement(CImage(photo));  // lies nowhere at first
+    page.UpdateContent();
+    document.Save(SaveFlags::Full, StringToWString(path));
+  };
+  {
+    CDocument document;
+    add(document);
+  }
+  for (int i = 0; i < 2; i++) {
+    std::thread([&] {
+      CLibrary const library;
+      CDocument document(StringToWString(path));
+      add(document);
+    }).join();
+  }
+  std::ifstream file(path, std::ios::binary);
+  std::string const bytes{std::istreambuf_iterator<char>(file), {}};
+  size_t const first = bytes.find("/Alternate");
+  EXPECT_NE(std::string::npos, first);
+  EXPECT_EQ(std::string::npos, bytes.find("/Alternate", first + 1));
+  std::remove(path.c_str());
 }
 
 TEST_F(PictureFiles, HoldCollections) {

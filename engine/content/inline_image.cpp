@@ -29,10 +29,44 @@ size_t FindEndNear(std::string_view text, size_t place, size_t mostBetween) {
   return kNone;
 }
 
+// Whether what stands behind "EI" reads like content, not like more data.
+bool IsBeforeContent(std::string_view text, size_t end) {
+  constexpr int kTokensToTry = 5;
+  constexpr size_t kBytesToTry = 100;  // a token may go on to the end of the text, and the next one as well
+  std::string_view const near = text.substr(0, end + 2 + kBytesToTry);
+  syntax::Lexer lexer(near, end + 2);
+  for (int i = 0; i < kTokensToTry; i++) {
+    Token const token = lexer.Next();
+    if (!token || (token.isCut && near.size() < text.size())) return true;
+    if (token.isMalformed) return false;
+    if (token.kind == TokenKind::Keyword) return OperatorNamed(token.text).IsKnown();
+  }
+  return true;
+}
+
+// The same where operators are misspelled, or known to other programs alone: data are hardly ever readable for so long.
+bool IsBeforeWords(std::string_view text, size_t end) {
+  constexpr size_t kLength = 24;
+  std::string_view const next = text.substr(end + 2, kLength);
+  auto const isReadable = [](char c) { return (c >= ' ' && c <= '~') || c == '\n' || c == '\r' || c == '\t'; };
+  return std::all_of(next.begin(), next.end(), isReadable);
+}
+
+bool IsBeforeMore(std::string_view text, size_t end) { return IsBeforeContent(text, end) || IsBeforeWords(text, end); }
+
+// For data that do not tell where they end.
+size_t SearchEnd(std::string_view text, size_t begin) {
+  for (size_t place = text.find("EI", begin); place != kNone; place = text.find("EI", place + 1)) {
+    if (!EndsAt(text, place) || (place > begin && !syntax::IsSpace(text[place - 1]))) continue;
+    if (IsBeforeMore(text, place)) return place;
+  }
+  return text.size();
+}
+
 // What the entries tell of the data.
 class DataKind {
  public:
-  explicit DataKind(QorObj entries) {
+  DataKind(QorObj entries, QorObj resources) {
     width_ = std::max(GetInteger(EntryOf(entries, Names::Width, Names::W)), 0);
     height_ = std::max(GetInteger(EntryOf(entries, Names::Height, Names::H)), 0);
     if (GetBoolean(EntryOf(entries, Names::ImageMask, Names::IM))) {
@@ -40,7 +74,10 @@ class DataKind {
     } else {
       int32_t const bits = GetInteger(EntryOf(entries, Names::BitsPerComponent, Names::BPC));
       if (bits > 0 && bits <= 16) bits_ = bits;
-      components_ = ComponentsOf(GetName(FirstOf(EntryOf(entries, Names::ColorSpace, Names::CS))));
+      Atom const space = GetName(FirstOf(EntryOf(entries, Names::ColorSpace, Names::CS)));
+      components_ = ComponentsOf(space);
+      QorObj const named = components_ ? QorObj() : GetEntry(GetEntry(resources, Names::ColorSpace), space);
+      if (!IsNull(named)) Attempt([&] { components_ = ColorSpace::From(named)->Components(); });
     }
     filter_ = GetName(FirstOf(EntryOf(entries, Names::Filter, Names::F)));
     parameters_ = FirstOf(EntryOf(entries, Names::DecodeParms, Names::DP));
@@ -50,10 +87,11 @@ class DataKind {
   size_t SizeOf(std::string_view text) const {
     if (filter_ != Atom::Empty) return SizeOfPacked(text);
     if (components_) return PlainSize(components_);
-    // In a color space with a name: its resources are not at hand, but some number of components fits.
+    // A color space with a name, whose resources are not at hand: some number of components fits.
     constexpr int kMostComponents = 32;
     for (int i = 1; i <= kMostComponents; i++) {
-      if (FindEndNear(text, PlainSize(i), 2) != kNone) return PlainSize(i);
+      size_t const size = PlainSize(i), end = FindEndNear(text, size, 2);
+      if (end != kNone && IsBeforeMore(text, end)) return size;
     }
     return 0;
   }
@@ -107,35 +145,9 @@ class DataKind {
   QorObj parameters_;
 };
 
-// For data that do not tell where they end: behind them stands "EI" as a word of its own, and what follows reads like
-// content, not like more data.
-size_t SearchEnd(std::string_view text, size_t begin) {
-  constexpr int kTokensToTry = 5;
-  constexpr size_t kBytesToTry = 100;  // a token may go on to the end of the text, and the next one as well
-  constexpr size_t kReadable = 24;     // bytes of data are hardly ever all readable
-  for (size_t place = text.find("EI", begin); place != kNone; place = text.find("EI", place + 1)) {
-    if (!EndsAt(text, place) || (place > begin && !syntax::IsSpace(text[place - 1]))) continue;
-    std::string_view const near = text.substr(0, place + 2 + kBytesToTry);
-    syntax::Lexer lexer(near, place + 2);
-    bool isContent = true;
-    for (int i = 0; i < kTokensToTry && isContent; i++) {
-      Token const token = lexer.Next();
-      if (!token || (token.isCut && near.size() < text.size())) break;
-      isContent = !token.isMalformed && (token.kind != TokenKind::Keyword || OperatorNamed(token.text).IsKnown());
-      if (token.kind == TokenKind::Keyword) break;
-    }
-    if (isContent) return place;
-    // Operators may be misspelled, or known to other programs alone.
-    std::string_view const next = text.substr(place + 2, kReadable);
-    auto const isReadable = [](char c) { return (c >= ' ' && c <= '~') || c == '\n' || c == '\r' || c == '\t'; };
-    if (std::all_of(next.begin(), next.end(), isReadable)) return place;
-  }
-  return text.size();
-}
-
 }  // namespace
 
-InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer) {
+InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer, QorObj resources) {
   InlineImageText image;
   image.entries = "<<";
   bool hasData = true;
@@ -148,7 +160,7 @@ InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer) {
   image.entries += " >>";
   image.dictionary = InlineImageText::Dictionary(image.entries);
   if (!hasData) return image;
-  DataKind const kind(image.dictionary.Get());
+  DataKind const kind(image.dictionary.Get(), resources);
 
   // One blank stands before the data, or a line end.
   size_t const id = std::min(lexer.Position(), text.size());

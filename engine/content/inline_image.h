@@ -34,5 +34,5 @@ struct InlineImageText {
   std::string_view data;
 };
 
-// The lexer is behind "BI", and then behind "EI".
-InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer);
+// The lexer is behind "BI", and then behind "EI". Resources of the content help where a color space has a name.
+InlineImageText ReadInlineImage(std::string_view text, syntax::Lexer& lexer, QorObj resources = {});

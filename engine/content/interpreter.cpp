@@ -594,7 +594,7 @@ void Content::PaintShading() {
 }
 
 void Content::PlaceInlineImage() {
-  InlineImageText const text = ReadInlineImage(text_, lexer_);
+  InlineImageText const text = ReadInlineImage(text_, lexer_, resources_.Dictionary());
   if (!run_.Wants(Sink::kImages) || (!IsShown() && !run_.Wants(Sink::kHidden))) return;
   QorObj const dictionary = text.dictionary.Get();
   InlineImage const image{dictionary, text.entries, text.data};

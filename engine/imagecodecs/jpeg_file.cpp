@@ -275,11 +275,19 @@ FilePicture ReadJpegFile(FileBytes const& file) {
 }
 
 size_t SizeOfJpeg(std::string_view data) {
-  EndIfCancelled(static_cast<int64_t>(data.size() / 16));
-  FileBytes file{std::string()};
-  file.size = data.size();
-  file.read = [data](uint64_t place, void* buffer, size_t count) {
-    return data.copy(static_cast<char*>(buffer), count, std::min<uint64_t>(place, data.size()));
-  };
-  return FindSegments(file).end;
+  constexpr size_t kMostBetween = 1 << 20;  // marks, or bytes that look like one
+  bool hasBegun = false;
+  for (size_t at = 0; at < data.size();) {
+    size_t const mark = data.substr(at, kMostBetween).find('\xFF');
+    if (mark == std::string_view::npos) break;
+    EndIfCancelled(static_cast<int64_t>(10 + mark / 16));
+    at = std::min(data.find_first_not_of('\xFF', at + mark), data.size() - 1);
+    auto const marker = static_cast<uint8_t>(data[at++]);
+    if (marker == 0xD9) return at;
+    if (marker == 0xD8 && std::exchange(hasBegun, true)) break;  // another picture
+    if (marker <= 0x01 || (marker >= 0xD0 && marker <= 0xD8)) continue;
+    if (data.size() - at < 2) break;
+    at += std::max(BigEndian(data, at, 2), 2U);
+  }
+  return 0;
 }

@@ -21,7 +21,7 @@ struct Piece {
   float base, size, ascent, descent;  // of its largest glyphs
   uint16_t direction;
   uint32_t owner;
-  uint32_t letters = 1;        // without blanks
+  uint32_t letters = 1;        // without blanks and doubles
   bool isSorted = true;        // from left to right
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
 };
@@ -49,8 +49,8 @@ class LineFinder {
   bool IsSameLetter(Glyph const& a, Glyph const& b, float shift = 0) const;
   void NoteParagraphs();
   void JoinPieces();
-  bool Belong(Piece const& left, Piece const& right);
-  bool DropDoubles(Piece const& piece, Piece const& over);
+  bool Belong(Piece& left, Piece& right);
+  bool DropDoubles(Piece& piece, Piece const& over);
   bool Hides(Glyph const& glyph, Glyph const& below) const;
   bool LiesOver(Piece const& letters, Piece const& line) const;
   bool IsWithinWord(Piece const& piece, uint32_t glyph) const;
@@ -62,7 +62,11 @@ class LineFinder {
   WordOptions const& options_;
   std::vector<uint32_t> const letters_;
   std::vector<Piece> pieces_;
-  std::vector<uint32_t> doubles_;  // of the piece that is looked at
+  struct Letter {
+    uint32_t glyph, same;  // the one that it repeats
+  };
+  static constexpr uint32_t kNone = UINT32_MAX - 1;
+  std::vector<Letter> ownLetters_;  // of the piece that is looked at
   Lines result_;
 };
 
@@ -157,13 +161,13 @@ bool ReachesFarther(Piece const& a, Piece const& b) {
 }
 
 // Whether the one behind continues the line.
-bool LineFinder::Belong(Piece const& left, Piece const& right) {
+bool LineFinder::Belong(Piece& left, Piece& right) {
   float const size = std::max(left.size, right.size), gap = right.left - left.right;
   if (gap > kLargestJoint * size) return false;
   bool const isNext = left.end == right.begin;
   if (gap > -0.25F * size) return isNext || !left.isInParagraph || !right.isInParagraph;  // else cells of a table
   // What reaches farther stays whole, for others may repeat it, too.
-  Piece const &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
+  Piece &farther = ReachesFarther(right, left) ? right : left, &other = &farther == &left ? right : left;
   if (!options_.preserveRedundantChars && (DropDoubles(other, farther) || DropDoubles(farther, other))) return true;
   // One text over another is none of it, but letters may be drawn one by one, and accents after them.
   constexpr uint32_t kFew = 3;
@@ -205,37 +209,49 @@ bool LineFinder::IsWithinWord(Piece const& piece, uint32_t glyph) const {
          next.start - before.end < kSamePlace * piece.size;
 }
 
-// Whether one piece repeats another, or whole words of it: whatever lies over that is the same. Then it loses it.
-bool LineFinder::DropDoubles(Piece const& piece, Piece const& over) {
-  if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 7) return false;
-  uint32_t letters = 0, firstDouble = 0, lastDouble = 0;
-  doubles_.clear();
+// Where one piece repeats another, it loses the words that the other has as well. True when nothing is left of it that
+// would lie over the other.
+bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
+  if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 9) return false;
+  ownLetters_.clear();
+  size_t doubles = 0;
   uint32_t other = FirstFrom(over, piece.left - kSamePlace * piece.size);
   float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
   for (uint32_t i = piece.begin; i < piece.end; i++) {
     Glyph const& glyph = page_.glyphs[i];
     if (!glyph.length || glyph.kind == CharacterKind::Blank) continue;
-    letters++;
     float const from = glyph.start + shift - kSamePlace * LookOf(glyph).size;
     while (other < over.end && page_.glyphs[other].start < from) other++;
     uint32_t same = other;
-    while (same < std::min(other + 3, over.end) && !IsSameLetter(page_.glyphs[same], glyph, shift)) same++;
-    if (same < std::min(other + 3, over.end)) {
+    uint32_t const last = std::min(other + 3, over.end);
+    while (same < last && !IsSameLetter(page_.glyphs[same], glyph, shift)) same++;
+    if (same < last) {
       shift = page_.glyphs[same].start - glyph.start;
-      if (doubles_.empty()) firstDouble = same;
-      lastDouble = same;
-      doubles_.push_back(i);
-    } else if (float const middle = (glyph.start + glyph.end) / 2; middle > over.left && middle < over.right) {
-      return false;
+      doubles++;
+    }
+    ownLetters_.push_back({i, same < last ? same : kNone});
+  }
+  if (doubles * 10 < ownLetters_.size() * 9 || !doubles) return false;
+  bool isClear = true;
+  for (size_t begin = 0, end; begin < ownLetters_.size(); begin = end) {
+    bool isDouble = !IsWithinWord(over, ownLetters_[begin].same);
+    for (end = begin; end == begin || (end < ownLetters_.size() && IsWithinWord(piece, ownLetters_[end].glyph));
+         end++) {
+      isDouble = isDouble && ownLetters_[end].same != kNone;
+    }
+    isDouble = isDouble && !IsWithinWord(over, ownLetters_[end - 1].same + 1);
+    for (size_t i = begin; i < end; i++) {
+      Glyph& glyph = page_.glyphs[ownLetters_[i].glyph];
+      float const middle = (glyph.start + glyph.end) / 2;
+      if (isDouble) {
+        Drop(glyph);
+        piece.letters--;
+      } else if (middle > over.left && middle < over.right) {
+        isClear = false;
+      }
     }
   }
-  if (doubles_.size() * 10 < letters * 7 || !letters) return false;
-  if (IsWithinWord(over, firstDouble) || IsWithinWord(over, lastDouble + 1) || IsWithinWord(piece, doubles_.front()) ||
-      IsWithinWord(piece, doubles_.back() + 1)) {
-    return false;
-  }
-  for (uint32_t const i : doubles_) Drop(page_.glyphs[i]);
-  return true;
+  return isClear;
 }
 
 void LineFinder::JoinPieces() {
@@ -261,13 +277,13 @@ void LineFinder::JoinPieces() {
     uint32_t last = order[begin];  // that reaches farthest
     for (size_t i = begin + 1; i < end; i++) {
       uint32_t const next = order[i];
-      if (at(next).owner != at(last).owner || !Belong(at(last), at(next))) {
+      if (at(next).owner != at(last).owner || !Belong(pieces_[last], pieces_[next])) {
         AddLine(line);
         line.clear();
         last = next;
       }
       line.push_back(next);
-      if (ReachesFarther(at(next), at(last))) last = next;
+      if (!at(last).letters || (at(next).letters && ReachesFarther(at(next), at(last)))) last = next;
     }
     AddLine(line);
   }

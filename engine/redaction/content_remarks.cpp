@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <string_view>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -32,14 +33,17 @@ class RemarkFinder {
   std::string_view const text_;
   std::vector<Range> remarks_;
 
-  // Operands that are strings, but in no array or dictionary.
-  std::vector<Range> strings_;
-  int depth_ = 0;
+  // Operands: strings that lie in no array or dictionary, others, and dictionaries.
+  std::vector<Range> strings_, innerStrings_, dictionaries_;
+  int depth_ = 0, numbers_ = 0;
+  void DropOperands(Info const& info);
 
-  // How text is set, as long as none is shown so: by the operator's name. Each letter may have had its own width.
+  // What content sets, by the operator's name, as long as nothing is painted so. Each letter may have had its own.
   using Settings = std::map<std::string_view, Range>;
   void TakeSetting(Info const& info, Range op);
+  void DropSetting(std::string_view name);
   void DropSettings();
+  void UseSettings();
 
   struct Save {
     size_t begin;
@@ -54,17 +58,49 @@ class RemarkFinder {
 
 void RemarkFinder::TakeOperand(syntax::Token const& token, Range range) {
   using Kind = syntax::TokenKind;
+  if (token.kind == Kind::DictionaryStart && !depth_) dictionaries_.push_back(range);
   if (token.kind == Kind::ArrayStart || token.kind == Kind::DictionaryStart) depth_++;
   if (token.kind == Kind::ArrayEnd || token.kind == Kind::DictionaryEnd) depth_--;
-  if (!depth_ && (token.kind == Kind::LiteralString || token.kind == Kind::HexString)) strings_.push_back(range);
+  if (token.kind == Kind::DictionaryEnd && !depth_ && !dictionaries_.empty()) dictionaries_.back().end = range.end;
+  if (token.kind == Kind::Number && !depth_) numbers_++;
+  if (token.kind != Kind::LiteralString && token.kind != Kind::HexString) return;
+  (depth_ ? innerStrings_ : strings_).push_back(range);
+}
+
+// Those that the operator does not take.
+void RemarkFinder::DropOperands(Info const& info) {
+  if (info.Does(Info::kShowsText) && info.name != "TJ" && !strings_.empty()) strings_.pop_back();
+  bool const isMark = info.resource == ResourceKind::Properties;
+  if (isMark) dictionaries_.clear();
+  if (isMark || info.name == "TJ") innerStrings_.clear();
+  for (std::vector<Range>* const ranges : {&strings_, &innerStrings_, &dictionaries_}) {
+    for (Range const range : *ranges) Drop(range);
+    ranges->clear();
+  }
+}
+
+void RemarkFinder::DropSetting(std::string_view name) {
+  auto const place = settings_.find(name);
+  if (place == settings_.end()) return;
+  Drop(place->second);
+  settings_.erase(place);
 }
 
 void RemarkFinder::TakeSetting(Info const& info, Range op) {
-  if (op.end - op.begin == info.name.size()) return;  // it lacks its operand
-  auto const [place, isNew] = settings_.emplace(info.name, op);
-  if (isNew) return;
-  Drop(place->second);
-  place->second = op;
+  if (numbers_ < info.numbers - (info.name == "d")) return;  // it has no effect
+  std::string_view name = info.name;
+  for (auto const& [kind, space, color] : {std::tuple{Info::kSetsFill, "cs", "sc"}, {Info::kSetsStroke, "CS", "SC"}}) {
+    if (!info.Does(kind)) continue;
+    if (info.Does(Info::kSetsSpace)) DropSetting(color);
+    name = info.Does(Info::kSetsSpace) ? space : color;
+  }
+  DropSetting(name);
+  settings_[name] = op;
+}
+
+void RemarkFinder::UseSettings() {
+  settings_.clear();
+  for (Save& save : saves_) save.settings.clear();
 }
 
 void RemarkFinder::DropSettings() {
@@ -73,21 +109,18 @@ void RemarkFinder::DropSettings() {
 }
 
 void RemarkFinder::Take(Info const& info, Range op) {
-  if (info.Does(Info::kShowsText) && info.name != "TJ" && !strings_.empty()) strings_.pop_back();
-  for (Range const range : strings_) Drop(range);  // which no operator takes
-  strings_.clear();
+  DropOperands(info);
   depth_ = 0;
   if (!info.IsKnown() || info.Does(Info::kIsMark)) return Drop(op);
 
-  constexpr std::string_view kSettings[] = {"Tc", "Tw", "Tz", "Tf", "Tr", "Ts"};
-  if (std::find(std::begin(kSettings), std::end(kSettings), info.name) != std::end(kSettings)) {
-    lastSetup_ = {};
-    return TakeSetting(info, op);
+  bool const isSetting = info.Does(Info::kSetsState) && !info.Does(Info::kMovesText) && info.name != "cm";
+  if (isSetting && info.resource != ResourceKind::ExtGState) {  // which sets many things
+    TakeSetting(info, op);
+    numbers_ = 0;
+    return;
   }
-  if (info.Does(Info::kShowsText) || info.name == "Do") {
-    settings_.clear();
-    for (Save& save : saves_) save.settings.clear();
-  }
+  numbers_ = 0;
+  if (info.Does(Info::kShowsText) || info.name == "T*") UseSettings();
   if (info.Does(Info::kEndsText)) return EndText(op);
   if (info.Does(Info::kBeginsText)) textObject_ = {op};
   bool const setsUp = info.Does(Info::kSetsState) && !info.Does(Info::kShowsText);
@@ -114,6 +147,8 @@ void RemarkFinder::Take(Info const& info, Range op) {
     if (save.isEmpty) Drop({save.begin, op.end});
     if (!save.isEmpty && !saves_.empty()) saves_.back().isEmpty = false;
   } else if (info.name != "n" && !info.Does(Info::kBuildsPath | Info::kClips)) {
+    bool const isMark = info.name == "EMC" || info.name == "BMC" || info.name == "BDC";
+    if (!isMark) UseSettings();
     textObject_.clear();
     if (!saves_.empty()) saves_.back().isEmpty = false;
   }

@@ -71,6 +71,17 @@ constexpr std::string_view kOfStructure[] = {"Type", "Subtype", "MCID", "Lang", 
 constexpr std::string_view kOfPageNodes[] = {"Type",      "Parent",   "Kids",    "Count",
                                              "Resources", "MediaBox", "CropBox", "Rotate"};
 
+constexpr std::string_view kOfCatalogs[] = {
+    "Type",         "Version",       "Extensions",        "Pages",      "PageLabels",
+    "Names",        "Dests",         "ViewerPreferences", "PageLayout", "PageMode",
+    "Outlines",     "Threads",       "OpenAction",        "AA",         "URI",
+    "AcroForm",     "Metadata",      "StructTreeRoot",    "MarkInfo",   "Lang",
+    "SpiderInfo",   "OutputIntents", "OCProperties",      "Perms",      "Legal",
+    "Requirements", "Collection",    "NeedsRendering",    "DSS",        "AF",
+    "DPartRoot"};
+
+constexpr std::string_view kOfTrailers[] = {"Size", "Prev", "Root", "Encrypt", "Info", "ID", "XRefStm"};
+
 constexpr std::string_view kOfResources[] = {"ProcSet", "XObject", "Pattern",    "ExtGState",
                                              "Font",    "Shading", "ColorSpace", "Properties"};
 
@@ -156,6 +167,8 @@ void RemoveForeignEntries(Document& document, std::vector<QorObj> const& pages) 
   }
   nested.insert(nested.end(), resources.begin(), resources.end());
   for (QorObj const one : nested) RemoveEntriesBesides(one, kOfResources);
+  RemoveEntriesBesides(document.Store().Catalog(), kOfCatalogs);
+  RemoveEntriesBesides(document.Store().Trailer(), kOfTrailers);
   for (auto const& [kind, object] : used) {
     if (kind == ResourceKind::ExtGState) RemoveEntriesBesides(object, kOfExtGStates);
     if (kind == ResourceKind::Font) RemoveEntriesBesides(object, kOfFonts);

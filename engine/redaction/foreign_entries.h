@@ -9,8 +9,8 @@
 // more than how to draw it.
 std::vector<Atom> ForeignEntries(QorObj content);
 
-// Those of what pages inherit, and of what their content uses besides other content. Others that use it, too, draw the
-// same without them.
+// Those of the document, of what pages inherit, and of what their content uses besides other content. Others that use
+// it, too, draw the same without them.
 void RemoveForeignEntries(Document& document, std::vector<QorObj> const& pages);
 
 // Without what tells what an element of the structure tree shows, or marked content. Answers whether there was any.

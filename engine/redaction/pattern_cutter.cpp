@@ -79,7 +79,7 @@ QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted) {
   };
   if (part.Count() <= kMost) part.ForEach(kMost, take);
   if (changed.empty()) {
-    leftovers_.NoteDrawn(tile);
+    if (part.Count()) leftovers_.NoteDrawn(tile);
     return tile.stream;
   }
   leftovers_.NoteLoss(tile.stream);

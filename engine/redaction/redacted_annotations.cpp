@@ -165,7 +165,9 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
   for (int32_t i = 0; i < CountItems(list); i++) {
     QorObj const annotation = GetItem(list, i);
     Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
-    if (!IsDictionary(annotation) || subtype == Names::Popup || subtype == Names::Redact) continue;
+    if (!IsDictionary(annotation) || subtype == Names::Redact) continue;
+    bool const hasOwner = subtype == Names::Popup && FindItem(list, GetEntry(annotation, Names::Parent)) >= 0;
+    if (hasOwner) continue;  // with which it goes
     ReachesInto(area, page, annotation, looks, document) ? take(annotation) : others.push_back(annotation);
   }
   for (size_t before = SIZE_MAX; before != found.size();) {  // replies may have replies

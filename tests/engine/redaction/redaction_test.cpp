@@ -15,6 +15,7 @@
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
+#include "tests/engine/failing_memory.h"
 #include "tests/engine/save_support.h"
 
 namespace {
@@ -177,6 +178,8 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
        "BT /F 10 Tf 20 26 Td 19 30 Td (KEPT) Tj ET"},
       {"BT /F 10 Tf 20 26 Td 80 Tz (S) Tj 1 Tc 93 Tz (E) Tj 100 Tz 0 Tc 9 30 Td (KEPT) Tj 70 Tz ET",
        "BT /F 10 Tf 20 26 Td 100 Tz 0 Tc 9 30 Td (KEPT) Tj ET"},
+      {"q .9 g 2 w BT /F 10 Tf 20 26 Td 0 0 1 rg (S) Tj 3 w /C cs .1 scn [(x) 3] 0 d (E) Tj 1 g 9 30 Td (KEPT) Tj ET Q",
+       "q BT /F 10 Tf 20 26 Td 3 w [ 3] 0 d 1 g 9 30 Td (KEPT) Tj ET Q"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(test.before));
@@ -541,6 +544,40 @@ TEST(Redaction, ChangesNothingWhenItFails) {
     EXPECT_EQ(Saved(document), before);
     EXPECT_FALSE(Has(Document::Of(document).Flags(), DocumentFlags::RequiresFullSave));
   }
+}
+
+// Either nothing has changed, or nobody gets the document any more.
+TEST(Redaction, SavesNothingHalfDone) {
+  std::string const field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[20 20 50 40]>>";
+  std::string const bytes =
+      Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj /G 10 Tf (A) Tj ET /Own Do /C cs /P scn 0 0 100 100 re f",
+             {field, "<</Type/StructTreeRoot/K<</S/P/Pg 3 0 R/K 0/Alt(SECRET)>>>>"}, kMark,
+             "/StructTreeRoot 21 0 R/AcroForm<</Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]");
+  ThrowErrors const throws;
+  std::string const before = Saved(TestDocument(bytes));
+  int halfDone = 0, unchanged = 0;
+  for (long i = 0, hasFailed = true; hasFailed; i += 1 + i / 30) {
+    SCOPED_TRACE(i);
+    TestDocument const document(bytes);
+    {
+      FailingMemory const memory(i);
+      StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); });
+      hasFailed = memory.HasFailed();
+    }
+    std::string after;
+    EngineError const status = StatusOf([&] { after = Saved(document); });
+    if (!hasFailed) break;
+    if (status != EngineError::None) {
+      halfDone++;
+    } else if (after.find("/Redact") != std::string::npos) {
+      unchanged++;
+      EXPECT_EQ(after, before);
+    } else {
+      EXPECT_EQ(after.find("(SECRET"), after.rfind("(SECRET"));  // the other page's
+    }
+  }
+  EXPECT_GT(halfDone, 0);
+  EXPECT_GT(unchanged, 0);
 }
 
 }  // namespace

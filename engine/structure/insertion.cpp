@@ -97,6 +97,9 @@ class Copying {
       int32_t const last = firstNumber_ + static_cast<int32_t>(pages_.size()) - 1;
       if (!copies_->DoTagsGoOn(before, firstNumber_, last, after)) copies_->BeginTags();
     }
+    std::vector<QorObj> originals;
+    for (NewPage const& page : pages_) originals.push_back(page.from);
+    if (import_) source_.Part<PageTags>().ReadNear(originals);
     TagCopies tags(
         source_, target_, [this](QorObj object) { return Bring(object); }, isInSet_ ? copies_ : nullptr);
     for (NewPage const& page : pages_) tags.AddPage(page.from, page.to);

@@ -1,6 +1,7 @@
 #include "engine/structure/page_tags.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_set>
 #include <utility>
 
@@ -10,10 +11,12 @@
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
+#include "engine/structure/tag_surroundings.h"
 
 namespace {
 
 constexpr size_t kMostTags = 20'000'000;  // hostile files may share their lists of children
+constexpr size_t kMostNear = 50'000;      // around a page
 
 // Damaged files list anything.
 bool IsElement(QorObj object) {
@@ -25,15 +28,30 @@ QorObj RootOf(Document& document) { return GetEntry(document.Store().Catalog(), 
 
 class TagReader {
  public:
-  explicit TagReader(Document& document) : document_(document) {
+  explicit TagReader(Document& document, TagSurroundings* near = nullptr) : document_(document), near_(near) {
     Take(RootOf(document), -1, {});
-    while (!open_.empty() && nodes_.size() < kMostTags) {
+    while (!open_.empty() && nodes_.size() < (near_ ? kMostNear : kMostTags)) {
       Level& level = open_.back();
       if (level.next == level.count) {
         open_.pop_back();
+        continue;
+      }
+      int32_t const index = level.next++;
+      TagSurroundings::Child const place =
+          level.plan ? (*level.plan)[size_t(index)] : TagSurroundings::Child{index, false};
+      QorObj const child = IsArray(level.children) ? GetItem(level.children, place.index) : level.children;
+      if (place.isClosed && HasEntry(child, Names::S)) {
+        nodes_.push_back({TagNode::Kind::Element,
+                          level.node,
+                          child,
+                          child,
+                          {},
+                          0,
+                          near_->FindEnd(child, TagSurroundings::End::First),
+                          near_->FindEnd(child, TagSurroundings::End::Last)});
+        nodes_.back().isClosed = true;
       } else {
-        int32_t const index = level.next++;
-        Take(IsArray(level.children) ? GetItem(level.children, index) : level.children, level.node, level.page);
+        Take(child, level.node, level.page);
       }
     }
     if (std::any_of(nodes_.begin(), nodes_.end(), IsWithoutPage)) FindUnnamedPages();
@@ -46,13 +64,16 @@ class TagReader {
   struct Level {
     QorObj children;
     int32_t node, next, count;
-    QorObj page;  // what does not name its own lies there
+    QorObj page;                                      // what does not name its own lies there
+    std::vector<TagSurroundings::Child> const* plan;  // null: all children
   };
 
   void Open(QorObj element, int32_t node, QorObj page) {
     QorObj const children = GetEntry(element, Names::K);
     if (QorObj const own = GetEntry(element, Names::Pg); IsDictionary(own)) page = own;
-    open_.push_back({children, node, 0, IsArray(children) ? CountItems(children) : !IsNull(children), page});
+    std::vector<TagSurroundings::Child> const* const plan = near_ ? near_->ChildrenOf(element) : nullptr;
+    int32_t const count = IsArray(children) ? CountItems(children) : !IsNull(children);
+    open_.push_back({children, node, 0, plan ? int32_t(plan->size()) : count, page, plan});
   }
 
   void Take(QorObj child, int32_t parent, QorObj page) {
@@ -108,6 +129,10 @@ class TagReader {
         if (IsDictionary(own)) node.first = node.last = own;
       }
       if (node.parent < 0) continue;
+      if (near_ && node.kind == TagNode::Kind::Element && near_->ChildrenOf(node.object)) {
+        node.first = near_->FindEnd(node.object, TagSurroundings::End::First);
+        node.last = near_->FindEnd(node.object, TagSurroundings::End::Last);
+      }
       if (!node.first) {
         next[i] = follows[size_t(node.parent)];
         continue;
@@ -136,6 +161,7 @@ class TagReader {
   }
 
   Document& document_;
+  TagSurroundings* const near_;  // null: the whole tree is read
   std::vector<TagNode> nodes_;
   std::vector<Level> open_;
   std::unordered_set<uint64_t> seen_;
@@ -151,7 +177,8 @@ std::vector<TagNode> ReadTags(Document& document) {
 std::vector<PageTags::Tag> const& PageTags::Of(QorObj owner) {
   static std::vector<Tag> const none;
   if (!IsDictionary(RootOf(document_))) return none;
-  if (!IsCurrent()) Read();
+  bool const isNear = near_.count(owner.value) && root_ == RootOf(document_) && !watch_.HasChanged();
+  if (!isNear && !IsCurrent()) Read();
   auto const found = tags_.find(owner.value);
   return found == tags_.end() ? none : found->second;
 }
@@ -176,7 +203,7 @@ QorObj PageTags::PageOf(QorObj mark, QorObj element) {
   return {};
 }
 
-bool PageTags::IsCurrent() { return root_ && root_ == RootOf(document_) && !watch_.HasChanged(); }
+bool PageTags::IsCurrent() { return root_ && near_.empty() && root_ == RootOf(document_) && !watch_.HasChanged(); }
 
 void PageTags::Watch(QorObj element) {
   watch_.Add(element);
@@ -185,16 +212,45 @@ void PageTags::Watch(QorObj element) {
   }
 }
 
-void PageTags::Read() {
+void PageTags::Forget() {
+  root_ = {};
   tags_.clear();
   parents_.clear();
   pages_.clear();
+  near_.clear();
   watch_ = ObjectWatch(document_.Store());
-  std::vector<TagNode> const nodes = ReadTags(document_);
+}
+
+void PageTags::Read() {
+  Forget();
+  Take(ReadTags(document_));
+}
+
+void PageTags::ReadNear(std::vector<QorObj> const& pages) {
+  constexpr size_t kMostPages = 16;
+  constexpr int32_t kLongDocument = 100;
+  constexpr int kMostTimes = 100;
+  bool const isWorthIt = pages.size() <= kMostPages && document_.Part<Pages>().Count() >= kLongDocument;
+  if (!isWorthIt || nearCount_ >= kMostTimes || !IsDictionary(RootOf(document_)) || IsCurrent()) return;
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  nearCount_++;
+  Forget();
+  TagSurroundings near(document_, pages);
+  std::vector<TagNode> nodes;
+  if (near.IsSound()) nodes = TagReader(document_, &near).TakeNodes();
+  if (near.Agrees(nodes) && nodes.size() < kMostNear) {
+    Take(nodes);
+    near_ = near.Owners();
+  } else {
+    nearCount_ = kMostTimes;
+  }
+}
+
+void PageTags::Take(std::vector<TagNode> const& nodes) {
   for (size_t i = 0; i < nodes.size(); i++) {
     TagNode const& node = nodes[i];
     if (node.kind == TagNode::Kind::Element) Watch(node.object);
-    if (node.parent < 0) continue;
+    if (node.parent < 0 || node.isClosed) continue;
     QorObj const parent = nodes[size_t(node.parent)].object;
     if (node.kind == TagNode::Kind::Element) {
       if (GetEntry(node.object, Names::P) != parent) parents_[node.object.value] = parent;

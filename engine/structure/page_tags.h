@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,7 @@ struct TagNode {
   int32_t mark;            // its number
   QorObj first, last;      // pages on which it begins and ends; null for what is on none
   bool isUnnamed = false;  // no tag names the page of the mark, but the way back does
+  bool isClosed = false;   // what is in the element was not read
 };
 std::vector<TagNode> ReadTags(Document& document);
 
@@ -48,6 +50,8 @@ class PageTags : public DocumentPart {
 
   // Those of a page, or of a form, picture or annotation.
   std::vector<Tag> const& Of(QorObj owner);
+  // Prepares that for a few pages and what is on them, without the whole tree of a long document.
+  void ReadNear(std::vector<QorObj> const& pages);
   QorObj ParentOf(QorObj element);
   QorObj PageOf(QorObj mark, QorObj element);  // or of an object that the element names; null when nobody says it
 
@@ -60,12 +64,16 @@ class PageTags : public DocumentPart {
  private:
   bool IsCurrent();
   void Read();
+  void Forget();
+  void Take(std::vector<TagNode> const& nodes);
   void Watch(QorObj element);
 
   Document& document_;
   QorObj root_;
   ObjectWatch watch_;
-  bool isKept_ = false;  // during a change: what is known here is right
+  std::unordered_set<uint64_t> near_;  // empty: the whole tree is known, else what lies on these pages
+  int nearCount_ = 0;                  // how often that was enough
+  bool isKept_ = false;                // during a change: what is known here is right
   std::unordered_map<uint64_t, std::vector<Tag>> tags_;
   std::unordered_map<uint64_t, QorObj> parents_;          // where an element does not name its own
   std::map<std::pair<uint64_t, int32_t>, QorObj> pages_;  // of elements and marks that name none

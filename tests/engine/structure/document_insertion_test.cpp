@@ -483,6 +483,37 @@ TEST_F(TagCopies, BringWhatIsSound) {
   EXPECT_EQ("<</Text/H2>>", TextAt(Catalog(other), "StructTreeRoot/RoleMap"));
 }
 
+// Where a few pages of a long document are copied, the rest of its tree is not read, if the way back is right.
+TEST_F(TagCopies, ComeFromLongDocuments) {
+  constexpr int kPages = 120;  // each has the end of a paragraph, the beginning of the next, and pictures between them
+  for (bool const isWayBackRight : {true, false}) {
+    std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R/StructTreeRoot 3 0 R>>", "", "", ""};
+    std::string pages, tags, wayBack;
+    auto const reference = [](int number) { return std::to_string(number) + " 0 R "; };
+    for (int i = 0; i < kPages; i++) {
+      int const page = static_cast<int>(objects.size()) + 1;
+      int const next = i + 1 < kPages ? page + 3 : page;
+      objects.push_back("<</Type/Page/Parent 2 0 R/StructParents " + std::to_string(i) + ">>");
+      objects.push_back("<</S/P/P 4 0 R/Pg " + reference(page) + "/K[1<</Type/MCR/Pg " + reference(next) +
+                        "/MCID 0>>]>>");
+      objects.push_back("<</S/Figure/P 4 0 R/Alt(" + std::to_string(i) + ")>>");
+      pages += reference(page);
+      tags += reference(page + 1) + reference(page + 2);
+      wayBack += std::to_string(i) + "[" + (i ? reference(page - 2) : "null ") +
+                 reference(isWayBackRight ? page + 1 : 4) + "]";
+    }
+    objects[1] = "<</Type/Pages/Kids[" + pages + "]/Count " + std::to_string(kPages) + "/MediaBox[0 0 9 9]>>";
+    objects[2] = "<</Type/StructTreeRoot/K 4 0 R/ParentTree<</Nums[" + wayBack + "]>>>>";
+    objects[3] = "<</S/Document/P 3 0 R/K[" + tags + "]>>";
+    TestDocument const source(MakePdf(objects)), target(empty);
+    Insert(target, -1, source, 50, 1);
+    EXPECT_EQ("Document(P(0:0 )Figure()P(0:1 ))", Tags(target));
+    EXPECT_EQ("(49)", TextAt(Catalog(target), "StructTreeRoot/K/0/K/1/Alt"));
+    Insert(target, 0, source, 51, 2);
+    EXPECT_EQ("Document(P(0:0 )Figure()P(0:1 1:0 )Figure()P(1:1 2:0 )Figure()P(2:1 ))", Tags(target));
+  }
+}
+
 TEST_F(TagCopies, TellOfNothingThatIsNotThere) {
   std::string const pages = MakePdf({
       "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 5 0 R>>",

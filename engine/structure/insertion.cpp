@@ -90,12 +90,13 @@ class Copying {
   // They are read where the pages are in the target: from `index` to `end`, counted before those that come.
   void CopyTags(int32_t index, int32_t end) {
     if (pages_.empty() || !IsDictionary(GetEntry(source_.Store().Catalog(), Names::StructTreeRoot))) return;
-    QorObj const before = NearestTagged(index - 1, -1), after = NearestTagged(end, 1);
+    MovedTags& order = target_.Part<MovedTags>();
+    MovedTags::Gap const gap = order.FindGap(index, end);
     if (copies_) {
       Pages& pages = source_.Part<Pages>();
       firstNumber_ = pages.IndexOf(pages_.front().from);
       int32_t const last = firstNumber_ + static_cast<int32_t>(pages_.size()) - 1;
-      if (!copies_->DoTagsGoOn(before, firstNumber_, last, after)) copies_->BeginTags();
+      if (!copies_->DoTagsGoOn(gap.before, firstNumber_, last, gap.after)) copies_->BeginTags();
     }
     std::vector<QorObj> originals;
     for (NewPage const& page : pages_) originals.push_back(page.from);
@@ -106,13 +107,13 @@ class Copying {
     for (NewAnnotation const& annotation : annotations_) {
       if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
     }
-    tags.Copy(before, after, end);
+    tags.Copy(gap.before, gap.after, gap.number);
     tags_ = tags.NewElements();
     tagIds_ = tags.NewIds();
     missingTags_ = tags.MissingReferences();
     std::vector<QorObj> copies;
     for (NewPage const& page : pages_) copies.push_back(page.to);
-    target_.Part<MovedTags>().AfterPlacing(copies, after);
+    order.AfterPlacing(copies, gap);
   }
 
   // ---- And the document learns of them ------------------------------------------------------------------------------
@@ -184,17 +185,6 @@ class Copying {
     QorObj const value = GetEntry(from, key);
     RemoveEntry(from, key);
     PutEntry(to, key, value);
-  }
-
-  // The page of the target, from there on, whose tags tell where others go.
-  QorObj NearestTagged(int32_t index, int32_t step) {
-    if (!IsDictionary(GetEntry(target_.Store().Catalog(), Names::StructTreeRoot))) return {};
-    Pages& pages = target_.Part<Pages>();
-    PageTags& tags = target_.Part<PageTags>();
-    for (int32_t const count = pages.Count(); index >= 0 && index < count; index += step) {
-      if (!tags.Of(pages.At(index)).empty()) return pages.At(index);
-    }
-    return {};
   }
 
   static bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }

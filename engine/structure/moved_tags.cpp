@@ -444,13 +444,43 @@ void MovedTags::BeforeMove() {
   if (isTagged && order_.empty()) order_ = document_.Part<Pages>().All();
 }
 
-void MovedTags::AfterPlacing(std::vector<QorObj> const& pages, QorObj before) {
+MovedTags::Gap MovedTags::FindGap(int32_t index, int32_t end) {
+  Gap gap{{}, {}, end};
+  if (!IsDictionary(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot))) return gap;
+  Pages& pages = document_.Part<Pages>();
+  PageTags& tags = document_.Part<PageTags>();
+  auto const isTagged = [&tags](QorObj page) { return !tags.Of(page).empty(); };
+  while (index-- > 0 && !gap.before) {
+    if (isTagged(pages.At(index))) gap.before = pages.At(index);
+  }
+  if (order_.empty()) {
+    for (int32_t const count = pages.Count(); end < count && !gap.after; end++) {
+      if (isTagged(pages.At(end))) gap.after = pages.At(end);
+    }
+  } else {
+    auto behind = gap.before ? std::find(order_.begin(), order_.end(), gap.before) : order_.begin();
+    if (gap.before && behind != order_.end()) ++behind;
+    gap.number = int32_t(behind - order_.begin());
+    auto const after = std::find_if(behind, order_.end(), isTagged);
+    if (after != order_.end()) gap.after = *after;
+  }
+  return gap;
+}
+
+int32_t MovedTags::NumberOf(QorObj page) {
+  if (order_.empty()) return document_.Part<Pages>().IndexOf(page);
+  auto const place = std::find(order_.begin(), order_.end(), page);
+  return place == order_.end() ? -1 : int32_t(place - order_.begin());
+}
+
+void MovedTags::AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap) {
   if (order_.empty()) return;
   std::unordered_set<uint64_t> placed;
   for (QorObj const page : pages) placed.insert(page.value);
   order_.erase(std::remove_if(order_.begin(), order_.end(), [&](QorObj page) { return placed.count(page.value); }),
                order_.end());
-  order_.insert(before ? std::find(order_.begin(), order_.end(), before) : order_.end(), pages.begin(), pages.end());
+  order_.insert(gap.after ? std::find(order_.begin(), order_.end(), gap.after) : order_.end(), pages.begin(),
+                pages.end());
 }
 
 void MovedTags::Follow() {

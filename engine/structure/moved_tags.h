@@ -18,8 +18,15 @@ class MovedTags : public DocumentPart {
   };
 
   void BeforeMove();
-  // Pages whose tags have been put in front of those of another one, or behind all (null).
-  void AfterPlacing(std::vector<QorObj> const& pages, QorObj before);
+
+  // Where the tags of pages go that come between those with the numbers `index` - 1 and `end`.
+  struct Gap {
+    QorObj before, after;  // the nearest pages with tags, as these are read now; null: none
+    int32_t number;        // of the first page behind the gap, see NumberOf
+  };
+  Gap FindGap(int32_t index, int32_t end);
+  void AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap);
+  int32_t NumberOf(QorObj page);  // in the order in which the tags are read now; -1: unknown
 
   void PrepareCopies() override { Follow(); }
   void PrepareSave(SaveFlags) override { Follow(); }

@@ -82,7 +82,11 @@ bool IsStandardType(Atom type) {
 
 // What a type stands for in the end.
 Atom MeaningOf(Atom type, QorObj types) {
-  for (int level = 0; level < 10 && HasEntry(types, type); level++) type = GetName(GetEntry(types, type));
+  for (int level = 0; level < 10; level++) {
+    Atom const next = GetName(GetEntry(types, type));
+    if (next == Atom::Empty) break;
+    type = next;
+  }
   return type;
 }
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "engine/base/names.h"
-#include "engine/document/pages.h"
 #include "engine/objects/object.h"
+#include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
 
 namespace {
@@ -112,7 +112,7 @@ namespace {
 class DocumentTags final : public TagTree {
  public:
   explicit DocumentTags(Document& document)
-      : document_(document), pages_(document.Part<Pages>()), tags_(document.Part<PageTags>()) {}
+      : document_(document), order_(document.Part<MovedTags>()), tags_(document.Part<PageTags>()) {}
 
   std::vector<Tag> On(QorObj page) const {
     std::vector<Tag> tags;
@@ -144,7 +144,7 @@ class DocumentTags final : public TagTree {
     for (int32_t i = 0, count = IsArray(children) ? CountItems(children) : 1; i < count && most-- > 0; i++) {
       QorObj const child = IsArray(children) ? GetItem(children, i) : children;
       int32_t const page =
-          HasEntry(child, Names::S) ? FindFirstPage(child, most) : pages_.IndexOf(tags_.PageOf(child, element));
+          HasEntry(child, Names::S) ? FindFirstPage(child, most) : order_.NumberOf(tags_.PageOf(child, element));
       if (page >= 0) return page;
     }
     return -1;
@@ -169,7 +169,7 @@ class DocumentTags final : public TagTree {
   }
 
   Document& document_;
-  Pages& pages_;
+  MovedTags& order_;
   PageTags& tags_;
 };
 

@@ -17,6 +17,8 @@
 #include <atomic>
 #include <string>
 
+#include "engine/api/library_memory.h"
+
 #define LATE_FUNCTION(library, name) LateFunction<decltype(&::name)> name{library, #name};
 
 struct LateLibrary {
@@ -25,13 +27,20 @@ struct LateLibrary {
   char const* purpose;
   void (*refuse)(std::string what);  // raises. It gets "GIF files without libgif.so.7 (Debian package libgif7)"
 
-  bool IsThere() const { return dlopen(file, RTLD_NOW | RTLD_LOCAL); }
+  bool IsThere() const { return Load(); }
 
   void* Find(char const* function) const {
-    void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
+    void* const library = Load();
     void* const found = library ? dlsym(library, function) : nullptr;
     if (!found) Refuse();
     return found;
+  }
+
+  void* Load() const {
+    MemoryWatch const memory;
+    void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
+    if (!library) memory.Check();
+    return library;
   }
 
   void Refuse() const { refuse(std::string(purpose) + " without " + file + " (Debian package " + package + ")"); }

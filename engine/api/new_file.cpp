@@ -122,9 +122,10 @@ bool NewFile::TakePlace() {
     if (name.empty() || linkat(AT_FDCWD, path_.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW)) return Fail();
     temporary_ = name;
   }
+  std::string const folderName = FolderOf(target_);  // nothing can fail once the file is in its place
   if (rename(temporary_.c_str(), target_.c_str())) return Fail();
   temporary_.clear();
-  int const folder = open(FolderOf(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  int const folder = open(folderName.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (folder >= 0) {
     fsync(folder);
     close(folder);

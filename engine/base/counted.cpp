@@ -56,8 +56,10 @@ uint64_t Counted::Handle() {
   if (!place_) {
     Places& places = Part<Places>();
     if (places.free.empty()) {
-      places.free.push_back(static_cast<uint32_t>(places.places.size()));
+      // Those that go find room there without asking for memory.
+      if (places.free.capacity() <= places.places.size()) places.free.reserve(2 * places.places.size() + 1);
       places.places.emplace_back();
+      places.free.push_back(static_cast<uint32_t>(places.places.size() - 1));
     }
     place_ = places.free.back();
     places.free.pop_back();

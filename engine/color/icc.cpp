@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/base/text.h"
 
@@ -223,14 +224,19 @@ cmsIOHANDLER* NewReader(std::string_view bytes) {
   return reader;
 }
 
+void* Read(std::string_view bytes) {
+  MemoryWatch const memory;
+  std::unique_ptr<void, Deleter> profile(cmsOpenProfileFromIOhandlerTHR(nullptr, NewReader(bytes)));
+  memory.Check();
+  if (!profile) Fail(EngineError::BadArgument);
+  return profile.release();
+}
+
 }  // namespace
 
 // ---- Profiles -------------------------------------------------------------------------------------------------------
 
-IccProfile::IccProfile(KeptBytes bytes)
-    : bytes_(std::move(bytes)), profile_(cmsOpenProfileFromIOhandlerTHR(nullptr, NewReader(bytes_.view))) {
-  if (!profile_) Fail(EngineError::BadArgument);
-}
+IccProfile::IccProfile(KeptBytes bytes) : bytes_(std::move(bytes)), profile_(Read(bytes_.view)) {}
 
 IccProfile::~IccProfile() {
   if (withFormulas_) cmsCloseProfile(withFormulas_);
@@ -238,13 +244,22 @@ IccProfile::~IccProfile() {
 }
 
 bool IccProfile::IsSrgb() const {
-  std::call_once(isLookedAt_, [this] { isSrgb_ = IsSrgbByFormula(profile_); });
+  std::call_once(isLookedAt_, [this] {
+    MemoryWatch const memory;
+    isSrgb_ = IsSrgbByFormula(profile_);
+    memory.Check();
+  });
   return isSrgb_;
 }
 
 void* IccProfile::AsDestination() const {
   if (!IsSrgb()) return profile_;
-  std::call_once(areFormulasMade_, [this] { withFormulas_ = WithFormulas(profile_); });
+  std::call_once(areFormulasMade_, [this] {
+    MemoryWatch const memory;
+    std::unique_ptr<void, Deleter> made(WithFormulas(profile_));
+    memory.Check();
+    withFormulas_ = made.release();
+  });
   return withFormulas_ ? withFormulas_ : profile_;
 }
 
@@ -306,16 +321,21 @@ Profile OpenProfile(KeptBytes bytes) {
 namespace {
 
 Curve GammaCurve(double gamma) {
+  MemoryWatch const memory;
   Curve curve(gamma > 0 && gamma < 100 ? cmsBuildGamma(nullptr, gamma) : nullptr);
+  memory.Check();
   if (!curve) Fail(EngineError::BadArgument);
   return curve;
 }
 
-Profile Finish(std::unique_ptr<void, Deleter> profile) {
+// `memory` has been watched since it was begun.
+Profile Finish(std::unique_ptr<void, Deleter> profile, MemoryWatch const& memory) {
   uint32_t size = 0;
-  if (!profile || !cmsSaveProfileToMem(profile.get(), nullptr, &size)) Fail(EngineError::BadArgument);
+  bool const hasSize = profile && cmsSaveProfileToMem(profile.get(), nullptr, &size);
   std::string bytes(size, 0);
-  if (!cmsSaveProfileToMem(profile.get(), bytes.data(), &size)) Fail(EngineError::BadArgument);
+  bool const isSaved = hasSize && cmsSaveProfileToMem(profile.get(), bytes.data(), &size);
+  memory.Check();
+  if (!isSaved) Fail(EngineError::BadArgument);
   std::fill_n(bytes.begin() + 24, 12, '\0');  // the time, which would make all of them differ
   return OpenProfile(KeptBytes::Of(std::move(bytes)));
 }
@@ -365,13 +385,15 @@ Pipeline WithCoarserTable(cmsPipeline const* fine) {
 }  // namespace
 
 Profile GrayProfile(double gamma) {
-  return Finish(std::unique_ptr<void, Deleter>(cmsCreateGrayProfile(cmsD50_xyY(), GammaCurve(gamma).get())));
+  MemoryWatch const memory;
+  return Finish(std::unique_ptr<void, Deleter>(cmsCreateGrayProfile(cmsD50_xyY(), GammaCurve(gamma).get())), memory);
 }
 
 Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> const& gamma,
                    std::array<double, 9> const& matrix) {
+  MemoryWatch const memory;
   std::unique_ptr<void, Deleter> profile(cmsCreateProfilePlaceholder(nullptr));
-  if (!profile) Fail(EngineError::BadArgument);
+  if (!profile) throw std::bad_alloc();
   cmsSetProfileVersion(profile.get(), 4.3);
   cmsSetDeviceClass(profile.get(), cmsSigDisplayClass);
   cmsSetColorSpace(profile.get(), cmsSigRgbData);
@@ -389,12 +411,16 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
       cmsWriteTag(profile.get(), kCurves[i], GammaCurve(gamma[i]).get());
     }
   }
-  return Finish(std::move(profile));
+  return Finish(std::move(profile), memory);
 }
 
-Profile LabProfile() { return Finish(std::unique_ptr<void, Deleter>(cmsCreateLab4Profile(nullptr))); }
+Profile LabProfile() {
+  MemoryWatch const memory;
+  return Finish(std::unique_ptr<void, Deleter>(cmsCreateLab4Profile(nullptr)), memory);
+}
 
 Profile OlderProfile(Profile const& profile) {
+  MemoryWatch const memory;
   std::string const bytes(profile->Bytes());
   std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
   if (!old || !cmsIsMatrixShaper(old.get())) return nullptr;
@@ -410,7 +436,7 @@ Profile OlderProfile(Profile const& profile) {
     void const* const value = cmsIsTag(old.get(), tag) ? cmsReadTag(old.get(), tag) : nullptr;
     if (value && !cmsWriteTag(made.get(), tag, value)) return nullptr;
   }
-  return Finish(std::move(made));
+  return Finish(std::move(made), memory);
 }
 
 Profile ProfileForViewing(Profile const& profile) {
@@ -529,6 +555,7 @@ void* IccTransform::Get(Kind kind) const {
     return cmsFormatterForColorspaceOfProfile(profile->profile_, bytes, kind == Doubles);
   };
   bool const isForPictures = kind == Bytes || kind == Words;
+  MemoryWatch const memory;
   // What the library does about black, and with curves, takes it milliseconds.
   std::optional<double> black;
   if (intent_ == RenderIntent::AbsoluteColorimetric) black = 0;
@@ -542,6 +569,7 @@ void* IccTransform::Get(Kind kind) const {
   void* const made =
       cmsCreateTransform(source_->profile_, format(source_), own ? own.get() : destination_->AsDestination(),
                          format(destination_), static_cast<uint32_t>(intent_), flags);
+  if (!made) memory.Check();
   if (!made) Fail(EngineError::BadArgument);
   transforms_[kind].store(made, std::memory_order_release);
   return made;

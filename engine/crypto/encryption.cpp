@@ -313,6 +313,17 @@ std::string RunRc4(Secret const& key, std::string_view data) {
 
 // ---- Encryption -----------------------------------------------------------------------------------------------------
 
+NamedCrypt const* EncryptionEntries::Find(std::string_view name) const {
+  auto const found = std::find_if(named.begin(), named.end(), [&](NamedCrypt const& one) { return one.name == name; });
+  return found == named.end() ? nullptr : &*found;
+}
+
+std::string_view EncryptionEntries::NameOf(CryptMethod method) const {
+  auto const found =
+      std::find_if(named.begin(), named.end(), [&](NamedCrypt const& one) { return one.method == method; });
+  return method == CryptMethod::None || found == named.end() ? "Identity"sv : found->name;
+}
+
 struct Encryption::State {
   EncryptionEntries entries;
   Secret fileKey;
@@ -399,6 +410,7 @@ Encryption Encryption::Create(Wish const& wish) {
   entries.fileIdentifier = wish.fileIdentifier;
   entries.encryptMetadata = wish.encryptMetadata;
   entries.strings = entries.streams = entries.embeddedFiles = isNew ? CryptMethod::Aes256 : CryptMethod::Aes128;
+  entries.named = {{"StdCF", entries.streams}};
   state->byOwner = true;
 
   Secret const user = EncodePassword(wish.userPassword, wish.revision);

@@ -9,10 +9,17 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/base/stream.h"
 
 enum class CryptMethod : uint8_t { None, Rc4, Aes128, Aes256 };
+
+// One that streams can name in a filter of their own.
+struct NamedCrypt {
+  std::string name;
+  CryptMethod method;
+};
 
 // An encryption dictionary as it stands in a file.
 struct EncryptionEntries {
@@ -28,6 +35,12 @@ struct EncryptionEntries {
   CryptMethod strings = CryptMethod::Rc4;
   CryptMethod streams = CryptMethod::Rc4;
   CryptMethod embeddedFiles = CryptMethod::Rc4;
+  std::vector<NamedCrypt> named = {};  // CF; none before version 4
+
+  // Whether everybody can read all but attached files, and streams that name a method.
+  bool HidesFilesOnly() const { return strings == CryptMethod::None && streams == CryptMethod::None; }
+  NamedCrypt const* Find(std::string_view name) const;
+  std::string_view NameOf(CryptMethod method) const;  // "Identity" for none
 };
 
 // One thread at a time. The readers and writers that it makes stand on their own.

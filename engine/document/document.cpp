@@ -319,9 +319,9 @@ void Document::ContinueAfterAppend(SavedFile saved, FileStamp stamp) {
   ForgetChanges();
 }
 
-void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, SavedFile saved) {
+void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, objects::NextFile& next) {
   File* const newFile = file.get();
-  store_->MoveTo(std::move(file), std::move(saved));
+  store_->MoveTo(std::move(file), next);
   std::unique_ptr<CoreFileBody> const closed(source_.callers);
   std::string const *const oldPath = source_.place.DiskPath(), *const newPath = place.DiskPath();
   if (oldPath && (!newPath || *oldPath != *newPath)) {
@@ -364,17 +364,19 @@ void Document::MakeWayFor(File const& stream) {
 void Document::LeaveFile() {
   std::unique_ptr<File> copy = MakeTemporaryFile();
   CopyBytes(*source_.file, *copy);
-  source_.file = copy.get();
-  source_.isCopied = true;
+  File* const newFile = copy.get();
   store_->ReadFrom(std::move(copy));
+  source_.file = newFile;
+  source_.isCopied = true;
 }
 
 void Document::ReturnToFile() {
   if (!source_.isCopied) return;
   std::unique_ptr<File> file = source_.place.Open(FileOpenMode::Read);
-  source_.file = file.get();
-  source_.isCopied = false;
+  File* const newFile = file.get();
   store_->ReadFrom(std::move(file));
+  source_.file = newFile;
+  source_.isCopied = false;
 }
 
 void Document::ForgetChanges() {

@@ -152,7 +152,7 @@ class Document {
   // a caller had opened it.
   void ForgetChanges();
   void ContinueAfterAppend(SavedFile saved, FileStamp stamp);
-  void MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, SavedFile saved);
+  void MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, objects::NextFile& next);
 
   // The file has changed, but its bytes are what they were.
   void RenewStamp() { source_.stamp = source_.file->Stamp(); }

@@ -8,13 +8,14 @@
 
 DocumentCopy::DocumentCopy(Document& original) {
   ObjectStore& store = original.Store();
-  if (store.IsLocked()) Fail(EngineError::PasswordNeeded);
+  if (store.Lock()) Fail(EngineError::PasswordNeeded);
   original.Part<Pages>();  // which puts a damaged tree in order
   original.PrepareSave(SaveFlags::Full | SaveFlags::Copy);
   PdfVersion const version = original.Version();
   WriteSettings settings;
   settings.major = version.major;
   settings.minor = version.minor;
+  settings.keepsCryptFilters = true;
   std::unique_ptr<File> file = MakeTemporaryFile();
   WriteWhole(store, *file, settings);
   copy_ = &Document::Open(std::move(file), Damage::Repair);

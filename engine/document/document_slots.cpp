@@ -23,13 +23,13 @@ CoreDoc Open(DocumentFile source, CoreCallback authorize, void* data, bool repai
       &Document::Open(std::move(source), repair ? Damage::Repair : Damage::Refuse));
   CoreDoc const handle = document->Handle();
   ObjectStore& store = document->Store();
-  if (store.IsLocked()) {
+  if (store.Lock()) {
     if (authorize) {
       auto const procedure = reinterpret_cast<CoreAuthorizeProc>(authorize.function);
       if (procedure(handle, data) != 1) return {};
     }
     Security& security = document->Part<Security>();
-    if (store.IsLocked() && security.Request(1, PermOperation::Open, nullptr) != PermStatus::Granted) {
+    if (store.Lock() && security.Request(1, PermOperation::Open, nullptr) != PermStatus::Granted) {
       Fail(EngineError::PasswordNeeded);
     }
   }

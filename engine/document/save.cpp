@@ -56,7 +56,7 @@ class Save {
 
   // What the document may go on with.
   struct Written {
-    SavedFile saved;
+    std::shared_ptr<objects::NextFile> next;  // null for a copy
     FileStamp stamp;
   };
   Written Build(File& target);
@@ -87,7 +87,7 @@ void Save::Run() {
 }
 
 void Save::Write() {
-  if (store_.IsLocked()) Fail(EngineError::PasswordNeeded);
+  if (store_.Lock()) Fail(EngineError::PasswordNeeded);
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   document_.Part<Pages>();  // which puts a damaged tree in order
   document_.PrepareSave(flags_);
@@ -165,15 +165,16 @@ Save::Written Save::Build(File& target) {
   if (!isWhole_) CopyBytes(*document_.Source().file, target);
   SavedFile saved = (isWhole_ ? WriteWhole : WriteChanges)(store_, target, settings_);
   document_.CheckFile();
+  if (isCopy_) return {};
   // Once the file is in its place, nothing may fail any more.
-  if (!isCopy_) store_.PrepareToMove(saved);
-  return {std::move(saved), target.Stamp()};
+  edits_.MakeRoom();
+  return {store_.PrepareToMove(target, std::move(saved)), target.Stamp()};
 }
 
 void Save::GoOn(std::unique_ptr<File> file, FilePlace place, Written written) {
   if (isCopy_) return;
   edits_.Apply();
-  document_.MoveTo(std::move(file), std::move(written.stamp), std::move(place), std::move(written.saved));
+  document_.MoveTo(std::move(file), std::move(written.stamp), std::move(place), *written.next);
 }
 
 void Save::SaveToDisk(FilePlace place, bool isOwn) {
@@ -220,6 +221,8 @@ void Save::AppendToOwnFile() {
     }
   } cut{document_, target};
   SavedFile saved = WriteChanges(store_, target, settings_);
+  edits_.MakeRoom();
+  store_.PrepareToContinue(saved);
   target.Flush();
   FileStamp stamp = target.Stamp();
   cut.isNeeded = false;

@@ -22,9 +22,9 @@ constexpr std::pair<Permissions, Permissions> kFirstRights[] = {
     {Permissions::Annotate, Permissions::FillForms},
 };
 
-Permissions PermissionsOf(Encryption const& encryption) {
-  Permissions const told = Permissions(encryption.Entries().permissions & kPermissionBits);
-  if (encryption.Entries().revision > 2) return told | kAlwaysGranted;
+Permissions PermissionsOf(EncryptionEntries const& entries) {
+  Permissions const told = Permissions(entries.permissions & kPermissionBits);
+  if (entries.revision > 2) return told | kAlwaysGranted;
   Permissions granted = kAlwaysGranted;
   for (auto const& [right, meant] : kFirstRights) {
     if (Has(told, right)) granted |= right | meant;
@@ -69,7 +69,7 @@ void Security::Wipe::operator()(CoreSecurityRecord* record) const {
 }
 
 Security::Security(Document& document)
-    : store_(document.Store()), isProtected_(store_.IsLocked() || store_.FileEncryption()) {}
+    : store_(document.Store()), isProtected_(store_.Lock() || store_.FileEncryption()) {}
 
 Security::~Security() = default;
 
@@ -82,13 +82,14 @@ PermStatus Security::Request(int32_t object, PermOperation operation, char const
                                  [operation](Need const& known) { return known.operation == operation; });
   if (need == std::end(kNeeds)) return PermStatus::UnknownOperation;
 
-  bool const isKnown = (password || store_.IsLocked()) && store_.Unlock(password ? password : "");
-  if (store_.IsLocked()) return PermStatus::Denied;
+  bool const isKnown = (password || store_.Lock()) && store_.Unlock(password ? password : "");
+  bool const isWrong = !isKnown && password && *password && store_.Lock();
+  if (store_.IsLocked() || isWrong) return PermStatus::Denied;
   if ((isKnown || !session_) && store_.FileEncryption()) session_ = store_.FileEncryption();
 
-  Permissions const granted = PermissionsOf(*session_);
+  Permissions const granted = PermissionsOf(session_ ? session_->Entries() : *store_.Lock());
   bool const isGranted = Has(granted, need->any) && (granted & need->all) == need->all;
-  return isGranted || session_->OpenedByOwner() ? PermStatus::Granted : PermStatus::Denied;
+  return isGranted || (session_ && session_->OpenedByOwner()) ? PermStatus::Granted : PermStatus::Denied;
 }
 
 // ---- The next save --------------------------------------------------------------------------------------------------
@@ -126,7 +127,7 @@ CoreSecurityRecord const* Security::Settings() {
     settings_ = {};
     settings_.hasUserPassword = !byAnybody;
     settings_.hasOwnerPassword = !byAnybody || !byAnybody->OpenedByOwner();
-    settings_.permissions = PermissionsOf(*encryption);
+    settings_.permissions = PermissionsOf(entries);
     settings_.keyLength = entries.keyLength;
     settings_.revision = entries.revision;
     settings_.algorithm = entries.version;

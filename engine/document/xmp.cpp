@@ -338,11 +338,17 @@ struct StrictReader : pugi::xml_tree_walker {
   }
 };
 
+bool Load(pugi::xml_document& document, std::string const& text, unsigned options) {
+  pugi::xml_parse_result const result = document.load_buffer(text.data(), text.size(), options, pugi::encoding_utf8);
+  if (result.status == pugi::status_out_of_memory) throw std::bad_alloc();
+  return result;
+}
+
 bool IsWellFormed(std::string const& text) {
   constexpr unsigned kAsSpelled =
       (pugi::parse_full | pugi::parse_fragment) & ~(pugi::parse_escapes | pugi::parse_wconv_attribute);
   pugi::xml_document document;
-  if (!document.load_buffer(text.data(), text.size(), kAsSpelled, pugi::encoding_utf8)) return false;
+  if (!Load(document, text, kAsSpelled)) return false;
   int roots = 0;
   for (pugi::xml_node const node : document.children()) {
     if (node.type() == pugi::node_pcdata || node.type() == pugi::node_cdata) return false;
@@ -579,9 +585,7 @@ class XmpPacket::Tree {
     Read();
   }
 
-  void Read() {
-    document.load_buffer(text.data(), text.size(), pugi::parse_full | pugi::parse_ws_pcdata, pugi::encoding_utf8);
-  }
+  void Read() { Load(document, text, pugi::parse_full | pugi::parse_ws_pcdata); }
 };
 
 XmpPacket::XmpPacket() : XmpPacket(kNewPacket) {}

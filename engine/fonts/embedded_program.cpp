@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/fonts/cff_reader.h"
 #include "engine/fonts/cff_writer.h"
@@ -63,13 +64,21 @@ template <class T>
 using Held = std::unique_ptr<T, Deleter>;
 
 Held<hb_blob_t> Lend(std::string_view bytes) {
-  return Held<hb_blob_t>(lib::hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY,
-                                             nullptr, nullptr));
+  MemoryWatch const memory;
+  Held<hb_blob_t> blob(lib::hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY,
+                                           nullptr, nullptr));
+  memory.Check();
+  return blob;
 }
 
-Held<hb_face_t> FaceOf(FontProgram const& program) {
-  return Held<hb_face_t>(lib::hb_face_create(Lend(program.Bytes()).get(), static_cast<unsigned>(program.Index())));
+Held<hb_face_t> FaceOf(hb_blob_t* bytes, int index) {
+  MemoryWatch const memory;
+  Held<hb_face_t> face(lib::hb_face_create(bytes, static_cast<unsigned>(index)));
+  memory.Check();
+  return face;
 }
+
+Held<hb_face_t> FaceOf(FontProgram const& program) { return FaceOf(Lend(program.Bytes()).get(), program.Index()); }
 
 std::string BytesOf(Held<hb_blob_t> const& blob) {
   unsigned size;
@@ -78,7 +87,10 @@ std::string BytesOf(Held<hb_blob_t> const& blob) {
 }
 
 std::string TableOf(hb_face_t* face, hb_tag_t tag) {
-  return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_table(face, tag)));
+  MemoryWatch const memory;
+  Held<hb_blob_t> const table(lib::hb_face_reference_table(face, tag));
+  memory.Check();
+  return BytesOf(table);
 }
 
 constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p'),
@@ -99,6 +111,7 @@ enum class Missing : bool { Blank, Kept };  // the sign for missing glyphs
 
 Subset MakeSubset(FontProgram const& program, hb_face_t* face, std::vector<uint32_t> const& glyphs, Numbers numbers,
                   Missing missing) {
+  MemoryWatch const memory;
   Held<hb_subset_input_t> const input(lib::hb_subset_input_create_or_fail());
   if (!input) throw std::bad_alloc();
   hb_set_t* const wanted = lib::hb_subset_input_glyph_set(input.get());
@@ -118,6 +131,7 @@ Subset MakeSubset(FontProgram const& program, hb_face_t* face, std::vector<uint3
   Subset subset;
   subset.plan.reset(lib::hb_subset_plan_create_or_fail(face, input.get()));
   if (subset.plan) subset.face.reset(lib::hb_subset_plan_execute_or_fail(subset.plan.get()));
+  memory.Check();
   if (!subset.face) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
   return subset;
 }
@@ -128,6 +142,7 @@ Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyph
 
 // Without the tables that are empty.
 std::string WriteTrueType(hb_face_t* subset, std::string const& cmap, std::string const& post = {}) {
+  MemoryWatch const memory;
   Held<hb_face_t> const builder(lib::hb_face_builder_create());
   for (char const* const name : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
     hb_tag_t const tag = lib::hb_tag_from_string(name, 4);
@@ -136,7 +151,9 @@ std::string WriteTrueType(hb_face_t* subset, std::string const& cmap, std::strin
   }
   if (!cmap.empty()) lib::hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
   if (!post.empty()) lib::hb_face_builder_add_table(builder.get(), kPost, Lend(post).get());
-  return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())));
+  Held<hb_blob_t> const written(lib::hb_face_reference_blob(builder.get()));
+  memory.Check();
+  return BytesOf(written);
 }
 
 // ---- Character maps -------------------------------------------------------------------------------------------------
@@ -269,13 +286,16 @@ namespace {
 
 // A bare CFF program as the library takes it.
 Held<hb_face_t> WrapCff(FontProgram const& program) {
+  MemoryWatch const memory;
   std::string facts;
   PutNumber(facts, 0x5000, 4);
   PutNumber(facts, program.GlyphCount(), 2);
   Held<hb_face_t> const builder(lib::hb_face_builder_create());
   lib::hb_face_builder_add_table(builder.get(), kCff, Lend(program.Bytes()).get());
   lib::hb_face_builder_add_table(builder.get(), HB_TAG('m', 'a', 'x', 'p'), Lend(facts).get());
-  return Held<hb_face_t>(lib::hb_face_create(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())).get(), 0));
+  Held<hb_blob_t> const bytes(lib::hb_face_reference_blob(builder.get()));
+  memory.Check();
+  return FaceOf(bytes.get(), 0);
 }
 
 bool IsSame(Path const& a, Path const& b) { return a.operators == b.operators && a.numbers == b.numbers; }

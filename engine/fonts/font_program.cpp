@@ -19,6 +19,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/api/library_memory.h"
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
 #include "engine/base/mapping.h"
@@ -34,13 +35,16 @@ using Face = std::unique_ptr<FT_FaceRec_, Deleter>;
 
 // One for each program, so that nothing is shared between threads or lives longer than it is needed: 17 µs, 3 KB.
 Library MakeLibrary() {
+  MemoryWatch const memory;
   FT_Library library;
   if (FT_Init_FreeType(&library)) throw std::bad_alloc();
+  Library made(library);
+  memory.Check();
   // Formats that no PDF file carries, some of them packed.
   for (char const* unwanted : {"bdf", "pcf", "pfr", "winfonts", "type42"}) {
     if (FT_Module const module = FT_Get_Module(library, unwanted)) FT_Remove_Module(library, module);
   }
-  return Library(library);
+  return made;
 }
 
 bool StartsWith(std::string_view bytes, std::string_view start) { return bytes.substr(0, start.size()) == start; }
@@ -50,7 +54,6 @@ Face OpenFace(Library const& library, std::string_view bytes, int index) {
   if (StartsWith(bytes, "wOF")) return {};  // packed for the web, and never in PDF files
   FT_Error const error = FT_New_Memory_Face(library.get(), reinterpret_cast<FT_Byte const*>(bytes.data()),
                                             static_cast<FT_Long>(bytes.size()), index, &face);
-  if (error == FT_Err_Out_Of_Memory) throw std::bad_alloc();
   if (error) return {};
   Face result(face);
   if (!FT_IS_SCALABLE(face)) result.reset();
@@ -110,10 +113,13 @@ uint32_t CountCffGlyphs(std::string_view bytes) {
 class FreeTypeProgram : public FontProgram {
  public:
   FreeTypeProgram(KeptBytes bytes, int index) : bytes_(std::move(bytes)), index_(index), library_(MakeLibrary()) {
+    MemoryWatch const memory;
     face_ = OpenFace(library_, bytes_.view, index);
+    memory.Check();
     if (!face_) {
       repaired_ = WithType1Header(bytes_.view);
       if (!repaired_.empty()) face_ = OpenFace(library_, repaired_, index);
+      memory.Check();
     }
     if (!face_) return;
     std::string_view const format = FT_Get_Font_Format(face_.get());
@@ -167,8 +173,11 @@ class FreeTypeProgram : public FontProgram {
   }
 
   std::string NameOfGlyph(uint32_t glyph) const override {
+    MemoryWatch const memory;
     NameBuffer buffer;
-    return std::string(ReadName(glyph, buffer));
+    std::string_view const name = ReadName(glyph, buffer);
+    memory.Check();
+    return std::string(name);
   }
 
   char32_t CharacterOfGlyph(uint32_t glyph) const override {
@@ -191,11 +200,17 @@ class FreeTypeProgram : public FontProgram {
   }
 
   Path OutlineOf(uint32_t glyph) const override {
-    if (glyph >= glyphCount_ || FT_Load_Glyph(face_.get(), Address(glyph), FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
-        face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
-      return {};
-    }
+    if (glyph >= glyphCount_) return {};
+    MemoryWatch const memory;
+    FT_Error const error = FT_Load_Glyph(face_.get(), Address(glyph), FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP);
+    memory.Check();
+    if (error || face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) return {};
+    FT_Outline& outline = face_->glyph->outline;
     outline_.Clear();
+    // The library calls what follows, through which nothing may be thrown. Each point takes a curve at most.
+    size_t const most = size_t(outline.n_points) + 3 * size_t(outline.n_contours);
+    outline_.operators.reserve(most);
+    outline_.numbers.reserve(6 * most);
     struct Pen {
       Path& path;
       double unit;
@@ -230,7 +245,7 @@ class FreeTypeProgram : public FontProgram {
       pen.path.CurveTo(pen(first), pen(second), pen.current = pen(to));
       return 0;
     };
-    FT_Outline_Decompose(&face_->glyph->outline, &functions, &pen);
+    FT_Outline_Decompose(&outline, &functions, &pen);
     pen.Close();
     return outline_;
   }
@@ -254,6 +269,7 @@ class FreeTypeProgram : public FontProgram {
     size_t size = 16;
     while (size < 2 * size_t{glyphCount_}) size *= 2;
     glyphsByName_.resize(size);
+    MemoryWatch const memory;
     NameBuffer buffer;
     for (uint32_t glyph = 1; glyph < glyphCount_; glyph++) {
       std::string_view const name = ReadName(glyph, buffer);
@@ -262,6 +278,8 @@ class FreeTypeProgram : public FontProgram {
       while (glyphsByName_[i & (size - 1)]) i++;
       glyphsByName_[i & (size - 1)] = static_cast<uint16_t>(glyph);
     }
+    if (memory.HasRunOut()) glyphsByName_.clear();
+    memory.Check();
   }
 
   // What the library calls the glyph.
@@ -296,9 +314,12 @@ class FreeTypeProgram : public FontProgram {
   }
 
   double Advance(uint32_t glyph, FT_Int32 flags) const {
+    if (glyph >= glyphCount_) return 0;
+    MemoryWatch const memory;
     FT_Fixed advance = 0;
-    if (glyph >= glyphCount_ || FT_Get_Advance(face_.get(), Address(glyph), flags, &advance)) return 0;
-    return static_cast<double>(advance) / em_;
+    bool const isKnown = !FT_Get_Advance(face_.get(), Address(glyph), flags, &advance);
+    memory.Check();
+    return isKnown ? static_cast<double>(advance) / em_ : 0;
   }
 
   // The English one, else any.
@@ -331,6 +352,7 @@ class FreeTypeProgram : public FontProgram {
   }
 
   Facts ReadFacts() const {
+    MemoryWatch const memory;
     FT_Face const face = face_.get();
     double const unit = 1.0 / em_;
     Facts facts;
@@ -378,6 +400,7 @@ class FreeTypeProgram : public FontProgram {
                             (!(rights & FT_FSTYPE_RESTRICTED_LICENSE_EMBEDDING) || rights & kLesserRights);
       facts.mayBeSubset = !(rights & FT_FSTYPE_NO_SUBSETTING);
     }
+    memory.Check();
     if (facts.capHeight <= 0) facts.capHeight = TopOf('H');
     if (facts.xHeight <= 0) facts.xHeight = TopOf('x');
     facts.isSymbolic = FindTable(TT_PLATFORM_MICROSOFT, TT_MS_ID_SYMBOL_CS) || !GlyphOfCharacter('A');

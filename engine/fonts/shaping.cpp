@@ -3,6 +3,7 @@
 #include <hb.h>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "engine/api/utf.h"
 #include "engine/base/error.h"
 
@@ -63,11 +64,14 @@ size_t EndOfScript(std::u16string_view text, size_t begin, size_t end) {
 
 struct Shaper::Body {
   explicit Body(FontProgram const& program) {
+    MemoryWatch const memory;
     Held<hb_blob_t> const bytes(lib::hb_blob_create(program.Bytes().data(),
                                                     static_cast<unsigned>(program.Bytes().size()),
                                                     HB_MEMORY_MODE_READONLY, nullptr, nullptr));
     face.reset(lib::hb_face_create(bytes.get(), static_cast<unsigned>(program.Index())));
     font.reset(lib::hb_font_create(face.get()));
+    buffer.reset(lib::hb_buffer_create());
+    memory.Check();
   }
 
   void ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
@@ -75,7 +79,7 @@ struct Shaper::Body {
 
   Held<hb_face_t> face;
   Held<hb_font_t> font;
-  Held<hb_buffer_t> const buffer{lib::hb_buffer_create()};
+  Held<hb_buffer_t> buffer;
 };
 
 Shaper::Shaper(FontProgram const& program) : body_(new Body(program)) {}
@@ -97,6 +101,7 @@ std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, s
 
 void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
                                std::vector<ShapedGlyph>& glyphs) {
+  MemoryWatch const memory;
   hb_buffer_t* const buffer = this->buffer.get();
   lib::hb_buffer_clear_contents(buffer);
   lib::hb_buffer_add_utf16(buffer, reinterpret_cast<uint16_t const*>(text.data()), static_cast<int>(text.size()),
@@ -108,6 +113,7 @@ void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t en
   lib::hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
   lib::hb_buffer_set_flags(buffer, HB_BUFFER_FLAG_REMOVE_DEFAULT_IGNORABLES);
   lib::hb_shape(font.get(), buffer, nullptr, 0);
+  memory.Check();
   unsigned count;
   hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
   hb_glyph_position_t const* const places = lib::hb_buffer_get_glyph_positions(buffer, &count);
@@ -122,6 +128,7 @@ void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t en
 }
 
 uint32_t Shaper::VerticalForm(char32_t character, uint32_t glyph) {
+  MemoryWatch const memory;
   hb_buffer_t* const buffer = body_->buffer.get();
   hb_codepoint_t const text = character;
   lib::hb_buffer_clear_contents(buffer);
@@ -129,6 +136,7 @@ uint32_t Shaper::VerticalForm(char32_t character, uint32_t glyph) {
   lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
   lib::hb_buffer_guess_segment_properties(buffer);
   lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
+  memory.Check();
   unsigned count;
   hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
   return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/base/file.h"
 #include "engine/base/thread.h"
@@ -231,15 +232,10 @@ class FontList {
   static std::shared_ptr<FontList const> Get();
 
   explicit FontList(std::vector<std::string> directories);
-  ~FontList() {
-    if (!config_) return;
-    lib::FcFontSetDestroy(scanned_);
-    lib::FcConfigDestroy(config_);
-  }
   FontList(FontList const&) = delete;
   FontList& operator=(FontList const&) = delete;
 
-  bool IsUpToDate() const { return !config_ || lib::FcConfigUptoDate(config_); }
+  bool IsUpToDate() const { return !config_ || lib::FcConfigUptoDate(config_.get()); }
   std::vector<FontFile> const& Files() const { return files_; }  // by name
   FontFile const* Find(std::string const& key) const {
     auto const found = byKey_.find(key);
@@ -247,6 +243,10 @@ class FontList {
   }
 
  private:
+  struct Destroy {
+    void operator()(FcConfig* config) const { lib::FcConfigDestroy(config); }
+    void operator()(FcFontSet* fonts) const { lib::FcFontSetDestroy(fonts); }
+  };
   void AddInstalled();
   void Add(FcFontSet const* fonts);
   void AddDirectories();
@@ -255,8 +255,8 @@ class FontList {
   std::vector<std::string> const directories_;
   std::vector<std::string> folders_;  // the same, as they begin the paths of files
   // These two have the characters that the files refer to. Null on machines without their library.
-  FcConfig* config_ = nullptr;
-  FcFontSet* scanned_ = nullptr;
+  std::unique_ptr<FcConfig, Destroy> config_;
+  std::unique_ptr<FcFontSet, Destroy> scanned_;
   std::vector<FontFile> files_;
   std::unordered_map<std::string, size_t> byKey_;
 };
@@ -307,23 +307,29 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
 }
 
 void FontList::AddInstalled() {
-  config_ = LoadFonts();
+  // All threads would go on without the fonts that were left out for want of memory.
+  MemoryWatch const memory;
+  config_.reset(LoadFonts());
   if (!config_) throw std::bad_alloc();
-  scanned_ = lib::FcFontSetCreate();
+  memory.Check();
+  scanned_.reset(lib::FcFontSetCreate());
   // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
-  bool const keepsCaches = CanKeepCaches(config_);
+  bool const keepsCaches = CanKeepCaches(config_.get());
   for (std::string const& folder : folders_) {
     if (keepsCaches) {
-      lib::FcConfigAppFontAddDir(config_, reinterpret_cast<FcChar8 const*>(folder.c_str()));
+      lib::FcConfigAppFontAddDir(config_.get(), reinterpret_cast<FcChar8 const*>(folder.c_str()));
+      memory.Check();
       continue;
     }
     ForEachFile(folder, [this](std::string const& path) {
       int count;
-      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, scanned_);
+      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, scanned_.get());
+      MemoryWatch::Check();
     });
   }
-  Add(keepsCaches ? lib::FcConfigGetFonts(config_, FcSetApplication) : scanned_);
-  Add(lib::FcConfigGetFonts(config_, FcSetSystem));
+  memory.Check();
+  Add(keepsCaches ? lib::FcConfigGetFonts(config_.get(), FcSetApplication) : scanned_.get());
+  Add(lib::FcConfigGetFonts(config_.get(), FcSetSystem));
 }
 
 void FontList::Add(FcFontSet const* fonts) {

@@ -65,10 +65,12 @@ class Library {
 
   int Reason() const { return errors_.msg_code; }
   PictureState State() const { return state_; }
-  bool HasThrown() const { return thrown_ != nullptr; }
+  // Whether it was no damage that made the last call fail.
+  bool HasThrown() const { return thrown_ || Reason() == JERR_OUT_OF_MEMORY; }
 
   [[noreturn]] void Raise() {
     if (thrown_) std::rethrow_exception(std::exchange(thrown_, nullptr));
+    if (Reason() == JERR_OUT_OF_MEMORY) throw std::bad_alloc();
     if (Reason() == JERR_BAD_PRECISION) Refuse("A JPEG picture with other than 8 bits for a sample");
     if (Reason() == JERR_SOF_UNSUPPORTED) Refuse("A lossless or hierarchical JPEG picture");
     char text[JMSG_LENGTH_MAX];

@@ -8,6 +8,7 @@
 
 #include <openjpeg.h>
 
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/imagecodecs/image_codecs.h"
 
@@ -368,6 +369,7 @@ class Picture {
 
   // What is missing in damaged data stays 0.
   void Unpack(uint32_t part) {
+    MemoryWatch const memory;
     samples_.reset();
     cursor_ = {boxes_.code};
     Stream const stream = OpenStream(cursor_);
@@ -380,6 +382,7 @@ class Picture {
                          opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE) &&
                          opj_read_header(stream.get(), codec.get(), &image);
     samples_.reset(image);
+    memory.Check();
     if (!isReady || image->numcomps != code_.components.size()) Fail(EngineError::Damaged);
     part_ = part;
     if (partRows_ < height_) {
@@ -391,6 +394,7 @@ class Picture {
       if (!isSet) Fail(EngineError::Damaged);
     }
     bool const isDecoded = opj_decode(codec.get(), stream.get(), image);
+    memory.Check();
     if (!isDecoded && !image->comps[0].data) Fail(EngineError::Damaged);
   }
 

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/codecs/codec.h"
 #include "engine/imagecodecs/file_picture.h"
@@ -53,6 +54,7 @@ constexpr char kCannotRead[] = "Error reading TIFF file";
 class Tiff {
  public:
   explicit Tiff(FileBytes const& file) : file_(file) {
+    MemoryWatch const memory;
     TIFFErrorHandlerExtR const note = [](TIFF*, void* hasWarned, char const*, char const*, va_list) {
       *static_cast<bool*>(hasWarned) = true;
       return 1;
@@ -69,6 +71,7 @@ class Tiff {
         [](thandle_t) { return 0; }, [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr,
         options.get()));
     ThrowOn();
+    memory.Check();
     if (!tiff_) Fail(EngineError::CannotRead);
   }
 
@@ -97,6 +100,7 @@ class Tiff {
   void Check(bool isGood, char const* what = kCannotRead) {
     if (isGood) return;
     ThrowOn();
+    MemoryWatch::Check();
     Fail(EngineError::Damaged, what);
   }
   // Strips and tiles alike.
@@ -218,11 +222,13 @@ class TiledRows : public RowReader {
   }
 
   void ReadTile(uint32_t number, uint8_t* samples, size_t size) {
+    MemoryWatch const memory;
     tiff_->CheckPlace(number);
     auto const read = tiff_->Unpack(*state_, [&] {
       return isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
                       : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
     });
+    if (read < 0) memory.Check();
     tiff_->Check(read == tmsize_t(size) || isFax_);
   }
 
@@ -264,6 +270,7 @@ class ConvertedRows : public RowReader {
 
  private:
   void Convert() {
+    MemoryWatch const memory;
     points_.resize(size_t{shape_.width} * shape_.height);
     lib::TIFFSetField(tiff_->Get(), uint32_t{TIFFTAG_ORIENTATION}, int{ORIENTATION_TOPLEFT});  // turned later
     char message[1024];
@@ -467,6 +474,7 @@ FilePicture ReadPage(std::shared_ptr<Tiff> const& tiff) {
 }  // namespace
 
 void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take) {
+  MemoryWatch const memory;
   auto const tiff = std::make_shared<Tiff>(file);
   if (lib::TIFFIsBigTIFF(tiff->Get())) {
     Fail(EngineError::CannotRead, "TIFF files with 64-bit offsets (BigTIFF) are not supported.");

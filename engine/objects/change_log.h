@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cstddef>
 #include <cstdint>
+#include <new>
 #include <vector>
 
 #include "engine/objects/value.h"
@@ -15,13 +17,15 @@ class ChangeLog {
  public:
   using Position = uint64_t;
 
-  void Add(EntryId entry) {
+  void Add(EntryId entry) noexcept {
     constexpr size_t kMost = 1 << 18;
-    if (entries_.size() == kMost) {
-      entries_.erase(entries_.begin(), entries_.begin() + kMost / 2);
-      start_ += kMost / 2;
+    if (entries_.size() == kMost) Forget(kMost / 2);
+    try {
+      entries_.push_back(entry);
+    } catch (std::bad_alloc const&) {
+      Forget(entries_.size());
+      start_++;
     }
-    entries_.push_back(entry);
   }
   Position End() const { return start_ + entries_.size(); }
 
@@ -36,6 +40,11 @@ class ChangeLog {
   }
 
  private:
+  void Forget(size_t count) {
+    entries_.erase(entries_.begin(), entries_.begin() + static_cast<std::ptrdiff_t>(count));
+    start_ += count;
+  }
+
   std::vector<EntryId> entries_;
   Position start_ = 0;
 };
@@ -51,6 +60,10 @@ class Changes {
   bool AreSaved() const { return entries_.empty() || count_ == savedCount_; }
 
   void Add(EntryId entry) { entries_.push_back(entry); }  // that is not there yet (Entry::isListed)
+  void MakeRoom(size_t count) {                           // so that adding so many more cannot fail
+    size_t const wanted = entries_.size() + count;
+    if (wanted > entries_.capacity()) entries_.reserve(std::max(wanted, 2 * entries_.size()));
+  }
   template <class Test>
   void Drop(Test test) {  // is asked once for each
     entries_.erase(std::remove_if(entries_.begin(), entries_.end(), test), entries_.end());

@@ -117,6 +117,21 @@ EntryId EntryTable::Append(uint32_t number) {
   return id;
 }
 
+EntryTable::Numbers::Numbers(std::vector<uint32_t> byEntry) : byEntry_(std::move(byEntry)) {
+  for (EntryId id = 1; id < byEntry_.size(); id++) {
+    if (byEntry_[id] && byEntry_[id] != id) others_[byEntry_[id]] = id;
+  }
+}
+
+void EntryTable::Renumber(Numbers numbers) {
+  others_.swap(numbers.others_);
+  nextNumber_ = endInFile_ = 1;
+  for (EntryId id = 1; id < count_; id++) {
+    uint32_t const number = entries_[id].number = id < numbers.byEntry_.size() ? numbers.byEntry_[id] : 0;
+    nextNumber_ = std::max(nextNumber_, number + 1);
+  }
+}
+
 uint32_t EntryTable::NewNumber() {
   // A file with huge numbers still leaves small ones.
   if (endInFile_ <= kMostObjects) nextNumber_ = std::max(nextNumber_, endInFile_);

@@ -133,17 +133,17 @@ class EntryTable {
   uint32_t EndInFile() const { return endInFile_; }  // all numbers that the file knows are smaller
   void NoteInFile(uint32_t number) { endInFile_ = std::max(endInFile_, number + 1); }
 
-  // New numbers for all entries that have one: 0 takes it away. Numbers must differ.
-  template <class NewNumber>
-  void Renumber(NewNumber newNumber) {
-    others_.clear();
-    nextNumber_ = endInFile_ = 1;
-    for (EntryId id = 1; id < count_; id++) {
-      uint32_t const number = entries_[id].number = newNumber(id);
-      if (number && number != id) others_[number] = id;
-      nextNumber_ = std::max(nextNumber_, number + 1);
-    }
-  }
+  // New numbers for all entries; 0: it has none any more. They differ. Once they are made, giving them cannot fail.
+  class Numbers {
+   public:
+    explicit Numbers(std::vector<uint32_t> byEntry);
+
+   private:
+    friend EntryTable;
+    std::vector<uint32_t> byEntry_;
+    std::unordered_map<uint32_t, EntryId> others_;
+  };
+  void Renumber(Numbers numbers);
 
  private:
   static constexpr uint32_t kGroup = 1024;

@@ -128,7 +128,7 @@ class Sweep {
       if (isReached_[id]) {
         left += SweepClock::kObjectCost + DataOf(body_.entries[id].value);
       } else {
-        Forget(id);
+        body_.Forget(id);
       }
     }
     body_.direct.ForEach([&](Node* node) {
@@ -140,15 +140,7 @@ class Sweep {
     body_.sweeps.Restart(left + body_.entries.Count() * sizeof(Entry));
   }
 
-  // As if it had never been: nobody can tell, so that this is no change of the document.
-  void Forget(EntryId id) {
-    Entry& entry = body_.entries[id];
-    body_.Destroy(std::exchange(entry.value, {}));
-    entry.state = Entry::State::Gone;
-    entry.isListed = false;
-    if (entry.isWatched) body_.changes.log.Add(id);  // its copies are copies of nothing now
-    entry.isWatched = false;
-  }
+  // Nobody can tell that they have gone, so that this is no change of the document.
   bool IsForgotten(EntryId id) const {
     Entry const& entry = body_.entries[id];
     return entry.isNew && entry.state == Entry::State::Gone && !entry.isListed;

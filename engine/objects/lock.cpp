@@ -41,21 +41,32 @@ struct Reader {
     return Reader{body, static_cast<DictionaryNode const&>(*node)};
   }
 
-  // The method of the crypt filter that the key names.
-  CryptMethod Method(char const* key, CryptMethod otherwise) const {
+  // What "CF" names, but for methods that nobody knows.
+  std::vector<NamedCrypt> NamedMethods() const {
+    std::vector<NamedCrypt> named;
+    std::optional<Reader> const filters = Dictionary("CF");
+    for (uint32_t i = 0; filters && i < filters->dictionary.size; i++) {
+      Atom const key = filters->dictionary.Keys()[i];
+      std::string const name(AtomText(key));
+      std::optional<Reader> const filter = key == Atom::None ? std::nullopt : filters->Dictionary(name.c_str());
+      if (!filter) continue;
+      Value const method = filter->Get("CFM");
+      if (method == Value::Name(Names::V2)) named.push_back({name, CryptMethod::Rc4});
+      if (method == Value::Name(Names::AESV2)) named.push_back({name, CryptMethod::Aes128});
+      if (method == Value::Name(Names::AESV3)) named.push_back({name, CryptMethod::Aes256});
+      if (method.IsNull() || method == Value::Name(Names::None)) named.push_back({name, CryptMethod::None});
+    }
+    return named;
+  }
+
+  // The one that the key names.
+  CryptMethod Method(EncryptionEntries const& lock, char const* key, CryptMethod otherwise) const {
     Value const name = Get(key);
     if (name.KindOf() != Value::Kind::Name) return otherwise;
     if (name.AsName() == Names::Identity) return CryptMethod::None;
-    std::optional<Reader> const filters = Dictionary("CF");
-    std::string const text(AtomText(name.AsName()));
-    std::optional<Reader> const filter = filters ? filters->Dictionary(text.c_str()) : std::nullopt;
-    if (!filter) Fail(EngineError::UnknownSecurity);
-    Value const method = filter->Get("CFM");
-    if (method == Value::Name(Names::V2)) return CryptMethod::Rc4;
-    if (method == Value::Name(Names::AESV2)) return CryptMethod::Aes128;
-    if (method == Value::Name(Names::AESV3)) return CryptMethod::Aes256;
-    if (method.IsNull() || method == Value::Name(Names::None)) return CryptMethod::None;
-    Fail(EngineError::UnknownSecurity);
+    NamedCrypt const* const named = lock.Find(AtomText(name.AsName()));
+    if (!named) Fail(EngineError::UnknownSecurity);
+    return named->method;
   }
 };
 
@@ -103,9 +114,10 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
     case 4:
     case 5:
       lock.keyLength = lock.version == 4 ? 16 : 32;
-      lock.streams = reader.Method("StmF", CryptMethod::None);
-      lock.strings = reader.Method("StrF", CryptMethod::None);
-      lock.embeddedFiles = reader.Method("EFF", lock.streams);
+      lock.named = reader.NamedMethods();
+      lock.streams = reader.Method(lock, "StmF", CryptMethod::None);
+      lock.strings = reader.Method(lock, "StrF", CryptMethod::None);
+      lock.embeddedFiles = reader.Method(lock, "EFF", lock.streams);
       break;
     default:
       Fail(EngineError::UnknownSecurity);

@@ -228,6 +228,11 @@ void Nodes::Add(DictionaryNode& dictionary, Atom key, Value value) {
   if (dictionary.capacity > kLargestWithoutIndex) AddToIndex(dictionary, place);
 }
 
+void Nodes::MakeRoom(DictionaryNode& dictionary, size_t count) {
+  size_t const wanted = dictionary.size + count;
+  if (wanted > dictionary.capacity) Resize(dictionary, std::max(wanted, size_t{dictionary.capacity} * 2));
+}
+
 Value Nodes::Remove(DictionaryNode& dictionary, Atom key) {
   Value* const place = Find(dictionary, key);
   if (!place) return {};

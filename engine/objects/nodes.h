@@ -75,6 +75,7 @@ class Nodes {
 
   static Value* Find(DictionaryNode const& dictionary, Atom key);  // null when absent
   void Add(DictionaryNode& dictionary, Atom key, Value value);     // a key that is absent
+  void MakeRoom(DictionaryNode& dictionary, size_t count);         // so that adding so many more cannot fail
   static Value Remove(DictionaryNode& dictionary, Atom key);       // null when absent
 
  private:

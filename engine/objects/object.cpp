@@ -402,11 +402,11 @@ void PutItem(QorObj array, int32_t index, QorObj value) {
   if (index < 0 || place > found.Array()->size + kLargestGap) Fail(EngineError::BadIndex);
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
+  found.body->NoteChange(node);
   while (node.size <= place) found.body->nodes.Insert(node, node.size, {});
   Value const old = std::exchange(node.items[place], item);
   found.body->LetGo(old);
   StoreBody::Adopt(node, item);
-  found.body->NoteChange(node);
 }
 
 void InsertItem(QorObj array, int32_t index, QorObj value) {
@@ -414,17 +414,17 @@ void InsertItem(QorObj array, int32_t index, QorObj value) {
   if (index < 0 || static_cast<uint32_t>(index) > found.Array()->size) Fail(EngineError::BadIndex);
   Value const item = TakeIn(found, array, value);
   ArrayNode& node = *found.Array();
+  found.body->NoteChange(node);
   found.body->nodes.Insert(node, static_cast<uint32_t>(index), item);
   StoreBody::Adopt(node, item);
-  found.body->NoteChange(node);
 }
 
 void RemoveItem(QorObj array, int32_t index) {
   Found const found = objects::Resolve(array);
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
-  found.body->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
   found.body->NoteChange(*node);
+  found.body->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
 }
 
 void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by) {
@@ -463,8 +463,8 @@ void SetHex(QorObj string, bool hex) {
   StringNode* const node = found.String();
   if (!node) Fail(EngineError::BadObject);
   if (node->isHex == hex) return;
-  node->isHex = hex;
   found.body->NoteChange(*node);
+  node->isHex = hex;
 }
 
 void Destroy(QorObj object) {
@@ -474,9 +474,9 @@ void Destroy(QorObj object) {
   StoreBody& body = *place.body;
   if (place.entry != kNoEntry) {
     if (!place.entry) Fail(EngineError::BadObject);  // the trailer
+    body.NoteChange(place.entry);
     objects::Entry& entry = body.entries[place.entry];
     body.Destroy(std::exchange(entry.value, {}));
-    body.NoteChange(place.entry);
     entry.state = objects::Entry::State::Gone;
     entry.isRead = true;
     return;

@@ -63,12 +63,11 @@ class Source::Part : public Reader {
   std::unique_ptr<File> copy_;
 };
 
-Source::Source(std::unique_ptr<File> file) : Source(*file) { owned_ = std::move(file); }
+Source::Source(std::unique_ptr<File> file) : Source(*file) { Own(std::move(file)); }
 
-Source::Source(std::unique_ptr<File> file, uint64_t size)
-    : owned_(std::move(file)), file_(owned_.get()), size_(size), blocks_(kBlocks) {}
+Source::Source(File& file) : Source(file, file.Size()) {}
 
-Source::Source(File& file) : file_(&file), size_(file.Size()), blocks_(kBlocks) {}
+Source::Source(File& file, uint64_t size) : file_(&file), size_(size), blocks_(kBlocks) {}
 
 Source::~Source() = default;
 
@@ -136,7 +135,7 @@ void Source::LetGo() {
     }
   }
   file_ = nullptr;
-  blocks_ = std::vector<Block>(kBlocks);
+  for (Block& block : blocks_) block = {};
 }
 
 }  // namespace objects

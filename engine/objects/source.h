@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "engine/base/file.h"
@@ -14,7 +15,7 @@ namespace objects {
 class Source : public std::enable_shared_from_this<Source> {
  public:
   explicit Source(std::unique_ptr<File> file);
-  Source(std::unique_ptr<File> file, uint64_t size);
+  Source(File& file, uint64_t size);
   explicit Source(File& file);  // the caller's, until LetGo
   ~Source();
 
@@ -29,6 +30,7 @@ class Source : public std::enable_shared_from_this<Source> {
   std::unique_ptr<Reader> Open(uint64_t position, uint64_t count);
 
   void GrowTo(uint64_t size);
+  void Own(std::unique_ptr<File> file) { owned_ = std::move(file); }  // the one that it reads
 
   // The store reads no more. A caller's file may be closed after this; open streams take copies of what is left.
   void LetGo();

@@ -55,7 +55,7 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
     if (!hasHeader && !hasAny) Fail(EngineError::NotPdf);
   }
   body->lock = objects::ReadLock(*body);
-  if (!body->lock) FinishOpening(*body);
+  if (!body->IsLocked()) FinishOpening(*body);
   return body;
 }
 
@@ -78,7 +78,8 @@ std::unique_ptr<ObjectStore> ObjectStore::Create() {
   return std::unique_ptr<ObjectStore>(new ObjectStore(std::move(body)));
 }
 
-bool ObjectStore::IsLocked() const { return body_->lock.has_value(); }
+bool ObjectStore::IsLocked() const { return body_->IsLocked(); }
+EncryptionEntries const* ObjectStore::Lock() const { return body_->lock ? &*body_->lock : nullptr; }
 
 bool ObjectStore::Unlock(std::string_view password) {
   if (!body_->lock && !body_->encryption) return true;
@@ -86,7 +87,9 @@ bool ObjectStore::Unlock(std::string_view password) {
       Encryption::Open(body_->lock ? *body_->lock : body_->encryption->Entries(), password);
   if (!found) return false;
   if (body_->lock || found->OpenedByOwner()) body_->encryption = std::make_shared<Encryption>(std::move(*found));
-  if (std::exchange(body_->lock, std::nullopt)) FinishOpening(*body_);
+  bool const wasLocked = body_->IsLocked();
+  body_->lock.reset();
+  if (wasLocked) FinishOpening(*body_);
   return true;
 }
 
@@ -153,10 +156,10 @@ uint64_t ObjectStore::ChangeCount() const { return body_->changes.Count(); }
 
 void ObjectStore::TakeBack(EntryId entryCount) {
   for (EntryId id = entryCount; id < body_->entries.Count(); id++) {
-    if (body_->entries[id].IsInUse()) Destroy(body_->HandOut(id));
-    body_->entries[id].isListed = false;
+    if (body_->entries[id].isNew && body_->entries[id].IsInUse()) body_->Forget(id);
   }
-  body_->changes.Drop([=](EntryId id) { return id >= entryCount; });
+  body_->changes.Drop([this](EntryId id) { return !body_->entries[id].isListed; });
+  body_->changes.Note();
 }
 
 void ObjectStore::BeforeReading(std::function<void()> step) { body_->beforeReading = std::move(step); }
@@ -240,17 +243,27 @@ std::string_view ObjectStore::FileBytes(uint64_t position, size_t count) {
 
 bool ObjectStore::ReadRaw(EntryId entry, RawObject& raw) { return body_->ReadRaw(entry, raw); }
 
+void ObjectStore::PrepareToContinue(SavedFile& saved) {
+  for (SavedObject& object : saved.objects) {
+    if (object.entry == kNoEntry) object.entry = body_->entries.FindOrAdd(object.number);
+  }
+}
+
 void ObjectStore::ContinueAfterAppend(SavedFile saved) {
+  PrepareToContinue(saved);
   body_->file->GrowTo(saved.facts.size);
   body_->Continue(saved);
 }
 
-void ObjectStore::MoveTo(std::unique_ptr<File> file, SavedFile saved) {
-  body_->MoveTo(std::make_shared<Source>(std::move(file), saved.facts.size), saved);
+std::shared_ptr<objects::NextFile> ObjectStore::PrepareToMove(File& file, SavedFile saved) {
+  return body_->PrepareToMove(file, std::move(saved));
 }
 
-void ObjectStore::PrepareToMove(SavedFile const& saved) {
-  if (body_->file) body_->ReadUnsaved(body_->ListSaved(saved));
+void ObjectStore::MoveTo(std::unique_ptr<File> file, objects::NextFile& next) { body_->MoveTo(std::move(file), next); }
+
+void ObjectStore::MoveTo(std::unique_ptr<File> file, SavedFile saved) {
+  std::shared_ptr<objects::NextFile> const next = PrepareToMove(*file, std::move(saved));
+  MoveTo(std::move(file), *next);
 }
 
 void ObjectStore::ReadFrom(std::unique_ptr<File> copy) {

@@ -62,8 +62,13 @@ struct SavedFile {
   FileFacts facts;
   std::vector<SavedObject> objects;
   std::shared_ptr<Encryption const> encryption;
-  std::string identity;  // "ID" and "Encrypt" as the new trailer has them, such as "/ID[<01><02>]/Encrypt 5 0 R"
+  std::string identifier = {};    // "ID" as the new trailer has it, such as "[<01><02>]"
+  uint32_t encryptionNumber = 0;  // of an encryption dictionary that the writer has made
 };
+
+namespace objects {
+struct NextFile;
+}
 
 class ObjectStore {
  public:
@@ -86,6 +91,9 @@ class ObjectStore {
   // PasswordNeeded. Takes the user's password or the owner's, later too. False: it is neither, and nothing changes.
   bool IsLocked() const;
   bool Unlock(std::string_view password);
+  // How the file is encrypted, as long as nobody knows the key; else null. Where only attached files are, the rest can
+  // be read, but not saved.
+  EncryptionEntries const* Lock() const;
   std::shared_ptr<Encryption const> const& FileEncryption() const;  // null: not encrypted, or locked
 
   // ---- Everyday -----------------------------------------------------------------------------------------------------
@@ -161,14 +169,19 @@ class ObjectStore {
   // Bytes of the file the store reads, such as a stream's data; fewer at its end. Valid until the next read.
   std::string_view FileBytes(uint64_t position, size_t count);
 
+  // The store goes on with what was saved in two steps: all that can fail happens in the first one, before the file is
+  // in its place.
+
   // After changes were appended to the file: `saved` lists the entries that were written. Those that are Gone have
   // joined the free list.
+  void PrepareToContinue(SavedFile& saved);
   void ContinueAfterAppend(SavedFile saved);
   // After a full save, which the document is to read from now on: `saved` lists all entries that are in the new file.
   // Others stay alive in memory as long as somebody may have a handle of them. All handles stay live.
-  void MoveTo(std::unique_ptr<File> file, SavedFile saved);
-  // Reads those others before, so that moving itself needs no file, and cannot fail half-way.
-  void PrepareToMove(SavedFile const& saved);
+  std::shared_ptr<objects::NextFile> PrepareToMove(File& file, SavedFile saved);
+  void MoveTo(std::unique_ptr<File> file, objects::NextFile& next);
+  void MoveTo(std::unique_ptr<File> file, SavedFile saved);  // both steps, where nobody waits for the file
+
   void ReadFrom(std::unique_ptr<File> copy);  // of its file, byte for byte
 
   // ---- For the files of this folder ---------------------------------------------------------------------------------

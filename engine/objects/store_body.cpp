@@ -125,7 +125,7 @@ bool StoreBody::ReadOnce(EntryId id) {
   entries.Ask(id);
   MendReferences();
   if (!entries[id].IsFromFile()) return IsThere(id) && (entries[id].isRead || ReadOnce(id));
-  if (lock && id != lockEntry) Fail(EngineError::PasswordNeeded);
+  if (IsLocked() && id != lockEntry) Fail(EngineError::PasswordNeeded);
   Tolerance const tolerance(*this, IsNeeded(id) ? Damage::Guess : Damage::Refuse);
   bool const wasRepaired = facts.wasRepaired;
   Value value;
@@ -160,7 +160,7 @@ void StoreBody::MendReferences() {
 
 bool StoreBody::IsThere(EntryId id) {
   entries.Ask(id);
-  if (!entries[id].IsMissing() || !file || lock) return entries[id].IsInUse();
+  if (!entries[id].IsMissing() || !file || IsLocked()) return entries[id].IsInUse();
   bool isLost = entries[id].wasSaved;  // the search for a repair has not found it
   if (!facts.wasRepaired && !entries[id].isChecked) {
     isLost = objects::IsLost(*this, id);
@@ -404,6 +404,7 @@ QorObj StoreBody::HandOut(Value value) {
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
 void StoreBody::NoteChange(EntryId id) {
+  if (!entries[id].isListed) changes.MakeRoom(2);
   changes.Note();
   if (id == emptyInfo) {
     emptyInfo = kNoEntry;
@@ -420,6 +421,15 @@ void StoreBody::NoteChange(EntryId id) {
   if (entry.isListed) return;
   entry.isListed = true;
   changes.Add(id);
+}
+
+void StoreBody::Forget(EntryId id) {
+  Entry& entry = entries[id];
+  Destroy(std::exchange(entry.value, {}));
+  entry.state = Entry::State::Gone;
+  entry.isListed = false;
+  if (entry.isWatched) changes.log.Add(id);  // its copies are copies of nothing now
+  entry.isWatched = false;
 }
 
 void StoreBody::NoteChange(Node const& node) {
@@ -462,6 +472,7 @@ void StoreBody::Adopt(Node& container, Value value) {
 
 void StoreBody::Put(DictionaryNode& dictionary, Atom key, Value value) {
   key = TakeIn(key);
+  NoteChange(dictionary);
   if (Value* const place = objects::Nodes::Find(dictionary, key)) {
     Value const old = *place;
     *place = value;
@@ -470,14 +481,12 @@ void StoreBody::Put(DictionaryNode& dictionary, Atom key, Value value) {
     nodes.Add(dictionary, key, value);
   }
   Adopt(dictionary, value);
-  NoteChange(dictionary);
 }
 
 void StoreBody::Remove(DictionaryNode& dictionary, Atom key) {
-  Value const old = objects::Nodes::Remove(dictionary, key);
-  if (old.IsNull()) return;
-  LetGo(old);
-  NoteChange(dictionary);
+  Value const* const old = objects::Nodes::Find(dictionary, key);
+  if (old && !old->IsNull()) NoteChange(dictionary);
+  LetGo(objects::Nodes::Remove(dictionary, key));
 }
 
 void StoreBody::LetGo(Value value) {

@@ -139,8 +139,9 @@ class ObjectStore::Body {
     return value.KindOf() == objects::Value::Kind::Name ? objects::Value::Name(TakeIn(value.AsName())) : value;
   }
 
+  // Before it is made, since there may be no memory to note it.
   void NoteChange(EntryId id);
-  void NoteChange(objects::Node const& node);  // something in it
+  void NoteChange(objects::Node const& node);  // of something in it
 
   EntryId AddObject(objects::Value value);                                        // makes it indirect
   void SetValue(EntryId id, objects::Value value);                                // of an entry that has none
@@ -152,6 +153,7 @@ class ObjectStore::Body {
   void LetGo(objects::Value value);
   // It is gone, with all that lies in it.
   void Destroy(objects::Value value);
+  void Forget(EntryId id);  // a new object, as if it had never been. Whoever does that drops it from the changes
   bool HasOwned() const { return !owners.empty() || direct.HasOwned(); }
 
   // A copy for `target`; without references, unless that is this store.
@@ -163,10 +165,8 @@ class ObjectStore::Body {
 
   bool ReadRaw(EntryId id, RawObject& raw);
   void Continue(SavedFile const& saved);
-  void MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved);
-  std::vector<bool> ListSaved(SavedFile const& saved);  // by entry
-  // What the new file has not, but somebody may have a handle of, with all that it leads to; by entry.
-  std::vector<bool> ReadUnsaved(std::vector<bool> const& isSaved);
+  std::shared_ptr<objects::NextFile> PrepareToMove(File& newFile, SavedFile saved);
+  void MoveTo(std::unique_ptr<File> newFile, objects::NextFile& next);
 
   // ---- State --------------------------------------------------------------------------------------------------------
 
@@ -178,8 +178,9 @@ class ObjectStore::Body {
   std::shared_ptr<objects::Source> file;  // null: made in memory
   uint64_t end = 0;                       // of what counts there; behind it may lie what a save has not finished
   std::shared_ptr<Encryption const> encryption;
-  std::optional<EncryptionEntries> lock;  // of an encrypted file that nobody has unlocked
-  EntryId lockEntry = kNoEntry;           // the encryption dictionary, whose strings are plain
+  std::optional<EncryptionEntries> lock;  // of an encrypted file whose key nobody knows
+  bool IsLocked() const { return lock && !lock->HidesFilesOnly(); }
+  EntryId lockEntry = kNoEntry;  // the encryption dictionary, whose strings are plain
 
   objects::Nodes nodes;
   objects::EntryTable entries;
@@ -242,8 +243,9 @@ class ObjectStore::Body {
   bool FindRawSize(EntryId id, RawObject& raw);
   void PlaceInFile(SavedObject const& saved);
   void ReadWhole(EntryId id);
-  void KeepInMemory(std::vector<bool> const& isSaved);
-  void TakeIdentity(std::string const& text);
+  std::vector<bool> ReadUnsaved(std::vector<bool> const& isSaved);
+  void KeepInMemory(objects::NextFile const& next);
+  void TakeIdentity(objects::NextFile& next);
 
   bool isLoose_ = false;
   bool isMalformed_ = false;  // what was parsed last, whether or not it could be guessed

@@ -23,7 +23,7 @@ bool StoreBody::ReadRaw(EntryId id, RawObject& raw) {
   raw.isStream = false;
   raw.stringsAreEncrypted = false;
   entries.Ask(id);
-  if (!entries[id].IsFromFile() || lock) return false;
+  if (!entries[id].IsFromFile() || IsLocked()) return false;
   bool const isGood = entries[id].state == Entry::State::InFile ? ReadRawInFile(id, raw) : ReadRawInStream(id, raw);
   if (!isGood) return false;
   bool wasSearched = false;
@@ -112,11 +112,33 @@ bool StoreBody::FindRawSize(EntryId id, RawObject& raw) {
 
 // ---- Going on with the new file -------------------------------------------------------------------------------------
 
+namespace objects {
+
+// All that it takes to go on with a new file.
+struct NextFile {
+  explicit NextFile(StoreBody& body) : body(body) {}
+  ~NextFile() { body.parser.Discard(identifier); }
+  NextFile(NextFile const&) = delete;
+
+  bool Has(EntryId id) const { return id < isSaved.size() && isSaved[id]; }
+  bool Leaves(EntryId id) const { return id < isLeft.size() && isLeft[id]; }
+
+  StoreBody& body;
+  SavedFile saved;
+  std::shared_ptr<Source> source;
+  // By entry. Left in memory is what somebody may have a handle of, with all that it leads to.
+  std::vector<bool> isSaved, isLeft;
+  std::optional<EntryTable::Numbers> numbers;
+  Value identifier;
+  EntryId lock = kNoEntry;  // a new encryption dictionary
+};
+
+}  // namespace objects
+
 void StoreBody::PlaceInFile(SavedObject const& saved) {
-  EntryId const id = saved.entry == kNoEntry ? entries.FindOrAdd(saved.number) : saved.entry;
-  Entry& entry = entries[id];
+  Entry& entry = entries[saved.entry];
   if (entry.state == Entry::State::Gone) return;
-  if (id == emptyInfo) emptyInfo = kNoEntry;
+  if (saved.entry == emptyInfo) emptyInfo = kNoEntry;
   entry.isNew = false;
   entries.NoteInFile(saved.number);
   entry.generation = saved.generation;
@@ -127,10 +149,6 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
   } else {
     entry.state = Entry::State::InFile;
     entry.position = facts.start + saved.position;
-  }
-  if (saved.entry == kNoEntry && entry.isRead) {  // an older object of the writer's own
-    Destroy(std::exchange(entry.value, {}));
-    entries[id].isRead = false;
   }
   Node* const node = entry.isRead ? entry.value.AsNode() : nullptr;
   if (!node || node->kind != Node::Kind::Stream) return;
@@ -154,15 +172,6 @@ void StoreBody::Continue(SavedFile const& saved) {
   lastSearch_ = {};
 }
 
-std::vector<bool> StoreBody::ListSaved(SavedFile const& saved) {
-  entries.AskForAll();
-  std::vector<bool> isSaved(entries.Count());
-  for (SavedObject const& object : saved.objects) {
-    if (object.entry != kNoEntry) isSaved[object.entry] = true;
-  }
-  return isSaved;
-}
-
 // With the data of a stream.
 void StoreBody::ReadWhole(EntryId id) {
   Node* const node = Read(id).AsNode();
@@ -176,26 +185,61 @@ std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
   for (EntryId id = 1; id < entries.Count(); id++) {
     if (entries[id].hasHandle && entries[id].IsInUse() && !isSaved[id]) waiting.push_back(id);
   }
-  std::vector<bool> isKept(entries.Count());
+  std::vector<bool> isRead(entries.Count());
   while (!waiting.empty()) {
     EntryId const id = waiting.back();
     waiting.pop_back();
-    if (id >= isSaved.size() || isSaved[id] || isKept[id]) continue;
-    isKept[id] = true;
+    if (id >= isSaved.size() || isSaved[id] || isRead[id]) continue;
+    isRead[id] = true;
     Attempt([&] { ReadWhole(id); });  // what is damaged goes with the old file
     if (entries[id].isRead) {
       objects::ForEachReference(entries[id].value, [&](EntryId target) { waiting.push_back(target); });
     }
   }
-  return isKept;
+  return isRead;
 }
 
-void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
-  std::vector<bool> const isKept = ReadUnsaved(isSaved);
+std::shared_ptr<objects::NextFile> StoreBody::PrepareToMove(File& newFile, SavedFile saved) {
+  auto next = std::make_shared<objects::NextFile>(*this);
+  next->source = std::make_shared<objects::Source>(newFile, saved.facts.size);
+  entries.AskForAll();
+  std::vector<bool>& isSaved = next->isSaved;
+  isSaved.resize(entries.Count());
+  for (SavedObject& object : saved.objects) {
+    if (object.entry == kNoEntry) object.entry = entries.AddNew();
+    if (object.number == saved.encryptionNumber) next->lock = object.entry;
+    isSaved.resize(entries.Count());
+    isSaved[object.entry] = true;
+  }
+  while (file && next->isLeft.size() != entries.Count()) {  // reading may find others
+    isSaved.resize(entries.Count());
+    next->isLeft = ReadUnsaved(isSaved);
+  }
+
+  std::vector<uint32_t> numbers(entries.Count());
+  uint32_t last = 0;
+  for (SavedObject const& object : saved.objects) {
+    last = std::max(last, object.number);
+    numbers[object.entry] = object.number;
+  }
+  for (EntryId id = 1; id < entries.Count(); id++) {
+    bool const isLeft = file ? next->isLeft[id] && entries[id].state != Entry::State::Gone : entries[id].IsInUse();
+    if (isLeft && !isSaved[id]) numbers[id] = ++last;
+  }
+  next->numbers.emplace(std::move(numbers));
+
+  size_t position = 0;
+  parser.Parse(saved.identifier, position, {}, next->identifier);
+  nodes.MakeRoom(static_cast<DictionaryNode&>(*entries[0].value.AsNode()), 2);
+  next->saved = std::move(saved);
+  return next;
+}
+
+void StoreBody::KeepInMemory(objects::NextFile const& next) {
   for (EntryId id = 1; id < entries.Count(); id++) {
     Entry& entry = entries[id];
-    if (isSaved[id] || entry.state == Entry::State::Gone) continue;
-    if (isKept[id]) {
+    if (next.Has(id) || entry.state == Entry::State::Gone) continue;
+    if (next.Leaves(id)) {
       entry.isRead = true;
       entry.state = Entry::State::Changed;
       continue;
@@ -206,47 +250,29 @@ void StoreBody::KeepInMemory(std::vector<bool> const& isSaved) {
   }
 }
 
-void StoreBody::MoveTo(std::shared_ptr<objects::Source> newFile, SavedFile const& saved) {
-  std::vector<bool> isSaved = ListSaved(saved);
-  if (file) KeepInMemory(isSaved);
-  isSaved.resize(entries.Count());
-  std::vector<uint32_t> numbers(entries.Count());
-  uint32_t last = 0;
-  for (SavedObject const& object : saved.objects) {
-    last = std::max(last, object.number);
-    if (object.entry != kNoEntry) numbers[object.entry] = object.number;
-  }
-  for (EntryId id = 1; id < entries.Count(); id++) {
-    if (!isSaved[id] && entries[id].IsInUse()) numbers[id] = ++last;
-    entries[id].wasSaved = false;
-  }
-  entries.Renumber([&](EntryId id) { return numbers[id]; });
+void StoreBody::MoveTo(std::unique_ptr<File> newFile, objects::NextFile& next) {
+  if (file) KeepInMemory(next);
+  for (EntryId id = 1; id < entries.Count(); id++) entries[id].wasSaved = false;
+  entries.Renumber(std::move(*next.numbers));
 
-  std::shared_ptr<objects::Source> const oldFile = std::exchange(file, std::move(newFile));
+  next.source->Own(std::move(newFile));
+  std::shared_ptr<objects::Source> const oldFile = std::exchange(file, std::move(next.source));
   if (oldFile) oldFile->LetGo();
   objectStreams.Forget();
-  encryption = saved.encryption;
-  lockEntry = kNoEntry;
   damage = Damage::Repair;
-  Continue(saved);
-  TakeIdentity(saved.identity);
+  Continue(next.saved);
+  TakeIdentity(next);
 }
 
-// The entries of the new trailer that the writer has made.
-void StoreBody::TakeIdentity(std::string const& text) {
+void StoreBody::TakeIdentity(objects::NextFile& next) {
   auto& trailer = static_cast<DictionaryNode&>(*entries[0].value.AsNode());
+  LetGo(objects::Nodes::Remove(trailer, Names::ID));
+  Value const identifier = std::exchange(next.identifier, {});
+  nodes.Add(trailer, Names::ID, identifier);
+  Adopt(trailer, identifier);
+  if (encryption == next.saved.encryption) return;
+  encryption = next.saved.encryption;
+  lockEntry = next.lock;
   LetGo(objects::Nodes::Remove(trailer, Names::Encrypt));
-  Value value;
-  size_t position = 0;
-  if (parser.Parse("<<" + text + ">>", position, {}, value) != objects::Parser::Outcome::Good) return;
-  auto& identity = static_cast<DictionaryNode&>(*value.AsNode());
-  for (uint32_t i = 0; i < identity.size; i++) {
-    Atom const key = identity.Keys()[i];
-    LetGo(objects::Nodes::Remove(trailer, key));
-    Value const item = std::exchange(identity.values[i], {});
-    nodes.Add(trailer, key, item);
-    Adopt(trailer, item);
-    if (key == Names::Encrypt && item.KindOf() == Value::Kind::Reference) lockEntry = item.AsReference();
-  }
-  parser.Discard(value);
+  if (lockEntry != kNoEntry) nodes.Add(trailer, Names::Encrypt, Value::Reference(lockEntry));
 }

@@ -28,19 +28,6 @@ constexpr size_t kLargestStructure = size_t{1} << 30;
 // Each filter of a stream reads from the one before it.
 constexpr size_t kMostFilters = 64;
 
-// The values of an entry that is one value or an array of them.
-std::vector<Value> ListOf(StoreBody& body, Value const* place) {
-  Value const value = place ? body.Follow(*place) : Value();
-  Node* const node = value.AsNode();
-  if (!node || node->kind != Node::Kind::Array)
-    return value.IsNull() ? std::vector<Value>() : std::vector<Value>{value};
-  std::vector<Value> list;
-  auto const& array = static_cast<ArrayNode const&>(*node);
-  // By index, since reading an item may move the entries, but nothing changes the array.
-  for (uint32_t i = 0; i < array.size; i++) list.push_back(body.Follow(array.items[i]));
-  return list;
-}
-
 DictionaryNode const* AsDictionary(Value value) {
   Node* const node = value.AsNode();
   return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const*>(node) : nullptr;
@@ -89,6 +76,18 @@ class PassingWriter : public Writer {
 
 }  // namespace
 
+std::vector<Value> ListOf(StoreBody& body, Value const* place) {
+  Value const value = place ? body.Follow(*place) : Value();
+  Node* const node = value.AsNode();
+  if (!node || node->kind != Node::Kind::Array)
+    return value.IsNull() ? std::vector<Value>() : std::vector<Value>{value};
+  std::vector<Value> list;
+  auto const& array = static_cast<ArrayNode const&>(*node);
+  // By index, since reading an item may move the entries, but nothing changes the array.
+  for (uint32_t i = 0; i < array.size; i++) list.push_back(body.Follow(array.items[i]));
+  return list;
+}
+
 std::vector<Filter> FiltersOf(StoreBody& body, DictionaryNode const& dictionary) {
   std::vector<Value> const names = ListOf(body, FilterEntry(body, dictionary));
   if (names.empty()) return {};
@@ -107,38 +106,45 @@ std::vector<Filter> FiltersOf(StoreBody& body, DictionaryNode const& dictionary)
   return filters;
 }
 
-std::optional<CryptFilter> FindCryptFilter(StoreBody& body, DictionaryNode const& dictionary) {
-  Value const* const filter = Nodes::Find(dictionary, Names::Filter);
-  if (!filter) return std::nullopt;
-  std::vector<Value> const names = ListOf(body, filter);
-  std::vector<Value> const parameters = ListOf(body, Nodes::Find(dictionary, Names::DecodeParms));
-  for (size_t i = 0; i < names.size(); i++) {
-    if (names[i] != Value::Name(Names::Crypt)) continue;
-    DictionaryNode const* const entry = i < parameters.size() ? AsDictionary(parameters[i]) : nullptr;
-    Value const name = entry ? body.Look(*entry, Names::Name) : Value();
-    return CryptFilter{i, name.IsNull() || name == Value::Name(Names::Identity)};
-  }
-  return std::nullopt;
-}
-
 CryptMethod CryptMethodOf(StoreBody& body, StreamNode const& stream) {
-  if (!body.encryption || stream.data) return CryptMethod::None;
-  return CryptMethodFor(body, stream, body.encryption->Entries());
+  if (stream.data) return CryptMethod::None;
+  if (body.encryption) return CryptFor(body, *stream.dictionary, &body.encryption->Entries()).method;
+  bool const isHidden = body.lock && CryptFor(body, *stream.dictionary, &*body.lock).method != CryptMethod::None;
+  if (isHidden) Fail(EngineError::PasswordNeeded);
+  return CryptMethod::None;
 }
 
-CryptMethod CryptMethodFor(StoreBody& body, StreamNode const& stream, EncryptionEntries const& entries) {
-  Value const type = body.Look(*stream.dictionary, Names::Type);
-  if (type == Value::Name(Names::XRef)) return CryptMethod::None;
-  if (type == Value::Name(Names::Metadata) && !entries.encryptMetadata) return CryptMethod::None;
-  if (std::optional<CryptFilter> const filter = FindCryptFilter(body, *stream.dictionary)) {
-    // Nearly all files name only one, and may use it for some streams alone.
-    if (filter->isPlain) return CryptMethod::None;
-    return entries.streams != CryptMethod::None ? entries.streams : entries.embeddedFiles;
+StreamCrypt CryptFor(StoreBody& body, DictionaryNode const& dictionary, EncryptionEntries const* entries,
+                     HasFilters hasFilters) {
+  StreamCrypt crypt;
+  std::vector<Value> const names =
+      hasFilters == HasFilters::Yes ? ListOf(body, Nodes::Find(dictionary, Names::Filter)) : std::vector<Value>();
+  size_t const index = std::find(names.begin(), names.end(), Value::Name(Names::Crypt)) - names.begin();
+  if (index < names.size()) {
+    std::vector<Value> const parameters = ListOf(body, Nodes::Find(dictionary, Names::DecodeParms));
+    DictionaryNode const* const entry = index < parameters.size() ? AsDictionary(parameters[index]) : nullptr;
+    Value const name = entry ? body.Look(*entry, Names::Name) : Value();
+    bool const isPlain = name.IsNull() || name == Value::Name(Names::Identity);
+    if (isPlain && entries) return crypt;
+    NamedCrypt const* const named =
+        entries && name.KindOf() == Value::Kind::Name ? entries->Find(AtomText(name.AsName())) : nullptr;
+    if (named) {
+      crypt.method = named->method;
+      return crypt;
+    }
+    crypt.outdated = index;
   }
+  Value const type = body.Look(dictionary, Names::Type);
+  bool const isAlwaysPlain = !entries || type == Value::Name(Names::XRef) ||
+                             (type == Value::Name(Names::Metadata) && !entries->encryptMetadata);
+  if (isAlwaysPlain) return crypt;
   // Embedded files need not say their type, but have parameters that no other stream has.
-  bool const isFile = type.IsNull() ? AsDictionary(body.Look(*stream.dictionary, Names::Params)) != nullptr
+  bool const isFile = type.IsNull() ? AsDictionary(body.Look(dictionary, Names::Params)) != nullptr
                                     : type == Value::Name(Names::EmbeddedFile);
-  return isFile ? entries.embeddedFiles : entries.streams;
+  crypt.method = isFile ? entries->embeddedFiles : entries->streams;
+  // Many programs look at nothing else.
+  if (crypt.method != entries->streams) crypt.name = entries->NameOf(crypt.method);
+  return crypt;
 }
 
 void CopyAll(Reader& from, Writer& to) {

@@ -32,16 +32,21 @@ struct Filter {
 // What the stream's dictionary says, in the order of decoding. Filters of encryption are left out.
 std::vector<Filter> FiltersOf(ObjectStore::Body& body, DictionaryNode const& dictionary);
 
-// Among the filters of a stream, the one that says how it is encrypted.
-struct CryptFilter {
-  size_t index;  // in "Filter"
-  bool isPlain;  // it is not
-};
-std::optional<CryptFilter> FindCryptFilter(ObjectStore::Body& body, DictionaryNode const& dictionary);
-
-// How the stream is encrypted in its file, and in a file with that encryption.
+// How the stream is encrypted in its file. Raises PasswordNeeded where nobody knows the key yet.
 CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
-CryptMethod CryptMethodFor(ObjectStore::Body& body, StreamNode const& stream, EncryptionEntries const& entries);
+
+// The same in a file with that encryption, or with none, and what its filters must say there.
+struct StreamCrypt {
+  CryptMethod method = CryptMethod::None;
+  std::optional<size_t> outdated = {};  // the filter that names how it was encrypted before
+  std::string_view name = {};           // for a filter that it needs; empty: none is missing
+};
+enum class HasFilters : bool { No, Yes };
+StreamCrypt CryptFor(ObjectStore::Body& body, DictionaryNode const& dictionary, EncryptionEntries const* entries,
+                     HasFilters hasFilters = HasFilters::Yes);
+
+// The values of an entry that is one value or an array of them.
+std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);
 
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);

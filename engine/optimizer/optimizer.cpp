@@ -95,7 +95,9 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
   }
   std::unique_ptr<File> plain = MakeTemporaryFile();
   std::shared_ptr<Encryption const> const encryption = std::exchange(write.encryption, nullptr);
+  write.keepsCryptFilters = true;
   WriteWhole(copy.Store(), *plain, write);
+  write.keepsCryptFilters = false;
   std::unique_ptr<ObjectStore> const store = ObjectStore::Open(std::move(plain), Damage::Repair);
   write.standIns = nullptr;
   write.encryption = encryption;
@@ -107,7 +109,7 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
 }  // namespace
 
 std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& wanted, Share const& progress) {
-  if (document.Store().IsLocked()) Fail(EngineError::PasswordNeeded);
+  if (document.Store().Lock()) Fail(EngineError::PasswordNeeded);
   document.WritePendingChanges();
   DocumentFile const& source = document.Source();
   bool const isInFile =

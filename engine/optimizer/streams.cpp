@@ -63,6 +63,7 @@ std::optional<Job> JobFor(ObjectStore& store, QorObj stream) {
   if (GetName(GetEntry(stream, Names::Type)) == Names::Metadata) return std::nullopt;
   QorObj const filter = GetEntry(stream, Names::Filter);
   int32_t const count = CountFilters(filter);
+  if (GetName(FilterAt(filter, 0)) == Names::Crypt) return std::nullopt;  // which says how the stream is encrypted
   auto const kindAt = [&](int32_t index) { return ImageFilterOf(AtomText(GetName(FilterAt(filter, index)))); };
   int32_t undone = 0;
   while (undone < count && kindAt(undone) == ImageFilter::None) undone++;

@@ -7,7 +7,6 @@
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/store_body.h"
-#include "engine/objects/stream.h"
 
 namespace objects {
 namespace {
@@ -27,11 +26,6 @@ class OutputWriter : public Writer {
 DictionaryNode const* AsDictionary(Value value) {
   Node const* const node = value.AsNode();
   return node && node->kind == Node::Kind::Dictionary ? static_cast<DictionaryNode const*>(node) : nullptr;
-}
-
-ArrayNode const* AsArray(Value value) {
-  Node const* const node = value.AsNode();
-  return node && node->kind == Node::Kind::Array ? static_cast<ArrayNode const*>(node) : nullptr;
 }
 
 // Keys have a number of their own in each object, except for 256-bit ones.
@@ -78,6 +72,9 @@ bool ObjectCopier::KeepsKey(EntryId entry, NewPlace place) const {
 
 bool ObjectCopier::CanCopy(bool encrypts, bool keepsKey) const {
   if (raw_.isStream && !keepsKey) return false;
+  if (raw_.isStream && !newEncryption_ && !keepsCryptFilters_ && raw_.text.find("/Crypt") != std::string::npos) {
+    return false;
+  }
   if (raw_.stringsAreEncrypted == encrypts && (keepsKey || !encrypts)) return true;
   return std::none_of(raw_.marks.begin(), raw_.marks.end(),
                       [](RawMark const& mark) { return mark.kind == RawMark::Kind::String; });
@@ -168,7 +165,7 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
 
 DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   StoreBody& body = store_.Inside();
-  CryptMethod const method = encryption ? CryptMethodFor(body, *stream_, encryption->Entries()) : CryptMethod::None;
+  CryptMethod const method = CryptOfStream().method;
   std::string const* const newData = edit_ && edit_->data ? &*edit_->data : nullptr;
   text_ += "<<";
   SpellEntries(*stream_->dictionary, text_);
@@ -205,38 +202,54 @@ DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   return written;
 }
 
+StreamCrypt ObjectCopier::CryptOfStream() {
+  bool const hasNewFilters = edit_ && edit_->Has(Names::Filter);
+  return CryptFor(store_.Inside(), *stream_->dictionary, newEncryption_ ? &newEncryption_->Entries() : nullptr,
+                  hasNewFilters ? HasFilters::No : HasFilters::Yes);
+}
+
 // Without "Length".
 void ObjectCopier::SpellEntries(DictionaryNode const& dictionary, std::string& text) {
-  // A filter that names a part of the old encryption has no meaning with another one.
-  StoreBody& body = store_.Inside();
-  std::optional<CryptFilter> old;
-  if (stream_ && newEncryption_ != store_.FileEncryption()) old = FindCryptFilter(body, dictionary);
-  if (old && old->isPlain && newEncryption_) old.reset();
-
+  StreamCrypt crypt;
+  if (stream_ && !keepsCryptFilters_) crypt = CryptOfStream();
+  bool const changesFilters = crypt.outdated || !crypt.name.empty();
   for (uint32_t i = 0; i < dictionary.size; i++) {
     Atom const key = dictionary.Keys()[i];
     if (key == Atom::None || (stream_ && key == Names::Length) || (edit_ && edit_->Has(key))) continue;
-    bool const isFilter = key == Names::Filter || key == Names::DecodeParms;
-    if (!old || !isFilter) {
-      SpellName(key, text);
-      ::Spell(dictionary.values[i], *this, text);
-      continue;
-    }
-    ArrayNode const* const list = AsArray(body.Follow(dictionary.values[i]));
-    if (!list || list->size < 2) continue;
+    if (changesFilters && (key == Names::Filter || key == Names::DecodeParms)) continue;
     SpellName(key, text);
-    text += '[';
-    for (uint32_t j = 0; j < list->size; j++) {
-      if (j != old->index) ::Spell(list->items[j], *this, text);
-    }
-    text += ']';
+    ::Spell(dictionary.values[i], *this, text);
   }
+  if (changesFilters) SpellFilters(dictionary, crypt, text);
   if (!edit_) return;
   for (auto const& [key, value] : edit_->entries) {
     if (value.IsNull()) continue;
     SpellName(key, text);
     ::Spell(value, *this, text);
   }
+}
+
+// With the encryption of the new file in the place of the old one.
+void ObjectCopier::SpellFilters(DictionaryNode const& dictionary, StreamCrypt const& crypt, std::string& text) {
+  StoreBody& body = store_.Inside();
+  std::vector<Value> const names = ListOf(body, Nodes::Find(dictionary, Names::Filter));
+  std::vector<Value> const parameters = ListOf(body, Nodes::Find(dictionary, Names::DecodeParms));
+  std::string filters, settings;
+  bool hasSettings = !crypt.name.empty();
+  if (hasSettings) {
+    filters = "/Crypt";
+    SpellName(crypt.name, settings = "<</Name");
+    settings += ">>";
+  }
+  for (size_t i = 0; i < names.size(); i++) {
+    if (i == crypt.outdated) continue;
+    Value const own = i < parameters.size() ? parameters[i] : Value();
+    hasSettings |= !own.IsNull();
+    ::Spell(names[i], *this, filters);
+    ::Spell(own, *this, settings += ' ');
+  }
+  if (!filters.empty()) text += "/Filter[" + filters + ']';
+  if (hasSettings) text += "/DecodeParms[" + settings + ']';
 }
 
 // ---- The trailer ----------------------------------------------------------------------------------------------------

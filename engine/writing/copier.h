@@ -8,6 +8,7 @@
 
 #include "engine/objects/raw.h"
 #include "engine/objects/store.h"
+#include "engine/objects/stream.h"
 #include "engine/writing/edits.h"
 #include "engine/writing/output.h"
 #include "engine/writing/spelling.h"
@@ -33,7 +34,8 @@ class ObjectCopier : private SpellingRules {
   // `encryption` is that of the new file. Both it and the edits may be null.
   ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption, Edits const* edits);
 
-  void UseSameSizes() { printsEncryptedAsHex = true; }  // for what is written twice
+  void UseSameSizes() { printsEncryptedAsHex = true; }    // for what is written twice
+  void KeepCryptFilters() { keepsCryptFilters_ = true; }  // see WriteSettings
 
   // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
   void Take(EntryId entry);
@@ -65,6 +67,8 @@ class ObjectCopier : private SpellingRules {
 
   DataPlace WriteConverted(NewPlace place, Output& output);
   void SpellEntries(DictionaryNode const& dictionary, std::string& text);
+  StreamCrypt CryptOfStream();
+  void SpellFilters(DictionaryNode const& dictionary, StreamCrypt const& crypt, std::string& text);
   void CopyFileBytes(uint64_t position, uint64_t size, Output& output);
 
   ObjectStore& store_;
@@ -80,6 +84,7 @@ class ObjectCopier : private SpellingRules {
   bool isRaw_ = false;
   Value value_;
   StreamNode* stream_ = nullptr;
+  bool keepsCryptFilters_ = false;
   std::string text_;
 };
 

@@ -50,6 +50,16 @@ void Edits::PutData(QorObj stream, std::string data) {
   edits_[target.entry].data = std::move(data);
 }
 
+void Edits::MakeRoom() {
+  StoreBody& body = store_.Inside();
+  for (auto const& [id, edit] : edits_) {
+    body.nodes.MakeRoom(*objects::Resolve(body.HandOut(id)).Dictionary(), edit.entries.size() + 1);
+    for (auto const& [key, value] : edit.entries) body.TakeIn(key);
+  }
+  body.TakeIn(Names::Length);
+  body.changes.MakeRoom(edits_.size() + 1);
+}
+
 void Edits::Apply() {
   StoreBody& body = store_.Inside();
   for (auto& [id, edit] : edits_) {

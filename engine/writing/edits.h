@@ -4,9 +4,10 @@
 //   Edits edits(store);
 //   edits.Put(info, kModDate, NewString({}, now));
 //   settings.edits = &edits;
-//   SavedFile saved = WriteWhole(store, file, settings);
+//   auto const next = store.PrepareToMove(*file, WriteWhole(store, *file, settings));
+//   edits.MakeRoom();
 //   edits.Apply();
-//   store.MoveTo(file, saved);  // unless it was only a copy
+//   store.MoveTo(std::move(file), *next);  // unless it was only a copy
 #pragma once
 
 #include <optional>
@@ -29,7 +30,9 @@ class Edits {
   void Put(QorObj dictionary, Atom key, QorObj value);
   void PutData(QorObj stream, std::string data);  // which no filter encodes
 
-  // Makes the changes in the store, right before it goes on with the new file, which has the new data of streams.
+  // Makes the changes in the store, right before it goes on with the new file, which has the new data of streams. That
+  // cannot fail once there is room for them.
+  void MakeRoom();
   void Apply();
 
   // For writers. Values are null for entries that are removed.

@@ -339,11 +339,11 @@ void LinearWriter::Plan() {
 
 SavedFile LinearWriter::Write(File& target) {
   Tell(0);
-  SavedFile result{{}, {}, settings_.encryption, {}};
+  SavedFile result{{}, {}, settings_.encryption};
   GiveNumbers();
   trailer_ = copier_.SpellTrailer();
-  result.identity = SpellIdentity(store_, copier_, settings_.encryption.get(), encryptionNumber_);
-  trailer_ += result.identity;
+  result.encryptionNumber = encryptionNumber_;
+  trailer_ += SpellIdentity(store_, copier_, result);
   if (encryptionNumber_) newEncryption_ = SpellEncryption(encryptionNumber_, settings_.encryption->Entries());
   Plan();
 

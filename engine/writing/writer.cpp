@@ -55,8 +55,9 @@ std::string SpellHeader(FileFacts const& facts) {
   return "%PDF-" + std::to_string(facts.major) + '.' + std::to_string(facts.minor) + "\n%\xE2\xE3\xCF\xD3\n";
 }
 
-std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, Encryption const* encryption, uint32_t number) {
+std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file) {
   StoreBody& body = store.Inside();
+  Encryption const* const encryption = file.encryption.get();
   std::string first;
   if (encryption) {
     first = encryption->Entries().fileIdentifier;
@@ -72,38 +73,27 @@ std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, Encryption c
   std::string_view const second(random, sizeof random);
   // The keys of older encryptions depend on the first part, also on an empty one.
   bool const isFixed = encryption && encryption->Entries().version < 5;
-  std::string text = "/ID[";
-  SpellString(first.empty() && !isFixed ? second : first, true, text);
-  SpellString(second, true, text);
-  text += ']';
-  if (number) return text + "/Encrypt " + std::to_string(number) + " 0 R";
+  file.identifier = "[";
+  SpellString(first.empty() && !isFixed ? second : first, true, file.identifier);
+  SpellString(second, true, file.identifier);
+  std::string const text = "/ID" + (file.identifier += ']');
+  if (file.encryptionNumber) return text + "/Encrypt " + std::to_string(file.encryptionNumber) + " 0 R";
   return encryption ? text + copier.SpellOldEncrypt() : text;
 }
 
-// "CF" and what names its filters: one for each method in use.
+// "CF" and what names its filters.
 std::string SpellMethods(EncryptionEntries const& entries) {
-  std::string filters, uses;
-  std::vector<CryptMethod> known;
-  auto const use = [&](char const* key, CryptMethod method) {
-    uses += key;
-    if (method == CryptMethod::None) {
-      uses += "/Identity";
-      return;
-    }
-    size_t const index = std::find(known.begin(), known.end(), method) - known.begin();
-    std::string const name = index ? "/StdCF" + std::to_string(index + 1) : "/StdCF";
-    uses += name;
-    if (index < known.size()) return;
-    known.push_back(method);
-    filters += name + "<</AuthEvent/DocOpen/CFM" +
-               (method == CryptMethod::Aes256   ? "/AESV3/Length 32>>"
-                : method == CryptMethod::Aes128 ? "/AESV2/Length 16>>"
-                                                : "/V2/Length 16>>");
-  };
-  use("/StmF", entries.streams);
-  use("/StrF", entries.strings);
-  if (entries.embeddedFiles != entries.streams) use("/EFF", entries.embeddedFiles);
-  return "/CF<<" + filters + ">>" + uses;
+  constexpr char const* kKinds[] = {"/None", "/V2/Length 16", "/AESV2/Length 16", "/AESV3/Length 32"};
+  std::string text = "/CF<<";
+  for (NamedCrypt const& one : entries.named) {
+    SpellName(one.name, text);
+    text += entries.HidesFilesOnly() ? "<</AuthEvent/EFOpen/CFM" : "<</AuthEvent/DocOpen/CFM";
+    text += std::string(kKinds[static_cast<size_t>(one.method)]) + ">>";
+  }
+  SpellName(entries.NameOf(entries.streams), text += ">>/StmF");
+  SpellName(entries.NameOf(entries.strings), text += "/StrF");
+  if (entries.embeddedFiles != entries.streams) SpellName(entries.NameOf(entries.embeddedFiles), text += "/EFF");
+  return text;
 }
 
 std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
@@ -161,7 +151,9 @@ class WholeWriter : private objects::NewPlaces {
         settings_(settings),
         share_(settings.progress, store.Facts().size + objects::SizeOfChanges(store)),
         output_(target, 0, share_),
-        copier_(store, *this, settings.encryption, settings.edits) {}
+        copier_(store, *this, settings.encryption, settings.edits) {
+    if (settings.keepsCryptFilters) copier_.KeepCryptFilters();
+  }
 
   SavedFile Write();
 
@@ -257,17 +249,17 @@ void WholeWriter::WritePack() {
 SavedFile WholeWriter::Write() {
   share_(0);
   saved_.reserve(std::min(store_.EntryCount(), EntryId{1} << 20));  // most will be met; a file may claim any number
-  SavedFile result{objects::FactsFor(settings_), {}, settings_.encryption, {}};
+  SavedFile result{objects::FactsFor(settings_), {}, settings_.encryption};
   FileFacts& facts = result.facts;
   output_.Write(objects::SpellHeader(facts));
 
   std::string const trailer = copier_.SpellTrailer();
   bool const isNewEncryption = settings_.encryption && settings_.encryption != store_.FileEncryption();
-  uint32_t const encryptionNumber = isNewEncryption ? nextNumber_++ : 0;
-  result.identity = objects::SpellIdentity(store_, copier_, settings_.encryption.get(), encryptionNumber);
+  if (isNewEncryption) result.encryptionNumber = nextNumber_++;
+  std::string const identity = objects::SpellIdentity(store_, copier_, result);
   if (isNewEncryption) {
-    Note({kNoEntry, encryptionNumber, 0, output_.Position(), false, 0, {}});
-    output_.Write(objects::SpellEncryption(encryptionNumber, settings_.encryption->Entries()));
+    Note({kNoEntry, result.encryptionNumber, 0, output_.Position(), false, 0, {}});
+    output_.Write(objects::SpellEncryption(result.encryptionNumber, settings_.encryption->Entries()));
   }
   for (Wait(); !waiting_.empty();) {
     EntryId const entry = waiting_.back();
@@ -281,7 +273,7 @@ SavedFile WholeWriter::Write() {
   if (facts.hasReferenceStream) Note({kNoEntry, nextNumber_++, 0, facts.startXref, false, 0, {}});
   ReferenceRows const rows = objects::RowsOf(saved_, 0, saved_.size());
   facts.firstFree = static_cast<uint32_t>(rows[0].place);
-  std::string const entries = "/Size " + std::to_string(rows.size()) + trailer + result.identity;
+  std::string const entries = "/Size " + std::to_string(rows.size()) + trailer + identity;
   if (facts.hasReferenceStream) {
     objects::WriteReferenceStream(rows, nextNumber_ - 1, entries, objects::ReferencePacking::Small, output_);
   } else {
@@ -335,7 +327,7 @@ NewPlace ChangesWriter::Find(EntryId entry) {
 }
 
 SavedFile ChangesWriter::Write() {
-  SavedFile result{store_.Facts(), {}, store_.FileEncryption(), {}};
+  SavedFile result{store_.Facts(), {}, store_.FileEncryption()};
   FileFacts& facts = result.facts;
   if (!facts.size || facts.wasRepaired) Fail(EngineError::FullSaveNeeded);
   share_(0);
@@ -362,8 +354,8 @@ SavedFile ChangesWriter::Write() {
     facts.firstFree = static_cast<uint32_t>(rows[0].place);
   }
 
-  result.identity = objects::SpellIdentity(store_, copier_, store_.FileEncryption().get(), 0);
-  std::string trailer = copier_.SpellTrailer() + result.identity + "/Prev " + std::to_string(facts.startXref);
+  std::string trailer = copier_.SpellTrailer() + objects::SpellIdentity(store_, copier_, result) + "/Prev " +
+                        std::to_string(facts.startXref);
   for (size_t i = 0; i < waiting_.size(); i++) {
     EntryId const entry = waiting_[i];
     NewPlace const place{store_.NumberOf(entry), store_.GenerationOf(entry)};

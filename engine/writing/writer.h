@@ -30,6 +30,9 @@ struct WriteSettings {
   // That of the store, to keep the file's own, another one, or null for none.
   std::shared_ptr<Encryption const> encryption;
 
+  // For a file that is a step on the way to another: streams go on saying how they were encrypted.
+  bool keepsCryptFilters = false;
+
   Edits* edits = nullptr;  // what the new file is to have beyond the store
 
   // Called again and again with the share that is done, which grows from 0 to 1. Throws to cancel.

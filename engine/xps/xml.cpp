@@ -101,6 +101,7 @@ XpsXml::XpsXml(std::string const& part, std::string text) : part_(part), text_(s
     Fail(EngineError::MemoryLimit, part_ + " in the XPS package is too large.");
   }
   pugi::xml_parse_result const result = document_.load_buffer_inplace(text_.data(), text_.size());
+  if (result.status == pugi::status_out_of_memory) throw std::bad_alloc();
   if (!result || !Root()) RefusePart(part_, result ? "it is empty" : result.description());
   Simplify();
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "image/picture_files.h"
 
 namespace {
@@ -242,8 +243,9 @@ void WriteGif(Picture picture, PictureTarget& target) {
 
   constexpr char const* kRefusal = "Cannot create GIF file for which to write the image.";
   constexpr int kMostColors = 256;
+  MemoryWatch const memory;
   std::unique_ptr<ColorMapObject, FreeColors> const colors(lib::GifMakeMapObject(kMostColors, nullptr));
-  Require(colors != nullptr, kRefusal);
+  if (!colors) throw std::bad_alloc();
   for (size_t i = 0; i < kMostColors && 3 * i + 3 <= picture.palette.size(); i++) {
     uint8_t const* const color = &picture.palette[3 * i];
     colors->Colors[i] = {color[0], color[1], color[2]};
@@ -260,6 +262,7 @@ void WriteGif(Picture picture, PictureTarget& target) {
         return sink.kept.Run([&] { sink.bytes.insert(sink.bytes.end(), bytes, bytes + count); }) ? count : 0;
       },
       nullptr));
+  if (!gif) memory.Check();
   Require(gif != nullptr, kRefusal);
   int const width = int(picture.width), height = int(picture.height);
   bool isGood = lib::EGifPutScreenDesc(gif.get(), width, height, 8, 0, colors.get()) == GIF_OK &&
@@ -269,6 +272,7 @@ void WriteGif(Picture picture, PictureTarget& target) {
   }
   isGood = lib::EGifCloseFile(gif.release(), nullptr) == GIF_OK && isGood;
   sink.kept.ThrowOn();
+  if (!isGood) memory.Check();
   Require(isGood, kRefusal);
   target.Write(sink.bytes.data(), sink.bytes.size());
 }

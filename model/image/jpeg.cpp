@@ -2,11 +2,13 @@
 #include <array>
 #include <csetjmp>
 #include <cstdio>
+#include <new>
 #include <stdexcept>
 #include <utility>
 
 #include "image/picture_files.h"
 
+#include <jerror.h>
 #include <jpeglib.h>
 
 namespace {
@@ -43,6 +45,7 @@ class Jpeg : public jpeg_compress_struct {
   void Run(Step const& step) {
     if (setjmp(recovery_)) {
       kept_.ThrowOn();
+      if (errors_.msg_code == JERR_OUT_OF_MEMORY) throw std::bad_alloc();
       throw std::runtime_error(message_);
     }
     step();

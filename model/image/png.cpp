@@ -9,6 +9,7 @@
 
 #include "engine/api/brio_color.h"
 #include "engine/api/large_pages.h"
+#include "engine/api/library_memory.h"
 #include "framework/core_text.h"
 #include "image/picture_files.h"
 
@@ -23,7 +24,7 @@ class Png {
   Png() {
     png = png_create_write_struct(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {});
     if (png) info = png_create_info_struct(png);
-    Require(info, "Cannot create PNG file for which to write the image.");
+    if (!info) throw std::bad_alloc();
     png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);
   }
   ~Png() { png_destroy_write_struct(&png, &info); }
@@ -32,8 +33,10 @@ class Png {
 
   template <class Step>
   void Run(Step const& step) {
+    MemoryWatch const memory;
     if (setjmp(recovery_)) {
       kept_.ThrowOn();
+      memory.Check();
       throw std::runtime_error(message_);
     }
     step();

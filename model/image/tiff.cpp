@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/api/late_library.h"
+#include "engine/api/library_memory.h"
 #include "image/picture_files.h"
 #include "image/save_params.h"
 
@@ -202,6 +203,7 @@ struct TiffWriter::Body {
 
   void Check(bool isWritten) {
     client.kept.ThrowOn();
+    if (!isWritten) MemoryWatch::Check();
     Require(isWritten, kCannotWrite);
   }
   template <class... Values>
@@ -256,6 +258,7 @@ void TiffWriter::Body::DescribeColors(Picture const& page, uint32_t colors, bool
 }
 
 TiffWriter::TiffWriter(PictureTarget& target, TIFFByteOrder byteOrder) : body_(new Body{{target}}) {
+  MemoryWatch const memory;
   body_->tiff.reset(Open(body_->client, byteOrder == TIFFByteOrder::LittleEndian ? "wl"
                                         : byteOrder == TIFFByteOrder::Machine    ? "w"
                                                                                  : "wb"));
@@ -272,6 +275,7 @@ void TiffWriter::AddPage(Picture page, CImageSaveParams const& options) {
   if (!page.alpha.empty()) AddAlpha(page);
   if (!page.inks.empty()) InvertSpotInks(page);
 
+  MemoryWatch const memory;
   Body& body = *body_;
   body.Set(TIFFTAG_IMAGEWIDTH, page.width);
   body.Set(TIFFTAG_IMAGELENGTH, page.height);

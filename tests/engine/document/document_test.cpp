@@ -9,6 +9,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/api/quillery.h"
 #include "engine/objects/object.h"
+#include "engine/optimizer/optimizer.h"
 #include "tests/corpus.h"
 #include "tests/engine/save_support.h"
 
@@ -355,21 +356,95 @@ TEST_F(Documents, SettingsOfEncryptedFilesAreRead) {
   }
 }
 
-TEST_F(Documents, AttachmentsAloneMayBeEncrypted) {
-  std::vector<CorpusFile> const found = CorpusFiles({"encrypted-attachments-only-qpdf"});
-  if (found.empty()) GTEST_SKIP() << "the file is not here";
-  TestDocument const document(OpenOnDisk(found[0].path, found[0].password.c_str()));
-  CoreNameTree const files = RARuziv::GetDocumentNameTree(document, Name("EmbeddedFiles"));
+QorObj FirstAttachment(CoreDoc doc) {
   QorObj file;
   RARuziv::EnumNames(
-      files,
+      RARuziv::GetDocumentNameTree(doc, Name("EmbeddedFiles")),
       [](QorObj, QorObj value, void* data) {
         *static_cast<QorObj*>(data) = value;
         return Bool16(0);
       },
       &file);
-  QorObj const stream = Qor::GetByKey(Qor::GetByKey(file, "EF"), "F");
-  EXPECT_EQ("This is the first attachment.\n", ReadAll(*OpenStream(stream, StreamMode::Decoded)));
+  return Qor::GetByKey(Qor::GetByKey(file, "EF"), "F");
+}
+
+// Where only attachments are encrypted, their streams say so themselves: many programs look at nothing else.
+TEST_F(Documents, AttachmentsAloneMayBeEncrypted) {
+  Folder const folder;
+  constexpr char kFile[] = CORPUS "/encrypted-attachments-only-qpdf.pdf", kPassword[] = "attachment";
+  std::string const text = "This is the first attachment.\n", target = folder / "new.pdf";
+  auto const optimize = [&](CoreDoc doc) {
+    WriteFile(target, BytesOf(*Optimize(Document::Of(doc), {}, [](double) {})));
+  };
+  std::function<void(CoreDoc)> const ways[] = {
+      [&](CoreDoc doc) {
+        Save(doc, {SaveFlags::Full | SaveFlags::Copy, target});
+      },
+      [&](CoreDoc doc) {
+        Save(doc, {SaveFlags::Full | SaveFlags::Linearized, target});
+      },
+      [&](CoreDoc doc) {  // which has no encryption in its file yet
+        ReplaceWithFlate(FirstAttachment(doc), text);
+        Save(doc, {SaveFlags::None, target});
+      },
+      optimize,
+  };
+  for (auto const& write : ways) {
+    SCOPED_TRACE(&write - ways);
+    TestDocument const document(OpenOnDisk(kFile, kPassword));
+    EXPECT_EQ(text, ReadAll(*OpenStream(FirstAttachment(document), StreamMode::Decoded)));
+    write(document);
+    std::string const qpdf = "qpdf --password=" + std::string(kPassword) + " " + target;
+    EXPECT_EQ("", OutputOfTool("(" + qpdf + " --check 2>&1 >/dev/null)"));
+    EXPECT_EQ(text, OutputOfTool(qpdf + " --show-attachment=attachment1.txt"));
+    EXPECT_EQ(std::string::npos, ReadFile(target).find(text));
+
+    // Without the password, only what needs the key asks for it.
+    TestDocument const open(OpenOnDisk(target));
+    EXPECT_EQ(ContentOf(document, 0), ContentOf(open, 0));
+    EXPECT_FAILS(PasswordNeeded, ReadAll(*OpenStream(FirstAttachment(open), StreamMode::Decoded)));
+    EXPECT_FAILS(PasswordNeeded, Save(open, {SaveFlags::Full | SaveFlags::Copy, folder / "other.pdf"}));
+    EXPECT_FAILS(PasswordNeeded, optimize(open));
+    EXPECT_EQ(PermStatus::Granted, RARuziv::RequestPermission(open, 1, PermOperation::Print, nullptr));
+    EXPECT_EQ(PermStatus::Denied, RARuziv::RequestPermission(open, 1, PermOperation::Open, "wrong"));
+    EXPECT_EQ(PermStatus::Granted, RARuziv::RequestPermission(open, 1, PermOperation::Open, kPassword));
+    EXPECT_EQ(text, ReadAll(*OpenStream(FirstAttachment(open), StreamMode::Decoded)));
+  }
+}
+
+// Streams may name how they are encrypted. Those that are not stay readable by everybody, and no other filter goes.
+TEST_F(Documents, StreamsKeepTheirOwnEncryption) {
+  Folder const folder;
+  std::string const file =
+      MakePdf({"<</Type/Catalog/Pages 2 0 R/Plain 3 0 R/Own 4 0 R>>", "<</Type/Pages/Kids[]/Count 0>>",
+               Stream("706C61696E>", "/Filter[/Crypt/ASCIIHexDecode]/DecodeParms[null null]"),
+               Stream("6F776E>", "/Filter[/Crypt/ASCIIHexDecode]/DecodeParms[<</Name/StdCF>>null]")});
+  auto const textIn = [](CoreDoc doc, char const* key) {
+    QorObj const stream = Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(doc)), key);
+    return ReadAll(*OpenStream(stream, StreamMode::Decoded));
+  };
+  std::string const secured = folder / "secured.pdf", again = folder / "again.pdf", open = folder / "open.pdf";
+  TestDocument const document(file);
+  Secure(document, "owner", "user", 32, 6);
+  Save(document, {SaveFlags::Full | SaveFlags::Copy, secured});
+  {
+    TestDocument const opened(OpenOnDisk(secured, "owner"));
+    Secure(opened, "owner", "user", 16, 0);  // with keys of other objects
+    Save(opened, {SaveFlags::Full | SaveFlags::Copy, again});
+    RARuziv::SetSecurityHandler(opened, Atom::None);
+    Save(opened, {SaveFlags::Full | SaveFlags::Copy, open});
+  }
+  for (std::string const& path : {secured, again, open}) {
+    SCOPED_TRACE(path);
+    TestDocument const opened(OpenOnDisk(path, "owner"));
+    EXPECT_EQ("plain", textIn(opened, "Plain"));
+    EXPECT_EQ("own", textIn(opened, "Own"));
+    std::string const bytes = ReadFile(path);
+    EXPECT_NE(std::string::npos, bytes.find("706C61696E>"));
+    EXPECT_EQ(path == open, bytes.find("6F776E>") != std::string::npos);
+    EXPECT_EQ(path == open, bytes.find("/Crypt") == std::string::npos);
+    EXPECT_EQ("", OutputOfTool("(qpdf --check --password=owner " + path + " 2>&1 >/dev/null)"));
+  }
 }
 
 TEST_F(Documents, OnlySignedFieldsAreSignatures) {

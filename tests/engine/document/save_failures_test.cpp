@@ -1,4 +1,4 @@
-// A save in which each call of the system fails once, or is the last one of the process.
+// A save in which each call of the system fails once, or is the last one of the process, or gets no memory.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -11,6 +11,7 @@
 
 #include "engine/api/qor.h"
 #include "tests/engine/save_support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -178,6 +179,17 @@ TEST(Save, EveryCallOfTheSystemMayBeTheLast) {
       if (WIFEXITED(status)) break;
       SCOPED_TRACE(std::string(way.name) + ", " + std::to_string(at));
       saving.ExpectOldOrNew();
+    }
+  }
+}
+
+TEST(Save, MemoryMayRunOutAtAnyTime) {
+  for (Way const& way : kWays) {
+    for (FailingMemory memory; memory.Next();) {
+      SCOPED_TRACE(std::string(way.name) + ", " + memory.Name());
+      Saving saving(way);
+      memory.During([&] { saving.Run(0, false); });
+      saving.ExpectWhole();
     }
   }
 }

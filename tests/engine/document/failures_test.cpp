@@ -1,14 +1,17 @@
-// Files that cannot be read for a moment, as on a network: what is asked then fails, and is not taken for damage.
-#include <gtest/gtest.h>
-
+// What the system refuses for a moment: files that cannot be read, as on a network, and memory. What is asked then
+// fails, and leaves documents as they were.
+#include "engine/api/quillery.h"
 #include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/editing/live_content.h"
+#include "engine/flattening/flattening.h"
+#include "engine/optimizer/optimizer.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
+#include "engine/standards/standards.h"
 #include "engine/words/words.h"
-#include "tests/engine/pdf.h"
-#include "tests/engine/support.h"
+#include "tests/engine/document_support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -29,8 +32,8 @@ std::string Stream(std::string const& entries, std::string const& data) {
   return "<<" + entries + "/Length " + std::to_string(data.size()) + ">>stream\n" + data + "\nendstream";
 }
 
-// A page with something of everything. Each object lies so far from the others that it is read by itself.
-std::string FileWithFarObjects() {
+// A page with something of everything, and so many bytes between its objects.
+std::string FileWithAll(size_t distance) {
   std::string const form = "/Subtype/Form/BBox[0 0 50 50]", font = BytesOnDisk(RESOURCES_DIR "/Font/PlainSymbols.ttf");
   std::vector<std::string> objects = {
       "<</Type/Catalog/Pages 2 0 R>>",
@@ -60,7 +63,7 @@ std::string FileWithFarObjects() {
       Stream("", font),
       "<</Type/Annot/Subtype/Stamp/Rect[0 0 9 9]/AP<</N 12 0 R>>>>",
       "<</ShadingType 2/ColorSpace/DeviceRGB/Coords[0 0 1 1]/Function 8 0 R>>"};
-  for (std::string& object : objects) object += "\n%" + std::string(size_t{1} << 17, ' ');
+  for (std::string& object : objects) object += "\n%" + std::string(distance, ' ');
   return MakePdf(objects);
 }
 
@@ -113,8 +116,8 @@ std::string InksOfPage(Document& document, QorObj page) {
   return names;
 }
 
-TEST(FailingReads, AreNoDamageAndChangeNothing) {
-  std::string const bytes = FileWithFarObjects();
+TEST(Failures, OfReadingAreNoDamageAndChangeNothing) {
+  std::string const bytes = FileWithAll(size_t{1} << 17);  // so that each object is read by itself
   struct {
     char const* what;
     std::string (*ask)(Document& document, QorObj page);
@@ -141,6 +144,71 @@ TEST(FailingReads, AreNoDamageAndChangeNothing) {
       ASSERT_LT(failures, 1000);
     }
     EXPECT_GT(failures, 5);
+  }
+}
+
+// ---- Memory ---------------------------------------------------------------------------------------------------------
+
+std::string GraphOf(CoreDoc doc) {
+  Document& document = Document::Of(doc);
+  document.WritePendingChanges();
+  return GraphOf(document.Store());
+}
+
+std::string LooksOf(CoreDoc doc) {
+  Document& document = Document::Of(doc);
+  QorObj const page = document.Part<Pages>().At(0);
+  return WordsOf(document, page) + PixelsOf(document, page);
+}
+
+std::string Insert(CoreDoc doc) {
+  RARuziv::InsertPages(doc, -1, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+  return GraphOf(doc);
+}
+
+std::string OptimizedLooks(CoreDoc doc) {
+  std::unique_ptr<File> const file = Optimize(Document::Of(doc), {}, [](double) {});
+  return LooksOf(TestDocument(BytesOf(*file)));
+}
+
+std::string ArchivedLooks(CoreDoc doc) {
+  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(doc), {Standard::A2}, {});
+  return clone ? LooksOf(TestDocument(*clone)) : "it cannot comply";
+}
+
+std::string Flatten(CoreDoc doc) {
+  Document& document = Document::Of(doc);
+  FlattenTransparency(document, {document.Part<Pages>().At(0)}, {});
+  return GraphOf(doc);
+}
+
+// Each answers with what it has made.
+struct {
+  char const* name;
+  std::string (*run)(CoreDoc doc);
+} const kServices[] = {
+    {"draw and find words", &LooksOf}, {"insert pages", &Insert}, {"optimize", &OptimizedLooks},
+    {"archive", &ArchivedLooks},       {"flatten", &Flatten},
+};
+
+TEST(Failures, OfMemoryLeaveDocumentsAsTheyWere) {
+  std::string const bytes = FileWithAll(0);
+  ThrowErrors const errors;
+  for (auto const& service : kServices) {
+    std::string const made = service.run(TestDocument(bytes)), before = GraphOf(TestDocument(bytes));
+    for (FailingMemory memory; memory.Next();) {
+      SCOPED_TRACE(std::string(service.name) + ", " + memory.Name());
+      TestDocument const document(bytes);
+      std::string answer;
+      EngineError const status = StatusOf([&] { answer = memory.During([&] { return service.run(document); }); });
+      if (status == EngineError::None) {
+        EXPECT_TRUE(made == answer);
+        continue;
+      }
+      EXPECT_EQ(EngineError::MemoryLimit, status);
+      EXPECT_EQ(before, GraphOf(document));
+      EXPECT_TRUE(made == service.run(document));
+    }
   }
 }
 

@@ -1,0 +1,30 @@
+// Libraries that get no memory take a file for damaged, or leave something out and go on. The C library remembers:
+//
+//   MemoryWatch const memory;
+//   Face const face = OpenFace(bytes);
+//   memory.Check();  // raises std::bad_alloc
+//   if (!face) …     // the font is damaged
+#pragma once
+
+#include <cerrno>
+#include <new>
+#include <utility>
+
+class MemoryWatch {
+ public:
+  MemoryWatch() : before_(std::exchange(errno, 0)) {}
+  ~MemoryWatch() {
+    if (before_ == ENOMEM) errno = ENOMEM;  // for a watch around this one
+  }
+  MemoryWatch(MemoryWatch const&) = delete;
+  MemoryWatch& operator=(MemoryWatch const&) = delete;
+
+  // Since the newest one was made.
+  static bool HasRunOut() { return errno == ENOMEM; }
+  static void Check() {
+    if (HasRunOut()) throw std::bad_alloc();
+  }
+
+ private:
+  int const before_;
+};

@@ -1,0 +1,43 @@
+// Memory that runs out at each call for some, one after the other.
+//
+//   for (FailingMemory memory; memory.Next();) {
+//     TestDocument document(bytes);
+//     EngineError const status = StatusOf([&] { memory.During([&] { Flatten(document); }); });
+//     …
+//   }
+//
+// The last time none fails. With the environment variable EVERY_CALL, none is left out.
+#pragma once
+
+#include <string>
+#include <utility>
+
+class FailingMemory {
+ public:
+  // All of the first calls fail, then fewer and fewer of the others.
+  explicit FailingMemory(int first = 100) : first_(first) {}
+
+  bool Next();
+
+  // One call of this thread fails, or all from then on.
+  template <class Action>
+  auto During(Action&& action) {
+    struct Scope {
+      explicit Scope(FailingMemory& memory) : memory(memory) { memory.Begin(); }
+      ~Scope() { memory.End(); }
+      FailingMemory& memory;
+    } const scope(*this);
+    return std::forward<Action>(action)();
+  }
+
+  bool HasFailed() const { return hasFailed_; }
+  std::string Name() const;  // of this time, such as "call 12"
+
+ private:
+  void Begin() const;
+  void End();
+
+  int const first_;
+  int call_ = 0;
+  bool isLasting_ = true, hasFailed_ = true;
+};

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "engine/api/library_memory.h"
 #include "tesseract/reading.h"
 
 using namespace tesseract;
@@ -77,13 +78,18 @@ class Engine final : public OCREngine {
     Load(parameters.GetLanguages());
   }
 
-  void SetImage(ColorView const& image) override { scan_ = ScanOf(image); }
-  void SetImage(GrayView const& image) override { scan_ = ScanOf(image); }
+  void SetImage(ColorView const& image) override { Take(image); }
+  void SetImage(GrayView const& image) override { Take(image); }
   void SetResolution(double pixelsPerInch) override { scan_.resolution = pixelsPerInch; }
   void Recognize() override;
   OCRResult GetResult() override { return result_; }
 
  private:
+  template <class Image>
+  void Take(Image const& image) {
+    MemoryWatch const memory;
+    scan_ = ScanOf(image);
+  }
   void Load(std::vector<CLanguageSetting> const& languages);
   void Show(Scan const& scan, PageSegMode mode);
   Reading Read(Scan const& scan, PageSegMode mode);
@@ -113,8 +119,10 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   }
   if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
   OneThread const alone;
+  MemoryWatch const memory;
   std::vector<std::string> loaded;
   if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
+  if (loaded.size() < wanted.size()) memory.Check();
   for (auto const& [code, name] : wanted) {
     if (std::find(loaded.begin(), loaded.end(), code) != loaded.end()) continue;
     std::string package = "tesseract-ocr-" + code;
@@ -157,8 +165,10 @@ void Engine::Recognize() {
   if (!MayHoldText(scan_.gray.get())) return;
 
   OneThread const alone;
+  MemoryWatch const memory;
   if (performance_ == OcrPerformance::Fast) {
     result_ = Read(scan_, mode_).words;
+    memory.Check();
     return;
   }
   Scan page = Prepared(scan_);
@@ -180,6 +190,7 @@ void Engine::Recognize() {
   bool const hasText = page.hasLetters && (best.evidence > 0 || best.words.empty());
   bool const lacksText = best.confidence < 80 || best.unread > kMuch;
   if (mode_ == PSM_AUTO && (isThorough || (hasText && lacksText))) tryAgain(0, PSM_SINGLE_BLOCK);
+  memory.Check();
   result_ = std::move(best.words);
 }
 

@@ -7,6 +7,8 @@
 #include <tuple>
 #include <vector>
 
+#include "engine/api/library_memory.h"
+
 namespace {
 
 struct DestroyBox {
@@ -16,6 +18,7 @@ struct DestroyBox {
 constexpr int kLongestSide = 32000;  // of what Tesseract takes
 
 PixHolder Held(Pix* pix) {
+  if (!pix) MemoryWatch::Check();
   if (!pix) throw std::runtime_error("The picture is too large to recognise text in it");
   return PixHolder(pix);
 }

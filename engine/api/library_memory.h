@@ -8,13 +8,13 @@
 
 #include <cerrno>
 #include <new>
-#include <utility>
 
 class MemoryWatch {
  public:
-  MemoryWatch() : before_(std::exchange(errno, 0)) {}
+  MemoryWatch() : before_(depth_++ ? errno : 0) { errno = 0; }
   ~MemoryWatch() {
-    if (before_ == ENOMEM) errno = ENOMEM;  // for a watch around this one
+    depth_--;
+    if (before_ == ENOMEM) errno = ENOMEM;  // for the one around it
   }
   MemoryWatch(MemoryWatch const&) = delete;
   MemoryWatch& operator=(MemoryWatch const&) = delete;
@@ -26,5 +26,6 @@ class MemoryWatch {
   }
 
  private:
+  static inline thread_local int depth_ = 0;
   int const before_;
 };

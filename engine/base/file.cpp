@@ -1,6 +1,7 @@
 #include "engine/base/file.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include "engine/base/error.h"
@@ -92,10 +93,12 @@ std::string BytesOnDisk(std::string const& path) {
 
 void CopyBytes(File const& from, File& to) {
   constexpr size_t kPiece = size_t{1} << 18;
-  std::unique_ptr<char[]> const buffer(new char[kPiece]);
+  char small[1 << 12];  // what is copied may have to be brought back where memory has run out
+  std::unique_ptr<char[]> const large(new (std::nothrow) char[kPiece]);
+  char* const buffer = large ? large.get() : small;
   uint64_t position = 0;
-  while (size_t const read = from.Read(position, buffer.get(), kPiece)) {
-    to.Write(position, buffer.get(), read);
+  while (size_t const read = from.Read(position, buffer, large ? kPiece : sizeof small)) {
+    to.Write(position, buffer, read);
     position += read;
   }
   if (position < from.Size()) Fail(EngineError::FileNotReadable);

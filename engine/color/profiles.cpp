@@ -81,8 +81,7 @@ std::vector<Profile> DeliveredProfiles() {
     std::error_code ignored;
     for (auto const& entry : std::filesystem::directory_iterator(folder, ignored)) {
       Profile profile;
-      bool const isGood = StatusOf([&] { profile = Load(entry.path()); }) == EngineError::None;
-      if (isGood && profile) profiles.push_back(std::move(profile));
+      if (Attempt([&] { profile = Load(entry.path()); }) && profile) profiles.push_back(std::move(profile));
     }
   }
   return profiles;

@@ -334,6 +334,13 @@ void Document::MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace pla
   ForgetChanges();
 }
 
+void Document::RenewStamp() {
+  std::string const* const path = source_.place.DiskPath();
+  struct stat status;
+  if (!path || stat(path->c_str(), &status)) return;
+  source_.stamp.modified = status.st_mtim.tv_sec * int64_t{1000000000} + status.st_mtim.tv_nsec;
+}
+
 void Document::CheckFile() const {
   if (source_.file && !source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileChanged);
 }

@@ -154,8 +154,8 @@ class Document {
   void ContinueAfterAppend(SavedFile saved, FileStamp stamp);
   void MoveTo(std::unique_ptr<File> file, FileStamp stamp, FilePlace place, objects::NextFile& next);
 
-  // The file has changed, but its bytes are what they were.
-  void RenewStamp() { source_.stamp = source_.file->Stamp(); }
+  // The file has changed, but its bytes are what they were. Works without memory, too.
+  void RenewStamp();
 
   // All three raise FileChanged. The first when somebody has written over the file: nobody knows then what the objects
   // are that were not read yet. The second when there is another one in its place, or anything has changed in it.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
+#include <utility>
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -444,10 +445,8 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     if (index) way.back().kid++;
   }
 
-  LabelsFollowInsertion(document_, index, static_cast<int32_t>(pages.size()));
   QorDoc const store = store_.Handle();
   QorObj const parent = way.back().node, kids = GetEntry(parent, Names::Kids);
-  int32_t place = way.back().kid;
   std::vector<Atom> inherited;
   for (Atom const key : kInheritable) {
     if (!IsNull(Inherited(parent, key))) inherited.push_back(key);
@@ -463,9 +462,22 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     }
     PutEntry(page, Names::Type, NewName(store, Names::Page));
     PutEntry(page, Names::Parent, parent);
-    InsertItem(kids, place++, page);
   }
-  AddToCounts(way, static_cast<int32_t>(pages.size()));
+  AddToCounts(way, 0);  // once it has worked, it cannot fail any more
+  struct Placed {
+    QorObj const kids;
+    int32_t const first;
+    int32_t count = 0;
+    ~Placed() {
+      while (count) RemoveItem(kids, first + --count);
+    }
+  } placed{kids, way.back().kid};
+  for (QorObj const page : pages) {
+    InsertItem(kids, placed.first + placed.count, page);
+    placed.count++;
+  }
+  LabelsFollowInsertion(document_, index, placed.count);
+  AddToCounts(way, std::exchange(placed.count, 0));
 }
 
 // The tree has changed at the end of the way.

@@ -35,8 +35,10 @@ class Borrowed {
     if (!size) return;
     if (source.isCopied && source.file->Size() == size && stream.StillHolds(source.stamp)) {
       old_ = source.file;
-    } else if (StatusOf([&] { CopyBytes(stream, *(copy_ = MakeTemporaryFile())); }) == EngineError::None) {
-      old_ = copy_.get();
+    } else {
+      EngineError const status = StatusOf([&] { CopyBytes(stream, *(copy_ = MakeTemporaryFile())); });
+      if (status == EngineError::MemoryLimit) Fail(status);  // there would be no way back
+      if (status == EngineError::None) old_ = copy_.get();
     }
   }
   ~Borrowed() {

@@ -56,7 +56,9 @@ LATE_FUNCTION(kHarfBuzz, hb_tag_from_string)
 
 struct Deleter {
   void operator()(hb_blob_t* blob) const { lib::hb_blob_destroy(blob); }
-  void operator()(hb_face_t* face) const { lib::hb_face_destroy(face); }
+  void operator()(hb_face_t* face) const {
+    if (!MemoryWatch::HasRunOut()) lib::hb_face_destroy(face);  // the library falls over what it has half made
+  }
   void operator()(hb_subset_input_t* input) const { lib::hb_subset_input_destroy(input); }
   void operator()(hb_subset_plan_t* plan) const { lib::hb_subset_plan_destroy(plan); }
 };

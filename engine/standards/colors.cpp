@@ -63,12 +63,13 @@ Profile OwnProfile(QorObj catalog, Standard standard) {
   EnumerateEntries(GetEntry(catalog, Names::OutputIntents), [&](QorObj, QorObj intent) {
     QorObj const stream = GetEntry(intent, Names::DestOutputProfile);
     if (TypeOf(stream) != ObjectType::Stream) return true;
-    EngineError const error = StatusOf([&] {
+    try {
       constexpr size_t kMostBytes = 1 << 26;
       Profile const profile = OpenProfile(KeptBytes::Of(ReadAll(*OpenStream(stream, StreamMode::Decoded), kMostBytes)));
       if (IsOutputProfile(*profile, standard)) found = profile;
-    });
-    return error != EngineError::None || !found;
+    } catch (CoreError const&) {  // another may be better
+    }
+    return !found;
   });
   return found;
 }

@@ -150,8 +150,10 @@ void ConformFonts(Document& document, Standard standard, ConversionOptions const
       if (!fault.empty() && !Font::Of(font)->IsEmbedded() && options.needsOwnFonts) {
         throw CannotComply{"The font " + name + " cannot be embedded"};
       }
-      if (!fault.empty() && StatusOf([&] { RedrawFont(font, codes); }) == EngineError::CannotEmbed) {
-        throw CannotComply{"The font " + name + " must not be embedded"};
+      if (!fault.empty()) {
+        EngineError const status = StatusOf([&] { RedrawFont(font, codes); });
+        if (status == EngineError::CannotEmbed) throw CannotComply{"The font " + name + " must not be embedded"};
+        if (IsPassing(status)) Fail(status);
       }
       PutPlainNames(font);
     }

@@ -161,53 +161,55 @@ std::string LooksOf(CoreDoc doc) {
   return WordsOf(document, page) + PixelsOf(document, page);
 }
 
-std::string Insert(CoreDoc doc) {
-  RARuziv::InsertPages(doc, -1, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
-  return GraphOf(doc);
-}
-
-std::string OptimizedLooks(CoreDoc doc) {
-  std::unique_ptr<File> const file = Optimize(Document::Of(doc), {}, [](double) {});
-  return LooksOf(TestDocument(BytesOf(*file)));
-}
-
-std::string ArchivedLooks(CoreDoc doc) {
-  std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(doc), {Standard::A2}, {});
-  return clone ? LooksOf(TestDocument(*clone)) : "it cannot comply";
-}
-
-std::string Flatten(CoreDoc doc) {
-  Document& document = Document::Of(doc);
-  FlattenTransparency(document, {document.Part<Pages>().At(0)}, {});
-  return GraphOf(doc);
-}
-
-// Each answers with what it has made.
+// Each does its work, and answers how to tell afterwards what it has made.
+using Result = std::function<std::string()>;
 struct {
   char const* name;
-  std::string (*run)(CoreDoc doc);
+  Result (*run)(CoreDoc doc);
 } const kServices[] = {
-    {"draw and find words", &LooksOf}, {"insert pages", &Insert}, {"optimize", &OptimizedLooks},
-    {"archive", &ArchivedLooks},       {"flatten", &Flatten},
+    {"draw and find words", [](CoreDoc doc) -> Result { return [looks = LooksOf(doc)] { return looks; }; }},
+    {"insert pages",
+     [](CoreDoc doc) -> Result {
+       RARuziv::InsertPages(doc, -1, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+       return [doc] { return GraphOf(doc); };
+     }},
+    {"flatten",
+     [](CoreDoc doc) -> Result {
+       Document& document = Document::Of(doc);
+       FlattenTransparency(document, {document.Part<Pages>().At(0)}, {});
+       return [doc] { return GraphOf(doc); };
+     }},
+    {"optimize",
+     [](CoreDoc doc) -> Result {
+       std::shared_ptr<File> const file = Optimize(Document::Of(doc), {}, [](double) {});
+       return [file] { return LooksOf(TestDocument(BytesOf(*file))); };
+     }},
+    {"archive",
+     [](CoreDoc doc) -> Result {
+       std::optional<CoreDoc> const clone = ConvertToStandard(Document::Of(doc), {Standard::A2}, {});
+       if (!clone) return [] { return "it cannot comply"; };
+       auto const opened = std::make_shared<TestDocument>(*clone);
+       return [opened] { return LooksOf(*opened); };
+     }},
 };
 
 TEST(Failures, OfMemoryLeaveDocumentsAsTheyWere) {
   std::string const bytes = FileWithAll(0);
   ThrowErrors const errors;
   for (auto const& service : kServices) {
-    std::string const made = service.run(TestDocument(bytes)), before = GraphOf(TestDocument(bytes));
+    std::string const made = service.run(TestDocument(bytes))(), before = GraphOf(TestDocument(bytes));
     for (FailingMemory memory; memory.Next();) {
       SCOPED_TRACE(std::string(service.name) + ", " + memory.Name());
       TestDocument const document(bytes);
-      std::string answer;
-      EngineError const status = StatusOf([&] { answer = memory.During([&] { return service.run(document); }); });
+      Result result;
+      EngineError const status = StatusOf([&] { result = memory.During([&] { return service.run(document); }); });
       if (status == EngineError::None) {
-        EXPECT_TRUE(made == answer);
+        EXPECT_TRUE(made == result());
         continue;
       }
       EXPECT_EQ(EngineError::MemoryLimit, status);
       EXPECT_EQ(before, GraphOf(document));
-      EXPECT_TRUE(made == service.run(document));
+      EXPECT_TRUE(made == service.run(document)());
     }
   }
 }

@@ -434,12 +434,16 @@ Profile OlderProfile(Profile const& profile) {
        {cmsSigProfileDescriptionTag, cmsSigCopyrightTag, cmsSigMediaWhitePointTag, cmsSigGrayTRCTag, kColorants[0],
         kColorants[1], kColorants[2], kCurves[0], kCurves[1], kCurves[2]}) {
     void const* const value = cmsIsTag(old.get(), tag) ? cmsReadTag(old.get(), tag) : nullptr;
-    if (value && !cmsWriteTag(made.get(), tag, value)) return nullptr;
+    if (value && !cmsWriteTag(made.get(), tag, value)) {
+      memory.Check();
+      return nullptr;
+    }
   }
   return Finish(std::move(made), memory);
 }
 
 Profile ProfileForViewing(Profile const& profile) {
+  MemoryWatch const memory;
   std::string const bytes(profile->Bytes());
   std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
   std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(nullptr));
@@ -464,7 +468,7 @@ Profile ProfileForViewing(Profile const& profile) {
     }
     if (!isWritten) return profile;
   }
-  return Finish(std::move(made));
+  return Finish(std::move(made), memory);
 }
 
 // ---- Conversions ----------------------------------------------------------------------------------------------------

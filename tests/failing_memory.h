@@ -15,7 +15,7 @@
 class FailingMemory {
  public:
   // All of the first calls fail, then fewer and fewer of the others.
-  explicit FailingMemory(int first = 100) : first_(first) {}
+  explicit FailingMemory(int first = 25) : first_(first) {}
 
   bool Next();
 

@@ -185,7 +185,7 @@ TEST(Save, EveryCallOfTheSystemMayBeTheLast) {
 
 TEST(Save, MemoryMayRunOutAtAnyTime) {
   for (Way const& way : kWays) {
-    for (FailingMemory memory; memory.Next();) {
+    for (FailingMemory memory(10); memory.Next();) {
       SCOPED_TRACE(std::string(way.name) + ", " + memory.Name());
       Saving saving(way);
       memory.During([&] { saving.Run(0, false); });

@@ -87,8 +87,10 @@ void FillListSlots() {
     ListAnnotation(page, index, annotation);
     return CoreAnnotation{annotation};
   });
-  Fill(RARuziv::AddAnnotation, [](CorePage page, int32_t index, CoreAnnotation annotation) {
-    ListAnnotation(Page::Of(page).object, index, DictionaryOf(annotation));
+  Fill(RARuziv::AddAnnotation, [](CorePage handle, int32_t index, CoreAnnotation annotation) {
+    QorObj const page = Page::Of(handle).object, dictionary = DictionaryOf(annotation);
+    if (IsListed(page, dictionary)) Fail(EngineError::BadArgument);
+    ListAnnotation(page, index, dictionary);
   });
   Fill(RARuziv::RemoveAnnotation, [](CorePage page, int32_t index) { RemoveAnnotation(Page::Of(page).object, index); });
   Fill(RARuziv::GetAnnotationIndex, [](CorePage page, CoreAnnotation annotation) {

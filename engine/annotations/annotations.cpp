@@ -46,13 +46,15 @@ QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box) {
 
 void ListAnnotation(QorObj page, int32_t index, QorObj annotation) {
   if (GetStore(annotation) != GetStore(page)) Fail(EngineError::BadArgument);
-  for (QorObj const other : {page, GetEntry(annotation, Names::P)}) {
-    if (Contains(GetEntry(other, Names::Annots), annotation)) Fail(EngineError::BadArgument);
-  }
   QorObj const list = OwnList(page);
   int32_t const count = CountItems(list);
   InsertItem(list, index < 0 || index > count ? count : index, annotation);
   PutEntry(annotation, Names::P, page);
+}
+
+bool IsListed(QorObj page, QorObj annotation) {
+  return Contains(GetEntry(page, Names::Annots), annotation) ||
+         Contains(GetEntry(GetEntry(annotation, Names::P), Names::Annots), annotation);
 }
 
 void RemoveAnnotation(QorObj page, int32_t index) {

@@ -10,9 +10,11 @@
 // For the page, but not in its list yet. It prints.
 QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box);
 
-// Puts it into the page's list, where `index` is its place then; a negative one, or one past the end, is the last.
-// Raises BadArgument when the page is of another document, or a list has it already.
+// Puts one that no page lists yet into the page's list, where `index` is its place then; a negative one, or one past
+// the end, is the last. Raises BadArgument when the page is of another document.
 void ListAnnotation(QorObj page, int32_t index, QorObj annotation);
+// Whether the page does, or the one that it names as its own.
+bool IsListed(QorObj page, QorObj annotation);
 
 // For good, with its pop-up and the form field that it shows. Nothing when the page has none there.
 void RemoveAnnotation(QorObj page, int32_t index);

@@ -113,7 +113,7 @@ std::vector<QorObj> StreamsOf(QorObj page) {
 Ref<ElementList> LiveContent::OfPage(QorObj page) {
   // Callers may also give the page other streams.
   auto const found = pages_.find(page.value);
-  if (found != pages_.end() && !found->second.IsPending() && found->second.streams != StreamsOf(page)) {
+  if (found != pages_.end() && found->second.streams != StreamsOf(page) && !found->second.IsPending()) {
     ReadPageAgain(page);
   }
   return HoldPage(page);

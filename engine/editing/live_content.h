@@ -47,7 +47,7 @@ class LiveContent : public DocumentPart {
     std::vector<CopiedColor> colors;  // of the content as it was written
     std::vector<QorObj> streams;      // of a page, as they were read or written
 
-    bool IsPending() { return content->LastEdit() > written || HasNewColors(); }
+    bool IsPending() { return content->lastEdit > written || content->LastEdit() > written || HasNewColors(); }
     bool HasNewColors() {
       return std::any_of(colors.begin(), colors.end(), [](CopiedColor& color) { return color.IsOutdated(); });
     }

@@ -81,7 +81,7 @@ struct Segments {
 Segments FindSegments(FileBytes const& file) {
   Segments found;
   Blocks blocks(file);
-  // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them.
+  // Behind the header of a scan, its data come; 0 behind an 0xFF and marks of restarts belong to them, and noise.
   while (blocks.GoBehind('\xFF')) {
     int marker = blocks.Next();
     while (marker == 0xFF) marker = blocks.Next();
@@ -89,7 +89,7 @@ Segments FindSegments(FileBytes const& file) {
       found.end = blocks.Position();
       break;
     }
-    if (marker <= 0x01 || (marker >= 0xD0 && marker <= 0xD8)) continue;
+    if (marker < 0xC0 || (marker >= 0xD0 && marker <= 0xD8)) continue;
     std::string const size = blocks.Take(2);
     size_t const length = size.size() == 2 ? BigEndian(size, 0, 2) : 0;
     if (length < 2) break;
@@ -266,11 +266,17 @@ FilePicture ReadJpegFile(FileBytes const& file) {
   if (!isArithmetic && picture.shape.height) state = CheckJpeg(data);
   if (mayStay && state != PictureState::Damaged) {
     picture.packed = [file, size] { return std::make_unique<Beginning>(file, size); };
-  } else {
-    std::string const mended = MendJpeg(data, state);
-    picture.shape = ReadJpeg(std::make_unique<ViewReader>(mended))->Shape();
-    picture.packed = [mended] { return ReadCopy(mended); };
+    return picture;
   }
+  std::string mended;
+  auto const mend = [&] { mended = MendJpeg(data, state); };
+  bool const isAsBefore = mayStay && MeetsDamage(mend);  // readers show as much of it as they can
+  if (isAsBefore) mended = data;
+  if (!mayStay) mend();
+  std::unique_ptr<RowReader> const rows = ReadJpeg(std::make_unique<ViewReader>(mended));
+  picture.shape = rows->Shape();
+  if (isAsBefore) rows->Next(std::vector<uint8_t>(picture.shape.RowBytes()).data());  // raises when that is nothing
+  picture.packed = [mended] { return ReadCopy(mended); };
   return picture;
 }
 

@@ -181,6 +181,11 @@ TEST_F(PictureFiles, TellWhyTheyCannotBeRead) {
     EXPECT_NE(ErrorOf([&] { ReadAll(bytes.substr(0, 300)); }), "") << file;
   }
 
+  // A mark in the middle that no reader gets over.
+  std::string photo = BytesOf("jpeg-baseline.jpg");
+  photo.replace(photo.size() / 2, 2, "\xFF\x28");
+  EXPECT_TRUE(ReadAll(photo).front().GetDidWarningsOccurDuringImport());
+
   // Half of what is there, by a false height.
   struct {
     char const* file;

@@ -16,7 +16,12 @@ namespace {
 class WithAllLooks {
  public:
   explicit WithAllLooks(CDocument const& document) : document_(document) {
-    if (!Any([](CPage const& page) { return LacksAppearances(page); })) return;
+    auto const lacksSome = [](CPage const& page) {
+      bool lacks = false;
+      Attempt([&] { lacks = LacksAppearances(page); });  // what is malformed does not count
+      return lacks;
+    };
+    if (!Any(lacksSome)) return;
     copy_ = std::make_unique<CDocument>(CoreDocumentHolder(PDFProcessor::Copy(document.GetCoreDocument())));
     for (int32_t i = 0; i < copy_->GetNumPages(); i++) GenerateMissingAppearances(copy_->GetPage(i));
   }

@@ -68,18 +68,20 @@ static class Services {
     Equal("False True True", text.Contains("section") + " " + text.Contains("Not public") + " " + text.Contains("Heading"));
   }
 
-  // Object 5 has an entry without a key. Others read what can be read, and so does every service.
+  // Object 5 has an entry without a key, and object 7 is an odd list. Others read what can be read, and so does every
+  // service.
   static void OneMalformedObjectStopsNothing() {
     File.WriteAllText(In("odd.pdf"), @"%PDF-1.7
 1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
 2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 300 200]>> endobj
-3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots[5 0 R]/Resources<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>>>>>
+3 0 obj <</Type/Page/Parent 2 0 R/Contents 4 0 R/Annots 7 0 R/Resources<</Font<</F 6 0 R>>/ExtGState<</G<</ca .5>>>>>>
 >> endobj
 4 0 obj <</Length 47>> stream
 BT /G gs /F 20 Tf 1 0 0 rg (all is here) Tj ET
 endstream endobj
 5 0 obj <</Type/Annot/Subtype/Text/Rect[20 20 40 40]/Contents(x)/Name/Note 12>> endobj
 6 0 obj <</Type/Font/Subtype/Type1/BaseFont/Helvetica>> endobj
+7 0 obj [5 0 R 6 0A<}/A}])R] endobj
 trailer <</Root 1 0 R>>");
     Action<Document, SaveFlags> save = (document, flags) => document.Save(SaveFlags.Full | SaveFlags.Copy | flags, In("new.pdf"));
     var toCmyk = new ColorConvertActions { Action = ConvertAction.Convert, ConvertProfile = ColorProfile.zqv9 };
@@ -92,6 +94,9 @@ trailer <</Root 1 0 R>>");
         save(document, SaveFlags.None);
       },
       document => new PDFOptimizer().Optimize(document, In("new.pdf")),
+      document => {
+        using (var archive = document.CloneAsPDFADocument(PdfAType.A2b, new PDFAConvertParams())) archive.Save(In("new.pdf"));
+      },
     };
     foreach (var service in services) {
       using (var document = new Document(In("odd.pdf"))) service(document);

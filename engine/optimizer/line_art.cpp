@@ -11,7 +11,7 @@ constexpr uint8_t kHalf = 128;  // black, half white
 }  // namespace
 
 bool IsLineArt(RowReader& averages) {
-  constexpr size_t kTile = 64, kMostLost = 16;  // pixels of a tile: specks of dust, but no gray of 1 %
+  constexpr size_t kTile = 64, kMostLost = 2;  // pixels of a tile: specks of dust, but no gap in a thin line
   size_t const width = averages.Shape().width;
   std::array<std::vector<uint8_t>, 3> rows;
   for (std::vector<uint8_t>& row : rows) row.resize(width);

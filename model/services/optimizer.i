@@ -20,7 +20,8 @@ class CPDFOptimizer {
   void SetRecompressionType(OptimizerImageKind imageKind, ImageCompression type);
   /// The pixels per inch above which pictures of that kind get fewer; 0 for no limit.
   int32_t GetMaxResolution(OptimizerImageKind imageKind);
-  /// Sets the pixels per inch above which pictures of that kind get fewer, up to 32767; 0 for no limit.
+  /// Sets the pixels per inch above which pictures of that kind get fewer, up to 32767; 0 for no limit. Those in black
+  /// and white keep theirs where thin lines, or grays made of dots, would suffer.
   void SetMaxResolution(OptimizerImageKind imageKind, int32_t resolution);
   /// The pixels per inch that they get then.
   int32_t GetResampleToResolution(OptimizerImageKind imageKind);

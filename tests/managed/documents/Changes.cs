@@ -131,6 +131,27 @@ static class Changes {
     }
   }
 
+  static void PagesArePutSideBySideOnASheet() {
+    using (var document = new Document()) {
+      var page = document.CreatePage(PagePosition.Last, new Rect(0, 0, 20, 20));
+      var curve = new Kestrion.Vxkl.Path { PaintOp = PaintOp.Fill };  // up to 15 in the middle
+      curve.MoveTo(new Point(0, 0));
+      curve.AddCurve(new Point(0, 20), new Point(20, 20), new Point(20, 0));
+      curve.ClosePath();
+      page.Content.AddElement(curve);
+      page.UpdateContent();
+      var sheet = document.CreatePage(PagePosition.Last, new Rect(0, 0, 40, 20));
+      for (int i = 0; i < 2; i++) {
+        sheet.Content.AddPage(i - 1, document, page, new Matrix(1, 0, 0, 1, 20 * i, 0), null, 0, null);
+      }
+      sheet.UpdateContent();
+      var small = new PageImageParams { HorizontalResolution = 72, VerticalResolution = 72 };
+      var pixels = sheet.GetImage(sheet.MediaBox, small).Data;
+      Func<int, int, int> at = (x, y) => pixels[3 * (40 * (19 - y) + x)];
+      Equal("0 255 0 255", string.Join(" ", at(10, 13), at(10, 16), at(30, 13), at(20, 13)));
+    }
+  }
+
   static void BookmarksAreMoved() {
     using (var document = new Document()) {
       var root = document.BookmarkRoot;
@@ -179,6 +200,8 @@ static class Changes {
       text.RemoveRuns(0, 1);
       text.GetRun(0).Text = "new";
       text.GetRun(0).Font = new Font("DejaVu Serif");
+      text.ChangeMatrixForTextRun(new Matrix(10, 0, 0, 10, 30, 20), 1);
+      Equal("10 0 0 10 30 20", Numbers(text.GetTextMatrixForTextRun(1)));
       page.UpdateContent();
       document.Save(SaveFlags.Full | SaveFlags.Copy, file + ".pdf");
     }
@@ -331,6 +354,7 @@ static class Changes {
       Equal(true, page.FlattenOptionalContent(context));
       Equal("Path", string.Join(" ", page.Content.Elements.Select(element => element.GetType().Name)));
 
+      Equal(true, document.FlattenOptionalContent());
       new OptionalContentGroup(document, "two");
       document.RemoveDuplicateOCG();
       document.RemoveOCG(one);
@@ -437,6 +461,7 @@ static class Changes {
     ObjectsAreFoundAgain();
     MetadataOfManyKinds();
     PagesAreMovedAndReplaced();
+    PagesArePutSideBySideOnASheet();
     BookmarksAreMoved();
     TextIsChangedWhereItStands();
     WordsComeOneByOne(corpus + "/page-labels-latex.pdf");

@@ -15,18 +15,12 @@
 #include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/document/pages.h"
+#include "engine/document/visible_box.h"
 #include "engine/objects/object.h"
 #include "engine/render/inks.h"
 #include "engine/render/page_drawing.h"
 
 namespace {
-
-Box BoxOfPage(Pages& pages, QorObj page) {
-  Box media = ReadBox(pages.Attribute(page, Names::MediaBox)).value_or(Box());
-  if (media.IsEmpty()) media = {0, 0, 612, 792};
-  Box const crop = ReadBox(pages.Attribute(page, Names::CropBox)).value_or(media).Intersection(media);
-  return crop.IsEmpty() ? media : crop;
-}
 
 Matrix TurnedBy(int rotation, Box const& box) {
   switch (rotation) {
@@ -79,7 +73,7 @@ int Run(char const* path, char const* picture, int number, double dpi, char cons
   if (document.Store().IsLocked() && !document.Store().Unlock(password)) Fail(EngineError::PasswordNeeded);
   Pages& pages = document.Part<Pages>();
   QorObj const page = pages.At(number - 1);
-  Box const box = BoxOfPage(pages, page);
+  Box const box = VisibleBox(document, page);
   int const rotation = pages.Rotation(page);
   bool const isSideways = rotation % 180 == 90;
   double const scale = dpi / 72;

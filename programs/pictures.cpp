@@ -118,9 +118,7 @@ void Draw(std::string const& path, std::string const& prefix, ImageType type) {
   for (int32_t i = 0; i < document->GetNumPages(); i++) {
     CoreErrorHandlerScope const call;
     CPage const page = document->GetPage(i);
-    std::unique_ptr<CRect> box = page.GetBox("CropBox");
-    if (!box) box = page.GetBox("MediaBox");
-    CImage const image = page.GetImage(*box, params);
+    CImage const image = page.GetImage(CRect(), params);
     if (type == ImageType::Unknown) {
       image.GetData();
       continue;

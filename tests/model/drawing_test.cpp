@@ -221,6 +221,18 @@ TEST_F(Drawings, OnlyAppearancesThatAreAskedForChangeTheDocument) {
   }
 }
 
+TEST_F(Drawings, AnEmptyPartStandsForWhatViewersShow) {
+  for (auto const& [entries, width] : {std::pair("", 20), std::pair("/CropBox[15 0 900 900]", 5),
+                                       std::pair("/CropBox[30 0 40 10]", 20), std::pair("/CropBox[5 5 5 5]", 20)}) {
+    CPageImageParams params;
+    params.SetHorizontalResolution(72);
+    params.SetVerticalResolution(72);
+    CImage const image = Open(entries).GetImage(CRect(), params);
+    EXPECT_EQ(image.GetWidth(), width) << entries;
+    EXPECT_EQ(image.GetHeight(), 10) << entries;
+  }
+}
+
 // Of a comment, rich text shows in the pop-up alone. What is marked counts, wherever the rectangle is.
 TEST_F(Drawings, CommentsShowThatHaveNoAppearance) {
   CPage const page = Open(

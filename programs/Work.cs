@@ -20,7 +20,7 @@ static class Work {
     var parameters = new PageImageParams { HorizontalResolution = resolution, VerticalResolution = resolution };
     for (int i = first; i <= last; i++) {
       var page = document.GetPage(i - 1);
-      using (page.GetImage(page.CropBox ?? page.MediaBox, parameters)) {}
+      using (page.GetImage(new Rect(), parameters)) {}
     }
   }
 

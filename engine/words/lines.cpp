@@ -232,12 +232,19 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
     ownLetters_.push_back({i, same < last ? same : kNone});
   }
   if (doubles * 10 < ownLetters_.size() * 9 || !doubles) return false;
+  auto const areNext = [&](uint32_t before, uint32_t next) {  // nothing else is between them
+    for (uint32_t i = before + 1; i < next; i++) {
+      if (page_.glyphs[i].length) return false;
+    }
+    return before < next;
+  };
   bool isClear = true;
   for (size_t begin = 0, end; begin < ownLetters_.size(); begin = end) {
     bool isDouble = !IsWithinWord(over, ownLetters_[begin].same);
     for (end = begin; end == begin || (end < ownLetters_.size() && IsWithinWord(piece, ownLetters_[end].glyph));
          end++) {
-      isDouble = isDouble && ownLetters_[end].same != kNone;
+      uint32_t const same = ownLetters_[end].same;
+      isDouble = isDouble && same != kNone && (end == begin || areNext(ownLetters_[end - 1].same, same));
     }
     isDouble = isDouble && !IsWithinWord(over, ownLetters_[end - 1].same + 1);
     for (size_t i = begin; i < end; i++) {

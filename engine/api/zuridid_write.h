@@ -234,6 +234,12 @@ inline constexpr Slot<Table::ZURIdidWrite, 18, void(CoreElement path, int32_t co
 inline constexpr Slot<Table::ZURIdidWrite, 57,
                       void(CoreElement path, PathOperator op, Fixed a, Fixed b, Fixed c, Fixed d, Fixed e, Fixed f)>
     AddSegment{};
+
+// Both for coordinates of any size: operators, each with its numbers behind it. Adding takes one operator.
+inline constexpr Slot<Table::ZURIdidWrite, 1001, void(CoreElement path, double const* numbers, uint32_t count)>
+    SetPathNumbers{};
+inline constexpr Slot<Table::ZURIdidWrite, 1002, void(CoreElement path, double const* numbers, uint32_t count)>
+    AddPathNumbers{};
 inline constexpr Slot<Table::ZURIdidWrite, 19, void(CoreElement path, PaintOp flags)> SetPaintOp{};
 
 // ---- Clips ----------------------------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 // Page content as callers read and change it. Fonts, color spaces and the samples of images have slots of their own.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "engine/api/kx_extras.h"
@@ -82,17 +83,35 @@ void SetMark(Element& element, QorObj mark) {
 
 // ---- Paths ----------------------------------------------------------------------------------------------------------
 
-Path ParsePathData(int32_t const* words, size_t count) {
+double CoordinateIn(int32_t word) { return FromFixed(Fixed{word}); }
+double CoordinateIn(double number) {
+  if (!std::isfinite(number)) Fail(EngineError::BadArgument);
+  return number;
+}
+
+template <class Word>
+Path ParsePathData(Word const* words, size_t count) {
   Path path;
   for (size_t i = 0; i < count;) {
-    int32_t const kind = words[i++];
-    if (kind < 0 || kind > static_cast<int32_t>(PathOperator::ClosePath)) Fail(EngineError::BadArgument);
+    Word const kind = words[i++];
+    if (!(kind >= 0 && kind <= static_cast<Word>(PathOperator::ClosePath))) Fail(EngineError::BadArgument);
     size_t const numbers = NumbersOf(static_cast<PathOperator>(kind));
     if (numbers > count - i) Fail(EngineError::BadArgument);
     path.operators.push_back(static_cast<PathOperator>(kind));
-    for (size_t j = 0; j < numbers; j++) path.numbers.push_back(FromFixed(Fixed{words[i++]}));
+    for (size_t j = 0; j < numbers; j++) path.numbers.push_back(CoordinateIn(words[i++]));
   }
   return path;
+}
+
+void AddSegment(PathElement& element, Path const& segment) {
+  if (segment.operators.size() != 1) Fail(EngineError::BadArgument);
+  PathOperator const kind = segment.operators[0];
+  Path& path = element.path;
+  bool const hasStart = kind == PathOperator::MoveTo || kind == PathOperator::Rect || kind == PathOperator::ClosePath;
+  if (path.IsEmpty() && !hasStart) path.MoveTo({segment.numbers[0], segment.numbers[1]});
+  path.operators.push_back(kind);
+  path.numbers.insert(path.numbers.end(), segment.numbers.begin(), segment.numbers.end());
+  element.NoteEdit();
 }
 
 uint32_t CopyPathData(Path const& path, float* buffer, uint32_t size) {
@@ -127,10 +146,21 @@ CoreElement CreateForm(QorObj const* stream, QorObj const* resources, Matrix con
   return GiveNew(form);
 }
 
+// Callers know boxes up to 32767 only.
+Box WithFarSides(Box box, Box const& whole) {
+  constexpr double kFarthest = 32767;
+  if (box.left <= -kFarthest) box.left = std::min(box.left, whole.left);
+  if (box.bottom <= -kFarthest) box.bottom = std::min(box.bottom, whole.bottom);
+  if (box.right >= kFarthest) box.right = std::max(box.right, whole.right);
+  if (box.top >= kFarthest) box.top = std::max(box.top, whole.top);
+  return box;
+}
+
 void CreateFormObject(CoreContent content, Box const& box, Matrix const& matrix, QorDoc store, QorObj* stream,
                       QorObj* resources) {
   Need(stream);
-  *stream = NewForm(Document::Of(store), ListOf(content), box, matrix);
+  ElementList const& list = ListOf(content);
+  *stream = NewForm(Document::Of(store), list, WithFarSides(box, list.Bounds()), matrix);
   if (resources) *resources = GetEntry(*stream, Names::Resources);
 }
 
@@ -450,17 +480,23 @@ void FillPathSlots() {
     path.path = ParsePathData(words, size / sizeof *words);
     path.NoteEdit();
   });
-  Fill(ZURIdidWrite::AddSegment, [](CoreElement handle, PathOperator kind, Fixed a, Fixed b, Fixed c, Fixed d, Fixed e,
-                                    Fixed f) {
+  Fill(ZURIdidWrite::AddSegment,
+       [](CoreElement handle, PathOperator kind, Fixed a, Fixed b, Fixed c, Fixed d, Fixed e, Fixed f) {
+         PathElement& path = As<PathElement>(handle);
+         int32_t const words[] = {static_cast<int32_t>(kind), a.raw, b.raw, c.raw, d.raw, e.raw, f.raw};
+         if (words[0] < 0 || kind > PathOperator::ClosePath) Fail(EngineError::BadArgument);
+         AddSegment(path, ParsePathData(words, 1 + NumbersOf(kind)));
+       });
+  Fill(ZURIdidWrite::SetPathNumbers, [](CoreElement handle, double const* numbers, uint32_t count) {
     PathElement& path = As<PathElement>(handle);
-    int32_t const words[] = {static_cast<int32_t>(kind), a.raw, b.raw, c.raw, d.raw, e.raw, f.raw};
-    if (words[0] < 0 || kind > PathOperator::ClosePath) Fail(EngineError::BadArgument);
-    Path const segment = ParsePathData(words, 1 + NumbersOf(kind));
-    bool const hasStart = kind == PathOperator::MoveTo || kind == PathOperator::Rect || kind == PathOperator::ClosePath;
-    if (path.path.IsEmpty() && !hasStart) path.path.MoveTo({segment.numbers[0], segment.numbers[1]});
-    path.path.operators.push_back(kind);
-    path.path.numbers.insert(path.path.numbers.end(), segment.numbers.begin(), segment.numbers.end());
+    if (count) Need(numbers);
+    path.path = ParsePathData(numbers, count);
     path.NoteEdit();
+  });
+  Fill(ZURIdidWrite::AddPathNumbers, [](CoreElement handle, double const* numbers, uint32_t count) {
+    PathElement& path = As<PathElement>(handle);
+    Need(numbers);
+    AddSegment(path, ParsePathData(numbers, count));
   });
 }
 

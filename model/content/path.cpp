@@ -2,15 +2,14 @@
 
 #include <iterator>
 
-#include "engine/api/brio_support.h"
-
 CPath::CPath(CGraphicState const& state) : ElementKind(CoreReference<CoreElement>(ZURIdidWrite::CreatePath())) {
   SetGraphicState(&state);
 }
 
-void CPath::Add(PathOperator op, double a, double b, double c, double d, double e, double f) {
-  auto const fixed = [](double number) { return BrioSupport::DoubleToFixed(number); };
-  ZURIdidWrite::AddSegment(GetPDEElement(), op, fixed(a), fixed(b), fixed(c), fixed(d), fixed(e), fixed(f));
+void CPath::Add(PathOperator op, std::initializer_list<double> coordinates) {
+  PathData data;
+  data.Append(op, coordinates);
+  ZURIdidWrite::AddPathNumbers(GetPDEElement(), data.Numbers().data(), uint32_t(data.Numbers().size()));
 }
 
 SegmentVector CPath::GetSegments() const {
@@ -61,5 +60,5 @@ void CPath::SetSegments(SegmentVector const& segments) {
     Require(bool(segment), "A segment of a path must not be null.");
     segment->AppendPathData(data);
   }
-  ZURIdidWrite::SetPathData(GetPDEElement(), data.Words().data(), uint32_t(data.Words().size() * sizeof(int32_t)));
+  ZURIdidWrite::SetPathNumbers(GetPDEElement(), data.Numbers().data(), uint32_t(data.Numbers().size()));
 }

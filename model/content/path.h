@@ -17,17 +17,17 @@ class CPath : public ElementKind<CPath> {
   explicit CPath(CGraphicState const& state);
 
   // Each adds one segment at the end.
-  void MoveTo(CPoint const& point) { Add(PathOperator::MoveTo, point.H, point.V); }
-  void AddLine(CPoint const& point) { Add(PathOperator::LineTo, point.H, point.V); }
+  void MoveTo(CPoint const& point) { Add(PathOperator::MoveTo, {point.H, point.V}); }
+  void AddLine(CPoint const& point) { Add(PathOperator::LineTo, {point.H, point.V}); }
   void AddCurve(CPoint const& p1, CPoint const& p2, CPoint const& p3) {
-    Add(PathOperator::CurveTo, p1.H, p1.V, p2.H, p2.V, p3.H, p3.V);
+    Add(PathOperator::CurveTo, {p1.H, p1.V, p2.H, p2.V, p3.H, p3.V});
   }
-  void AddCurveV(CPoint const& p2, CPoint const& p3) { Add(PathOperator::CurveToV, p2.H, p2.V, p3.H, p3.V); }
-  void AddCurveY(CPoint const& p1, CPoint const& p3) { Add(PathOperator::CurveToY, p1.H, p1.V, p3.H, p3.V); }
+  void AddCurveV(CPoint const& p2, CPoint const& p3) { Add(PathOperator::CurveToV, {p2.H, p2.V, p3.H, p3.V}); }
+  void AddCurveY(CPoint const& p1, CPoint const& p3) { Add(PathOperator::CurveToY, {p1.H, p1.V, p3.H, p3.V}); }
   void AddRect(CPoint const& lowerLeft, double width, double height) {
-    Add(PathOperator::Rect, lowerLeft.H, lowerLeft.V, width, height);
+    Add(PathOperator::Rect, {lowerLeft.H, lowerLeft.V, width, height});
   }
-  void ClosePath() { Add(PathOperator::ClosePath); }
+  void ClosePath() { Add(PathOperator::ClosePath, {}); }
 
   SegmentVector GetSegments() const;  // copies
   void SetSegments(SegmentVector const& segments);
@@ -39,5 +39,5 @@ class CPath : public ElementKind<CPath> {
   void SetGraphicState(CGraphicState const* state) { SetGraphicStateOf(GetPDEElement(), state); }
 
  private:
-  void Add(PathOperator op, double a = 0, double b = 0, double c = 0, double d = 0, double e = 0, double f = 0);
+  void Add(PathOperator op, std::initializer_list<double> coordinates);
 };

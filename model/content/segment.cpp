@@ -1,10 +1,8 @@
 #include "content/segment.h"
 
-#include "engine/api/brio_support.h"
-
 void PathData::Append(PathOperator op, std::initializer_list<double> coordinates) {
-  words_.push_back(int32_t(op));
-  for (double const coordinate : coordinates) words_.push_back(BrioSupport::DoubleToFixed(coordinate).raw);
+  numbers_.push_back(double(op));
+  numbers_.insert(numbers_.end(), coordinates);
 }
 
 void CCurveTo::AppendPathData(PathData& data) const {

@@ -16,10 +16,10 @@ class PathData {
  public:
   void Append(PathOperator op, std::initializer_list<double> coordinates);
 
-  std::vector<int32_t> const& Words() const { return words_; }
+  std::vector<double> const& Numbers() const { return numbers_; }
 
  private:
-  std::vector<int32_t> words_;
+  std::vector<double> numbers_;
 };
 
 class CSegment {

@@ -1,7 +1,6 @@
 #include "ocr/visible_area.h"
 
 #include "content/path.h"
-#include "engine/api/brio_support.h"
 
 namespace {
 
@@ -23,13 +22,13 @@ std::vector<std::vector<CPoint>> OutlinesOf(CPath const& path) {
   PathData data;
   for (auto const& segment : path.GetSegments()) segment->AppendPathData(data);
   std::vector<std::vector<CPoint>> outlines;
-  auto word = data.Words().begin();
+  auto number = data.Numbers().begin();
   auto const next = [&] {
-    double const h = BrioSupport::FixedToFloat({*word++}), v = BrioSupport::FixedToFloat({*word++});
+    double const h = *number++, v = *number++;
     return CPoint(h, v);
   };
-  while (word != data.Words().end()) {
-    auto const op = PathOperator(*word++);
+  while (number != data.Numbers().end()) {
+    auto const op = PathOperator(*number++);
     if (op == PathOperator::MoveTo || outlines.empty()) {
       outlines.emplace_back();
       if (op != PathOperator::MoveTo && op != PathOperator::Rect) outlines.back().emplace_back();

@@ -197,6 +197,11 @@ TEST_F(Content, ElementsKeepSmallScalesAndFarPlaces) {
   CSharp_Element_Translate(path, 100, 0);
   EXPECT_EQ(TakeText(CSharp_Matrix_ToString(Object(CSharp_Element_Matrix_get(path)))),
             "[ a=0.00024, b=0, c=0, d=0.00024, h=100000, v=0 ]");
+  CSharp_Path_AddRect(path, Object(CSharp_new_Point__SWIG_1(400000, 0.1)), 50000, 1);
+  std::string const drawn = "[ RectSegment lowerLeft=( 400000,0.1 ), width=50000, height=1 ]";
+  EXPECT_EQ(drawn, SegmentsOf(path));
+  CSharp_Path_Segments_set(path, Segments(CSharp_Path_Segments_get(path)));
+  EXPECT_EQ(drawn, SegmentsOf(path));
 }
 
 TEST_F(Content, PagesAreAddedAsForms) {

@@ -5,6 +5,12 @@
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 
+namespace {
+
+constexpr double kEdge = 0.02;  // ems
+
+}  // namespace
+
 Box const& MarkedLetters::InkOf(Font const& font, FontCode code) {
   auto const [known, isNew] = inks_.try_emplace({&font, code.value}, Box::Empty());
   if (!isNew) return known->second;
@@ -24,23 +30,31 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
   Font::Measures const& measures = font.GetMeasures();
   Box const& ink = InkOf(font, code);
   double const width = font.WidthOf(code);
-  auto const touchesBody = [&](double bottom, double top) {
-    bool const isAccent = width == 0 && !ink.IsEmpty();  // which may stand at a word's edge
-    double const besides = isAccent ? -0.02 : width * 0.05, beyond = (top - bottom) * 0.25;
-    return area.Touches(PolygonAround({besides, bottom + beyond, width - besides, top - beyond}, glyph));
-  };
   // Where every line has its letters, whatever this one draws.
   double const high = font.Type() == FontKind::Type3 ? measures.ascent : 0.7, low = high * 0.65;
-  if (touchesBody(0, ink.IsEmpty() ? high : low)) return true;
-  if (ink.IsEmpty()) return false;
-
-  Polygon const drawn = PolygonAround(ink, glyph);
-  if (BoundsOf(drawn).Intersection(area.Bounds()).IsEmpty()) return false;
   // What draws far beside its place is no letter, but may be a word or a picture.
   constexpr double kFar = 0.5;
   Box const usual = Box{0, measures.descent, width, measures.ascent}.Grown(kFar);
   bool const isLetter = usual.Contains({ink.left, ink.bottom}) && usual.Contains({ink.right, ink.top});
-  if (!isLetter) return area.Touches(drawn);
-  // An apostrophe reaches into the line above no farther than an "l".
-  return touchesBody(std::min(ink.bottom, 0.0), std::max(ink.top, low)) || area.ShareOf(drawn) > 0.5;
+
+  Polygon const drawn = ink.IsEmpty() ? Polygon() : PolygonAround(ink, glyph);
+  Box around = BoundsOf(PolygonAround(Box{0, 0, width, high}.Grown(kEdge), glyph));
+  for (Point const corner : drawn) around.Add(corner);
+  if (around.Intersection(area.Bounds()).IsEmpty()) return false;
+
+  return std::any_of(area.Parts().begin(), area.Parts().end(), [&](ConvexPart const& part) {
+    if (around.Intersection(part.Bounds()).IsEmpty()) return false;
+    auto const touchesBody = [&](double bottom, double top) {
+      constexpr double kOfLetter = 0.25, kOfPart = 0.35;
+      double const beyond = std::min((top - bottom) * kOfLetter, part.Along(glyph.Direction({0, 1})) * kOfPart);
+      bool const isAccent = width == 0 && !ink.IsEmpty();  // which may stand at a word's edge
+      double const besides = isAccent ? -kEdge : width * 0.05;
+      return part.Touches(PolygonAround({besides, bottom + beyond, width - besides, top - beyond}, glyph));
+    };
+    if (touchesBody(0, ink.IsEmpty() ? high : low)) return true;
+    if (ink.IsEmpty()) return false;
+    if (!isLetter) return part.Touches(drawn);
+    // An apostrophe reaches into the line above no farther than an "l".
+    return touchesBody(std::min(ink.bottom, 0.0), std::max(ink.top, low)) || part.ShareOf(drawn) > 0.5;
+  });
 }

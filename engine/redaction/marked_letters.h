@@ -13,7 +13,8 @@ class MarkedLetters {
   explicit MarkedLetters(Document& document) : document_(document) {}
 
   // The matrix as ShownText::ForEachCharacter gives it. Areas around words reach into the lines above and below, where
-  // these lie close. So a letter may have up to a quarter of its height there, counted from its top or bottom.
+  // these lie close. So a letter may have up to a quarter of its height there, counted from its top or bottom, as long
+  // as that is not much of the area's.
   bool AreIn(RedactedArea const& area, Font const& font, FontCode code, Matrix const& glyph);
 
   bool IsVisible(Font const& font, FontCode code) { return !InkOf(font, code).IsEmpty(); }

@@ -1,6 +1,7 @@
 #include "engine/redaction/redacted_area.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
@@ -109,6 +110,30 @@ std::pair<double, double> ConvexPart::PartOf(Point a, Point b) const {
   return {begin, end};
 }
 
+double ConvexPart::Along(Point direction) const {
+  double const square = direction.x * direction.x + direction.y * direction.y;
+  double low = HUGE_VAL, high = -HUGE_VAL;
+  for (Point const corner : corners_) {
+    double const place = (corner.x * direction.x + corner.y * direction.y) / square;
+    low = std::min(low, place);
+    high = std::max(high, place);
+  }
+  return high - low;
+}
+
+bool ConvexPart::Touches(Polygon const& convex) const {
+  Box const box = BoundsOf(convex);
+  if (box.Intersection(bounds_).IsEmpty()) return false;
+  bool const isFlat = AreaOf(convex) < kThin * kThin;
+  return isFlat ? Contains({(box.left + box.right) / 2, (box.bottom + box.top) / 2}) : !Inside(convex).empty();
+}
+
+double ConvexPart::ShareOf(Polygon const& convex) const {
+  double const whole = AreaOf(convex);
+  if (!(whole > 0) || BoundsOf(convex).Intersection(bounds_).IsEmpty()) return 0;
+  return AreaOf(Inside(convex)) / whole;
+}
+
 Polygon ConvexPart::Inside(Polygon polygon) const {
   if (corners_.size() < 3) return {};
   for (size_t i = 0; i < corners_.size() && !polygon.empty(); i++) {
@@ -135,24 +160,12 @@ RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads) {
 }
 
 bool RedactedArea::Touches(Polygon const& convex) const {
-  Box const box = BoundsOf(convex);
-  if (box.Intersection(bounds_).IsEmpty()) return false;
-  bool const isFlat = AreaOf(convex) < kThin * kThin;
-  Point const middle = {(box.left + box.right) / 2, (box.bottom + box.top) / 2};
-  return std::any_of(parts_.begin(), parts_.end(), [&](ConvexPart const& part) {
-    if (box.Intersection(part.Bounds()).IsEmpty()) return false;
-    return isFlat ? part.Contains(middle) : !part.Inside(convex).empty();
-  });
+  return !BoundsOf(convex).Intersection(bounds_).IsEmpty() &&
+         std::any_of(parts_.begin(), parts_.end(), [&](ConvexPart const& part) { return part.Touches(convex); });
 }
 
 double RedactedArea::ShareOf(Polygon const& convex) const {
-  Box const box = BoundsOf(convex);
-  double const whole = AreaOf(convex);
   double share = 0;
-  for (ConvexPart const& part : parts_) {
-    if (whole > 0 && !box.Intersection(part.Bounds()).IsEmpty()) {
-      share = std::max(share, AreaOf(part.Inside(convex)) / whole);
-    }
-  }
+  for (ConvexPart const& part : parts_) share = std::max(share, part.ShareOf(convex));
   return share;
 }

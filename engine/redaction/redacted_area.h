@@ -24,6 +24,9 @@ class ConvexPart {
   Point Middle() const;                                      // a place in it
   bool Contains(Point point) const;                          // its edge does not count
   std::pair<double, double> PartOf(Point a, Point b) const;  // of a line, from 0 to 1; the first is larger for none
+  double Along(Point direction) const;                       // how long it is, in lengths of the direction
+  bool Touches(Polygon const& convex) const;                 // also one that is flat
+  double ShareOf(Polygon const& convex) const;               // how much of it this covers
 
   // What remains of a polygon. The second one cuts it into pieces. Both run around each place as often as it did, so
   // that every fill rule shows the same, and nothing is left of the corners that they lack.

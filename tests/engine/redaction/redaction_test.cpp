@@ -501,15 +501,26 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   }
 }
 
-TEST(Redaction, TakesLettersWithoutWidth) {
-  TestDocument const document(Marked(
-      "BT /N 10 Tf 30 26 Td (S) Tj 9 0 Td (K) Tj ET",
-      {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>"},
-      "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/QuadPoints[30 36 30 36 30 24 30 24]>>", "",
-      "/Resources<</Font<</N 20 0 R>>>>"));
-  ThrowErrors const throws;
-  RARuziv::ApplyRedactions(document, nullptr);
-  EXPECT_EQ(ContentOf(document, 0), "BT /N 10 Tf 30 26 Td 9 0 Td (K) Tj ET");
+TEST(Redaction, TakesLettersOfAnySize) {
+  struct {
+    char const *mark, *before, *after;
+  } const kCases[] = {
+      {"[20 20 50 40]/QuadPoints[30 36 30 36 30 24 30 24]", "BT /N 10 Tf 30 26 Td (S) Tj 9 0 Td (K) Tj ET",
+       "BT /N 10 Tf 30 26 Td 9 0 Td (K) Tj ET"},
+      // A sixth of its height covers more than half of the area's.
+      {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET",
+       "BT 25 -40 Td /F 9 Tf 0 99 Td (K) Tj ET"},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked(
+        test.before,
+        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>"},
+        "<</Type/Annot/Subtype/Redact/Rect" + std::string(test.mark) + ">>", "",
+        "/Resources<</Font<</N 20 0 R/F 9 0 R>>>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(ContentOf(document, 0), test.after);
+  }
 }
 
 TEST(Redaction, NeedsANewFile) {

@@ -32,6 +32,10 @@ bool LacksFile(QorObj annotation) {
          !HasEntry(GetEntry(annotation, KeyIn(annotation, "FS")), Names::EF);
 }
 
+bool IsEmpty(QorObj dictionary) {
+  return EnumerateEntries(dictionary, [](QorObj, QorObj) { return false; });
+}
+
 bool IsButton(QorObj annotation) { return GetName(InheritedEntry(annotation, Names::FT)) == Names::Btn; }
 
 class AnnotationsOfPage {
@@ -108,7 +112,7 @@ class AnnotationsOfPage {
     if (IsNull(look)) look = NewEmptyForm();
     if (!hasStates) {
       normal = Own(look);
-    } else if (IsDictionary(normal)) {
+    } else if (IsDictionary(normal) && !IsEmpty(normal)) {
       EnumerateEntries(normal, [&](QorObj state, QorObj form) {
         bool const isGiven = TypeOf(form) == ObjectType::Stream;
         PutEntry(normal, GetName(state), isGiven ? Own(form) : LookOfState(annotation, state));

@@ -79,8 +79,11 @@ void Complete(QorObj font, std::vector<FontCode> const& codes, Standard standard
       !HasEntry(descendant, Names::CIDToGIDMap)) {
     PutEntry(descendant, Names::CIDToGIDMap, NewName({}, Names::Identity));
   }
-  if (IsDictionary(descendant) && !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
+  QorObj const collection = GetEntry(descendant, Names::CIDSystemInfo);
+  if (IsDictionary(descendant) && !HasEntry(collection, Names::Ordering)) {
     PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
+  } else if (IsDictionary(collection) && !HasEntry(collection, KeyIn(collection, "Registry"))) {
+    PutEntry(collection, KeyIn(collection, "Registry"), NewString({}, "Adobe"));
   }
   // Others may need maps that not all readers have, or that are for fonts of another language.
   if (!IsNull(descendant) && !HasPlainCodes(font, codes)) PutOwnMap(font, descendant, codes);

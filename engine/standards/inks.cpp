@@ -61,8 +61,8 @@ class Inks {
     QorDoc const store = document_.Store().Handle();
     QorObj const names = GetItem(mixture, 1);
     if (CountItems(mixture) == 4) InsertItem(mixture, 4, NewDictionary(store));
+    if (!IsDictionary(GetItem(mixture, 4))) PutItem(mixture, 4, NewDictionary(store));
     QorObj const attributes = GetItem(mixture, 4);
-    if (!IsDictionary(attributes)) return;
     QorObj const process = GetEntry(GetEntry(attributes, Names::Process), Names::Components);
     for (int32_t i = 0; i < CountItems(names); i++) {
       Atom const ink = GetName(GetItem(names, i));

@@ -219,9 +219,10 @@ void RemoveOddBoxes(QorObj page) {
 
 // What only the programs know that wrote it there, and whatever lies behind it.
 void RemovePrivateEntries(QorObj trailer) {
-  EnumerateEntries(trailer, [&](QorObj key, QorObj value) {
-    bool const isKnown = IsOneOf(GetName(key), {"Root", "Info", "ID", "Encrypt", "Size", "Prev", "XRefStm"});
-    if (!isKnown && IsIndirect(value)) RemoveEntry(trailer, GetName(key));
+  EnumerateEntries(trailer, [&](QorObj key, QorObj) {
+    bool const isKnown = IsOneOf(GetName(key), {"Root", "Info", "ID", "Encrypt", "Size", "Prev", "XRefStm", "Type", "W",
+                                                "Index", "Length", "Filter", "DecodeParms"});
+    if (!isKnown) RemoveEntry(trailer, GetName(key));
     return true;
   });
 }
@@ -307,6 +308,10 @@ void ConformStructure(Document& document, Standard standard, ConversionOptions c
     for (char const* const key : {"PresSteps", "Thumb"}) RemoveEntry(page, KeyIn(page, key));
     if (!ReadBox(pages.Attribute(page, Names::MediaBox))) {  // which viewers show all the same
       PutEntry(page, Names::MediaBox, NewBox({}, VisibleBox(document, page)));
+    }
+    QorObj const visible = pages.Attribute(page, Names::CropBox);
+    if (!IsNull(visible) && !ReadBox(visible)) {  // they pass over what is no box
+      PutEntry(page, Names::CropBox, NewBox({}, *ReadBox(pages.Attribute(page, Names::MediaBox))));
     }
     if (!standard.IsForArchives() && HasEntry(page, KeyIn(page, "SeparationInfo"))) {
       throw CannotComply{"Its pages are plates for single inks"};

@@ -160,6 +160,8 @@ TEST(Standards, MendWhatMeansTheSame) {
        "<123>"},
       {"", "/PieceInfo<</A 0." + std::string(50, '0') + "1>>", kArchive, "/A 0", "000000001"},
       {"", inks, kArchive, "/#C3#9C", "/#DC"},
+      {"", "/PieceInfo[/DeviceN[/Spot]/DeviceCMYK" + tint.substr(0, tint.size() - 1) + "/Odd]", kArchive, "/Colorants",
+       "/Odd"},
       {"", "/PieceInfo[/ICCBased 7 0 R]", kArchive, "/N 3", "odd"},
       {"", "/PieceInfo[/CalCMYK<</WhitePoint[1 1 1]>>]", kArchive, "[/DeviceCMYK]", "/CalCMYK"},
       {"BT /F 9 Tf [" + manyTexts + "] TJ ET", "", {Standard::A1}, "] TJ [", "nothing"},
@@ -167,6 +169,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"", "/ViewerPreferences<</ViewArea/TrimBox>>", {Standard::X4}, "/GTS_PDFX", "/ViewArea"},
       // Its color is one of screens for old readers, whatever the page is printed in.
       {"1 0 0 0 k 0 0 9 9 re f", "", {Standard::A1}, "/N 4", "/C[", "/Subtype/Square/C[1 0 0 0]/AP<</N 6 0 R>>"},
+      {"", "", kArchive, "/Off", "/N<<>>", "/Subtype/Widget/FT/Btn/AP<</N<<>>>>"},
       // The catalog lists the very file that the annotation has.
       {"", "", {Standard::A3}, "/AF[", "/FS<<", "/Subtype/FileAttachment/FS<</EF<</F 7 0 R>>>>/AP<</N 6 0 R>>"},
       {"", "", {Standard::A3}, "/Form", "/FileAttachment", "/Subtype/FileAttachment/FS(a)/AP<</N 6 0 R>>"},

@@ -66,6 +66,9 @@ bool MayHoldText(Pix* picture) {
   return less >= kLowest && more <= kLongest * less;
 }
 
+// For a language, or a page. Without it Tesseract would end the process.
+constexpr size_t kNeeded = size_t{1} << 26;
+
 class Engine final : public OCREngine {
  public:
   explicit Engine(COCRParams const& parameters)
@@ -119,6 +122,7 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   }
   if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
   OneThread const alone;
+  RequireMemory(kNeeded);
   MemoryWatch const memory;
   std::vector<std::string> loaded;
   if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
@@ -165,6 +169,7 @@ void Engine::Recognize() {
   if (!MayHoldText(scan_.gray.get())) return;
 
   OneThread const alone;
+  RequireMemory(kNeeded);
   MemoryWatch const memory;
   if (performance_ == OcrPerformance::Fast) {
     result_ = Read(scan_, mode_).words;

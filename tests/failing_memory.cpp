@@ -35,9 +35,11 @@ Function* Real(Function*, char const* name) {
     static auto* const real = Real(&name, #name);                           \
     return Fails() ? nullptr : real arguments;                              \
   }
+#ifndef __SANITIZE_THREAD__  // which cannot do without its own
 TAKES_MEMORY(malloc, (size_t size) noexcept, (size))
 TAKES_MEMORY(calloc, (size_t count, size_t size) noexcept, (count, size))
 TAKES_MEMORY(realloc, (void* block, size_t size) noexcept, (block, size))
+#endif
 
 bool FailingMemory::Next() {
   static bool const isWhole = std::getenv("EVERY_CALL");

@@ -6,7 +6,10 @@
 //   if (!face) …     // the font is damaged
 #pragma once
 
+#include <sys/mman.h>
+
 #include <cerrno>
+#include <cstddef>
 #include <new>
 
 class MemoryWatch {
@@ -29,3 +32,10 @@ class MemoryWatch {
   static inline thread_local int depth_ = 0;
   int const before_;
 };
+
+// Before the call of a library that falls over a lack of memory: raises std::bad_alloc where there is not so much.
+inline void RequireMemory(size_t size) {
+  void* const memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  munmap(memory, size);
+}

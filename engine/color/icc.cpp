@@ -225,6 +225,7 @@ cmsIOHANDLER* NewReader(std::string_view bytes) {
 }
 
 void* Read(std::string_view bytes) {
+  RequireMemory(size_t{1} << 16);
   MemoryWatch const memory;
   std::unique_ptr<void, Deleter> profile(cmsOpenProfileFromIOhandlerTHR(nullptr, NewReader(bytes)));
   memory.Check();

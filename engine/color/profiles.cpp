@@ -1,10 +1,10 @@
 #include "engine/color/profiles.h"
 
-#include <filesystem>
 #include <map>
 #include <mutex>
 
 #include "engine/base/error.h"
+#include "engine/base/folder.h"
 #include "engine/base/mapping.h"
 #include "engine/base/thread.h"
 
@@ -78,10 +78,9 @@ Profile BuiltInProfile(uint32_t code) {
 std::vector<Profile> DeliveredProfiles() {
   std::vector<Profile> profiles;
   for (std::string const& folder : ThreadOptions().profileDirectories) {
-    std::error_code ignored;
-    for (auto const& entry : std::filesystem::directory_iterator(folder, ignored)) {
+    for (std::string const& path : PathsIn(folder)) {
       Profile profile;
-      if (Attempt([&] { profile = Load(entry.path()); }) && profile) profiles.push_back(std::move(profile));
+      if (Attempt([&] { profile = Load(path); }) && profile) profiles.push_back(std::move(profile));
     }
   }
   return profiles;

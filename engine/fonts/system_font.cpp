@@ -1,6 +1,7 @@
 #include "engine/fonts/system_font.h"
 
 #include <fontconfig/fontconfig.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +17,7 @@
 #include "engine/api/library_memory.h"
 #include "engine/base/error.h"
 #include "engine/base/file.h"
+#include "engine/base/folder.h"
 #include "engine/base/thread.h"
 
 namespace {
@@ -178,15 +180,13 @@ std::string ReadConfiguration(FcConfig* config) {
   size_t const place = text.find(kOthers);
   if (place == text.npos) return {};
   std::string others;
-  std::error_code error;
-  std::filesystem::directory_iterator file(ConfigurationFile(config, "conf.d"), error);
-  for (; !error && file != std::filesystem::end(file); file.increment(error)) {
-    if (file->path().extension() != ".conf") continue;
-    std::string const rules = BytesOnDisk(file->path());
+  for (std::string const& path : PathsIn(ConfigurationFile(config, "conf.d"))) {
+    if (std::filesystem::path(path).extension() != ".conf") continue;
+    std::string const rules = BytesOnDisk(path);
     constexpr std::string_view kFontsAreThere[] = {"dir", "<include", "<selectfont", "\"scan\""};
     bool const isNeeded = std::any_of(std::begin(kFontsAreThere), std::end(kFontsAreThere),
                                       [&](std::string_view word) { return Contains(rules, word); });
-    if (isNeeded) others += "<include>" + file->path().string() + "</include>";
+    if (isNeeded) others += "<include>" + path + "</include>";
   }
   return text.replace(place, kOthers.size(), others);
 }
@@ -217,11 +217,16 @@ bool CanKeepCaches(FcConfig* config) {
 
 template <class Procedure>
 void ForEachFile(std::string const& folder, Procedure procedure) {
-  constexpr int kMostFiles = 10000;
-  std::error_code error;
-  std::filesystem::recursive_directory_iterator file(folder, error);
-  for (int i = 0; !error && i < kMostFiles && file != std::filesystem::end(file); i++, file.increment(error)) {
-    if (file->is_regular_file(error)) procedure(file->path().string());
+  constexpr size_t kMostFiles = 10000;
+  std::vector<std::string> paths = PathsIn(folder);
+  for (size_t i = 0; i < std::min(paths.size(), kMostFiles); i++) {
+    std::string const path = paths[i];
+    struct stat own, target;
+    if (lstat(path.c_str(), &own) || stat(path.c_str(), &target)) continue;
+    if (S_ISREG(target.st_mode)) procedure(path);
+    if (!S_ISDIR(own.st_mode)) continue;  // links may lead in circles
+    std::vector<std::string> const inner = PathsIn(path);
+    paths.insert(paths.end(), inner.begin(), inner.end());
   }
 }
 
@@ -308,6 +313,7 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
 
 void FontList::AddInstalled() {
   // All threads would go on without the fonts that were left out for want of memory.
+  RequireMemory(size_t{1} << 23);
   MemoryWatch const memory;
   config_.reset(LoadFonts());
   if (!config_) throw std::bad_alloc();

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <sstream>
 
+#include "engine/api/library_memory.h"
 #include "framework/exceptions.h"
 #include "platform/system.h"
 
@@ -26,7 +27,9 @@ Plugin FindPlugin(std::string const& name) {
   bool wasThere = false;
   for (fs::path const& folder : {own, own.parent_path() / "lib"}) {
     fs::path const file = folder / ("lib" + name + ".so");
+    MemoryWatch const memory;
     if (void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE)) return {library, folder};
+    memory.Check();
     char const* const error = dlerror();
     std::error_code ignored;
     bool const isThere = fs::exists(file, ignored);

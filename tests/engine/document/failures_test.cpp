@@ -173,6 +173,37 @@ struct {
        RARuziv::InsertPages(doc, -1, doc, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
        return [doc] { return GraphOf(doc); };
      }},
+    {"attach a file",
+     [](CoreDoc doc) -> Result {
+       std::unique_ptr<File> file = FileOf("attached");
+       CoreFileBody opened{std::move(file), 0, "name.txt"};
+       CoreAttachment const made =
+           RARuziv::CreateAttachment(RARuziv::GetObjectStore(doc), &opened, nullptr, 0, {}, nullptr, nullptr, nullptr);
+       return [made] {
+         QorObj const data = Qor::GetByKey(Qor::GetByKey(RARuziv::GetAttachmentObject(made), "EF"), "F");
+         return ReadAll(*OpenStream(data, StreamMode::Decoded));
+       };
+     }},
+    {"print",
+     [](CoreDoc doc) -> Result {
+       auto const program = std::make_shared<std::string>();
+       CorePrintRecord const options;
+       CorePrintJobRecord job;
+       job.options = &options;
+       job.emitToFile = 1;
+       job.stream = BrioSupport::OpenWriterStream(
+           [](void const* bytes, uint32_t count, void* program) {
+             static_cast<std::string*>(program)->append(static_cast<char const*>(bytes), count);
+             return count;
+           },
+           nullptr, program.get());
+       struct Close {
+         CoreStream stream;
+         ~Close() { BrioSupport::CloseStream(stream); }
+       } const close{job.stream};
+       Quillery::PrintDocument(doc, &job);
+       return [program] { return program->substr(program->find("%%EndComments")); };
+     }},
     {"flatten",
      [](CoreDoc doc) -> Result {
        Document& document = Document::Of(doc);

@@ -20,8 +20,9 @@ bool IsForeign(Operator const& op) {
          (op.name == "ri" && (op.operands.empty() || !IsRenderIntent(MakeAtom(op.operands.back().Bytes()))));
 }
 
-// Whether nobody sees that a number beyond the largest fraction is half a unit off: where the unit is small, or what
-// lies there is far from the page.
+// Whether hardly anybody sees that a number beyond the largest fraction is up to half a unit off: where the unit is
+// small, as in long web pages, whose parts all count from the top of the first one, or what lies there is far from the
+// page.
 bool MayRound(Operator const& op) {
   if (op.name == "TJ") return true;  // thousandths of a letter
   Matrix matrix = op.state.matrix;
@@ -32,9 +33,9 @@ bool MayRound(Operator const& op) {
     if (!back) return true;
     matrix = *back * matrix;
   }
-  constexpr double kInvisible = 0.1, kFar = 16000;  // points, units
+  constexpr double kSmall = 0.8, kFar = 16000;  // points, units
   double const unit = std::max(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
-  return unit < kInvisible || std::hypot(matrix.e, matrix.f) < unit * kFar;
+  return unit < kSmall || std::hypot(matrix.e, matrix.f) < unit * kFar;
 }
 
 // Of texts with their distances, which may be split.

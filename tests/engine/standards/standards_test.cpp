@@ -148,6 +148,7 @@ TEST(Standards, MendWhatMeansTheSame) {
       {"BI /W 6 /H 1 /BPC 8 /CS /G ID a EI b EI", "", kArchive, "/Image", "BI /W"},
       // Only whole numbers may be so large in old files.
       {"40000.5 0 m 9 9 l S", "", {Standard::A1}, "40001 0 m", "40000.5"},
+      {".75 0 0 -.75 0 25000 cm 24 33275.7 m 9 9 l S", "", {Standard::A1}, "24 33276 m", "33275"},
       {".01 0 0 .01 0 0 cm 1 0 0 1 40000.5 0 cm", "", {Standard::A1}, "40001 0 cm", "40000.5"},
       {"", "/PieceInfo[40000.5 -99999999999999999999]", {Standard::A1}, "[40001 -2147483647]", "40000.5"},
       {"--5 0 m 1.2.3 4 l S", "", kArchive, "-5 0 m", "1.2.3"},

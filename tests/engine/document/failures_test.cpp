@@ -197,11 +197,9 @@ struct {
              return count;
            },
            nullptr, program.get());
-       struct Close {
-         CoreStream stream;
-         ~Close() { BrioSupport::CloseStream(stream); }
-       } const close{job.stream};
-       Quillery::PrintDocument(doc, &job);
+       EngineError const status = StatusOf([&] { Quillery::PrintDocument(doc, &job); });
+       BrioSupport::CloseStream(job.stream);
+       if (status != EngineError::None) Fail(status);
        return [program] { return program->substr(program->find("%%EndComments")); };
      }},
     {"flatten",

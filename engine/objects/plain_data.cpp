@@ -53,7 +53,7 @@ class PlainReader : public Reader {
 
 PlainData::PlainData(PictureBytes bytes, FilterParameters const& rows)
     : rows_(rows), plain_(std::make_shared<PictureBytes const>(std::move(bytes))), crowd_(Part<CrowdOfThread>().crowd) {
-  while (!crowd_->members.empty() && crowd_->size + plain_->size() > kMost) crowd_->members.front()->Packed();
+  while (crowd_->members.size() > 1 && crowd_->size + plain_->size() > kMost) crowd_->members.front()->Packed();
   place_ = crowd_->members.insert(crowd_->members.end(), this);
   crowd_->size += plain_->size();
 }

@@ -1,5 +1,6 @@
 // Data that are packed by Flate when somebody wants them as they are stored, and not before: many pictures are only
-// looked at. A thread keeps 64 MB of them plain, or a single larger picture; with more, the oldest are packed.
+// looked at. A thread keeps 64 MB of them plain; with more, the oldest are packed. Two are always kept: they may be a
+// large picture and its mask, or one that goes as soon as its successor is made.
 //
 //   QorObj const image = NewPlainStream(store, std::move(samples), entries, rows);
 #pragma once

@@ -155,7 +155,8 @@ Picture PictureOf(CoreElement element, PictureNeeds const& needs, int orientatio
   }
   constexpr uint64_t kLarge = 1 << 26;
   bool const isPlain = image.Get() == element && orientation < 2 && picture.bits == 8 && picture.components != 4 &&
-                       picture.alpha.empty() && !ZURIdidRead::GetDecode(element, nullptr, 0);
+                       picture.alpha.empty() && !ZURIdidRead::GetDecode(element, nullptr, 0) &&
+                       space->GetName() != u"Indexed";  // writers expand those
   if (needs.readsRows && size > kLarge && isPlain) {
     picture.lent = static_cast<uint8_t const*>(KXExtras::LendSamples(element, size));
   }

@@ -200,6 +200,8 @@ TEST(Lifetimes, OfPlainDataEndWhenSomebodyWantsThemPacked) {
   PlainData const newest(PictureBytes(1));
   EXPECT_FALSE(oldest.Open());
   EXPECT_TRUE(middle.Open());
+  PlainData const large(PictureBytes(PlainData::kMost + 1)), mask(PictureBytes(1));
+  EXPECT_TRUE(large.Open());
 }
 
 }  // namespace

@@ -9,6 +9,8 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/containers.h"
 #include "engine/editing/field_looks.h"
@@ -48,7 +50,12 @@ void ForEachWidget(QorObj field, std::function<void(QorObj widget)> const& proce
   }
 }
 
-// Without blanks, which are often but distances.
+std::u16string WithoutBlanks(std::u16string text) {  // which are often but distances
+  text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
+             text.end());
+  return text;
+}
+
 std::u16string TextIn(Document& document, QorObj form) {
   struct Letters : Sink {
     unsigned Wishes() const override { return kText | kHidden; }
@@ -61,10 +68,7 @@ std::u16string TextIn(Document& document, QorObj form) {
   if (IsNull(form)) return {};
   WorkScope const scope;
   Interpreter(document, letters).RunForm(form, Interpreter::InitialState(), {});
-  std::u16string& text = letters.text;
-  text.erase(std::remove_if(text.begin(), text.end(), [](char16_t unit) { return unit <= ' ' || unit == 0xA0; }),
-             text.end());
-  return std::move(text);
+  return WithoutBlanks(std::move(letters.text));
 }
 
 }  // namespace
@@ -121,8 +125,14 @@ void FilledFields::RenewLooks() {
     if (!HasOldLook(field)) return;
     bool isSame = true;
     bool const isRead = Attempt([&] {
-      std::u16string const seen = TextIn(document_, MakeFieldLook(document_, field));
-      ForEachLook(field, [&](Look const& look) { isSame = isSame && TextIn(document_, look.form) == seen; });
+      constexpr size_t kMost = 1 << 20;
+      // The fonts at hand may lack letters that the old look has.
+      std::u16string const value = WithoutBlanks(DecodeTextString(BytesOf(InheritedEntry(field, Names::V), kMost))),
+                           seen = TextIn(document_, MakeFieldLook(document_, field));
+      ForEachLook(field, [&](Look const& look) {
+        std::u16string const old = TextIn(document_, look.form);
+        isSame = isSame && (old == value || old == seen);
+      });
     });
     if (!isRead || !isSame) widgets.push_back(field);
   });

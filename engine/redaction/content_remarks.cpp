@@ -87,7 +87,6 @@ void RemarkFinder::DropSetting(std::string_view name) {
 }
 
 void RemarkFinder::TakeSetting(Info const& info, Range op) {
-  if (numbers_ < info.numbers - (info.name == "d")) return;  // it has no effect
   std::string_view name = info.name;
   for (auto const& [kind, space, color] : {std::tuple{Info::kSetsFill, "cs", "sc"}, {Info::kSetsStroke, "CS", "SC"}}) {
     if (!info.Does(kind)) continue;
@@ -111,15 +110,14 @@ void RemarkFinder::DropSettings() {
 void RemarkFinder::Take(Info const& info, Range op) {
   DropOperands(info);
   depth_ = 0;
+  int const numbers = std::exchange(numbers_, 0);
   if (!info.IsKnown() || info.Does(Info::kIsMark)) return Drop(op);
 
   bool const isSetting = info.Does(Info::kSetsState) && !info.Does(Info::kMovesText) && info.name != "cm";
-  if (isSetting && info.resource != ResourceKind::ExtGState) {  // which sets many things
-    TakeSetting(info, op);
-    numbers_ = 0;
+  if (isSetting && info.resource != ResourceKind::ExtGState) {                // which sets many things
+    if (numbers >= info.numbers - (info.name == "d")) TakeSetting(info, op);  // else it has no effect
     return;
   }
-  numbers_ = 0;
   if (info.Does(Info::kShowsText) || info.name == "T*") UseSettings();
   if (info.Does(Info::kEndsText)) return EndText(op);
   if (info.Does(Info::kBeginsText)) textObject_ = {op};

@@ -325,6 +325,25 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   }
 }
 
+// Whose letters the fonts at hand may lack.
+TEST(Redaction, LeavesLooksThatShowTheValue) {
+  for (auto const& [value, isKept] : {std::pair{"<FEFF0041A015>", true}, {"(A)", false}}) {
+    TestDocument const document(Marked(
+        "",
+        {"<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V" + std::string(value) +
+             "/DA(/Helv 9 Tf)/Rect[60 60 90 90]/AP<</N 21 0 R>>>>",
+         Stream("BT /U 9 Tf 9 9 Td (A B) Tj ET",
+                "/Subtype/Form/BBox[0 0 30 30]/Resources<</Font<</U<</Type/Font/Subtype/Type1/BaseFont/Helvetica"
+                "/ToUnicode 22 0 R>>>>>>"),
+         Stream("1 begincodespacerange <00> <FF> endcodespacerange 2 beginbfchar <41> <0041> <42> <A015> endbfchar")},
+        kMark, "/AcroForm<</NeedAppearances true/Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    QorObj const look = GetEntry(GetEntry(document.Object(20), Names::AP), Names::N);
+    EXPECT_EQ(look == document.Object(21), isKept) << value;
+  }
+}
+
 // Everywhere the gray is the distance from the left, also in the smaller parts around the area.
 TEST(Redaction, CutsMeshes) {
   struct Vertex {
@@ -560,10 +579,11 @@ TEST(Redaction, ChangesNothingWhenItFails) {
 // Either nothing has changed, or nobody gets the document any more.
 TEST(Redaction, SavesNothingHalfDone) {
   std::string const field = "<</Type/Annot/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[20 20 50 40]>>";
-  std::string const bytes =
-      Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj /G 10 Tf (A) Tj ET /Own Do /C cs /P scn 0 0 100 100 re f",
-             {field, "<</Type/StructTreeRoot/K<</S/P/Pg 3 0 R/K 0/Alt(SECRET)>>>>"}, kMark,
-             "/StructTreeRoot 21 0 R/AcroForm<</Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]");
+  std::string const bytes = Marked(
+      "/P <</MCID 0>> BDC BT /F 10 Tf 20 26 Td (SECRET) Tj /G 10 Tf (A) Tj ET EMC /Own Do /C cs /P scn 0 0 100 "
+      "100 re f",
+      {field, "<</Type/StructTreeRoot/K<</S/P/Pg 3 0 R/K 0/Alt(SECRET)>>>>"}, kMark,
+      "/StructTreeRoot 21 0 R/AcroForm<</Fields[20 0 R]>>", "/Annots[5 0 R 20 0 R]");
   ThrowErrors const throws;
   std::string const before = Saved(TestDocument(bytes));
   int halfDone = 0, unchanged = 0;
@@ -577,14 +597,15 @@ TEST(Redaction, SavesNothingHalfDone) {
     }
     std::string after;
     EngineError const status = StatusOf([&] { after = Saved(document); });
-    if (!hasFailed) break;
     if (status != EngineError::None) {
       halfDone++;
     } else if (after.find("/Redact") != std::string::npos) {
       unchanged++;
       EXPECT_EQ(after, before);
     } else {
-      EXPECT_EQ(after.find("(SECRET"), after.rfind("(SECRET"));  // the other page's
+      for (char const* const gone : {"(SECRET) Tj /G", "/Alt(SECRET", "/V(SECRET"}) {
+        EXPECT_EQ(after.find(gone), std::string::npos) << gone;
+      }
     }
   }
   EXPECT_GT(halfDone, 0);

@@ -87,7 +87,13 @@ class TagRearrangement final : public TagTree {
       std::vector<int32_t> moved;
       for (size_t k = i; k < end; k++) moved.insert(moved.end(), pages_[k].leaves.begin(), pages_[k].leaves.end());
       std::sort(moved.begin(), moved.end());
-      Move(moved, i ? pages_[i - 1].leaves : none, next < pages_.size() ? pages_[next].leaves : none, int32_t(i));
+      std::vector<int32_t> const &before = i ? pages_[i - 1].leaves : none,
+                                 &after = next < pages_.size() ? pages_[next].leaves : none;
+      if (end == i + 1 || StaysTogether(FindHomes(moved, before, after))) {
+        Move(moved, before, after, int32_t(i));
+      } else {
+        for (size_t k = i; k < end; k++) Move(pages_[k].leaves, k ? pages_[k - 1].leaves : none, after, int32_t(k));
+      }
       i = end - 1;
     }
     std::vector<std::pair<QorObj, QorObj>> written;  // first all, as what moves may lie in the old lists
@@ -270,22 +276,21 @@ class TagRearrangement final : public TagTree {
     }
   }
 
-  // What goes on from or to a new neighbour stays in the same table or paragraph, and so do running headers.
-  void Move(std::vector<int32_t> const& moved, std::vector<int32_t> const& before, std::vector<int32_t> const& after,
-            int32_t number) {
+  // In which element each thing finds its new place. What goes on from or to a new neighbour stays in the same table or
+  // paragraph, and so do running headers.
+  using Homes = std::map<int32_t, std::vector<int32_t>>;
+  Homes FindHomes(std::vector<int32_t> const& moved, std::vector<int32_t> const& before,
+                  std::vector<int32_t> const& after) const {
     std::unordered_map<uint64_t, int32_t> around;  // the neighbours
-    std::vector<Tag> left, right;
-    for (bool const isBefore : {false, true}) {
-      for (int32_t const leaf : isBefore ? before : after) {
-        (isBefore ? left : right).push_back(TagOf(leaf));
+    for (std::vector<int32_t> const* const leaves : {&after, &before}) {
+      for (int32_t const leaf : *leaves) {
         for (int32_t up = ParentOf(leaf); up != kNone; up = ParentOf(up)) around[WholeOf(up)] = up;
       }
     }
     std::unordered_set<uint64_t> shared;
-    int32_t const lastText = FindText(moved.rbegin(), moved.rend());
     AddShared(FindText(before.rbegin(), before.rend()), FindText(moved.begin(), moved.end()), shared);
-    AddShared(lastText, FindText(after.begin(), after.end()), shared);
-    std::map<int32_t, std::vector<int32_t>> movedIn;
+    AddShared(FindText(moved.rbegin(), moved.rend()), FindText(after.begin(), after.end()), shared);
+    Homes homes;
     for (int32_t const leaf : moved) {
       int32_t home = 0;
       for (int32_t up = ParentOf(leaf); up && !home; up = ParentOf(up)) {
@@ -294,9 +299,26 @@ class TagRearrangement final : public TagTree {
         bool const isAside = nodes_[up].isAside || nodes_[found->second].isAside;
         if (isAside || shared.count(found->first) || nodes_[up].isContainer) home = found->second;
       }
-      movedIn[home].push_back(leaf);
+      homes[home].push_back(leaf);
     }
-    for (auto home = movedIn.rbegin(); home != movedIn.rend(); ++home) {  // the inner ones first
+    return homes;
+  }
+
+  // Whether pages that move at once would be read in their order.
+  bool StaysTogether(Homes const& homes) const {
+    return std::count_if(homes.begin(), homes.end(), [this](auto const& home) {
+             return nodes_[home.first].isContainer && !nodes_[home.first].isAside;
+           }) <= 1;
+  }
+
+  void Move(std::vector<int32_t> const& moved, std::vector<int32_t> const& before, std::vector<int32_t> const& after,
+            int32_t number) {
+    std::vector<Tag> left, right;
+    for (int32_t const leaf : before) left.push_back(TagOf(leaf));
+    for (int32_t const leaf : after) right.push_back(TagOf(leaf));
+    int32_t const lastText = FindText(moved.rbegin(), moved.rend());
+    Homes const homes = FindHomes(moved, before, after);
+    for (auto home = homes.rbegin(); home != homes.rend(); ++home) {  // the inner ones first
       auto const& [element, leaves] = *home;
       TagTree::Place const found = FindPlace(TagOf(element), left, right, number);
       Place place{NodeOf(found.parent), NodeOf(found.next), WholeOf(element)};

@@ -66,9 +66,9 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
     for (Tag const child : children) {
       Share& share = shares[child];
       if (!(share.innerBefore && share.innerAfter && IsContainer(child))) {
-        int32_t const first = FirstPageOf(child);
+        int32_t const first = share.before ? -1 : FirstPageOf(child);
+        bool const isBefore = share.before || (first >= 0 && first < number);
         int const tags = share.before ? share.before : share.after;
-        bool const isBefore = first < 0 ? share.before : first < number;
         share = isBefore ? Share{tags} : Share{0, tags};
       }
       wrong += share.before;

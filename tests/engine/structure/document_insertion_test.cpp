@@ -345,6 +345,12 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
     EXPECT_EQ(tags, Tags(document));
   }
 
+  TestDocument const both(pages), copyOfBoth(empty);
+  RARuziv::MovePage(both, PagePosition::BeforeFirst, 2);
+  Insert(both, 1, TestDocument(tagged), 1, 1);
+  Insert(copyOfBoth, -1, both, 0, 1);
+  EXPECT_EQ("Document(P(0:0 )P(0:1 )H1(1:0 )Document(Text(2:0 )Figure(2:1 ))P(3:0 )Link(/Link ))", Tags(both));
+
   // The third page has the end of a table, a heading, and the first half of a paragraph.
   TestDocument const mixed(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 7 0 R>>",

@@ -94,7 +94,10 @@ TagTree::Place TagTree::FindPlace(Tag top, std::vector<Tag> const& before, std::
       if (place < children.size()) return {top, children[place]};
       // Others may have come behind what runs over these pages.
       Tag next = children.empty() ? 0 : TagBehind(children.back());
-      while (next && FirstPageOf(next) >= 0 && FirstPageOf(next) < number) next = TagBehind(next);
+      std::unordered_set<Tag> seen;  // damaged files list elements twice
+      while (next && seen.insert(next).second && FirstPageOf(next) >= 0 && FirstPageOf(next) < number) {
+        next = TagBehind(next);
+      }
       return {top, next};
     }
     ways.erase(std::remove_if(ways.begin(), ways.end(),

@@ -471,8 +471,9 @@ TEST_F(TagCopies, BringWhatIsSound) {
     for (int32_t const page : {0, 1}) Insert(target, PagePosition::Last, source, page, 1);
     EXPECT_EQ(row.tags, Tags(target));
     Insert(source, PagePosition::Last, source, 0, 2);
-    std::string const tags = TextAt(Catalog(source), "StructTreeRoot/K/1/S");
-    EXPECT_EQ("/Document", tags);
+    EXPECT_EQ("/Document", TextAt(Catalog(source), "StructTreeRoot/K/1/S"));
+    Insert(source, 0, target, 0, 1);
+    EXPECT_EQ(5, RARuziv::CountPages(source));
   }
 
   // Each document goes on to mean what it has meant by a type.

@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <utility>
 
 namespace {
 
@@ -68,11 +69,13 @@ bool NewFile::Fail() {
 
 // Such a file vanishes with the process, whatever happens. Not every file system knows them.
 bool NewFile::CreateWithoutName(unsigned mode) {
+  std::string way = "/proc/self/fd/";
+  way.reserve(32);  // once the file is there, nothing may need memory
   descriptor_ = open(FolderOf(target_).c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode);
   if (descriptor_ < 0) return false;
-  std::string const way = "/proc/self/fd/" + std::to_string(descriptor_);
+  way += std::to_string(descriptor_);
   if (!access(way.c_str(), F_OK)) {
-    path_ = way;
+    path_ = std::move(way);
     return true;
   }
   close(descriptor_);
@@ -82,10 +85,12 @@ bool NewFile::CreateWithoutName(unsigned mode) {
 
 bool NewFile::CreateWithName(unsigned mode) {
   do {
-    std::string const name = NameBeside(target_);
+    std::string name = NameBeside(target_), path = name;
     if (name.empty()) return false;
     descriptor_ = open(name.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, mode);
-    if (descriptor_ >= 0) path_ = temporary_ = name;
+    if (descriptor_ < 0) continue;
+    path_ = std::move(path);
+    temporary_ = std::move(name);
   } while (descriptor_ < 0 && errno == EEXIST);
   return descriptor_ >= 0;
 }
@@ -118,9 +123,9 @@ bool NewFile::TakePlace() {
   if (!TakeOverRights() || fsync(descriptor_)) return Fail();
   if (temporary_.empty()) {
     // A link never replaces a file, a new name for one does.
-    std::string const name = NameBeside(target_);
+    std::string name = NameBeside(target_);
     if (name.empty() || linkat(AT_FDCWD, path_.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW)) return Fail();
-    temporary_ = name;
+    temporary_ = std::move(name);
   }
   std::string const folderName = FolderOf(target_);  // nothing can fail once the file is in its place
   if (rename(temporary_.c_str(), target_.c_str())) return Fail();

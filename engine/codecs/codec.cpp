@@ -16,12 +16,17 @@ size_t Decoder::Read(char* buffer, size_t count) {
   return count;
 }
 
+// Nothing may come of any amount of blanks.
+static void CountWork(size_t bytes) {
+  constexpr int64_t kWorkForByte = 12;
+  EndIfCancelled(kWorkForByte * static_cast<int64_t>(bytes));
+}
+
 bool Decoder::Refill() {
   if (!inputBuffer_) inputBuffer_.reset(new char[kPiece]);
   input_ = {inputBuffer_.get(), source_->Read(inputBuffer_.get(), kPiece)};
   taken_ += input_.size();
-  constexpr int64_t kWorkForByte = 12;
-  EndIfCancelled(kWorkForByte * static_cast<int64_t>(input_.size()));  // nothing may come of any amount of blanks
+  CountWork(input_.size());
   return !input_.empty();
 }
 
@@ -32,6 +37,7 @@ void Decoder::Gather(size_t count) {
   size_t const have = input_.size(), wanted = std::max(have, std::min(count, kPiece));
   input_ = {buffer, have + ReadFully(*source_, buffer + have, wanted - have)};
   taken_ += input_.size() - have;
+  CountWork(input_.size() - have);
 }
 
 void Encoder::Put(std::string_view bytes) {

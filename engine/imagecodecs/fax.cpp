@@ -352,6 +352,8 @@ void Check(FaxParameters const& parameters) {
   if (parameters.columns == 0 || parameters.columns > kMostColumns) Fail(EngineError::Damaged);
 }
 
+constexpr int64_t kWorkForRow = 200;
+
 class FaxPicture : public RowReader {
  public:
   FaxPicture(Bits bits, FaxParameters const& parameters)
@@ -362,6 +364,7 @@ class FaxPicture : public RowReader {
   bool Next(uint8_t* row) override {
     if (next_ == shape_.height) return false;
     size_t const size = shape_.RowBytes();
+    EndIfCancelled(kWorkForRow + static_cast<int64_t>(size));  // the picture that asks may be far narrower
     std::memset(row, 0, size);
     if (rows_.Next()) {
       rows_.Row().Paint(row);
@@ -502,7 +505,7 @@ size_t ReadMmr(std::string_view data, uint32_t width, uint32_t height, uint8_t* 
 size_t SizeOfFax(std::string_view data, FaxParameters const& parameters) {
   if (parameters.columns == 0 || parameters.columns > kMostColumns) return 0;
   FaxRows picture(Bits(data), parameters);
-  for (uint32_t i = 0; i < parameters.rows && picture.Next(); i++) EndIfCancelled();
+  for (uint32_t i = 0; i < parameters.rows && picture.Next(); i++) EndIfCancelled(kWorkForRow + parameters.columns);
   uint64_t const size = picture.FindEnd();
   return picture.IsSound() && size <= data.size() ? size : 0;
 }

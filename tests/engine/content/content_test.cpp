@@ -5,6 +5,7 @@
 
 #include <sstream>
 
+#include "engine/base/cancel.h"
 #include "engine/codecs/filters.h"
 #include "engine/document/pages.h"
 #include "tests/engine/document_support.h"
@@ -175,6 +176,23 @@ TEST(Content, IsRefusedWhereItNeverEnds) {
       unsigned Wishes() const override { return kPainted; }
     } sink;
     EXPECT_FAILS(MemoryLimit, Interpreter(document, sink).RunPage(document.Part<Pages>().At(0)));
+  }
+}
+
+// Each of them looks for its end in all that follows.
+TEST(Content, EndsInTimeWhereInlineImagesDoNot) {
+  struct : Sink {
+    unsigned Wishes() const override { return kPainted; }
+  } sink;
+  for (std::string const entries : {"/BPC 8 /CS /RGB /F /RL", "/BPC 1 /CS /G /F /CCF"}) {
+    std::string text;
+    for (int i = 0; i < 20000; i++) text += "BI /W 30000 /H 30000 " + entries + " ID x EI\n";
+    TestDocument const opened(MakePdf({"<</Type/Catalog/Pages 2 0 R>>", "<</Type/Pages/Kids[3 0 R]/Count 1>>",
+                                       "<</Type/Page/Parent 2 0 R/Contents 4 0 R>>", Stream(text)}));
+    Document& document = Document::Of(opened.doc);
+    WorkLimit limit(100'000'000);
+    CancelScope const scope(nullptr, &limit);
+    EXPECT_FAILS(MemoryLimit, Interpreter(document, sink).RunPage(document.Part<Pages>().At(0))) << entries;
   }
 }
 

@@ -214,7 +214,7 @@ bool LineFinder::IsWithinWord(Piece const& piece, uint32_t glyph) const {
 bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
   if (!piece.isSorted || !over.isSorted || over.letters * 10 < piece.letters * 9) return false;
   ownLetters_.clear();
-  size_t doubles = 0;
+  size_t doubles = 0, covered = 0;
   uint32_t other = FirstFrom(over, piece.left - kSamePlace * piece.size);
   float shift = 0;  // from a letter to the one it repeats: it may grow, as in another font
   for (uint32_t i = piece.begin; i < piece.end; i++) {
@@ -230,8 +230,11 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
       doubles++;
     }
     ownLetters_.push_back({i, same < last ? same : kNone});
+    // Where each word is drawn twice at once, the second one and the next word are a piece.
+    float const middle = (glyph.start + glyph.end) / 2;
+    covered += same < last || (middle > over.left && middle < over.right);
   }
-  if (doubles * 10 < ownLetters_.size() * 9 || !doubles) return false;
+  if (doubles * 10 < covered * 9 || !doubles) return false;
   auto const areNext = [&](uint32_t before, uint32_t next) {  // nothing else is between them
     for (uint32_t i = before + 1; i < next; i++) {
       if (page_.glyphs[i].length) return false;

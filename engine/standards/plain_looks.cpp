@@ -108,8 +108,16 @@ std::string SetColor(QorObj annotation, double usualGray) {
 }  // namespace
 
 QorObj MakePlainLook(Document& document, QorObj annotation) {
-  std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
+  std::optional<Box> box = ReadBox(GetEntry(annotation, Names::Rect));
   Atom const kind = GetName(GetEntry(annotation, Names::Subtype));
+  if (IsOneOf(kind, {"StrikeOut", "Squiggly"})) {
+    MeetsDamage([&] {
+      Box const lines = Bounds(ReadQuads(annotation));
+      if (box && box->Intersection(lines) == lines) return;
+      box = lines;  // else the rectangle, which may be anywhere, would cut them off
+      PutEntry(annotation, Names::Rect, NewBox({}, lines));
+    });
+  }
   bool const isNote = IsOneOf(kind, {"Text", "FileAttachment"});
   std::string const color = SetColor(annotation, isNote);
   if (!box || color.empty()) return {};

@@ -80,6 +80,7 @@ TEST(Standards, ShowMarksThatTheFileGivesNoLook) {
       {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::X4}, true},
       {std::string("/Subtype/StrikeOut/C[1 0 0]") + kQuads, {Standard::A1}, false},  // viewers draw it
       {std::string("/Subtype/Squiggly/C[1 0 0]/CA .9") + kQuads, {Standard::A3}, true},
+      {"/Subtype/StrikeOut/C[1 0 0]/QuadPoints[60 90 90 90 60 70 90 70]", {Standard::A2}, true},  // not in Rect
       {"/Subtype/Text/C[1 0 0]", {Standard::A2}, true},
       {"/Subtype/Stamp/Name/NotApproved/C[1 0 0]", {Standard::A2}, true},
       {"/Subtype/Stamp/Name/#2342/C[1 0 0]", {Standard::X4}, false},

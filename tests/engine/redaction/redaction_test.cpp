@@ -15,8 +15,9 @@
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
-#include "tests/engine/failing_memory.h"
+#include "tests/corpus.h"
 #include "tests/engine/save_support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -587,14 +588,10 @@ TEST(Redaction, SavesNothingHalfDone) {
   ThrowErrors const throws;
   std::string const before = Saved(TestDocument(bytes));
   int halfDone = 0, unchanged = 0;
-  for (long i = 0, hasFailed = true; hasFailed; i += 1 + i / 30) {
-    SCOPED_TRACE(i);
+  for (FailingMemory memory(30); memory.Next();) {
+    SCOPED_TRACE(memory.Name());
     TestDocument const document(bytes);
-    {
-      FailingMemory const memory(i);
-      StatusOf([&] { RARuziv::ApplyRedactions(document, nullptr); });
-      hasFailed = memory.HasFailed();
-    }
+    StatusOf([&] { memory.During([&] { RARuziv::ApplyRedactions(document, nullptr); }); });
     std::string after;
     EngineError const status = StatusOf([&] { after = Saved(document); });
     if (status != EngineError::None) {
@@ -608,6 +605,7 @@ TEST(Redaction, SavesNothingHalfDone) {
       }
     }
   }
+  if (kIsSanitized) return;  // most memory comes from the sanitizer then, which has enough
   EXPECT_GT(halfDone, 0);
   EXPECT_GT(unchanged, 0);
 }

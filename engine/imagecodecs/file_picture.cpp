@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "engine/api/picture_size.h"
 #include "engine/base/error.h"
 #include "engine/codecs/codec.h"
 
@@ -29,15 +30,9 @@ std::string FileBytes::Take(uint64_t place, uint64_t count) const {
 }
 
 void CheckSize(PictureShape const& shape, uint64_t bytesInFile) {
-  std::string const size = std::to_string(shape.width) + " x " + std::to_string(shape.height) + " pixels";
-  if (!shape.width || !shape.height || std::max(shape.width, shape.height) > INT32_MAX) {
-    Fail(EngineError::Damaged, "The image file is damaged: a picture of " + size + " is not possible.");
-  }
-  // No compression of picture files gets further than a byte for some 2,700, but that of fax pages, which are small.
-  constexpr double kMostPerByte = 2800, kAlways = 64 << 20;
-  if (double(shape.RowBytes()) * shape.height > std::max(kAlways, kMostPerByte * double(bytesInFile))) {
-    Fail(EngineError::Damaged, "The image file is truncated: it is too short for " + size + ".");
-  }
+  double const bytes = double(shape.RowBytes()) * shape.height;
+  std::string const fault = FaultOfPictureSize(shape.width, shape.height, bytes, bytesInFile);
+  if (!fault.empty()) Fail(EngineError::Damaged, fault);
 }
 
 uint64_t CountBytes(std::string_view filter, std::string_view data, uint64_t most) {

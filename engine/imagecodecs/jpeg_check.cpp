@@ -24,7 +24,8 @@ class Bits {
     constexpr int kMost = 56, kEnough = 32;
     if (have_ >= kEnough) return;
     for (; have_ <= kMost; have_ += 8) {
-      bool const isByte = at_<end_&& * at_ != '\xFF', isEscaped = end_ - at_> 1 && at_[0] == '\xFF' && at_[1] == 0;
+      bool const isByte = at_ != end_ && *at_ != '\xFF';
+      bool const isEscaped = end_ - at_ > 1 && at_[0] == '\xFF' && at_[1] == 0;
       if (!isByte && !isEscaped) {
         lacking_ += 8;
         continue;

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "engine/api/large_pages.h"
+#include "engine/api/picture_size.h"
 
 namespace {
 
@@ -37,16 +38,9 @@ void Pack(uint8_t const* samples, size_t count, uint8_t* packed) {
 }  // namespace
 
 void CheckPictureSize(Picture const& picture, uint64_t bytesInFile) {
-  std::string const size = std::to_string(picture.width) + " x " + std::to_string(picture.height) + " pixels";
-  if (!picture.width || !picture.height || picture.width > INT32_MAX || picture.height > INT32_MAX) {
-    throw std::runtime_error("The image file is damaged: a picture of " + size + " is not possible.");
-  }
-  // No compression of picture files gets further than a byte for some 2,700, but that of fax pages, which are small.
-  constexpr double kMostPerByte = 2800, kAlways = 64 << 20;
   double const bytes = double(picture.width) * picture.height * picture.components * picture.bits / 8;
-  if (bytes > std::max(kAlways, kMostPerByte * double(bytesInFile))) {
-    throw std::runtime_error("The image file is truncated: it is too short for " + size + ".");
-  }
+  std::string const fault = FaultOfPictureSize(picture.width, picture.height, bytes, bytesInFile);
+  if (!fault.empty()) throw std::runtime_error(fault);
 }
 
 void MakeRoom(std::vector<uint8_t>& bytes, size_t size) {

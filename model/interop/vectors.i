@@ -30,8 +30,8 @@ template <class T> class vector {};
 %enddef
 
 // Callers know an element as an ITEM and give it as a GIVEN. Reading one answers a RESULT, which CODE makes in C++ and
-// MANAGED completes in C#; TAKEN are all of them. There, the vector itself is only the way across: members take any list, and answer a copy
-// that offers no changes.
+// MANAGED completes in C#; TAKEN are all of them. There, the vector itself is only the way across: members take any
+// list, and answer a copy that offers no changes.
 %define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, TAKEN, MORE)
 %typemap(csclassmodifiers) std::vector<ELEMENT> "partial class"
 %typemap(csinterfaces) std::vector<ELEMENT> "NativeList<$typemap(cstype, ITEM)>"

@@ -399,7 +399,6 @@ TEST_F(TagCopies, AreReadWhereTheirPagesAre) {
   EXPECT_EQ("Document(H1(0:0 )Document(Text(1:0 )Figure(1:1 ))P(2:0 )P(2:1 )Link(/Link ))", Tags(document));
 }
 
-// Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.
 // Two pages with a running header in a section of its own, and a table that goes on.
 TEST_F(TagCopies, StayWithTheirRunningHeaders) {
   std::string const report = MakePdf({
@@ -549,6 +548,7 @@ TEST_F(TagCopies, TellOfNothingThatIsNotThere) {
   EXPECT_EQ("null", TextAt(paragraph, "ActualText"));
 }
 
+// Whatever comes first, links, fields and bookmarks end up as if all pages had come at once.
 TEST_F(PageCopies, ComeOneByOne) {
   TestDocument const source(MakePdf({
       "<</Type/Catalog/Pages 2 0 R/Outlines 12 0 R/AcroForm<</Fields[9 0 R]>>>>",

@@ -94,17 +94,25 @@ public abstract class NativeObject : IDisposable {
 
   // The garbage collector sees neither native memory nor open files, so objects that take much tell how many bytes. When
   // those that nobody has disposed of weigh much, it is asked to look for those that are left; the library then ends them
-  // before it makes another.
-  const long Much = 100 << 20;
-  static long alive, limit = Much;
+  // before it makes another. Most are young, and found in little time.
+  const long Some = 16 << 20, Much = 100 << 20;
+  static long alive, youngLimit = Some, limit = Much;
 
   internal void Weigh(long bytes) {
     if (owned == 0) return;
     weight += bytes;
-    if (Interlocked.Add(ref alive, bytes) <= Interlocked.Read(ref limit)) return;
-    GC.Collect();
+    if (Interlocked.Add(ref alive, bytes) <= Interlocked.Read(ref youngLimit)) return;
+    Collect(GC.MaxGeneration - 1);
+    if (Interlocked.Read(ref alive) > Interlocked.Read(ref limit)) {
+      Collect(GC.MaxGeneration);
+      Interlocked.Exchange(ref limit, Math.Max(Much, 2 * Interlocked.Read(ref alive)));
+    }
+    Interlocked.Exchange(ref youngLimit, Interlocked.Read(ref alive) + Some);
+  }
+
+  static void Collect(int generation) {
+    GC.Collect(generation);
     GC.WaitForPendingFinalizers();
-    Interlocked.Exchange(ref limit, Math.Max(Much, 2 * Interlocked.Read(ref alive)));
   }
 
   // ---- Its end ----------------------------------------------------------------------------------------------------

@@ -142,8 +142,10 @@ bool ForEachUnused(QorObj resources, ResourceNames const& names, Procedure proce
 }  // namespace
 
 void NewResources::Forget(std::string_view oldText, std::string_view newText) {
+  ResourceNames const old = NamesIn(oldText, dictionary_);
+  if (old.empty()) return;
   ResourceNames const used = NamesIn(newText, dictionary_);
-  for (auto const& [kind, name] : NamesIn(oldText, dictionary_)) {
+  for (auto const& [kind, name] : old) {
     QorObj const category = GetEntry(dictionary_, CategoryOf(kind));
     if (!used.count({kind, name})) RemoveEntry(category, KeyIn(category, name));
   }

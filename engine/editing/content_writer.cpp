@@ -48,12 +48,16 @@ bool Inherits(Element const& element) {
 
 class Composer {
  public:
-  Composer(Document& target, QorObj resources, StartState start)
-      : store_(target.Store().Handle()), resources_(target, resources), home_(resources), start_(start) {}
+  Composer(Document& target, QorObj resources, StartState start, size_t usualSize)
+      : store_(target.Store().Handle()), resources_(target, resources), home_(resources), start_(start) {
+    out_.reserve(usualSize);
+  }
 
   void Write(ElementList const& list) { WriteList(list, nullptr); }
   std::string Finish();
   NewResources& Resources() { return resources_; }
+  // What has not been copied of the text that was read. Its operators are whole.
+  std::string LeftOf(std::string_view text) const;
 
  private:
   void Put(std::string_view text) {
@@ -109,6 +113,9 @@ class Composer {
 
   std::shared_ptr<ReadContent const> source_;  // null: at the start
   StateStep const* now_ = nullptr;             // the state in which the new content is, among those of the source
+
+  ReadContent const* copiedFrom_ = nullptr;  // the first source of which stretches have been copied, and these
+  std::vector<Range> copied_;
 };
 
 // ---- From state to state --------------------------------------------------------------------------------------------
@@ -240,6 +247,8 @@ size_t Composer::CopyStretch(ElementList const& list, size_t first) {
     place = hole.end;
   }
   Put(text.substr(place, end.end - place));
+  if (!copiedFrom_) copiedFrom_ = begin.source.get();
+  if (copiedFrom_ == begin.source.get()) copied_.push_back({begin.begin, end.end});
   now_ = end.after;
   return last - first + 1;
 }
@@ -539,19 +548,34 @@ void Composer::WriteRun(TextRun const& run, Element const* next) {
   End(frame);
 }
 
+std::string Composer::LeftOf(std::string_view text) const {
+  if (!copiedFrom_ || copiedFrom_->source.text != text) return std::string(text);
+  std::vector<Range> copied = copied_;
+  std::sort(copied.begin(), copied.end(), [](Range a, Range b) { return a.begin < b.begin; });
+  std::string left;
+  size_t place = 0;
+  for (Range const range : copied) {
+    if (range.begin > place) (left += text.substr(place, range.begin - place)) += '\n';
+    place = std::max(place, range.end);
+  }
+  return left += text.substr(place);
+}
+
 std::string Composer::Finish() {
   while (now_ && now_->save) CloseSave();
-  return needsFrame_ ? "q\n" + out_ + "Q\n" : std::move(out_);
+  if (needsFrame_) (out_.insert(0, "q\n")) += "Q\n";
+  return std::move(out_);
 }
 
 }  // namespace
 
 NewContent ComposeContent(Document& target, ElementList const& content, std::string_view oldText, StartState start) {
-  Composer composer(target, content.resources, start);
+  constexpr size_t kChanges = 1 << 10;
+  Composer composer(target, content.resources, start, oldText.size() + kChanges);
   composer.Write(content);
   NewContent result;
   result.text = composer.Finish();
-  composer.Resources().Forget(oldText, result.text);
+  composer.Resources().Forget(composer.LeftOf(oldText), result.text);
   for (auto const& [key, known] : content.defaults) {
     if (known.isChanged) composer.Resources().SetDefaultSpace(key, known.space ? known.space->Object() : QorObj());
   }

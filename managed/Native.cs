@@ -16,7 +16,8 @@ static class Native {
   delegate void ArgumentExceptionProc(string message, string parameter);
   delegate void LibraryExceptionProc(string message, uint code, IntPtr title, IntPtr information);
   delegate string TextProc(string text);
-  delegate void ClassProc(string name);
+  delegate void ObjectProc(IntPtr pointer, byte owned, int classNumber);
+  delegate void StartProc();
 
   [DllImport(Library)]
   static extern void SWIGRegisterExceptionCallbacks_VXKL(
@@ -28,38 +29,43 @@ static class Native {
       ArgumentExceptionProc argument, ArgumentExceptionProc argumentNull, ArgumentExceptionProc argumentOutOfRange);
   [DllImport(Library)] static extern void LibraryExceptionRegisterCallback(LibraryExceptionProc proc);
   [DllImport(Library)] static extern void SWIGRegisterStringCallback_VXKL(TextProc proc);
-  [DllImport(Library)] static extern void VXKLRegisterClassCallback(ClassProc proc);
+  [DllImport(Library)] static extern void VXKLRegisterCallbacks(ObjectProc objects, StartProc others);
   [DllImport(Library, EntryPoint = "VXKLSizeOf")] public static extern int SizeOf(string className);
   [DllImport(Library)] static extern void VXKLCallbackFailed();
   [DllImport(Library)] static extern uint VXKLFailureCode();
   [DllImport(Library)] static extern IntPtr VXKLFailureSubject();
 
-  // Kept, since native code calls them for as long as the process lives.
-  static readonly ExceptionProc exception = message => Fail(FailureOf(message));
-  static readonly ArgumentExceptionProc[] argumentExceptions = {
-    (message, parameter) => Fail(new ArgumentException(message, parameter)),
-    (message, parameter) => Fail(new ArgumentNullException(parameter, message)),
-    (message, parameter) => Fail(message == null ? new ArgumentOutOfRangeException(parameter)
-                                                 : new ArgumentOutOfRangeException(parameter, message)),
-  };
-  static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
-      Fail(EngineFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
-  static readonly TextProc returnText = text => text;
-  static readonly ClassProc makeKnown = name => {
-    lock (factories) factories.Add(classes[name]());
-  };
+  // Registered when native code needs the first of them. Kept, like all that it calls, for as long as the process lives.
+  static class Callbacks {
+    static readonly ExceptionProc exception = message => Fail(FailureOf(message));
+    static readonly ArgumentExceptionProc[] argumentExceptions = {
+      (message, parameter) => Fail(new ArgumentException(message, parameter)),
+      (message, parameter) => Fail(new ArgumentNullException(parameter, message)),
+      (message, parameter) => Fail(message == null ? new ArgumentOutOfRangeException(parameter)
+                                                   : new ArgumentOutOfRangeException(parameter, message)),
+    };
+    static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
+        Fail(EngineFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
+    static readonly TextProc returnText = text => text;
 
-  static Native() {
-    Loader.Start(() => {
+    static Callbacks() {
       var e = exception;
       SWIGRegisterExceptionCallbacks_VXKL(e, e, e, e, e, e, e, e, e, e, e);
       var a = argumentExceptions;
       SWIGRegisterExceptionArgumentCallbacks_VXKL(a[0], a[1], a[2]);
       LibraryExceptionRegisterCallback(libraryException);
       SWIGRegisterStringCallback_VXKL(returnText);
-      VXKLRegisterClassCallback(makeKnown);
-    });
+    }
+
+    public static void Register() {}
   }
+
+  static readonly ObjectProc takeObject = Take;
+  static readonly StartProc registerOthers = () => Callbacks.Register();
+
+  static Native() { IsReady = Loader.Start(() => VXKLRegisterCallbacks(takeObject, registerOthers)); }
+
+  public static readonly bool IsReady;
 
   static Exception FailureOf(string message) {
     var code = (EngineError)VXKLFailureCode();
@@ -152,35 +158,27 @@ static class Native {
     return value;
   }
 
-  public delegate void Factory(IntPtr pointer, byte owned);
-
   // The object that native code handed over during the call just made.
   [ThreadStatic] static IntPtr pointer;
   [ThreadStatic] static bool owned;
-  [ThreadStatic] static Func<IntPtr, bool, NativeObject> make;
+  [ThreadStatic] static int classNumber;
 
-  // What registers the factory of each class, once native code has the first object of it; and those that it has.
-  static readonly Dictionary<string, Func<Factory>> classes = new Dictionary<string, Func<Factory>>();
-  static readonly List<Factory> factories = new List<Factory>();
-
-  public static bool Know(string name, Func<Factory> registration) {
-    classes.Add(name, registration);
-    return true;
+  static void Take(IntPtr given, byte owns, int number) {
+    pointer = given;
+    owned = owns != 0;
+    classNumber = number;
   }
 
-  public static Factory Register(Action<Factory> register, Func<IntPtr, bool, NativeObject> maker) {
-    Factory factory = (given, owns) => {
-      pointer = given;
-      owned = owns != 0;
-      make = maker;
-    };
-    register(factory);
-    return factory;
+  static readonly Func<IntPtr, bool, NativeObject>[] makers = new Func<IntPtr, bool, NativeObject>[Makers.Count];
+
+  static NativeObject Make(IntPtr taken) {
+    var maker = makers[classNumber] ?? (makers[classNumber] = Makers.Of(classNumber));
+    return maker(taken, owned);
   }
 
   public static T Made<T>(IntPtr ignored) where T : NativeObject {
     var taken = Taken();
-    var result = taken == IntPtr.Zero ? null : make(taken, owned);
+    var result = taken == IntPtr.Zero ? null : Make(taken);
     Check();
     return (T)result;
   }

@@ -18,20 +18,22 @@ struct NullArgument {
 using ExceptionProc = void (*)(char const* message);
 using ArgumentExceptionProc = void (*)(char const* message, char const* parameter);
 using TextProc = char* (*)(char const* text);
-using ClassProc = void (*)(char const* name);
+using ObjectProc = void (*)(void* object, uint8_t owns, int32_t classNumber);
+using StartProc = void (*)();
 using LibraryExceptionProc = void (*)(char const* message, uint32_t code, Bstr title, Bstr information);
 
 // In the order in which they are registered.
 enum Exception { Application, IndexOutOfRange = 3, Overflow = 9 };
 enum ArgumentException { Argument, ArgumentNull, ArgumentOutOfRange };
 
-// Written before the first call of any other export, and only read after that.
+// Written before the first call of any other export, or by registerOthers, and only read after that.
 std::array<ExceptionProc, 11> exceptionProcs;
 std::array<ArgumentExceptionProc, 3> argumentExceptionProcs;
 LibraryExceptionProc libraryExceptionProc;
 TextProc textProc;
-ClassProc classProc;
-TextProc wideTextProc;  // kept, as its registration is part of the interface; nothing calls it
+ObjectProc objectProc;
+std::atomic<StartProc> registerOthers;  // null once it has run
+TextProc wideTextProc;                  // kept, as its registration is part of the interface; nothing calls it
 
 thread_local bool callbackFailed = false;
 
@@ -67,8 +69,16 @@ Argument Readable(Argument argument) {
 }
 ReadableText Readable(char const* text) { return ReadableText(text); }
 
+void ExpectProcs() {
+  if (StartProc const start = registerOthers) {
+    start();
+    registerOthers = nullptr;
+  }
+}
+
 template <class Proc, class... Arguments>
-void Call(Proc proc, Arguments... arguments) {
+void Call(Proc const& proc, Arguments... arguments) {
+  ExpectProcs();
   if (proc) proc(Readable(arguments)...);
 }
 
@@ -148,7 +158,10 @@ void EndCallback() {
   throw CallbackFailure();
 }
 
-char* HandOver(std::string const& text) { return textProc ? textProc(ReadableText(text.c_str())) : nullptr; }
+char* HandOver(std::string const& text) {
+  ExpectProcs();
+  return textProc ? textProc(ReadableText(text.c_str())) : nullptr;
+}
 
 bool AddClass(std::type_info const& type, ExportedClass& exported) {
   return ExportedClasses().emplace(type, &exported).second;
@@ -159,9 +172,15 @@ ExportedClass* FindClass(std::type_info const& type) {
   return found == ExportedClasses().end() ? nullptr : found->second;
 }
 
-Factory FactoryOf(ExportedClass const& exported) {
-  if (!exported.factory && classProc && exported.name) classProc(exported.name);
-  return exported.factory;
+bool Give(void* object, bool owns, ExportedClass const& exported) {
+  if (Factory const factory = exported.factory) {
+    factory(object, owns);
+  } else if (objectProc && exported.name) {
+    objectProc(object, owns, exported.number);
+  } else {
+    return false;
+  }
+  return true;
 }
 
 #pragma GCC visibility push(default)
@@ -185,8 +204,12 @@ void SWIGRegisterStringCallback_VXKL(TextProc proc) { textProc = proc; }
 void SWIGRegisterWStringCallback_VXKL(TextProc proc) { wideTextProc = proc; }
 void LibraryExceptionRegisterCallback(LibraryExceptionProc proc) { libraryExceptionProc = proc; }
 
-// Takes the procedure that registers the factory of a class.
-void VXKLRegisterClassCallback(ClassProc proc) { classProc = proc; }
+// For quick starts: `takeObject` gets the objects of all classes for which no other procedure is registered, and
+// `others` registers what takes failures and texts when there is the first.
+void VXKLRegisterCallbacks(ObjectProc takeObject, StartProc others) {
+  objectProc = takeObject;
+  registerOthers = others;
+}
 
 // Of an object of the class, as it lies in vectors.
 uint32_t VXKLSizeOf(char const* name) {

@@ -85,14 +85,14 @@ void EndCallback();
 
 // ---- Results --------------------------------------------------------------------------------------------------------
 
-// An object reaches the caller through the procedure registered for its class, and the export itself returns null. The
-// managed side registers one when the first object of the class arrives: all of them together take longer than drawing
-// a page.
+// An object reaches the caller through a procedure, and the export itself returns null. The procedure is the one that
+// is registered for the object's class, or the one for all others, which gets the number of the class.
 
 using Factory = void (*)(void* object, uint8_t owns);
 
 struct ExportedClass {
-  char const* name = nullptr;  // as callers know it
+  char const* name = nullptr;  // as callers know it; null when it is not exported
+  int32_t number = 0;
   std::atomic<Factory> factory{nullptr};
   size_t size = 0;
   void* (*copy)(void const* object) = nullptr;  // null when objects of the class cannot be copied
@@ -111,8 +111,9 @@ bool AddClass(std::type_info const& type, ExportedClass& exported);
 ExportedClass* FindClass(std::type_info const& type);
 
 template <class T>
-bool AddClass(char const* name) {
+bool AddClass(char const* name, int32_t number) {
   exportedClass<T>.name = name;
+  exportedClass<T>.number = number;
   exportedClass<T>.size = sizeof(T);
   if constexpr (std::is_copy_constructible_v<T> && !std::is_abstract_v<T>) exportedClass<T>.copy = CopyObject<T>;
   return AddClass(typeid(T), exportedClass<T>);
@@ -129,18 +130,15 @@ ExportedClass& ClassOf(T const& object) {
   return exportedClass<T>;
 }
 
-// Null when nobody takes objects of the class.
-Factory FactoryOf(ExportedClass const& exported);
+// False when nobody takes objects of the class.
+bool Give(void* object, bool owns, ExportedClass const& exported);
 
 // `owns`: the caller deletes the object; otherwise it is part of another one.
 template <class T>
 void* HandOver(T* object, bool owns) {
   if (!object) return nullptr;
-  if (Factory const factory = FactoryOf(ClassOf(*object))) {
-    factory(const_cast<std::remove_const_t<T>*>(object), owns);
-  } else if (owns) {
-    delete object;  // nobody takes it
-  }
+  bool const isTaken = Give(const_cast<std::remove_const_t<T>*>(object), owns, ClassOf(*object));
+  if (!isTaken && owns) delete object;
   return nullptr;
 }
 

@@ -41,7 +41,9 @@ section == "directors" {
 # No exception leaves an export, whatever its policy.
 /^SWIGEXPORT .*\) \{$/ {
   if (match($0, /SWIGRegister.*ObjectFactory/)) {
-    classes = classes " DO(" substr($0, RSTART + length("SWIGRegister"), RLENGTH - length("SWIGRegisterObjectFactory")) ")"
+    class = substr($0, RSTART + length("SWIGRegister"), RLENGTH - length("SWIGRegisterObjectFactory"))
+    classes = classes " DO(" class ")"
+    numbers = numbers " " class ","
   }
   gsub(/_SWIGUpcast/, "Upcast")
   sub(/^SWIGEXPORT /, "")
@@ -72,6 +74,7 @@ section == "directors" {
 !/^}?$/ || result { print > file(part) }
 
 END {
+  print "enum class ClassNumber : int32_t {" numbers " };" > prelude
   print "}\n\n#define EXPORTED_CLASSES(DO)" classes > header
   for (i = 0; i < PARTS; i++) print "\n}" > file(i)
   print directors > file(0)

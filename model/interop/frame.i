@@ -112,6 +112,9 @@ template <class T> struct optional {};
 
 %pragma(csharp) imclassclassmodifiers="static class"
 %pragma(csharp) moduleclassmodifiers="static class"
+%pragma(csharp) imclasscode=%{
+  static readonly bool isReady = Native.IsReady;  // before the first call
+%}
 %csmethodmodifiers ToString "public override";
 
 // ---- Procedures of the caller ---------------------------------------------------------------------------------------
@@ -149,14 +152,8 @@ ANNOUNCE_AS(NAME, C##NAME)
 SWIGEXPORT void SWIGSTDCALL SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Factory factory) {
   exportedClass<CLASS>.factory = factory;
 }
-static bool const added##NAME = AddClass<CLASS>(#NAME);
+static bool const added##NAME = AddClass<CLASS>(#NAME, int32_t(ClassNumber::NAME));
 }
-%pragma(csharp) imclasscode=%{
-  [global::System.Runtime.InteropServices.DllImport("$dllimport")]
-  static extern void SWIGRegister##NAME##ObjectFactoryCallback_VXKL(Native.Factory factory);
-  static readonly bool knows##NAME = Native.Know(#NAME, () =>
-      Native.Register(SWIGRegister##NAME##ObjectFactoryCallback_VXKL, (pointer, owned) => new NAME(pointer, owned)));
-%}
 OBJECT(CLASS)
 %enddef
 %define EXPORT(NAME)

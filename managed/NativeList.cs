@@ -1,4 +1,5 @@
 using System;
+using System.Collections;
 using System.Collections.Generic;
 using System.Runtime.InteropServices;
 
@@ -23,15 +24,51 @@ abstract class NativeList<T> : NativeObject {
 
   // The same without a copy of each: they lie in the list, which lives as long as one of them.
   static int size;
-  protected T[] Parts(string name, IntPtr first, Func<IntPtr, T> make) {
+  protected IReadOnlyList<T> Parts(string name, IntPtr first, Func<IntPtr, T> make) {
     if (size == 0) size = Native.SizeOf(name);
-    var items = new T[Count];
-    for (int i = 0; i < items.Length; i++) {
-      items[i] = make(first + i * size);
-      ((NativeObject)(object)items[i]).BePartOf(this);
+    Func<int, T> part = index => {
+      var item = make(first + index * size);
+      ((NativeObject)(object)item).BePartOf(this);
+      return item;
+    };
+    if (Count > PartList<T>.Block) {
+      Weigh(Count * 300L);  // more or less, for words
+      return new PartList<T>(Count, part);
     }
+    var items = new T[Count];
+    for (int i = 0; i < items.Length; i++) items[i] = part(i);
     return items;
   }
+}
+
+// Many parts, each made when somebody asks for it. In blocks, since what is in large arrays lives long under Mono.
+sealed class PartList<T> : IReadOnlyList<T> {
+  public const int Block = 64;
+  readonly Func<int, T> make;
+  readonly T[][] blocks;
+
+  public PartList(int count, Func<int, T> make) {
+    Count = count;
+    this.make = make;
+    blocks = new T[(count + Block - 1) / Block][];
+  }
+
+  public int Count { get; private set; }
+
+  public T this[int index] {
+    get {
+      if (index < 0 || index >= Count) throw new IndexOutOfRangeException();
+      var block = blocks[index / Block] ?? (blocks[index / Block] = new T[Block]);
+      var item = block[index % Block];
+      return item != null ? item : block[index % Block] = make(index);
+    }
+  }
+
+  public IEnumerator<T> GetEnumerator() {
+    for (int i = 0; i < Count; i++) yield return this[i];
+  }
+
+  IEnumerator IEnumerable.GetEnumerator() { return GetEnumerator(); }
 }
 
 partial class ByteVector {

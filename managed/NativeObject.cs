@@ -7,19 +7,32 @@ namespace Kestrion.Vxkl {
 /// <summary>An object of the native library. Disposing it gives its memory back at once; otherwise the garbage
 /// collector does so in its own time.</summary>
 public abstract class NativeObject : IDisposable {
-  readonly long made = Native.Time;
-  HandleRef pointer;
-  int owned;
+  IntPtr pointer;
   NativeObject whole;
-  bool isLeftToCollector;
-  long weight;
-  Func<NativeObject> read;
-  Action<NativeObject> store;
+  Ownership ownership;  // null for a part of another object, of which there may be very many
 
   internal NativeObject(IntPtr pointer, bool owned) {
-    this.pointer = new HandleRef(this, pointer);
-    this.owned = owned ? 1 : 0;
-    if (!owned) GC.SuppressFinalize(this);
+    this.pointer = pointer;
+    if (owned) ownership = new Ownership(this);
+  }
+
+  // Apart from the object, since those that have a finaliser take runtimes long to make.
+  sealed class Ownership {
+    readonly NativeObject owned;
+    public readonly long Made = Native.Time;
+    public Rare Rare;  // null until it is needed
+
+    public Ownership(NativeObject owned) { this.owned = owned; }
+    ~Ownership() { owned.Dispose(false); }
+    public Rare NeedRare() { return Rare ?? (Rare = new Rare()); }
+  }
+
+  // What few objects have.
+  sealed class Rare {
+    public bool IsLeftToCollector;
+    public long Weight;
+    public Func<NativeObject> Read;  // of a record that a property has answered
+    public Action<NativeObject> Store;
   }
 
   // ---- Equality ---------------------------------------------------------------------------------------------------
@@ -53,14 +66,14 @@ public abstract class NativeObject : IDisposable {
   // ---- Its pointer ------------------------------------------------------------------------------------------------
 
   internal bool IsDisposed {
-    get { return pointer.Handle == IntPtr.Zero || (!ReferenceEquals(whole, null) && whole.IsDisposed); }
+    get { return pointer == IntPtr.Zero || (!ReferenceEquals(whole, null) && whole.IsDisposed); }
   }
 
   // What the generated classes pass to the library.
   internal HandleRef swigCPtr {
     get {
       if (IsDisposed) throw new ObjectDisposedException(GetType().Name);
-      return pointer;
+      return new HandleRef(this, pointer);
     }
   }
 
@@ -77,18 +90,20 @@ public abstract class NativeObject : IDisposable {
   // rest stays as others have made it meanwhile.
   internal static T Live<T>(T record, Func<T> read, Action<T> store) where T : NativeObject {
     if (record == null) return null;
-    record.read = read;
-    record.store = changed => store((T)changed);
+    var rare = record.ownership.NeedRare();
+    rare.Read = read;
+    rare.Store = changed => store((T)changed);
     return record;
   }
 
   internal static void Change<T>(T record, Action<T> set) where T : NativeObject {
     set(record);
-    if (record.store == null) return;
-    using (var now = record.read()) {
+    var copy = record.ownership == null ? null : record.ownership.Rare;
+    if (copy == null || copy.Store == null) return;
+    using (var now = copy.Read()) {
       if (now == null) return;  // it has gone meanwhile
       set((T)now);
-      record.store(now);
+      copy.Store(now);
     }
   }
 
@@ -99,8 +114,8 @@ public abstract class NativeObject : IDisposable {
   static long alive, youngLimit = Some, limit = Much;
 
   internal void Weigh(long bytes) {
-    if (owned == 0) return;
-    weight += bytes;
+    if (ownership == null) return;
+    ownership.NeedRare().Weight += bytes;
     if (Interlocked.Add(ref alive, bytes) <= Interlocked.Read(ref youngLimit)) return;
     Collect(GC.MaxGeneration - 1);
     if (Interlocked.Read(ref alive) > Interlocked.Read(ref limit)) {
@@ -118,27 +133,30 @@ public abstract class NativeObject : IDisposable {
   // ---- Its end ----------------------------------------------------------------------------------------------------
 
   // For an object that others use without keeping it in the native library: Dispose does nothing then.
-  internal void LeaveToCollector() { isLeftToCollector = true; }
-
-  /// <summary>Called by the garbage collector.</summary>
-  ~NativeObject() { Dispose(false); }
+  internal void LeaveToCollector() {
+    if (ownership != null) ownership.NeedRare().IsLeftToCollector = true;
+  }
 
   /// <summary>Gives its memory back. Later uses of it throw an <see cref="ObjectDisposedException"/>.</summary>
   public void Dispose() {
-    if (isLeftToCollector) return;
-    if (!IsDisposed && !Native.MayBeInUse(made)) Native.FailureOf(EndOthers);
+    var mine = ownership;
+    if (mine != null) {
+      if (mine.Rare != null && mine.Rare.IsLeftToCollector) return;
+      if (!IsDisposed && !Native.MayBeInUse(mine.Made)) Native.FailureOf(EndOthers);
+    }
     Dispose(true);
-    GC.SuppressFinalize(this);
+    if (mine != null) GC.SuppressFinalize(mine);
   }
 
   /// <summary>Ends the object; called once by Dispose or by the garbage collector.</summary>
   protected virtual void Dispose(bool disposing) {
-    bool mine = Interlocked.Exchange(ref owned, 0) != 0 && !IsDisposed;
-    var handle = pointer;
-    pointer = new HandleRef(this, IntPtr.Zero);
-    if (!mine) return;
-    Interlocked.Add(ref alive, -weight);
-    if (disposing && Native.MayBeInUse(made)) {
+    var mine = Interlocked.Exchange(ref ownership, null);
+    bool isDisposed = IsDisposed;
+    var handle = new HandleRef(this, pointer);
+    pointer = IntPtr.Zero;
+    if (mine == null || isDisposed) return;
+    if (mine.Rare != null) Interlocked.Add(ref alive, -mine.Rare.Weight);
+    if (disposing && Native.MayBeInUse(mine.Made)) {
       Native.DeleteLater(this, handle);
       return;
     }

@@ -32,7 +32,7 @@ template <class T> class vector {};
 // Callers know an element as an ITEM and give it as a GIVEN. Reading one answers a RESULT, which CODE makes in C++ and
 // MANAGED completes in C#; TAKEN are all of them. There, the vector itself is only the way across: members take any
 // list, and answer a copy that offers no changes.
-%define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, TAKEN, MORE)
+%define VECTOR_FAMILY(NAME, ELEMENT, ITEM, GIVEN, RESULT, CODE, MANAGED, TAKEN, LIST, MORE)
 %typemap(csclassmodifiers) std::vector<ELEMENT> "partial class"
 %typemap(csinterfaces) std::vector<ELEMENT> "NativeList<$typemap(cstype, ITEM)>"
 %typemap(csconstruct) std::vector<ELEMENT> %{: this(Native.Result($imcall), true) {}
@@ -104,7 +104,7 @@ template <> class vector<ELEMENT> {
     foreach (var item in items) list.Add(item);
     return list;
   }
-  internal static $typemap(cstype, ITEM)[] Taken(global::System.IntPtr list) {
+  internal static LIST Taken(global::System.IntPtr list) {
     if (list == global::System.IntPtr.Zero) return null;
     var taken = new NAME(list, true);
     return taken.TAKEN;
@@ -130,18 +130,19 @@ GUARDED
 
 %define SCALAR_VECTOR(NAME, ELEMENT)
 VECTOR_FAMILY(NAME##Vector, ELEMENT, ELEMENT, value_type const &, ELEMENT, (*arg1)[CheckedItem(*arg1, arg2)],
-              getitem(index), Taken(), FULL)
+              getitem(index), Taken(), $typemap(cstype, ELEMENT)[], FULL)
 %enddef
 
 %define VECTOR(NAME, ELEMENT)
 VECTOR_FAMILY(NAME##Vector, ELEMENT, ELEMENT, value_type const &, void *,
               new ELEMENT((*arg1)[CheckedItem(*arg1, arg2)]), new NAME(getitem(index), true),
-              Parts(#NAME, taken.getBase(), pointer => new NAME(pointer, false)), BASIC)
+              Parts(#NAME, taken.getBase(), pointer => new NAME(pointer, false)),
+              global::System.Collections.Generic.IReadOnlyList<NAME>, BASIC)
 %enddef
 
 %define POINTER_VECTOR(NAME, CLASS)
 VECTOR_FAMILY(NAME##PtrVector, boost::shared_ptr<CLASS>, CLASS, CLASS const &, std::unique_ptr<CLASS>,
-              CopyItem(*arg1, arg2), getitem(index), Taken(), FULL)
+              CopyItem(*arg1, arg2), getitem(index), Taken(), $typemap(cstype, CLASS)[], FULL)
 %enddef
 
 SCALAR_VECTOR(Boolean, bool)

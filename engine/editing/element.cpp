@@ -199,7 +199,7 @@ Matrix TextRun::MatrixInState() const {
 
 void TextRun::NoteEdit() {
   Element::NoteEdit();
-  if (holder.text) holder.text->ForgetCharacters();
+  if (holder.text) holder.text->HearOfChange(*this);
 }
 
 std::vector<TextRun::Character> TextRun::Characters() const {
@@ -298,19 +298,13 @@ TextElement::~TextElement() {
   }
 }
 
-void TextElement::Append(Ref<TextRun> run) {
-  Hold(*run);
-  runs.push_back(std::move(run));
-  ForgetCharacters();
-}
+void TextElement::Append(Ref<TextRun> run) { Hold(runs.size(), std::move(run)); }
 
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
   run->BringResources(source ? source->resources.Get() : QorObj());
   if (run->isInText) run = MakeRef<TextRun>(*run);
-  Hold(*run);
   if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
-  runs.insert(runs.begin() + index, std::move(run));
-  ForgetCharacters();
+  Hold(index, std::move(run));
   NoteEdit();
 }
 
@@ -321,32 +315,71 @@ void TextElement::Remove(size_t index, size_t count) {
     (*run)->isInText = false;
     (*run)->holder.text = nullptr;
   }
+  if (areCounted_) {
+    RunEnds();
+    ends_.Remove(index, count);
+  }
   runs.erase(first, first + count);
-  ForgetCharacters();
+  lastChanged_ = index;
+  measured_ = nullptr;
   NoteEdit();
 }
 
 Ref<Element> TextElement::Clone() const {
   auto copy = MakeRef<TextElement>(*this);
   copy->runs.clear();
+  copy->areCounted_ = false;
   for (Ref<TextRun> const& run : runs) copy->Append(MakeRef<TextRun>(*run));
   return copy;
 }
 
-std::vector<size_t> const& TextElement::Ends() {
-  if (areCounted_) return ends_;
-  ends_.clear();
-  size_t count = 0;
-  for (Ref<TextRun> const& run : runs) ends_.push_back(count += run->CountCharacters());
-  areCounted_ = true;
+void TextElement::Hold(size_t index, Ref<TextRun> run) {
+  bool const wereCounted = areCounted_;
+  if (wereCounted) RunEnds();
+  areCounted_ = false;
+  TextRun& held = **runs.insert(runs.begin() + index, std::move(run));
+  held.isInText = true;
+  held.holder.text = this;
+  if (wereCounted) ends_.Insert(index, held.CountCharacters());
+  areCounted_ = wereCounted;
+  lastChanged_ = index;
+  measured_ = nullptr;
+}
+
+void TextElement::HearOfChange(TextRun const& run) {
+  if (measured_ == &run) measured_ = nullptr;
+  if (!areCounted_) return;
+  size_t const index = IndexOf(run);
+  if (index != lastChanged_) RunEnds();
+  lastChanged_ = index;
+  isLastCounted_ = false;
+}
+
+// Mostly it is the one changed last, or one beside it.
+size_t TextElement::IndexOf(TextRun const& run) const {
+  auto const isAt = [&](size_t index) { return index < runs.size() && runs[index].Get() == &run; };
+  for (size_t way = 0;; way++) {
+    if (isAt(lastChanged_ + way)) return lastChanged_ + way;
+    if (way <= lastChanged_ && isAt(lastChanged_ - way)) return lastChanged_ - way;
+  }
+}
+
+Ends const& TextElement::RunEnds() {
+  if (!areCounted_) {
+    ends_.Clear();
+    for (Ref<TextRun> const& run : runs) ends_.Insert(ends_.Count(), run->CountCharacters());
+  } else if (!isLastCounted_) {
+    ends_.SetLength(lastChanged_, runs[lastChanged_]->CountCharacters());
+  }
+  areCounted_ = isLastCounted_ = true;
   return ends_;
 }
 
 TextElement::CharacterPlace TextElement::FindCharacter(size_t index) {
-  std::vector<size_t> const& ends = Ends();
-  auto const end = std::upper_bound(ends.begin(), ends.end(), index);
-  if (end == ends.end()) Fail(EngineError::BadIndex);
-  return {static_cast<size_t>(end - ends.begin()), end == ends.begin() ? index : index - end[-1]};
+  Ends const& ends = RunEnds();
+  size_t const run = ends.Find(index);
+  if (run == ends.Count()) Fail(EngineError::BadIndex);
+  return {run, index - ends.StartOf(run)};
 }
 
 TextRun::Character const& TextElement::At(CharacterPlace place) {
@@ -359,13 +392,7 @@ TextRun::Character const& TextElement::At(CharacterPlace place) {
 }
 
 void TextElement::SplitBefore(CharacterPlace place) {
-  if (!place.index) return;
-  size_t const end = (place.run ? Ends()[place.run - 1] : 0) + place.index;
-  Ref<TextRun> const rest = runs[place.run]->CutOff(place.index);
-  Hold(*rest);
-  runs.insert(runs.begin() + place.run + 1, rest);
-  ends_.insert(ends_.begin() + place.run, end);
-  areCounted_ = true;
+  if (place.index) Hold(place.run + 1, runs[place.run]->CutOff(place.index));
 }
 
 uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs); }
@@ -409,7 +436,7 @@ void FormElement::SetMatrix(Matrix const& newMatrix) {
 Box ShadingElement::Bounds() const {
   if (hasOwnClip) {
     Box box = Box::Empty();
-    for (Ref<Element> const& part : clip ? clip->elements : std::vector<Ref<Element>>()) {
+    for (Ref<Element> const& part : clip ? clip->elements : TwoEndedVector<Ref<Element>>()) {
       box = box.IsEmpty() ? part->Bounds() : box.Intersection(part->Bounds());
     }
     return box;

@@ -18,6 +18,8 @@
 
 #include "engine/api/content_records.h"
 #include "engine/base/counted.h"
+#include "engine/base/ends.h"
+#include "engine/base/two_ended_vector.h"
 #include "engine/content/interpreter.h"
 
 class ElementList;
@@ -98,7 +100,7 @@ class Element : public Counted {
    public:
     static constexpr CountedKind kKind = CountedKind::Clip;
     ClipList() : Counted(kKind) {}
-    std::vector<Ref<Element>> elements;  // paths and texts
+    TwoEndedVector<Ref<Element>> elements;  // paths and texts
     uint64_t lastEdit = 0;
     uint64_t LastEdit() const;    // not of clips that the elements have: these count for nothing here
     Ref<ClipList> Clone() const;  // with copies of the elements
@@ -215,25 +217,28 @@ class TextElement : public Element {
   void Insert(size_t index, Ref<TextRun> run);  // a copy when another text holds it; clipped as the text is
   void Remove(size_t index, size_t count);
 
-  std::vector<Ref<TextRun>> runs;  // changed by the functions above alone
+  TwoEndedVector<Ref<TextRun>> runs;  // changed by the functions above alone
 
   // ---- Single characters, counted through all runs ------------------------------------------------------------------
 
-  size_t CountCharacters() { return runs.empty() ? 0 : Ends().back(); }
+  size_t CountCharacters() { return RunEnds().Total(); }
   struct CharacterPlace {
     size_t run, index;  // and there
   };
   CharacterPlace FindCharacter(size_t index);  // raises BadIndex
   TextRun::Character const& At(CharacterPlace place);
   void SplitBefore(CharacterPlace place);
-  void ForgetCharacters() { areCounted_ = false, measured_ = nullptr; }  // a run has changed
+  void HearOfChange(TextRun const& run);
 
  private:
-  void Hold(TextRun& run) { run.isInText = true, run.holder.text = this; }
-  std::vector<size_t> const& Ends();
+  void Hold(size_t index, Ref<TextRun> run);
+  size_t IndexOf(TextRun const& run) const;
+  Ends const& RunEnds();
 
   bool areCounted_ = false;
-  std::vector<size_t> ends_;           // of the runs
+  Ends ends_;                          // of the runs, in characters
+  size_t lastChanged_ = 0;             // a run, or the place of one that has gone
+  bool isLastCounted_ = true;          // else it may still be changing
   TextRun const* measured_ = nullptr;  // the last one of which somebody asked for a character
   std::vector<TextRun::Character> characters_;
 };
@@ -338,7 +343,7 @@ class ElementList : public Counted {
   static constexpr int kMostLevels = 500;
   int Levels() const;
 
-  std::vector<Ref<Element>> elements;
+  TwoEndedVector<Ref<Element>> elements;
   uint64_t lastEdit = 0;  // of the list itself
 
   HeldObject resources;  // as the content was read; null for a new one

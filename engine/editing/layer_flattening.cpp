@@ -183,14 +183,14 @@ class ElementFlattening {
   }
 
   void Apply(ElementList& list) {
-    std::vector<Ref<Element>> kept;
+    TwoEndedVector<Ref<Element>> kept;
     for (Ref<Element> const& element : list.elements) {
       if (!IsVisible(*element)) continue;
       auto* const container = dynamic_cast<ContainerElement*>(element.Get());
       if (container) {
         Apply(*container->content);
         if (container->IsLayer() && !container->clip) {
-          kept.insert(kept.end(), container->content->elements.begin(), container->content->elements.end());
+          for (Ref<Element> const& inner : container->content->elements) kept.push_back(inner);
           continue;
         }
         if (!IsNull(container->Membership())) container->SetMembership({});

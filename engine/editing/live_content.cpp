@@ -33,7 +33,7 @@ Box WithWholeLetters(ElementList const& content, Box const& box) {
       whole.Add(WithWholeLetters(*container->content, box));
     }
     auto const* const text = dynamic_cast<TextElement const*>(element.Get());
-    for (Ref<TextRun> const& run : text ? text->runs : std::vector<Ref<TextRun>>()) {
+    for (Ref<TextRun> const& run : text ? text->runs : TwoEndedVector<Ref<TextRun>>()) {
       Box const line = run->Bounds();
       if (box.Grown(kAlmost * line.Height()).Intersection(line) == line) whole.Add(run->Ink());
     }

@@ -22,7 +22,7 @@ std::string Draw(std::string const& path, std::string const& password, std::stri
 // Calls the procedure for all elements that have a state of their own, also deep in containers.
 template <class Procedure>
 void ForEachElement(ElementList& list, Procedure const& procedure) {
-  for (Ref<Element> const& element : std::vector<Ref<Element>>(list.elements)) {
+  for (Ref<Element> const& element : TwoEndedVector<Ref<Element>>(list.elements)) {
     if (auto* const container = dynamic_cast<ContainerElement*>(element.Get())) {
       ForEachElement(*container->content, procedure);
     } else {

@@ -178,7 +178,7 @@ std::string FindRefused(CorpusFile const& file) {
     Collect(document, *content, elements);
     for (Ref<Element> const& element : elements) {
       auto const* const text = dynamic_cast<TextElement const*>(element.Get());
-      for (Ref<TextRun> const& run : text ? text->runs : std::vector<Ref<TextRun>>()) {
+      for (Ref<TextRun> const& run : text ? text->runs : TwoEndedVector<Ref<TextRun>>()) {
         Font const& font = *run->state->text.font;
         std::string const codes = run->Codes();
         for (std::string_view rest = codes; !rest.empty();) {

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <optional>
+#include <random>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/page_pde_content.h"
@@ -11,6 +12,8 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
+#include "engine/editing/element.h"
+#include "engine/editing/lettering.h"
 #include "engine/objects/object.h"
 #include "engine/objects/temporary_store.h"
 #include "tests/engine/save_support.h"
@@ -652,6 +655,63 @@ TEST(Elements, LieInEachOtherAsFarAsCanBe) {
   EXPECT_EQ(Edited("", [&](CoreContent list) { InsertElement(list, ContentPosition::Last, paths[0]); }), "q W n n Q");
   SetClip(paths[0], {});
   for (int i : {0, 1}) Release(paths[i]), Release(clips[i]);
+}
+
+// Whatever happens to its runs, in any order, and whoever asks meanwhile.
+TEST(Texts, FindTheirCharacters) {
+  ThrowErrors const throws;
+  Ref<Font> const font = FontCalled("Courier");
+  auto const newRun = [&](size_t length) {
+    auto run = MakeRef<TextRun>();
+    run->ChangeState().text.font = font;
+    run->pieces = {{std::string(length, 'x'), 0}};
+    return run;
+  };
+  Ref<TextElement> text = MakeRef<TextElement>();
+  std::mt19937 random(1);
+  for (int step = 0; step < 3000; step++) {
+    size_t const count = text->runs.size(), place = random() % (count + 1), length = random() % 4;
+    bool const isThere = place < count;
+    switch (random() % 8) {
+      case 0:
+        text->Insert(0, newRun(length));
+        break;
+      case 1:
+      case 2:
+        text->Insert(place, newRun(length));
+        break;
+      case 3:
+        text->Remove(0, std::min<size_t>(count, random() % 3));
+        break;
+      case 4:
+        text->Remove(place, std::min<size_t>(count - place, random() % 3));
+        break;
+      case 5:
+        if (!isThere) break;
+        text->runs[place]->ChangeState();
+        text->runs[place]->pieces = {{std::string(length, 'x'), 0}};
+        break;
+      case 6:
+        if (size_t const characters = text->CountCharacters()) {
+          text->SplitBefore(text->FindCharacter(random() % characters));
+        }
+        break;
+      case 7:
+        text = static_cast<TextElement*>(text->Clone().Get());
+        break;
+    }
+    if (random() % 2) continue;
+    std::vector<std::pair<size_t, size_t>> expected, found;
+    for (size_t run = 0; run < text->runs.size(); run++) {
+      for (size_t i = 0; i < text->runs[run]->CountCharacters(); i++) expected.push_back({run, i});
+    }
+    ASSERT_EQ(text->CountCharacters(), expected.size()) << step;
+    for (size_t i = 0; i < expected.size(); i++) {
+      auto const [run, index] = text->FindCharacter(i);
+      found.push_back({run, index});
+    }
+    ASSERT_EQ(found, expected) << step;
+  }
 }
 
 }  // namespace

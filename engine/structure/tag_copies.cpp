@@ -9,6 +9,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
+#include "engine/structure/tag_types.h"
 
 namespace {
 
@@ -62,32 +63,6 @@ bool AreAlike(QorObj a, QorObj b, int& most) {
 bool IsSameClass(QorObj a, QorObj b) {
   int most = 1000;  // values; hostile ones may hold each other in many ways
   return AreAlike(a, b, most);
-}
-
-bool IsStandardType(Atom type) {
-  static std::unordered_set<Atom> const types = [] {
-    std::unordered_set<Atom> atoms;
-    for (char const* const name :
-         {"Document",  "Part",    "Art",   "Sect",    "Div",       "BlockQuote", "Caption", "TOC",     "TOCI",  "Index",
-          "NonStruct", "Private", "P",     "H",       "H1",        "H2",         "H3",      "H4",      "H5",    "H6",
-          "L",         "LI",      "Lbl",   "LBody",   "Table",     "TR",         "TH",      "TD",      "THead", "TBody",
-          "TFoot",     "Span",    "Quote", "Note",    "Reference", "BibEntry",   "Code",    "Link",    "Annot", "Ruby",
-          "RB",        "RT",      "RP",    "Warichu", "WT",        "WP",         "Figure",  "Formula", "Form"}) {
-      atoms.insert(MakeAtom(name));
-    }
-    return atoms;
-  }();
-  return types.count(type);
-}
-
-// What a type stands for in the end.
-Atom MeaningOf(Atom type, QorObj types) {
-  for (int level = 0; level < 10; level++) {
-    Atom const next = GetName(GetEntry(types, type));
-    if (next == Atom::Empty) break;
-    type = next;
-  }
-  return type;
 }
 
 // The IDs that elements of a document have, with the last number that each was tried with for elements of others.

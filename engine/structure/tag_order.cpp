@@ -9,6 +9,7 @@
 #include "engine/objects/object.h"
 #include "engine/structure/moved_tags.h"
 #include "engine/structure/page_tags.h"
+#include "engine/structure/tag_types.h"
 
 namespace {
 
@@ -19,9 +20,7 @@ constexpr size_t kMostLevels = 1000;
 bool IsTagContainer(Document& document, QorObj element) {
   QorObj const root = GetEntry(document.Store().Catalog(), Names::StructTreeRoot);
   if (element == root) return true;
-  QorObj const roles = GetEntry(root, Names::RoleMap);
-  Atom type = GetName(GetEntry(element, Names::S));
-  for (int level = 0; level < 10 && HasEntry(roles, type); level++) type = GetName(GetEntry(roles, type));
+  Atom const type = MeaningOf(GetName(GetEntry(element, Names::S)), GetEntry(root, Names::RoleMap));
   for (char const* const one : {"Document", "DocumentFragment", "Part", "Art", "Sect", "Div", "Aside", "NonStruct"}) {
     if (AtomText(type) == one) return true;
   }

@@ -33,9 +33,8 @@ Atom FullKey(Atom key) {
 constexpr std::string_view kOfData[] = {"Length",       "Filter", "DecodeParms", "F",          "FFilter",
                                         "FDecodeParms", "DL",     "DP",          "W",          "H",
                                         "BPC",          "CS",     "ColorSpace",  "SMaskInData"},
-                           kOfDrawing[] = {"Type",   "Subtype",     "Intent", "ImageMask", "Mask",
-                                           "Decode", "Interpolate", "SMask",  "Matte",     "StructParent",
-                                           "OC",     "Measure",     "PtData"};
+                           kOfDrawing[] = {"Type",        "Subtype", "Intent", "ImageMask",    "Mask", "Decode",
+                                           "Interpolate", "SMask",   "Matte",  "StructParent", "OC",   "Measure"};
 // Other versions have the old colors. A stencil comes back with the other masks.
 constexpr std::string_view kOfSpace[] = {"Alternates", "Decode", "Mask", "OPI"};
 

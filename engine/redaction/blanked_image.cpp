@@ -83,16 +83,24 @@ class FinerRows : public RowReader {
 
 class BlankedRows : public RowReader {
  public:
-  // `blank` is the highest value for each component where it is set, else the lowest.
-  BlankedRows(std::unique_ptr<RowReader> rows, std::vector<ConvexPart> parts, std::vector<bool> blank)
-      : RowReader(rows->Shape()), rows_(std::move(rows)), parts_(std::move(parts)), blank_(std::move(blank)) {}
+  // `blank` is the highest value for each component where it is set, else the lowest. The samples that are left are
+  // noted where somebody asks for them.
+  BlankedRows(std::unique_ptr<RowReader> rows, std::vector<ConvexPart> parts, std::vector<bool> blank,
+              std::vector<bool>* left)
+      : RowReader(rows->Shape()),
+        rows_(std::move(rows)),
+        parts_(std::move(parts)),
+        blank_(std::move(blank)),
+        left_(left) {}
 
   bool Next(uint8_t* row) override {
     constexpr int64_t kPerByte = 20;
     EndIfCancelled(int64_t(shape_.RowBytes()) * kPerByte);
     if (!rows_->Next(row)) return false;
-    for (ConvexPart const& part : parts_) {
-      auto const [first, end] = ColumnsOf(part, next_);
+    std::vector<std::pair<uint32_t, uint32_t>> gone;
+    for (ConvexPart const& part : parts_) gone.push_back(ColumnsOf(part, next_));
+    if (left_) NoteLeft(row, gone);
+    for (auto const& [first, end] : gone) {
       for (uint32_t column = first; column < end; column++) {
         for (uint32_t i = 0; i < shape_.components; i++) {
           PutSample(row, uint64_t{column} * shape_.components + i, shape_.bits,
@@ -125,11 +133,26 @@ class BlankedRows : public RowReader {
     return {column(std::floor(low + kEdge)), column(std::ceil(high - kEdge))};
   }
 
+  void NoteLeft(uint8_t const* row, std::vector<std::pair<uint32_t, uint32_t>> gone) {
+    std::sort(gone.begin(), gone.end());
+    gone.emplace_back(shape_.width, shape_.width);
+    uint32_t column = 0;
+    for (auto const& [first, end] : gone) {
+      for (; column < first; column++) (*left_)[SampleIn(row, column, shape_.bits)] = true;
+      column = std::max(column, end);
+    }
+  }
+
   std::unique_ptr<RowReader> const rows_;
   std::vector<ConvexPart> const parts_;
   std::vector<bool> const blank_;
+  std::vector<bool>* const left_;
   uint32_t next_ = 0;
 };
+
+bool IsInk(ColorSpace const& space) {
+  return space.Components() == 4 || space.Family() == Names::Separation || space.Family() == Names::DeviceN;
+}
 
 // Paper, and nothing of masks: the highest value of most components, none of an ink.
 std::vector<bool> BlankOf(Image const& image, bool isOpacity) {
@@ -137,9 +160,7 @@ std::vector<bool> BlankOf(Image const& image, bool isOpacity) {
   for (int i = 0; i < image.shape.components; i++) {
     bool isHigh = !isOpacity;
     if (image.space) {
-      Atom const family = image.space->Family();
-      bool const isInk = image.space->Components() == 4 || family == Names::Separation || family == Names::DeviceN;
-      if (isInk || image.space->IsIndexed()) isHigh = false;
+      if (IsInk(*image.space) || image.space->IsIndexed()) isHigh = false;
     }
     bool const isReversed = size_t(i) < image.decode.size() && image.decode[i].low > image.decode[i].high;
     blank.push_back(isHigh != isReversed);
@@ -147,13 +168,36 @@ std::vector<bool> BlankOf(Image const& image, bool isOpacity) {
   return blank;
 }
 
+// The colors that these samples have, and paper in the place of all others.
+QorObj SpaceWithout(QorDoc store, Image const& image, std::vector<bool> const& samples) {
+  ColorSpace const& space = *image.space;
+  std::vector<uint8_t> const& palette = space.Palette();
+  std::string left(palette.size(), IsInk(*space.Base()) ? '\0' : '\xFF');
+  size_t const components = space.Base()->Components();
+  auto const [low, high] = image.decode[0];
+  for (size_t i = 0; i < samples.size(); i++) {
+    if (!samples[i]) continue;
+    double const index = space.ComponentLimits()[0].Clip(low + i * (high - low) / (samples.size() - 1));
+    size_t const color = static_cast<size_t>(index + 0.5) * components;
+    std::copy_n(palette.begin() + color, components, left.begin() + color);
+  }
+  QorObj const without = Copy(space.Object(), store, Indirect::No);
+  PutItem(without, 3, NewString({}, left));
+  return without;
+}
+
 QorObj Blank(QorDoc store, Image const& image, Matrix const& place, RedactedArea const& area, bool isOpacity) {
+  bool const isIndexed = image.space && image.space->IsIndexed();
+  std::vector<bool> left(isIndexed ? size_t{1} << image.shape.bits : 0);
   Remaking remaking;
   std::unique_ptr<RowReader> rows = std::make_unique<FinerRows>(image.Rows(), place);
   std::vector<ConvexPart> parts = InSamples(area, place, rows->Shape());
-  remaking.rows = std::make_unique<BlankedRows>(std::move(rows), std::move(parts), BlankOf(image, isOpacity));
+  remaking.rows = std::make_unique<BlankedRows>(std::move(rows), std::move(parts), BlankOf(image, isOpacity),
+                                                isIndexed ? &left : nullptr);
   remaking.removesContent = true;
-  return RemakeImage(store, image, std::move(remaking));
+  QorObj const blanked = RemakeImage(store, image, std::move(remaking));
+  if (isIndexed) PutEntry(blanked, Names::ColorSpace, SpaceWithout(store, image, left));
+  return blanked;
 }
 
 }  // namespace

@@ -95,10 +95,6 @@ std::string NewResources::NameOf(ResourceKind kind, QorObj object) {
   return name;
 }
 
-namespace {
-
-using ResourceNames = std::set<std::pair<ResourceKind, std::string>>;
-
 ResourceNames NamesIn(std::string_view text, QorObj resources) {
   ResourceNames names;
   std::vector<QorObj> guests;  // what has no resources of its own
@@ -121,6 +117,8 @@ ResourceNames NamesIn(std::string_view text, QorObj resources) {
   }
   return names;
 }
+
+namespace {
 
 bool IsNamed(ResourceNames const& names, ResourceKind kind, Atom key) {
   bool const isDefault = key == Names::DefaultGray || key == Names::DefaultRGB || key == Names::DefaultCMYK;

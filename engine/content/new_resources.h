@@ -58,6 +58,10 @@ class NewResources {
 // these have gone with their document, unless it needs none.
 QorObj NeededResources(QorObj guest, QorObj around);
 
+// All that content names, and what it uses that has no resources of its own.
+using ResourceNames = std::set<std::pair<ResourceKind, std::string>>;
+ResourceNames NamesIn(std::string_view text, QorObj resources);
+
 // Whether ForgetUnused would drop anything.
 bool HasUnusedResources(QorObj resources, std::string_view text);
 

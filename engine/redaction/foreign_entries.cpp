@@ -37,7 +37,6 @@ constexpr std::string_view kOfPages[] = {"Type",
                                          "Metadata",
                                          "PieceInfo",
                                          "StructParents",
-                                         "ID",
                                          "PZ",
                                          "Tabs",
                                          "PresSteps",
@@ -49,19 +48,11 @@ constexpr std::string_view kOfPages[] = {"Type",
                                          "DPart",
                                          "TemplateInstantiated"};
 
-constexpr std::string_view kOfOtherContent[] = {"Type",         "Subtype",
-                                                "FormType",     "BBox",
-                                                "Matrix",       "Resources",
-                                                "Group",        "OC",
-                                                "Name",         "LastModified",
-                                                "Measure",      "PtData",
-                                                "StructParent", "StructParents",
-                                                "XStep",        "YStep",
-                                                "PatternType",  "PaintType",
-                                                "TilingType",   "Length",
-                                                "Filter",       "DL",
-                                                "DecodeParms",  "F",
-                                                "FFilter",      "FDecodeParms"};
+constexpr std::string_view kOfOtherContent[] = {
+    "Type",   "Subtype", "FormType",     "BBox",      "Matrix",       "Resources",
+    "Group",  "OC",      "LastModified", "Measure",   "StructParent", "StructParents",
+    "XStep",  "YStep",   "PatternType",  "PaintType", "TilingType",   "Length",
+    "Filter", "DL",      "DecodeParms",  "F",         "FFilter",      "FDecodeParms"};
 
 // How it belongs to the tree and the layers.
 constexpr std::string_view kOfStructure[] = {"Type", "Subtype", "MCID", "Lang", "Attached", "S",     "ID",
@@ -76,9 +67,12 @@ constexpr std::string_view kOfCatalogs[] = {
     "Names",        "Dests",         "ViewerPreferences", "PageLayout", "PageMode",
     "Outlines",     "Threads",       "OpenAction",        "AA",         "URI",
     "AcroForm",     "Metadata",      "StructTreeRoot",    "MarkInfo",   "Lang",
-    "SpiderInfo",   "OutputIntents", "OCProperties",      "Perms",      "Legal",
-    "Requirements", "Collection",    "NeedsRendering",    "DSS",        "AF",
-    "DPartRoot"};
+    "DPartRoot",    "OutputIntents", "OCProperties",      "Perms",      "Legal",
+    "Requirements", "Collection",    "NeedsRendering",    "DSS",        "AF"};
+
+// But for what tells from which web pages these were made: whoever fetched them anew would bring back what is gone.
+constexpr std::string_view kOfNames[] = {"Dests",     "AP",         "JavaScript",    "Pages",
+                                         "Templates", "Renditions", "EmbeddedFiles", "AlternatePresentations"};
 
 constexpr std::string_view kOfTrailers[] = {"Size", "Prev", "Root", "Encrypt", "Info", "ID", "XRefStm"};
 
@@ -168,6 +162,7 @@ void RemoveForeignEntries(Document& document, std::vector<QorObj> const& pages) 
   nested.insert(nested.end(), resources.begin(), resources.end());
   for (QorObj const one : nested) RemoveEntriesBesides(one, kOfResources);
   RemoveEntriesBesides(document.Store().Catalog(), kOfCatalogs);
+  RemoveEntriesBesides(GetEntry(document.Store().Catalog(), Names::Names), kOfNames);
   RemoveEntriesBesides(document.Store().Trailer(), kOfTrailers);
   for (auto const& [kind, object] : used) {
     if (kind == ResourceKind::ExtGState) RemoveEntriesBesides(object, kOfExtGStates);

@@ -1,7 +1,5 @@
 #include "engine/redaction/redacted_structure.h"
 
-#include <algorithm>
-
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/document/pages.h"
@@ -102,15 +100,5 @@ void StructureTexts::Apply() {
       RemoveEntry(moved.element, Names::K);
     }
   }
-  QorObj const ids = GetEntry(GetEntry(document_.Store().Catalog(), Names::StructTreeRoot), MakeAtom("IDTree"));
-  for (QorObj const element : elements_) {
-    RemoveDescriptions(element);
-    // Programs make them up of the text. Cells and notes need theirs.
-    QorObj const id = GetEntry(element, Names::ID);
-    constexpr std::string_view kReferred[] = {"TH", "Note", "FENote"};
-    std::string_view const kind = AtomText(GetName(GetEntry(element, Names::S)));
-    if (IsNull(id) || std::find(std::begin(kReferred), std::end(kReferred), kind) != std::end(kReferred)) continue;
-    if (IsDictionary(ids)) Attempt([&] { NameTree(ids).Remove(std::string(GetString(id))); });
-    RemoveEntry(element, Names::ID);
-  }
+  for (QorObj const element : elements_) RemoveDescriptions(element);
 }

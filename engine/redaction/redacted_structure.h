@@ -29,6 +29,8 @@ class StructureTexts {
 
   void Apply();  // to all elements that have these, and to those above them
 
+  std::vector<QorObj> const& Elements() const { return elements_; }
+
  private:
   using ElementsByMark = std::unordered_map<int32_t, std::vector<QorObj>>;
   ElementsByMark const& ElementsOf(QorObj owner);

@@ -17,6 +17,9 @@
 #include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
+#include "engine/redaction/shared_resources.h"
+#include "engine/redaction/tag_names.h"
+#include "engine/redaction/unseen_texts.h"
 #include "engine/redaction/unseen_values.h"
 
 namespace {
@@ -79,26 +82,30 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
 
 // ---- What tells of pages elsewhere ----------------------------------------------------------------------------------
 
-// Metadata with small pictures of the pages, and what they are without them.
-struct Packet {
-  QorObj owner;
-  std::string text;  // empty: what nobody can read is not worth keeping
-};
-
-void AddPacket(QorObj owner, std::vector<Packet>& packets) {
+// What metadata with small pictures of the pages are without them; nothing for others. What nobody can read is not
+// worth keeping.
+std::optional<std::string> PacketWithoutPictures(QorObj owner) {
   std::string const text = ReadPacket(owner);
-  if (text.find("Thumbnails") == text.npos && text.find("xmpGImg") == text.npos) return;
-  Packet without{owner, {}};
+  if (text.find("Thumbnails") == text.npos && text.find("xmpGImg") == text.npos) return {};
+  std::string without;
   MeetsDamage([&] {
     XmpPacket packet(text);
     packet.SetItems({"http://ns.adobe.com/xap/1.0/", "xmp", "Thumbnails"}, {});
-    without.text = packet.Text();
+    without = packet.Text();
   });
-  packets.push_back(std::move(without));
+  return without;
 }
 
-void RemovePreviews(QorObj page) {
-  for (Atom const key : {Names::Thumb, Names::PieceInfo, Names::AF}) RemoveEntry(page, key);
+// What a page says about itself, and about the parts of it that have lost something.
+void RemoveDescriptionsOf(RedactionFilter::MarkedPage const& page) {
+  Tolerance const tolerance(page.page, Damage::Accept);
+  for (Atom const key : {Names::Thumb, Names::PieceInfo, Names::AF, Names::Metadata}) RemoveEntry(page.page, key);
+  EnumerateEntries(GetEntry(page.page, MakeAtom("VP")), [&](QorObj, QorObj viewport) {
+    std::optional<Box> const box = ReadBox(GetEntry(viewport, Names::BBox));
+    if (box && !page.area.Touches(PolygonAround(*box))) return true;
+    for (Atom const key : {Names::Name, MakeAtom("PtData")}) RemoveEntry(viewport, key);
+    return true;
+  });
 }
 
 bool SharesContent(QorObj page, QorObj other) {
@@ -147,15 +154,13 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   std::vector<RedactionFilter::MarkedPage> pages;
   std::vector<QorObj> objects, gone;
   std::vector<std::vector<QorObj>> annotations;  // by page
-  std::vector<Packet> packets;
-  AddPacket(document.Store().Catalog(), packets);
+  std::optional<std::string> const packet = PacketWithoutPictures(document.Store().Catalog());
   for (MarksOnPage const& page : found) {
     pages.push_back(Read(page));
     objects.push_back(page.page);
     annotations.push_back(AnnotationsIn(document, page.page, pages.back().area, page.marks));
     annotations.back().insert(annotations.back().end(), page.marks.begin(), page.marks.end());
     gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
-    AddPacket(page.page, packets);
   }
   // Hidden pages, of which a program makes new ones, lose what they share with these.
   for (QorObj const hidden : TemplatesOf(document)) {
@@ -174,12 +179,17 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   Leftovers leftovers(document);
   RedactionFilter filter(document, structure, leftovers);
   filter.Redact(pages);
+  SharedResources shared(document);
+  for (QorObj const page : objects) shared.Note(page, page);
   for (QorObj const annotation : gone) {
     structure.AddObject(annotation);
     ReadSurroundings(annotation);
   }
   for (RedactionFilter::MarkedPage const& page : pages) structure.AddUnmarked(page.page, page.area);
-  for (auto const& [from, to] : filter.MovedForms()) structure.Move(from, to);
+  for (auto const& [from, to] : filter.MovedForms()) {
+    structure.Move(from, to);
+    shared.Note(from, to);
+  }
   leftovers.Find(objects, gone);
 
   std::u16string redacted = filter.LostText();
@@ -197,10 +207,13 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   leftovers.Destroy();
   for (size_t i = 0; i < found.size(); i++) {
     RemoveAnnotations(found[i].page, annotations[i]);
-    RemovePreviews(found[i].page);
+    RemoveDescriptionsOf(pages[i]);
   }
+  shared.ForgetUnused();
   RemoveUnseenValues(document, redacted);
-  for (Packet const& packet : packets) WritePacket(packet.owner, packet.text);
+  RemoveUnseenWords(document, pages, redacted);
+  RenameTags(document, structure.Elements(), redacted);
+  if (packet) WritePacket(document.Store().Catalog(), *packet);
   RemoveEntry(GetEntry(document.Store().Catalog(), Names::AcroForm), Names::XFA);
   RemoveEntry(document.Store().Trailer(), Names::AdditionalStreams);
   leftovers.ForgetLetters();  // which reads content again, so that nothing else waits for it

@@ -1,5 +1,7 @@
 #include "engine/redaction/redaction_filter.h"
 
+#include <cmath>
+
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
@@ -15,6 +17,7 @@
 #include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/redaction/redaction_overlay.h"
+#include "engine/redaction/tag_names.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -132,9 +135,7 @@ QorObj RedactionFilter::RewriteResource(ResourceKind kind, QorObj object, Graphi
 // ---- Marked content -------------------------------------------------------------------------------------------------
 
 void RedactionFilter::BeginMarkedContent(MarkedContent const& marked) {
-  Mark mark{marked.range, {}, marked.properties, std::string(marked.inlineEntries)};
-  SpellName(marked.tag, mark.tag);
-  contents_.back().marks.push_back(std::move(mark));
+  contents_.back().marks.push_back({marked.range, marked.tag, marked.properties, std::string(marked.inlineEntries)});
 }
 
 void RedactionFilter::EndMarkedContent(Range) {
@@ -151,14 +152,22 @@ void RedactionFilter::EndMarkedContent(Range) {
 
 void RedactionFilter::DropDescriptions(Mark const& mark) {
   bool const isInline = !mark.inlineEntries.empty();
-  if (mark.tag == "/OC" || (!isInline && !IsDictionary(mark.properties))) return;
+  if (mark.tag == Names::OC) return;
+  Atom const plainTag = PlainTag(document_, mark.tag);
+  std::string tag;
+  SpellName(plainTag, tag);
+  if (!isInline && !IsDictionary(mark.properties)) {
+    if (plainTag != mark.tag) Replace(mark.range, tag + " BMC");
+    return;
+  }
   QorObj const properties =
       isInline ? NewFromText(mark.inlineEntries) : Copy(mark.properties, document_.Store().Handle(), Indirect::Yes);
   QorObj const number = GetEntry(properties, Names::MCID);
   if (!IsNull(number)) structure_.AddContent(contents_.back().owner, GetInteger(number));
-  if (RemoveDescriptions(properties)) {
+  bool const isDescribed = RemoveDescriptions(properties);
+  if (isDescribed || plainTag != mark.tag) {
     std::string const text = isInline ? SpellObject(properties).text : NameOf(ResourceKind::Properties, properties);
-    Replace(mark.range, mark.tag + ' ' + text + " BDC");
+    Replace(mark.range, tag + ' ' + text + " BDC");
     if (!isInline) leftovers_.NoteLoss(mark.properties);
   }
   if (isInline) Destroy(properties);
@@ -169,16 +178,12 @@ void RedactionFilter::DropDescriptions(Mark const& mark) {
 void RedactionFilter::TakeText(ShownText const& text) {
   Font const& font = *text.state.text.font;
   bool hasLost = false, hasKept = false, hasRest = false;
-  DropLetters(text, [&](FontCode code, Matrix const& glyph, Point) {
+  DropLetters(text, [&](FontCode code, Matrix const& glyph, Point advance) {
     bool const isLost = letters_.AreIn(*area_, font, code, glyph);
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
-    if (isLost) {
-      Attempt([&] { lostText_ += font.TextOf(code); });
-    } else if (!lostText_.empty() && lostText_.back() != u' ') {
-      lostText_ += u' ';
-    }
+    if (isLost) NoteLostLetter(font, code, glyph, advance);
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;
@@ -202,6 +207,14 @@ void RedactionFilter::TakeText(ShownText const& text) {
     content.hasClippingText = content.hasClippingText || hasKept;
     content.hasLostClippingText = content.hasLostClippingText || hasLost;
   }
+}
+
+void RedactionFilter::NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
+  constexpr double kGap = 0.15;  // between words, in ems
+  Point const start{glyph.e, glyph.f}, gap = start - lostEnd_;
+  if (std::hypot(gap.x, gap.y) > kGap * std::hypot(glyph.c, glyph.d)) lostText_ += u' ';
+  lostEnd_ = start + advance;
+  Attempt([&] { lostText_ += font.TextOf(code); });
 }
 
 // Without a letter, text would no longer clip.

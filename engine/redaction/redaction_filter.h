@@ -45,7 +45,7 @@ class RedactionFilter : public OperatorFilter {
  private:
   struct Mark {
     Range range;
-    std::string tag;
+    Atom tag;
     QorObj properties;
     std::string inlineEntries;
     bool hasLost = false;
@@ -102,6 +102,7 @@ class RedactionFilter : public OperatorFilter {
   void DropDescriptions(Mark const& mark);
   void AddOverlay();
 
+  void NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance);
   void EndText(Operator const& op);
   void EndPath(Operator const& op);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
@@ -122,4 +123,5 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Moved> moved_;
   MarkedLetters letters_;
   std::u16string lostText_;
+  Point lostEnd_;  // of its last letter
 };

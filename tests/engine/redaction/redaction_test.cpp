@@ -291,6 +291,102 @@ TEST_P(Traces, AreGoneFromTheFile) {
 
 INSTANTIATE_TEST_SUITE_P(Redaction, Traces, testing::Bool());
 
+// What only redacted content used, what is said about its place, and what nobody sees. The word is ZEBRA.
+TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
+  std::string const text = "BT /F 10 Tf 20 26 Td (ZEBRA) Tj ET ", rest = "BT /F 10 Tf 20 70 Td (SEEN) Tj ET ";
+  std::string const ink = "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>";
+  std::string const script = "<</S/JavaScript/JS(var zebra = 'ZEBRA', total = 'SEEN';)>>";
+  std::string const shorn = "(var redacted1 = 'redacted1', total = 'SEEN';)";
+  struct {
+    std::string content;
+    std::vector<std::string> objects;  // from number 20 on
+    std::string catalog, page;
+    std::vector<std::string> kept;
+  } const kCases[] = {
+      // Tags, with their types, classes and IDs.
+      {"/ZEBRA1 BMC " + text + "EMC /ZEBRA2 <</MCID 0>> BDC " + text + "EMC /Own <</MCID 1>> BDC " + rest + "EMC",
+       {"<</Type/StructTreeRoot/K[21 0 R 22 0 R 23 0 R]/RoleMap<</ZEBRA2/myZebra/myZebra/TH/Own/P>>"
+        "/ClassMap<</ZEBRA3<</O/Layout/TextAlign/Center>>/Common<</O/Layout>>>>/IDTree<</Names[(ZEBRA4)21 0 R]>>>>",
+        "<</Type/StructElem/S/ZEBRA2/C[/ZEBRA3 0/Common]/ID(ZEBRA4)/P 20 0 R/Pg 3 0 R/K 0>>",
+        "<</Type/StructElem/S/Own/C/Common/P 20 0 R/Pg 3 0 R/K 1>>",
+        "<</Type/StructElem/S/TD/P 20 0 R/A<</O/Table/Headers[(ZEBRA4)]>>>>"},
+       "/StructTreeRoot 20 0 R",
+       "",
+       {"/Span BMC", "/TH <</MCID 0>> BDC", "/Own <</MCID 1>> BDC", "/Own/P/Style1/Style2/Style2/TH", "/S/Style1",
+        "/Style1<</O/Layout/TextAlign/Center>>", "/C[/Style1 0/Common]", "/ID(id1)", "/Headers[(id1)]"}},
+      // Inks, also in resources that others share.
+      {"/A cs 1 scn " + text + "/B cs 1 scn " + text + "/C cs 1 scn " + rest,
+       {"<</Font<</F 9 0 R>>/ColorSpace<</A[/Separation/ZEBRA" + ink + "]/B[/DeviceN[/ZEBRA]" + ink +
+            "<</Colorants<</ZEBRA[/Separation/ZEBRA" + ink + "]>>>>]/C[/Separation/SEENINK" + ink + "]>>>>",
+        "<</Type/Annot/Subtype/Square/Rect[60 60 90 90]/AP<</N 22 0 R>>>>",
+        Stream("/C cs 1 scn 0 0 9 9 re f", "/Subtype/Form/BBox[0 0 9 9]/Resources 20 0 R")},
+       "",
+       "/Resources 20 0 R/Annots[5 0 R 21 0 R]",
+       {"/Separation/SEENINK"}},
+      // Colors of a picture's left half.
+      {"30 0 0 20 35 20 cm /Pic Do",
+       {Stream("\1\2",
+               "/Subtype/Image/Width 2/Height 1/BitsPerComponent 8/ColorSpace[/Indexed/DeviceRGB 2(ZEBRA!SEE)]")},
+       "",
+       "/Resources<</XObject<</Pic 20 0 R>>>>",
+       {"\xFF\xFF\xFFSEE)"}},
+      // Parts of the page, and its metadata.
+      {text,
+       {"<</Type/Thread/F 21 0 R/I<</Title(About ZEBRA)>>>>",
+        "<</Type/Bead/T 20 0 R/N 21 0 R/V 21 0 R/P 3 0 R/R[0 0 60 60]>>",
+        Stream("ZEBRA", "/Type/Metadata/Subtype/XML")},
+       "/Threads[20 0 R]",
+       "/B[21 0 R]/Metadata 22 0 R/VP[<</BBox[0 0 60 60]/Name(ZEBRA)/PtData<</Names[/ZEBRA]>>/Measure<</R(1 ft)>>>>"
+       "<</BBox[60 60 90 90]/Name(SEEN)>>]",
+       {"/Title(About redacted1)", "/R(1 ft)", "/Name(SEEN)"}},
+      // What no viewer lists of layers.
+      {text,
+       {"<</Type/OCG/Name(Listed ZEBRA)/Usage<</CreatorInfo<</Creator(ZEBRA)/Subtype/Artwork>>>>>>",
+        "<</Type/OCG/Name(ZEBRA)>>"},
+       "/OCProperties<</OCGs[20 0 R 21 0 R]/D<</Order[[20 0 R]]>>>>",
+       "",
+       {"(Listed ZEBRA)", "/Creator(redacted1)", "/Name(redacted1)"}},
+      // Scripts, but for words that are still seen.
+      {"BT /F 5 Tf 20 26 Td (ZEBRA SEEN) Tj ET " + rest,
+       {"<</Type/Annot/Subtype/Widget/FT/Tx/T(total)/Rect[60 60 90 90]/AA<</K" + script + "/C 21 0 R>>>>",
+        "<</S/Hide/T(total)/Next[<</S/JavaScript/JS 22 0 R>>]>>", Stream("beep(ZEBRA)")},
+       "/AcroForm<</Fields[20 0 R]>>/Names<</JavaScript<</Names[(a)" + script + "]>>>>",
+       "/Annots[5 0 R 20 0 R]/AA<</O" + script + ">>",
+       {"/AA<</O<</S/JavaScript/JS" + shorn, "/K<</S/JavaScript/JS" + shorn, "(a)<</S/JavaScript/JS" + shorn,
+        "beep(redacted1)"}},
+      // Links go on leading there.
+      {text,
+       {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)>>",
+        "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/GoTo/D/ZEBRA>>>>",
+        "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>"},
+       "/Outlines<</First 22 0 R/Last 22 0 R>>/Dests<</ZEBRA[3 0 R/Fit]>>"
+       "/Names<</Dests<</Names[(other)[4 0 R/Fit](the-ZEBRA)[3 0 R/Fit]]>>>>",
+       "/Annots[5 0 R 20 0 R 21 0 R]",
+       {"/Dests<</redacted1[", "(the-redacted1)[", "/Dest(the-redacted1)", "/D/redacted1", "/D(the-redacted1)",
+        "(other)"}},
+      // Files and recordings that annotations under the mark had.
+      {"",
+       {"<</Type/Annot/Subtype/FileAttachment/Rect[20 20 30 30]/FS 22 0 R>>",
+        "<</Type/Annot/Subtype/Screen/Rect[20 20 30 30]/A<</S/Rendition/R 23 0 R>>>>", "<</Type/Filespec/F(ZEBRA)>>",
+        "<</S/MR/N(ZEBRA)>>", "<</Type/Filespec/F(SEEN)>>"},
+       "/AF[22 0 R 24 0 R]/Names<</EmbeddedFiles<</Names[(SEEN)24 0 R(ZEBRA)22 0 R]>>"
+       "/Renditions<</Names[(ZEBRA)23 0 R]>>>>",
+       "/Annots[5 0 R 20 0 R 21 0 R]",
+       {"/F(SEEN)"}},
+  };
+  for (auto const& test : kCases) {
+    SCOPED_TRACE(test.content + test.objects[0]);
+    TestDocument const document(Marked(test.content, test.objects, kMark, test.catalog, test.page));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::string const all = Saved(document);
+    for (size_t place = 0; (place = all.find("ZEBRA", place)) != std::string::npos; place++) {
+      EXPECT_EQ(all.substr(place - 7, 7), "Listed ") << all.substr(place - 30, 60);
+    }
+    for (std::string const& kept : test.kept) EXPECT_NE(all.find(kept), std::string::npos) << kept;
+  }
+}
+
 // The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
 TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   std::string const text = "BT /F 10 Tf 2 6 Td (SECRET) Tj ET", frame = "0 0 30 20 re f";

@@ -1,0 +1,64 @@
+#include "engine/redaction/destination_names.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/document/pages.h"
+#include "engine/document/tree.h"
+#include "engine/objects/object.h"
+#include "engine/redaction/action_walk.h"
+
+namespace {
+
+constexpr WordRemover::Kind kCode = WordRemover::Kind::Code;
+
+}  // namespace
+
+DestinationNames::DestinationNames(Document& document, std::vector<QorObj> const& pages, WordRemover& remover)
+    : document_(document),
+      tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
+      older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
+  auto const take = [&](std::string_view name, QorObj destination, bool isInTree) {
+    std::u16string const text = DecodeTextString(name);
+    if (!remover.IsRedacted(text, kCode)) return;
+    if (IsDictionary(destination)) destination = GetEntry(destination, Names::D);
+    if (std::find(pages.begin(), pages.end(), GetItem(destination, 0)) == pages.end()) return;
+    remover.Note(text, kCode);
+    names_.push_back({std::string(name), isInTree});
+  };
+  if (IsDictionary(tree_)) {
+    for (NameTree::Entry const& entry : NameTree(tree_).Entries()) take(GetString(entry.key), entry.value, true);
+  }
+  EnumerateEntries(older_, [&](QorObj name, QorObj destination) {
+    take(AtomText(GetName(name)), destination, false);
+    return true;
+  });
+}
+
+void DestinationNames::Rename(WordRemover const& remover) {
+  std::unordered_map<std::string, std::string> renamed;
+  for (auto const& [name, isInTree] : names_) {
+    std::optional<std::u16string> const text = remover.Without(DecodeTextString(name), kCode);
+    if (!text) continue;
+    std::string const other = EncodeTextString(*text);
+    renamed[name] = other;
+    if (isInTree) {
+      NameTree(tree_).Put(NewString({}, other), NameTree(tree_).Find(name));
+      NameTree(tree_).Remove(name);
+    } else {
+      PutEntry(older_, KeyIn(older_, other), GetEntry(older_, KeyIn(older_, name)));
+      RemoveEntry(older_, KeyIn(older_, name));
+    }
+  }
+  if (renamed.empty()) return;
+  for (QorObj const object : FindActions(document_, document_.Part<Pages>().All())) {
+    Atom const key = GetName(GetEntry(object, Names::S)) == Names::GoTo ? Names::D : Names::Dest;
+    QorObj const link = GetEntry(object, key);
+    bool const isName = TypeOf(link) == ObjectType::Name;
+    auto const other = renamed.find(std::string(isName ? AtomText(GetName(link)) : GetString(link)));
+    if (other == renamed.end()) continue;
+    PutEntry(object, key, isName ? NewName({}, other->second) : NewString({}, other->second));
+  }
+}

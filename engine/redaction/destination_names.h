@@ -1,0 +1,26 @@
+// Names of destinations, which programs make up of headings.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/document/document.h"
+#include "engine/redaction/redacted_words.h"
+
+class DestinationNames {
+ public:
+  // Of those on these pages.
+  DestinationNames(Document& document, std::vector<QorObj> const& pages, WordRemover& remover);
+
+  // Links in the document go on leading there.
+  void Rename(WordRemover const& remover);
+
+ private:
+  Document& document_;
+  QorObj const tree_, older_;  // a dictionary
+  struct Name {
+    std::string bytes;
+    bool isInTree;
+  };
+  std::vector<Name> names_;
+};

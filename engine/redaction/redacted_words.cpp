@@ -1,0 +1,118 @@
+#include "engine/redaction/redacted_words.h"
+
+#include <algorithm>
+
+#include "engine/base/text.h"
+
+std::vector<std::u16string_view> WordsOf(std::u16string_view text) {
+  auto const isPart = [](char16_t unit) {
+    return unit >= 0xC0 || (unit >= '0' && unit <= '9') || (unit >= 'A' && unit <= 'Z') || (unit >= 'a' && unit <= 'z');
+  };
+  std::vector<std::u16string_view> words;
+  for (auto begin = text.begin(), end = begin; begin != text.end(); begin = end) {
+    begin = std::find_if(begin, text.end(), isPart);
+    end = std::find_if_not(begin, text.end(), isPart);
+    if (end - begin > 1) words.push_back(text.substr(begin - text.begin(), end - begin));
+  }
+  return words;
+}
+
+namespace {
+
+constexpr size_t kPart = 4;
+
+// In small letters, as far as these lie beside the capital ones.
+std::u16string Fold(std::u16string_view text) {
+  std::u16string small(text);
+  for (char16_t& unit : small) {
+    bool const isCapital = (unit >= 'A' && unit <= 'Z') || (unit >= 0xC0 && unit <= 0xDE && unit != 0xD7) ||
+                           (unit >= 0x391 && unit <= 0x3A9) || (unit >= 0x410 && unit <= 0x42F);
+    if (isCapital) unit += 32;
+  }
+  return small;
+}
+
+uint64_t PartAt(std::u16string_view text, size_t begin) {
+  uint64_t part = 0;
+  for (size_t i = begin; i < begin + kPart; i++) part = part << 16 | text[i];
+  return part;
+}
+
+}  // namespace
+
+RedactedWords::RedactedWords(std::u16string_view text) {
+  std::u16string small = Fold(text);
+  for (std::u16string_view const word : WordsOf(small)) words_.emplace(word);
+  small.erase(std::remove(small.begin(), small.end(), u' '), small.end());
+  for (size_t i = 0; i + kPart <= small.size(); i++) parts_.insert(PartAt(small, i));
+}
+
+bool RedactedWords::Has(std::u16string_view word) const {
+  std::u16string const small = Fold(word);
+  if (words_.count(small)) return true;
+  size_t i = 0;
+  while (i + kPart <= small.size() && parts_.count(PartAt(small, i))) i++;
+  return i && i + kPart > small.size();
+}
+
+bool RedactedWords::AreWithin(std::u16string_view name) const {
+  std::u16string const small = Fold(name);
+  for (size_t begin = 0; begin + kPart <= small.size(); begin++) {
+    if (!parts_.count(PartAt(small, begin))) continue;
+    for (size_t size = kPart; begin + size <= small.size(); size++) {
+      if (words_.count(small.substr(begin, size))) return true;
+    }
+  }
+  return AreIn(name);
+}
+
+bool RedactedWords::AreIn(std::u16string_view value, std::u16string_view seen) const {
+  std::vector<std::u16string_view> const words = WordsOf(value);
+  return std::any_of(words.begin(), words.end(),
+                     [&](std::u16string_view word) { return Has(word) && seen.find(word) == seen.npos; });
+}
+
+WordRemover::WordRemover(std::u16string_view redacted, std::u16string_view ofCode) : redacted_(redacted) {
+  for (std::u16string_view const word : WordsOf(ofCode)) ofCode_.insert(Fold(word));
+}
+
+bool WordRemover::IsWanted(std::u16string_view word, Kind kind) const {
+  constexpr size_t kLong = 5;
+  if (!redacted_.Has(word)) return false;
+  if (kind == Kind::Text) return true;
+  bool const isNumber = std::all_of(word.begin(), word.end(), [](char16_t unit) { return unit <= '9'; });
+  return (!isNumber || word.size() >= kLong) && !ofCode_.count(Fold(word));
+}
+
+bool WordRemover::IsRedacted(std::u16string_view text, Kind kind) const {
+  std::vector<std::u16string_view> const words = WordsOf(text);
+  return std::any_of(words.begin(), words.end(), [&](std::u16string_view word) { return IsWanted(word, kind); });
+}
+
+void WordRemover::Note(std::u16string_view text, Kind kind) {
+  for (std::u16string_view const word : WordsOf(text)) {
+    if (!IsWanted(word, kind)) continue;
+    std::u16string& other = found_[Fold(word)];
+    if (other.empty()) other = u"redacted" + Utf8ToUtf16(std::to_string(++count_));
+  }
+}
+
+void WordRemover::Spare(std::u16string_view text) {
+  for (std::u16string_view const word : WordsOf(text)) {
+    if (auto const found = found_.find(Fold(word)); found != found_.end()) found_.erase(found);
+  }
+}
+
+std::optional<std::u16string> WordRemover::Without(std::u16string_view text, Kind kind) const {
+  std::u16string rest;
+  size_t copied = 0;
+  for (std::u16string_view const word : WordsOf(text)) {
+    auto const found = found_.find(Fold(word));
+    if (found == found_.end() || !IsWanted(word, kind)) continue;
+    size_t const begin = word.data() - text.data();
+    rest.append(text, copied, begin - copied).append(found->second);
+    copied = begin + word.size();
+  }
+  if (!copied) return {};
+  return rest.append(text, copied);
+}

@@ -1,0 +1,62 @@
+// Words of a redacted text that stand in others, such as those that nobody sees.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+// What lies between two signs or blanks, but for single letters.
+std::vector<std::u16string_view> WordsOf(std::u16string_view text);
+
+// Large and small letters are the same to it.
+class RedactedWords {
+ public:
+  explicit RedactedWords(std::u16string_view text);
+
+  // Also one of four letters or more amid others, wherever blanks are: not all files tell where words end.
+  bool Has(std::u16string_view word) const;
+
+  // Also as parts of others, as in names that are written together.
+  bool AreWithin(std::u16string_view name) const;
+
+  // But for what can be seen.
+  bool AreIn(std::u16string_view value, std::u16string_view seen = {}) const;
+
+ private:
+  std::unordered_set<std::u16string> words_;
+  std::unordered_set<uint64_t> parts_;  // of so many letters
+};
+
+// Takes such words out of texts, and leaves the rest of these as it is. The same word becomes the same everywhere, so
+// that scripts go on working.
+//
+//   WordRemover remover(redacted);
+//   remover.Note(script);
+//   remover.Spare(whatIsSeen);
+//   if (std::optional<std::u16string> rest = remover.Without(script)) Put(*rest);
+class WordRemover {
+ public:
+  // Code and names also have words that are no text: those that are spared from the first, and short numbers.
+  enum class Kind : bool { Text, Code };
+
+  WordRemover(std::u16string_view redacted, std::u16string_view ofCode);
+
+  bool IsRedacted(std::u16string_view text, Kind kind) const;  // whether it has such words
+  void Note(std::u16string_view text, Kind kind);
+  void Spare(std::u16string_view text);
+  bool HasFound() const { return !found_.empty(); }
+
+  std::optional<std::u16string> Without(std::u16string_view text, Kind kind) const;  // nothing when it has none
+
+ private:
+  bool IsWanted(std::u16string_view word, Kind kind) const;
+
+  RedactedWords const redacted_;
+  std::unordered_set<std::u16string> ofCode_;
+  std::unordered_map<std::u16string, std::u16string> found_;  // with what takes their places
+  int count_ = 0;
+};

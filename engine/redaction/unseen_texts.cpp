@@ -1,0 +1,200 @@
+#include "engine/redaction/unseen_texts.h"
+
+#include <algorithm>
+#include <string>
+#include <unordered_set>
+
+#include "engine/base/cancel.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/base/text.h"
+#include "engine/color/values.h"
+#include "engine/document/containers.h"
+#include "engine/document/pages.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+#include "engine/redaction/action_walk.h"
+#include "engine/redaction/destination_names.h"
+#include "engine/redaction/redacted_words.h"
+#include "engine/structure/form_fields.h"
+#include "engine/words/words.h"
+
+namespace {
+
+using MarkedPages = std::vector<RedactionFilter::MarkedPage>;
+
+// Words that say nothing in scripts. Fields go on being found by their names.
+constexpr std::u16string_view kLanguage =
+    u"var let const function return if else for while do break continue switch case default new delete typeof in of "
+    u"this null true false undefined try catch finally throw event value rc change target source name willCommit "
+    u"getField getArray app alert beep response console println util printd printf scand Date Number String Math Array "
+    u"Object RegExp length substring substr indexOf split join push replace match test round floor ceil abs min max "
+    u"toString toFixed toUpperCase toLowerCase parseInt parseFloat isNaN getTime getFullYear getMonth getDate display "
+    u"visible hidden readonly required color textColor fillColor doc page pageNum print submitForm resetForm "
+    u"Format FormatEx Keystroke KeystrokeEx Calculate Validate";
+
+class UnseenTexts {
+ public:
+  UnseenTexts(Document& document, MarkedPages const& pages);
+
+  void Note(WordRemover& remover) const {
+    for (Place const& place : places_) remover.Note(TextOf(place), place.kind);
+  }
+  void Remove(WordRemover const& remover) const {
+    for (Place const& place : places_) {
+      if (std::optional<std::u16string> const rest = remover.Without(TextOf(place), place.kind)) Put(place, *rest);
+    }
+  }
+
+ private:
+  struct Place {
+    QorObj owner, key;  // a name, or the number of an item
+    WordRemover::Kind kind = WordRemover::Kind::Text;
+  };
+  void Add(QorObj owner, Atom key, WordRemover::Kind kind = WordRemover::Kind::Text) {
+    if (HasEntry(owner, key)) places_.push_back({owner, NewName({}, key), kind});
+  }
+  void AddAllIn(QorObj object);
+  void AddPage(QorObj page);
+  void AddLayers(QorObj properties);
+  void AddArticles(QorObj articles, MarkedPages const& pages);
+
+  static QorObj ValueOf(Place const& place) {
+    return IsArray(place.owner) ? GetItem(place.owner, GetInteger(place.key))
+                                : GetEntry(place.owner, GetName(place.key));
+  }
+  static std::u16string TextOf(Place const& place) {
+    constexpr size_t kMost = 1 << 24;
+    return DecodeTextString(BytesOf(ValueOf(place), kMost));
+  }
+  static void Put(Place const& place, std::u16string_view text);
+
+  std::vector<Place> places_;
+  std::unordered_set<uint64_t> known_;
+};
+
+UnseenTexts::UnseenTexts(Document& document, MarkedPages const& pages) {
+  std::vector<QorObj> objects;
+  for (RedactionFilter::MarkedPage const& page : pages) {
+    objects.push_back(page.page);
+    AddPage(page.page);
+  }
+  for (QorObj const action : FindActions(document, objects)) Add(action, MakeAtom("JS"), WordRemover::Kind::Code);
+  AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
+  AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
+}
+
+void UnseenTexts::AddAllIn(QorObj first) {
+  std::vector<QorObj> open{first};
+  while (!open.empty()) {
+    QorObj const object = open.back();
+    open.pop_back();
+    bool const isContainer = IsArray(object) || (IsDictionary(object) && !HasEntry(object, Names::Parent));  // no page
+    if (!isContainer || !known_.insert(object.value).second) continue;
+    EnumerateEntries(object, [&](QorObj key, QorObj value) {
+      TypeOf(value) == ObjectType::String ? places_.push_back({object, key}) : open.push_back(value);
+      return true;
+    });
+  }
+}
+
+void UnseenTexts::AddPage(QorObj page) {
+  EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
+    AddAllIn(GetEntry(annotation, MakeAtom("PA")));  // where a link led before
+    return true;
+  });
+  EnumerateEntries(GetEntry(page, MakeAtom("VP")), [this](QorObj, QorObj viewport) {
+    QorObj const measure = GetEntry(viewport, MakeAtom("Measure"));
+    bool const isOnEarth = GetName(GetEntry(measure, Names::Subtype)) == MakeAtom("GEO");  // described by formulas
+    if (!isOnEarth) AddAllIn(measure);
+    return true;
+  });
+  std::unordered_set<uint64_t> parts;  // of a print job
+  QorObj part = GetEntry(page, Names::DPart);
+  while (IsDictionary(part) && parts.insert(part.value).second) {
+    AddAllIn(GetEntry(part, MakeAtom("DPM")));
+    part = GetEntry(part, Names::Parent);
+  }
+}
+
+// Viewers list those that have a place in an order.
+void UnseenTexts::AddLayers(QorObj properties) {
+  std::vector<QorObj> configurations{GetEntry(properties, Names::D)}, open;
+  QorObj const others = GetEntry(properties, Names::Configs), layers = GetEntry(properties, Names::OCGs);
+  for (int32_t i = 0; i < CountItems(others); i++) configurations.push_back(GetItem(others, i));
+  for (QorObj const configuration : configurations) {
+    for (Atom const key : {Names::Name, Names::Creator}) Add(configuration, key);
+    open.push_back(GetEntry(configuration, Names::Order));
+  }
+  std::unordered_set<uint64_t> listed;
+  while (!open.empty()) {
+    QorObj const item = open.back();
+    open.pop_back();
+    if (!listed.insert(item.value).second) continue;
+    for (int32_t i = 0; i < CountItems(item); i++) open.push_back(GetItem(item, i));
+  }
+  for (int32_t i = 0; i < CountItems(layers); i++) {
+    QorObj const layer = GetItem(layers, i);
+    if (!listed.count(layer.value)) Add(layer, Names::Name);
+    for (char const* const key : {"CreatorInfo", "User"}) {
+      AddAllIn(GetEntry(GetEntry(layer, Names::Usage), MakeAtom(key)));
+    }
+  }
+}
+
+void UnseenTexts::AddArticles(QorObj articles, MarkedPages const& pages) {
+  auto const isTouched = [&pages](QorObj bead) {
+    std::optional<Box> const box = ReadBox(GetEntry(bead, Names::R));
+    return box && std::any_of(pages.begin(), pages.end(), [&](RedactionFilter::MarkedPage const& page) {
+             return GetEntry(bead, Names::P) == page.page && page.area.Touches(PolygonAround(*box));
+           });
+  };
+  for (int32_t i = 0; i < CountItems(articles); i++) {
+    std::unordered_set<uint64_t> beads;
+    QorObj bead = GetEntry(GetItem(articles, i), Names::F);
+    while (IsDictionary(bead) && beads.insert(bead.value).second) {
+      if (isTouched(bead)) AddAllIn(GetEntry(GetItem(articles, i), Names::I));
+      bead = GetEntry(bead, Names::N);
+    }
+  }
+}
+
+void UnseenTexts::Put(Place const& place, std::u16string_view text) {
+  std::string const bytes = EncodeTextString(text);
+  if (QorObj const old = ValueOf(place); TypeOf(old) == ObjectType::Stream) return ReplaceWithFlate(old, bytes);
+  QorObj const value = NewString({}, bytes);
+  IsArray(place.owner) ? PutItem(place.owner, GetInteger(place.key), value)
+                       : PutEntry(place.owner, GetName(place.key), value);
+}
+
+// What these pages still show, and bookmarks.
+void SpareSeenWords(Document& document, MarkedPages const& pages, WordRemover& remover) {
+  if (!remover.HasFound()) return;
+  for (QorObj const object : FindActions(document, {})) remover.Spare(GetText(object, Names::Title));
+  for (RedactionFilter::MarkedPage const& page : pages) {
+    if (!remover.HasFound()) return;
+    StatusOf([&] {  // what cannot be read is not seen
+      WorkScope const scope;
+      PageWords const seen = FindWords(document, page.page, {});
+      for (Word const& word : seen.words) remover.Spare(seen.TextOf(word));
+    });
+  }
+}
+
+}  // namespace
+
+void RemoveUnseenWords(Document& document, MarkedPages const& pages, std::u16string_view redacted) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  std::u16string ofCode(kLanguage);
+  ForEachField(document, [&](QorObj field) { ofCode += u' ' + GetText(field, Names::T); });
+  WordRemover remover(redacted, ofCode);
+  std::vector<QorObj> objects;
+  for (RedactionFilter::MarkedPage const& page : pages) objects.push_back(page.page);
+  UnseenTexts const texts(document, pages);
+  texts.Note(remover);
+  DestinationNames destinations(document, objects, remover);
+  SpareSeenWords(document, pages, remover);
+  if (!remover.HasFound()) return;
+  texts.Remove(remover);
+  destinations.Rename(remover);
+}

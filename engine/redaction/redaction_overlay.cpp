@@ -10,15 +10,19 @@
 #include "engine/editing/element.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
+#include "engine/redaction/redacted_area.h"
 
 namespace {
 
 using Quad = RedactionMark::Quad;
 
 void AddFill(ElementList& content, Quad const& quad, RedactionMark::Color const& color) {
+  ConvexPart const part({quad.begin(), quad.end()});  // whatever the order of the corners
+  if (part.Corners().size() < 3) return;
   auto element = MakeRef<PathElement>();
-  element->path.MoveTo(quad[0]);
-  for (int const corner : {1, 3, 2}) element->path.LineTo(quad[corner]);
+  for (Point const corner : part.Corners()) {
+    element->path.IsEmpty() ? element->path.MoveTo(corner) : element->path.LineTo(corner);
+  }
   element->path.Close();
   element->paint = PaintOp::Fill;
   element->ChangeState().fill = DeviceColor(color).value_or(Color());

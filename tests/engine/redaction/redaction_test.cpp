@@ -190,6 +190,17 @@ TEST(Redaction, LeavesNoPlacesOfSingleLetters) {
   }
 }
 
+TEST(Redaction, FillsAreasWhateverTheOrderOfTheirCorners) {
+  for (char const* const corners : {"20 40 50 40 20 20 50 20", "20 20 50 20 50 40 20 40", "20 40 50 20 50 40 20 20"}) {
+    TestDocument const document(Marked(
+        "", {}, "<</Type/Annot/Subtype/Redact/Rect[20 20 50 40]/IC[0 0 0]/QuadPoints[" + std::string(corners) + "]>>"));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    std::vector<uint8_t> const after = Picture(document);
+    EXPECT_EQ(std::count(after.begin(), after.end(), 0), 30 * 20 * kPixels * kPixels) << corners;
+  }
+}
+
 // In an area 30 points wide and 20 high; the left side of the first letter, and how large it is.
 TEST(Redaction, WritesWhatTheMarkSays) {
   struct {

@@ -112,6 +112,7 @@ std::pair<double, double> ConvexPart::PartOf(Point a, Point b) const {
 
 double ConvexPart::Along(Point direction) const {
   double const square = direction.x * direction.x + direction.y * direction.y;
+  if (!(square > 0)) return HUGE_VAL;
   double low = HUGE_VAL, high = -HUGE_VAL;
   for (Point const corner : corners_) {
     double const place = (corner.x * direction.x + corner.y * direction.y) / square;

@@ -634,6 +634,8 @@ TEST(Redaction, TakesLettersOfAnySize) {
   } const kCases[] = {
       {"[20 20 50 40]/QuadPoints[30 36 30 36 30 24 30 24]", "BT /N 10 Tf 30 26 Td (S) Tj 9 0 Td (K) Tj ET",
        "BT /N 10 Tf 30 26 Td 9 0 Td (K) Tj ET"},
+      {"[20 20 50 40]", "BT /F 0 Tf 30 26 Td (S) Tj /F 9 Tf 0 44 Td (K) Tj ET",
+       "BT 30 26 Td /F 9 Tf 0 44 Td (K) Tj ET"},
       // A sixth of its height covers more than half of the area's.
       {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET",
        "BT 25 -40 Td /F 9 Tf 0 99 Td (K) Tj ET"},

@@ -9,13 +9,10 @@
 #include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
-#include "engine/document/tree.h"
 #include "engine/editing/appearances.h"
 #include "engine/editing/element.h"
 #include "engine/editing/filled_fields.h"
-#include "engine/objects/damage.h"
 #include "engine/objects/object.h"
-#include "engine/objects/users.h"
 #include "engine/redaction/marked_letters.h"
 #include "engine/redaction/path_cutting.h"
 #include "engine/structure/form_fields.h"
@@ -192,82 +189,12 @@ void ReadSurroundings(QorObj annotation) {
   }
 }
 
-namespace {
-
-// The catalog holds some by themselves, with the names of those who signed. No other one fits the new file, either.
-void RemoveSignature(QorObj catalog, QorObj signature) {
-  QorObj const permissions = GetEntry(catalog, MakeAtom("Perms"));
-  std::vector<Atom> keys;
-  EnumerateEntries(permissions, [&](QorObj key, QorObj value) {
-    if (value == signature) keys.push_back(GetName(key));
-    return true;
-  });
-  for (Atom const key : keys) RemoveEntry(permissions, key);
-  if (EnumerateEntries(permissions, [](QorObj, QorObj) { return false; })) RemoveEntry(catalog, MakeAtom("Perms"));
-  RemoveEntry(catalog, MakeAtom("DSS"));
-}
-
-// The files and recordings that annotations show. The document may list them by their names, too.
-class Attachments {
- public:
-  void Add(QorObj annotation) {
-    Tolerance const tolerance(annotation, Damage::Accept);
-    things_.push_back(GetEntry(annotation, MakeAtom("FS")));
-    AddAction(GetEntry(annotation, Names::A));
-    EnumerateEntries(GetEntry(annotation, Names::AA), [this](QorObj, QorObj action) {
-      AddAction(action);
-      return true;
-    });
-  }
-
-  // Those that others show stay.
-  void Remove(QorObj catalog) const {
-    Tolerance const tolerance(catalog, Damage::Accept);
-    for (QorObj const thing : things_) {
-      if (!IsIndirect(thing) || IsShown(thing)) continue;
-      for (Atom const key : {Names::EmbeddedFiles, MakeAtom("Renditions")}) {
-        QorObj const tree = GetEntry(GetEntry(catalog, Names::Names), key);
-        if (!IsDictionary(tree)) continue;
-        std::vector<std::string> names;
-        for (NameTree::Entry const& entry : NameTree(tree).Entries()) {
-          if (entry.value == thing) names.emplace_back(GetString(entry.key));
-        }
-        for (std::string const& name : names) NameTree(tree).Remove(name);
-      }
-      QorObj const files = GetEntry(catalog, Names::AF);
-      if (int32_t const index = FindItem(files, thing); index >= 0) RemoveItem(files, index);
-    }
-  }
-
- private:
-  void AddAction(QorObj action) {
-    actions_.insert(action.value);
-    things_.push_back(GetEntry(action, Names::R));
-  }
-
-  bool IsShown(QorObj thing) const {
-    std::vector<QorObj> const users = UsersOf(thing);
-    return std::any_of(users.begin(), users.end(), [this](QorObj user) {
-      return !actions_.count(user.value) && (HasEntry(user, Names::Subtype) || HasEntry(user, Names::S));
-    });
-  }
-
-  std::vector<QorObj> things_;
-  std::unordered_set<uint64_t> actions_;
-};
-
-}  // namespace
-
-void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations) {
-  QorObj const catalog = Document::Of(page).Store().Catalog();
-  Attachments attachments;
-  for (QorObj const annotation : annotations) attachments.Add(annotation);
+void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations, AnnotationTraces& traces) {
   for (QorObj const annotation : annotations) {
-    if (IsSigned(annotation)) RemoveSignature(catalog, InheritedEntry(annotation, Names::V));
+    traces.Remove(annotation);
     // Damaged files may list it more than once.
     for (int32_t index; (index = FindItem(GetEntry(page, Names::Annots), annotation)) >= 0;) {
       RemoveAnnotation(page, index);
     }
   }
-  attachments.Remove(catalog);
 }

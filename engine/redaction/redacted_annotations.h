@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/redaction/annotation_traces.h"
 #include "engine/redaction/redacted_area.h"
 
 // Those of a page that lie in the area, or show anything there, wherever they say that they lie; with replies to them
@@ -15,4 +16,4 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
 void ReadSurroundings(QorObj annotation);
 
 // With their pop-ups, form fields and signatures.
-void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations);
+void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations, AnnotationTraces& traces);

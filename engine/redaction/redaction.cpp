@@ -205,10 +205,12 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   RemoveForeignEntries(document, objects);
   structure.Apply();
   leftovers.Destroy();
+  AnnotationTraces traces(document);
   for (size_t i = 0; i < found.size(); i++) {
-    RemoveAnnotations(found[i].page, annotations[i]);
+    RemoveAnnotations(found[i].page, annotations[i], traces);
     RemoveDescriptionsOf(pages[i]);
   }
+  traces.RemoveNames();
   shared.ForgetUnused();
   RemoveUnseenValues(document, redacted);
   RemoveUnseenWords(document, pages, redacted);

@@ -272,16 +272,25 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(KEPT S)/V(KEPT W)/DV(SECRET W)/DA(/Helv 9 Tf)/Rect[20 80 50 90]/AP<</N 36 "
       "0 R>>>>",
       Stream("(SECRET Y) Tj", "/Subtype/Form/BBox[0 0 30 10]"),
+      // A film that the catalog names, too.
+      "<</Type/Annot/Subtype/Screen/Rect[20 20 50 40]/A<</S/Rendition/R 38 0 R/AN 37 0 R>>>>",
+      "<</S/MR/N(SECRET Z)>>",
+      // Two buttons, of which the one that goes was chosen.
+      "<</FT/Btn/Ff 32768/T(KEPT Q)/V/SECRETQ/DV/KEPTQ/Opt[(SECRET Q)(KEPT U)]/Kids[40 0 R 41 0 R]>>",
+      "<</Type/Annot/Subtype/Widget/Parent 39 0 R/Rect[20 20 30 30]/AP<</N<</SECRETQ 42 0 R>>>>>>",
+      "<</Type/Annot/Subtype/Widget/Parent 39 0 R/Rect[80 20 90 30]/AP<</N<</KEPTQ 42 0 R>>>>>>",
+      Stream("", "/Subtype/Form/BBox[0 0 10 10]"),
   };
   KXExtras::SetAcceptXFA(1);
   // Not all programs write the way from content to its tags.
   if (!hasParentTree) more[0] = "<</Type/StructTreeRoot/K 21 0 R>>";
   TestDocument const document(Marked(content, more, kMark,
                                      "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</NeedAppearances true/Fields[27 "
-                                     "0 R 28 0 R 32 0 R 35 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
-                                     "R>>/Names<</Templates<</Names[(T)34 0 R]>>>>",
+                                     "0 R 28 0 R 32 0 R 35 0 R 39 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
+                                     "R>>/Names<</Templates<</Names[(T)34 0 R]>>/Renditions<</Names[(SECRET Z)38 0 "
+                                     "R]>>>>",
                                      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R 31 0 R 32 0 R 35 0 "
-                                     "R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
+                                     "R 37 0 R 40 0 R 41 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
                                      "/EditorsCopy(SECRET E)"));
   ThrowErrors const throws;
   RARuziv::ApplyRedactions(document, nullptr);
@@ -293,8 +302,8 @@ TEST_P(Traces, AreGoneFromTheFile) {
   for (size_t place = 0; (place = all.find("SECRET", place)) != std::string::npos; place++) {
     EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
   }
-  for (char const* kept :
-       {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT W", "KEPT X", "RowSpan"}) {
+  for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT W", "KEPT X",
+                           "RowSpan", "/DV/KEPTQ", "KEPT U"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
   for (char const* gone : {"/Redact", "/OBJR", "[20 26 27 33]"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;

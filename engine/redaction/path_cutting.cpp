@@ -5,6 +5,7 @@
 
 #include "engine/base/cancel.h"
 #include "engine/editing/element.h"
+#include "engine/redaction/line_cutting.h"
 #include "engine/render/outlines.h"
 
 namespace {
@@ -158,9 +159,9 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
   if (!fromPage)
     return Bounds(path, matrix).Intersection(area.Bounds()).IsEmpty() ? std::nullopt : std::optional(CutLines());
   // The finest lines have no outline of their own.
-  constexpr double kFinest = 0.25;
+  double const finest = 0.25 * area.Inch72();
   LineStyle style = line;
-  if (double const scale = matrix.MeanScale(); scale > 0) style.width = std::max(style.width, kFinest / scale);
+  if (double const scale = matrix.MeanScale(); scale > 0) style.width = std::max(style.width, finest / scale);
   Point const middle = MiddleOf(area.Bounds());
   constexpr double kFar = Cells::kFarthest;
   CutLines result;
@@ -168,6 +169,11 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
   for (Piece& piece : PiecesOf(path)) {
     bool const isNear = !StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty();
     if (isNear) {
+      if (std::optional<ShortenedLines> const rest = ShortenLines(piece.path, matrix, style, area)) {
+        isCut = isCut || rest->isCut;
+        AddPath(rest->isCut ? rest->lines : piece.path, result.lines);
+        continue;
+      }
       piece.contours = Contours(middle, [&](ContourWriter& writer) {
         AddStroke(writer, piece.path, matrix * ToFine(middle), style, {0, false}, {-kFar, -kFar, kFar, kFar});
       });

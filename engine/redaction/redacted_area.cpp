@@ -155,7 +155,7 @@ void ConvexPart::AddOutside(Polygon polygon, std::vector<Polygon>& pieces) const
 
 // ---- All of them ----------------------------------------------------------------------------------------------------
 
-RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads) {
+RedactedArea::RedactedArea(std::vector<std::array<Point, 4>> const& quads, double inch72) : inch72_(inch72) {
   for (auto const& quad : quads) parts_.push_back(PartAround({quad.begin(), quad.end()}));
   for (ConvexPart const& part : parts_) bounds_.Add(part.Bounds());
 }

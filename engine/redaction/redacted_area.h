@@ -40,10 +40,12 @@ class ConvexPart {
 
 class RedactedArea {
  public:
-  explicit RedactedArea(std::vector<std::array<Point, 4>> const& quads);
+  // `inch72` is how long 1/72 inch is on the page, which may have larger units.
+  explicit RedactedArea(std::vector<std::array<Point, 4>> const& quads, double inch72 = 1);
 
   std::vector<ConvexPart> const& Parts() const { return parts_; }
   Box const& Bounds() const { return bounds_; }
+  double Inch72() const { return inch72_; }
 
   bool Touches(Polygon const& convex) const;    // also one that is flat
   double ShareOf(Polygon const& convex) const;  // how much of it one of the parts covers
@@ -51,4 +53,5 @@ class RedactedArea {
  private:
   std::vector<ConvexPart> parts_;
   Box bounds_ = Box::Empty();
+  double inch72_;
 };

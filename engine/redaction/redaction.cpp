@@ -77,7 +77,8 @@ RedactionFilter::MarkedPage Read(MarksOnPage const& page) {
     marks.push_back(ReadRedactionMark(mark));
     quads.insert(quads.end(), marks.back().quads.begin(), marks.back().quads.end());
   }
-  return {page.page, RedactedArea(quads), std::move(marks)};
+  double const unit = GetDouble(GetEntry(page.page, Names::UserUnit));
+  return {page.page, RedactedArea(quads, unit > 0 ? 1 / unit : 1), std::move(marks)};
 }
 
 // ---- What tells of pages elsewhere ----------------------------------------------------------------------------------

@@ -201,6 +201,27 @@ TEST(Redaction, FillsAreasWhateverTheOrderOfTheirCorners) {
   }
 }
 
+// Shapes of the same size look paler.
+TEST(Redaction, ShortensLines) {
+  struct {
+    char const *before, *after, *page = "";
+  } const kCases[] = {
+      {"10 30 m 60 30 l S", "10 30 m 20 30 l 50 30 m 60 30 l S"},
+      {"2 J 2 w 10 30 m 60 30 l S", "2 J 2 w 10 30 m 19 30 l 51 30 m 60 30 l S"},
+      {"30 30 50 50 re S", "50 30 m 80 30 l 80 80 l 30 80 l 30 40 l S"},
+      {"10 30 m 30 30 l 30 50 l S", "10 30 m 20 30 l 30 40 m 30 50 l S"},
+      // Only their edges are in the area.
+      {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
+      {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
+  };
+  for (auto const& test : kCases) {
+    TestDocument const document(Marked(test.before, {}, kMark, "", test.page));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_EQ(ContentOf(document, 0), test.after) << test.before;
+  }
+}
+
 // In an area 30 points wide and 20 high; the left side of the first letter, and how large it is.
 TEST(Redaction, WritesWhatTheMarkSays) {
   struct {

@@ -1,0 +1,158 @@
+#include "engine/redaction/line_cutting.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "engine/base/cancel.h"
+
+namespace {
+
+constexpr double kSame = 0.01;  // points
+
+struct Section {
+  double begin, end;  // of a side, from 0 to 1
+};
+
+// The corners of a path that has no curves.
+struct Corners {
+  std::vector<Point> points;  // a closed path ends where it began
+  bool isClosed = false, hasCurves = false;
+
+  void Move(Point p) { points = {p}; }
+  void Line(Point p) { points.push_back(p); }
+  void Curve(Point, Point, Point) { hasCurves = true; }
+  void Close() {
+    isClosed = true;
+    if (points.front().x != points.back().x || points.front().y != points.back().y) points.push_back(points.front());
+  }
+};
+
+class Shortener {
+ public:
+  Shortener(Corners const& corners, Matrix const& matrix, LineStyle const& style, double half, RedactedArea const& area)
+      : corners_(corners.points), isClosed_(corners.isClosed), style_(style), half_(half), area_(area) {
+    for (Point const corner : corners_) places_.push_back(matrix(corner));
+  }
+
+  std::optional<ShortenedLines> Run() {
+    for (size_t i = 0; i < places_.size(); i++) {
+      bool const isEnd = !isClosed_ && (i == 0 || i + 1 == places_.size());
+      if (!(isEnd && style_.cap == LineCap::Butt) && !IsWhole(i)) return {};
+    }
+    size_t const count = places_.size() - 1;
+    size_t firstCut = count;
+    std::vector<std::vector<Section>> rests;
+    for (size_t i = 0; i < count; i++) {
+      std::optional<std::vector<Section>> const cuts = CutsOf(places_[i], places_[i + 1]);
+      if (!cuts) return {};
+      if (!cuts->empty()) firstCut = std::min(firstCut, i);
+      rests.push_back(RestOf(*cuts));
+    }
+    ShortenedLines result;
+    result.isCut = firstCut < count;
+    if (!result.isCut) return result;
+    // A closed path begins behind the cut, so that its first corner stays one.
+    size_t const first = isClosed_ ? firstCut : 0;
+    auto const isBefore = [&](Section const& rest) { return isClosed_ && rest.begin == 0; };
+    for (size_t i = 0; i < count; i++) {
+      size_t const side = (first + i) % count;
+      for (Section const& rest : rests[side]) {
+        if (i > 0 || !isBefore(rest)) Add(side, rest, result.lines);
+      }
+    }
+    for (Section const& rest : rests[first]) {
+      if (isBefore(rest)) Add(first, rest, result.lines);
+    }
+    return result;
+  }
+
+ private:
+  // Whether the area takes all that is drawn around a corner, or nothing.
+  bool IsWhole(size_t index) const {
+    Point const corner = places_[index];
+    size_t const last = places_.size() - 1;
+    bool const isEnd = !isClosed_ && (index == 0 || index == last);
+    double reach = half_ * 1.5;
+    if (!isEnd) {
+      Point const before = corner - places_[index ? index - 1 : last - 1],
+                  after = places_[index < last ? index + 1 : 1] - corner;
+      bool const isSharp = before.x * after.x + before.y * after.y < -kSame * kSame;
+      if (isSharp && style_.join == LineJoin::Miter) reach = half_ * std::max(1.5, style_.miterLimit);
+    }
+    Polygon const around = PolygonAround(Box{corner.x, corner.y, corner.x, corner.y}.Grown(reach));
+    return std::all_of(area_.Parts().begin(), area_.Parts().end(), [&](ConvexPart const& part) {
+      return !part.Touches(around) ||
+             std::all_of(around.begin(), around.end(), [&](Point point) { return part.Contains(point); });
+    });
+  }
+
+  // Nothing when a part crosses the line aslant, or takes one edge of it only.
+  std::optional<std::vector<Section>> CutsOf(Point a, Point b) const {
+    double const length = std::hypot(b.x - a.x, b.y - a.y);
+    if (!(length > 0)) return {};
+    Point const along = (b - a) * (1 / length), across = Point{-along.y, along.x} * half_;
+    Polygon const strip = {a - across, b - across, b + across, a + across};
+    std::vector<Section> cuts;
+    for (ConvexPart const& part : area_.Parts()) {
+      if (!part.Touches(strip)) continue;
+      auto const [begin, end] = part.PartOf(a, b);
+      for (double const side : {-1.0, 1.0}) {
+        auto const [sideBegin, sideEnd] = part.PartOf(a + across * side, b + across * side);
+        bool const isSame = std::abs(sideBegin - begin) * length < kSame && std::abs(sideEnd - end) * length < kSame;
+        if (begin >= end || !isSame) return {};
+      }
+      double const cap = style_.cap == LineCap::Butt ? 0 : half_ / length;  // which the new ends have, too
+      cuts.push_back({begin - cap, end + cap});
+    }
+    std::sort(cuts.begin(), cuts.end(), [](Section const& x, Section const& y) { return x.begin < y.begin; });
+    for (Section& cut : cuts) {
+      if (cut.begin * length < kSame) cut.begin = 0;
+      if ((1 - cut.end) * length < kSame) cut.end = 1;
+    }
+    return cuts;
+  }
+
+  static std::vector<Section> RestOf(std::vector<Section> const& cuts) {
+    constexpr double kShort = 1e-6;
+    std::vector<Section> rest;
+    double begin = 0;
+    for (Section const& cut : cuts) {
+      if (cut.begin > begin + kShort) rest.push_back({begin, cut.begin});
+      begin = std::max(begin, cut.end);
+    }
+    if (begin < 1) rest.push_back({begin, 1});
+    return rest;
+  }
+
+  void Add(size_t side, Section const& rest, Path& path) {
+    Point const a = corners_[side], b = corners_[side + 1];
+    if (!(rest.begin == 0 && isAtCorner_)) path.MoveTo(a + (b - a) * rest.begin);
+    path.LineTo(rest.end == 1 ? b : a + (b - a) * rest.end);
+    isAtCorner_ = rest.end == 1;
+  }
+
+  std::vector<Point> const& corners_;
+  bool const isClosed_;
+  LineStyle const& style_;
+  double const half_;  // of its width, on the page
+  RedactedArea const& area_;
+  std::vector<Point> places_;  // of the corners, on the page
+  bool isAtCorner_ = false;    // the path ends there
+};
+
+}  // namespace
+
+std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
+                                           RedactedArea const& area) {
+  constexpr double kFine = 1;  // point: nobody sees the shape of the ends
+  double const scale = matrix.MeanScale(), half = style.width * scale / 2;
+  double const across = std::hypot(matrix.a, matrix.b), up = std::hypot(matrix.c, matrix.d);
+  bool const isEven = std::abs(across - scale) < scale * 1e-3 && std::abs(up - scale) < scale * 1e-3;
+  bool const isDashed = style.dashes && !style.dashes->empty();
+  if (!isEven || isDashed || (style.cap == LineCap::Round && half * 2 > kFine)) return {};
+  Corners corners;
+  ForEachSegment(piece, Matrix(), corners);
+  if (corners.hasCurves || corners.points.size() < 2) return {};
+  EndIfCancelled(int64_t(corners.points.size() * area.Parts().size()));
+  return Shortener(corners, matrix, style, half, area).Run();
+}

@@ -1,0 +1,17 @@
+// Straight lines without what they draw in an area.
+#pragma once
+
+#include <optional>
+
+#include "engine/content/state.h"
+#include "engine/redaction/redacted_area.h"
+
+struct ShortenedLines {
+  Path lines;
+  bool isCut = false;
+};
+
+// A path of one piece. Lines that the area crosses squarely, as it does those of tables and those below words, only get
+// shorter: viewers draw thin lines darker than shapes of the same size. Nothing where that would not do.
+std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
+                                           RedactedArea const& area);

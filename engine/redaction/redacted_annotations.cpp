@@ -142,7 +142,11 @@ bool IsTextField(Document& document, QorObj annotation) {
 bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookFinder& looks, Document& document) {
   Matrix const place = PlaceOfForm(document, page, annotation, {});
   if (!IsTextField(document, annotation)) {
-    return LiesIn(area, annotation, place) || looks.ShowsAnything(page, annotation, LookFinder::Shapes::Counted);
+    // These belong to the page as its content does, and say nothing of what lies below them.
+    Atom const subtype = GetName(GetEntry(annotation, Names::Subtype));
+    bool const isContent = subtype == MakeAtom("Watermark") || subtype == MakeAtom("PrinterMark");
+    return (!isContent && LiesIn(area, annotation, place)) ||
+           looks.ShowsAnything(page, annotation, LookFinder::Shapes::Counted);
   }
   std::optional<Box> const box = ReadBox(GetEntry(annotation, Names::Rect));
   return (box && area.ShareOf(PolygonAround(*box, place)) > 0.5) ||

@@ -441,6 +441,7 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/FreeText/Rect[60 20 90 40]", text.c_str(), false},
       {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (SECRET) Tj ET", true},  // beside its box
       {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},                       // it stays upright
+      {"/Subtype/Watermark/Rect[0 0 100 100]", "0 0 1 1 re f", false},
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
       {"/Subtype/Widget/FT/Btn/Rect[45 30 75 50]", frame.c_str(), true},

@@ -16,8 +16,10 @@
 #include "engine/redaction/content_remarks.h"
 #include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/path_cutting.h"
+#include "engine/redaction/redacted_words.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/redaction/tag_names.h"
+#include "engine/redaction/unseen_values.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -48,6 +50,7 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
 }
 
 void RedactionFilter::EndContent() {
+  TakeEmptyMarks();
   hasLost_ = contents_.back().hasLost;
   hasRest_ = contents_.back().hasRest;
   Replace(contents_.back().setups.End());
@@ -79,8 +82,10 @@ void RedactionFilter::NoteLostThing() {
 }
 
 void RedactionFilter::NoteRest() {
-  contents_.back().hasRest = true;
-  Replace(contents_.back().setups.NoteRest());
+  Content& content = contents_.back();
+  content.hasRest = true;
+  if (!content.marks.empty()) content.marks.back().hasRest = true;
+  Replace(content.setups.NoteRest());
 }
 
 void RedactionFilter::Replace(SetupGap::Edits const& edits) {
@@ -142,11 +147,34 @@ void RedactionFilter::EndMarkedContent(Range) {
   Content& content = contents_.back();
   Mark const mark = std::move(content.marks.back());
   content.marks.pop_back();
+  if (!content.marks.empty()) {
+    content.marks.back().hasLost |= mark.hasLost;
+    content.marks.back().hasRest |= mark.hasRest;
+  }
   if (mark.hasLost) {
-    if (!content.marks.empty()) content.marks.back().hasLost = true;
     DropDescriptions(mark);
+  } else if (!mark.hasRest) {
+    content.emptyMarks.push_back(mark);
   } else if (mark.properties) {
     leftovers_.NoteDrawn(mark.properties);
+  }
+}
+
+// Some programs write what text says beside it.
+void RedactionFilter::TakeEmptyMarks() {
+  std::vector<Mark> const marks = std::move(contents_.back().emptyMarks);
+  std::optional<RedactedWords> words;
+  for (Mark const& mark : marks) {
+    QorObj const properties = mark.inlineEntries.empty() ? mark.properties : NewFromText(mark.inlineEntries);
+    std::u16string const texts = DescriptionsOf(properties);
+    if (!texts.empty() && !words) words.emplace(lostText_);
+    if (!texts.empty() && words->AreIn(texts)) {
+      NoteLoss();
+      DropDescriptions(mark);
+    } else if (mark.properties) {
+      leftovers_.NoteDrawn(mark.properties);
+    }
+    if (!mark.inlineEntries.empty()) Destroy(properties);
   }
 }
 

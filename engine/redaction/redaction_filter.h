@@ -48,7 +48,7 @@ class RedactionFilter : public OperatorFilter {
     Atom tag;
     QorObj properties;
     std::string inlineEntries;
-    bool hasLost = false;
+    bool hasLost = false, hasRest = false;
   };
   static constexpr size_t kNoPath = SIZE_MAX;
   struct PathUnderWay {
@@ -59,7 +59,7 @@ class RedactionFilter : public OperatorFilter {
   };
   struct Content {
     QorObj owner;  // whose numbers its marks have
-    std::vector<Mark> marks = {};
+    std::vector<Mark> marks = {}, emptyMarks = {};
     bool hasLost = false, hasRest = false;
     PathUnderWay path = {};
     SetupGap setups = {};
@@ -100,6 +100,7 @@ class RedactionFilter : public OperatorFilter {
   void NoteRest();       // of what is painted
   void Replace(SetupGap::Edits const& edits);
   void DropDescriptions(Mark const& mark);
+  void TakeEmptyMarks();
   void AddOverlay();
 
   void NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance);

@@ -6,6 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/color/values.h"
+#include "engine/document/pages.h"
 #include "engine/editing/filled_fields.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/object.h"
@@ -22,6 +23,20 @@ std::u16string ReadValue(QorObj value) {
   return all;
 }
 
+// With those above them.
+std::unordered_set<uint64_t> ShownFields(Document& document) {
+  std::unordered_set<uint64_t> shown;
+  Pages& pages = document.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    QorObj const annotations = GetEntry(pages.At(i), Names::Annots);
+    for (int32_t k = 0; k < CountItems(annotations); k++) {
+      QorObj field = GetItem(annotations, k);
+      while (IsDictionary(field) && shown.insert(field.value).second) field = GetEntry(field, Names::Parent);
+    }
+  }
+  return shown;
+}
+
 }  // namespace
 
 std::u16string TextsOf(QorObj annotation) {
@@ -30,11 +45,24 @@ std::u16string TextsOf(QorObj annotation) {
   return all;
 }
 
+std::u16string DescriptionsOf(QorObj properties) {
+  std::u16string all;
+  for (Atom const key : {Names::ActualText, Names::Alt, MakeAtom("E")}) {
+    if (HasEntry(properties, key)) all += ReadValue(GetEntry(properties, key)) + u' ';
+  }
+  return all;
+}
+
 void RemoveUnseenValues(Document& document, std::u16string_view redacted) {
   document.Part<FilledFields>().RenewLooks();
   Tolerance const tolerance(document.Store(), Damage::Accept);
   RedactedWords const words(redacted);
+  std::unordered_set<uint64_t> shown;
   ForEachField(document, [&](QorObj field) {
+    if (words.AreIn(ReadValue(GetEntry(field, Names::V)))) {
+      if (shown.empty()) shown = ShownFields(document);
+      if (!shown.count(field.value)) RemoveEntry(field, Names::V);
+    }
     for (Atom const key : {MakeAtom("DV"), MakeAtom("RV")}) {
       QorObj const value = GetEntry(field, key);
       if (!IsNull(value) && words.AreIn(ReadValue(value), ReadValue(InheritedEntry(field, Names::V)))) {

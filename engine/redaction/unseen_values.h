@@ -1,4 +1,4 @@
-// What form fields keep that nobody sees.
+// What form fields and content keep that nobody sees.
 #pragma once
 
 #include <string>
@@ -6,7 +6,8 @@
 
 #include "engine/document/document.h"
 
-std::u16string TextsOf(QorObj annotation);  // of the field, where it is one, and notes
+std::u16string TextsOf(QorObj annotation);         // of the field, where it is one, and notes
+std::u16string DescriptionsOf(QorObj properties);  // of marked content
 
 // Looks from before the present values give way to new ones. Values that a field may go back to, and others beside the
 // one it shows, go where they have words of the redacted text.

@@ -260,6 +260,7 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "/Span /M BDC /Own Do EMC /Span <</ActualText(SECRET I)/MCID 1>> BDC BT /G 10 Tf 20 26 Td (AB) Tj /T 10 Tf (A) "
       "Tj 60 0 Td (B) Tj "
       "ET EMC "
+      "/Span <</ActualText(SECRET S)>> BDC EMC /Span <</ActualText(KEPT K)>> BDC EMC "
       "/Span <</ActualText(KEPT I)/MCID 2>> BDC 0 0 9 9 re f EMC /C cs /P scn 0 0 100 100 re f "
       "BT /F 10 Tf 20 70 Td (KEPT) Tj ET /Shared Do /E gs % SECRET %\nBX (SECRET B) unknown EX";
   std::vector<std::string> more = {
@@ -301,13 +302,16 @@ TEST_P(Traces, AreGoneFromTheFile) {
       "<</Type/Annot/Subtype/Widget/Parent 39 0 R/Rect[20 20 30 30]/AP<</N<</SECRETQ 42 0 R>>>>>>",
       "<</Type/Annot/Subtype/Widget/Parent 39 0 R/Rect[80 20 90 30]/AP<</N<</KEPTQ 42 0 R>>>>>>",
       Stream("", "/Subtype/Form/BBox[0 0 10 10]"),
+      // Fields that no page shows.
+      "<</FT/Tx/T(KEPT F)/V(SECRET V)>>",
+      "<</FT/Tx/T(KEPT L)/V(KEPT L)>>",
   };
   KXExtras::SetAcceptXFA(1);
   // Not all programs write the way from content to its tags.
   if (!hasParentTree) more[0] = "<</Type/StructTreeRoot/K 21 0 R>>";
   TestDocument const document(Marked(content, more, kMark,
                                      "/StructTreeRoot 20 0 R/Metadata 30 0 R/AcroForm<</NeedAppearances true/Fields[27 "
-                                     "0 R 28 0 R 32 0 R 35 0 R 39 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
+                                     "0 R 28 0 R 32 0 R 35 0 R 39 0 R 43 0 R 44 0 R]/XFA 29 0 R>>/Perms<</DocMDP 33 0 "
                                      "R>>/Names<</Templates<</Names[(T)34 0 R]>>/Renditions<</Names[(SECRET Z)38 0 "
                                      "R]>>>>",
                                      "/Annots[24 0 R 24 0 R 25 0 R 26 0 R 27 0 R 28 0 R 5 0 R 31 0 R 32 0 R 35 0 "
@@ -324,7 +328,7 @@ TEST_P(Traces, AreGoneFromTheFile) {
     EXPECT_EQ(place, shared + 1) << all.substr(place, 20);
   }
   for (char const* kept : {"KEPTP", "KEPTY", "KEPT I", "KEPT G", "KEPT P", "KEPT T", "KEPT V", "KEPT W", "KEPT X",
-                           "RowSpan", "/DV/KEPTQ", "KEPT U"}) {
+                           "RowSpan", "/DV/KEPTQ", "KEPT U", "/V(KEPT L)", "KEPT K"}) {
     EXPECT_NE(all.find(kept), std::string::npos) << kept;
   }
   for (char const* gone : {"/Redact", "/OBJR", "[20 26 27 33]"}) EXPECT_EQ(all.find(gone), std::string::npos) << gone;

@@ -88,7 +88,12 @@ bool IsFilled(std::vector<Piece> const& pieces, ConvexPart const& part, bool isE
 
 bool Cut(std::vector<Piece>& pieces, RedactedArea const& area, bool isEvenOdd, bool onlyEdges = false) {
   bool isCut = false;
+  Box around = Box::Empty();
+  for (Piece const& piece : pieces) {
+    for (Polygon const& contour : piece.contours) around.Add(BoundsOf(contour));
+  }
   for (ConvexPart const& part : area.Parts()) {
+    if (around.Intersection(part.Bounds()).IsEmpty()) continue;
     constexpr int kWork = 1000;
     EndIfCancelled(kWork);
     if (!IsFilled(pieces, part, isEvenOdd, onlyEdges)) continue;

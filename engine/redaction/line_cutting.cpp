@@ -8,6 +8,7 @@
 namespace {
 
 constexpr double kSame = 0.01;  // points
+constexpr double kFine = 1;     // of lines as wide as that, nobody sees the shape of the ends
 
 struct Section {
   double begin, end;  // of a side, from 0 to 1
@@ -86,23 +87,27 @@ class Shortener {
     });
   }
 
-  // Nothing when a part crosses the line aslant, or takes one edge of it only.
+  // Nothing when a part crosses a wide line aslant, or takes one edge of it only.
   std::optional<std::vector<Section>> CutsOf(Point a, Point b) const {
     double const length = std::hypot(b.x - a.x, b.y - a.y);
     if (!(length > 0)) return {};
     Point const along = (b - a) * (1 / length), across = Point{-along.y, along.x} * half_;
     Polygon const strip = {a - across, b - across, b + across, a + across};
+    double const fine = kFine * area_.Inch72();
     std::vector<Section> cuts;
     for (ConvexPart const& part : area_.Parts()) {
       if (!part.Touches(strip)) continue;
       auto const [begin, end] = part.PartOf(a, b);
+      Section cut{begin, end};
       for (double const side : {-1.0, 1.0}) {
         auto const [sideBegin, sideEnd] = part.PartOf(a + across * side, b + across * side);
-        bool const isSame = std::abs(sideBegin - begin) * length < kSame && std::abs(sideEnd - end) * length < kSame;
-        if (begin >= end || !isSame) return {};
+        cut = {std::min(cut.begin, sideBegin), std::max(cut.end, sideEnd)};
+        double const most = (half_ * 2 <= fine ? fine : kSame) / length;
+        bool const isSame = std::abs(sideBegin - begin) < most && std::abs(sideEnd - end) < most;
+        if (begin >= end || sideBegin >= sideEnd || !isSame) return {};
       }
       double const cap = style_.cap == LineCap::Butt ? 0 : half_ / length;  // which the new ends have, too
-      cuts.push_back({begin - cap, end + cap});
+      cuts.push_back({cut.begin - cap, cut.end + cap});
     }
     std::sort(cuts.begin(), cuts.end(), [](Section const& x, Section const& y) { return x.begin < y.begin; });
     for (Section& cut : cuts) {
@@ -144,12 +149,11 @@ class Shortener {
 
 std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
                                            RedactedArea const& area) {
-  constexpr double kFine = 1;  // point: nobody sees the shape of the ends
   double const scale = matrix.MeanScale(), half = style.width * scale / 2;
   double const across = std::hypot(matrix.a, matrix.b), up = std::hypot(matrix.c, matrix.d);
   bool const isEven = std::abs(across - scale) < scale * 1e-3 && std::abs(up - scale) < scale * 1e-3;
   bool const isDashed = style.dashes && !style.dashes->empty();
-  if (!isEven || isDashed || (style.cap == LineCap::Round && half * 2 > kFine)) return {};
+  if (!isEven || isDashed || (style.cap == LineCap::Round && half * 2 > kFine * area.Inch72())) return {};
   Corners corners;
   ForEachSegment(piece, Matrix(), corners);
   if (corners.hasCurves || corners.points.size() < 2) return {};

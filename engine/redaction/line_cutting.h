@@ -11,7 +11,7 @@ struct ShortenedLines {
   bool isCut = false;
 };
 
-// A path of one piece. Lines that the area crosses squarely, as it does those of tables and those below words, only get
+// A path of one piece. Thin lines, and others that the area crosses squarely, such as those of tables, only get
 // shorter: viewers draw thin lines darker than shapes of the same size. Nothing where that would not do.
 std::optional<ShortenedLines> ShortenLines(Path const& piece, Matrix const& matrix, LineStyle const& style,
                                            RedactedArea const& area);

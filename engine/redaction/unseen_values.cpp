@@ -1,6 +1,7 @@
 #include "engine/redaction/unseen_values.h"
 
 #include <string>
+#include <unordered_set>
 
 #include "engine/base/atom.h"
 #include "engine/base/names.h"

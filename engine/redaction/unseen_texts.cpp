@@ -23,15 +23,36 @@ namespace {
 
 using MarkedPages = std::vector<RedactionFilter::MarkedPage>;
 
-// Words that say nothing in scripts. Fields go on being found by their names.
+// Words that say nothing in scripts, since these consist of them: those of the language, and what programs offer to
+// scripts. Fields go on being found by their names.
 constexpr std::u16string_view kLanguage =
-    u"var let const function return if else for while do break continue switch case default new delete typeof in of "
-    u"this null true false undefined try catch finally throw event value rc change target source name willCommit "
-    u"getField getArray app alert beep response console println util printd printf scand Date Number String Math Array "
-    u"Object RegExp length substring substr indexOf split join push replace match test round floor ceil abs min max "
-    u"toString toFixed toUpperCase toLowerCase parseInt parseFloat isNaN getTime getFullYear getMonth getDate display "
-    u"visible hidden readonly required color textColor fillColor doc page pageNum print submitForm resetForm "
-    u"Format FormatEx Keystroke KeystrokeEx Calculate Validate";
+    u"var let const function return if else for while do break continue switch case default new delete typeof "
+    u"instanceof in of void with this null true false undefined try catch finally throw arguments NaN Infinity Date "
+    u"Number String Boolean Math Array Object RegExp Error length substring substr indexOf lastIndexOf split join "
+    u"push pop shift unshift slice splice concat sort reverse replace match search test exec charAt charCodeAt "
+    u"fromCharCode round floor ceil abs min max pow sqrt random toString toFixed toUpperCase toLowerCase parseInt "
+    u"parseFloat isNaN eval getTime getFullYear getYear getMonth getDate getDay getHours getMinutes getSeconds "
+    u"setFullYear setMonth setDate event app util console color border font style position display scaleHow scaleWhen "
+    u"highlight zoomtype global value rc change changeEx commitKey fieldFull keyDown modifier selStart selEnd source "
+    u"target targetName type name willCommit getField getArray resetForm submitForm mailForm mailDoc print printd "
+    u"printf printx scand println show clear alert beep response launchURL mailMsg openDoc newDoc closeDoc saveAs "
+    u"execMenuItem execDialog popUpMenu setInterval setTimeOut clearInterval clearTimeOut fullscreen language "
+    u"platform viewerType viewerVersion viewerVariation formsVersion activeDocs runtimeHighlight doc page pages "
+    u"pageNum numPages numFields getNthFieldName getPageNumWords getPageNthWord getPageBox getPageLabel calculate "
+    u"calculateNow dirty info title author subject keywords creator producer creationDate modDate path URL baseURL "
+    u"documentFileName filesize zoom layout bookmarkRoot children addField removeField addAnnot getAnnot getAnnots "
+    u"addIcon getIcon getTemplate spawn spawnPageFromTemplate getOCGs state importTextData importAnFDF exportAsFDF "
+    u"exportDataObject importDataObject dataObjects gotoNamedDest addWatermarkFromText addScript setAction alignment "
+    u"left center right borderStyle solid beveled dashed inset underline charLimit comb currentValueIndices "
+    u"defaultValue doNotScroll doNotSpellCheck delay editable exportValues fileSelect fillColor hidden visible "
+    u"noPrint noView lineWidth multiline multipleSelection numItems password radiosInUnison readonly rect required "
+    u"richText richValue rotation strokeColor submitName textColor textFont textSize userName valueAsString "
+    u"buttonGetCaption buttonSetCaption buttonGetIcon buttonSetIcon buttonImportIcon checkThisBox isBoxChecked "
+    u"clearItems deleteItemAt getItemAt insertItemAt setItems setFocus signatureInfo signatureSign signatureValidate "
+    u"transparent black white red green blue cyan magenta yellow dkGray gray ltGray RGB CMYK equal convert check "
+    u"circle cross diamond square star Times Helvetica Courier AFNumber AFPercent AFDate AFTime AFSpecial AFSimple "
+    u"AFRange AFMergeChange Format FormatEx Keystroke KeystrokeEx Validate SUM AVG PRD yy yyyy mm mmm mmmm dd ddd "
+    u"dddd HH ss tt cName cMsg cTitle cURL cFields cSubmitAs nIcon nType nStart nEnd bUI bSilent aFields oDoc";
 
 class UnseenTexts {
  public:

@@ -4,7 +4,6 @@
 #include <unordered_map>
 
 #include "engine/base/names.h"
-#include "engine/base/text.h"
 #include "engine/document/pages.h"
 #include "engine/document/tree.h"
 #include "engine/objects/object.h"
@@ -21,11 +20,10 @@ DestinationNames::DestinationNames(Document& document, std::vector<QorObj> const
       tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
       older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
   auto const take = [&](std::string_view name, QorObj destination, bool isInTree) {
-    std::u16string const text = DecodeTextString(name);
-    if (!remover.IsRedacted(text, kCode)) return;
+    if (!remover.IsRedacted(name, kCode)) return;
     if (IsDictionary(destination)) destination = GetEntry(destination, Names::D);
     if (std::find(pages.begin(), pages.end(), GetItem(destination, 0)) == pages.end()) return;
-    remover.Note(text, kCode);
+    remover.Note(name, kCode);
     names_.push_back({std::string(name), isInTree});
   };
   if (IsDictionary(tree_)) {
@@ -40,10 +38,9 @@ DestinationNames::DestinationNames(Document& document, std::vector<QorObj> const
 void DestinationNames::Rename(WordRemover const& remover) {
   std::unordered_map<std::string, std::string> renamed;
   for (auto const& [name, isInTree] : names_) {
-    std::optional<std::u16string> const text = remover.Without(DecodeTextString(name), kCode);
-    if (!text) continue;
-    std::string const other = EncodeTextString(*text);
-    renamed[name] = other;
+    std::optional<std::string> const rest = remover.Without(name, kCode);
+    if (!rest) continue;
+    std::string const& other = renamed[name] = *rest;
     if (isInTree) {
       NameTree(tree_).Put(NewString({}, other), NameTree(tree_).Find(name));
       NameTree(tree_).Remove(name);

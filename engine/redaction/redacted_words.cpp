@@ -72,6 +72,34 @@ bool RedactedWords::AreIn(std::u16string_view value, std::u16string_view seen) c
                      [&](std::u16string_view word) { return Has(word) && seen.find(word) == seen.npos; });
 }
 
+namespace {
+
+// Many programs write UTF-8 without a mark, although PDF knows none.
+enum class Encoding : uint8_t { Marked, Utf8, Bytes };
+
+Encoding EncodingOf(std::string_view bytes) {
+  for (std::string_view const mark : {"\xFE\xFF", "\xFF\xFE", "\xEF\xBB\xBF"}) {
+    if (bytes.substr(0, mark.size()) == mark) return Encoding::Marked;
+  }
+  return Utf8ToUtf16(bytes).find(u'\uFFFD') == std::u16string::npos ? Encoding::Utf8 : Encoding::Bytes;
+}
+
+std::u16string Decode(std::string_view bytes) {
+  Encoding const encoding = EncodingOf(bytes);
+  if (encoding == Encoding::Marked) return DecodeTextString(bytes);
+  if (encoding == Encoding::Utf8) return Utf8ToUtf16(bytes);
+  std::u16string text;
+  for (char const byte : bytes) text += static_cast<uint8_t>(byte);
+  return text;
+}
+
+std::string Encode(std::u16string_view text, Encoding encoding) {
+  if (encoding == Encoding::Marked) return EncodeTextString(text);
+  return encoding == Encoding::Utf8 ? Utf16ToUtf8(text) : std::string(text.begin(), text.end());
+}
+
+}  // namespace
+
 WordRemover::WordRemover(std::u16string_view redacted, std::u16string_view ofCode) : redacted_(redacted) {
   for (std::u16string_view const word : WordsOf(ofCode)) ofCode_.insert(Fold(word));
 }
@@ -84,12 +112,14 @@ bool WordRemover::IsWanted(std::u16string_view word, Kind kind) const {
   return (!isNumber || word.size() >= kLong) && !ofCode_.count(Fold(word));
 }
 
-bool WordRemover::IsRedacted(std::u16string_view text, Kind kind) const {
+bool WordRemover::IsRedacted(std::string_view bytes, Kind kind) const {
+  std::u16string const text = Decode(bytes);
   std::vector<std::u16string_view> const words = WordsOf(text);
   return std::any_of(words.begin(), words.end(), [&](std::u16string_view word) { return IsWanted(word, kind); });
 }
 
-void WordRemover::Note(std::u16string_view text, Kind kind) {
+void WordRemover::Note(std::string_view bytes, Kind kind) {
+  std::u16string const text = Decode(bytes);
   for (std::u16string_view const word : WordsOf(text)) {
     if (!IsWanted(word, kind)) continue;
     std::u16string& other = found_[Fold(word)];
@@ -103,7 +133,8 @@ void WordRemover::Spare(std::u16string_view text) {
   }
 }
 
-std::optional<std::u16string> WordRemover::Without(std::u16string_view text, Kind kind) const {
+std::optional<std::string> WordRemover::Without(std::string_view bytes, Kind kind) const {
+  std::u16string const text = Decode(bytes);
   std::u16string rest;
   size_t copied = 0;
   for (std::u16string_view const word : WordsOf(text)) {
@@ -114,5 +145,5 @@ std::optional<std::u16string> WordRemover::Without(std::u16string_view text, Kin
     copied = begin + word.size();
   }
   if (!copied) return {};
-  return rest.append(text, copied);
+  return Encode(rest.append(text, copied), EncodingOf(bytes));
 }

@@ -31,13 +31,13 @@ class RedactedWords {
   std::unordered_set<uint64_t> parts_;  // of so many letters
 };
 
-// Takes such words out of texts, and leaves the rest of these as it is. The same word becomes the same everywhere, so
-// that scripts go on working.
+// Takes such words out of a file's strings, and leaves the rest of these byte for byte, whatever they are encoded in.
+// The same word becomes the same everywhere, so that scripts go on working.
 //
 //   WordRemover remover(redacted);
 //   remover.Note(script);
 //   remover.Spare(whatIsSeen);
-//   if (std::optional<std::u16string> rest = remover.Without(script)) Put(*rest);
+//   if (std::optional<std::string> rest = remover.Without(script)) Put(*rest);
 class WordRemover {
  public:
   // Code and names also have words that are no text: those that are spared from the first, and short numbers.
@@ -45,12 +45,12 @@ class WordRemover {
 
   WordRemover(std::u16string_view redacted, std::u16string_view ofCode);
 
-  bool IsRedacted(std::u16string_view text, Kind kind) const;  // whether it has such words
-  void Note(std::u16string_view text, Kind kind);
+  bool IsRedacted(std::string_view bytes, Kind kind) const;  // whether it has such words
+  void Note(std::string_view bytes, Kind kind);
   void Spare(std::u16string_view text);
   bool HasFound() const { return !found_.empty(); }
 
-  std::optional<std::u16string> Without(std::u16string_view text, Kind kind) const;  // nothing when it has none
+  std::optional<std::string> Without(std::string_view bytes, Kind kind) const;  // nothing when it has none
 
  private:
   bool IsWanted(std::u16string_view word, Kind kind) const;

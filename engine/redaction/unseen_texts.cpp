@@ -59,11 +59,11 @@ class UnseenTexts {
   UnseenTexts(Document& document, MarkedPages const& pages);
 
   void Note(WordRemover& remover) const {
-    for (Place const& place : places_) remover.Note(TextOf(place), place.kind);
+    for (Place const& place : places_) remover.Note(BytesOf(place), place.kind);
   }
   void Remove(WordRemover const& remover) const {
     for (Place const& place : places_) {
-      if (std::optional<std::u16string> const rest = remover.Without(TextOf(place), place.kind)) Put(place, *rest);
+      if (std::optional<std::string> const rest = remover.Without(BytesOf(place), place.kind)) Put(place, *rest);
     }
   }
 
@@ -84,11 +84,11 @@ class UnseenTexts {
     return IsArray(place.owner) ? GetItem(place.owner, GetInteger(place.key))
                                 : GetEntry(place.owner, GetName(place.key));
   }
-  static std::u16string TextOf(Place const& place) {
+  static std::string BytesOf(Place const& place) {
     constexpr size_t kMost = 1 << 24;
-    return DecodeTextString(BytesOf(ValueOf(place), kMost));
+    return ::BytesOf(ValueOf(place), kMost);
   }
-  static void Put(Place const& place, std::u16string_view text);
+  static void Put(Place const& place, std::string_view bytes);
 
   std::vector<Place> places_;
   std::unordered_set<uint64_t> known_;
@@ -180,8 +180,7 @@ void UnseenTexts::AddArticles(QorObj articles, MarkedPages const& pages) {
   }
 }
 
-void UnseenTexts::Put(Place const& place, std::u16string_view text) {
-  std::string const bytes = EncodeTextString(text);
+void UnseenTexts::Put(Place const& place, std::string_view bytes) {
   if (QorObj const old = ValueOf(place); TypeOf(old) == ObjectType::Stream) return ReplaceWithFlate(old, bytes);
   QorObj const value = NewString({}, bytes);
   IsArray(place.owner) ? PutItem(place.owner, GetInteger(place.key), value)

@@ -394,11 +394,11 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Scripts, but for words that are still seen.
       {"BT /F 5 Tf 20 26 Td (ZEBRA SEEN) Tj ET " + rest,
        {"<</Type/Annot/Subtype/Widget/FT/Tx/T(total)/Rect[60 60 90 90]/AA<</K" + script + "/C 21 0 R>>>>",
-        "<</S/Hide/T(total)/Next[<</S/JavaScript/JS 22 0 R>>]>>", Stream("beep(ZEBRA)")},
+        "<</S/Hide/T(total)/Next[<</S/JavaScript/JS 22 0 R>>]>>", Stream("beep(ZEBRA, 'í')")},
        "/AcroForm<</Fields[20 0 R]>>/Names<</JavaScript<</Names[(a)" + script + "]>>>>",
        "/Annots[5 0 R 20 0 R]/AA<</O" + script + ">>",
        {"/AA<</O<</S/JavaScript/JS" + shorn, "/K<</S/JavaScript/JS" + shorn, "(a)<</S/JavaScript/JS" + shorn,
-        "beep(redacted1)"}},
+        "beep(redacted1, 'í')"}},
       // Links go on leading there.
       {text,
        {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)>>",

@@ -7,7 +7,6 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/base/text.h"
 #include "engine/color/values.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"

@@ -11,7 +11,8 @@ constexpr double kSame = 0.01;  // points
 constexpr double kFine = 1;     // of lines as wide as that, nobody sees the shape of the ends
 
 struct Section {
-  double begin, end;  // of a side, from 0 to 1
+  double begin, end;      // of a side, from 0 to 1
+  bool isPartly = false;  // it goes as a whole, or else a part of its width
 };
 
 // The corners of a path that has no curves.
@@ -40,6 +41,7 @@ class Shortener {
       bool const isEnd = !isClosed_ && (i == 0 || i + 1 == places_.size());
       if (!(isEnd && style_.cap == LineCap::Butt) && !IsWhole(i)) return {};
     }
+    ShortenedLines result;
     size_t const count = places_.size() - 1;
     size_t firstCut = count;
     std::vector<std::vector<Section>> rests;
@@ -48,8 +50,11 @@ class Shortener {
       if (!cuts) return {};
       if (!cuts->empty()) firstCut = std::min(firstCut, i);
       rests.push_back(RestOf(*cuts));
+      for (Section const& cut : *cuts) {
+        if (cut.isPartly) Add(i, cut, result.cutAlong);
+        isAtCorner_ = false;
+      }
     }
-    ShortenedLines result;
     result.isCut = firstCut < count;
     if (!result.isCut) return result;
     // A closed path begins behind the cut, so that its first corner stays one.
@@ -87,34 +92,53 @@ class Shortener {
     });
   }
 
-  // Nothing when a part crosses a wide line aslant, or takes one edge of it only.
   std::optional<std::vector<Section>> CutsOf(Point a, Point b) const {
     double const length = std::hypot(b.x - a.x, b.y - a.y);
     if (!(length > 0)) return {};
     Point const along = (b - a) * (1 / length), across = Point{-along.y, along.x} * half_;
     Polygon const strip = {a - across, b - across, b + across, a + across};
-    double const fine = kFine * area_.Inch72();
+    bool const isButt = style_.cap == LineCap::Butt;
     std::vector<Section> cuts;
     for (ConvexPart const& part : area_.Parts()) {
       if (!part.Touches(strip)) continue;
-      auto const [begin, end] = part.PartOf(a, b);
-      Section cut{begin, end};
-      for (double const side : {-1.0, 1.0}) {
-        auto const [sideBegin, sideEnd] = part.PartOf(a + across * side, b + across * side);
-        cut = {std::min(cut.begin, sideBegin), std::max(cut.end, sideEnd)};
-        double const most = (half_ * 2 <= fine ? fine : kSame) / length;
-        bool const isSame = std::abs(sideBegin - begin) < most && std::abs(sideEnd - end) < most;
-        if (begin >= end || sideBegin >= sideEnd || !isSame) return {};
+      Section cut{1, 0};
+      for (Point const corner : part.Inside(strip)) {
+        double const place = ((corner.x - a.x) * along.x + (corner.y - a.y) * along.y) / length;
+        cut = {std::min(cut.begin, place), std::max(cut.end, place)};
       }
-      double const cap = style_.cap == LineCap::Butt ? 0 : half_ / length;  // which the new ends have, too
-      cuts.push_back({cut.begin - cap, cut.end + cap});
+      cut.isPartly = !IsAcross(part, a, b, across, cut);
+      if (cut.isPartly && !isButt) return {};
+      double const cap = isButt ? 0 : half_ / length;  // which the new ends have, too
+      cuts.push_back({cut.begin - cap, cut.end + cap, cut.isPartly});
     }
+    return Joined(std::move(cuts), length);
+  }
+
+  // Whether the part takes the whole width of a line there, but for what nobody sees.
+  bool IsAcross(ConvexPart const& part, Point a, Point b, Point across, Section const& cut) const {
+    double const fine = kFine * area_.Inch72(), length = std::hypot(b.x - a.x, b.y - a.y);
+    double const most = (half_ * 2 <= fine ? fine : kSame) / length;
+    for (double const side : {-1.0, 0.0, 1.0}) {
+      auto const [begin, end] = part.PartOf(a + across * side, b + across * side);
+      if (begin >= end || begin - cut.begin > most || cut.end - end > most) return false;
+    }
+    return true;
+  }
+
+  static std::vector<Section> Joined(std::vector<Section> cuts, double length) {
     std::sort(cuts.begin(), cuts.end(), [](Section const& x, Section const& y) { return x.begin < y.begin; });
-    for (Section& cut : cuts) {
+    std::vector<Section> joined;
+    for (Section cut : cuts) {
       if (cut.begin * length < kSame) cut.begin = 0;
       if ((1 - cut.end) * length < kSame) cut.end = 1;
+      if (joined.empty() || joined.back().end < cut.begin) {
+        joined.push_back(cut);
+      } else {
+        Section& last = joined.back();
+        last = {last.begin, std::max(last.end, cut.end), last.isPartly || cut.isPartly};
+      }
     }
-    return cuts;
+    return joined;
   }
 
   static std::vector<Section> RestOf(std::vector<Section> const& cuts) {

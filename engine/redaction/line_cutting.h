@@ -8,6 +8,7 @@
 
 struct ShortenedLines {
   Path lines;
+  Path cutAlong;  // where the area takes a part of their width
   bool isCut = false;
 };
 

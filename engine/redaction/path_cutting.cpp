@@ -171,27 +171,25 @@ std::optional<CutLines> CutStroke(Path const& path, Matrix const& matrix, LineSt
   constexpr double kFar = Cells::kFarthest;
   CutLines result;
   bool isCut = false;
-  for (Piece& piece : PiecesOf(path)) {
-    bool const isNear = !StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty();
-    if (isNear) {
-      if (std::optional<ShortenedLines> const rest = ShortenLines(piece.path, matrix, style, area)) {
-        isCut = isCut || rest->isCut;
-        AddPath(rest->isCut ? rest->lines : piece.path, result.lines);
-        continue;
-      }
-      piece.contours = Contours(middle, [&](ContourWriter& writer) {
-        AddStroke(writer, piece.path, matrix * ToFine(middle), style, {0, false}, {-kFar, -kFar, kFar, kFar});
-      });
-      std::vector<Piece> one{std::move(piece)};
-      bool const isTouched = Cut(one, area, false);
-      piece = std::move(one[0]);
-      if (isTouched) {
-        isCut = true;
-        AddContours(piece.contours, *fromPage, result.outlines);
-        continue;
-      }
+  auto const outline = [&](Path const& lines) {
+    std::vector<Piece> one{
+        {lines, Contours(middle, [&](ContourWriter& writer) {
+           AddStroke(writer, lines, matrix * ToFine(middle), style, {0, false}, {-kFar, -kFar, kFar, kFar});
+         })}};
+    if (!Cut(one, area, false)) return AddPath(lines, result.lines);
+    isCut = true;
+    AddContours(one[0].contours, *fromPage, result.outlines);
+  };
+  for (Piece const& piece : PiecesOf(path)) {
+    if (StrokeBounds(piece.path, style, matrix).Intersection(area.Bounds()).IsEmpty()) {
+      AddPath(piece.path, result.lines);
+    } else if (std::optional<ShortenedLines> const rest = ShortenLines(piece.path, matrix, style, area)) {
+      isCut = isCut || rest->isCut;
+      AddPath(rest->isCut ? rest->lines : piece.path, result.lines);
+      if (!rest->cutAlong.IsEmpty()) outline(rest->cutAlong);
+    } else {
+      outline(piece.path);
     }
-    AddPath(piece.path, result.lines);
   }
   if (!isCut) return {};
   return result;

@@ -212,6 +212,7 @@ TEST(Redaction, ShortensLines) {
       {"10 30 m 30 30 l 30 50 l S", "10 30 m 20 30 l 30 40 m 30 50 l S"},
       // Only their edges are in the area.
       {"2 w 30 20 m 45 20 l S", "2 w q 0 g 30 20 m 30 19 l 45 19 l 45 20 l h f Q"},
+      {"2 w 10 20 m 60 20 l S", "2 w 10 20 m 20 20 l 50 20 m 60 20 l S q 0 g 20 20 m 20 19 l 50 19 l 50 20 l h f Q"},
       {"0 w 30 20 m 45 20 l S", "", "/UserUnit 10"},
   };
   for (auto const& test : kCases) {

@@ -35,12 +35,15 @@ static class Work {
     document.Save(SaveFlags.Full, copy);
   }
 
+  // Not int.Parse, which sets up a culture first: that is no work of the library.
+  static int Number(string text) { return Convert.ToInt32(text, 10); }
+
   static void Main(string[] arguments) {
     using (new Library())
     using (var document = new Document(arguments[1])) {
       if (arguments[0] == "text") WriteWords(document);
       if (arguments[0] == "draw") {
-        Draw(document, int.Parse(arguments[2]), int.Parse(arguments[3]), int.Parse(arguments[4]));
+        Draw(document, Number(arguments[2]), Number(arguments[3]), Number(arguments[4]));
       }
       if (arguments[0] == "edit") Edit(document, arguments[2]);
     }

@@ -17,6 +17,7 @@
 struct GlyphMask {
   int left = 0, top = 0, width = 0, height = 0;
   std::vector<uint8_t> coverage;  // with kMixMargin bytes behind the last row
+  bool isSharp = false;           // pixels are covered or not, and nothing in between
 };
 
 // Colors that differ from pixel to pixel: images, shadings, tilings. Straight, and valid for all places that are asked

@@ -110,7 +110,8 @@ std::unique_ptr<GlyphMask const> GlyphDrawer::Draw(GlyphShape const& shape, doub
   mask->left = part.left, mask->top = part.top;
   mask->width = part.Width(), mask->height = part.Height();
   mask->coverage.resize(size_t(mask->width) * mask->height + kMixMargin);
-  if (edges == GlyphEdges::Sharp) {
+  mask->isSharp = edges == GlyphEdges::Sharp;
+  if (mask->isSharp) {
     SharpPainter(points_, shape.contourEnds, *mask);
     return mask;
   }

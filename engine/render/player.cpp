@@ -205,7 +205,8 @@ void Player::CoverGlyphs(uint32_t first, uint32_t count, PixelBox const& box, Pa
     PixelBox const part = box.Intersection({x, y, x + mask.width, y + mask.height});
     if (part.IsEmpty()) continue;
     uint8_t const* row = mask.coverage.data() + size_t(part.top - y) * mask.width + (part.left - x);
-    if (mixes && part.Width() <= kShort && part.right + kMixMargin <= band_.right) {
+    bool const isReady = mixes && (mask.isSharp || !paint_->isSharp);
+    if (isReady && part.Width() <= kShort && part.right + kMixMargin <= band_.right) {
       MixColor(layer.kind.channels, layer.At(part.left, part.top), layer.rowBytes, paint_->color.data(),
                {row, size_t(mask.width), part.Width(), part.Height()});
       continue;
@@ -226,8 +227,8 @@ void Player::Take(DisplayList::Paint const& paint, int32_t clip) {
   if (&paint != paint_) colorRowBytes_ = 0;
   paint_ = &paint;
   Layer const& layer = *layers_[depth_ - 1];
-  isPlain_ = paint.IsPlain() && !clip_ && !paint.isSharp && paint.channels == DisplayList::kAllChannels &&
-             !layer.isKnockout && !layer.shape;
+  isPlain_ =
+      paint.IsPlain() && !clip_ && paint.channels == DisplayList::kAllChannels && !layer.isKnockout && !layer.shape;
 }
 
 // The paint's color, again and again.
@@ -271,7 +272,7 @@ bool Player::MixesColor() const {
 }
 
 void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
-  if (count <= kShort && MixesColor()) {
+  if (count <= kShort && !paint_->isSharp && MixesColor()) {
     Layer& layer = *layers_[depth_ - 1];
     return MixColor(layer.kind.channels, layer.At(x, y), paint_->color.data(), coverage, count);
   }
@@ -284,7 +285,7 @@ void Player::Mask(int x, int y, int count, uint8_t const* coverage) {
   } else {
     straight = ColorRow(count);
   }
-  if (isPlain_ && !hasAlpha) return Put(x, y, count, straight, coverage, coverage);
+  if (isPlain_ && !paint_->isSharp && !hasAlpha) return Put(x, y, count, straight, coverage, coverage);
 
   uint8_t* const shape = shape_.data();
   uint8_t* const alpha = alpha_.data();

@@ -84,7 +84,7 @@ class Player {
   // What was taken.
   DisplayList::Paint const* paint_ = nullptr;
   HeldMask clip_, softMask_;
-  bool isPlain_ = false;  // no more to do than to mix the color in by its coverage
+  bool isPlain_ = false;  // no more to do than to mix the color in by its coverage, once that is as sharp as the paint
   size_t colorRowBytes_ = 0;
 
   // Rows for a moment, with room for the widest one.

@@ -165,7 +165,8 @@ void Nodes::Free(Node* node) {
     }
     case Node::Kind::Array: {
       auto* const array = static_cast<ArrayNode*>(node);
-      memory_.Return(array->items, array->capacity * sizeof(Value));
+      searched.Forget(array);
+      ReturnPlaces(*array);
       return memory_.Return(node, sizeof(ArrayNode));
     }
     case Node::Kind::Dictionary: {
@@ -178,24 +179,53 @@ void Nodes::Free(Node* node) {
   }
 }
 
+void Nodes::ReturnPlaces(ArrayNode const& array) {
+  uint32_t const ahead = RoomAhead(array);
+  memory_.Return(array.items - ahead, (ahead + size_t{array.capacity}) * sizeof(Value));
+}
+
+void Nodes::MoveStart(ArrayNode& array, int32_t by) {
+  int32_t const ahead = static_cast<int32_t>(RoomAhead(array)) + by;
+  array.items += by;
+  array.capacity -= by;
+  array.hasRoomAhead = ahead > 0;
+  if (ahead) array.items[-1] = Value::Integer(ahead);
+}
+
 void Nodes::Insert(ArrayNode& array, uint32_t index, Value value) {
-  if (array.size == array.capacity) {
-    size_t const capacity = std::max<size_t>(4, size_t{array.capacity} * 2);
+  searched.NoteComing(array, value);
+  bool const isNearStart = index < array.size / 2;
+  if (isNearStart ? !array.hasRoomAhead : array.size == array.capacity) {
+    uint32_t const more = std::max<uint32_t>(4, array.size);
+    size_t const capacity = size_t{array.size} + more;
     if (capacity > kMostPlaces) Fail(EngineError::MemoryLimit);
-    auto* const items = static_cast<Value*>(memory_.Take(capacity * sizeof(Value)));
-    if (array.size) std::copy(array.begin(), array.end(), items);
-    memory_.Return(array.items, array.capacity * sizeof(Value));
-    array.items = items;
+    ArrayNode old = array;
+    array.items = static_cast<Value*>(memory_.Take(capacity * sizeof(Value)));
     array.capacity = static_cast<uint32_t>(capacity);
+    array.hasRoomAhead = false;
+    if (isNearStart) MoveStart(array, static_cast<int32_t>(more));
+    if (old.size) std::copy(old.begin(), old.end(), array.items);
+    ReturnPlaces(old);
   }
-  std::copy_backward(array.items + index, array.end(), array.end() + 1);
+  if (isNearStart) {
+    MoveStart(array, -1);
+    std::copy(array.items + 1, array.items + index + 1, array.items);
+  } else {
+    std::copy_backward(array.items + index, array.end(), array.end() + 1);
+  }
   array.items[index] = value;
   array.size++;
 }
 
 Value Nodes::Remove(ArrayNode& array, uint32_t index) {
   Value const value = array.items[index];
-  std::copy(array.items + index + 1, array.end(), array.items + index);
+  bool const isNearStart = index < array.size / 2;
+  if (isNearStart) {
+    std::copy_backward(array.items, array.items + index, array.items + index + 1);
+    MoveStart(array, 1);
+  } else {
+    std::copy(array.items + index + 1, array.end(), array.items + index);
+  }
   array.size--;
   return value;
 }

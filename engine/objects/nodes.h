@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "engine/objects/searched_arrays.h"
 #include "engine/objects/value.h"
 
 namespace objects {
@@ -70,6 +71,7 @@ class Nodes {
   // The block of one node and its places; not what lies in it, nor a stream's data.
   void Free(Node* node);
 
+  // Both move no more than half of the items, so that the first ones come and go as fast as the last ones.
   void Insert(ArrayNode& array, uint32_t index, Value value);
   static Value Remove(ArrayNode& array, uint32_t index);
 
@@ -78,10 +80,16 @@ class Nodes {
   void MakeRoom(DictionaryNode& dictionary, size_t count);         // so that adding so many more cannot fail
   static Value Remove(DictionaryNode& dictionary, Atom key);       // null when absent
 
+  SearchedArrays searched;  // hears what comes into arrays here; who takes something out tells it
+
  private:
   template <class Kind>
   Kind* New(Node::Kind kind, size_t extra = 0);
   void Resize(DictionaryNode& dictionary, size_t capacity);
+  // The free places before the first item. The last of them holds their number.
+  static uint32_t RoomAhead(ArrayNode const& array) { return array.hasRoomAhead ? array.items[-1].AsInteger() : 0; }
+  static void MoveStart(ArrayNode& array, int32_t by);
+  void ReturnPlaces(ArrayNode const& array);
 
   BlockMemory memory_;
 };

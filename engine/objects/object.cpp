@@ -292,7 +292,7 @@ int32_t FindItem(QorObj array, QorObj object) {
   ArrayNode const* const node = found.Array();
   if (!node || place.body != found.body) return -1;
   Value const wanted = place.entry == kNoEntry ? objects::Resolve(object).value : Value::Reference(place.entry);
-  Value const* const item = std::find(node->begin(), node->end(), wanted);
+  Value const* const item = found.body->nodes.searched.Find(*node, wanted);
   return item == node->end() ? -1 : static_cast<int32_t>(item - node->begin());
 }
 
@@ -404,7 +404,9 @@ void PutItem(QorObj array, int32_t index, QorObj value) {
   ArrayNode& node = *found.Array();
   found.body->NoteChange(node);
   while (node.size <= place) found.body->nodes.Insert(node, node.size, {});
+  found.body->nodes.searched.NoteComing(node, item);
   Value const old = std::exchange(node.items[place], item);
+  found.body->nodes.searched.NoteGone(node, old);
   found.body->LetGo(old);
   StoreBody::Adopt(node, item);
 }
@@ -424,7 +426,9 @@ void RemoveItem(QorObj array, int32_t index) {
   ArrayNode* const node = found.Array();
   if (!node || index < 0 || static_cast<uint32_t>(index) >= node->size) return;
   found.body->NoteChange(*node);
-  found.body->LetGo(objects::Nodes::Remove(*node, static_cast<uint32_t>(index)));
+  Value const old = objects::Nodes::Remove(*node, static_cast<uint32_t>(index));
+  found.body->nodes.searched.NoteGone(*node, old);
+  found.body->LetGo(old);
 }
 
 void ShiftIntegers(QorObj array, int32_t step, int32_t least, int32_t by) {

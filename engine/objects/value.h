@@ -84,7 +84,8 @@ struct StringNode : Node {
 
 struct ArrayNode : Node {
   uint32_t size;
-  uint32_t capacity;
+  uint32_t capacity : 31;     // from the first item on
+  uint32_t hasRoomAhead : 1;  // Nodes::RoomAhead
   Value* items;
 
   Value* begin() const { return items; }

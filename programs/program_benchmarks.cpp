@@ -1,15 +1,15 @@
 // Whole programs against others that do the same with the same file, in turn. Another comparison is one more row in
 // kComparisons, another file one more kSample.
 //
-// `ratio` is our time by that of the fastest other one, `MB` and `others_MB` are the memory. A large file counts beyond
-// what a program takes for one page.
+// Time is that of the processors, in the program and all that it starts: the least of several runs, since others may be
+// busy, too. `ratio` is our time by that of the fastest other one, `MB` and `others_MB` are the memory. A large file
+// counts beyond what a program takes for one page.
 #include <benchmark/benchmark.h>
 #include <spawn.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -204,14 +204,13 @@ class Workshop {
   bool Run(std::string const& command, Cost& least) const {
     std::string const line = "cd '" + folder_ + "' && exec " + command + " >output";
     char const* const arguments[] = {"sh", "-c", line.c_str(), nullptr};
-    auto const start = std::chrono::steady_clock::now();
     pid_t process;
     if (posix_spawn(&process, "/bin/sh", nullptr, nullptr, const_cast<char**>(arguments), environ)) return false;
     int status;
-    rusage usage;
+    rusage usage;  // with that of the programs for which it has waited
     wait4(process, &status, 0, &usage);
-    std::chrono::duration<double> const time = std::chrono::steady_clock::now() - start;
-    least.seconds = std::min(least.seconds, time.count());
+    auto const seconds = [](timeval const& time) { return static_cast<double>(time.tv_sec) + time.tv_usec * 1e-6; };
+    least.seconds = std::min(least.seconds, seconds(usage.ru_utime) + seconds(usage.ru_stime));
     least.megabytes = std::min(least.megabytes, static_cast<double>(usage.ru_maxrss) / 1024);
     return !status;
   }
@@ -272,9 +271,11 @@ void Compare(benchmark::State& state, Comparison const& comparison, Sample const
     return std::max(1e-6, program.onSample.seconds - (sample.isLarge ? program.onPage.seconds : 0));
   };
   for (auto _ : state) {
-    for (Program& program : programs) {
-      Workshop(file).Run(program.command, program.onSample);
-      if (sample.isLarge) Workshop(page).Run(program.command, program.onPage);
+    for (int run = 0; run < 5; run++) {
+      for (Program& program : programs) {
+        Workshop(file).Run(program.command, program.onSample);
+        if (sample.isLarge) Workshop(page).Run(program.command, program.onPage);
+      }
     }
     state.SetIterationTime(seconds(programs[0]));
   }
@@ -297,7 +298,7 @@ bool const registered = [] {
       benchmark::RegisterBenchmark(name.c_str(), Compare, comparison, sample)
           ->UseManualTime()
           ->Unit(benchmark::kMillisecond)
-          ->Iterations(5);
+          ->Iterations(1);
     }
   }
   return true;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -14,6 +15,7 @@
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/late_objects.h"
 #include "engine/objects/watch.h"
 
 namespace {
@@ -59,20 +61,21 @@ std::string FormatNumber(Atom style, int64_t number, size_t limit) {
 
 // What a label says of its own page and those up to the next label.
 struct Range {
-  int32_t first;
   QorObj label;
   Atom style;
   int32_t start;
   std::string prefix;  // UTF-8
 
-  std::string TextOf(int32_t page, size_t limit) const {
-    return prefix + FormatNumber(style, int64_t{start} + page - first, limit);
+  std::string TextOf(int32_t page, size_t limit) const {  // counted from its first one
+    return prefix + FormatNumber(style, int64_t{start} + page, limit);
   }
 };
 
+// Pages that come and go move the labels behind them. The tree gets the new numbers of them all when somebody looks at
+// it or saves it: they would take longer than the pages.
 class PageLabels : public DocumentPart {
  public:
-  using Ranges = std::map<int32_t, Range>;  // by their first pages
+  using Ranges = std::map<int32_t, Range>;  // by their first pages, as the tree has them
 
   explicit PageLabels(Document& document) : document_(document), watch_(document.Store()) {}
 
@@ -81,8 +84,7 @@ class PageLabels : public DocumentPart {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     QorObj const tree = Tree();
     int32_t const pageCount = document_.Part<Pages>().Count();
-    bool const isKnown = tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_;
-    if (isKnown && !watch_.HasChanged()) return ranges_;
+    if (IsKnown(tree, pageCount)) return ranges_;
     watch_ = ObjectWatch(document_.Store());
     ranges_.clear();
     pageCount_ = pageCount;
@@ -97,12 +99,17 @@ class PageLabels : public DocumentPart {
   Ranges::const_iterator Find(int32_t page) {
     Ranges const& ranges = Read();
     bool const isThere = page >= 0 && page < pageCount_ && !ranges.empty();
-    return isThere ? std::prev(ranges.upper_bound(page)) : ranges.end();
+    return isThere ? std::prev(ranges.upper_bound(moved_ ? moved_->LastUpTo(page) : page)) : ranges.end();
+  }
+
+  // Its first page now; that behind the last one for the end.
+  int32_t FirstPageOf(Ranges::const_iterator range) const {
+    return range == ranges_.end() ? pageCount_ : std::min(Now(range->first), pageCount_);
   }
 
   std::string TextOf(int32_t page, size_t limit) {
     auto const range = Find(page);
-    if (range != ranges_.end()) return range->second.TextOf(page, limit);
+    if (range != ranges_.end()) return range->second.TextOf(page - FirstPageOf(range), limit);
     return page < 0 || page >= pageCount_ ? std::string() : std::to_string(int64_t{page} + 1);
   }
 
@@ -129,6 +136,7 @@ class PageLabels : public DocumentPart {
   void Put(int32_t page, QorObj label) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     document_.Part<Pages>().At(page);  // raises when there is none
+    WritePendingChanges();
     Read();
     if (!IsDictionary(Tree())) PutEntry(document_.Store().Catalog(), Names::PageLabels, NewNumberTree(document_));
     NumberTree tree(Tree());
@@ -144,6 +152,7 @@ class PageLabels : public DocumentPart {
 
   void Remove(int32_t page) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
+    WritePendingChanges();
     Read();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
@@ -163,6 +172,41 @@ class PageLabels : public DocumentPart {
     return label;
   }
 
+  // Pages come, or go when `count` is negative.
+  void Move(int32_t index, int32_t count, int32_t countBefore) {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    if (moved_ && moved_->IsFull()) WritePendingChanges();
+    QorObj const tree = Tree();
+    if (!IsDictionary(tree)) return;
+    if (!moved_) {
+      NumberTree(tree).PutInOrder();
+      moved_.emplace();
+      LateObjects::documents++;
+    }
+    if (!IsKnown(tree, countBefore)) tree_ = {};
+    if (count > 0) moved_->Insert(index ? index : 1, count);  // the first page always has a label
+    if (count < 0) moved_->Remove(index, -count);
+    pageCount_ = countBefore + count;
+    if (!pagesByText_.empty()) pagesByText_.clear();
+  }
+
+  bool HasPendingChanges() override { return moved_.has_value(); }
+  void WritePendingChanges() override {
+    if (!moved_) return;
+    MovedNumbers const moved = *std::exchange(moved_, std::nullopt);
+    LateObjects::documents--;
+    tree_ = {};
+    if (QorObj const tree = Tree(); IsDictionary(tree)) MoveKeys(tree, moved, pageCount_);
+  }
+  ~PageLabels() override { LateObjects::documents -= moved_.has_value(); }
+
+  // Whether the container may lead to the tree, or be of it.
+  static bool MayShow(QorObj container) {
+    Atom const keys[] = {Names::PageLabels, Names::Nums, Names::Kids};
+    return IsArray(container) ||
+           std::any_of(std::begin(keys), std::end(keys), [&](Atom key) { return HasEntry(container, key); });
+  }
+
   // The prefix in UTF-8, for as long as the document is open.
   std::string const& PrefixOf(QorObj label) { return prefixes_[label.value] = Utf16ToUtf8(GetText(label, Names::P)); }
 
@@ -171,10 +215,16 @@ class PageLabels : public DocumentPart {
 
   static uint64_t VersionOf(QorObj tree) { return IsDictionary(tree) ? NumberTree(tree).Version() : 0; }
 
+  bool IsKnown(QorObj tree, int32_t pageCount) {
+    return tree == tree_ && VersionOf(tree) == version_ && pageCount == pageCount_ && !watch_.HasChanged();
+  }
+
+  int32_t Now(int32_t then) const { return moved_ ? moved_->Now(then) : then; }
+
   void Add(int32_t first, QorObj label) {
-    if (first < 0 || first >= pageCount_ || !IsDictionary(label)) return;
+    if (first < 0 || Now(first) >= pageCount_ || !IsDictionary(label)) return;
     if (IsIndirect(label)) watch_.Add(label);
-    ranges_[first] = {first, label, StyleOf(label), StartOf(label), Utf16ToUtf8(GetText(label, Names::P))};
+    ranges_[first] = {label, StyleOf(label), StartOf(label), Utf16ToUtf8(GetText(label, Names::P))};
   }
 
   // The ranges are those of the tree.
@@ -193,6 +243,7 @@ class PageLabels : public DocumentPart {
 
   Document& document_;
   Ranges ranges_;
+  std::optional<MovedNumbers> moved_;  // since the tree was written
   std::unordered_map<std::string, int32_t> pagesByText_;
   HeldObject plain_;
   std::unordered_map<uint64_t, std::string> prefixes_;
@@ -211,48 +262,31 @@ std::string_view Bytes(char const* text, int32_t length) {
   return {text, static_cast<size_t>(length)};
 }
 
-// Null when there are none.
-QorObj TreeToChange(Document& document) {
-  Tolerance const tolerance(document.Store(), Damage::Accept);
-  QorObj const tree = GetEntry(document.Store().Catalog(), Names::PageLabels);
-  if (!IsDictionary(tree)) return {};
-  NumberTree(tree).PutInOrder();
-  return tree;
+void BringUpToDate(QorObj container) {
+  if (!PageLabels::MayShow(container)) return;
+  if (Document* const document = Document::Find(container)) document->Part<PageLabels>().WritePendingChanges();
 }
 
 }  // namespace
 
-void LabelsFollowInsertion(Document& document, int32_t index, int32_t count) {
-  // The first page always has a label.
-  if (QorObj const tree = TreeToChange(document)) ShiftKeys(tree, index ? index : 1, count);
+void LabelsFollowInsertion(Document& document, int32_t index, int32_t count, int32_t countBefore) {
+  document.Part<PageLabels>().Move(index, count, countBefore);
 }
 
 void LabelsFollowDeletion(Document& document, int32_t index, int32_t count, int32_t countBefore) {
-  QorObj const tree = TreeToChange(document);
-  if (!tree) return;
-  int32_t const end = index + count;
-  NumberTree labels(tree);
-  QorObj last;
-  for (int32_t page = index; page < end; page++) {
-    QorObj const label = labels.Find(page);
-    if (IsNull(label)) continue;
-    last = label;
-    labels.Remove(page);
-  }
-  // Pages that are left of its range keep the last one.
-  if (last && end < countBefore && IsNull(labels.Find(end))) labels.Put(NewInteger({}, end), last);
-  ShiftKeys(tree, end, -count);
+  document.Part<PageLabels>().Move(index, -count, countBefore);
 }
 
 void FillPageLabelSlots() {
+  LateObjects::update = &BringUpToDate;
   Fill(RARuziv::GetPageLabel, [](CoreDoc doc, int32_t page, int32_t* first, int32_t* last) {
     if (!first || !last) Fail(EngineError::BadArgument);
     *first = *last = -1;
     PageLabels& labels = LabelsOf(doc);
     auto const range = labels.Find(page), end = labels.Read().end();
     if (range == end) return CorePageLabel();
-    *first = range->first;
-    *last = (std::next(range) == end ? Document::Of(doc).Part<Pages>().Count() : std::next(range)->first) - 1;
+    *first = labels.FirstPageOf(range);
+    *last = labels.FirstPageOf(std::next(range)) - 1;
     return CorePageLabel{range->second.label};
   });
   Fill(RARuziv::GetPageLabelText, [](CoreDoc doc, int32_t page, char* buffer, int32_t size) {

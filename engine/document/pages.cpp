@@ -118,7 +118,13 @@ bool Pages::HasLostPage() {
 void Pages::Forget() {
   watch_.Clear();
   nodes_.clear();
-  isInOrder_ = isRead_ = false;
+  isInOrder_ = false;
+  ForgetAll();
+}
+
+void Pages::ForgetAll() {
+  isRead_ = false;
+  if (pages_.empty() && parents_.empty()) return;  // clearing tables that were large takes long
   pages_.clear();
   indexes_.clear();
   parents_.clear();
@@ -256,6 +262,21 @@ std::optional<Pages::Way> Pages::WayTo(int32_t index) {
   return {};
 }
 
+std::optional<int32_t> Pages::Node::Find(QorObj kid) {
+  bool const isNew = !positions;
+  if (isNew) {
+    auto all = std::make_unique<Positions>();
+    for (int32_t i = CountItems(kids); i-- > 0;) all->old[GetItem(kids, i).value] = i;
+    positions = std::move(all);
+  }
+  auto const found = positions->old.find(kid.value);
+  int32_t const index = found == positions->old.end() ? -1 : positions->moved.Now(found->second);
+  if (GetItem(kids, index) == kid) return index;
+  if (isNew) return {};
+  positions.reset();  // it may have come since
+  return Find(kid);
+}
+
 // The index of a page by the way from it to the root, if the tree is as it should be.
 std::optional<int32_t> Pages::Climb(QorObj page) {
   int32_t index = 0;
@@ -264,13 +285,9 @@ std::optional<int32_t> Pages::Climb(QorObj page) {
     QorObj const parent = GetEntry(object, Names::Parent);
     Node* const node = Look(parent);
     if (!node) return {};
-    if (node->positions.empty()) {
-      for (int32_t i = CountItems(node->kids); i-- > 0;) node->positions[GetItem(node->kids, i).value] = i;
-    }
-    auto const found = node->positions.find(object.value);
-    if (found == node->positions.end()) return {};
-    int32_t const kid = found->second;
-    index += node->ends.empty() ? kid : kid ? node->ends[kid - 1] : 0;
+    std::optional<int32_t> const kid = node->Find(object);
+    if (!kid) return {};
+    index += node->ends.empty() ? *kid : *kid ? node->ends[*kid - 1] : 0;
     object = parent;
   }
   return index;
@@ -464,6 +481,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     PutEntry(page, Names::Parent, parent);
   }
   AddToCounts(way, 0);  // once it has worked, it cannot fail any more
+  int32_t const countBefore = Count();
   struct Placed {
     QorObj const kids;
     int32_t const first;
@@ -476,7 +494,7 @@ void Pages::Insert(int32_t index, std::vector<QorObj> const& pages) {
     InsertItem(kids, placed.first + placed.count, page);
     placed.count++;
   }
-  LabelsFollowInsertion(document_, index, placed.count);
+  LabelsFollowInsertion(document_, index, placed.count, countBefore);
   AddToCounts(way, std::exchange(placed.count, 0));
 }
 
@@ -490,16 +508,15 @@ void Pages::AddToCounts(Way const& way, int32_t pages) {
     Node& node = found->second;
     node.count = count;
     if (step.node == way.back().node) {
-      node.positions.clear();
+      if (node.positions && pages > 0) node.positions->moved.Insert(step.kid, pages);
+      if (node.positions && pages < 0) node.positions->moved.Remove(step.kid, -pages);
+      if (node.positions && node.positions->moved.IsFull()) node.positions.reset();
       if (!node.ends.empty()) nodes_.erase(found);
     } else {
       for (size_t kid = step.kid; kid < node.ends.size(); kid++) node.ends[kid] += pages;
     }
   }
-  isRead_ = false;
-  pages_.clear();
-  indexes_.clear();
-  parents_.clear();
+  ForgetAll();
   watch_.Accept();
 }
 

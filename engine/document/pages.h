@@ -8,6 +8,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "engine/base/geometry.h"
 #include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/document/moved_numbers.h"
 #include "engine/objects/watch.h"
 
 std::optional<Box> ReadBox(QorObj array);  // nothing for anything but four numbers
@@ -77,7 +79,13 @@ class Pages : public DocumentPart {
     QorObj kids;
     int32_t count = 0;
     std::vector<int32_t> ends;  // the pages up to each kid and in it; empty: each kid is taken for one page
-    std::unordered_map<uint64_t, int32_t> positions;  // of the kids, once one was searched
+    struct Positions {          // as they were, and what has happened to them since
+      std::unordered_map<uint64_t, int32_t> old;
+      MovedNumbers moved;
+    };
+    std::unique_ptr<Positions> positions;  // of the kids, once one was searched
+
+    std::optional<int32_t> Find(QorObj kid);
   };
   struct Step {
     QorObj node;
@@ -88,6 +96,7 @@ class Pages : public DocumentPart {
   void Refresh();
   bool HasLostPage();
   void Forget();
+  void ForgetAll();  // what ReadAll has read
   Node* Look(QorObj object);
   std::optional<Node> Read(QorObj object, bool trustsCount);
   std::optional<Way> WayTo(int32_t index);

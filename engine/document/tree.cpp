@@ -285,14 +285,44 @@ QorObj NewTree(Document& document) {
   return root;
 }
 
-// From the back, since most pages come and go at the end.
-void ShiftKeysOf(QorObj node, int32_t first, int32_t by) {
-  QorObj const limits = GetEntry(node, Names::Limits);
-  if (CountItems(limits) && GetInteger(GetItem(limits, 1)) < first) return;
-  ShiftIntegers(limits, 1, first, by);
-  ShiftIntegers(GetEntry(node, Names::Nums), 2, first, by);
-  QorObj const kids = GetEntry(node, Names::Kids);
-  for (int32_t i = 0; i < CountItems(kids); i++) ShiftKeysOf(GetItem(kids, i), first, by);
+template <class Key>
+void TidyRoot(QorDoc store, QorObj root) {
+  if (HasKids(root) || !HasEntry(root, Names::Kids)) return;
+  RemoveEntry(root, Names::Kids);
+  PutEntry(root, Traits<Key>::Pairs(), NewArray(store));
+}
+
+// From the last to the first; `next` is the key behind the node.
+void MoveKeysOf(QorDoc store, QorObj node, MovedNumbers const& moved, int32_t& next) {
+  QorObj const kids = GetEntry(node, Names::Kids), pairs = GetEntry(node, Names::Nums);
+  if (int32_t const last = CountItems(pairs) - 2; last >= 0) {
+    int32_t const first = GetInteger(GetItem(pairs, 0)), end = GetInteger(GetItem(pairs, last));
+    if (moved.HaveStayed(first, end) && moved.Now(end) < next) {
+      next = moved.Now(first);
+      if (next == first) return;
+      ShiftIntegers(pairs, 2, INT32_MIN, next - first);
+      return ShiftIntegers(GetEntry(node, Names::Limits), 1, INT32_MIN, next - first);
+    }
+  }
+  for (int32_t i = CountItems(kids); i-- > 0;) {
+    QorObj const kid = GetItem(kids, i);
+    MoveKeysOf(store, kid, moved, next);
+    if (HasKids(kid) || CountItems(GetEntry(kid, Names::Nums))) {
+      SetLimits<int32_t>(store, kid);
+    } else {
+      RemoveItem(kids, i);
+    }
+  }
+  for (int32_t i = CountItems(pairs) - 2; i >= 0; i -= 2) {
+    int32_t const then = GetInteger(GetItem(pairs, i)), now = moved.Now(then);
+    if (now >= next) {
+      RemoveItem(pairs, i + 1);
+      RemoveItem(pairs, i);
+      continue;
+    }
+    if (now != then) PutItem(pairs, i, NewInteger({}, now));
+    next = now;
+  }
 }
 
 Document& DocumentOfTree(QorObj root) {
@@ -305,13 +335,14 @@ Document& DocumentOfTree(QorObj root) {
 QorObj NewNameTree(Document& document) { return NewTree<std::string_view>(document); }
 QorObj NewNumberTree(Document& document) { return NewTree<int32_t>(document); }
 
-void ShiftKeys(QorObj root, int32_t first, int32_t by) {
+void MoveKeys(QorObj root, MovedNumbers const& moved, int32_t end) {
   Document& document = DocumentOfTree(root);
   Tolerance const tolerance(document.Store(), Damage::Accept);
   QorDoc const store = document.Store().Handle();
   auto& tree = CheckedTrees<int32_t>::Check(document, root);
   Mend<int32_t>(store, root, tree);
-  ShiftKeysOf(root, first, by);
+  MoveKeysOf(store, root, moved, end);
+  TidyRoot<int32_t>(store, root);
   tree.Accept();
 }
 
@@ -373,10 +404,7 @@ void KeyTree<Key>::Remove(Key key) {
       RemoveItem(GetEntry(path[level - 1].node, Names::Kids), path[level - 1].index);
     }
   }
-  if (!HasKids(root_) && HasEntry(root_, Names::Kids)) {
-    RemoveEntry(root_, Names::Kids);
-    PutEntry(root_, Kind::Pairs(), NewArray(store));
-  }
+  TidyRoot<Key>(store, root_);
   tree.Accept();
 }
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/document/moved_numbers.h"
 
 template <class Key>  // std::string_view or int32_t
 class KeyTree {
@@ -46,8 +47,9 @@ class KeyTree {
 using NameTree = KeyTree<std::string_view>;
 using NumberTree = KeyTree<int32_t>;
 
-// Adds to all keys of a number tree from `first` on. The order of the keys must stay.
-void ShiftKeys(QorObj root, int32_t first, int32_t by);
+// Gives the keys of a number tree the numbers that they have now. Those that are `end` or more then are dropped, and of
+// equal ones all but the last.
+void MoveKeys(QorObj root, MovedNumbers const& moved, int32_t end);
 
 // New and empty, attached nowhere.
 QorObj NewNameTree(Document& document);

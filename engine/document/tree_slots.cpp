@@ -4,6 +4,7 @@
 #include "engine/base/tables.h"
 #include "engine/document/tree.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/late_objects.h"
 
 namespace {
 
@@ -75,9 +76,12 @@ void FillTreeSlots() {
     return Bool16(NameTree(tree).Enumerate([&](QorObj key, QorObj value) { return procedure(key, value, data) != 0; }));
   });
 
-  Fill(RARuziv::GetNumber,
-       [](CoreNumberTree tree, int32_t key, QorObj* value) { return Find<NumberTree>(tree, key, value); });
-  Fill(RARuziv::PutNumber,
-       [](CoreNumberTree tree, int32_t key, QorObj value) { NumberTree(tree).Put(NewInteger({}, key), value); });
-  Fill(RARuziv::RemoveNumber, [](CoreNumberTree tree, int32_t key) { NumberTree(tree).Remove(key); });
+  Fill(RARuziv::GetNumber, [](CoreNumberTree tree, int32_t key, QorObj* value) {
+    return Find<NumberTree>(LateObjects::UpToDate(tree), key, value);
+  });
+  Fill(RARuziv::PutNumber, [](CoreNumberTree tree, int32_t key, QorObj value) {
+    NumberTree(LateObjects::UpToDate(tree)).Put(NewInteger({}, key), value);
+  });
+  Fill(RARuziv::RemoveNumber,
+       [](CoreNumberTree tree, int32_t key) { NumberTree(LateObjects::UpToDate(tree)).Remove(key); });
 }

@@ -10,6 +10,7 @@
 #include "engine/base/number.h"
 #include "engine/base/tables.h"
 #include "engine/objects/held_object.h"
+#include "engine/objects/late_objects.h"
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
 
@@ -46,7 +47,10 @@ float ToFloat(double number) {
 // Anything but a name finds no key.
 Atom KeyOf(QorObj name) { return TypeOf(name) == ObjectType::Name ? GetName(name) : Atom::None; }
 
+QorObj Now(QorObj container) { return LateObjects::UpToDate(container); }
+
 void RemoveEqualItem(QorObj array, QorObj value) {
+  Now(array);
   for (int32_t i = 0; i < CountItems(array); i++) {
     if (AreEqual(GetItem(array, i), value)) return RemoveItem(array, i);
   }
@@ -74,7 +78,7 @@ Bool16 EnumerateIndirect(QorDoc store, CoreEntryProc procedure, void* data) {
 
 Bool16 Enumerate(QorObj object, CoreEntryProc procedure, void* data) {
   Bool16 answer = 1;
-  EnumerateEntries(object, [&](QorObj key, QorObj value) { return (answer = procedure(key, value, data)) != 0; });
+  EnumerateEntries(Now(object), [&](QorObj key, QorObj value) { return (answer = procedure(key, value, data)) != 0; });
   return answer;
 }
 
@@ -82,7 +86,7 @@ void FillValues() {
   Fill(Qor::TypeOf, [](QorObj object) { return TypeOf(object); });
   Fill(Qor::NullObject, [] { return QorObj(); });
   Fill(Qor::AreEqual, [](QorObj a, QorObj b) { return Bool16{AreEqual(a, b)}; });
-  Fill(Qor::Compare, [](QorObj a, QorObj b) { return int32_t{Compare(a, b)}; });
+  Fill(Qor::Compare, [](QorObj a, QorObj b) { return int32_t{Compare(Now(a), Now(b))}; });
   Fill(Qor::GetHash, [](QorObj object) { return static_cast<int32_t>(GetHash(object)); });
   Fill(Qor::Copy, [](QorObj object, QorDoc target, Bool16 indirect) { return Copy(object, target, If(indirect)); });
   Fill(Qor::Destroy, [](QorObj object) { Destroy(object); });
@@ -124,27 +128,31 @@ void FillValues() {
 void FillContainers() {
   Fill(Qor::NewArray,
        [](QorDoc store, Bool16 indirect, int32_t capacity) { return NewArray(store, If(indirect), capacity); });
-  Fill(Qor::CountItems, [](QorObj array) { return CountItems(array); });
-  Fill(Qor::GetItem, [](QorObj array, int32_t index) { return GetItem(array, index); });
-  Fill(Qor::PutItem, [](QorObj array, int32_t index, QorObj value) { PutItem(array, index, value); });
-  Fill(Qor::InsertItem, [](QorObj array, int32_t index, QorObj value) { InsertItem(array, index, value); });
+  Fill(Qor::CountItems, [](QorObj array) { return CountItems(Now(array)); });
+  Fill(Qor::GetItem, [](QorObj array, int32_t index) { return GetItem(Now(array), index); });
+  Fill(Qor::PutItem, [](QorObj array, int32_t index, QorObj value) { PutItem(Now(array), index, value); });
+  Fill(Qor::InsertItem, [](QorObj array, int32_t index, QorObj value) { InsertItem(Now(array), index, value); });
   Fill(Qor::RemoveItem, RemoveEqualItem);
-  Fill(Qor::RemoveItemAt, [](QorObj array, int32_t index) { RemoveItem(array, index); });
+  Fill(Qor::RemoveItemAt, [](QorObj array, int32_t index) { RemoveItem(Now(array), index); });
 
   Fill(Qor::NewDictionary,
        [](QorDoc store, Bool16 indirect, int32_t capacity) { return NewDictionary(store, If(indirect), capacity); });
-  Fill(Qor::GetByKey, [](QorObj dictionary, char const* key) { return GetEntry(dictionary, KeyIn(dictionary, key)); });
+  Fill(Qor::GetByKey,
+       [](QorObj dictionary, char const* key) { return GetEntry(Now(dictionary), KeyIn(dictionary, key)); });
   Fill(Qor::HasKey,
-       [](QorObj dictionary, char const* key) { return Bool16{HasEntry(dictionary, KeyIn(dictionary, key))}; });
-  Fill(Qor::PutByKey,
-       [](QorObj dictionary, char const* key, QorObj value) { PutEntry(dictionary, KeyIn(dictionary, key), value); });
-  Fill(Qor::RemoveByKey, [](QorObj dictionary, char const* key) { RemoveEntry(dictionary, KeyIn(dictionary, key)); });
-  Fill(Qor::GetByAtom, [](QorObj dictionary, Atom key) { return GetEntry(dictionary, key); });
-  Fill(Qor::PutByAtom, [](QorObj dictionary, Atom key, QorObj value) { PutEntry(dictionary, key, value); });
-  Fill(Qor::GetByName, [](QorObj dictionary, QorObj key) { return GetEntry(dictionary, KeyOf(key)); });
-  Fill(Qor::HasName, [](QorObj dictionary, QorObj key) { return Bool16{HasEntry(dictionary, KeyOf(key))}; });
-  Fill(Qor::PutByName, [](QorObj dictionary, QorObj key, QorObj value) { PutEntry(dictionary, KeyOf(key), value); });
-  Fill(Qor::RemoveByName, [](QorObj dictionary, QorObj key) { RemoveEntry(dictionary, KeyOf(key)); });
+       [](QorObj dictionary, char const* key) { return Bool16{HasEntry(Now(dictionary), KeyIn(dictionary, key))}; });
+  Fill(Qor::PutByKey, [](QorObj dictionary, char const* key, QorObj value) {
+    PutEntry(Now(dictionary), KeyIn(dictionary, key), value);
+  });
+  Fill(Qor::RemoveByKey,
+       [](QorObj dictionary, char const* key) { RemoveEntry(Now(dictionary), KeyIn(dictionary, key)); });
+  Fill(Qor::GetByAtom, [](QorObj dictionary, Atom key) { return GetEntry(Now(dictionary), key); });
+  Fill(Qor::PutByAtom, [](QorObj dictionary, Atom key, QorObj value) { PutEntry(Now(dictionary), key, value); });
+  Fill(Qor::GetByName, [](QorObj dictionary, QorObj key) { return GetEntry(Now(dictionary), KeyOf(key)); });
+  Fill(Qor::HasName, [](QorObj dictionary, QorObj key) { return Bool16{HasEntry(Now(dictionary), KeyOf(key))}; });
+  Fill(Qor::PutByName,
+       [](QorObj dictionary, QorObj key, QorObj value) { PutEntry(Now(dictionary), KeyOf(key), value); });
+  Fill(Qor::RemoveByName, [](QorObj dictionary, QorObj key) { RemoveEntry(Now(dictionary), KeyOf(key)); });
   Fill(Qor::EnumEntries, Enumerate);
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <numeric>
 #include <random>
 
@@ -362,6 +363,84 @@ TEST_F(PagesOfDocuments, LargeTreesKeepTheirOrder) {
     ASSERT_EQ(expected.size(), static_cast<size_t>(RARuziv::CountPages(document)));
     for (int32_t i = 0; i < RARuziv::CountPages(document); i++) check(i);
     CheckTree(Qor::GetByKey(Qor::GetCatalog(RARuziv::GetObjectStore(document)), "Pages"));
+  }
+}
+
+// Whoever holds pages finds them and their labels, wherever others come and go, and whether or not he looks at the
+// labels' objects meanwhile.
+TEST_F(PagesOfDocuments, AreFoundWhileOthersComeAndGo) {
+  constexpr int32_t kPages = 300;
+  std::map<int32_t, std::string> labels;  // by their first pages
+  std::string numbers;
+  for (int32_t i = 0; i < kPages; i += i < 200 ? 1 : 7) {
+    labels[i] = "p" + std::to_string(i) + "-";
+    numbers += std::to_string(i) + "<</S/D/P(" + labels[i] + ")>>";
+  }
+  LargeTree tree;
+  tree.AddNode(0, {kPages});
+  tree.objects[0] = "<</Type/Catalog/Pages 2 0 R/PageLabels<</Nums[" + numbers + "]>>>>";
+  TestDocument const document(MakePdf(tree.objects));
+  std::vector<CorePage> pages;
+  for (int32_t i = 0; i < kPages; i++) pages.push_back(RARuziv::AcquirePage(document, i));
+
+  auto const moveLabels = [&labels](int32_t from, int32_t by) {
+    std::map<int32_t, std::string> moved;
+    for (auto const& [page, label] : labels) moved[page < from ? page : page + by] = label;
+    labels = std::move(moved);
+  };
+  auto const insert = [&](int32_t index, CorePage page) {
+    pages.insert(pages.begin() + index, page);
+    moveLabels(index ? index : 1, 1);
+  };
+  auto const remove = [&](int32_t first, int32_t count) {
+    pages.erase(pages.begin() + first, pages.begin() + first + count);
+    for (int32_t i = 0; i < count; i++) {
+      bool const isLast = first == static_cast<int32_t>(pages.size()) + count - i - 1;
+      if (auto const own = labels.find(first); own != labels.end() && (isLast || labels.count(first + 1))) {
+        labels.erase(own);
+      }
+      moveLabels(first + 1, -1);
+    }
+  };
+
+  std::minstd_rand random(5);
+  FixedRect const box = {{}, Fixed::Whole(10), Fixed::Whole(10), {}};
+  for (int step = 0; step < 1000; step++) {
+    int32_t const count = static_cast<int32_t>(pages.size()), places[] = {0, count - 1, int32_t(random() % count)};
+    int32_t const index = places[random() % 3], to = places[random() % 3];
+    switch (random() % 4) {
+      case 0:
+        insert(index, RARuziv::CreatePage(document, index - 1, &box));
+        break;
+      case 1: {
+        int32_t const removed = std::min<int32_t>(count - index, 1 + random() % 3);
+        if (count - removed < 70) break;
+        RARuziv::DeletePages(document, index, index + removed - 1, nullptr, nullptr);
+        remove(index, removed);
+        break;
+      }
+      case 2: {
+        CorePage const page = pages[index];
+        RARuziv::MovePage(document, to - 1, index);
+        if (to == index || to == index + 1) break;
+        remove(index, 1);
+        insert(to > index ? to - 1 : to, page);
+        break;
+      }
+      case 3: {
+        ASSERT_EQ(index, RARuziv::GetPageIndex(pages[index])) << step;
+        char text[32];
+        RARuziv::GetPageLabelText(document, index, text, sizeof text - 1);
+        auto const label = std::prev(labels.upper_bound(index));
+        ASSERT_EQ(label->second + std::to_string(index - label->first + 1), text) << step;
+        if (random() % 8) break;
+        QorObj const catalog = Qor::GetCatalog(RARuziv::GetObjectStore(document));
+        QorObj const first = Qor::GetItem(Qor::GetByKey(Qor::GetByKey(catalog, "PageLabels"), "Nums"), 1);
+        if (IsDictionary(first)) {
+          ASSERT_EQ("(" + labels.begin()->second + ")", TextOf(Qor::GetByKey(first, "P"))) << step;
+        }
+      }
+    }
   }
 }
 

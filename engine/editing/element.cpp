@@ -434,14 +434,17 @@ void FormElement::SetMatrix(Matrix const& newMatrix) {
 }
 
 Box ShadingElement::Bounds() const {
+  constexpr double kFarthest = 32767;  // as callers know it
+  std::optional<Box> const own = ReadBox(GetEntry(shading, Names::BBox));
+  Box box = own ? own->Transformed(GetMatrix()) : Box{-kFarthest, -kFarthest, kFarthest, kFarthest};
   if (hasOwnClip) {
-    Box box = Box::Empty();
     for (Ref<Element> const& part : clip ? clip->elements : TwoEndedVector<Ref<Element>>()) {
-      box = box.IsEmpty() ? part->Bounds() : box.Intersection(part->Bounds());
+      box = box.Intersection(part->Bounds());
     }
-    return box;
+  } else if (state->clip) {
+    box = box.Intersection(state->clip->box);
   }
-  return state->clip ? state->clip->box : Box::Empty();
+  return box.IsEmpty() ? Box::Empty() : box;
 }
 
 QorObj FormElement::Membership() const { return GetEntry(stream, Names::OC); }

@@ -280,7 +280,7 @@ class FormElement : public Element {
 class ShadingElement : public Element {
  public:
   ShadingElement() : Element(ElementType::Shading) {}
-  Box Bounds() const override;  // of the clip, which it fills
+  Box Bounds() const override;  // of the clip, which it fills; as far as can be without one
   Ref<Element> Clone() const override { return MakeRef<ShadingElement>(*this); }
 
   LastingObject shading;

@@ -31,9 +31,12 @@ std::string WithContent(std::string const& content) {
       "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 100 100]>>",
       "<</Type/Page/Parent 2 0 R/Contents 5 0 R/Resources 4 0 R>>",
       "<</Font<</F 6 0 R>>/ColorSpace<</S[/Indexed/DeviceRGB 0<00FF00>]>>/ExtGState<</G<</ca .5>>/H<</CA .5>>/L<</LW "
-      "5>>/M<</SMask<</S/Luminosity>>>>>>>>",
+      "5>>/M<</SMask<</S/Luminosity>>>>>>/Shading<</A 7 0 R/B 8 0 R>>>>",
       "<</Length " + std::to_string(content.size()) + ">>stream\n" + content + "\nendstream",
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500]>>",
+      "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>>>",
+      "<</ShadingType 2/ColorSpace/DeviceGray/Coords[0 0 9 9]/Function<</FunctionType 2/Domain[0 1]/N 1>>/BBox[1 1 3 "
+      "2]>>",
   });
 }
 
@@ -378,6 +381,10 @@ TEST(Elements, HaveBoxesThatHoldTheirStrokes) {
       {"2 w 1 1 4 4 re S", {Fixed::Whole(0), Fixed::Whole(6), Fixed::Whole(6), Fixed::Whole(0)}},
       {"2 w 1 J 3 3 m 3 3 l S", {Fixed::Whole(2), Fixed::Whole(4), Fixed::Whole(4), Fixed::Whole(2)}},
       {"1 1 4 4 re f", {Fixed::Whole(1), Fixed::Whole(5), Fixed::Whole(5), Fixed::Whole(1)}},
+      // Gradients fill what their clip leaves.
+      {"1 1 4 4 re W n /A sh", {Fixed::Whole(1), Fixed::Whole(5), Fixed::Whole(5), Fixed::Whole(1)}},
+      {"2 0 0 2 0 0 cm /B sh", {Fixed::Whole(2), Fixed::Whole(4), Fixed::Whole(6), Fixed::Whole(2)}},
+      {"/A sh", {Fixed::Whole(-32767), Fixed::Whole(32767), Fixed::Whole(32767), Fixed::Whole(-32767)}},
   };
   for (auto const& test : kCases) {
     Edited(test.content, [&](CoreContent content) {

@@ -65,7 +65,7 @@ QorObj NewGroupArray(Document& document, CoreOCG const* groups) {
   QorObj const array = NewArray(document.Store().Handle());
   for (; *groups; groups++) {
     QorObj const group = DictionaryOf(*groups);
-    if (&Document::Of(group) != &document) Fail(EngineError::BadArgument);
+    if (&Document::Of(group) != &document) Fail(EngineError::BadArgument, "The layer belongs to another document.");
     Append(array, group);
   }
   return array;
@@ -359,8 +359,13 @@ struct ContextOf {
   // Raises BadArgument for one of another document, which has no state here.
   QorObj Group(CoreOCG handle) const {
     QorObj const group = DictionaryOf(handle);
-    if (&Document::Of(group) != &document) Fail(EngineError::BadArgument);
+    NeedSame(Document::Of(group));
     return group;
+  }
+
+  void NeedSame(Document const& other) const {
+    if (&other == &document) return;
+    Fail(EngineError::BadArgument, "The states of layers are those of another document.");
   }
 
   bool IsOn(CoreOCG group) { return layers.IsOn(context, Group(group)); }
@@ -409,7 +414,10 @@ class Visibility {
   }
 
  private:
-  bool IsOn(QorObj group) { return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group); }
+  bool IsOn(QorObj group) {
+    context_.NeedSame(Document::Of(group));
+    return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group);
+  }
 
   // Of a group, or of an array of an operator and its operands. One that makes no sense hides nothing.
   bool Evaluate(QorObj expression) {
@@ -602,8 +610,7 @@ bool IsShown(QorObj mark, CoreOCContext handle) {
 }
 
 void CheckContext(Document const& document, CoreOCContext context) {
-  if (!context || &ContextOf(context).document == &document) return;
-  Fail(EngineError::BadArgument, "The states of layers are those of another document.");
+  if (context) ContextOf(context).NeedSame(document);
 }
 
 QorObj NewLayer(Document& document, std::u16string_view name) {

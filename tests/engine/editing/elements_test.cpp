@@ -509,6 +509,12 @@ TEST(Elements, AreFlattenedOnTheirPageAlone) {
   FormsInCircles const forms;
   CoreElement const form = GetElement(forms.content, 0);
   std::string const before = forms.TextOf(form);
+  {
+    // Another document's context knows nothing of what is hidden here.
+    FormsInCircles const others;
+    EXPECT_FAILS(BadArgument, FlattenOptionalContent(forms.content, RARuziv::GetDocumentContext(others.document)));
+    EXPECT_EQ(forms.TextOf(form), before);
+  }
   FlattenOptionalContent(forms.content, RARuziv::GetDocumentContext(forms.document));
   EXPECT_EQ(forms.TextOf(form).find("1 1 1 1 re"), std::string::npos);
   EXPECT_NE(forms.TextOf(form).find("2 2 2 2 re"), std::string::npos);

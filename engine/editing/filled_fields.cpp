@@ -30,8 +30,9 @@ bool HasText(QorObj field) {
 
 bool IsWidget(QorObj annotation) { return GetName(GetEntry(annotation, Names::Subtype)) == Names::Widget; }
 
-// Since the document was opened or saved.
+// Since the document was opened or saved, or the field came with its page.
 bool HasNewValue(QorObj field) {
+  if (Document::Of(field).Part<CopiedLooks>().IsAsItCame(field)) return false;
   for (int level = 0; level < kMostLevels && IsDictionary(field); level++) {
     if (HasChanged(field, Names::V)) return true;
     if (HasEntry(field, Names::V)) return false;
@@ -73,12 +74,13 @@ std::u16string TextIn(Document& document, QorObj form) {
 
 }  // namespace
 
-bool FilledFields::IsCallersOwn(QorObj look) const { return HasChanged(look) && !made_.count(look.value); }
+bool FilledFields::IsCallersOwn(QorObj look) const {
+  return HasChanged(look) && !made_.count(look.value) && !document_.Part<CopiedLooks>().Has(look);
+}
 
 bool FilledFields::HasOldLook(QorObj annotation) const {
   if (!IsWidget(annotation) || !HasText(annotation)) return false;
-  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
-  if (GetBoolean(GetEntry(form, Names::NeedAppearances))) return true;
+  if (AsksForLooks(document_)) return true;
   return HasNewValue(annotation) && !IsCallersOwn(GetEntry(GetEntry(annotation, Names::AP), Names::N));
 }
 

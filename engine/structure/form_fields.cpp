@@ -174,6 +174,8 @@ void ForEachField(Document& document, std::function<void(QorObj field)> const& p
   }
 }
 
+bool AsksForLooks(Document& document) { return GetBoolean(GetEntry(Form(document), Names::NeedAppearances)); }
+
 std::unordered_set<uint64_t> const& AllFields(Document& document) {
   FieldList& list = document.Part<FieldList>();
   if (list.isRead && !list.watch.HasChanged()) return list.fields;
@@ -284,7 +286,7 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
     bool const isWidget = GetName(GetEntry(to, Names::Subtype)) == Names::Widget;
     lacksAppearance = lacksAppearance || (isWidget && !HasEntry(to, Names::AP));
   }
-  if ((isNew || lacksAppearance) && GetBoolean(GetEntry(sourceForm, Names::NeedAppearances))) {
+  if ((isNew || lacksAppearance) && AsksForLooks(source)) {
     PutEntry(form, Names::NeedAppearances, NewBoolean(store, true));
   }
 
@@ -294,4 +296,30 @@ void AddFields(Document& source, Document& target, std::vector<CopiedField> cons
     if (found != copies.end()) Append(NeedArray(store, form, Names::CO), found->second);
   }
   names.Accept();
+}
+
+namespace {
+
+QorObj NormalLook(QorObj widget) { return GetEntry(GetEntry(widget, Names::AP), Names::N); }
+
+uint32_t HashOfValue(QorObj widget) {
+  QorObj const value = InheritedEntry(widget, Names::V);
+  if (!IsArray(value)) return GetHash(value);
+  uint32_t hash = 1;
+  for (int32_t i = 0; i < CountItems(value); i++) hash = 31 * hash + GetHash(GetItem(value, i));
+  return hash;
+}
+
+}  // namespace
+
+void CopiedLooks::Add(QorObj widget, Shows shows) {
+  QorObj const look = NormalLook(widget);
+  if (shows == Shows::Value) fields_[widget.value] = {look.value, HashOfValue(widget)};
+  if (!IsNull(look)) looks_.insert(look.value);
+}
+
+bool CopiedLooks::IsAsItCame(QorObj widget) const {
+  auto const field = fields_.find(widget.value);
+  return field != fields_.end() && field->second.look == NormalLook(widget).value &&
+         field->second.value == HashOfValue(widget);
 }

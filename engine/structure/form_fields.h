@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -10,6 +11,8 @@
 
 bool HasSignature(Document& document);  // whether a signature field holds one
 bool IsSigned(QorObj field);            // whether it is such a field
+
+bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
 
 // What a field or widget has, or else the nearest field above it.
 QorObj InheritedEntry(QorObj field, Atom key);
@@ -30,3 +33,22 @@ struct CopiedField {
 };
 void AddFields(Document& source, Document& target, std::vector<CopiedField> const& fields,
                std::function<QorObj(QorObj)> const& bring);
+
+// The looks of fields that came with pages. They are as new as the fields, but nobody has made them for a later value.
+class CopiedLooks : public DocumentPart {
+ public:
+  explicit CopiedLooks(Document&) {}
+
+  enum class Shows : bool { Value, OlderValue };
+  void Add(QorObj widget, Shows shows);
+  bool Has(QorObj look) const { return looks_.count(look.value) != 0; }
+  bool IsAsItCame(QorObj widget) const;  // with its value and its look
+
+ private:
+  struct Field {
+    uint64_t look;
+    uint32_t value;
+  };
+  std::unordered_map<uint64_t, Field> fields_;  // by their widgets
+  std::unordered_set<uint64_t> looks_;
+};

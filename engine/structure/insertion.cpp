@@ -136,6 +136,10 @@ class Copying {
       if (joined_.count(parent.value)) Append(NeedArray(store_, parent, Names::Kids), field.to);
     }
     AddFields(source_, target_, fields, [this](QorObj object) { return Bring(object); });
+    auto const shows = AsksForLooks(source_) ? CopiedLooks::Shows::OlderValue : CopiedLooks::Shows::Value;
+    for (NewAnnotation const& annotation : annotations_) {
+      if (IsWidget(annotation.to)) target_.Part<CopiedLooks>().Add(annotation.to, shows);
+    }
     if (import_) AddCopiedLayers(source_, target_);
   }
 

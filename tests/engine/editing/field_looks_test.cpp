@@ -146,4 +146,33 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   expect("drawn drawn");
 }
 
+// In pages that came from another document, or from the same one.
+TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
+  ThrowErrors const throws;
+  struct {
+    char const *source, *words;  // of three fields that come along
+    bool isOther;
+  } const cases[] = {
+      {"", "drawn drawn drawn", true},
+      {"", "drawn drawn drawn", false},
+      {"/NeedAppearances true", "both both drawn", true},
+  };
+  for (auto const& test : cases) {
+    TestDocument const source(Form(test.source)), other(Form(""));
+    CoreDoc const target = test.isOther ? other : source;
+    RARuziv::InsertPages(target, -1, source, 0, 1, InsertFlags::None, nullptr, nullptr, nullptr, nullptr);
+    Document& opened = Document::Of(target);
+    QorObj const alone = GetItem(GetEntry(opened.Part<Pages>().At(0), Names::Annots), 0);
+    auto const expect = [&](std::string const& words) {
+      EXPECT_EQ(words + " " + test.words, WordsOf(opened));
+      EXPECT_EQ(words + " " + test.words, WordsInCopy(target));
+    };
+    expect(*test.source ? "alone" : "drawn");
+    for (char const* const value : {"filled", "again", "alone"}) {
+      PutEntry(alone, Names::V, NewString({}, value));
+      expect(value);
+    }
+  }
+}
+
 }  // namespace

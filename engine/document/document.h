@@ -73,7 +73,7 @@ class DocumentPart {
   virtual void PrepareCopies() {}
   virtual void PrepareSave(SaveFlags) {}
 
-  // Somebody has given the page other content, after which edits of the old one count no more.
+  // Somebody has given the page or stream other content, after which edits of the old one count no more.
   virtual void TakeNewContent(QorObj) {}
 };
 
@@ -112,7 +112,7 @@ class Document {
   // Brings into the objects what parts of the document have changed. That happens by itself before a save, and before
   // anybody opens a stream or copies an object; it is for whoever reads other objects that parts change.
   void WritePendingChanges();
-  void TellNewContent(QorObj page);  // parts of the document that keep content of pages
+  void TellNewContent(QorObj page);  // or a stream: parts of the document that keep its content
 
   DocumentFlags Flags();
   uint64_t ChangeCount();               // grows with every change of its objects or its protection

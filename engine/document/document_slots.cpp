@@ -136,6 +136,12 @@ void FillDocumentSlots() {
   Fill(RARuziv::GetObjectStore, [](CoreDoc doc) { return Document::Of(doc).Store().Handle(); });
   Fill(RARuziv::GetStoreDocument, [](QorDoc store) { return Document::Of(store).Handle(); });
 
+  Fill(KXExtras::ReplaceStreamData,
+       [](QorObj stream, CoreStream source, int32_t, int32_t encode, QorObj dictionary, QorObj parameters, int32_t) {
+         Encoding const encoding = encode ? Encoding::ByFilter : Encoding::AsGiven;
+         ReplaceStreamData(stream, ReaderOf(source), encoding, dictionary, parameters);
+         if (Document* const document = Document::Find(stream)) document->TellNewContent(stream);
+       });
   Fill(KXExtras::GetTemporaryDocument, [] { return Document::Temporary().Handle(); });
 
   // Nothing is kept beside the objects that a save could make outdated.

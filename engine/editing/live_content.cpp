@@ -154,19 +154,39 @@ void LiveContent::WritePage(QorObj page) {
   AddLayersFrom(content.sources, document_);
 }
 
-void LiveContent::ReadPageAgain(QorObj page) {
-  auto const found = pages_.find(page.value);
-  if (found == pages_.end()) return;
+template <class Read>
+void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj owner, Read read) {
+  auto const found = owners.find(owner.value);
+  if (found == owners.end()) return;
   Ref<ElementList> const content = found->second.content;
-  pages_.erase(found);
+  owners.erase(found);
   if (content->References() == 1) return;
-  ElementList& now = *HoldPage(page);
+  ElementList& now = *read(content->resources);
   content->elements = std::move(now.elements);
   content->resources = now.resources;
   content->defaults.clear();
-  Held& held = pages_[page.value];
+  Held& held = owners[owner.value];
   held.content = content;
   held.written = EditCount();
+}
+
+void LiveContent::ReadPageAgain(QorObj page) {
+  ReadAgain(pages_, page, [&](QorObj) { return HoldPage(page); });
+}
+
+void LiveContent::TakeNewContent(QorObj owner) {
+  if (TypeOf(owner) != ObjectType::Stream) return ReadPageAgain(owner);
+  ReadAgain(forms_, owner, [&](QorObj resources) {
+    return Hold(forms_, owner, [&] {
+      ContentSource source = ContentSource::OfStream(owner);
+      if (IsNull(source.resources)) source.resources = resources;
+      return source;
+    });
+  });
+  for (auto& [page, held] : pages_) {
+    bool const isIts = std::find(held.streams.begin(), held.streams.end(), owner) != held.streams.end();
+    if (isIts) held.streams.push_back({});  // as if it had another one now
+  }
 }
 
 Ref<ElementList> LiveContent::OfForm(FormElement const& form) {

@@ -26,7 +26,7 @@ class LiveContent : public DocumentPart {
   void WritePage(QorObj page);  // nothing when nothing was edited; a failure leaves the page as it was
   // Somebody else has changed what the page draws: whoever holds its content has the new elements from now on.
   void ReadPageAgain(QorObj page);
-  void TakeNewContent(QorObj page) override { ReadPageAgain(page); }
+  void TakeNewContent(QorObj owner) override;
 
   // A form draws nothing within itself: what is asked for there is empty, so that whoever walks through forms within
   // forms comes to an end.
@@ -55,6 +55,8 @@ class LiveContent : public DocumentPart {
 
   Held& Find(std::unordered_map<uint64_t, Held>& contents, QorObj object);
   Ref<ElementList> HoldPage(QorObj page);
+  template <class Read>
+  void ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj owner, Read read);
   template <class ReadSource>
   Ref<ElementList> Hold(std::unordered_map<uint64_t, Held>& owners, QorObj owner, ReadSource readSource);
 

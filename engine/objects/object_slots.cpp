@@ -160,10 +160,6 @@ void FillStreams() {
   Fill(Qor::NewStream,
        [](QorDoc store, Bool16, CoreStream source, int32_t, Bool16 encode, QorObj dictionary, QorObj parameters,
           int32_t) { return NewStream(store, ReaderOf(source), EncodingFor(encode), dictionary, parameters); });
-  Fill(KXExtras::ReplaceStreamData,
-       [](QorObj stream, CoreStream source, int32_t, int32_t encode, QorObj dictionary, QorObj parameters, int32_t) {
-         ReplaceStreamData(stream, ReaderOf(source), EncodingFor(encode), dictionary, parameters);
-       });
   Fill(Qor::GetStreamDictionary, [](QorObj stream) { return GetStreamDictionary(stream); });
   Fill(Qor::OpenStream, [](QorObj stream, StreamMode mode) { return HandOut(OpenStream(stream, mode)); });
   Fill(Qor::GetStreamLength,

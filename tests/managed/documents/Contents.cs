@@ -83,12 +83,27 @@ static class Contents {
       page.UpdateContent();
       Equal("0 255 0", ColorOf(page));
 
-      page.Content.AddElement(new Path());
-      var blue = new MemoryStream(System.Text.Encoding.ASCII.GetBytes("0 0 1 rg 0 0 20 20 re f"));
-      page.PDFDict["Contents"] = new PDFStream(blue, document, null);
-      Equal("LibraryException: Writing edits of content that the page has no more is not supported", ErrorOf(page.UpdateContent));
-      Equal("0 0 255", ColorOf(page));
-      Equal(1, page.Content.NumElements);
+      System.Func<string, Stream> data = text => new MemoryStream(System.Text.Encoding.ASCII.GetBytes(text));
+      foreach (var replace in new System.Action[] {
+                 () => page.PDFDict["Contents"] = new PDFStream(data("0 0 1 rg 0 0 20 20 re f"), document, null),
+                 () => ((PDFStream)page.PDFDict["Contents"]).SetData(data("1 0 0 rg 0 0 20 20 re f")),
+               }) {
+        page.Content.AddElement(new Path());
+        replace();
+        var color = ColorOf(page);
+        Equal("LibraryException: Writing edits of content that the page has no more is not supported",
+              ErrorOf(page.UpdateContent));
+        Equal(1, page.Content.NumElements);
+        page.Content.AddElement(new Path());
+        page.UpdateContent();
+        Equal(color, ColorOf(page));
+      }
+      Equal("255 0 0", ColorOf(page));
+
+      var form = new Form(new Content(Square(new Color(0, 1, 0))), document);
+      PageWith(document, form);
+      form.Stream.SetData(data("0 0 1 rg 0 0 20 20 re f"));
+      Equal(new Color(0, 0, 1), ((Path)form.Content.GetElement(0)).GraphicState.FillColor);
     }
   }
 

@@ -89,7 +89,7 @@ void FillListSlots() {
   });
   Fill(RARuziv::AddAnnotation, [](CorePage handle, int32_t index, CoreAnnotation annotation) {
     QorObj const page = Page::Of(handle).object, dictionary = DictionaryOf(annotation);
-    if (IsListed(page, dictionary)) Fail(EngineError::BadArgument);
+    if (IsListed(page, dictionary)) Fail(EngineError::BadArgument, "The annotation is on a page already.");
     ListAnnotation(page, index, dictionary);
   });
   Fill(RARuziv::RemoveAnnotation, [](CorePage page, int32_t index) { RemoveAnnotation(Page::Of(page).object, index); });
@@ -187,7 +187,9 @@ void FillAnnotationSlots() {
        [](CoreAnnotation annotation) { return HandleOf<CoreOCMD>(GetEntry(DictionaryOf(annotation), Names::OC)); });
   Fill(RARuziv::SetAnnotationMembership, [](CoreAnnotation annotation, CoreOCMD membership) {
     QorObj const mark = DictionaryOf(membership);
-    if (GetStore(mark) != GetStore(DictionaryOf(annotation))) Fail(EngineError::BadArgument);
+    if (GetStore(mark) != GetStore(DictionaryOf(annotation))) {
+      Fail(EngineError::BadArgument, "The layers are those of another document.");
+    }
     PutEntry(annotation, Names::OC, mark);
   });
   Fill(RARuziv::RemoveAnnotationMembership,

@@ -45,7 +45,9 @@ QorObj NewAnnotation(QorObj page, Atom subtype, Box const& box) {
 }
 
 void ListAnnotation(QorObj page, int32_t index, QorObj annotation) {
-  if (GetStore(annotation) != GetStore(page)) Fail(EngineError::BadArgument);
+  if (GetStore(annotation) != GetStore(page)) {
+    Fail(EngineError::BadArgument, "The annotation belongs to another document.");
+  }
   QorObj const list = OwnList(page);
   int32_t const count = CountItems(list);
   InsertItem(list, index < 0 || index > count ? count : index, annotation);

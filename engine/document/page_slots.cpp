@@ -44,7 +44,7 @@ Bool16 GetBox(Page& page, Atom name, FixedRect* rect) {
 int16_t Rotation(Page& page) { return static_cast<int16_t>(page.document.Part<Pages>().Rotation(page.object)); }
 
 void SetRotation(Page& page, int16_t degrees) {
-  if (degrees % 90) Fail(EngineError::BadArgument);
+  if (degrees % 90) Fail(EngineError::BadArgument, "Pages are turned by multiples of 90 degrees.");
   PutEntry(page.object, Names::Rotate, NewInteger(page.document.Store().Handle(), (degrees % 360 + 360) % 360));
 }
 

@@ -219,7 +219,7 @@ CoreElement Clone(CoreElement handle, CloneFlags flags) {
 
 // Before `inner` comes into a container in `outer`.
 void CheckNesting(ElementList const& inner, ElementList const& outer) {
-  if (inner.Holds(outer)) Fail(EngineError::BadArgument);
+  if (inner.Holds(outer)) Fail(EngineError::BadArgument, "Content cannot hold itself.");
   if (inner.Levels() >= ElementList::kMostLevels) Refuse("Putting so many containers into each other");
 }
 
@@ -301,7 +301,7 @@ void FillPartSlots() {
     ElementList& list = ListOf(content);
     Element& element = ElementOf(handle);
     auto const* const container = dynamic_cast<ContainerElement const*>(&element);
-    if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument);
+    if (element.Type() == ElementType::TextRun) Fail(EngineError::BadArgument, "A run lies in a text.");
     if (container) CheckNesting(*container->content, list);
     if (element.Type() == ElementType::Form) CheckForm(static_cast<FormElement&>(element).stream, {}, &list);
     for (QorObj const form : container ? container->content->Forms() : std::vector<QorObj>())
@@ -521,7 +521,9 @@ void FillClipSlots() {
   Fill(ZURIdidWrite::InsertClipElement, [](CoreClip clip, int32_t after, CoreElement handle) {
     ClipList& list = CountedOf<ClipList>(clip);
     Element& element = ElementOf(handle);
-    if (element.Type() != ElementType::Path && element.Type() != ElementType::Text) Fail(EngineError::BadArgument);
+    if (element.Type() != ElementType::Path && element.Type() != ElementType::Text) {
+      Fail(EngineError::BadArgument, "Clips are made of paths and texts.");
+    }
     if (element.clip == &list) Fail(EngineError::BadArgument);  // it would clip itself: a circle never goes away
     list.elements.insert(list.elements.begin() + IndexAfter(list.elements, after), &element);
     list.lastEdit = NewEdit();

@@ -222,11 +222,18 @@ class Outline : public DocumentPart {
 
   // ---- Changing -----------------------------------------------------------------------------------------------------
 
+  void NeedItem(QorObj item) {
+    if (item == Root()) Fail(EngineError::BadArgument, "The root of the bookmarks stays where it is.");
+  }
+
   // Raises BadArgument when the item holds `below`, or is it.
   void CheckMove(QorObj item, QorObj below) {
-    if (item == Root() || &Document::Of(item) != &document_) Fail(EngineError::BadArgument);
+    NeedItem(item);
+    if (&Document::Of(item) != &document_) {
+      Fail(EngineError::BadArgument, "The bookmark belongs to another document: AddSubtree copies what is below it.");
+    }
     Climb(below, [&](QorObj above) {
-      if (above == item) Fail(EngineError::BadArgument);
+      if (above == item) Fail(EngineError::BadArgument, "A bookmark cannot lie within itself.");
       return true;
     });
   }
@@ -265,7 +272,7 @@ class Outline : public DocumentPart {
   }
 
   void Destroy(QorObj item) {
-    if (item == Root()) Fail(EngineError::BadArgument);
+    NeedItem(item);
     Unlink(item);
     for (Item const& below : ReadItems(item).all) ::Destroy(below.object);
   }
@@ -353,7 +360,7 @@ struct Bookmark {
   // What it lies in; the root and what was taken out of the tree have no place for siblings.
   QorObj ParentOfSiblings() {
     QorObj const parent = Follow(kParent);
-    if (!parent) Fail(EngineError::BadArgument);
+    if (!parent) Fail(EngineError::BadArgument, "The bookmark has no place, and so no neighbours.");
     return parent;
   }
 };
@@ -566,7 +573,7 @@ void FillBookmarkSlots() {
   });
   Fill(RARuziv::UnlinkBookmark, [](CoreBookmark handle) {
     Bookmark bookmark(handle);
-    if (bookmark.item == bookmark.outline.Root()) Fail(EngineError::BadArgument);
+    bookmark.outline.NeedItem(bookmark.item);
     bookmark.outline.Unlink(bookmark.item);
   });
   Fill(RARuziv::DestroyBookmark, [](CoreBookmark handle) {

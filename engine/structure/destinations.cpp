@@ -32,7 +32,8 @@ std::optional<std::vector<Number>> NumbersOf(Atom fit, int rotation) {
 }
 
 QorObj CreateDestination(Document& document, Page& page, Atom fit, FixedRect const* rect, Fixed zoom) {
-  if (&page.document != &document || !rect) Fail(EngineError::BadArgument);
+  if (!rect) Fail(EngineError::BadArgument);
+  if (&page.document != &document) Fail(EngineError::BadArgument, "The page belongs to another document.");
   int const rotation = document.Part<Pages>().Rotation(page.object);
   std::optional<std::vector<Number>> const numbers = NumbersOf(fit, rotation);
   if (!numbers) Fail(EngineError::BadDestination);

@@ -156,6 +156,19 @@ static class Programs {
       Equal("FileNotFound: " + missing, Errors(() => document.ExportAsPostScript(new PrintUserParams(), missing))
           .Substring(0, "FileNotFound: ".Length + missing.Length));
       Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
+      var page = document.GetPage(0);
+      using (var other = new Document(Make("other.pdf", 1))) {
+        var mark = new SquareAnnotation(other.GetPage(0), new Rect(0, 0, 9, 9));
+        foreach (var test in new Dictionary<string, Action> {
+                   { "Pages are turned by multiples of 90 degrees.", () => page.Rotation = 45 },
+                   { "The annotation belongs to another document.", () => page.AddAnnotation(AnnotationPosition.Last, mark) },
+                   { "The annotation is on a page already.", () => other.GetPage(0).AddAnnotation(0, mark) },
+                   { "The page belongs to another document.",
+                     () => document.BookmarkRoot.CreateNewChild(other.GetPage(0), "other") },
+                 }) {
+          Equal("BadArgument: a value is not accepted here (" + test.Key + ")", Errors(test.Value));
+        }
+      }
     }
     var damaged = new MemoryStream(Encoding.ASCII.GetBytes("%PDF-1.4\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n" +
                                                            "2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj\n" +

@@ -161,6 +161,14 @@ void Document::Retain() {
 }
 
 void Document::Release() {
+  if (references_ == 1 && LastingObject::AnyIn(*store_)) {
+    // Where nothing may be copied, or somebody has written over the file, nothing outlives it.
+    hasHeir_ = StatusOf([this] {
+                 if (source_.place.DiskPath()) CheckFile();
+                 WritePendingChanges();
+                 PrepareCopies();
+               }) == EngineError::None;
+  }
   if (--references_ > 0) return LetGoOfObject(store_->Catalog());
   // Its handles are stale before it goes.
   auto const self = ::Part<OpenDocuments>().byHandle.extract(Handle().value);
@@ -169,11 +177,21 @@ void Document::Release() {
 Document::~Document() {
   store_->BeforeReading({});  // the temporary store lives on
   store_->BeforeCopying({});
+  std::vector<DocumentPart::Bequest> bequests;
   while (!parts_.empty()) {
+    hasHeir_ = hasHeir_ && StatusOf([&] { bequests.push_back(parts_.back()->Bequeath()); }) == EngineError::None;
     parts_.back().reset();
     parts_.pop_back();
   }
-  if (references_ == 0) LastingObject::Rescue(*store_);  // not when the thread ends
+  if (hasHeir_) {
+    StatusOf([&] {
+      LastingObject::Rescue(*store_, source_.isCopied ? nullptr : &source_.stamp, [&] {
+        for (DocumentPart::Bequest const& bequest : bequests) {
+          if (bequest) bequest(Temporary());
+        }
+      });
+    });
+  }
   DeleteFileIfAsked();
 }
 
@@ -247,6 +265,23 @@ void Document::PrepareSave(SaveFlags flags) {
 
 void Document::PrepareCopies() {
   AskParts([](DocumentPart& part) { part.PrepareCopies(); });
+}
+
+Additions::Additions(Document& document) : Additions(document, None()) {
+  document.AskParts([](DocumentPart& part) { part.Add(); });
+}
+
+Additions::~Additions() {
+  if (!document_) return;
+  for (auto const& part : document_->parts_) {
+    StatusOf([&] { part->TakeBack(); });
+  }
+  if (document_->neededNoSave_ == changes_) document_->neededNoSave_ = document_->ChangeCount();
+}
+
+void Additions::Keep() {
+  for (auto const& part : document_->parts_) part->Keep();
+  document_ = nullptr;
 }
 
 // ---- State ----------------------------------------------------------------------------------------------------------

@@ -7,6 +7,7 @@
 // ends on the thread.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -53,6 +54,8 @@ struct DocumentFile {
   bool isCopied = false;       // `file` is a copy of it in the temporary store
 };
 
+class Document;
+
 // State of a module for one document, made when first asked for and destroyed when the document closes, the newest
 // first, while its objects still live. Declare `struct FontCache : DocumentPart { explicit FontCache(Document&); … };`
 // and reach it as document.Part<FontCache>().
@@ -73,8 +76,18 @@ class DocumentPart {
   virtual void PrepareCopies() {}
   virtual void PrepareSave(SaveFlags) {}
 
+  // What files and copies of pages have, and the document has not (Additions).
+  virtual void Add() {}
+  virtual void TakeBack() {}  // also after a failure on the way
+  virtual void Keep() {}      // the document has it from now on
+
   // Somebody has given the page or stream other content, after which edits of the old one count no more.
   virtual void TakeNewContent(QorObj) {}
+
+  // The document closes, but callers keep some of its objects. What the part does once the heir, Document::Temporary(),
+  // has copies of these; it has gone itself then.
+  using Bequest = std::function<void(Document& heir)>;
+  virtual Bequest Bequeath() { return {}; }
 };
 
 class Document {
@@ -184,7 +197,9 @@ class Document {
 
   std::shared_ptr<ObjectStore> store_;
   DocumentFile source_;
+  friend class Additions;
   int references_ = 1;
+  bool hasHeir_ = false;  // now that it closes
   DocumentFlags callersFlags_ = DocumentFlags::None;
   bool isFileOutlawed_ = false;
   std::optional<uint64_t> neededNoSave_;              // changes when the caller said that no save is needed
@@ -192,4 +207,22 @@ class Document {
   std::vector<std::unique_ptr<DocumentPart>> parts_;  // the oldest first
   std::vector<DocumentPart*> partsByNumber_;
   bool isAskingParts_ = false;  // to write their changes
+};
+
+// While it lives, the document's objects are what files and copies of its pages get: fields that callers have filled in
+// have looks there, for example. Then they are as they were before, unless the document goes on with that.
+class Additions {
+ public:
+  explicit Additions(Document& document);
+  ~Additions();
+  Additions(Additions const&) = delete;
+  Additions& operator=(Additions const&) = delete;
+  void Keep();
+
+ private:
+  struct None {};
+  Additions(Document& document, None) : document_(&document), changes_(document.ChangeCount()) {}
+
+  Document* document_;
+  uint64_t const changes_;
 };

@@ -11,6 +11,7 @@ DocumentCopy::DocumentCopy(Document& original) {
   if (store.Lock()) Fail(EngineError::PasswordNeeded);
   original.Part<Pages>();  // which puts a damaged tree in order
   original.PrepareSave(SaveFlags::Full | SaveFlags::Copy);
+  Additions const additions(original);
   PdfVersion const version = original.Version();
   WriteSettings settings;
   settings.major = version.major;

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -71,6 +72,7 @@ class Save {
   bool const isWhole_ = Has(flags_, SaveFlags::Full);
   bool isCopy_ = !isWhole_ || Has(flags_, SaveFlags::Copy);  // the document keeps its file
   Progress progress_;
+  std::optional<Additions> additions_;
   Edits edits_;
   WriteSettings settings_;
 };
@@ -91,9 +93,11 @@ void Save::Write() {
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   document_.Part<Pages>();  // which puts a damaged tree in order
   document_.PrepareSave(flags_);
+  additions_.emplace(document_);
   ChooseLayout();
   EditVersion();
   if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) {
+    additions_->Keep();
     return document_.ForgetChanges();
   }
   if (!record_.keepDates) EditDates(document_, std::time(nullptr), edits_);
@@ -173,6 +177,7 @@ Save::Written Save::Build(File& target) {
 
 void Save::GoOn(std::unique_ptr<File> file, FilePlace place, Written written) {
   if (isCopy_) return;
+  additions_->Keep();
   edits_.Apply();
   document_.MoveTo(std::move(file), std::move(written.stamp), std::move(place), *written.next);
 }
@@ -226,6 +231,7 @@ void Save::AppendToOwnFile() {
   target.Flush();
   FileStamp stamp = target.Stamp();
   cut.isNeeded = false;
+  additions_->Keep();
   edits_.Apply();
   document_.ContinueAfterAppend(std::move(saved), std::move(stamp));
 }

@@ -281,7 +281,7 @@ void Composer::WriteElement(Element const& element, Element const* next) {
         Put(NameOf(ResourceKind::XObject, image.stream) + " Do");
       } else {
         std::string const entries = image.entries.substr(2, image.entries.size() - 4);
-        std::string opening = Translate("BI" + entries + "EI", image.resources);  // data may look like names
+        std::string opening = Translate("BI" + entries + "EI", image.Resources());  // data may look like names
         opening.replace(opening.size() - 2, 2, "ID ");
         Put(opening + image.inlineData + "\nEI");
       }
@@ -327,7 +327,7 @@ void Composer::WriteContainer(ContainerElement const& container, Element const* 
   for (auto const& [key, known] : container.content->defaults) {
     if (known.isChanged) Refuse("Giving a container other default color spaces than what is around it");
   }
-  auto const hasGone = [](HeldObject const& layer) { return layer && IsNull(layer); };
+  auto const hasGone = [](LastingObject const& layer) { return layer && IsNull(layer); };
   if ((container.IsLayer() && hasGone(container.properties)) || hasGone(container.membership)) {
     Refuse("Writing content whose layer, which may hide it, has gone with its document");
   }

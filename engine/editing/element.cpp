@@ -400,10 +400,10 @@ uint64_t TextElement::LastEdit() const { return LastOf(Element::LastEdit(), runs
 // ---- Things ---------------------------------------------------------------------------------------------------------
 
 Image ImageElement::Read() {
-  return stream ? Image::Of(stream, resources) : Image::Of(Dictionary(), inlineData, resources);
+  return stream ? Image::Of(stream, Resources()) : Image::Of(Dictionary(), inlineData, Resources());
 }
 
-Image ImageElement::Describe() { return stream ? Image::Describe(stream, resources) : Read(); }
+Image ImageElement::Describe() { return stream ? Image::Describe(stream, Resources()) : Read(); }
 
 QorObj ImageElement::Dictionary() {
   if (stream) return stream;
@@ -548,6 +548,15 @@ std::vector<QorObj> ElementList::Forms() const {
     }
   }
   return forms;
+}
+
+void ElementList::MoveTo(QorObj owner, QorObj newResources) {
+  resources = newResources;
+  if (!source) return;
+  source->source.owner = owner;
+  source->source.resources = newResources;
+  source->resources = newResources;
+  source->store = GetStore(owner);
 }
 
 int ElementList::Levels() const {

@@ -252,13 +252,15 @@ class ImageElement : public Element {
   Image Read();         // what its dictionary says; the data stay this element's
   Image Describe();     // the same without data, which need not be readable
   QorObj Dictionary();  // or stream
+  QorObj Resources() const { return IsNull(resources) ? named.Get() : resources.Get(); }
   QorObj Membership() const override;
   void SetStream(QorObj newStream);
 
-  HeldObject stream;                // null for an inline image
+  LastingObject stream;             // null for an inline image
   std::string entries, inlineData;  // of an inline image: from "<<" to ">>", and encoded
   HeldObject inlineDictionary;      // made of these when somebody first asks for it
   HeldObject resources;             // where its color spaces by name are
+  LastingObject named;              // the same with no more than an inline image names; null: nothing
   Ref<ColorSpace> space;            // that a caller has borrowed
 };
 
@@ -272,9 +274,9 @@ class FormElement : public Element {
   QorObj Membership() const override;
   Ref<Element> Clone() const override { return MakeRef<FormElement>(*this); }
 
-  HeldObject stream;
-  HeldObject resources;  // for a form that has none
-  Matrix matrix;         // the form's own
+  LastingObject stream;
+  LastingObject resources;  // for a form that has none
+  Matrix matrix;            // the form's own
 };
 
 class ShadingElement : public Element {
@@ -309,8 +311,8 @@ class ContainerElement : public Element {
   Ref<ElementList> content;  // never null
   Matrix matrix;             // by which it was moved since it was read
   Atom tag = Atom::None;
-  HeldObject properties;  // of the resources, or a caller's
-  HeldObject membership;  // of one that is no layer, written around it
+  LastingObject properties;  // of the resources, or a caller's
+  LastingObject membership;  // of one that is no layer, written around it
   mutable std::string inlineEntries;
 
  private:
@@ -335,9 +337,10 @@ class ElementList : public Counted {
   Ref<ElementList> Clone() const;  // with copies of all elements
 
   Box Bounds() const;
-  uint64_t LastEdit() const;                   // of it or anything in it
-  bool Holds(ElementList const& other) const;  // itself, or deep inside
-  std::vector<QorObj> Forms() const;           // the streams of those in it and in its containers
+  uint64_t LastEdit() const;                       // of it or anything in it
+  bool Holds(ElementList const& other) const;      // itself, or deep inside
+  std::vector<QorObj> Forms() const;               // the streams of those in it and in its containers
+  void MoveTo(QorObj owner, QorObj newResources);  // a copy of what it was read from
 
   // Of containers within each other. All that goes through content goes as deep.
   static constexpr int kMostLevels = 500;
@@ -347,6 +350,7 @@ class ElementList : public Counted {
   uint64_t lastEdit = 0;  // of the list itself
 
   HeldObject resources;  // as the content was read; null for a new one
+  std::shared_ptr<ReadContent> source;
 
   // One of "DefaultGray", "DefaultRGB" and "DefaultCMYK" of the resources; null when they have none.
   Ref<ColorSpace> DefaultSpace(Atom key);

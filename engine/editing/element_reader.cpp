@@ -9,6 +9,18 @@
 
 namespace {
 
+// Resources with the color space that an inline image names; null when it names none of them.
+QorObj SpaceNamedBy(QorObj dictionary, QorObj resources) {
+  Atom const name =
+      GetName(GetEntry(dictionary, HasEntry(dictionary, Names::ColorSpace) ? Names::ColorSpace : Names::CS));
+  QorObj const space = GetEntry(GetEntry(resources, Names::ColorSpace), name);
+  if (IsNull(space)) return {};
+  QorObj const named = NewDictionary({}), spaces = NewDictionary({});
+  PutEntry(spaces, name, space);
+  PutEntry(named, Names::ColorSpace, spaces);
+  return named;
+}
+
 class ElementReader : public Sink {
  public:
   ElementReader(std::shared_ptr<ReadContent> read, Ref<ElementList> list) : read_(std::move(read)) {
@@ -65,6 +77,7 @@ class ElementReader : public Sink {
     if (image.inlineImage) {
       element->entries = image.inlineImage->entries;
       element->inlineData = image.inlineImage->data;
+      element->named = SpaceNamedBy(image.inlineImage->dictionary, image.resources);
     }
     Add(element, image.state, image.range);
   }
@@ -304,6 +317,7 @@ Ref<ElementList> ElementList::Read(Document& document, ContentSource source) {
   read->store = document.Store().Handle();
   auto list = MakeRef<ElementList>();
   list->resources = read->source.resources;
+  list->source = read;
   ElementReader reader(read, list);
   Interpreter(document, reader).Run(read->source, Interpreter::InitialState());
   return list;

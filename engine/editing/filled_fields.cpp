@@ -84,30 +84,39 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
   return HasNewValue(annotation) && !IsCallersOwn(GetEntry(GetEntry(annotation, Names::AP), Names::N));
 }
 
-void FilledFields::MakeLooks(std::vector<QorObj> const& widgets) {
-  ObjectStore& store = document_.Store();
-  std::vector<std::pair<QorObj, QorObj>> looks;
-  bool areAllMade = true;
+std::vector<FilledFields::NewLook> FilledFields::MakeLooks(std::vector<QorObj> const& widgets) {
+  std::vector<NewLook> looks;
   for (QorObj const widget : widgets) {
-    QorObj look;
-    // What cannot be made here, for want of a font or of a library, is left to viewers.
-    areAllMade &= Attempt([&] { look = BringInto(store.Handle(), MakeFieldLook(document_, widget)); });
-    looks.emplace_back(widget, look);
+    QorObj form;
+    bool const isMade =
+        Attempt([&] { form = BringInto(document_.Store().Handle(), MakeFieldLook(document_, widget)); });
+    looks.push_back({widget, form, isMade});
+    if (form) made_.insert(form.value);
   }
-  for (auto const& [widget, look] : looks) {
-    RemoveEntry(widget, Names::AP);  // with what it shows when it is pressed
-    if (IsNull(look)) continue;
-    PutEntry(NeedDictionary(store.Handle(), widget, Names::AP), Names::N, look);
-    made_.insert(look.value);
-  }
-  QorObj const form = GetEntry(store.Catalog(), Names::AcroForm);
-  if (!areAllMade) PutEntry(form, Names::NeedAppearances, NewBoolean({}, true));
+  return looks;
 }
 
-void FilledFields::GiveLooks() {
+void FilledFields::Replace(QorObj owner, Atom key, QorObj value) {
+  replaced_.push_back({owner, key, GetEntry(owner, key)});
+  PutEntry(owner, key, value);
+}
+
+// With what a field shows when it is pressed.
+void FilledFields::Give(std::vector<NewLook> const& looks) {
+  bool areAllMade = true;
+  for (auto const& [widget, form, isMade] : looks) {
+    QorObj const all = form ? NewDictionary({}) : QorObj();
+    if (form) PutEntry(all, Names::N, form);
+    Replace(widget, Names::AP, all);
+    areAllMade &= isMade;
+  }
+  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
+  if (!areAllMade) Replace(form, Names::NeedAppearances, NewBoolean({}, true));
+}
+
+std::vector<FilledFields::NewLook> FilledFields::MissingLooks() {
   ObjectStore& store = document_.Store();
-  if (known_ == store.ChangeCount() || !IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return;
-  Tolerance const tolerance(store, Damage::Accept);
+  if (!IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return {};
   std::vector<QorObj> widgets;
   for (QorObj const field : store.ChangedObjects()) {
     if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
@@ -116,8 +125,27 @@ void FilledFields::GiveLooks() {
       widgets.push_back(widget);
     });
   }
-  MakeLooks(widgets);
-  known_ = store.ChangeCount();
+  return MakeLooks(widgets);
+}
+
+void FilledFields::Add() {
+  Tolerance const tolerance(document_.Store(), Damage::Accept);
+  if (known_ != document_.Store().ChangeCount()) missing_ = MissingLooks();
+  Give(missing_);
+}
+
+void FilledFields::TakeBack() {
+  for (; !replaced_.empty(); replaced_.pop_back()) {
+    auto const& [owner, key, old] = replaced_.back();
+    if (!IsNull(owner)) PutEntry(owner, key, old);
+  }
+  known_ = document_.Store().ChangeCount();
+}
+
+void FilledFields::Keep() {
+  replaced_.clear();
+  missing_.clear();
+  known_ = document_.Store().ChangeCount();
 }
 
 void FilledFields::RenewLooks() {
@@ -138,5 +166,6 @@ void FilledFields::RenewLooks() {
     });
     if (!isRead || !isSame) widgets.push_back(field);
   });
-  MakeLooks(widgets);
+  Give(MakeLooks(widgets));
+  replaced_.clear();
 }

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/document/document.h"
+#include "engine/objects/held_object.h"
 
 class FilledFields : public DocumentPart {
  public:
@@ -20,15 +22,30 @@ class FilledFields : public DocumentPart {
 
   // What callers have filled in gets a look that all viewers show, in files and in copies. Other fields stay what they
   // are.
-  void PrepareCopies() override { GiveLooks(); }
-  void PrepareSave(SaveFlags) override { GiveLooks(); }
+  void Add() override;
+  void TakeBack() override;
+  void Keep() override;
 
  private:
+  struct NewLook {
+    QorObj widget;
+    HeldObject form;  // null: it shows nothing
+    bool isMade;      // else that is left to viewers, for want of a font or of a library
+  };
+  struct Replaced {
+    QorObj owner;
+    Atom key;
+    HeldObject old;
+  };
   bool IsCallersOwn(QorObj look) const;
-  void GiveLooks();
-  void MakeLooks(std::vector<QorObj> const& widgets);
+  std::vector<NewLook> MakeLooks(std::vector<QorObj> const& widgets);
+  std::vector<NewLook> MissingLooks();
+  void Give(std::vector<NewLook> const& looks);
+  void Replace(QorObj owner, Atom key, QorObj value);
 
   Document& document_;
   std::unordered_set<uint64_t> made_;  // looks
-  uint64_t known_ = 0;                 // how many changes there were when all had their looks
+  std::vector<Replaced> replaced_;     // until they are taken back, or kept
+  std::vector<NewLook> missing_;       // after so many changes
+  uint64_t known_ = 0;
 };

@@ -234,7 +234,7 @@ class ElementFlattening {
     return changed;
   }
 
-  void Replace(Element& element, HeldObject& stream, QorObj resources) {
+  void Replace(Element& element, LastingObject& stream, QorObj resources) {
     auto const found = streams_.find({stream.Get().value, resources.value});
     if (found == streams_.end() || found->second == stream.Get()) return;
     stream = found->second;

@@ -294,6 +294,22 @@ void LiveContent::WritePendingChanges() {
   }
 }
 
+DocumentPart::Bequest LiveContent::Bequeath() {
+  std::vector<std::pair<QorObj, Held>> contents;
+  for (auto& [form, held] : forms_) {
+    if (held.content && held.content->References() > 1) contents.push_back({{{form}}, std::move(held)});
+  }
+  return [&document = document_, contents = std::move(contents)](Document& heir) {
+    Import copies(document.Store(), heir.Store());
+    for (auto const& [form, held] : contents) {
+      QorObj const copy = copies.Find(form);
+      if (IsNull(copy)) continue;
+      held.content->MoveTo(copy, GetEntry(copy, Names::Resources));
+      heir.Part<LiveContent>().forms_[copy.value] = held;
+    }
+  };
+}
+
 QorObj NewForm(Document& document, std::string_view text, QorObj resources, Box const& box, Matrix const& matrix) {
   QorObj const stream = NewFlateStream(document.Store().Handle(), text);
   PutEntry(stream, Names::Type, NewName({}, Names::XObject));

@@ -38,6 +38,7 @@ class LiveContent : public DocumentPart {
 
   bool HasPendingChanges() override;
   void WritePendingChanges() override;
+  Bequest Bequeath() override;  // the content of forms that callers hold
 
  private:
   struct Held {

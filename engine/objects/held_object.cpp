@@ -194,15 +194,21 @@ bool AddCache(void (*letGo)()) {
   return true;
 }
 
-void LastingObject::Rescue(ObjectStore& store) {
+bool LastingObject::AnyIn(ObjectStore& store) { return !store.Inside().lasting.empty(); }
+
+void LastingObject::Rescue(ObjectStore& store, FileStamp const* stamp, std::function<void()> const& lastStep) {
   StoreBody& body = store.Inside();
-  if (body.isTemporary || body.lasting.empty()) return;
   for (auto const letGo : Caches()) letGo();
+  if (stamp) body.leftFile = objects::LeftFile::Keep(body.file, *stamp);
   std::unordered_map<uint64_t, QorObj> copies;
+  for (LastingObject const* const lasting : body.lasting) copies[lasting->Get().value];
+  for (auto& [object, copy] : copies) {
+    StatusOf([&, object = object, &copy = copy] { copy = Import(store, TemporaryStore()).Bring({{object}}); });
+  }
+  if (copies.empty() || StatusOf(lastStep) != EngineError::None) return;
   for (LastingObject* const lasting : std::exchange(body.lasting, {})) {
-    QorObj& copy = copies[lasting->Get().value];
-    if (!copy) StatusOf([&] { copy = Import(store, TemporaryStore()).Bring(lasting->Get()); });
-    lasting->object_ = copy;
+    // A handle of what is gone is not that of nothing.
+    if (QorObj const copy = copies[lasting->Get().value]) lasting->object_ = copy;
     lasting->Join();
   }
 }

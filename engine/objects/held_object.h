@@ -10,11 +10,13 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <utility>
 
 #include "engine/api/types.h"
 
 class ObjectStore;
+struct FileStamp;
 
 class HeldObject {
  public:
@@ -40,7 +42,7 @@ class HeldObject {
 };
 
 // The same for what outlives its document: when that closes, a copy in the temporary store takes the object's place.
-// For what callers keep of colors and fonts, not for pictures, which take much memory.
+// Large data stay in the document's file until somebody needs them, if that can be (left_data.h).
 class LastingObject {
  public:
   LastingObject() = default;
@@ -53,8 +55,10 @@ class LastingObject {
   operator QorObj() const { return object_; }
   explicit operator bool() const { return bool(object_); }
 
-  // Before the store goes. What cannot be read is gone.
-  static void Rescue(ObjectStore& store);
+  static bool AnyIn(ObjectStore& store);
+  // Before the store goes. What cannot be read is gone. The stamp is that of its file; null: that cannot stay open. The
+  // last step comes when the copies are there; when it fails, all is gone.
+  static void Rescue(ObjectStore& store, FileStamp const* stamp, std::function<void()> const& lastStep);
 
  private:
   void Join();

@@ -126,16 +126,17 @@ void Source::GrowTo(uint64_t size) {
 }
 
 void Source::LetGo() {
-  if (owned_) return;
-  for (Part* part : parts_) {
+  for (Part* part : parts_) {  // none of a file of its own
     try {
       part->TakeCopy();
     } catch (...) {
       // Of a caller's stream, too. Reading the part fails from now on.
     }
   }
-  file_ = nullptr;
+  if (!owned_) file_ = nullptr;
   for (Block& block : blocks_) block = {};
+  span_.reset();
+  spanCapacity_ = spanSize_ = 0;
 }
 
 }  // namespace objects

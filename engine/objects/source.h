@@ -21,6 +21,7 @@ class Source : public std::enable_shared_from_this<Source> {
 
   uint64_t Size() const { return size_; }
   File const& TheFile() const { return *file_; }
+  bool IsOwner() const { return bool(owned_); }
 
   // At least `count` bytes from `position` on, unless the file ends before. Valid until the next call. Raises
   // FileNotReadable when somebody has cut the file since it was opened, as all reading does.

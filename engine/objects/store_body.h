@@ -28,6 +28,7 @@ class LastingObject;
 
 namespace objects {
 class ImportMap;
+class LeftFile;
 class UserTable;
 
 // New objects and data take memory: a reason to look for what nobody can reach any more (held_object.cpp).
@@ -196,7 +197,8 @@ class ObjectStore::Body {
   bool isTemporary = false;                      // the thread's temporary store
   std::unordered_map<EntryId, uint32_t> owners;  // how many an indirect object has, if it needs any
   objects::SweepClock sweeps;
-  std::unordered_set<LastingObject*> lasting;  // that refer to its objects
+  std::unordered_set<LastingObject*> lasting;         // that refer to its objects
+  std::shared_ptr<objects::LeftFile const> leftFile;  // while they are rescued: copies leave their data there
 
   objects::Changes changes;
   std::unique_ptr<objects::UserTable> users;  // once somebody has asked

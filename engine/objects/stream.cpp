@@ -178,8 +178,8 @@ void SetData(StoreBody& body, StreamNode& stream, StreamData data) {
   if (!stream.data) stream.data = new StreamData;
   // What takes much memory shall not stay longer than somebody needs it.
   constexpr uint64_t kMuchPlain = 1 << 20;
-  bool const takesMuch =
-      data.plain ? body.isTemporary && data.Size() > kMuchPlain : data.held->spool && AreMemoryFilesLarge();
+  bool const takesMuch = data.plain ? body.isTemporary && data.Size() > kMuchPlain
+                                    : data.held && data.held->spool && AreMemoryFilesLarge();
   if (takesMuch) body.sweeps.Hurry();
   body.sweeps.NoteMade(data.Size());
   *stream.data = std::move(data);
@@ -199,25 +199,37 @@ void PutLength(StoreBody& body, StreamNode& stream, uint64_t length) {
 void SettleData(Found const& found) {
   StreamNode* const stream = found.Stream();
   if (!stream || !stream->data || !stream->data->plain) return;
-  *stream->data = {stream->data->Stored(), nullptr};
+  *stream->data = {stream->data->Stored()};
   PutLength(*found.body, *stream, stream->data->held->size);
 }
 
-std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return Open(stream.data->Stored());
-  uint64_t const size = body.SizeInFile(stream);
-  std::unique_ptr<Reader> reader = body.file->Open(stream.position, size);
-  CryptMethod const method = CryptMethodOf(body, stream);
-  if (method == CryptMethod::None) return reader;
+namespace {
+
+DataInFile PlaceOf(StoreBody& body, StreamNode const& stream) {
+  DataInFile place{body.file, stream.position, body.SizeInFile(stream), CryptMethodOf(body, stream)};
+  if (place.method == CryptMethod::None) return place;
   Entry const& entry = body.entries[stream.id];
-  return body.encryption->DecryptStream(method, entry.number, entry.generation, std::move(reader));
+  place.encryption = body.encryption;
+  place.number = entry.number;
+  place.generation = entry.generation;
+  return place;
+}
+
+}  // namespace
+
+std::unique_ptr<Reader> OpenStored(StoreBody& body, StreamNode const& stream) {
+  return stream.data ? Open(stream.data->Stored()) : PlaceOf(body, stream).Open();
 }
 
 StreamData HoldStored(StoreBody& body, StreamNode const& stream) {
-  if (stream.data) return *stream.data;
+  if (stream.data) return stream.data->left ? StreamData{stream.data->Stored()} : *stream.data;
+  constexpr uint64_t kMuch = uint64_t{1} << 16;
+  if (body.leftFile && body.SizeInFile(stream) > kMuch) {
+    return {nullptr, nullptr, std::make_shared<LeftData>(body.leftFile, PlaceOf(body, stream))};
+  }
   HoldingWriter writer;
   CopyAll(*OpenStored(body, stream), writer);
-  return {writer.Take(), nullptr};
+  return {writer.Take()};
 }
 
 std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize,

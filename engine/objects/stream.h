@@ -10,16 +10,18 @@
 #include "engine/base/held_data.h"
 #include "engine/base/stream.h"
 #include "engine/codecs/filters.h"
+#include "engine/objects/left_data.h"
 #include "engine/objects/plain_data.h"
 #include "engine/objects/store_body.h"
 
 // What was made or replaced since the file was read. Copies of a stream share it.
 struct StreamData {
-  std::shared_ptr<HeldData const> held;  // as it is to be stored
-  std::shared_ptr<PlainData> plain;      // or what will be that; null: all is in `held`
+  std::shared_ptr<HeldData const> held;               // as it is to be stored
+  std::shared_ptr<PlainData> plain = nullptr;         // or what will be that
+  std::shared_ptr<objects::LeftData> left = nullptr;  // or where it still lies
 
-  uint64_t Size() const { return plain ? plain->Size() : held->size; }  // that it takes
-  std::shared_ptr<HeldData const> const& Stored() const { return plain ? plain->Packed() : held; }
+  uint64_t Size() const { return plain ? plain->Size() : left ? left->Size() : held->size; }  // that it takes
+  std::shared_ptr<HeldData const> const& Stored() const { return plain ? plain->Packed() : left ? left->Copy() : held; }
 };
 
 namespace objects {
@@ -50,7 +52,7 @@ std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);
 
 // As stored, but decrypted.
 std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& stream);
-// The same, independent of the file. Streams share what was made since it was read.
+// The same, independent of the store. Streams share what was made since the file was read.
 StreamData HoldStored(ObjectStore::Body& body, StreamNode const& stream);
 
 // For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or

@@ -456,6 +456,7 @@ std::vector<QorObj> PagesOf(SourcePages const& source) {
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
                  Progress& progress) {
   WritePendingChanges(source, target);
+  Additions const additions(source.document);
   Undo undo{target.Store()};
   Copying copying(source.document, target);
   std::vector<QorObj> copies;
@@ -475,6 +476,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
                   Progress& progress) {
   WritePendingChanges(source, target);
   target.Part<Pages>().PutInOrder();
+  Additions const additions(source.document);
   std::vector<QorObj> const pages = PagesOf({target, start, source.count});
   for (QorObj const page : pages) {
     if (!IsDictionary(page)) Fail(EngineError::BadPage);

@@ -774,7 +774,22 @@ void AddCopiedLayers(Document& source, Document& target) {
   }
 }
 
+namespace {
+
+struct LayersToInherit : DocumentPart {
+  explicit LayersToInherit(Document& document) : document_(document) {}
+  Bequest Bequeath() override {
+    return [&document = document_](Document& heir) { AddCopiedLayers(document, heir); };
+  }
+
+ private:
+  Document& document_;
+};
+
+}  // namespace
+
 void FillLayerSlots() {
+  Document::GiveEach<LayersToInherit>();
   FillGroupSlots();
   FillContextSlots();
   FillConfigurationSlots();

@@ -61,7 +61,8 @@ public partial class Document {
   internal bool IsView;
 
   /// <summary>Closes the document and its file. Pages and whatever else was obtained from it end with it, disposed of or
-  /// not; changes that were not saved are lost.</summary>
+  /// not, but for elements of its content, for whose pictures the file may stay open. Changes that were not saved are
+  /// lost.</summary>
   protected override void Dispose(bool disposing) {
     try {
       if (disposing && !IsView && !IsDisposed) DisposeChildren();

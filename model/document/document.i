@@ -110,7 +110,8 @@ class CDocument {
   /// Writes a copy to a stream, from the position of the stream on.
   void Save(SaveFlags flags, CDotNetStreamFile *target);
   %typemap(csin) SaveFlags "(int)$csinput"
-  /// Closes it and its file. Whatever was obtained from it ends; changes that were not saved are lost.
+  /// Closes it and its file. Whatever was obtained from it ends, but for elements of its content, which can go on to
+  /// other documents: for their pictures, its file may stay open. Changes that were not saved are lost.
   void Close();
 
   /// Prints it on the printer that the parameters name, or else on the default one.

@@ -171,7 +171,8 @@ TEST_F(Content, HoldersShareTheirContent) {
 
 TEST_F(Content, ElementsOutliveTheirDocument) {
   Object content = Open();
-  Object const path = CSharp_Content_GetElement(content, 0), form = CSharp_Content_GetElement(content, 3),
+  Object const path = CSharp_Content_GetElement(content, 0), layer = CSharp_Content_GetElement(content, 2),
+               form = CSharp_Content_GetElement(content, 3),
                clip = CSharp_Element_Clip_get(Object(CSharp_Content_GetElement(content, 5)));
   CSharp_Content_RemoveElement(content, 0);
   content.Delete();
@@ -180,12 +181,13 @@ TEST_F(Content, ElementsOutliveTheirDocument) {
   EXPECT_EQ(CSharp_Clip_NumElements(clip), 1);
 
   content = Open();
-  CSharp_Content_AddElement__SWIG_0(content, path);
-  CSharp_Page_UpdateContent(Object(CSharp_Document_GetPage(document_, 0)));
-  EXPECT_EQ(TakeFailure(), "");
-  CSharp_Content_AddElement__SWIG_0(content, form);  // its stream has gone with the document
-  CSharp_Page_UpdateContent(Object(CSharp_Document_GetPage(document_, 0)));
-  EXPECT_NE(TakeFailure().find("has gone with its document is not supported"), std::string::npos);
+  while (CSharp_Content_NumElements_get(content)) CSharp_Content_RemoveElement(content, 0);
+  for (Object const* const element : {&path, &layer, &form}) CSharp_Content_AddElement__SWIG_0(content, *element);
+  content.Delete();
+  SaveAndReopen();
+  EXPECT_EQ(Kinds(Object(Open())), "Path Container Form");
+  CSharp_Page_FlattenOptionalContent__SWIG_0(Object(CSharp_Document_GetPage(document_, 0)));
+  EXPECT_EQ(Kinds(Object(Open())), "Path Form") << "the layer was hidden";
 
   Object const untagged = CSharp_new_Container__SWIG_0();
   EXPECT_EQ(TakeText(CSharp_Container_MarkedContentTag_get(untagged)), "");

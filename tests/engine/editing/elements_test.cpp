@@ -526,18 +526,31 @@ TEST(Elements, AreFlattenedOnTheirPageAlone) {
   RARuziv::ReleasePage(other);
 }
 
+// Also when their own has closed.
 TEST(Elements, StayHiddenInOtherDocuments) {
-  FormsInCircles const forms;
-  TestDocument const other(WithContent(""));
-  CorePage const page = RARuziv::AcquirePage(other, 0);
-  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
-  InsertElement(content, ContentPosition::Last, GetElement(forms.content, 0));
-  PagePDEContent::WriteContent(page, 0);
-  QorObj const layers = GetEntry(Document::Of(other.doc).Store().Catalog(), Names::OCProperties);
-  EXPECT_EQ(CountItems(GetEntry(layers, Names::OCGs)), 1);
-  EXPECT_EQ(CountItems(GetEntry(GetEntry(layers, Names::D), Names::OFF)), 1);
-  PagePDEContent::ReleaseContent(page, content);
-  RARuziv::ReleasePage(page);
+  ThrowErrors const throws;
+  for (bool const closes : {false, true}) {
+    std::optional<FormsInCircles> forms(std::in_place);
+    CoreElement const form = GetElement(forms->content, 0);
+    CoreContent const inner = GetFormContent(form);
+    CoreElement const layer = GetElement(inner, 0);
+    for (CoreElement const element : {form, layer}) AddReference(element);
+    Release(inner);
+    if (closes) forms.reset();
+    for (CoreElement const element : {form, layer}) {
+      TestDocument const other(WithContent(""));
+      CorePage const page = RARuziv::AcquirePage(other, 0);
+      CoreContent const content = PagePDEContent::AcquireContent(page, 0);
+      InsertElement(content, ContentPosition::Last, element);
+      PagePDEContent::WriteContent(page, 0);
+      QorObj const layers = GetEntry(Document::Of(other.doc).Store().Catalog(), Names::OCProperties);
+      EXPECT_EQ(CountItems(GetEntry(layers, Names::OCGs)), 1);
+      EXPECT_EQ(CountItems(GetEntry(GetEntry(layers, Names::D), Names::OFF)), 1);
+      PagePDEContent::ReleaseContent(page, content);
+      RARuziv::ReleasePage(page);
+      Release(element);
+    }
+  }
 }
 
 // One of the codes means nothing: it may be a blank.
@@ -551,27 +564,6 @@ TEST(Elements, KeepTheCodesOfTextThatStays) {
     });
     EXPECT_NE(after.find("[(" + std::string(test.after) + ")]"), std::string::npos) << after;
   }
-}
-
-// Nobody can tell any more whether it is hidden.
-TEST(Elements, AreNotShownWhenTheirLayerHasGone) {
-  ThrowErrors const throws;
-  CoreElement hidden;
-  {
-    FormsInCircles const forms;
-    CoreContent const inner = GetFormContent(GetElement(forms.content, 0));
-    hidden = GetElement(inner, 0);
-    AddReference(hidden);
-    Release(inner);
-  }
-  TestDocument const document(WithContent("1 1 1 1 re f"));
-  CorePage const page = RARuziv::AcquirePage(document, 0);
-  CoreContent const content = PagePDEContent::AcquireContent(page, 0);
-  InsertElement(content, ContentPosition::Last, hidden);
-  EXPECT_FAILS(Unsupported, PagePDEContent::WriteContent(page, 0));
-  PagePDEContent::ReleaseContent(page, content);
-  RARuziv::ReleasePage(page);
-  Release(hidden);
 }
 
 // The box around text holds its lines, not all that its letters draw.

@@ -125,9 +125,16 @@ TEST(FilledFields, AreSavedWithTheLookOfTheirNewValue) {
   ObjectStore& store = opened.Store();
   QorObj const alone = store.FindByNumber(4), both = store.FindByNumber(5), look = GetEntry(alone, Names::AP);
   EXPECT_EQ("drawn drawn drawn drawn", WordsOf(opened));
+  auto const looks = [&store] {
+    std::vector<QorObj> all = {GetEntry(GetEntry(store.Catalog(), Names::AcroForm), Names::NeedAppearances)};
+    for (int32_t const number : {4, 6, 7}) all.push_back(GetEntry(store.FindByNumber(number), Names::AP));
+    return all;
+  };
   auto const expect = [&](std::string const& words) {
+    std::vector<QorObj> const before = looks();
     EXPECT_EQ(words, WordsOf(opened));
     EXPECT_EQ(words, WordsInCopy(document));
+    EXPECT_EQ(before, looks()) << "a copy leaves no trace";
     EXPECT_EQ(words, WordsOf(opened));
   };
   PutEntry(alone, MakeAtom("TU"), NewString({}, "what it is for"));

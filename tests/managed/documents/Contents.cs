@@ -31,6 +31,8 @@ static class Contents {
     ReplacedPagesStayReplaced();
     ColorsFollowTheirFunctions();
     ElementsOutliveTheirDocument();
+    PicturesOutliveTheirDocument();
+    CopiesLeaveNoTrace();
     FormsShowTheColorsThatTheyAreGiven();
     DrawnLettersTakeAlongWhatTheyName();
   }
@@ -139,6 +141,78 @@ static class Contents {
       document.DeletePages(0, 0);
       Equal("255 0 0", ColorOf(PageWith(document, deleted)));
     }
+  }
+
+  // Whatever becomes of its file. What somebody has written over is refused, and not taken for the picture.
+  static void PicturesOutliveTheirDocument() {
+    const string start =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj\n2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n" +
+        "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 20 20]/Contents 4 0 R/Resources<</ColorSpace<</C" +
+        "[/Indexed/DeviceRGB 0<505050>]>>/XObject<</I 5 0 R/F 6 0 R>>>>>> endobj\n4 0 obj <</Length 104>> stream\nq 20 0 0 20 0 0 cm /I Do Q\n" +
+        "q 20 0 0 20 0 0 cm /F Do Q\nq 20 0 0 20 0 0 cm BI/W 1/H 1/BPC 8/CS/C ID P EI Q\nendstream endobj\n" +
+        "6 0 obj <</Subtype/Form/BBox[0 0 1 1]/Resources<</XObject<</I 5 0 R>>>>/Length 5>> stream\n/I Do\nendstream endobj\n" +
+        "5 0 obj <</Subtype/Image/Width 200/Height 200/ColorSpace/DeviceRGB/BitsPerComponent 8/Length 120000>> stream\n";
+    const string end = "\nendstream endobj\ntrailer <</Root 1 0 R>>";
+    var file = System.IO.Path.GetTempFileName();
+    System.Action<char> write = sample => File.WriteAllText(file, start + new string(sample, 120000) + end);
+    const string kept = "80 80 80, 80 80 80, 80 80 80";
+    const string changed = "LibraryException: the file is no longer the one that was opened";
+    var cases = new[] {
+      new { Change = new System.Action(() => {}), Expected = kept },
+      new { Change = new System.Action(() => File.Delete(file)), Expected = kept },
+      new { Change = new System.Action(() => {
+              using (var other = new Document()) {
+                PageWith(other, Square(new Color(0.0)));
+                other.Save(file);
+              }
+            }), Expected = kept },
+      new { Change = new System.Action(() => File.AppendAllText(file, "%")), Expected = kept },
+      new { Change = new System.Action(() => write('Q')), Expected = changed + ", " + changed + ", 80 80 80" },
+      new { Change = new System.Action(() => File.WriteAllText(file, "")), Expected = changed + ", " + changed + ", 80 80 80" },
+    };
+    foreach (var one in cases) {
+      write('P');
+      File.SetLastWriteTime(file, System.DateTime.Now.AddHours(-1));
+      Element[] elements;
+      using (var source = new Document(file)) elements = source.Pages[0].Content.Elements.ToArray();
+      one.Change();
+      using (var document = new Document()) {
+        Equal(one.Expected, string.Join(", ", elements.Select(element => {
+          var color = "";
+          var error = ErrorOf(() => color = ColorOf(PageWith(document, element)));
+          return error == "none" ? color : error.Split('(')[0].Trim();
+        })));
+      }
+    }
+    File.Delete(file);
+  }
+
+  // What was filled in is seen in the copy. The document has no look for it, as before.
+  static void CopiesLeaveNoTrace() {
+    const string form =
+        "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>> endobj\n" +
+        "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 99 20]" +
+        "/Annots[4 0 R]>> endobj\n4 0 obj <</Subtype/Widget/FT/Tx/T(a)/Rect[0 0 99 20]>> endobj\ntrailer <</Root 1 0 R>>";
+    var file = System.IO.Path.GetTempFileName();
+    using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(form))))
+    using (var other = new Document()) {
+      var field = document.Pages[0].GetAnnotation(0);
+      field.PDFDict["V"] = new PDFString("filled", document, false, false, false);
+      var copies = new System.Action[] {
+        () => document.Save(SaveFlags.Full | SaveFlags.Copy, file),
+        () => document.Save(SaveFlags.Full, file + "/missing"),
+        () => other.InsertPages(PagePosition.Last, document, 0, 1, InsertFlags.None),
+      };
+      foreach (var copy in copies) {
+        ErrorOf(copy);
+        Equal(null, field.NormalAppearance);
+      }
+      using (var saved = new Document(file)) Equal("1", saved.Pages[0].GetAnnotation(0).NormalAppearance.Content.NumElements + "");
+      Equal(false, other.Pages[0].GetAnnotation(0).NormalAppearance == null);
+      document.Save(SaveFlags.Full, file);
+      Equal(false, field.NormalAppearance == null);
+    }
+    File.Delete(file);
   }
 
   // Their font has no resources: the color is the page's, and so is a picture that they don't need.

@@ -174,10 +174,11 @@ TEST(FilledFields, OfCopiesShowWhatIsFilledInThere) {
       EXPECT_EQ(words + " " + test.words, WordsOf(opened));
       EXPECT_EQ(words + " " + test.words, WordsInCopy(target));
     };
-    expect(*test.source ? "alone" : "drawn");
-    for (char const* const value : {"filled", "again", "alone"}) {
+    std::string const first = *test.source ? "alone" : "drawn";
+    expect(first);
+    for (std::string const value : {"filled", "again", "alone"}) {
       PutEntry(alone, Names::V, NewString({}, value));
-      expect(value);
+      expect(value == "alone" ? first : value);
     }
   }
 }

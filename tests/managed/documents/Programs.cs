@@ -158,11 +158,13 @@ static class Programs {
       Equal("path", ((ArgumentNullException)Thrown(() => document.Save((string)null))).ParamName);
       var page = document.GetPage(0);
       using (var other = new Document(Make("other.pdf", 1))) {
-        var mark = new SquareAnnotation(other.GetPage(0), new Rect(0, 0, 9, 9));
+        var place = new Rect(0, 0, 9, 9);
+        var listed = new SquareAnnotation(other.GetPage(0), place);
+        var loose = other.GetPage(0).CreateAnnotation(AnnotationSubtype.Square, place);
         foreach (var test in new Dictionary<string, Action> {
                    { "Pages are turned by multiples of 90 degrees.", () => page.Rotation = 45 },
-                   { "The annotation belongs to another document.", () => page.AddAnnotation(AnnotationPosition.Last, mark) },
-                   { "The annotation is on a page already.", () => other.GetPage(0).AddAnnotation(0, mark) },
+                   { "The annotation belongs to another document.", () => page.AddAnnotation(0, loose) },
+                   { "The annotation is on a page already.", () => page.AddAnnotation(0, listed) },
                    { "The page belongs to another document.",
                      () => document.BookmarkRoot.CreateNewChild(other.GetPage(0), "other") },
                  }) {

@@ -14,6 +14,7 @@
 #include "engine/document/pages.h"
 #include "engine/document/xmp.h"
 #include "engine/editing/live_content.h"
+#include "engine/objects/users.h"
 #include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/redacted_annotations.h"
 #include "engine/redaction/redaction_filter.h"
@@ -109,16 +110,17 @@ void RemoveDescriptionsOf(RedactionFilter::MarkedPage const& page) {
   });
 }
 
+// With the array that lists them.
+std::vector<QorObj> ContentsOf(QorObj page) {
+  QorObj const contents = GetEntry(page, Names::Contents);
+  std::vector<QorObj> parts{contents};
+  for (int32_t i = 0; i < CountItems(contents); i++) parts.push_back(GetItem(contents, i));
+  return parts;
+}
+
 bool SharesContent(QorObj page, QorObj other) {
-  auto const streamsOf = [](QorObj one) {
-    QorObj const contents = GetEntry(one, Names::Contents);
-    std::vector<QorObj> streams;
-    if (!IsArray(contents)) streams.push_back(contents);
-    for (int32_t i = 0; i < CountItems(contents); i++) streams.push_back(GetItem(contents, i));
-    return streams;
-  };
-  std::vector<QorObj> const streams = streamsOf(page);
-  for (QorObj const stream : streamsOf(other)) {
+  std::vector<QorObj> const streams = ContentsOf(page);
+  for (QorObj const stream : ContentsOf(other)) {
     if (!IsNull(stream) && std::find(streams.begin(), streams.end(), stream) != streams.end()) return true;
   }
   return ContentSource::OfPage(Document::Of(page), page).text == ContentSource::OfPage(Document::Of(page), other).text;
@@ -198,6 +200,12 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
     if (!IsMark(annotation)) redacted += u' ' + TextsOf(annotation);
   }
 
+  std::vector<QorObj> contents;
+  for (QorObj const page : objects) {
+    std::vector<QorObj> const parts = ContentsOf(page);
+    contents.insert(contents.end(), parts.begin(), parts.end());
+  }
+
   // All that can be refused has been looked at.
   Change change{soundness};
   document.RequireFullSave();
@@ -206,6 +214,9 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   RemoveForeignEntries(document, objects);
   structure.Apply();
   leftovers.Destroy();
+  for (QorObj const part : contents) {  // callers may still have them
+    if (IsIndirect(part) && UsersOf(part).empty()) Destroy(part);
+  }
   AnnotationTraces traces(document);
   for (size_t i = 0; i < found.size(); i++) {
     RemoveAnnotations(found[i].page, annotations[i], traces);

@@ -319,7 +319,9 @@ TEST_P(Traces, AreGoneFromTheFile) {
                                      "R 37 0 R 40 0 R 41 0 R]/PieceInfo<</A(SECRET A)>>/Thumb 29 0 R"
                                      "/EditorsCopy(SECRET E)"));
   ThrowErrors const throws;
+  QorObj const oldContent = document.Object(6);
   RARuziv::ApplyRedactions(document, nullptr);
+  EXPECT_TRUE(IsNull(oldContent));  // for those who still have it
   std::string const all = Saved(document);
   KXExtras::SetAcceptXFA(0);
   // The other page goes on drawing its form.

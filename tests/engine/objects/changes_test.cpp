@@ -1,4 +1,7 @@
 // Who hears of changes, and who refers to an object.
+#include <algorithm>
+#include <random>
+
 #include "engine/base/atom.h"
 #include "engine/objects/object.h"
 #include "engine/objects/users.h"
@@ -111,6 +114,42 @@ TEST(Users, AreKnownAsTheObjectsAreNow) {
     PutItem(list, i, NewArray(store->Handle(), Indirect::Yes));
     ASSERT_EQ(Numbers{GetNumber(list)}, Users(GetItem(list, i)));
   }
+}
+
+// Long ones, that are searched for what is there once, twice or no more while they change at both ends and between.
+TEST(Arrays, FindTheirItemsWhileTheyChange) {
+  auto const store = Example();
+  std::vector<QorObj> objects;
+  for (int i = 0; i < 1500; i++) objects.push_back(NewDictionary(store->Handle(), Indirect::Yes));
+  std::vector<QorObj> expected = objects;
+  QorObj const array = NewArray(store->Handle(), Indirect::Yes);
+  for (QorObj const object : objects) InsertItem(array, CountItems(array), object);
+
+  std::minstd_rand random(7);
+  for (int step = 0; step < 5000; step++) {
+    int32_t const count = CountItems(array), places[] = {0, count - 1, int32_t(random() % count)};
+    int32_t const place = places[random() % 3];
+    QorObj const object = objects[random() % objects.size()];
+    switch (random() % 5) {
+      case 0:
+        InsertItem(array, place, object);
+        expected.insert(expected.begin() + place, object);
+        break;
+      case 1:
+        RemoveItem(array, place);
+        expected.erase(expected.begin() + place);
+        break;
+      case 2:
+        PutItem(array, place, object);
+        expected[place] = object;
+        break;
+      default:
+        auto const found = std::find(expected.begin(), expected.end(), object);
+        ASSERT_EQ(found == expected.end() ? -1 : found - expected.begin(), FindItem(array, object)) << step;
+    }
+  }
+  for (size_t i = 0; i < expected.size(); i++) ASSERT_EQ(expected[i], GetItem(array, int32_t(i))) << i;
+  ASSERT_EQ(expected.size(), size_t(CountItems(array)));
 }
 
 }  // namespace

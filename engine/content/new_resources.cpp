@@ -99,14 +99,13 @@ ResourceNames NamesIn(std::string_view text, QorObj resources) {
   ResourceNames names;
   std::vector<QorObj> guests;  // what has no resources of its own
   auto const collect = [&](std::string_view content) {
-    RenameResources(content, [&](ResourceKind kind, std::string_view spelled) {
+    ForEachResourceName(content, [&](ResourceKind kind, std::string_view spelled) {
       std::string const name = syntax::Lexer(spelled).Next().Bytes();
-      if (!names.emplace(kind, name).second) return std::string(spelled);
+      if (!names.emplace(kind, name).second) return;
       QorObj const category = GetEntry(resources, CategoryOf(kind)), object = GetEntry(category, KeyIn(category, name));
       ForEachContentIn(object, [&](QorObj stream, QorObj own) {
         if (IsNull(own)) guests.push_back(stream);
       });
-      return std::string(spelled);
     });
   };
   collect(text);
@@ -186,38 +185,45 @@ bool HasUnusedResources(QorObj resources, std::string_view text) {
   return !ForEachUnused(resources, NamesIn(text, resources), [](ResourceKind, Atom) { return false; });
 }
 
-std::string RenameResources(std::string_view text, Rename const& rename) {
-  std::string result;
-  size_t copied = 0;
+bool ForEachResourceName(std::string_view text,
+                         std::function<void(ResourceKind kind, std::string_view name)> const& take) {
+  bool isKnown = true;
   syntax::Lexer lexer(text);
-  std::vector<syntax::Token> operands;
-  auto const replace = [&](ResourceKind kind, syntax::Token const& name) {
-    size_t const place = lexer.PositionOf(name);
-    result += text.substr(copied, place - copied);
-    result += rename(kind, name.text);
-    copied = place + name.text.size();
-  };
+  std::vector<syntax::Token> operands;  // but for those that tell nothing of names
   while (syntax::Token const token = lexer.Next()) {
-    if (token.kind != syntax::TokenKind::Keyword) {
+    if (token.kind == syntax::TokenKind::Name || token.kind == syntax::TokenKind::DictionaryStart) {
       constexpr size_t kMostOperands = 1 << 10;
       if (operands.size() == kMostOperands) operands.pop_back();
       operands.push_back(token);
-      continue;
     }
+    if (token.kind != syntax::TokenKind::Keyword) continue;
     OperatorInfo const& info = OperatorNamed(token.text);
-    if (syntax::Token const* const name = info.ResourceAmong(operands)) replace(*info.resource, *name);
+    if (syntax::Token const* const name = info.ResourceAmong(operands)) take(*info.resource, name->text);
     if (token.text == "BI") {
       syntax::Lexer entries = lexer;
       bool isSpace = false;
       while (syntax::Token const entry = entries.Next()) {
         if (entry.kind == syntax::TokenKind::Keyword) break;
-        if (isSpace && entry.kind == syntax::TokenKind::Name) replace(ResourceKind::ColorSpace, entry);
+        if (isSpace && entry.kind == syntax::TokenKind::Name) take(ResourceKind::ColorSpace, entry.text);
         isSpace = entry.text == "/CS" || entry.text == "/ColorSpace";
       }
       ReadInlineImage(text, lexer);
     }
+    isKnown &= info.IsKnown() || token.text == "true" || token.text == "false" || token.text == "null";
     operands.clear();
   }
+  return isKnown;
+}
+
+std::string RenameResources(std::string_view text, Rename const& rename) {
+  std::string result;
+  size_t copied = 0;
+  ForEachResourceName(text, [&](ResourceKind kind, std::string_view name) {
+    size_t const place = name.data() - text.data();
+    result += text.substr(copied, place - copied);
+    result += rename(kind, name);
+    copied = place + name.size();
+  });
   result += text.substr(copied);
   return result;
 }

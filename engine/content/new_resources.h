@@ -65,6 +65,11 @@ ResourceNames NamesIn(std::string_view text, QorObj resources);
 // Whether ForgetUnused would drop anything.
 bool HasUnusedResources(QorObj resources, std::string_view text);
 
+// Calls the procedure with each name of a resource in content: a part of the text, with its slash. False: the content
+// has unknown operators, and nobody knows what it means to say.
+bool ForEachResourceName(std::string_view text,
+                         std::function<void(ResourceKind kind, std::string_view name)> const& take);
+
 // Content in which every name of a resource is replaced with what the procedure answers; both with their slash.
 using Rename = std::function<std::string(ResourceKind kind, std::string_view name)>;
 std::string RenameResources(std::string_view text, Rename const& rename);

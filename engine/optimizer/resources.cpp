@@ -11,7 +11,6 @@
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/content/inline_image.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
@@ -64,18 +63,6 @@ std::optional<std::string> TextOf(QorObj contents) {
   return text;
 }
 
-// Whether it has nothing but operators that content may have: else nobody knows what it means to say.
-bool IsSound(std::string_view text) {
-  syntax::Lexer lexer(text);
-  while (syntax::Token const token = lexer.Next()) {
-    if (token.kind != syntax::TokenKind::Keyword) continue;
-    if (token.text == "BI") ReadInlineImage(text, lexer);
-    bool const isValue = token.text == "true" || token.text == "false" || token.text == "null";
-    if (!isValue && !OperatorNamed(token.text).IsKnown()) return false;
-  }
-  return true;
-}
-
 UnusedResources::Table& UnusedResources::TableOf(QorObj resources, ResourceKind kind) {
   QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
   Table& table = tables_[{IsDictionary(dictionary) ? dictionary.value : 0, kind}];
@@ -88,17 +75,19 @@ void UnusedResources::KeepAll(QorObj resources) {
 }
 
 void UnusedResources::Note(std::optional<std::string> const& text, QorObj resources, bool isGuest) {
-  if (!text || !IsSound(*text)) {
+  std::set<std::pair<ResourceKind, std::string_view>> names;
+  bool const isSound =
+      text && ForEachResourceName(*text, [&](ResourceKind kind, std::string_view name) { names.emplace(kind, name); });
+  if (!isSound) {
     isUncertain_ |= isGuest;
     return KeepAll(resources);
   }
   for (ResourceKind const kind : kResourceKinds) TableOf(resources, kind).users.push_back(resources);
-  RenameResources(*text, [&](ResourceKind kind, std::string_view spelled) {
+  for (auto const& [kind, spelled] : names) {
     std::string name = syntax::Lexer(spelled).Next().Bytes();
     if (isGuest) namedByGuests_.emplace(kind, name);
     TableOf(resources, kind).named.insert(std::move(name));
-    return std::string(spelled);
-  });
+  }
 }
 
 void UnusedResources::Drop() {

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -15,6 +16,7 @@
 #include "engine/base/number.h"
 #include "engine/codecs/codec.h"
 #include "engine/content/painted_walk.h"
+#include "engine/content/resource_walk.h"
 #include "engine/document/pages.h"
 #include "engine/editing/appearances.h"
 #include "engine/imagecodecs/row_shrinker.h"
@@ -68,6 +70,24 @@ class Uses : public PaintedWalk {
     use.height = std::max(use.height, height);
     use.isExact |= isMask || image.state.effects->blendMode != BlendMode::Normal;
   }
+};
+
+// Whether content with these resources may show pictures. Most pages of books have none, and need not be read.
+class PictureSearch {
+ public:
+  bool IsIn(QorObj resources) {
+    auto const [place, isNew] = known_.emplace(resources.value, true);
+    if (isNew) place->second = !walk_.Run(resources);
+    return place->second;
+  }
+
+ private:
+  ResourceWalk const walk_{[this](ResourceKind kind, QorObj object) {
+    bool const isPicture = kind == ResourceKind::XObject && GetName(GetEntry(object, Names::Subtype)) != Names::Form;
+    return !isPicture && left_-- > 0;
+  }};
+  std::unordered_map<uint64_t, bool> known_;
+  int32_t left_ = 1 << 20;  // things to look at: each page may lead to all that the document has
 };
 
 // ---- New samples ----------------------------------------------------------------------------------------------------
@@ -226,11 +246,12 @@ void ShrinkPictures(Document& document, OptimizerSettings const& settings,
                     std::function<void(double share)> const& progress) {
   Pages& pages = document.Part<Pages>();
   Uses uses(document);
+  PictureSearch search;
   for (int32_t i = 0; i < pages.Count(); i++) {
     progress(0.3 * i / pages.Count());
     QorObj const page = pages.At(i), unit = GetEntry(page, Names::UserUnit);
     uses.unit = GetDouble(unit) > 0 ? GetDouble(unit) : 1;
-    uses.RunPage(page);
+    if (search.IsIn(pages.Attribute(page, Names::Resources))) uses.RunPage(page);
     EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj annotation) {
       ForEachLook(annotation, [&](Look const& look) {
         uses.RunForm(look.form, PlaceOfForm(document, page, annotation, look.form));

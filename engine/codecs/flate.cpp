@@ -250,7 +250,9 @@ std::unique_ptr<Writer> EncodeFlate(FilterParameters const& parameters, std::uni
 
 std::string Inflate(std::string_view data, size_t expectedSize, size_t limit, bool* isDamaged) {
   size_t const most = std::min(limit, data.size() * 1032 + 1032);  // deflate packs no better
-  size_t room = std::min(std::max({expectedSize, data.size() * 4, kPiece}), most);
+  // Text often packs to less than a quarter. Beginning again takes longer than room that stays unused.
+  size_t const likely = std::max(data.size() * 4, std::min(data.size() * 8, kMostExpected));
+  size_t room = std::min(std::max({expectedSize, likely, kPiece}), most);
   for (;; room = std::min(room * 4, most)) {
     std::unique_ptr<char[]> const buffer(new char[room]);
     ExpectUse(buffer.get(), room);

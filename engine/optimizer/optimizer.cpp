@@ -84,7 +84,7 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
   write.minor = version.minor;
   write.encryption = document.EncryptionToSave();
   write.objectStreams = settings.Has(OptimizerOption::ObjectStreams);
-  write.packing = 12;
+  write.packing = 10;
   std::vector<EntryId> standIns;
   if (settings.Has(OptimizerOption::MergeDuplicates)) standIns = FindDuplicates(copy.Store());
   write.standIns = &standIns;

@@ -14,7 +14,7 @@ class ObjectPack {
   explicit ObjectPack(int level) : level_(level) {}  // of Deflate
 
   uint32_t Count() const { return count_; }
-  bool IsFull() const { return count_ == 200 || text_.size() > size_t{1} << 17; }
+  bool IsFull() const { return count_ == 400 || text_.size() > size_t{1} << 17; }
 
   // Where the text of the next object is to be appended.
   std::string& Add(uint32_t number);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -10,10 +11,12 @@
 #include "engine/base/names.h"
 #include "engine/base/workers.h"
 #include "engine/codecs/codec.h"
+#include "engine/document/pages.h"
 #include "engine/imagecodecs/image_codecs.h"
 #include "engine/images/image.h"
 #include "engine/images/new_image.h"
 #include "engine/objects/handle.h"
+#include "engine/optimizer/idle_moves.h"
 
 namespace {
 
@@ -25,7 +28,9 @@ struct Job {
   int32_t undone;            // filters
   bool isImageData = false;  // which other filters encode
   bool isJpeg = false;
+  bool isPageContent = false;
   std::string data = {};
+  size_t dropped = 0;                         // of these
   std::optional<FilterParameters> rows = {};  // of samples, which a predictor may help
   bool hasPredictor = false;
 };
@@ -87,12 +92,19 @@ bool DoesPredictorHelp(FilterParameters const& rows, std::string_view data) {
   return Encode("FlateDecode", rows, data, kQuick).size() < Deflate(data, kQuick).size();
 }
 
-// Runs on any thread.
-void Pack(Job& job) {
+// Both run on any thread.
+
+void Shorten(Job& job) {
+  size_t const size = job.data.size();
+  if (job.isPageContent && !job.isImageData) DropIdleMoves(job.data);
+  job.dropped = size - job.data.size();
+}
+
+void Pack(Job& job, bool isQuick) {
   if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
-  constexpr int kSmall = 10, kSmallForMuch = 8;  // 12 takes half as long again for a thousandth
-  int const level = job.data.size() > (size_t{1} << 22) ? kSmallForMuch : kSmall;
+  constexpr int kSmallest = 10, kQuick = 8;  // 12 takes half as long again for a thousandth
+  int const level = isQuick || job.data.size() > (size_t{1} << 22) ? kQuick : kSmallest;
   if (job.rows) {
     try {
       job.hasPredictor = DoesPredictorHelp(*job.rows, job.data);
@@ -125,11 +137,41 @@ void Store(Job const& job) {
   Destroy(entries);
 }
 
+std::unordered_set<uint64_t> FindPageContents(Document& document) {
+  std::unordered_set<uint64_t> streams;
+  Pages& pages = document.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count(); i++) {
+    QorObj const contents = GetEntry(pages.At(i), Names::Contents);
+    streams.insert(contents.value);
+    if (!IsArray(contents)) continue;
+    for (int32_t j = 0; j < CountItems(contents); j++) streams.insert(GetItem(contents, j).value);
+  }
+  return streams;
+}
+
+void PackAll(std::vector<Job>& jobs, std::function<bool(int)> const& goesOn) {
+  int const count = static_cast<int>(jobs.size());
+  ShareWork(
+      count, [&](int index) { Shorten(jobs[index]); }, goesOn);
+  size_t dropped = 0, left = 0;
+  for (Job const& job : jobs) {
+    if (!job.isPageContent) continue;
+    dropped += job.dropped;
+    left += job.data.size();
+  }
+  // The smallest level takes five times as long, for three hundredths of text. Pages that have lost more than that do
+  // without.
+  bool const arePagesQuick = dropped > left / 24;
+  ShareWork(
+      count, [&](int index) { Pack(jobs[index], arePagesQuick && jobs[index].isPageContent); }, goesOn);
+}
+
 }  // namespace
 
 void PackStreams(Document& document, std::function<void(double share)> const& progress) {
   ObjectStore& store = document.Store();
   std::vector<QorObj> const objects = store.IndirectObjects();
+  std::unordered_set<uint64_t> const pageContents = FindPageContents(document);
   std::vector<Job> jobs;
   size_t waiting = 0;
   for (size_t i = 0; i < objects.size(); i++) {
@@ -138,17 +180,16 @@ void PackStreams(Document& document, std::function<void(double share)> const& pr
       Attempt([&] { job = JobFor(store, objects[i]); });
     }
     if (job) {
+      job->isPageContent = pageContents.count(objects[i].value);
       waiting += job->data.size();
       jobs.push_back(std::move(*job));
     }
     if (waiting < kMostAtOnce && i + 1 < objects.size()) continue;
     double const share = double(i) / double(objects.size());
-    ShareWork(
-        static_cast<int>(jobs.size()), [&](int index) { Pack(jobs[index]); },
-        [&](int) {
-          progress(share);
-          return true;
-        });
+    PackAll(jobs, [&](int) {
+      progress(share);
+      return true;
+    });
     for (Job const& each : jobs) Store(each);
     jobs.clear();
     waiting = 0;

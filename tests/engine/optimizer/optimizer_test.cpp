@@ -206,6 +206,32 @@ TEST(Optimizer, DropsWhatDoesNotShowOnlyWhenToldSo) {
 }
 
 // They know no object streams, and want lists of the glyphs in fonts that are cut.
+TEST(Optimizer, DropsMovesOfPagesThatComeToNothing) {
+  struct {
+    char const* what;
+    std::string content, expected;
+  } const cases[] = {
+      {"a way back of which only colors know",
+       "1 0 0 1 7 8.50 cm 0 g 1 0 0 RG 1 0 0 1 -7 -8.5 cm 0 0 1 1 re f 1 0 0 1 0 3 cm\n1 0 0 1 0 -3 cm 0 0 2 2 re f",
+       " 0 g 1 0 0 RG 0 0 1 1 re f 0 0 2 2 re f"},
+      {"something painted there", "1 0 0 1 7 8 cm 0 0 1 1 re f 1 0 0 1 -7 -8 cm", ""},
+      {"a state saved there", "1 0 0 1 7 8 cm q 1 0 0 1 -7 -8 cm 0 0 1 1 re f Q 0 0 2 2 re f", ""},
+      {"another place", "1 0 0 1 7 8 cm 0 g 1 0 0 1 -7 8 cm 0 0 1 1 re f", ""},
+      {"another size", "2 0 0 1 7 8 cm 0 g 1 0 0 1 -7 -8 cm 0 0 1 1 re f", ""},
+      {"text that reads like it", "BT (1 0 0 1 7 8 cm 0 g 1 0 0 1 -7 -8 cm) Tj ET", ""},
+      {"a picture that may look like it", "BI /W 40 /H 1 /BPC 8 /CS /G ID 1 0 0 1 7 8 cm 0 g 1 0 0 1 -7 -8 cm 0 g EI",
+       ""},
+  };
+  for (auto const& test : cases) {
+    SCOPED_TRACE(test.what);
+    std::string const padding(400, ' ');  // that packs well
+    TestDocument const result(Optimized(MakePdf(PageWith("", "", test.content + padding))));
+    QorObj const page = Document::Of(result.doc).Part<Pages>().At(0);
+    std::string const content = ReadAll(*OpenStream(GetEntry(page, Names::Contents), StreamMode::Decoded));
+    EXPECT_EQ((test.expected.empty() ? test.content : test.expected) + padding, content);
+  }
+}
+
 TEST(Optimizer, KeepsToOldStandards) {
   struct {
     char const *metadata, *info;

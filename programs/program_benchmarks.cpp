@@ -37,6 +37,10 @@ Sample const k20000Pages{"20000 pages", "make_pages 20000 file.pdf"};
 Sample const kManual{"manual",
                      "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
                      "tar -xO ./usr/share/R/doc/manual/fullrefman.pdf >file.pdf"};
+// 1,158 pages with colored links and large figures.
+Sample const kColoredBook{"colored book",
+                          "apt-get download -qq octave-doc && dpkg-deb --fsys-tarfile octave-doc*.deb | "
+                          "tar -xO ./usr/share/doc/octave/octave.pdf >file.pdf"};
 // 200 pages of text and code.
 Sample const kBook{"book",
                    "apt-get download -qq r-doc-pdf && dpkg-deb --fsys-tarfile r-doc-pdf*.deb | "
@@ -158,7 +162,7 @@ Comparison const kComparisons[] = {
     {"Optimize",
      "document optimize file.pdf copy.pdf",
      {"qpdf --object-streams=generate --recompress-flate --compression-level=9 file.pdf copy.pdf"},
-     {kManual},
+     {kManual, kColoredBook},
      kText},
     {"TextFromCSharp",
      "mono '" PROGRAMS_DIR "/work.exe' text file.pdf",

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/base/atom.h"
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
@@ -118,8 +119,11 @@ std::vector<FilledFields::NewLook> FilledFields::MissingLooks() {
   ObjectStore& store = document_.Store();
   if (!IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return {};
   std::vector<QorObj> widgets;
+  richOnes_.clear();
+  Atom const rich = MakeAtom("RV");
   for (QorObj const field : store.ChangedObjects()) {
     if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
+    if (HasEntry(field, rich) && !HasChanged(field, rich)) richOnes_.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);
@@ -132,6 +136,7 @@ void FilledFields::Add() {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   if (known_ != document_.Store().ChangeCount()) missing_ = MissingLooks();
   Give(missing_);
+  for (QorObj const field : richOnes_) Replace(field, MakeAtom("RV"), {});
 }
 
 void FilledFields::TakeBack() {
@@ -145,6 +150,7 @@ void FilledFields::TakeBack() {
 void FilledFields::Keep() {
   replaced_.clear();
   missing_.clear();
+  richOnes_.clear();
   known_ = document_.Store().ChangeCount();
 }
 

@@ -47,5 +47,6 @@ class FilledFields : public DocumentPart {
   std::unordered_set<uint64_t> made_;  // looks
   std::vector<Replaced> replaced_;     // until they are taken back, or kept
   std::vector<NewLook> missing_;       // after so many changes
+  std::vector<QorObj> richOnes_;       // fields that have their old value once more, with fonts and colors
   uint64_t known_ = 0;
 };

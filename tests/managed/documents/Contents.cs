@@ -192,7 +192,8 @@ static class Contents {
     const string form =
         "%PDF-1.7\n1 0 obj <</Type/Catalog/Pages 2 0 R/AcroForm<</DA(/Helv 10 Tf)/Fields[4 0 R]>>>> endobj\n" +
         "2 0 obj <</Type/Pages/Count 1/Kids[3 0 R]>> endobj\n3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 99 20]" +
-        "/Annots[4 0 R]>> endobj\n4 0 obj <</Subtype/Widget/FT/Tx/T(a)/Rect[0 0 99 20]>> endobj\ntrailer <</Root 1 0 R>>";
+        "/Annots[4 0 R]>> endobj\n4 0 obj <</Subtype/Widget/FT/Tx/T(a)/V(old)/RV(old)/Rect[0 0 99 20]>> endobj\n" +
+        "trailer <</Root 1 0 R>>";
     var file = System.IO.Path.GetTempFileName();
     using (var document = new Document(new MemoryStream(System.Text.Encoding.ASCII.GetBytes(form))))
     using (var other = new Document()) {
@@ -207,7 +208,11 @@ static class Contents {
         ErrorOf(copy);
         Equal(null, field.NormalAppearance);
       }
-      using (var saved = new Document(file)) Equal("1", saved.Pages[0].GetAnnotation(0).NormalAppearance.Content.NumElements + "");
+      using (var saved = new Document(file)) {
+        Equal(1, saved.Pages[0].GetAnnotation(0).NormalAppearance.Content.NumElements);
+        Equal(null, saved.Pages[0].GetAnnotation(0).PDFDict["RV"]);  // viewers would go on showing it
+      }
+      Equal("old", ((PDFString)field.PDFDict["RV"]).Value);
       Equal(false, other.Pages[0].GetAnnotation(0).NormalAppearance == null);
       document.Save(SaveFlags.Full, file);
       Equal(false, field.NormalAppearance == null);

@@ -164,6 +164,7 @@ void LiveContent::ReadAgain(std::unordered_map<uint64_t, Held>& owners, QorObj o
   ElementList& now = *read(content->resources);
   content->elements = std::move(now.elements);
   content->resources = now.resources;
+  content->source = now.source;
   content->defaults.clear();
   Held& held = owners[owner.value];
   held.content = content;
@@ -301,11 +302,12 @@ DocumentPart::Bequest LiveContent::Bequeath() {
   }
   return [&document = document_, contents = std::move(contents)](Document& heir) {
     Import copies(document.Store(), heir.Store());
+    LiveContent& live = heir.Part<LiveContent>();
     for (auto const& [form, held] : contents) {
       QorObj const copy = copies.Find(form);
       if (IsNull(copy)) continue;
       held.content->MoveTo(copy, GetEntry(copy, Names::Resources));
-      heir.Part<LiveContent>().forms_[copy.value] = held;
+      live.Find(live.forms_, copy) = held;
     }
   };
 }

@@ -125,9 +125,23 @@ public abstract class NativeObject : IDisposable {
     Interlocked.Exchange(ref youngLimit, Interlocked.Read(ref alive) + Some);
   }
 
+  // What was alive once, such as a large picture, must not let many more files stay open later.
+  static void Lighten(long bytes) {
+    long left = Interlocked.Add(ref alive, -bytes);
+    if (Interlocked.Read(ref youngLimit) > left + Much) Interlocked.Exchange(ref youngLimit, left + Much);
+    if (Interlocked.Read(ref limit) > 2 * left + 4 * Much) Interlocked.Exchange(ref limit, 2 * left + 4 * Much);
+  }
+
+  static Thread stuck;
+
+  // Finalisers of callers may want a lock that this thread holds, so nobody waits long for them, nor twice.
   static void Collect(int generation) {
     GC.Collect(generation);
-    GC.WaitForPendingFinalizers();
+    var before = stuck;
+    if (before != null && before.IsAlive) return;
+    var finalisers = new Thread(GC.WaitForPendingFinalizers) { IsBackground = true };
+    finalisers.Start();
+    stuck = finalisers.Join(100) ? null : finalisers;
   }
 
   // ---- Its end ----------------------------------------------------------------------------------------------------
@@ -150,12 +164,12 @@ public abstract class NativeObject : IDisposable {
 
   /// <summary>Ends the object; called once by Dispose or by the garbage collector.</summary>
   protected virtual void Dispose(bool disposing) {
-    var mine = Interlocked.Exchange(ref ownership, null);
-    bool isDisposed = IsDisposed;
-    var handle = new HandleRef(this, pointer);
-    pointer = IntPtr.Zero;
-    if (mine == null || isDisposed) return;
-    if (mine.Rare != null) Interlocked.Add(ref alive, -mine.Rare.Weight);
+    bool hasGone = IsDisposed;
+    var handle = new HandleRef(this, Interlocked.Exchange(ref pointer, IntPtr.Zero));  // one thread alone gets it
+    var mine = ownership;
+    if (hasGone || handle.Handle == IntPtr.Zero || mine == null) return;
+    ownership = null;
+    if (mine.Rare != null) Lighten(mine.Rare.Weight);
     if (disposing && Native.MayBeInUse(mine.Made)) {
       Native.DeleteLater(this, handle);
       return;

@@ -317,7 +317,27 @@ static class Programs {
 
   // ---- Programs that never dispose of anything ---------------------------------------------------------------------
 
+  class Locking {
+    public static readonly object Gate = new object();
+    ~Locking() {
+      lock (Gate) {}
+    }
+  }
+
+  static void FinalisersMayWantALockOfTheCaller() {
+    for (int i = 0; i < 3; i++) {
+      lock (Locking.Gate) {
+        for (int k = 0; k < 40; k++) {
+          new Locking();
+          new Document();
+        }
+      }
+    }
+  }
+
+  // However much there was before.
   static void DocumentsAreClosedByTheCollector() {
+    foreach (var document in Enumerable.Range(0, 400).Select(i => new Document()).ToArray()) document.Dispose();
     var path = Make("left.pdf", 1);
     for (int i = 0; i < 2000; i++) {
       Equal(0, new WordFinder(new Document(path)).GetWordList(0).Count);
@@ -357,6 +377,7 @@ static class Programs {
     WhatMayBeNullIsMarked();
     WhatIsNotGivenIsNull();
     ChangesAreNotLostOnCopies(library);
+    FinalisersMayWantALockOfTheCaller();
     DocumentsAreClosedByTheCollector();
     LargeDataAreGivenBack();
     Directory.Delete(folder, true);

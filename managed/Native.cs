@@ -2,6 +2,7 @@ using System;
 using System.Collections.Generic;
 using System.Runtime.ExceptionServices;
 using System.Runtime.InteropServices;
+using System.Threading;
 
 namespace Kestrion.Vxkl {
 
@@ -205,8 +206,7 @@ static class Native {
 
   // ---- Procedures of the caller, called by native code -------------------------------------------------------------
 
-  // Counts the procedures that have begun on this thread, and how many are still running.
-  [ThreadStatic] static long time;
+  static long time;  // counts the procedures that have begun: on any thread, since objects may come from another one
   [ThreadStatic] static int running;
   [ThreadStatic] static long begin;  // of the innermost
 
@@ -216,7 +216,7 @@ static class Native {
   public static T Run<T>(Func<T> procedure) {
     if (failure == null) {
       long outer = begin;
-      begin = ++time;
+      begin = Interlocked.Increment(ref time);
       running++;
       try {
         return procedure();

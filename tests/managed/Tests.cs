@@ -185,14 +185,37 @@ static class Tests {
     Equal(false, probe.Ask(new Ask()));
   }
 
+  static void OnThreads(int count, ThreadStart work) {
+    var threads = Enumerable.Range(0, count).Select(i => new Thread(work)).ToArray();
+    foreach (var thread in threads) thread.Start();
+    foreach (var thread in threads) thread.Join();
+  }
+
+  // Also on another thread than the one that made it.
   static void ProceduresMayDisposeOfAnything() {
     for (int i = 0; i < 100; i++) {
       var probe = new Probe();
       var asked = new Disposing { Of = () => new IDisposable[] { probe } };
-      Equal(true, probe.Ask(asked));
-      Equal(2, asked.Calls);
+      ThreadStart ask = () => {
+        Equal(true, probe.Ask(asked));
+        Equal(2, asked.Calls);
+      };
+      if (i % 2 == 0) ask(); else OnThreads(1, ask);
       Equal("ObjectDisposedException", ErrorOf(() => probe.Ask(null)).Split(':')[0]);
     }
+  }
+
+  static void OneThreadAloneEndsAnObject() {
+    var errors = 0;
+    for (int i = 0; i < 100; i++) {
+      var all = Enumerable.Range(0, 1000).Select(number => new Settings()).ToArray();
+      OnThreads(2, () => {
+        foreach (var one in all) {
+          if (ErrorOf(one.Dispose) != "none") Interlocked.Increment(ref errors);
+        }
+      });
+    }
+    Equal(0, errors);
   }
 
   static void RecordsKeepTheirProcedures() {
@@ -277,9 +300,7 @@ static class Tests {
         }
       }
     };
-    var threads = new[] { new Thread(work), new Thread(work) };
-    foreach (var thread in threads) thread.Start();
-    foreach (var thread in threads) thread.Join();
+    OnThreads(2, work);
     GC.Collect();
     GC.WaitForPendingFinalizers();
     Equal("0 0 0", errors + " " + Bound.Alive + " " + Bound.ReleasedElsewhere);
@@ -300,6 +321,7 @@ static class Tests {
       ObjectsArriveAsWhatTheyAre(probe);
       ProceduresAreCalled(probe);
       ProceduresMayDisposeOfAnything();
+      OneThreadAloneEndsAnObject();
       RecordsKeepTheirProcedures();
       ExceptionsOfProceduresEndTheCall(probe);
       StreamsAreFilesOfTheEngine();

@@ -1,5 +1,8 @@
 #include "engine/objects/left_data.h"
 
+#include <sys/resource.h>
+
+#include <algorithm>
 #include <atomic>
 #include <utility>
 
@@ -9,8 +12,13 @@
 namespace objects {
 namespace {
 
-constexpr int kMostFiles = 256;  // a process may often open 1024
 std::atomic<int> files{0};
+
+// Callers need most of what a process may open.
+bool AreFilesLeft() {
+  rlimit limit;
+  return !getrlimit(RLIMIT_NOFILE, &limit) && static_cast<rlim_t>(files) < std::min<rlim_t>(256, limit.rlim_cur / 4);
+}
 
 }  // namespace
 
@@ -22,7 +30,7 @@ std::unique_ptr<Reader> DataInFile::Open() const {
 
 std::shared_ptr<LeftFile const> LeftFile::Keep(std::shared_ptr<Source> source, FileStamp stamp) {
   bool const lasts = source && source->IsOwner() && source->TheFile().FileSystem() == DiskFileSystem();
-  if (!lasts || files >= kMostFiles) return nullptr;
+  if (!lasts || !AreFilesLeft()) return nullptr;
   return std::shared_ptr<LeftFile const>(new LeftFile(std::move(source), std::move(stamp)));
 }
 

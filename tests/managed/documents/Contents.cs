@@ -184,6 +184,13 @@ static class Contents {
         })));
       }
     }
+
+    // More than there may be open files.
+    write('P');
+    var held = Enumerable.Range(0, 300).Select(i => {
+      using (var source = new Document(file)) return source.Pages[0].Content.GetElement(0);
+    }).ToArray();
+    using (var document = new Document()) Equal("80 80 80", ColorOf(PageWith(document, held[299])));
     File.Delete(file);
   }
 

@@ -16,6 +16,7 @@
 #include "engine/fonts/cff_reader.h"
 #include "engine/fonts/cff_writer.h"
 #include "engine/fonts/encodings.h"
+#include "engine/fonts/truetype_glyphs.h"
 #include "engine/fonts/type1_subset.h"
 
 namespace {
@@ -372,6 +373,45 @@ NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint3
     }
   }
   return taken;
+}
+
+std::string OrderTrueType(FontProgram const& program, std::vector<uint32_t> const& glyphs,
+                          std::vector<uint32_t> const& codes) {
+  Held<hb_face_t> const old = FaceOf(program);
+  auto const table = [&](char const* name) { return TableOf(old.get(), lib::hb_tag_from_string(name, 4)); };
+  GlyphTables tables{table("head"), table("hhea"), table("maxp"), table("hmtx"), table("loca"), table("glyf")};
+  std::vector<uint32_t> order{0};
+  order.insert(order.end(), glyphs.begin(), glyphs.end());
+  bool isSame = OrderGlyphs(tables, order);
+  std::string cmap;
+  if (!codes.empty()) {
+    std::map<uint32_t, uint32_t> glyphOfCode;
+    for (size_t i = 0; i < codes.size(); i++) glyphOfCode[0xF000 + codes[i]] = static_cast<uint32_t>(i + 1);
+    for (uint32_t const value : {0, 1, 3, 0, 0, 12}) PutNumber(cmap, value, 2);
+    cmap += WriteSubtable(glyphOfCode);
+  }
+  std::string const control = table("cvt "), functions = table("fpgm"), setup = table("prep");
+  MemoryWatch const memory;
+  Held<hb_face_t> const builder(lib::hb_face_builder_create());
+  for (auto const& [name, bytes] : {std::pair<char const*, std::string const&>{"cvt ", control},
+                                    {"fpgm", functions},
+                                    {"glyf", tables.glyf},
+                                    {"head", tables.head},
+                                    {"hhea", tables.hhea},
+                                    {"hmtx", tables.hmtx},
+                                    {"loca", tables.loca},
+                                    {"maxp", tables.maxp},
+                                    {"prep", setup}}) {
+    lib::hb_face_builder_add_table(builder.get(), lib::hb_tag_from_string(name, 4), Lend(bytes).get());
+  }
+  std::string bytes = WriteTrueType(builder.get(), cmap);
+  memory.Check();
+  std::shared_ptr<FontProgram const> const made = isSame ? FontProgram::Read(bytes) : nullptr;
+  for (size_t i = 0; i < glyphs.size() && isSame; i++) {
+    isSame = made && IsSame(made->OutlineOf(static_cast<uint32_t>(i + 1)), program.OutlineOf(glyphs[i]));
+  }
+  if (!isSame) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
+  return bytes;
 }
 
 uint32_t FindGlyph(FontProgram const& program, char32_t character) {

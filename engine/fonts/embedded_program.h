@@ -51,6 +51,12 @@ EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite
 enum class NeedsNames : bool { No, Yes };
 std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const& glyphs, NeedsNames needsNames);
 
+// A TrueType program with these glyphs, as they are with their hints, from the first on: 0 is the sign for a missing
+// one. Where there are codes, they find them, as readers of symbolic simple fonts look for them. Raises when it is
+// damaged.
+std::string OrderTrueType(FontProgram const& program, std::vector<uint32_t> const& glyphs,
+                          std::vector<uint32_t> const& codes);
+
 // A TrueType program for a device that is told the numbers of its glyphs: those asked for get new ones.
 struct NumberedProgram {
   std::string bytes;

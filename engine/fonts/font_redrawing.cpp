@@ -13,6 +13,7 @@
 #include "engine/base/path_shapes.h"
 #include "engine/document/containers.h"
 #include "engine/fonts/embedded_program.h"
+#include "engine/fonts/encodings.h"
 #include "engine/fonts/font_dictionary.h"
 #include "engine/fonts/font_program.h"
 #include "engine/objects/arrays.h"
@@ -33,7 +34,7 @@ bool IsSeen(Font const& font, FontCode code) {
   return glyph && font.OutlineOf(glyph);
 }
 
-std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e6) / 1e3); }
+std::string SpellWidth(double ems) { return FormatReal(std::round(ems * 1e7) / 1e4); }
 
 // "W" and "W2".
 std::string SpellCidWidths(Font const& font, std::map<uint32_t, FontCode> const& codes) {
@@ -68,25 +69,30 @@ bool IsPlainName(std::string_view name) {
          });
 }
 
+enum class Codes : bool { Kept, New };
+enum class Program : bool { Unsure, Sound };
+
 class Redrawing {
  public:
-  Redrawing(QorObj dictionary, std::vector<FontCode> const& codes)
-      : all_(codes), dictionary_(dictionary), store_(GetStore(dictionary)), font_(Font::Of(dictionary)) {
-    FontProgram const* const program = font_->Program();
-    facts_ = program->GetFacts();
+  Redrawing(QorObj dictionary, std::vector<NewCode> const& codes, Codes kind, Program program)
+      : kind_(kind), dictionary_(dictionary), store_(GetStore(dictionary)), font_(Font::Of(dictionary)) {
+    facts_ = font_->Program()->GetFacts();
     if (!font_->IsEmbedded() && !facts_.mayBeEmbedded) {
       Fail(EngineError::CannotEmbed, font_->Name() + " has a licence that forbids it");
     }
+    isSound_ = program == Program::Sound && !font_->HasSubstitute();
     SearchedText const searched(dictionary);
-    for (FontCode const code : codes) {
-      codes_.emplace(code.cid, code);
-      shown_ += std::to_string(code.cid) + ' ';
+    for (auto const& [code, now] : codes) {
+      all_.push_back(now);
+      codes_.emplace(now.cid, code);
+      shown_ += std::to_string(now.cid) + ' ';
       std::u16string_view const text = searched.Of(code);
+      if (kind_ == Codes::New && IsSeen(*font_, code) && font_->GuessesTextOf(code)) continue;  // by its old code
       if (!text.empty() && (IsSeen(*font_, code) || !font_->GuessesTextOf(code))) {
-        texts_.push_back({code, text});
+        texts_.push_back({now, text});
       } else if (font_->Type() != FontKind::Composite) {
         // Readers guess what the codes of simple fonts mean unless they hear that it is nothing.
-        texts_.push_back({code, TextOfNothing(*font_, code)});
+        texts_.push_back({now, TextOfNothing(*font_, code)});
       }
     }
   }
@@ -95,13 +101,16 @@ class Redrawing {
 
  private:
   void RedrawSimple() {
+    KeepGlyphs(IsComposite::No);
     std::set<std::string> names;
     std::vector<DrawnGlyph> glyphs;
     std::string encoding = "<</Type/Encoding/Differences[", widths = "[", all;
     for (auto const& [value, code] : codes_) {
       DrawnGlyph glyph = Draw(*font_, code);
-      glyph.name = font_->GlyphNameOf(static_cast<uint8_t>(value));
-      if (!IsPlainName(glyph.name) || !names.insert(glyph.name).second) glyph.name = "c" + std::to_string(value);
+      glyph.code = value;
+      glyph.name = font_->GlyphNameOf(static_cast<uint8_t>(code.value));
+      bool const isGood = IsPlainName(glyph.name) && (kind_ == Codes::Kept || !TextOfGlyphName(glyph.name).empty());
+      if (!isGood || !names.insert(glyph.name).second) glyph.name = "c" + std::to_string(value);
       encoding += std::to_string(value) + '/' + glyph.name + ' ';
       all += '/' + glyph.name;
       glyphs.push_back(std::move(glyph));
@@ -109,16 +118,17 @@ class Redrawing {
     uint32_t const first = codes_.empty() ? 0 : codes_.begin()->first,
                    last = codes_.empty() ? 0 : codes_.rbegin()->first;
     for (uint32_t code = first; code <= last; code++) {
-      widths += SpellWidth(codes_.count(code) ? font_->WidthOf({code, code, 1}) : 0) + ' ';
+      auto const shown = codes_.find(code);
+      widths += SpellWidth(shown == codes_.end() ? 0 : font_->WidthOf(shown->second)) + ' ';
     }
 
     QorObj const descriptor = Describe(std::move(glyphs), IsComposite::No);
-    PutEntry(descriptor, Names::CharSet, NewString({}, all));
-    PutEntry(dictionary_, Names::Encoding, NewFromText(encoding + "]>>"));
+    if (!keepsGlyphs_) PutEntry(descriptor, Names::CharSet, NewString({}, all));
+    PutEntry(dictionary_, Names::Encoding, keepsGlyphs_ ? QorObj() : NewFromText(encoding + "]>>"));
     PutEntry(dictionary_, Names::Widths, NewFromText(widths + ']'));
     PutEntry(dictionary_, Names::FirstChar, NewInteger({}, static_cast<int32_t>(first)));
     PutEntry(dictionary_, Names::LastChar, NewInteger({}, static_cast<int32_t>(last)));
-    PutEntry(dictionary_, Names::Subtype, NewName({}, Names::Type1));
+    PutEntry(dictionary_, Names::Subtype, NewName({}, keepsGlyphs_ ? Names::TrueType : Names::Type1));
     PutEntry(dictionary_, Names::FontDescriptor, descriptor);
   }
 
@@ -131,37 +141,69 @@ class Redrawing {
       codes_.erase(sign);
       for (FontCode& code : all_) code.cid = code.cid ? code.cid : spare;
     }
+    KeepGlyphs(IsComposite::Yes);
     std::vector<DrawnGlyph> glyphs;
     std::string set(1, '\x80');
     for (auto const& [cid, code] : codes_) {
-      glyphs.push_back(Draw(*font_, code));
-      glyphs.back().code = cid;
+      if (!keepsGlyphs_) glyphs.push_back(Draw(*font_, code));
+      if (!keepsGlyphs_) glyphs.back().code = cid;
       if (set.size() <= cid / 8) set.resize(cid / 8 + 1);
       set[cid / 8] = static_cast<char>(set[cid / 8] | 0x80 >> cid % 8);
     }
     QorObj const descriptor = Describe(std::move(glyphs), IsComposite::Yes), descendant = OwnDescendant(dictionary_);
-    if (!HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
+    if (kind_ == Codes::New || !HasEntry(GetEntry(descendant, Names::CIDSystemInfo), Names::Ordering)) {
       PutEntry(descendant, Names::CIDSystemInfo, NewFromText("<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>"));
     }
     QorObj const collection = GetEntry(descendant, Names::CIDSystemInfo);
     // A map of its own may know codes that nothing shows.
-    if (codes_.count(spare) || TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
+    if (kind_ == Codes::New) {
+      PutEntry(dictionary_, Names::Encoding, NewName({}, font_->IsVertical() ? "Identity-V" : "Identity-H"));
+    } else if (codes_.count(spare) || TypeOf(GetEntry(dictionary_, Names::Encoding)) == ObjectType::Stream) {
       PutEntry(dictionary_, Names::Encoding, NewCMap(store_, all_, collection, font_->IsVertical()));
     }
     PutEntry(descriptor, Names::CIDSet, NewFlateStream(store_, set));
     PutEntry(descendant, Names::Type, NewName({}, Names::Font));
-    PutEntry(descendant, Names::Subtype, NewName({}, Names::CIDFontType0));
+    PutEntry(descendant, Names::Subtype, NewName({}, keepsGlyphs_ ? Names::CIDFontType2 : Names::CIDFontType0));
     PutEntry(descendant, Names::W, NewFromText(SpellCidWidths(*font_, codes_)));
     if (HasEntry(descendant, Names::W2)) PutEntry(descendant, Names::W2, NewFromText(SpellCidHeights(*font_, codes_)));
-    RemoveEntry(descendant, Names::CIDToGIDMap);
+    PutEntry(descendant, Names::CIDToGIDMap, keepsGlyphs_ ? GlyphMap() : QorObj());
     PutEntry(descendant, Names::BaseFont, GetEntry(descriptor, Names::FontName));
     PutEntry(descendant, Names::FontDescriptor, descriptor);
   }
 
+  // In the order of the codes, if it is a TrueType program that is as good as it seems.
+  void KeepGlyphs(IsComposite composite) {
+    if (!isSound_ || font_->Program()->OutlineFormat() != FontProgram::Format::TrueType) return;
+    std::vector<uint32_t> glyphs, codes;
+    for (auto const& [value, code] : codes_) {
+      glyphs.push_back(font_->GlyphOf(code));
+      if (composite == IsComposite::No) codes.push_back(value);
+    }
+    keepsGlyphs_ = Attempt([&] { kept_.bytes = OrderTrueType(*font_->Program(), glyphs, codes); });
+  }
+  QorObj GlyphMap() const {
+    std::vector<GlyphOfCid> glyphs;
+    for (auto const& [cid, code] : codes_) glyphs.push_back({cid, static_cast<uint32_t>(glyphs.size() + 1)});
+    bool const isPlain = codes_.empty() || codes_.rbegin()->first == codes_.size();
+    return isPlain ? NewName({}, "Identity") : NewGlyphMap(store_, glyphs);
+  }
+
+  QorObj OldDescriptor() const {
+    QorObj const descendant = GetItem(GetEntry(dictionary_, Names::DescendantFonts), 0);
+    return GetEntry(IsDictionary(descendant) ? descendant : dictionary_, Names::FontDescriptor);
+  }
+
   QorObj Describe(std::vector<DrawnGlyph> glyphs, IsComposite composite) {
     std::string const name = SubsetTag(font_->Name() + shown_) + font_->Name();
-    QorObj const descriptor = NewDescriptor(store_, name, facts_, FontFlags::Symbolic);
-    NewProgram const program = NewProgramStream(store_, EmbedDrawn(std::move(glyphs), composite));
+    QorObj const descriptor = NewDescriptor(store_, name, facts_, FontFlags::Symbolic), old = OldDescriptor();
+    if (isSound_) {
+      for (Atom const key : {Names::Ascent, Names::Descent, Names::CapHeight, Names::XHeight, Names::FontBBox}) {
+        PutEntry(descriptor, key, GetEntry(old, key));
+      }
+      for (Atom const key : {Names::AvgWidth, Names::MaxWidth}) RemoveEntry(descriptor, key);
+    }
+    NewProgram const program =
+        NewProgramStream(store_, keepsGlyphs_ ? kept_ : EmbedDrawn(std::move(glyphs), composite));
     PutEntry(descriptor, program.key, program.stream);
     RemoveEntry(dictionary_, Names::ToUnicode);
     if (!texts_.empty()) PutEntry(dictionary_, Names::ToUnicode, NewToUnicode(store_, texts_));
@@ -169,12 +211,15 @@ class Redrawing {
     return descriptor;
   }
 
+  Codes const kind_;
+  bool isSound_ = false, keepsGlyphs_ = false;
+  EmbeddedProgram kept_{EmbeddedProgram::Kind::TrueType, {}};
   std::vector<FontCode> all_;
   QorObj const dictionary_;
   QorDoc const store_;
   Ref<Font> const font_;
   FontProgram::Facts facts_;
-  std::map<uint32_t, FontCode> codes_;  // by CID
+  std::map<uint32_t, FontCode> codes_;  // as the font knows them, by their CIDs from now on
   std::vector<CodeText> texts_;
   std::string shown_;  // tells subsets apart
 };
@@ -226,6 +271,49 @@ void ForgetOtherWidths(QorObj dictionary, std::map<uint32_t, FontCode> const& co
   PutEntry(dictionary, Names::LastChar, NewInteger({}, last));
 }
 
+// Of a font that has no program.
+void RecodeDictionary(QorObj dictionary, Font const& font, std::vector<NewCode> const& codes) {
+  QorObj const glyphs = GetEntry(dictionary, Names::CharProcs), ownGlyphs = NewDictionary({}),
+               oldWidths = GetEntry(dictionary, Names::Widths);
+  uint32_t const oldFirst = static_cast<uint32_t>(GetInteger(GetEntry(dictionary, Names::FirstChar)));
+  std::map<uint32_t, FontCode> byCode;
+  for (auto const& [code, now] : codes) byCode.emplace(now.value, code);
+  std::vector<CodeText> texts;
+  std::string encoding = "<</Type/Encoding/Differences[";
+  for (auto const& [value, code] : byCode) {
+    std::string name = font.GlyphNameOf(static_cast<uint8_t>(code.value));
+    if (font.Type() == FontKind::Type3) {
+      QorObj const glyph = GetEntry(glyphs, KeyIn(glyphs, name));
+      name = "c" + std::to_string(value);
+      // Copies, since the numbers of objects have an order, too.
+      if (!IsNull(glyph))
+        PutEntry(ownGlyphs, KeyIn(dictionary, name), Copy(glyph, GetStore(dictionary), Indirect::Yes));
+    } else if (TextOfGlyphName(name).empty()) {
+      Refuse("Giving a new code to a letter without a name");
+    }
+    encoding += ' ' + std::to_string(value);
+    SpellName(name, encoding);
+    if (std::u16string_view const text = font.TextOf(code); !text.empty()) texts.push_back({{value, value, 1}, text});
+  }
+  uint32_t const first = byCode.begin()->first, last = byCode.rbegin()->first;
+  QorObj const widths = NewArray({});
+  for (uint32_t code = first; code <= last; code++) {
+    auto const shown = byCode.find(code);
+    QorObj const old = shown == byCode.end() || shown->second.value < oldFirst
+                           ? QorObj()
+                           : GetItem(oldWidths, static_cast<int32_t>(shown->second.value - oldFirst));
+    Append(widths, IsNull(old) ? NewInteger({}, 0) : old);
+  }
+  PutEntry(dictionary, Names::Encoding, NewFromText(encoding + "]>>"));
+  if (IsArray(oldWidths)) {
+    PutEntry(dictionary, Names::Widths, widths);
+    PutEntry(dictionary, Names::FirstChar, NewInteger({}, static_cast<int32_t>(first)));
+    PutEntry(dictionary, Names::LastChar, NewInteger({}, static_cast<int32_t>(last)));
+  }
+  if (IsDictionary(glyphs)) PutEntry(dictionary, Names::CharProcs, ownGlyphs);
+  PutEntry(dictionary, Names::ToUnicode, texts.empty() ? QorObj() : NewToUnicode(GetStore(dictionary), texts));
+}
+
 }  // namespace
 
 void ForgetOtherCodes(QorObj dictionary, std::vector<FontCode> const& codes) {
@@ -257,4 +345,30 @@ std::u16string_view TextOfNothing(Font const& font, FontCode code) {
   return !IsSeen(font, code) && font.WidthOf(code) > kBlank ? u" " : u"";
 }
 
-void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes) { Redrawing(dictionary, codes).Run(); }
+namespace {
+
+std::vector<NewCode> Kept(std::vector<FontCode> const& codes) {
+  std::vector<NewCode> kept;
+  for (FontCode const code : codes) kept.push_back({code, code});
+  return kept;
+}
+
+}  // namespace
+
+void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Redrawing(dictionary, Kept(codes), Codes::Kept, Program::Unsure).Run();
+}
+
+void ReduceFont(QorObj dictionary, std::vector<FontCode> const& codes) {
+  Redrawing(dictionary, Kept(codes), Codes::Kept, Program::Sound).Run();
+}
+
+void RecodeFont(QorObj dictionary, std::vector<NewCode> const& codes) {
+  Ref<Font> const font = Font::Of(dictionary);
+  bool const isType3 = font->Type() == FontKind::Type3;
+  if (!isType3 && !font->HasSubstitute()) return Redrawing(dictionary, codes, Codes::New, Program::Sound).Run();
+  if (!isType3 && (font->IsEmbedded() || font->Type() == FontKind::Composite)) {
+    Refuse("Giving new codes to a font whose glyphs nobody knows");
+  }
+  RecodeDictionary(dictionary, *font, codes);
+}

@@ -10,6 +10,17 @@
 // says, and mean the same characters. Not for Type 3 fonts. Raises CannotEmbed when a licence forbids it.
 void RedrawFont(QorObj dictionary, std::vector<FontCode> const& codes);
 
+// The same for a font whose program is sound, so that TrueType glyphs stay as they are, with their hints. The measures
+// stay those of all letters that it had.
+void ReduceFont(QorObj dictionary, std::vector<FontCode> const& codes);
+
+// The same with other codes: of one byte in simple fonts, of two in composite ones, where they are the CIDs, too. Fonts
+// of Type 3 keep their glyphs, simple ones that are not embedded do without. Raises where a letter would be lost.
+struct NewCode {
+  FontCode old, now;
+};
+void RecodeFont(QorObj dictionary, std::vector<NewCode> const& codes);
+
 // What to say of a code that means no character: a blank where it only leaves room, or that it is no text at all.
 std::u16string_view TextOfNothing(Font const& font, FontCode code);
 

@@ -10,12 +10,18 @@
 
 bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t page)> const& reach) {
   Interpreter interpreter(document, sink);
+  auto const run = [&](ContentSource const& source) { interpreter.Run(source, Interpreter::InitialState()); };
+  return ForEachContent(document, run, reach);
+}
+
+bool ForEachContent(Document& document, std::function<void(ContentSource const& source)> const& take,
+                    std::function<void(int32_t page)> const& reach) {
   Pages& pages = document.Part<Pages>();
   for (int32_t i = 0; i < pages.Count(); i++) {
     if (reach) reach(i);
-    interpreter.RunPage(pages.At(i));
+    take(ContentSource::OfPage(document, pages.At(i)));
   }
-  for (QorObj const hidden : TemplatesOf(document)) interpreter.RunPage(hidden);
+  for (QorObj const hidden : TemplatesOf(document)) take(ContentSource::OfPage(document, hidden));
   std::vector<std::pair<QorObj, QorObj>> contents;  // streams besides those of pages, with their resources
   ResourceWalk search;
   search.content = [&](QorObj stream, QorObj resources) { contents.emplace_back(stream, resources); };
@@ -28,7 +34,7 @@ bool RunAllContent(Document& document, Sink& sink, std::function<void(int32_t pa
       continue;
     }
     if (IsNull(source.resources)) source.resources = resources;
-    interpreter.Run(source, Interpreter::InitialState());
+    take(source);
   }
   return isComplete;
 }

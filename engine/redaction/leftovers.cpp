@@ -8,6 +8,7 @@
 #include "engine/content/shown_codes.h"
 #include "engine/document/pages.h"
 #include "engine/editing/cut_fonts.h"
+#include "engine/editing/live_content.h"
 #include "engine/fonts/document_fonts.h"
 #include "engine/fonts/font_redrawing.h"
 #include "engine/fonts/made_font.h"
@@ -120,10 +121,15 @@ void Leftovers::Find(std::vector<QorObj> const& pages, std::vector<QorObj> const
     }
     return lost_.empty() && lostLetters_.empty();
   };
+  std::vector<QorObj> fonts;  // but for made ones
+  for (auto const& [font, letters] : lostLetters_) {
+    if (GetStore({{font}}) == document_.Store().Handle()) fonts.push_back({{font}});
+  }
+  orders_ = FindOrdersOfUse(document_, fonts);
   if (drop()) return;
   std::vector<QorObj> wanted = lost_;
-  for (auto const& [font, letters] : lostLetters_) {
-    if (GetStore({{font}}) == document_.Store().Handle()) wanted.push_back({{font}});  // but for made fonts
+  for (QorObj const font : fonts) {
+    if (lostLetters_.count(font.value)) wanted.push_back(font);
   }
   std::unordered_set<uint64_t> gone, changed;
   for (QorObj const annotation : goneAnnotations) gone.insert(annotation.value);
@@ -184,14 +190,7 @@ void RemoveProgram(QorObj font) {
 void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
   if (ShowOnly(GetStore(font), *Font::Of(font), codes)) return;
   bool const hasProgram = !IsNull(EmbeddedProgramOf(font));
-  QorObj const old = DescriptorOf(font);
-  if (hasProgram && !HasDamagedProgram(font) && Attempt([&] { RedrawFont(font, codes); })) {
-    // Not as measured on all the letters that it had.
-    for (Atom const key : {Names::Ascent, Names::Descent, Names::CapHeight, Names::XHeight, Names::FontBBox}) {
-      PutEntry(DescriptorOf(font), key, GetEntry(old, key));
-    }
-    return;
-  }
+  if (hasProgram && !HasDamagedProgram(font) && Attempt([&] { ReduceFont(font, codes); })) return;
   RemoveProgram(font);
   ForgetOtherCodes(font, codes);
 }
@@ -199,7 +198,14 @@ void ForgetOthers(QorObj font, std::vector<FontCode> const& codes) {
 }  // namespace
 
 void Leftovers::ForgetLetters() {
+  for (auto const& [font, order] : orders_) lostLetters_[font];
   if (lostLetters_.empty()) return;
+  bool const changesPages =
+      std::any_of(orders_.begin(), orders_.end(), [](auto const& one) { return one.second.codes; });
+  Pages& pages = document_.Part<Pages>();
+  for (int32_t i = 0; i < pages.Count() && changesPages; i++) {
+    Attempt([&] { document_.Part<LiveContent>().WritePage(pages.At(i)); });  // edits with the old codes
+  }
   std::unordered_set<uint64_t> programs;
   for (auto const& [font, letters] : lostLetters_) programs.insert(EmbeddedProgramOf({{font}}).value);
   programs.erase(QorObj().value);
@@ -231,7 +237,15 @@ void Leftovers::ForgetLetters() {
     return true;
   };
   EnumerateEntries(ofForm, [&](QorObj, QorObj font) { return walk.take(ResourceKind::Font, font); });
-  walk.Run(document_, 0, document_.Part<Pages>().Count() - 1);
+  walk.Run(document_, 0, pages.Count() - 1);
   ShownCodes const shown(document_, fonts);  // damaged content shows nothing
-  for (QorObj const font : fonts) ForgetOthers(font, shown.Of(font));
+  std::vector<QorObj> inOrder;
+  for (QorObj const font : fonts) {
+    if (auto const order = orders_.find(font.value); order != orders_.end() && order->second.codes)
+      inOrder.push_back(font);
+  }
+  std::unordered_set<uint64_t> const done = GiveNewCodes(document_, inOrder, shown);
+  for (QorObj const font : fonts) {
+    if (!done.count(font.value)) ForgetOthers(font, shown.Of(font));
+  }
 }

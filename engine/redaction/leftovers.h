@@ -16,6 +16,7 @@
 #include "engine/base/names.h"
 #include "engine/content/interpreter.h"
 #include "engine/objects/object.h"
+#include "engine/redaction/order_of_use.h"
 
 class Leftovers {
  public:
@@ -36,7 +37,8 @@ class Leftovers {
   // What Find left over. References to it read as null from then on.
   void Destroy();
 
-  // Leaves the fonts nothing but what is still shown. To be called when all else has its new form.
+  // Leaves the fonts nothing but what is still shown, and in no order that tells what was. To be called when all else
+  // has its new form.
   void ForgetLetters();
 
  private:
@@ -86,6 +88,7 @@ class Leftovers {
   std::vector<QorObj> lost_;
   std::unordered_set<uint64_t> known_;  // of them
   Letters lostLetters_;
-  std::unordered_map<uint64_t, bool> partial_;  // fonts, by their dictionaries
+  std::unordered_map<uint64_t, OrderOfUse> orders_;  // of the fonts that show any, here or elsewhere
+  std::unordered_map<uint64_t, bool> partial_;       // fonts, by their dictionaries
   Drawn drawn_;
 };

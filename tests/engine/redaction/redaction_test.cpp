@@ -1,16 +1,20 @@
 // What is left of files whose marks for redaction have been applied.
+#include <algorithm>
 #include <functional>
+#include <map>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/content_source.h"
+#include "engine/content/interpreter.h"
 #include "engine/content/mesh_data.h"
 #include "engine/content/spelling.h"
 #include "engine/document/pages.h"
 #include "engine/editing/lettering.h"
 #include "engine/editing/live_content.h"
+#include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_program.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
@@ -622,6 +626,136 @@ TEST(Redaction, LeavesNoLettersInFonts) {
   EXPECT_EQ(countLetters(atOnce), 5);
   EXPECT_TRUE(fontOf(document)->Encode(u"CLEAR"));
   EXPECT_FALSE(fontOf(document)->Encode(u"S"));
+}
+
+// ---- Letters that are numbered as they come
+// --------------------------------------------------------------------------
+
+enum class Numbering : uint8_t { Simple, Composite, Type3, GlyphsAlone, Alphabet };
+
+// "SECRET" under the mark, and its letters elsewhere on the page and in a form.
+std::string Numbered(Numbering numbering) {
+  bool const isComposite = numbering == Numbering::Composite, isType3 = numbering == Numbering::Type3;
+  std::string letters = isComposite ? "SECRT LANO" : "SECRTLANO ";  // a blank of one byte stays where it belongs
+  if (numbering == Numbering::Alphabet) std::sort(letters.begin(), letters.end() - 1);
+  FontProgram const& whole = *FontCalled("Liberation Serif")->Program();
+  auto const codeOf = [&](char letter) {
+    bool const isItself = (letter == ' ' && !isComposite) || numbering == Numbering::GlyphsAlone;
+    return isItself ? uint32_t(letter) : uint32_t(letters.find(letter) + 1);
+  };
+  auto const spell = [&](std::string_view text) {
+    std::string codes = "<";
+    for (char const letter : text) {
+      char code[8];
+      std::snprintf(code, sizeof code, isComposite ? "%04X" : "%02X", codeOf(letter));
+      codes += code;
+    }
+    return codes + '>';
+  };
+  std::vector<uint32_t> glyphs, codes;
+  std::vector<std::string> widths(isComposite ? 0 : 256, "0");
+  std::string toUnicode = "1 begincodespacerange<", cids, names, procedures;
+  toUnicode += isComposite ? "0000><FFFF>" : "00><FF>";
+  toUnicode += "endcodespacerange " + std::to_string(letters.size()) + " beginbfchar";
+  std::vector<std::string> more(3);
+  for (char const letter : letters) {
+    uint32_t const code = codeOf(letter);
+    glyphs.push_back(whole.GlyphOfCharacter(char32_t(letter)));
+    codes.push_back(code);
+    std::string const width = std::to_string(std::lround(whole.AdvanceOf(glyphs.back()) * 1000));
+    if (isComposite) cids += std::to_string(code) + '[' + width + ']';
+    if (!isComposite) widths[code] = width;
+    char text[8];
+    std::snprintf(text, sizeof text, "<%04X>", letter);
+    toUnicode += spell({&letter, 1}) + text;
+    if (!isType3) continue;
+    names += ' ' + std::to_string(code) + "/g" + std::to_string(code);
+    procedures += "/g" + std::to_string(code) + ' ' + std::to_string(20 + more.size()) + " 0 R";
+    more.push_back(Stream(width + " 0 d0 0 0 " + std::to_string(letter == ' ' ? 0 : letter * 5) + " 500 re f"));
+  }
+  std::string const program = OrderTrueType(whole, glyphs, isComposite ? std::vector<uint32_t>() : codes);
+  std::string simple = "/FirstChar 0/LastChar 255/Widths[";
+  for (std::string const& width : widths) simple += width + ' ';
+  simple += ']';
+  std::string const descriptor =
+      "/FontDescriptor<</Type/FontDescriptor/FontName/ABCDEF+Known/Flags 4/FontFile2 21 0 R>>";
+  more[0] = "<</Type/Font/ToUnicode 22 0 R";
+  if (isComposite) {
+    more[0] +=
+        "/Subtype/Type0/BaseFont/ABCDEF+Known/Encoding/Identity-H/DescendantFonts[<</Type/Font/Subtype/CIDFontType2"
+        "/BaseFont/ABCDEF+Known/CIDSystemInfo<</Registry(Adobe)/Ordering(Identity)/Supplement 0>>/W[" +
+        cids + ']' + descriptor + ">>]>>";
+  } else if (isType3) {
+    more[0] += "/Subtype/Type3/FontBBox[0 0 0 0]/FontMatrix[.001 0 0 .001 0 0]/Resources<<>>" + simple +
+               "/Encoding<</Differences[" + names + "]>>/CharProcs<<" + procedures + ">>>>";
+  } else {
+    more[0] += "/Subtype/TrueType/BaseFont/ABCDEF+Known" + simple + descriptor + ">>";
+  }
+  more[1] = Stream(program);
+  more[2] = Stream(toUnicode + "endbfchar");
+  std::string const fonts = "/Resources<</Font<</K 20 0 R>>";
+  more.push_back(
+      Stream("BT /K 6 Tf 20 55 Td [" + spell("ROAST") + "] TJ ET", "/Subtype/Form/BBox[0 0 99 99]" + fonts + ">>"));
+  return Marked(
+      "BT /K 6 Tf 3 Tw 20 26 Td " + spell("SECRET") + " Tj 0 44 Td " + spell("TREE LANCES") + " Tj ET /Own Do", more,
+      kMark, "", fonts + "/XObject<</Own " + std::to_string(19 + more.size()) + " 0 R>>>>");
+}
+
+// The letters that the first page shows, by text, with their codes and glyphs.
+std::map<std::u16string, std::pair<uint32_t, uint32_t>> NumbersOf(CoreDoc doc) {
+  struct Numbers : Sink {
+    void TakeText(ShownText const& text) override {
+      Font const& font = *text.state.text.font;
+      for (ShownText::Piece const& piece : text.pieces) {
+        for (std::string_view rest = piece.string; !rest.empty();) {
+          FontCode const code = font.Next(rest);
+          if (!Font::IsBlank(code)) all[std::u16string(font.TextOf(code))] = {code.value, font.GlyphOf(code)};
+        }
+      }
+    }
+    std::map<std::u16string, std::pair<uint32_t, uint32_t>> all;
+  } numbers;
+  Interpreter(Document::Of(doc), numbers).RunPage(Document::Of(doc).Part<Pages>().At(0));
+  return numbers.all;
+}
+
+// Whether the numbers follow the alphabet, as those of whole fonts do.
+bool IsAlphabetical(CoreDoc doc) {
+  std::pair<uint32_t, uint32_t> last{0, 0};
+  for (auto const& [text, numbers] : NumbersOf(doc)) {
+    bool const isType3 = numbers.second == 0;
+    if (numbers.first <= last.first || (!isType3 && numbers.second <= last.second)) return false;
+    last = numbers;
+  }
+  return true;
+}
+
+// With the first word gone, "E" is still 2, "C" 3, "R" 4 and "T" 5, although all of them are shown elsewhere.
+TEST(Redaction, LeavesNoOrderOfFirstUse) {
+  for (Numbering const numbering :
+       {Numbering::Simple, Numbering::Composite, Numbering::Type3, Numbering::GlyphsAlone, Numbering::Alphabet}) {
+    SCOPED_TRACE(static_cast<int>(numbering));
+    TestDocument const document(Numbered(numbering));
+    ThrowErrors const throws;
+    EXPECT_EQ(IsAlphabetical(document), numbering == Numbering::Alphabet);
+    std::vector<uint8_t> const before = Picture(document);
+    auto const numbers = NumbersOf(document);
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_TRUE(IsAlphabetical(document));
+    EXPECT_EQ(NumbersOf(document) == numbers, numbering == Numbering::Alphabet);
+    std::vector<uint8_t> const after = Picture(document);
+    int painted = 0, changed = 0;
+    for (int i = 0; i < 60 * kPixels * kRow; i++) {
+      painted += after[i] < 128;
+      changed += std::abs(after[i] - before[i]) > 2;
+    }
+    EXPECT_GT(painted, 500);
+    EXPECT_EQ(changed, 0);
+    std::u16string text;
+    PageWords const words = FindWords(Document::Of(document), Document::Of(document).Part<Pages>().At(0), {});
+    for (auto const& word : words.words) text += std::u16string(words.TextOf(word)) + u' ';
+    EXPECT_EQ(text, u"TREE LANCES ROAST ");
+  }
 }
 
 // Widths and names tell, too, and no other font takes the place of one that cannot be read.

@@ -5,8 +5,10 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "engine/content/sink.h"
@@ -23,7 +25,11 @@ class ShownCodes : private Sink {
 
  private:
   unsigned Wishes() const override { return kText | kHidden; }
-  bool BeginForm(PlacedForm const&) override { return false; }  // each runs once, by itself
+  // Each runs once by itself, and where it may show text in the font that is set around it.
+  bool BeginForm(PlacedForm const& form) override {
+    Font const* const font = form.state.text.font.Get();
+    return !form.isPostScript && byFont_.count(font) && heirs_.emplace(form.stream.value, font).second;
+  }
   void TakeText(ShownText const& text) override;
 
   struct Codes {
@@ -32,5 +38,6 @@ class ShownCodes : private Sink {
   };
   std::unordered_map<uint64_t, Ref<Font>> fonts_;  // by dictionary, as they are before anything changes
   std::unordered_map<Font const*, Codes> byFont_;
+  std::set<std::pair<uint64_t, Font const*>> heirs_;  // forms, with such fonts
   bool isComplete_ = false;
 };

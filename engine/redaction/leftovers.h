@@ -88,7 +88,7 @@ class Leftovers {
   std::vector<QorObj> lost_;
   std::unordered_set<uint64_t> known_;  // of them
   Letters lostLetters_;
-  std::unordered_map<uint64_t, OrderOfUse> orders_;  // of the fonts that show any, here or elsewhere
+  std::unordered_map<uint64_t, OrderOfUse> orders_;  // of the fonts that any was in
   std::unordered_map<uint64_t, bool> partial_;       // fonts, by their dictionaries
   Drawn drawn_;
 };

@@ -5,6 +5,8 @@
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/raruziv_annotations.h"
+#include "engine/base/atom.h"
+#include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/text.h"
 #include "engine/content/content_source.h"
@@ -16,6 +18,7 @@
 #include "engine/editing/live_content.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font_program.h"
+#include "engine/fonts/made_font.h"
 #include "engine/objects/object.h"
 #include "engine/render/page_drawing.h"
 #include "engine/words/words.h"
@@ -628,8 +631,7 @@ TEST(Redaction, LeavesNoLettersInFonts) {
   EXPECT_FALSE(fontOf(document)->Encode(u"S"));
 }
 
-// ---- Letters that are numbered as they come
-// --------------------------------------------------------------------------
+// ---- Letters that are numbered as they come -------------------------------------------------------------------------
 
 enum class Numbering : uint8_t { Simple, Composite, Type3, GlyphsAlone, Alphabet };
 
@@ -740,9 +742,15 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     EXPECT_EQ(IsAlphabetical(document), numbering == Numbering::Alphabet);
     std::vector<uint8_t> const before = Picture(document);
     auto const numbers = NumbersOf(document);
+    QorObj const page = Document::Of(document).Part<Pages>().At(0);
+    Ref<Font> const held = Font::Of(GetEntry(GetEntry(GetEntry(page, Names::Resources), Names::Font), MakeAtom("K")));
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_TRUE(IsAlphabetical(document));
     EXPECT_EQ(NumbersOf(document) == numbers, numbering == Numbering::Alphabet);
+    // Callers who have kept the font would write its old codes.
+    bool const hasNewCodes = numbering <= Numbering::Type3;
+    EXPECT_EQ(StatusOf([&] { UseFont(Document::Of(document).Store().Handle(), *held, "\1"); }),
+              hasNewCodes ? EngineError::Unsupported : EngineError::None);
     std::vector<uint8_t> const after = Picture(document);
     int painted = 0, changed = 0;
     for (int i = 0; i < 60 * kPixels * kRow; i++) {
@@ -752,7 +760,7 @@ TEST(Redaction, LeavesNoOrderOfFirstUse) {
     EXPECT_GT(painted, 500);
     EXPECT_EQ(changed, 0);
     std::u16string text;
-    PageWords const words = FindWords(Document::Of(document), Document::Of(document).Part<Pages>().At(0), {});
+    PageWords const words = FindWords(Document::Of(document), page, {});
     for (auto const& word : words.words) text += std::u16string(words.TextOf(word)) + u' ';
     EXPECT_EQ(text, u"TREE LANCES ROAST ");
   }
@@ -771,6 +779,7 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
        "(SECRET) Tj 0 44 Td (SEC) Tj",
        {"/FirstChar 67", "/LastChar 83", "/Widths[722 0 667 0 0 0 0 0 0 0 0 0 0 0 0 0 667]"}},
       {"", "(SECRET) Tj 0 44 Td () Tj", {"/FirstChar 0", "/LastChar 0", "/Widths[0]"}},
+      {"", "(SECRET) Tj ET /Heir Do BT", {"/Widths[611]"}},  // in the font that is set around it
       {"/Encoding<</Differences[82/R/S/T]>>", "(SECRET) Tj 0 44 Td (T) Tj", {"/Widths[611]", "/Differences[84/T]"}},
       {"/FontDescriptor<</FontFile2 21 0 R>>/Encoding/WinAnsiEncoding",
        "(SECRET) Tj 0 44 Td (SEC) Tj",
@@ -788,11 +797,12 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   };
   for (auto const& test : kCases) {
     SCOPED_TRACE(test.entries + test.content);
-    TestDocument const document(Marked("BT /K 7 Tf 20 26 Td " + std::string(test.content) + " ET",
-                                       {"<</Type/Font/Subtype/TrueType/BaseFont/Known/FirstChar 67/LastChar 84/Widths" +
-                                            std::string(kWidths) + test.entries + ">>",
-                                        Stream("no font")},
-                                       kMark, test.catalog, "/Resources<</Font<</K 20 0 R>>>>"));
+    TestDocument const document(
+        Marked("BT /K 7 Tf 20 26 Td " + std::string(test.content) + " ET",
+               {"<</Type/Font/Subtype/TrueType/BaseFont/Known/FirstChar 67/LastChar 84/Widths" + std::string(kWidths) +
+                    test.entries + ">>",
+                Stream("no font"), Stream("BT 20 70 Td (T) Tj ET", "/Subtype/Form/BBox[0 0 99 99]/Resources<<>>")},
+               kMark, test.catalog, "/Resources<</Font<</K 20 0 R>>/XObject<</Heir 22 0 R>>>>"));
     ThrowErrors const throws;
     RARuziv::ApplyRedactions(document, nullptr);
     std::string const all = Saved(document);

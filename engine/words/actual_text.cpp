@@ -57,6 +57,7 @@ void SetText(PageGlyphs& page, Glyph& glyph, std::u16string_view text) {
   glyph.text = page.texts.emplace_back(text).data();
   glyph.length = static_cast<uint16_t>(std::min<size_t>(text.size(), UINT16_MAX));
   glyph.kind = KindOf(text);
+  glyph.isReplaced = true;
   page.Note(glyph.kind);
 }
 
@@ -78,6 +79,7 @@ void TakeTextFrom(std::vector<Glyph>& glyphs, size_t first, size_t last) {
   for (size_t i = first; i < last; i++) {
     glyphs[i].length = 0;
     glyphs[i].kind = CharacterKind::Other;
+    glyphs[i].isReplaced = true;
   }
 }
 

@@ -50,6 +50,7 @@ struct Glyph {
   uint32_t look;
   uint16_t length;
   CharacterKind kind;
+  bool isReplaced;  // its font's text gave way to an "ActualText"
 
   std::u16string_view Text() const { return {text, length}; }
 };

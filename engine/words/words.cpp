@@ -8,6 +8,7 @@
 
 #include "engine/api/utf.h"
 #include "engine/base/cancel.h"
+#include "engine/words/line_texts.h"
 #include "engine/words/logical_order.h"
 #include "engine/words/reading_order.h"
 
@@ -33,7 +34,7 @@ bool IsHyphen(char16_t unit) { return unit == '-' || unit == 0x2010; }
 class WordFinder {
  public:
   WordFinder(PageWords& found, Lines lines)
-      : found_(found), page_(found.page), options_(found.options), lines_(std::move(lines)) {}
+      : found_(found), page_(found.page), options_(found.options), lines_(std::move(lines)), texts_(page_) {}
 
   void Find();
 
@@ -48,7 +49,7 @@ class WordFinder {
   float SpacingBehind(Line const& line, uint32_t place);
   void AddRow();
   void AddBlank(char16_t unit);
-  void AddUnit(char16_t unit, uint32_t glyph, uint16_t part);
+  void AddUnit(char16_t unit, PageWords::Share place);
   void EndWord();
   bool GoesOn(ReadLine const& read, Line const* next);
 
@@ -56,6 +57,7 @@ class WordFinder {
   PageGlyphs& page_;
   WordOptions const& options_;
   Lines const lines_;
+  LineTexts texts_;
   struct Spacing {
     uint32_t begin, end;  // in Lines::glyphs
     float added;          // behind each of their letters
@@ -170,12 +172,9 @@ void WordFinder::AddBlank(char16_t unit) {
   EndWord();
 }
 
-void WordFinder::AddUnit(char16_t unit, uint32_t glyph, uint16_t part) {
+void WordFinder::AddUnit(char16_t unit, PageWords::Share place) {
   found_.text += unit;
-  PageWords::Share& share = found_.places.emplace_back();  // filled in its place, which is faster
-  share.glyph = glyph;
-  share.part = part;
-  share.parts = At(glyph).length;
+  found_.places.push_back(place);
 }
 
 void WordFinder::EndWord() {
@@ -191,8 +190,13 @@ void WordFinder::AddRow() {
       AddBlank(' ');
       continue;
     }
+    LineTexts::Room const room = At(number).length > 1 ? texts_.RoomOf(number) : LineTexts::Room{number};
     Glyph const& glyph = At(number);
+    auto const own = static_cast<uint16_t>(glyph.length - room.length);
     for (uint16_t i = 0; i < glyph.length; i++) {
+      PageWords::Share const place = i < room.length
+                                         ? PageWords::Share{room.glyph, 0, 1}
+                                         : PageWords::Share{number, static_cast<uint16_t>(i - room.length), own};
       char16_t const unit = glyph.text[i];
       bool const isBlank = unit <= 0xA0 ? unit == ' ' || (unit == 0xA0 && !options_.trustNBSpace)
                                         : (unit == 0x3000 || (unit >= 0x2000 && unit <= 0x200A));
@@ -202,7 +206,7 @@ void WordFinder::AddRow() {
                             (isInWord_ || found_.words.back().end == found_.text.size());
         AddBlank(unit);
         if (isKept && !found_.words.back().isLastOnLine) {
-          AddUnit(unit, number, i);
+          AddUnit(unit, place);
           found_.words.back().end++;
         }
         continue;
@@ -213,7 +217,7 @@ void WordFinder::AddRow() {
         isInWord_ = true;
       }
       endsSoftly_ = unit == kSoftHyphen;
-      AddUnit(endsSoftly_ ? u'-' : unit, number, i);
+      AddUnit(endsSoftly_ ? u'-' : unit, place);
     }
   }
 }

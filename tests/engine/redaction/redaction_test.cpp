@@ -137,21 +137,26 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
 constexpr char kTight[] =
     "BT /H 12 Tf 10 TL 20 55 Td (bold \"Tj\" gyq) Tj T* (lady \"Qj\" jpg) Tj T* (hunt \"Fj\" (I)) Tj ET";
 
+// Puts the mark where a word of the first page is.
+void MarkWord(TestDocument const& document, size_t word) {
+  Document& opened = Document::Of(document);
+  PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), {});
+  Quad const quad = page.QuadsOf(page.words.at(word))[0];
+  PutEntry(document.Object(5), Names::Rect, NewBox({}, Box::Between(quad.topLeft, quad.bottomRight)));
+}
+
 std::vector<std::string> RedactTight(Box const* area, size_t word) {
   TestDocument const document(Marked(kTight, {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>"}, kMark, "",
                                      "/Resources<</Font<</H 20 0 R>>>>"));
   ThrowErrors const throws;
   Document& opened = Document::Of(document);
-  auto const find = [&] { return FindWords(opened, opened.Part<Pages>().At(0), {}); };
-  PageWords const before = find();
-  Box found = Box::Empty();
-  if (!area) {
-    Quad const quad = before.QuadsOf(before.words.at(word))[0];
-    found = Box::Between(quad.topLeft, quad.bottomRight);
+  if (area) {
+    PutEntry(document.Object(5), Names::Rect, NewBox({}, *area));
+  } else {
+    MarkWord(document, word);
   }
-  PutEntry(document.Object(5), Names::Rect, NewBox({}, area ? *area : found));
   RARuziv::ApplyRedactions(document, nullptr);
-  PageWords const after = find();
+  PageWords const after = FindWords(opened, opened.Part<Pages>().At(0), {});
   std::vector<std::string> words;
   for (Word const& one : after.words) words.push_back(Utf16ToUtf8(after.TextOf(one)));
   return words;
@@ -810,7 +815,8 @@ TEST(Redaction, LeavesFontsNoMoreThanIsShown) {
   }
 }
 
-TEST(Redaction, TakesLettersOfAnySize) {
+TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
+  constexpr char kFirstWord[] = "[0 0 1 1]";
   struct {
     char const *mark, *before, *after;
   } const kCases[] = {
@@ -821,14 +827,23 @@ TEST(Redaction, TakesLettersOfAnySize) {
       // A sixth of its height covers more than half of the area's.
       {"[20 20 50 40]", "BT /F 100 Tf 25 -40 Td (I) Tj /F 9 Tf 0 99 Td (K) Tj ET",
        "BT 25 -40 Td /F 9 Tf 0 99 Td (K) Tj ET"},
+      // The last letter has the text of all four, and the others none.
+      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCD) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
+       "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
+      {kFirstWord, "BT /L 10 Tf 20 26 Td (ABCE) Tj /F 9 Tf 0 -20 Td (K) Tj ET",
+       "BT 20 26 Td /F 9 Tf 0 -20 Td (K) Tj ET"},
   };
   for (auto const& test : kCases) {
     TestDocument const document(Marked(
         test.before,
-        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>"},
+        {"<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0 0]>>",
+         "<</Type/Font/Subtype/Type1/BaseFont/Helvetica/FirstChar 65/Widths[500 500 500 500 500]/ToUnicode 22 0 R>>",
+         Stream("1 begincodespacerange <00> <FF> endcodespacerange 5 beginbfchar <41> <> <42> <> <43> <> "
+                "<44> <05D005D105D205D3> <45> <05D0002005D105D2> endbfchar")},
         "<</Type/Annot/Subtype/Redact/Rect" + std::string(test.mark) + ">>", "",
-        "/Resources<</Font<</N 20 0 R/F 9 0 R>>>>"));
+        "/Resources<</Font<</N 20 0 R/F 9 0 R/L 21 0 R>>>>"));
     ThrowErrors const throws;
+    if (test.mark == kFirstWord) MarkWord(document, 0);
     RARuziv::ApplyRedactions(document, nullptr);
     EXPECT_EQ(ContentOf(document, 0), test.after);
   }

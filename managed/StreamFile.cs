@@ -72,8 +72,11 @@ sealed class StreamFile : CDotNetStreamFile {
     }
   }
 
+  // Then it is a file that cannot be read, and no reason for documents to fail when they close after it.
+  bool IsClosed { get { return !stream.CanRead && !stream.CanWrite; } }
+
   public override ByteVector read(int count) {
-    if (!stream.CanRead) count = 0;  // one that is only saved to
+    if (!stream.CanRead) count = 0;  // one that is only saved to, too
     if (buffer.Length < count) buffer = new byte[count];
     int total = 0;
     for (int got = 1; total < count && got > 0; total += got) got = stream.Read(buffer, total, count - total);
@@ -92,7 +95,7 @@ sealed class StreamFile : CDotNetStreamFile {
   // A response to a browser, or a compressing stream, takes a file from start to end.
   public override uint endOfFile() { return stream.CanSeek ? Size(stream.Length) : 0; }
   public override void seek(uint offset) {
-    if (!stream.CanSeek && offset == end) return;
+    if (IsClosed || (!stream.CanSeek && offset == end)) return;
     // Damaged documents point far behind their end, where a stream in memory cannot go.
     long position = start + offset;
     stream.Position = position > int.MaxValue ? Math.Min(position, stream.Length) : position;

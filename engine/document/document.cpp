@@ -13,6 +13,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/thread.h"
+#include "engine/base/works.h"
 #include "engine/document/security.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/temporary_store.h"
@@ -163,11 +164,11 @@ void Document::Retain() {
 void Document::Release() {
   if (references_ == 1 && LastingObject::AnyIn(*store_)) {
     // Where nothing may be copied, or somebody has written over the file, nothing outlives it.
-    hasHeir_ = StatusOf([this] {
-                 if (source_.place.DiskPath()) CheckFile();
-                 WritePendingChanges();
-                 PrepareCopies();
-               }) == EngineError::None;
+    hasHeir_ = Works([this] {
+      if (source_.place.DiskPath()) CheckFile();
+      WritePendingChanges();
+      PrepareCopies();
+    });
   }
   if (--references_ > 0) return LetGoOfObject(store_->Catalog());
   // Its handles are stale before it goes.
@@ -179,12 +180,12 @@ Document::~Document() {
   store_->BeforeCopying({});
   std::vector<DocumentPart::Bequest> bequests;
   while (!parts_.empty()) {
-    hasHeir_ = hasHeir_ && StatusOf([&] { bequests.push_back(parts_.back()->Bequeath()); }) == EngineError::None;
+    hasHeir_ = hasHeir_ && Works([&] { bequests.push_back(parts_.back()->Bequeath()); });
     parts_.back().reset();
     parts_.pop_back();
   }
   if (hasHeir_) {
-    StatusOf([&] {
+    Works([&] {
       LastingObject::Rescue(*store_, source_.isCopied ? nullptr : &source_.stamp, [&] {
         for (DocumentPart::Bequest const& bequest : bequests) {
           if (bequest) bequest(Temporary());
@@ -274,7 +275,7 @@ Additions::Additions(Document& document) : Additions(document, None()) {
 Additions::~Additions() {
   if (!document_) return;
   for (auto const& part : document_->parts_) {
-    StatusOf([&] { part->TakeBack(); });
+    Works([&] { part->TakeBack(); });
   }
   if (document_->neededNoSave_ == changes_) document_->neededNoSave_ = document_->ChangeCount();
 }

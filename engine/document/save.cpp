@@ -11,6 +11,7 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/tables.h"
+#include "engine/base/works.h"
 #include "engine/document/metadata.h"
 #include "engine/document/pages.h"
 #include "engine/document/progress.h"
@@ -219,7 +220,7 @@ void Save::AppendToOwnFile() {
     bool isNeeded = true;
     ~Cut() {
       if (!isNeeded) return;
-      StatusOf([this] {
+      Works([this] {
         file.SetSize(size);
         document.RenewStamp();
       });

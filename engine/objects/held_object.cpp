@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/works.h"
 #include "engine/objects/caches.h"
 #include "engine/objects/import.h"
 #include "engine/objects/store_body.h"
@@ -203,9 +204,9 @@ void LastingObject::Rescue(ObjectStore& store, FileStamp const* stamp, std::func
   std::unordered_map<uint64_t, QorObj> copies;
   for (LastingObject const* const lasting : body.lasting) copies[lasting->Get().value];
   for (auto& [object, copy] : copies) {
-    StatusOf([&, object = object, &copy = copy] { copy = Import(store, TemporaryStore()).Bring({{object}}); });
+    Works([&, object = object, &copy = copy] { copy = Import(store, TemporaryStore()).Bring({{object}}); });
   }
-  if (copies.empty() || StatusOf(lastStep) != EngineError::None) return;
+  if (copies.empty() || !Works(lastStep)) return;
   for (LastingObject* const lasting : std::exchange(body.lasting, {})) {
     // A handle of what is gone is not that of nothing.
     if (QorObj const copy = copies[lasting->Get().value]) lasting->object_ = copy;

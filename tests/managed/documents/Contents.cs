@@ -191,7 +191,27 @@ static class Contents {
       using (var source = new Document(file)) return source.Pages[0].Content.GetElement(0);
     }).ToArray();
     using (var document = new Document()) Equal("80 80 80", ColorOf(PageWith(document, held[299])));
+
+    // It need not be there any more when its document closes.
+    foreach (var expected in new[] { "none", "IOException: unplugged" }) {
+      var stream = new Plugged(File.ReadAllBytes(file));
+      var source = new Document(stream);
+      var element = source.Pages[0].Content.GetElement(0);
+      if (expected == "none") stream.Dispose();
+      stream.IsOut = true;
+      Equal(expected, ErrorOf(source.Dispose));
+      using (var document = new Document()) Equal("LibraryException", ErrorOf(() => PageWith(document, element)).Split(':')[0]);
+    }
     File.Delete(file);
+  }
+
+  class Plugged : MemoryStream {
+    public bool IsOut;
+    public Plugged(byte[] bytes) : base(bytes) {}
+    public override int Read(byte[] buffer, int offset, int count) {
+      if (IsOut) throw new IOException("unplugged");
+      return base.Read(buffer, offset, count);
+    }
   }
 
   // What was filled in is seen in the copy. The document has no look for it, as before.

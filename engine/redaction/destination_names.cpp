@@ -1,6 +1,5 @@
 #include "engine/redaction/destination_names.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 #include "engine/base/names.h"
@@ -11,26 +10,24 @@
 
 namespace {
 
-constexpr WordRemover::Kind kCode = WordRemover::Kind::Code;
+constexpr WordRemover::Kind kName = WordRemover::Kind::Name;
 
 }  // namespace
 
-DestinationNames::DestinationNames(Document& document, std::vector<QorObj> const& pages, WordRemover& remover)
+DestinationNames::DestinationNames(Document& document, WordRemover& remover)
     : document_(document),
       tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
       older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
-  auto const take = [&](std::string_view name, QorObj destination, bool isInTree) {
-    if (!remover.IsRedacted(name, kCode)) return;
-    if (IsDictionary(destination)) destination = GetEntry(destination, Names::D);
-    if (std::find(pages.begin(), pages.end(), GetItem(destination, 0)) == pages.end()) return;
-    remover.Note(name, kCode);
+  auto const take = [&](std::string_view name, bool isInTree) {
+    if (!remover.IsRedacted(name, kName)) return;
+    remover.Note(name, kName);
     names_.push_back({std::string(name), isInTree});
   };
   if (IsDictionary(tree_)) {
-    for (NameTree::Entry const& entry : NameTree(tree_).Entries()) take(GetString(entry.key), entry.value, true);
+    for (NameTree::Entry const& entry : NameTree(tree_).Entries()) take(GetString(entry.key), true);
   }
-  EnumerateEntries(older_, [&](QorObj name, QorObj destination) {
-    take(AtomText(GetName(name)), destination, false);
+  EnumerateEntries(older_, [&](QorObj name, QorObj) {
+    take(AtomText(GetName(name)), false);
     return true;
   });
 }
@@ -38,7 +35,7 @@ DestinationNames::DestinationNames(Document& document, std::vector<QorObj> const
 void DestinationNames::Rename(WordRemover const& remover) {
   std::unordered_map<std::string, std::string> renamed;
   for (auto const& [name, isInTree] : names_) {
-    std::optional<std::string> const rest = remover.Without(name, kCode);
+    std::optional<std::string> const rest = remover.Without(name, kName);
     if (!rest) continue;
     std::string const& other = renamed[name] = *rest;
     if (isInTree) {

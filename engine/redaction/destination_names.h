@@ -9,8 +9,7 @@
 
 class DestinationNames {
  public:
-  // Of those on these pages.
-  DestinationNames(Document& document, std::vector<QorObj> const& pages, WordRemover& remover);
+  DestinationNames(Document& document, WordRemover& remover);
 
   // Links in the document go on leading there.
   void Rename(WordRemover const& remover);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/base/text.h"
+#include "engine/redaction/script_text.h"
 
 std::vector<std::u16string_view> WordsOf(std::u16string_view text) {
   auto const isPart = [](char16_t unit) {
@@ -112,36 +113,40 @@ bool WordRemover::IsWanted(std::u16string_view word, Kind kind) const {
   return (!isNumber || word.size() >= kLong) && !ofCode_.count(Fold(word));
 }
 
+std::vector<std::u16string_view> WordRemover::WantedWords(std::u16string_view text, Kind kind) const {
+  std::vector<std::u16string_view> words = kind == Kind::Script ? TextWordsOfScript(text) : WordsOf(text);
+  words.erase(std::remove_if(words.begin(), words.end(), [&](auto word) { return !IsWanted(word, kind); }),
+              words.end());
+  return words;
+}
+
 bool WordRemover::IsRedacted(std::string_view bytes, Kind kind) const {
-  std::u16string const text = Decode(bytes);
-  std::vector<std::u16string_view> const words = WordsOf(text);
-  return std::any_of(words.begin(), words.end(), [&](std::u16string_view word) { return IsWanted(word, kind); });
+  return !WantedWords(Decode(bytes), kind).empty();
 }
 
 void WordRemover::Note(std::string_view bytes, Kind kind) {
   std::u16string const text = Decode(bytes);
-  for (std::u16string_view const word : WordsOf(text)) {
-    if (!IsWanted(word, kind)) continue;
-    std::u16string& other = found_[Fold(word)];
+  for (std::u16string_view const word : WantedWords(text, kind)) {
+    std::u16string& other = found_[Fold(word)][std::u16string(word)];
     if (other.empty()) other = u"redacted" + Utf8ToUtf16(std::to_string(++count_));
   }
 }
 
 void WordRemover::Spare(std::u16string_view text) {
-  for (std::u16string_view const word : WordsOf(text)) {
-    if (auto const found = found_.find(Fold(word)); found != found_.end()) found_.erase(found);
-  }
+  for (std::u16string_view const word : WordsOf(text)) found_.erase(Fold(word));
 }
 
 std::optional<std::string> WordRemover::Without(std::string_view bytes, Kind kind) const {
   std::u16string const text = Decode(bytes);
   std::u16string rest;
   size_t copied = 0;
-  for (std::u16string_view const word : WordsOf(text)) {
+  for (std::u16string_view const word : WantedWords(text, kind)) {
     auto const found = found_.find(Fold(word));
-    if (found == found_.end() || !IsWanted(word, kind)) continue;
+    if (found == found_.end()) continue;
+    auto const spelling = found->second.find(std::u16string(word));
+    if (spelling == found->second.end()) continue;
     size_t const begin = word.data() - text.data();
-    rest.append(text, copied, begin - copied).append(found->second);
+    rest.append(text, copied, begin - copied).append(spelling->second);
     copied = begin + word.size();
   }
   if (!copied) return {};

@@ -32,16 +32,16 @@ class RedactedWords {
 };
 
 // Takes such words out of a file's strings, and leaves the rest of these byte for byte, whatever they are encoded in.
-// The same word becomes the same everywhere, so that scripts go on working.
+// The same word becomes the same everywhere, so that scripts go on working; "total" and "Total" stay two of them.
 //
-//   WordRemover remover(redacted);
+//   WordRemover remover(redacted, ofCode);
 //   remover.Note(script);
 //   remover.Spare(whatIsSeen);
 //   if (std::optional<std::string> rest = remover.Without(script)) Put(*rest);
 class WordRemover {
  public:
-  // Code and names also have words that are no text: those that are spared from the first, and short numbers.
-  enum class Kind : bool { Text, Code };
+  // Names and scripts also have words that are no text: those that are spared from the first, and short numbers.
+  enum class Kind : uint8_t { Text, Name, Script };
 
   WordRemover(std::u16string_view redacted, std::u16string_view ofCode);
 
@@ -53,10 +53,12 @@ class WordRemover {
   std::optional<std::string> Without(std::string_view bytes, Kind kind) const;  // nothing when it has none
 
  private:
+  std::vector<std::u16string_view> WantedWords(std::u16string_view text, Kind kind) const;
   bool IsWanted(std::u16string_view word, Kind kind) const;
 
   RedactedWords const redacted_;
   std::unordered_set<std::u16string> ofCode_;
-  std::unordered_map<std::u16string, std::u16string> found_;  // with what takes their places
+  using Spellings = std::unordered_map<std::u16string, std::u16string>;  // with what takes their places
+  std::unordered_map<std::u16string, Spellings> found_;                  // by the word in small letters
   int count_ = 0;
 };

@@ -7,6 +7,7 @@
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/color/values.h"
 #include "engine/document/containers.h"
 #include "engine/document/pages.h"
@@ -21,37 +22,6 @@
 namespace {
 
 using MarkedPages = std::vector<RedactionFilter::MarkedPage>;
-
-// Words that say nothing in scripts, since these consist of them: those of the language, and what programs offer to
-// scripts. Fields go on being found by their names.
-constexpr std::u16string_view kLanguage =
-    u"var let const function return if else for while do break continue switch case default new delete typeof "
-    u"instanceof in of void with this null true false undefined try catch finally throw arguments NaN Infinity Date "
-    u"Number String Boolean Math Array Object RegExp Error length substring substr indexOf lastIndexOf split join "
-    u"push pop shift unshift slice splice concat sort reverse replace match search test exec charAt charCodeAt "
-    u"fromCharCode round floor ceil abs min max pow sqrt random toString toFixed toUpperCase toLowerCase parseInt "
-    u"parseFloat isNaN eval getTime getFullYear getYear getMonth getDate getDay getHours getMinutes getSeconds "
-    u"setFullYear setMonth setDate event app util console color border font style position display scaleHow scaleWhen "
-    u"highlight zoomtype global value rc change changeEx commitKey fieldFull keyDown modifier selStart selEnd source "
-    u"target targetName type name willCommit getField getArray resetForm submitForm mailForm mailDoc print printd "
-    u"printf printx scand println show clear alert beep response launchURL mailMsg openDoc newDoc closeDoc saveAs "
-    u"execMenuItem execDialog popUpMenu setInterval setTimeOut clearInterval clearTimeOut fullscreen language "
-    u"platform viewerType viewerVersion viewerVariation formsVersion activeDocs runtimeHighlight doc page pages "
-    u"pageNum numPages numFields getNthFieldName getPageNumWords getPageNthWord getPageBox getPageLabel calculate "
-    u"calculateNow dirty info title author subject keywords creator producer creationDate modDate path URL baseURL "
-    u"documentFileName filesize zoom layout bookmarkRoot children addField removeField addAnnot getAnnot getAnnots "
-    u"addIcon getIcon getTemplate spawn spawnPageFromTemplate getOCGs state importTextData importAnFDF exportAsFDF "
-    u"exportDataObject importDataObject dataObjects gotoNamedDest addWatermarkFromText addScript setAction alignment "
-    u"left center right borderStyle solid beveled dashed inset underline charLimit comb currentValueIndices "
-    u"defaultValue doNotScroll doNotSpellCheck delay editable exportValues fileSelect fillColor hidden visible "
-    u"noPrint noView lineWidth multiline multipleSelection numItems password radiosInUnison readonly rect required "
-    u"richText richValue rotation strokeColor submitName textColor textFont textSize userName valueAsString "
-    u"buttonGetCaption buttonSetCaption buttonGetIcon buttonSetIcon buttonImportIcon checkThisBox isBoxChecked "
-    u"clearItems deleteItemAt getItemAt insertItemAt setItems setFocus signatureInfo signatureSign signatureValidate "
-    u"transparent black white red green blue cyan magenta yellow dkGray gray ltGray RGB CMYK equal convert check "
-    u"circle cross diamond square star Times Helvetica Courier AFNumber AFPercent AFDate AFTime AFSpecial AFSimple "
-    u"AFRange AFMergeChange Format FormatEx Keystroke KeystrokeEx Validate SUM AVG PRD yy yyyy mm mmm mmmm dd ddd "
-    u"dddd HH ss tt cName cMsg cTitle cURL cFields cSubmitAs nIcon nType nStart nEnd bUI bSilent aFields oDoc";
 
 class UnseenTexts {
  public:
@@ -94,12 +64,10 @@ class UnseenTexts {
 };
 
 UnseenTexts::UnseenTexts(Document& document, MarkedPages const& pages) {
-  std::vector<QorObj> objects;
-  for (RedactionFilter::MarkedPage const& page : pages) {
-    objects.push_back(page.page);
-    AddPage(page.page);
-  }
-  for (QorObj const action : FindActions(document, objects)) Add(action, MakeAtom("JS"), WordRemover::Kind::Code);
+  for (RedactionFilter::MarkedPage const& page : pages) AddPage(page.page);
+  // Scripts work with each other, wherever they are.
+  for (QorObj const action : FindActions(document, document.Part<Pages>().All()))
+    Add(action, MakeAtom("JS"), WordRemover::Kind::Script);
   AddLayers(GetEntry(document.Store().Catalog(), Names::OCProperties));
   AddArticles(GetEntry(document.Store().Catalog(), Names::Threads), pages);
 }
@@ -186,32 +154,51 @@ void UnseenTexts::Put(Place const& place, std::string_view bytes) {
                        : PutEntry(place.owner, GetName(place.key), value);
 }
 
-// What these pages still show, and bookmarks.
+// What pages still show, and bookmarks.
 void SpareSeenWords(Document& document, MarkedPages const& pages, WordRemover& remover) {
   if (!remover.HasFound()) return;
   for (QorObj const object : FindActions(document, {})) remover.Spare(GetText(object, Names::Title));
-  for (RedactionFilter::MarkedPage const& page : pages) {
+  std::vector<QorObj> shown;  // first those that are likely to say the same
+  for (RedactionFilter::MarkedPage const& page : pages) shown.push_back(page.page);
+  std::unordered_set<uint64_t> read;
+  for (QorObj const page : document.Part<Pages>().All()) shown.push_back(page);
+  for (QorObj const page : shown) {
     if (!remover.HasFound()) return;
+    if (!read.insert(page.value).second) continue;
     StatusOf([&] {  // what cannot be read is not seen
       WorkScope const scope;
-      PageWords const seen = FindWords(document, page.page, {});
+      PageWords const seen = FindWords(document, page, {});
       for (Word const& word : seen.words) remover.Spare(seen.TextOf(word));
     });
   }
+}
+
+// By which scripts find fields, and compare what these have.
+std::u16string WordsOfFields(Document& document) {
+  std::u16string words;
+  ForEachField(document, [&](QorObj field) {
+    words += u' ' + GetText(field, Names::T);
+    EnumerateEntries(GetEntry(field, Names::Opt), [&](QorObj, QorObj option) {
+      words += u' ' + DecodeTextString(GetString(IsArray(option) ? GetItem(option, 0) : option));
+      return true;
+    });
+    EnumerateEntries(GetEntry(GetEntry(field, Names::AP), Names::N), [&](QorObj state, QorObj) {
+      words += u' ' + Utf8ToUtf16(AtomText(GetName(state)));
+      return true;
+    });
+  });
+  return words;
 }
 
 }  // namespace
 
 void RemoveUnseenWords(Document& document, MarkedPages const& pages, std::u16string_view redacted) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
-  std::u16string ofCode(kLanguage);
-  ForEachField(document, [&](QorObj field) { ofCode += u' ' + GetText(field, Names::T); });
+  std::u16string const ofCode = WordsOfFields(document);
   WordRemover remover(redacted, ofCode);
-  std::vector<QorObj> objects;
-  for (RedactionFilter::MarkedPage const& page : pages) objects.push_back(page.page);
   UnseenTexts const texts(document, pages);
   texts.Note(remover);
-  DestinationNames destinations(document, objects, remover);
+  DestinationNames destinations(document, remover);
   SpareSeenWords(document, pages, remover);
   if (!remover.HasFound()) return;
   texts.Remove(remover);

@@ -356,7 +356,7 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
   std::string const text = "BT /F 10 Tf 20 26 Td (ZEBRA) Tj ET ", rest = "BT /F 10 Tf 20 70 Td (SEEN) Tj ET ";
   std::string const ink = "/DeviceGray<</FunctionType 2/Domain[0 1]/N 1>>";
   std::string const script = "<</S/JavaScript/JS(var zebra = 'ZEBRA', total = 'SEEN';)>>";
-  std::string const shorn = "(var redacted1 = 'redacted1', total = 'SEEN';)";
+  std::string const shorn = "(var zebra = 'redacted1', total = 'SEEN';)";
   struct {
     std::string content;
     std::vector<std::string> objects;  // from number 20 on
@@ -409,21 +409,21 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
       // Scripts, but for words that are still seen.
       {"BT /F 5 Tf 20 26 Td (ZEBRA SEEN) Tj ET " + rest,
        {"<</Type/Annot/Subtype/Widget/FT/Tx/T(total)/Rect[60 60 90 90]/AA<</K" + script + "/C 21 0 R>>>>",
-        "<</S/Hide/T(total)/Next[<</S/JavaScript/JS 22 0 R>>]>>", Stream("beep(ZEBRA, 'í')")},
+        "<</S/Hide/T(total)/Next[<</S/JavaScript/JS 22 0 R>>]>>", Stream("beep('ZEBRA', 'í')")},
        "/AcroForm<</Fields[20 0 R]>>/Names<</JavaScript<</Names[(a)" + script + "]>>>>",
        "/Annots[5 0 R 20 0 R]/AA<</O" + script + ">>",
        {"/AA<</O<</S/JavaScript/JS" + shorn, "/K<</S/JavaScript/JS" + shorn, "(a)<</S/JavaScript/JS" + shorn,
-        "beep(redacted1, 'í')"}},
-      // Links go on leading there.
+        "beep('redacted1', 'í')"}},
+      // Links go on leading there, also to places whose names differ in capital letters alone.
       {text,
        {"<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/Dest(the-ZEBRA)>>",
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/GoTo/D/ZEBRA>>>>",
         "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>"},
        "/Outlines<</First 22 0 R/Last 22 0 R>>/Dests<</ZEBRA[3 0 R/Fit]>>"
-       "/Names<</Dests<</Names[(other)[4 0 R/Fit](the-ZEBRA)[3 0 R/Fit]]>>>>",
+       "/Names<</Dests<</Names[(other)[4 0 R/Fit](the-ZEBRA)[3 0 R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
        "/Annots[5 0 R 20 0 R 21 0 R]",
-       {"/Dests<</redacted1[", "(the-redacted1)[", "/Dest(the-redacted1)", "/D/redacted1", "/D(the-redacted1)",
-        "(other)"}},
+       {"/Dests<</redacted1[", "(the-redacted1)[", "(the-redacted2)[", "/Dest(the-redacted1)", "/D/redacted1",
+        "/D(the-redacted1)", "(other)"}},
       // Files and recordings that annotations under the mark had.
       {"",
        {"<</Type/Annot/Subtype/FileAttachment/Rect[20 20 30 30]/FS 22 0 R>>",
@@ -448,6 +448,32 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
 }
 
 // The mark covers 20 to 50, 20 to 40 of a page that is turned to the right.
+// They compute the same, and say what they said unless it was on the page.
+TEST(Redaction, LeavesScriptsWorking) {
+  struct {
+    std::string script, expected;  // the same when empty
+  } const kCases[] = {
+      {"var RATE = 2, rate = 3; event.value = RATE * rate + this.author.map(rate);", ""},
+      {"if (event.value == 'Yes') AFNumber_Format(2, 0, 0, 0, 'EUR ', true);", ""},
+      {"if (!/^'[/\\]]/.test(event.value)) app.alert('Give a valid rate / more');", ""},
+      {"// by Author\nx = \"Author\" + '\\nRATE' /* RATE */ + 'it\\'s EUR';",
+       "// by redacted1\nx = \"redacted1\" + '\\nredacted2' /* redacted2 */ + 'it\\'s redacted3';"},
+      {"gotoNamedDest('the-rate'); say('Shown')", "gotoNamedDest('the-redacted1'); say('Shown')"},
+  };
+  for (auto const& [script, expected] : kCases) {
+    SCOPED_TRACE(script);
+    std::string const state = "/AP<</N<</Yes 13 0 R>>>>";
+    TestDocument const document(
+        Marked("BT /F 1 Tf 20 26 Td (RATE rate author map Yes EUR test valid Shown) Tj ET",
+               {"<</FT/Btn/T(box)" + state + ">>", Stream(script), Stream("BT /F 1 Tf 9 80 Td (Shown) Tj ET")}, kMark,
+               "/AcroForm<</Fields[20 0 R]>>/OpenAction<</S/JavaScript/JS 21 0 R>>"));
+    PutEntry(Document::Of(document).Part<Pages>().At(1), Names::Contents, document.Object(22));
+    ThrowErrors const throws;
+    RARuziv::ApplyRedactions(document, nullptr);
+    EXPECT_NE(Saved(document).find(expected.empty() ? script : expected), std::string::npos) << Saved(document);
+  }
+}
+
 TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   std::string const text = "BT /F 10 Tf 2 6 Td (SECRET) Tj ET", frame = "0 0 30 20 re f";
   std::string const form = "/AcroForm<</NeedAppearances true/DA(/Helv 10 Tf)/Fields[20 0 R]>>";

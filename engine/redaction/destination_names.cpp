@@ -19,6 +19,7 @@ DestinationNames::DestinationNames(Document& document, WordRemover& remover)
       tree_(GetEntry(GetEntry(document.Store().Catalog(), Names::Names), Names::Dests)),
       older_(GetEntry(document.Store().Catalog(), Names::Dests)) {
   auto const take = [&](std::string_view name, bool isInTree) {
+    taken_.emplace(name);
     if (!remover.IsRedacted(name, kName)) return;
     remover.Note(name, kName);
     names_.push_back({std::string(name), isInTree});
@@ -37,7 +38,10 @@ void DestinationNames::Rename(WordRemover const& remover) {
   for (auto const& [name, isInTree] : names_) {
     std::optional<std::string> const rest = remover.Without(name, kName);
     if (!rest) continue;
-    std::string const& other = renamed[name] = *rest;
+    auto const [place, isNew] = renamed.try_emplace(name, *rest);
+    std::string& other = place->second;
+    // From an earlier redaction, or the same in another encoding. Two bytes are a letter of UTF-16, too.
+    while (isNew && !taken_.insert(other).second) other += "-2";
     if (isInTree) {
       NameTree(tree_).Put(NewString({}, other), NameTree(tree_).Find(name));
       NameTree(tree_).Remove(name);

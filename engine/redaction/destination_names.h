@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "engine/document/document.h"
@@ -22,4 +23,5 @@ class DestinationNames {
     bool isInTree;
   };
   std::vector<Name> names_;
+  std::unordered_set<std::string> taken_;
 };

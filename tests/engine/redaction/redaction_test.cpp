@@ -420,10 +420,11 @@ TEST(Redaction, LeavesNoNamesOfWhatIsGone) {
         "<</Type/Annot/Subtype/Link/Rect[60 60 90 90]/A<</S/GoTo/D/ZEBRA>>>>",
         "<</Title(SEEN)/A<</S/GoTo/D(the-ZEBRA)>>>>"},
        "/Outlines<</First 22 0 R/Last 22 0 R>>/Dests<</ZEBRA[3 0 R/Fit]>>"
-       "/Names<</Dests<</Names[(other)[4 0 R/Fit](the-ZEBRA)[3 0 R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
+       "/Names<</Dests<</Names[(an-redacted1)[4 0 R/Fit](an-ZEBRA)[3 0 R/Fit](other)[4 0 R/Fit](the-ZEBRA)[3 0 "
+       "R/Fit](the-zebra)[4 0 R/Fit]]>>>>",
        "/Annots[5 0 R 20 0 R 21 0 R]",
        {"/Dests<</redacted1[", "(the-redacted1)[", "(the-redacted2)[", "/Dest(the-redacted1)", "/D/redacted1",
-        "/D(the-redacted1)", "(other)"}},
+        "/D(the-redacted1)", "(other)", "(an-redacted1)[", "(an-redacted1-2)["}},
       // Files and recordings that annotations under the mark had.
       {"",
        {"<</Type/Annot/Subtype/FileAttachment/Rect[20 20 30 30]/FS 22 0 R>>",

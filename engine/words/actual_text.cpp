@@ -88,7 +88,7 @@ std::vector<Glyph> Share(PageGlyphs& page, Replacement const& part) {
   std::vector<Glyph> lines;
   for (size_t i = part.first; i < part.last; i++) {
     Glyph const& glyph = page.glyphs[i];
-    Look const& look = page.looks[glyph.look];
+    GlyphLook const& look = page.looks[glyph.look];
     bool const follows = !lines.empty() && page.looks[lines.back().look].direction == look.direction &&
                          std::abs(lines.back().base - glyph.base) < look.size / 2 && glyph.end >= lines.back().start;
     if (!follows) {

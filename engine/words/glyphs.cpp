@@ -108,7 +108,7 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   bool const isInvisible = text.mode == TextRenderMode::Invisible;
   constexpr size_t kLast = 8;
   for (size_t i = origins_.size(); i > 0 && i + kLast > origins_.size(); i--) {
-    Look const& known = page_.looks[i - 1];
+    GlyphLook const& known = page_.looks[i - 1];
     if (known.font == text.font && matrix == origins_[i - 1].matrix && known.isInvisible == isInvisible &&
         known.fill == state.fill) {
       look_ = static_cast<uint32_t>(i - 1);
@@ -127,7 +127,7 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
   if (size < 0) side = side * -1, size = -size;  // mirrored
 
   WordFont& font = fonts_.Of(text.font, options_);
-  Look look;
+  GlyphLook look;
   look.font = text.font;
   look.fill = state.fill;
   look.size = static_cast<float>(size * font.em);
@@ -143,7 +143,7 @@ bool GlyphCollector::Prepare(ShownText const& shown) {
 
 // Blanks draw nothing, and take the place of a letter.
 Box GlyphCollector::InkOf(Font const& font, FontCode code, Matrix const& matrix, Glyph const& glyph) const {
-  Look const& look = page_.looks[glyph.look];
+  GlyphLook const& look = page_.looks[glyph.look];
   Box ink{glyph.start, glyph.base + look.descent, glyph.end, glyph.base + look.ascent};
   Path const* const outline = font.Type() == FontKind::Type3 ? nullptr : font.OutlineOf(font.GlyphOf(code));
   if (!outline) return ink;
@@ -154,7 +154,7 @@ void GlyphCollector::TakeText(ShownText const& shown) {
   TextState const& text = shown.state.text;
   if (options_.noTextRenderMode3 && text.mode == TextRenderMode::Invisible) return;
   if (page_.glyphs.size() > kMostGlyphs || !Prepare(shown)) return;
-  Look const& look = page_.looks[look_];
+  GlyphLook const& look = page_.looks[look_];
   WordFont& font = *origins_[look_].font;
   Visible const visible = visible_[look.direction];
   float const lowest = visible.bottom - look.ascent, highest = visible.top - look.descent;  // places for its base

@@ -33,7 +33,7 @@ struct Direction {
 };
 
 // How text looks, from one glyph on to the next with another look. All lengths are those seen on the page.
-struct Look {
+struct GlyphLook {
   Ref<Font> font;
   Color fill;
   float size = 0;                 // of an em
@@ -57,7 +57,7 @@ struct Glyph {
 
 struct PageGlyphs {
   std::vector<Glyph> glyphs;
-  std::vector<Look> looks;
+  std::vector<GlyphLook> looks;
   std::vector<Direction> directions;
   uint32_t kinds = 0;  // of the glyphs, a bit for each
 

@@ -25,7 +25,7 @@ uint16_t CommonLength(Glyph const& glyph) {
 
 bool LineTexts::IsBesideNext(uint32_t glyph) const {
   Glyph const &one = page_.glyphs[glyph], &next = page_.glyphs[glyph + 1];
-  Look const &look = page_.looks[one.look], &nextLook = page_.looks[next.look];
+  GlyphLook const &look = page_.looks[one.look], &nextLook = page_.looks[next.look];
   float const size = std::max(look.size, nextLook.size);
   return look.direction == nextLook.direction && std::abs(one.base - next.base) < size / 2 &&
          std::max(next.start - one.end, one.start - next.end) < size * 2;

@@ -39,7 +39,7 @@ class LineFinder {
   }
 
  private:
-  Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
+  GlyphLook const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
 
   // What a mark belongs to.
   uint32_t LetterOf(uint32_t glyph) const { return letters_.empty() ? glyph : letters_[glyph]; }
@@ -77,7 +77,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   uint32_t const letter = LetterOf(number);
   if (letter >= piece.begin && letter < number) return true;
   if (LetterOf(piece.end - 1) == number) return true;  // its marks come first
-  Look const& look = LookOf(glyph);
+  GlyphLook const& look = LookOf(glyph);
   if (look.direction != piece.direction) return false;
   float const size = std::max(look.size, piece.size);
   if (std::abs(glyph.base - piece.base) > kSameBase * std::min(look.size, piece.size)) {
@@ -115,7 +115,7 @@ void LineFinder::CutIntoPieces() {
       if (isInPiece) pieces_.back().end++;
       continue;
     }
-    Look const& look = LookOf(glyph);
+    GlyphLook const& look = LookOf(glyph);
     if (!isInPiece) {
       pieces_.push_back(
           {i, i + 1, glyph.start, glyph.end, glyph.base, look.size, look.ascent, look.descent, look.direction, owner});

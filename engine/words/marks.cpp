@@ -22,7 +22,7 @@ class LetterFinder {
 bool LetterFinder::IsAt(Glyph const& mark, size_t i, float beside) const {
   if (i >= glyphs_.size() || IsKind(i, CharacterKind::Blank)) return false;
   Glyph const& letter = glyphs_[i];
-  Look const& look = page_.looks[letter.look];
+  GlyphLook const& look = page_.looks[letter.look];
   float const middle = (mark.start + mark.end) / 2;
   return look.direction == page_.looks[mark.look].direction && std::abs(letter.base - mark.base) < look.size &&
          middle >= letter.start - beside * look.size && middle <= letter.end + beside * look.size;

@@ -24,7 +24,7 @@ struct Finder {
   CoreDoc document;
   WordOptions options;
   std::vector<std::unique_ptr<FoundPage>> pages;  // null once released
-  std::deque<Look> styles;
+  std::deque<GlyphLook> styles;
 };
 
 struct Finders : ThreadPart {
@@ -69,7 +69,7 @@ WordPlace WordOf(CoreWord handle) {
   return {words, words.words[word]};
 }
 
-Look const& StyleOf(CoreStyle handle) {
+GlyphLook const& StyleOf(CoreStyle handle) {
   Finder const& finder = FinderOf(handle.value);
   uint64_t const style = handle.value & ((uint64_t{1} << kWordBits) - 1);
   if ((handle.value >> kWordBits & kStyles) != kStyles || style >= finder.styles.size()) Fail(EngineError::BadArgument);

@@ -39,7 +39,7 @@ class WordFinder {
   void Find();
 
  private:
-  Look const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
+  GlyphLook const& LookOf(Glyph const& glyph) const { return page_.looks[glyph.look]; }
   Glyph const& At(uint32_t number) const { return page_.glyphs[number]; }
 
   // Fills row_ with the glyphs of a line and the gaps between its words.
@@ -318,7 +318,7 @@ WordAttributes PageWords::AttributesOf(Word const& word) const {
   auto const lineStart = std::upper_bound(lineStarts.begin(), lineStarts.end(), word.begin);
   if (lineStart != lineStarts.end() && *lineStart < word.end) attributes |= WordAttributes::Hyphenated;
   if (word.begin < word.end) {
-    Look const& look = LookAt(word.begin);
+    GlyphLook const& look = LookAt(word.begin);
     Direction const& direction = page.directions[look.direction];
     if (std::abs(direction.along.y) > 0.01 || direction.along.x < 0) attributes |= WordAttributes::Rotated;
     if (look.isInvisible) attributes |= WordAttributes::Invisible;
@@ -334,7 +334,7 @@ Quad PageWords::Around(uint32_t begin, uint32_t end) const {
   for (uint32_t i = begin; i < end; i++) {
     Share const& share = places[i];
     Glyph const& glyph = page.glyphs[share.glyph];
-    Look const& look = page.looks[glyph.look];
+    GlyphLook const& look = page.looks[glyph.look];
     auto start = glyph.start, end = glyph.end, highest = glyph.base + look.ascent, lowest = glyph.base + look.descent;
     if (options.preciseQuad) {
       Box const& ink = page.inks[share.glyph];
@@ -378,7 +378,7 @@ std::vector<PageWords::Style> PageWords::StylesOf(Word const& word) const {
   std::vector<Style> styles;
   if (options.noStyleInfo) return styles;
   for (uint32_t i = word.begin; i < word.end; i++) {
-    Look const& look = LookAt(i);
+    GlyphLook const& look = LookAt(i);
     bool const isSame = !styles.empty() && (styles.back().look == &look ||
                                             (styles.back().look->font == look.font &&
                                              std::abs(styles.back().look->size - look.size) < 0.01F * look.size &&

@@ -39,7 +39,7 @@ class PageWords {
   // Where its text begins to look otherwise, the first at 0.
   struct Style {
     uint32_t unit;
-    Look const* look;
+    GlyphLook const* look;
   };
   std::vector<Style> StylesOf(Word const& word) const;
 
@@ -54,7 +54,7 @@ class PageWords {
   WordOptions options;
 
  private:
-  Look const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
+  GlyphLook const& LookAt(uint32_t unit) const { return page.looks[page.glyphs[places[unit].glyph].look]; }
   Quad Around(uint32_t begin, uint32_t end) const;
 };
 

@@ -100,11 +100,14 @@ void Shorten(Job& job) {
   job.dropped = size - job.data.size();
 }
 
-void Pack(Job& job, bool isQuick) {
+// `hasSaved`: much has been dropped already, and time counts more than the last hundredths.
+void Pack(Job& job, bool hasSaved) {
   if (job.isJpeg) StatusOf([&] { job.data = RepackJpeg(job.data); });
   if (job.isImageData) return;
-  constexpr int kSmallest = 10, kQuick = 8;  // 12 takes half as long again for a thousandth
-  int const level = isQuick || job.data.size() > (size_t{1} << 22) ? kQuick : kSmallest;
+  constexpr int kSmallest = 10, kSmall = 9, kQuick = 8;  // 12 takes half as long again for a thousandth
+  constexpr size_t kLarge = 1 << 19, kHuge = 1 << 22;
+  int level = hasSaved && job.data.size() > kLarge ? kSmall : kSmallest;
+  if ((hasSaved && job.isPageContent) || job.data.size() > kHuge) level = kQuick;
   if (job.rows) {
     try {
       job.hasPredictor = DoesPredictorHelp(*job.rows, job.data);
@@ -159,11 +162,10 @@ void PackAll(std::vector<Job>& jobs, std::function<bool(int)> const& goesOn) {
     dropped += job.dropped;
     left += job.data.size();
   }
-  // The smallest level takes five times as long, for three hundredths of text. Pages that have lost more than that do
-  // without.
-  bool const arePagesQuick = dropped > left / 24;
+  // The smallest level takes five times as long, for three hundredths of text.
+  bool const hasSaved = dropped > left / 24;
   ShareWork(
-      count, [&](int index) { Pack(jobs[index], arePagesQuick && jobs[index].isPageContent); }, goesOn);
+      count, [&](int index) { Pack(jobs[index], hasSaved); }, goesOn);
 }
 
 }  // namespace

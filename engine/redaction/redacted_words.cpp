@@ -41,7 +41,7 @@ uint64_t PartAt(std::u16string_view text, size_t begin) {
 
 }  // namespace
 
-RedactedWords::RedactedWords(std::u16string_view text) {
+void RedactedWords::Add(std::u16string_view text) {
   std::u16string small = Fold(text);
   for (std::u16string_view const word : WordsOf(small)) words_.emplace(word);
   small.erase(std::remove(small.begin(), small.end(), u' '), small.end());

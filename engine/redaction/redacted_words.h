@@ -15,7 +15,9 @@ std::vector<std::u16string_view> WordsOf(std::u16string_view text);
 // Large and small letters are the same to it.
 class RedactedWords {
  public:
-  explicit RedactedWords(std::u16string_view text);
+  RedactedWords() = default;
+  explicit RedactedWords(std::u16string_view text) { Add(text); }
+  void Add(std::u16string_view text);
 
   // Also one of four letters or more amid others, wherever blanks are: not all files tell where words end.
   bool Has(std::u16string_view word) const;

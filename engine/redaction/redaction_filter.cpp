@@ -16,7 +16,6 @@
 #include "engine/redaction/content_remarks.h"
 #include "engine/redaction/foreign_entries.h"
 #include "engine/redaction/path_cutting.h"
-#include "engine/redaction/redacted_words.h"
 #include "engine/redaction/redaction_overlay.h"
 #include "engine/redaction/tag_names.h"
 #include "engine/redaction/unseen_values.h"
@@ -163,12 +162,10 @@ void RedactionFilter::EndMarkedContent(Range) {
 // Some programs write what text says beside it.
 void RedactionFilter::TakeEmptyMarks() {
   std::vector<Mark> const marks = std::move(contents_.back().emptyMarks);
-  std::optional<RedactedWords> words;
   for (Mark const& mark : marks) {
     QorObj const properties = mark.inlineEntries.empty() ? mark.properties : NewFromText(mark.inlineEntries);
     std::u16string const texts = DescriptionsOf(properties);
-    if (!texts.empty() && !words) words.emplace(lostText_);
-    if (!texts.empty() && words->AreIn(texts)) {
+    if (!texts.empty() && LostWords().AreIn(texts)) {
       NoteLoss();
       DropDescriptions(mark);
     } else if (mark.properties) {
@@ -176,6 +173,17 @@ void RedactionFilter::TakeEmptyMarks() {
     }
     if (!mark.inlineEntries.empty()) Destroy(properties);
   }
+}
+
+// Only those that have come since are read, with the words before them, which may go on.
+RedactedWords const& RedactionFilter::LostWords() {
+  constexpr size_t kBefore = 100;
+  if (lostWordsEnd_ < lostText_.size()) {
+    size_t const blank = lostWordsEnd_ > kBefore ? lostText_.rfind(u' ', lostWordsEnd_ - kBefore) : lostText_.npos;
+    lostWords_.Add(std::u16string_view(lostText_).substr(blank == lostText_.npos ? 0 : blank));
+    lostWordsEnd_ = lostText_.size();
+  }
+  return lostWords_;
 }
 
 void RedactionFilter::DropDescriptions(Mark const& mark) {

@@ -19,6 +19,7 @@
 #include "engine/redaction/pattern_cutter.h"
 #include "engine/redaction/redacted_area.h"
 #include "engine/redaction/redacted_structure.h"
+#include "engine/redaction/redacted_words.h"
 #include "engine/redaction/setup_gap.h"
 
 class RedactionFilter : public OperatorFilter {
@@ -101,6 +102,7 @@ class RedactionFilter : public OperatorFilter {
   void Replace(SetupGap::Edits const& edits);
   void DropDescriptions(Mark const& mark);
   void TakeEmptyMarks();
+  RedactedWords const& LostWords();
   void AddOverlay();
 
   void NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance);
@@ -124,5 +126,7 @@ class RedactionFilter : public OperatorFilter {
   std::vector<Moved> moved_;
   MarkedLetters letters_;
   std::u16string lostText_;
-  Point lostEnd_;  // of its last letter
+  Point lostEnd_;            // of its last letter
+  RedactedWords lostWords_;  // those of that text up to here
+  size_t lostWordsEnd_ = 0;
 };

@@ -1,7 +1,7 @@
 #include "engine/annotations/annotation_copy.h"
 
 #include "engine/annotations/annotations.h"
-#include "engine/api/codes.h"
+#include "engine/api/codes_annotations.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/base/number.h"

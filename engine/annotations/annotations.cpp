@@ -1,6 +1,6 @@
 #include "engine/annotations/annotations.h"
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_annotations.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/document/containers.h"

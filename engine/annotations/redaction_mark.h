@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_annotations.h"
 #include "engine/base/geometry.h"
 #include "engine/fonts/font.h"
 

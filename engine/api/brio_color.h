@@ -4,7 +4,8 @@
 // null.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
+#include "engine/api/codes_errors.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 
@@ -56,7 +57,7 @@ namespace BrioColorHFT {
 
 // ---- Profiles -------------------------------------------------------------------------------------------------------
 
-// A built-in profile; the code is that of ProfileCode (codes.h). Refuses 0 and unknown codes.
+// A built-in profile; the code is that of ProfileCode (codes_color.h). Refuses 0 and unknown codes.
 inline constexpr Slot<Table::BrioColorHFT, 22, EngineError(CoreProfile* profile, uint32_t code)> ProfileFromCode{};
 
 // Copies the bytes. Refuses what is no ICC profile.

@@ -1,9 +1,11 @@
 // Memory, files, paths, byte streams and fixed-point numbers.
 #pragma once
 
-#include "engine/api/codes.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
+
+enum class EngineError : uint32_t;
+enum class FileOpenMode : uint32_t;
 
 // A file system: the disk, the engine's memory, or a caller's streams, where the path is the stream's address. Every
 // null file system means the disk. The engine reaches all files through such a record:

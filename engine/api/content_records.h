@@ -2,7 +2,9 @@
 // when the engine makes a record, and copied otherwise.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_content.h"
+#include "engine/api/codes_images.h"
+#include "engine/api/codes_text.h"
 #include "engine/api/types.h"
 
 // A color in any space.

@@ -10,9 +10,10 @@
 // again. A thread that exits without that still calls the engine while the system cleans up after it.
 #pragma once
 
-#include "engine/api/codes.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
+
+enum class EngineError : uint32_t;
 
 using CoreErrorHandler = void (*)();  // never returns
 

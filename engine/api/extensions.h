@@ -3,7 +3,7 @@
 // with End on every path. Threads may convert at the same time. Other rules: raruziv.h.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_services.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 

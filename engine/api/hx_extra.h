@@ -1,7 +1,7 @@
 // Text objects: UTF-16 strings that the engine and its callers hand to each other.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_objects.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 

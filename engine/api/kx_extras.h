@@ -2,6 +2,10 @@
 // tolerance switches.
 #pragma once
 
+#include "engine/api/codes_color.h"
+#include "engine/api/codes_drawing.h"
+#include "engine/api/codes_errors.h"
+#include "engine/api/codes_services.h"
 #include "engine/api/content_records.h"
 #include "engine/api/large_pages.h"
 #include "engine/api/records.h"

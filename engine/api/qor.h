@@ -23,7 +23,7 @@
 // Numbers that nobody changes are written back with the digits they had in the file.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_objects.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"
 

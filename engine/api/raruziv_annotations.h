@@ -1,6 +1,8 @@
 // Annotations, redaction and watermarks. Rules for all functions: raruziv.h.
 #pragma once
 
+#include "engine/api/codes_annotations.h"
+#include "engine/api/codes_services.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

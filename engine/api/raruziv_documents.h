@@ -1,6 +1,9 @@
 // Documents, their security and their pages. Rules for all functions: raruziv.h.
 #pragma once
 
+#include "engine/api/codes_errors.h"
+#include "engine/api/codes_security.h"
+#include "engine/api/codes_services.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

@@ -2,6 +2,7 @@
 // all functions: raruziv.h.
 #pragma once
 
+#include "engine/api/codes_layers.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

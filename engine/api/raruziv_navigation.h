@@ -1,6 +1,7 @@
 // Actions, destinations, file specifications, bookmarks and page labels. Rules for all functions: raruziv.h.
 #pragma once
 
+#include "engine/api/codes_navigation.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

@@ -1,6 +1,7 @@
 // Fonts of documents, and the words on their pages. Rules for all functions: raruziv.h.
 #pragma once
 
+#include "engine/api/codes_text.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

@@ -1,8 +1,12 @@
 // Records that several tables take.
 #pragma once
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_documents.h"
 #include "engine/api/types.h"
+
+enum class ColorFamily : int16_t;
+enum class InkType : uint8_t;
+enum class PreviewOption : uint8_t;
 
 // The procedures of a progress monitor; each gets the monitor's data last. The engine begins, sets duration and value,
 // and ends also after a failure.

@@ -154,7 +154,7 @@ using CoreCancelProc = Bool16 (*)(void* data);  // non-zero cancels
 using CoreEntryProc = Bool16 (*)(QorObj key, QorObj value, void* data);  // 0 stops
 
 // Progress below 1, then a final 1.0; a larger value counts as a percentage. A null name does not reach the caller.
-// `stage` is a code of the enumeration that belongs to the name (codes.h). The answer is not used.
+// `stage` is a code of the enumeration that belongs to the name (RenderStage and others). The answer is not used.
 using CoreRenderProgressProc = Bool16 (*)(float progress, char const* name, int32_t stage, void* data);
 
 // A procedure wrapped by Core::MakeCallback.

@@ -1,6 +1,7 @@
 // Creates and changes page content and its parts. The rules are those of zuridid_read.h.
 #pragma once
 
+#include "engine/api/codes_annotations.h"
 #include "engine/api/content_records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

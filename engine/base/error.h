@@ -7,7 +7,10 @@
 #include <string>
 #include <utility>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_errors.h"
+
+// What callers read after "Quillery Error: "; null for an unknown code.
+char const* ErrorText(EngineError code);
 
 class CoreError : public std::exception {
  public:

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "engine/api/brio_support.h"
+#include "engine/api/codes_objects.h"
 
 // What a file was when it was looked at: equal stamps mean that nobody has replaced or changed it since.
 struct FileStamp {

@@ -10,7 +10,7 @@
 #include <optional>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_content.h"
 #include "engine/api/types.h"
 
 struct Point {
@@ -86,7 +86,7 @@ struct Box {
   friend bool operator!=(Box const& a, Box const& b) { return !(a == b); }
 };
 
-// A path as content spells it: each operator with its numbers, in the order of the PDF operands (codes.h,
+// A path as content spells it: each operator with its numbers, in the order of the PDF operands (codes_content.h,
 // PathOperator). ForEachSegment brings all of them down to lines and curves.
 struct Path {
   std::vector<PathOperator> operators;

@@ -1,8 +1,9 @@
 // What callers have switched on or off for their thread: Part<Switches>().relaxedSyntax.
 #pragma once
 
-#include "engine/api/codes.h"
 #include "engine/base/thread.h"
+
+enum class SmoothSwitches : uint32_t;
 
 // What is done about damage in files, from strict to lenient. Each allows what those before it do.
 enum class Damage : uint8_t {
@@ -18,7 +19,7 @@ struct Switches : ThreadPart {
   Damage damage = Damage::Repair;  // the least for all documents but those that refuse any
 
   // Drawing.
-  SmoothSwitches smoothing = SmoothSwitches::None;
+  SmoothSwitches smoothing{};
   bool thinLineHeuristics = false;  // keep thin lines visible and of even width
   bool blackPointCompensation = false;
   bool printCalibration = false;

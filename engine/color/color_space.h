@@ -13,7 +13,6 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/api/codes.h"
 #include "engine/base/counted.h"
 #include "engine/color/color_conversion.h"
 #include "engine/objects/held_object.h"

@@ -10,7 +10,7 @@
 #include <optional>
 #include <string>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
 #include "engine/base/mapping.h"
 #include "engine/color/color_grid.h"
 

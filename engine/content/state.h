@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "engine/api/codes.h"
 #include "engine/base/geometry.h"
 #include "engine/color/color.h"
 #include "engine/fonts/font.h"

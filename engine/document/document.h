@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_documents.h"
 #include "engine/api/types.h"
 #include "engine/base/file.h"
 #include "engine/objects/object.h"

@@ -1,5 +1,6 @@
 #include "engine/editing/appearances.h"
 
+#include "engine/api/codes_annotations.h"
 #include "engine/base/names.h"
 #include "engine/base/quarter_turns.h"
 #include "engine/color/device_color.h"

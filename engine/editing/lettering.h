@@ -13,6 +13,7 @@
 #include <memory>
 #include <string_view>
 
+#include "engine/api/codes_annotations.h"
 #include "engine/editing/element.h"
 
 // A font of the machine, by its name or by what forms call it, such as "Helv"; null when it is not there.

@@ -12,6 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "engine/api/codes_text.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/code_table.h"
 #include "engine/fonts/embedded_program.h"

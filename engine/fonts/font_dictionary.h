@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_text.h"
 #include "engine/fonts/character_map.h"
 #include "engine/fonts/embedded_program.h"
 #include "engine/fonts/font.h"

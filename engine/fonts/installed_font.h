@@ -3,7 +3,6 @@
 
 #include <vector>
 
-#include "engine/api/codes.h"
 #include "engine/fonts/font.h"
 
 enum class EmbeddedPart : bool { Subset, Whole };

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_text.h"
 #include "engine/fonts/cmap.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"

@@ -16,7 +16,7 @@
 #include <string>
 #include <string_view>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_objects.h"
 #include "engine/api/types.h"
 #include "engine/base/stream.h"
 

@@ -16,7 +16,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_errors.h"
 #include "engine/api/types.h"
 #include "engine/base/file.h"
 #include "engine/base/switches.h"

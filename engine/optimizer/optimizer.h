@@ -13,7 +13,8 @@
 #include <functional>
 #include <memory>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_images.h"
+#include "engine/api/codes_services.h"
 #include "engine/document/document.h"
 
 struct OptimizerSettings {

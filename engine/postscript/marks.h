@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_printing.h"
 #include "engine/base/geometry.h"
 #include "engine/postscript/program_colors.h"
 

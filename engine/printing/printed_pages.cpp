@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/api/codes_annotations.h"
 #include "engine/base/cancel.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"

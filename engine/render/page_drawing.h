@@ -8,6 +8,7 @@
 
 #include <functional>
 
+#include "engine/api/codes_drawing.h"
 #include "engine/base/geometry.h"
 #include "engine/color/color_space.h"
 #include "engine/content/paint_place.h"

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_content.h"
 
 // Of pixels, from the upper left corner down. Right and bottom are outside.
 struct PixelBox {

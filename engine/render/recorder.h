@@ -14,6 +14,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "engine/api/codes_drawing.h"
 #include "engine/content/interpreter.h"
 #include "engine/content/paint_place.h"
 #include "engine/content/tile_grid.h"

@@ -8,7 +8,6 @@
 #include <optional>
 #include <string>
 
-#include "engine/api/codes.h"
 #include "engine/document/document.h"
 
 struct Standard {

@@ -1,4 +1,5 @@
 // The outline of a document, and its items: the bookmarks.
+#include "engine/api/codes_color.h"
 #include "engine/structure/bookmarks.h"
 #include "engine/objects/arrays.h"
 

@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
 #include "framework/strings.h"
 
 using ProfileOrPath = std::variant<ColorProfile, WString>;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "engine/api/codes_printing.h"
 #include "engine/api/records.h"
 #include "framework/strings.h"
 

@@ -8,7 +8,7 @@
 #include <initializer_list>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_content.h"
 #include "framework/geometry.h"
 
 // Path data as the engine takes them: each operator is followed by its coordinates.

@@ -10,6 +10,7 @@
 
 #include "document/password.h"
 #include "engine/api/brio_support.h"
+#include "engine/api/codes_navigation.h"
 #include "framework/core_reference.h"
 #include "framework/handles.h"
 #include "framework/scope_guard.h"

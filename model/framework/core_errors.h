@@ -5,7 +5,6 @@
 #include <string>
 #include <string_view>
 
-#include "engine/api/codes.h"
 #include "engine/api/core.h"
 #include "framework/exceptions.h"
 

@@ -10,7 +10,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_errors.h"
 #include "framework/log.h"
 #include "framework/strings.h"
 

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_documents.h"
 #include "framework/strings.h"
 
 struct FixedMatrix;

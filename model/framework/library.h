@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
 #include "framework/disposal.h"
 #include "framework/log.h"
 #include "framework/scope_guard.h"

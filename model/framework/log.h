@@ -8,7 +8,7 @@
 #include <string_view>
 #include <utility>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_library.h"
 #include "framework/strings.h"
 
 class CLogParams {

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "engine/api/brio_support.h"
+#include "engine/api/codes_images.h"
 #include "framework/scope_guard.h"
 #include "framework/strings.h"
 #include "image/picture.h"

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_images.h"
 #include "framework/exceptions.h"
 
 struct CImageSaveParams {

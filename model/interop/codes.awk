@@ -1,4 +1,4 @@
-# Turns the enumerations and constants of engine/api/codes.h into C#, comments included. Reads the C# sources first:
+# Turns the enumerations and constants of engine/api/codes_*.h into C#, comments included. Reads the C# sources first:
 # enumerations that these do not name are hidden from callers.
 function summary(text,    parts, n, i) {
   gsub(/&/, "\\&amp;", text)
@@ -27,6 +27,7 @@ FILENAME ~ /\.cs$/ {
   next
 }
 
+FNR == 1 { access = "public" }
 /^\/\/ ---- Engine only/ { access = "internal" }
 
 !block && /^\/\/ / {

@@ -28,7 +28,7 @@ typedef long long int64_t;
 typedef unsigned long long uint64_t;
 typedef uint16_t Bool16;
 
-%import "engine/api/codes.h"
+%import "codes.i"  // all of engine/api/codes_*.h
 
 %typemap(ctype, out="unsigned int") unsigned short "unsigned short"
 

@@ -5,6 +5,8 @@
 #include <mutex>
 #include <stdexcept>
 
+#include "engine/api/codes_errors.h"
+#include "engine/api/codes_objects.h"
 #include "engine/api/core.h"
 #include "framework/thread_state.h"
 

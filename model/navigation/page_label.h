@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_navigation.h"
 #include "framework/strings.h"
 
 struct CPageLabel {

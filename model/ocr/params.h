@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_ocr.h"
 
 struct CLanguageSetting {
   OcrLanguage Language;

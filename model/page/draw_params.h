@@ -8,7 +8,7 @@
 
 #include <memory>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
 #include "framework/geometry.h"
 #include "page/callbacks.h"
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_printing.h"
 #include "framework/strings.h"
 #include "interop/streams.h"
 

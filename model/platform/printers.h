@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_printing.h"
 
 struct Paper {
   std::string name;              // as print servers know it: iso_a4_210x297mm

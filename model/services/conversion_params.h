@@ -4,7 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
+#include "engine/api/codes_services.h"
 #include "framework/exceptions.h"
 #include "framework/strings.h"
 

@@ -4,7 +4,6 @@
 #include <set>
 #include <string>
 
-#include "engine/api/codes.h"
 #include "engine/api/raruziv_documents.h"
 #include "tests/engine/document_support.h"
 

@@ -8,6 +8,7 @@
 #include <optional>
 #include <thread>
 
+#include "engine/api/codes_objects.h"
 #include "engine/api/core.h"
 #include "framework/exceptions.h"
 #include "framework/handles.h"

@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "caller.h"
+#include "engine/api/codes_navigation.h"
 #include "framework/library.h"
 
 namespace {

@@ -5,7 +5,9 @@
 #include <functional>
 
 #include "caller.h"
-#include "engine/api/codes.h"
+#include "engine/api/codes_color.h"
+#include "engine/api/codes_content.h"
+#include "engine/api/codes_documents.h"
 
 namespace {
 

@@ -10,7 +10,8 @@
 #include <utility>
 
 #include "caller.h"
-#include "engine/api/codes.h"
+#include "engine/api/codes_documents.h"
+#include "engine/api/codes_security.h"
 
 namespace {
 

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "caller.h"
+#include "engine/api/codes_documents.h"
+#include "engine/api/codes_services.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <functional>
 
 #include "caller.h"
-#include "engine/api/codes.h"
+#include "engine/api/codes_layers.h"
 #include "framework/library.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "caller.h"
+#include "engine/api/codes_text.h"
 #include "framework/geometry.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "engine/api/brio_support.h"
+#include "engine/api/codes_color.h"
 #include "tests/corpus.h"
 #include "tests/engine/structure_support.h"
 

@@ -1,0 +1,94 @@
+// Documents: how they are opened, saved and put together.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/api/flags.h"
+
+// How a document is saved. With neither Compressed nor Uncompressed, as in the source file.
+enum class SaveFlags : uint32_t {
+  None = 0,                 // appends the changes to the document's own file
+  Full = 0x00000001,        // write a complete new file; without it, append the changes
+  Copy = 0x00000002,        // the document keeps the file it came from
+  Linearized = 0x00000004,  // order the file so that its first page shows before the rest has arrived; needs Full
+  SkipFontPreparation = 0x00000200,  // fonts that were used since the last save are not brought up to date
+  CloseAfterSave = 0x00004000,       // the document is closed once it has been written
+  KeepDates = 0x00008000,            // leave the date of its last change alone
+  Compressed = 0x00010000,           // pack small objects together (object streams): smaller files, from PDF 1.5 on
+  Uncompressed = 0x00020000,         // write each object by itself, as old programs need it; wins over Compressed
+};
+
+enum class DocumentFlags : uint32_t {  // What is known of a document.
+  None = 0,                            // nothing of this
+  NeedsSave = 0x0001,                  // something changed since the last save
+  RequiresFullSave = 0x0002,           // appending is impossible: repaired, security changed, or no file yet
+  IsModified = 0x0004,                 // the same, but only the engine sets it
+  DeleteOnClose = 0x0008,              // set by the caller: the file is removed when the document closes
+  WasRepaired = 0x0010,                // the cross-reference data had to be rebuilt
+  MajorVersionIsNewerThanCurrentLibrary = 0x0020,  // version 2 or higher
+  MinorVersionIsNewerThanCurrentLibrary = 0x0040,  // version 1.8 or 1.9
+  VersionIsOlderThanCurrentLibrary = 0x0080,       // version below 1.7
+  SuppressErrors = 0x0100,  // set by the caller: damage met while reading is recorded, not raised
+  IsEmbedded = 0x0200,      // set by the caller; no effect
+  IsLinearized = 0x0400,    // the opened file is linearized
+  IsOptimized = 0x0800,     // linearized and nothing appended since
+  IsPxDF = 0x1000,          // never
+};
+
+// How the objects of a file are stored.
+enum class CompressionLevel : int32_t {
+  None = 0,       // each object by itself, as before PDF 1.5
+  Structure = 1,  // each object by itself; only the table of their places is compressed
+  Objects = 2,    // small objects are compressed together, which gives the smallest files
+};
+
+enum class OpenFlag : int32_t {  // What viewers do with the file as they open it.
+  Strict = 0,                    // refuse a damaged file
+  Repair = 1,                    // mend it, as opening without a password does
+};
+
+// Pages count from 0; a position is the page after which something goes.
+namespace PagePosition {
+inline constexpr int32_t BeforeFirst = -1;    // the new page becomes the first
+inline constexpr int32_t Last = -2;           // the new page becomes the last
+inline constexpr int32_t All = -3;            // as a count: up to the last page of the source
+inline constexpr int32_t ToEnd = 0x7FFFFFFF;  // as the last page of a range: to the end of the document
+}  // namespace PagePosition
+
+// Which pages of a range are meant.
+enum class PageSpec : int32_t {
+  AllPages = -3,   // every page of the range; the default
+  OddPages = -4,   // first, third, … page of the document
+  EvenPages = -5,  // second, fourth, … page of the document
+};
+
+// What comes along with copied pages.
+enum class InsertFlags : uint16_t {
+  None = 0,                  // pages come with annotations, but without bookmarks
+  WithBookmarks = 0x1,       // copy the bookmarks that lead to these pages
+  WithoutAnnotations = 0x2,  // leave annotations and form fields out
+};
+
+// What viewers show beside the pages when they open a document.
+enum class PageMode : int16_t {
+  UseNone = 0,         // nothing but the pages; also when the file does not say
+  UseOutlines = 1,     // the bookmarks
+  UseThumbs = 2,       // small pictures of the pages
+  FullScreen = 3,      // nothing, not even a menu
+  UseOC = 4,           // the layers
+  UseAttachments = 5,  // the attached files
+};
+
+// How bad it is what an operation reports.
+enum class ReportKind : int16_t {
+  Note = 0,     // nothing is wrong
+  Warning = 1,  // the result may look other than meant
+  Error = 2,    // something could not be done
+};
+
+template <>
+struct IsFlags<SaveFlags> : std::true_type {};
+template <>
+struct IsFlags<DocumentFlags> : std::true_type {};
+template <>
+struct IsFlags<InsertFlags> : std::true_type {};

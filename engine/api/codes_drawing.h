@@ -1,0 +1,64 @@
+// Pictures of pages.
+#pragma once
+
+#include <cstdint>
+
+#include "engine/api/flags.h"
+
+// The engine leaves RegenerateAppearances, ApplyCalibration and CmykOutputProfile to whoever calls it.
+enum class DrawFlags : uint32_t {      // What is drawn, and how.
+  None = 0,                            // annotations too, over what the buffer holds
+  ClearToPaper = 0x00000001,           // fill with white first; without it, draw over what the buffer holds
+  HideAnnotations = 0x00000002,        // leave annotations out
+  ForPrinting = 0x00000004,            // with the annotations and layers that are meant for paper
+  RegenerateAppearances = 0x00000040,  // make missing appearances of annotations first, and keep them in the document
+  ApplyCalibration = 0x00000080,       // calibrate colors as the parameters of a page image say
+  CmykOutputProfile = 0x00000100,      // draw page images in CMYK with the profile that they have in the end
+  BlueGreenRed = 0x01000000,           // RGB pixels begin with blue
+};
+
+enum class SmoothFlags : uint32_t {  // What is drawn with smooth edges.
+  None = 0,                          // all edges are jagged, which is fastest
+  Text = 0x1,                        // letters
+  LineArt = 0x2,                     // lines and areas
+  Images = 0x4,                      // pictures that are enlarged or shrunk
+};
+
+enum class PixelFormat : uint32_t {  // What the bytes of a pixel are.
+  Rgb24 = 0x00021808,                // three bytes: blue, green, red
+  Argb32 = 0x0026200A,               // four bytes: blue, green, red, alpha
+};
+
+enum class RenderWarnings : uint32_t {  // Why a page may look other than meant.
+  None = 0,                             // it looks as meant
+  FormNeedsAppearances = 0x1,           // its form wants viewers to draw the fields anew
+  RichTextWithoutAppearance = 0x2,      // an annotation has rich text, but does not say what it looks like
+  AppearanceCannotBeGenerated = 0x4,    // nor does another one, of a kind that nothing can be made for
+  FontSubstituted = 0x8,                // other fonts were taken for missing ones; known once pages are drawn
+};
+
+// Reported under the name "VXKL".
+enum class RenderStage : int32_t {  // How far the drawing of a page has come.
+  Begin = 0,                        // nothing has been drawn yet
+  Content = 1,                      // what the page itself shows
+  Annotations = 2,                  // what lies on it
+  ColorConversion = 3,              // pixels become those of the target's profile
+  End = 9,                          // all of it has been drawn
+};
+
+// The thread's own smoothing (Quillery::SetSmoothing) has other bits than a drawing's.
+enum class SmoothSwitches : uint32_t {
+  None = 0,
+  Text = 0x01,
+  LineArt = 0x02,
+  Images = 0x10,
+};
+
+template <>
+struct IsFlags<DrawFlags> : std::true_type {};
+template <>
+struct IsFlags<SmoothFlags> : std::true_type {};
+template <>
+struct IsFlags<RenderWarnings> : std::true_type {};
+template <>
+struct IsFlags<SmoothSwitches> : std::true_type {};

@@ -1,8 +1,8 @@
 // The engine on one thread: its end, its temporary path, drawing switches, and printing.
 #pragma once
 
-#include "engine/api/codes_printing.h"
 #include "engine/api/codes_drawing.h"
+#include "engine/api/codes_printing.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

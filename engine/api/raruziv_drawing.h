@@ -1,8 +1,8 @@
 // Drawing, inks, color settings and functions. Rules for all functions: raruziv.h.
 #pragma once
 
-#include "engine/api/codes_printing.h"
 #include "engine/api/codes_drawing.h"
+#include "engine/api/codes_printing.h"
 #include "engine/api/records.h"
 #include "engine/api/slot.h"
 #include "engine/api/types.h"

@@ -1,6 +1,6 @@
 // The outline of a document, and its items: the bookmarks.
-#include "engine/api/codes_color.h"
 #include "engine/structure/bookmarks.h"
+#include "engine/api/codes_color.h"
 #include "engine/objects/arrays.h"
 
 #include <algorithm>

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "caller.h"
+#include "engine/api/codes_documents.h"
 #include "engine/api/codes_errors.h"
 #include "engine/api/codes_objects.h"
-#include "engine/api/codes_documents.h"
 #include "interop/streams.h"
 
 extern "C" void VXKLRegisterStreamOpened(void (*)(void* stream, uint8_t opened));

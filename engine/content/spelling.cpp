@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "engine/content/sink.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/writing/spelling.h"
 
 std::string Spell(Operator const& op) {
@@ -56,7 +56,7 @@ SpelledObject SpellObject(QorObj object) {
     mutable bool hasReferences = false;
   } rules;
   SpelledObject spelled;
-  Spell(objects::Resolve(object).value, rules, spelled.text);
+  Spell(objects::ValueOf(object), rules, spelled.text);
   spelled.hasReferences = rules.hasReferences;
   return spelled;
 }

@@ -8,7 +8,7 @@
 
 #include "engine/document/document.h"
 #include "engine/document/xmp.h"
-#include "engine/writing/edits.h"
+#include "engine/objects/edits.h"
 
 // The XMP of an object, in UTF-8; empty when it has none.
 std::string ReadPacket(QorObj owner);

@@ -17,7 +17,7 @@
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/document/stream_target.h"
-#include "engine/writing/edits.h"
+#include "engine/objects/edits.h"
 #include "engine/writing/file_parts.h"
 #include "engine/writing/writer.h"
 

@@ -6,7 +6,7 @@
 #include "engine/editing/appearances.h"
 #include "engine/editing/live_content.h"
 #include "engine/objects/object.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/structure/looks.h"
 #include "engine/syntax/characters.h"
 #include "engine/writing/spelling.h"
@@ -144,7 +144,7 @@ std::string Spelled(QorObj resources) {
     void SpellReference(EntryId entry, std::string& text) const override { text += std::to_string(entry) + " R"; }
   } const rules;
   std::string text;
-  Spell(objects::Resolve(resources).value, rules, text);
+  Spell(objects::ValueOf(resources), rules, text);
   return text;
 }
 

@@ -1,4 +1,5 @@
 // Where a file says that its objects lie: cross-reference tables and streams, hybrid files, and all updates.
+// Only for this folder.
 #pragma once
 
 #include "engine/objects/store_body.h"

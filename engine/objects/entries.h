@@ -1,4 +1,4 @@
-// The indirect objects of a store: where each lies, and its value once it was read.
+// The indirect objects of a store: where each lies, and its value once it was read. Only for this folder.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What one store has copied from another one. Lives in the target.
+// What one store has copied from another one. Lives in the target. Only for this folder.
 #pragma once
 
 #include <unordered_map>

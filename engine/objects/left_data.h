@@ -1,5 +1,5 @@
 // What a closed document has left behind: data in its file, which stays open for callers who go on with its pictures.
-// They are copied when somebody asks for them.
+// They are copied when somebody asks for them. Only for this folder.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The object streams of a file, decoded when first needed and kept while useful.
+// The object streams of a file, decoded when first needed and kept while useful. Only for this folder.
 #pragma once
 
 #include <algorithm>

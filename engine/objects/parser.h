@@ -1,4 +1,4 @@
-// Builds values from PDF text, in one pass and without recursion.
+// Builds values from PDF text, in one pass and without recursion. Only for this folder.
 #pragma once
 
 #include <array>

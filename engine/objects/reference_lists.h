@@ -1,4 +1,5 @@
 // The lists of a file's cross-reference data. They are long, so that each is read where it is needed only.
+// Only for this folder.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Finds the objects of a damaged file by looking through all of it.
+// Finds the objects of a damaged file by looking through all of it. Only for this folder.
 #pragma once
 
 #include "engine/objects/store_body.h"

@@ -1,4 +1,4 @@
-// The file behind a store, read in blocks of which some are kept.
+// The file behind a store, read in blocks of which some are kept. Only for this folder.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// The inside of an object store: reading objects, handing them out, and keeping track of changes. Only the files of
-// this folder look here.
+// The inside of an object store: reading objects, handing them out, and keeping track of changes.
+// Only for this folder.
 #pragma once
 
 #include <algorithm>

@@ -1,9 +1,8 @@
-// The data of streams: where they are, decrypted and decoded.
+// The data of streams: where they are, decrypted and decoded. Only for this folder.
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +12,7 @@
 #include "engine/objects/left_data.h"
 #include "engine/objects/plain_data.h"
 #include "engine/objects/store_body.h"
+#include "engine/objects/stream_crypt.h"
 
 // What was made or replaced since the file was read. Copies of a stream share it.
 struct StreamData {
@@ -36,16 +36,6 @@ std::vector<Filter> FiltersOf(ObjectStore::Body& body, DictionaryNode const& dic
 
 // How the stream is encrypted in its file. Raises PasswordNeeded where nobody knows the key yet.
 CryptMethod CryptMethodOf(ObjectStore::Body& body, StreamNode const& stream);
-
-// The same in a file with that encryption, or with none, and what its filters must say there.
-struct StreamCrypt {
-  CryptMethod method = CryptMethod::None;
-  std::optional<size_t> outdated = {};  // the filter that names how it was encrypted before
-  std::string_view name = {};           // for a filter that it needs; empty: none is missing
-};
-enum class HasFilters : bool { No, Yes };
-StreamCrypt CryptFor(ObjectStore::Body& body, DictionaryNode const& dictionary, EncryptionEntries const* entries,
-                     HasFilters hasFilters = HasFilters::Yes);
 
 // The values of an entry that is one value or an array of them.
 std::vector<Value> ListOf(ObjectStore::Body& body, Value const* place);

@@ -1,4 +1,4 @@
-// All references of a store, the other way round: from an object to its users (users.h).
+// All references of a store, the other way round: from an object to its users (users.h). Only for this folder.
 #pragma once
 
 #include <cstdint>

@@ -6,7 +6,7 @@
 #include "engine/base/names.h"
 #include "engine/base/number.h"
 #include "engine/base/text.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/standards/conforming.h"
 
 namespace {
@@ -25,7 +25,7 @@ Atom AsUtf8(Atom name) {
 // Texts are saved as they were read, digit for digit.
 bool HasOddSpelling(QorObj value) {
   if (TypeOf(value) != ObjectType::String) return false;
-  auto const& string = static_cast<objects::StringNode const&>(*objects::Resolve(value).value.AsNode());
+  auto const& string = static_cast<objects::StringNode const&>(*objects::ValueOf(value).AsNode());
   return string.isHex && LacksDigit(string.Spelling());
 }
 

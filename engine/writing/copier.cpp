@@ -6,7 +6,8 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/nodes.h"
+#include "engine/objects/whole_objects.h"
 
 namespace objects {
 namespace {
@@ -164,7 +165,6 @@ void ObjectCopier::CopyFileBytes(uint64_t position, uint64_t size, Output& outpu
 // ---- Streams whose data were made, replaced, or encrypted in another way --------------------------------------------
 
 DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
-  StoreBody& body = store_.Inside();
   CryptMethod const method = CryptOfStream().method;
   std::string const* const newData = edit_ && edit_->data ? &*edit_->data : nullptr;
   text_ += "<<";
@@ -175,11 +175,7 @@ DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
   // The length is known for certain only after the data, since damaged ones end early.
   uint64_t const lengthPosition = output.Position();
   std::string length;
-  AppendNumber((newData         ? newData->size()
-                : stream_->data ? stream_->data->Stored()->size
-                                : body.SizeInFile(*stream_)) +
-                   32,
-               length);
+  AppendNumber((newData ? newData->size() : MostStored(store_, *stream_)) + 32, length);
   size_t const room = length.size();
   output.Write(length += ">>\nstream\n");
   uint64_t const dataPosition = output.Position();
@@ -204,7 +200,7 @@ DataPlace ObjectCopier::WriteConverted(NewPlace place, Output& output) {
 
 StreamCrypt ObjectCopier::CryptOfStream() {
   bool const hasNewFilters = edit_ && edit_->Has(Names::Filter);
-  return CryptFor(store_.Inside(), *stream_->dictionary, newEncryption_ ? &newEncryption_->Entries() : nullptr,
+  return CryptFor(store_, *stream_->dictionary, newEncryption_ ? &newEncryption_->Entries() : nullptr,
                   hasNewFilters ? HasFilters::No : HasFilters::Yes);
 }
 
@@ -231,9 +227,8 @@ void ObjectCopier::SpellEntries(DictionaryNode const& dictionary, std::string& t
 
 // With the encryption of the new file in the place of the old one.
 void ObjectCopier::SpellFilters(DictionaryNode const& dictionary, StreamCrypt const& crypt, std::string& text) {
-  StoreBody& body = store_.Inside();
-  std::vector<Value> const names = ListOf(body, Nodes::Find(dictionary, Names::Filter));
-  std::vector<Value> const parameters = ListOf(body, Nodes::Find(dictionary, Names::DecodeParms));
+  std::vector<Value> const names = ListOf(store_, dictionary, Names::Filter);
+  std::vector<Value> const parameters = ListOf(store_, dictionary, Names::DecodeParms);
   std::string filters, settings;
   bool hasSettings = !crypt.name.empty();
   if (hasSettings) {
@@ -266,7 +261,7 @@ std::string ObjectCopier::SpellTrailer() {
     if (key == Atom::None || std::find(std::begin(kLeftOut), std::end(kLeftOut), key) != std::end(kLeftOut)) continue;
     if (key == Names::Info) {  // made for everybody who asks, but not saved without an entry
       Tolerance const tolerance(store_, Damage::Accept);
-      DictionaryNode const* const info = AsDictionary(store_.Inside().Follow(trailer->values[i]));
+      DictionaryNode const* const info = AsDictionary(Follow(store_, trailer->values[i]));
       if (!info || info->size == info->removed) continue;
     }
     SpellName(key, text);

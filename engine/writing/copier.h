@@ -6,10 +6,10 @@
 #include <memory>
 #include <string>
 
+#include "engine/objects/edits.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/store.h"
-#include "engine/objects/stream.h"
-#include "engine/writing/edits.h"
+#include "engine/objects/stream_crypt.h"
 #include "engine/writing/output.h"
 #include "engine/writing/spelling.h"
 

@@ -11,8 +11,9 @@
 #include "engine/base/error.h"
 #include "engine/base/names.h"
 #include "engine/objects/damage.h"
+#include "engine/objects/nodes.h"
 #include "engine/objects/raw.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/whole_objects.h"
 
 namespace objects {
 namespace {
@@ -32,7 +33,7 @@ DictionaryNode const* AsDictionary(Value value) {
 // Finds the pages, and moves what they inherit into them.
 class PageTree {
  public:
-  PageTree(StoreBody& body, Edits& edits) : body_(body), edits_(edits) {}
+  PageTree(ObjectStore& store, Edits& edits) : store_(store), edits_(edits) {}
 
   std::vector<EntryId> Read(EntryId root) {
     Walk(root, {}, 0);
@@ -43,17 +44,17 @@ class PageTree {
   using Inherited = std::array<Value, std::size(kInheritable)>;
 
   void Walk(EntryId id, Inherited inherited, int level) {
-    Tolerance const tolerance(body_, Damage::Accept);  // as all else that is written
+    Tolerance const tolerance(store_, Damage::Accept);  // as all else that is written
     constexpr int kMostLevels = 500;
     if (level > kMostLevels || !seen_.insert(id).second) Refuse("Linearizing a document with a damaged page tree");
-    DictionaryNode const* const node = AsDictionary(body_.Read(id));
+    DictionaryNode const* const node = AsDictionary(store_.ValueOf(id));
     if (!node) return;
-    Node const* const kids = body_.Look(*node, Names::Kids).AsNode();
+    Node const* const kids = Look(store_, *node, Names::Kids).AsNode();
     bool const isPage = !kids || kids->kind != Node::Kind::Array;
     for (size_t i = 0; i < inherited.size(); i++) {
       Value const* const own = Nodes::Find(*node, kInheritable[i]);
       if (isPage) {
-        if (!own && !inherited[i].IsNull()) edits_.Put(id, kInheritable[i], body_.CopyTo(body_, inherited[i]));
+        if (!own && !inherited[i].IsNull()) edits_.Put(id, kInheritable[i], inherited[i]);
       } else if (own) {
         inherited[i] = *own;
         edits_.Put(id, kInheritable[i], Value());
@@ -68,7 +69,7 @@ class PageTree {
     }
   }
 
-  StoreBody& body_;
+  ObjectStore& store_;
   Edits& edits_;
   std::vector<EntryId> pages_;
   std::unordered_set<EntryId> seen_;
@@ -79,7 +80,7 @@ class PageTree {
 class Sorter {
  public:
   Sorter(ObjectStore& store, WriteSettings const& settings, Edits& edits)
-      : store_(store), body_(store.Inside()), settings_(settings), edits_(edits) {}
+      : store_(store), settings_(settings), edits_(edits) {}
 
   LinearOrder Run();
 
@@ -113,7 +114,6 @@ class Sorter {
   void FindSharedUnits();
 
   ObjectStore& store_;
-  StoreBody& body_;
   WriteSettings const& settings_;
   Edits& edits_;
 
@@ -139,7 +139,7 @@ void Sorter::Meet(EntryId id) {
 }
 
 void Sorter::MeetAll() {
-  ForEachReference(body_.Read(0), [this](EntryId target) {
+  ForEachReference(store_.ValueOf(0), [this](EntryId target) {
     bool const isOldEncryption = target == encryption_ && settings_.encryption != store_.FileEncryption();
     if (!isOldEncryption) Meet(target);
   });
@@ -155,7 +155,7 @@ void Sorter::MeetAll() {
 }
 
 void Sorter::ReadLinks(EntryId id) {
-  Tolerance const tolerance(body_, Damage::Accept);
+  Tolerance const tolerance(store_, Damage::Accept);
   // Pages are looked at more closely.
   bool const isPlain = !objects_[id].isPage && !edits_.Find(id) && store_.ReadRaw(id, raw_) &&
                        raw_.text.find("/Page") == std::string::npos;
@@ -167,7 +167,7 @@ void Sorter::ReadLinks(EntryId id) {
     }
     return;
   }
-  Value const value = body_.Read(id);
+  Value const value = store_.ValueOf(id);
   Node const* const node = value.AsNode();
   if (node && node->isRoot && node->id != id) {  // the object is only a reference to another one
     objects_[id].mustStandAlone = true;
@@ -179,7 +179,7 @@ void Sorter::ReadLinks(EntryId id) {
 }
 
 void Sorter::LinkEntries(EntryId id, DictionaryNode const& dictionary) {
-  bool const isPage = objects_[id].isPage |= body_.Look(dictionary, Names::Type) == Value::Name(Names::Page);
+  bool const isPage = objects_[id].isPage |= Look(store_, dictionary, Names::Type) == Value::Name(Names::Page);
   Edits::Edit const* const edit = edits_.Find(id);
   auto const link = [&](Atom key, Value value) {
     if (isPage && (key == Names::Parent || key == Names::Thumb)) {
@@ -244,8 +244,8 @@ void Sorter::FindUsers() {
   auto const opens = [](Atom key) {
     return std::find(std::begin(kOpening), std::end(kOpening), key) != std::end(kOpening);
   };
-  DictionaryNode const& trailer = *AsDictionary(body_.Read(0));
-  DictionaryNode const& catalog = *AsDictionary(body_.Read(root_));
+  DictionaryNode const& trailer = *AsDictionary(store_.ValueOf(0));
+  DictionaryNode const& catalog = *AsDictionary(store_.ValueOf(root_));
   visit(trailer, &Object::opensDocument, [](Atom key) { return key == Names::Encrypt; });
   visit(trailer, &Object::isForOthers, [](Atom key) { return key != Names::Encrypt && key != Names::Root; });
   visit(catalog, &Object::opensDocument, opens);
@@ -317,12 +317,12 @@ LinearOrder Sorter::Run() {
     Value const* const value = Nodes::Find(dictionary, key);
     return value && value->KindOf() == Value::Kind::Reference ? value->AsReference() : 0;
   };
-  root_ = reference(*AsDictionary(body_.Read(0)), Names::Root);
-  encryption_ = reference(*AsDictionary(body_.Read(0)), Names::Encrypt);
-  DictionaryNode const* const catalog = AsDictionary(body_.Read(root_));
+  root_ = reference(*AsDictionary(store_.ValueOf(0)), Names::Root);
+  encryption_ = reference(*AsDictionary(store_.ValueOf(0)), Names::Encrypt);
+  DictionaryNode const* const catalog = AsDictionary(store_.ValueOf(root_));
   if (!root_ || !catalog) Fail(EngineError::Damaged);
   outlines_ = reference(*catalog, Names::Outlines);
-  if (EntryId const pages = reference(*catalog, Names::Pages)) pages_ = PageTree(body_, edits_).Read(pages);
+  if (EntryId const pages = reference(*catalog, Names::Pages)) pages_ = PageTree(store_, edits_).Read(pages);
   if (pages_.empty()) return {};
   objects_.resize(store_.EntryCount());
   MeetAll();
@@ -344,7 +344,7 @@ LinearOrder Sorter::Run() {
   Put({pages_[0]});
   Put(part(Part::FirstPage));
   Put(part(Part::SharedWithFirstPage));
-  bool const showsOutlines = body_.Look(*catalog, Names::PageMode) == Value::Name(Names::UseOutlines);
+  bool const showsOutlines = Look(store_, *catalog, Names::PageMode) == Value::Name(Names::UseOutlines);
   if (showsOutlines) PutOutlines(part(Part::Outlines));
   for (size_t page = 1; page < pages_.size(); page++) {
     order_.pages.push_back(static_cast<uint32_t>(order_.units.size()));

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "engine/objects/edits.h"
 #include "engine/objects/store.h"
-#include "engine/writing/edits.h"
 #include "engine/writing/writer.h"
 
 namespace objects {

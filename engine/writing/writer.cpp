@@ -9,7 +9,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/writing/copier.h"
 #include "engine/writing/file_parts.h"
 #include "engine/writing/linearize.h"
@@ -56,15 +56,14 @@ std::string SpellHeader(FileFacts const& facts) {
 }
 
 std::string SpellIdentity(ObjectStore& store, ObjectCopier& copier, SavedFile& file) {
-  StoreBody& body = store.Inside();
   Encryption const* const encryption = file.encryption.get();
   std::string first;
   if (encryption) {
     first = encryption->Entries().fileIdentifier;
   } else if (Node const* const trailer = store.ValueOf(0).AsNode()) {
-    Node const* const list = body.Look(static_cast<DictionaryNode const&>(*trailer), Names::ID).AsNode();
+    Node const* const list = Look(store, static_cast<DictionaryNode const&>(*trailer), Names::ID).AsNode();
     if (list && list->kind == Node::Kind::Array && static_cast<ArrayNode const&>(*list).size) {
-      Node const* const string = body.Follow(*static_cast<ArrayNode const&>(*list).items).AsNode();
+      Node const* const string = Follow(store, *static_cast<ArrayNode const&>(*list).items).AsNode();
       if (string && string->kind == Node::Kind::String) first = static_cast<StringNode const&>(*string).Bytes();
     }
   }
@@ -172,7 +171,8 @@ class WholeWriter : private objects::NewPlaces {
   objects::ObjectCopier copier_;
 
   bool const keepsNumbers_ = ShouldKeepNumbers();
-  uint32_t nextNumber_ = keepsNumbers_ ? store_.Inside().entries.EndInFile() : 1;  // new objects have none to keep
+  // New objects have no numbers to keep.
+  uint32_t nextNumber_ = keepsNumbers_ ? objects::EndInFile(store_) : 1;
   std::vector<uint32_t> numbers_;  // by entry; 0: not met yet, kNoEntry: gone
   std::vector<EntryId> met_;       // in the object that is being written
   std::vector<EntryId> waiting_;   // the next one is the last
@@ -188,7 +188,7 @@ bool WholeWriter::ShouldKeepNumbers() {
   bool const isOwn = encryption && settings_.encryption == store_.FileEncryption();
   if (!isOwn || encryption->Entries().version >= 5) return false;
   // A few objects with huge numbers are not worth a huge table.
-  return store_.Inside().entries.EndInFile() < 4096 + store_.Facts().size / 64;
+  return objects::EndInFile(store_) < 4096 + store_.Facts().size / 64;
 }
 
 NewPlace WholeWriter::Find(EntryId entry) {
@@ -199,7 +199,7 @@ NewPlace WholeWriter::Find(EntryId entry) {
   uint32_t& number = numbers_[entry];
   if (!number) {
     if (store_.IsThere(entry)) {
-      bool const isNew = store_.Inside().entries[entry].isNew;
+      bool const isNew = objects::IsNew(store_, entry);
       number = keepsNumbers_ && !isNew ? store_.NumberOf(entry) : nextNumber_++;
       met_.push_back(entry);
     } else {
@@ -376,7 +376,7 @@ SavedFile ChangesWriter::Write() {
   std::sort(rows.begin(), rows.end(), [](ReferenceRow const& a, ReferenceRow const& b) { return a.number < b.number; });
   // Objects that were made and not written, since nothing leads to them, have numbers too.
   uint32_t const end = rows.empty() ? 1 : rows.back().number + 1;
-  trailer += "/Size " + std::to_string(std::max(store_.Inside().entries.EndInFile(), end));
+  trailer += "/Size " + std::to_string(std::max(objects::EndInFile(store_), end));
   if (facts.hasReferenceStream) {
     objects::WriteReferenceStream(rows, streamNumber, trailer, objects::ReferencePacking::Small, output_);
   } else {
@@ -384,7 +384,7 @@ SavedFile ChangesWriter::Write() {
   }
   objects::WriteFileEnd(facts.startXref, output_);
   // It may have shown itself only now that the old file is damaged.
-  store_.Inside().MendReferences();
+  objects::MendReferences(store_);
   if (store_.Facts().wasRepaired) Fail(EngineError::FullSaveNeeded);
   facts.size = output_.Position();
   facts.isAppendedTo = true;

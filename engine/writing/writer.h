@@ -13,8 +13,8 @@
 
 #include "engine/base/file.h"
 #include "engine/crypto/encryption.h"
+#include "engine/objects/edits.h"
 #include "engine/objects/store.h"
-#include "engine/writing/edits.h"
 
 struct WriteSettings {
   // For the header; raised to what the features below need.

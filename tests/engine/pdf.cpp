@@ -4,7 +4,8 @@
 #include <map>
 
 #include "engine/base/atom.h"
-#include "engine/objects/store_body.h"
+#include "engine/objects/handle.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/writing/spelling.h"
 
 std::string Stream(std::string const& content, std::string const& entries) {
@@ -44,16 +45,15 @@ std::unique_ptr<ObjectStore> OpenPdf(std::string const& bytes, Damage damage) {
 
 std::string TextOf(QorObj object) {
   struct Rules : SpellingRules {
-    StoreBody* body;
+    QorObj object;
     void SpellReference(EntryId entry, std::string& text) const override {
-      text +=
-          std::to_string(body->entries[entry].number) + " " + std::to_string(body->entries[entry].generation) + " R";
+      ObjectStore const& store = *ObjectStore::Find(GetStore(object));
+      text += std::to_string(store.NumberOf(entry)) + " " + std::to_string(store.GenerationOf(entry)) + " R";
     }
   } rules;
-  objects::Found const found = objects::Resolve(object);
-  rules.body = found.body;
+  rules.object = object;
   std::string text;
-  Spell(found.value, rules, text);
+  Spell(objects::ValueOf(object), rules, text);
   return text;
 }
 
@@ -74,8 +74,8 @@ std::string GraphOf(ObjectStore& store) {
   rules.store = &store;
   std::string text;
   for (char const* key : {"Root", "Info"}) {
-    objects::Found const found = objects::Resolve(GetEntry(store.Trailer(), MakeAtom(key)));
-    if (found.entry != kNoEntry) rules.SpellReference(found.entry, text);
+    QorObj const object = GetEntry(store.Trailer(), MakeAtom(key));
+    if (IsIndirect(object)) rules.SpellReference(objects::PayloadOf(object), text);
   }
   for (size_t i = 0; i < rules.met.size(); i++) {
     objects::Value const value = store.ValueOf(rules.met[i]);

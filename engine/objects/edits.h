@@ -18,6 +18,7 @@
 
 #include "engine/objects/object.h"
 #include "engine/objects/store.h"
+#include "engine/objects/value.h"
 
 class Edits {
  public:
@@ -42,11 +43,13 @@ class Edits {
 
     bool Has(Atom key) const;
   };
-  void Put(EntryId entry, Atom key, objects::Value value);  // takes over a value that lies nowhere else
+  void Put(EntryId entry, Atom key, objects::Value value);  // a copy of that value of the store
   Edit const* Find(EntryId entry) const;                    // null when it stays as it is
   std::unordered_map<EntryId, Edit> const& All() const { return edits_; }
 
  private:
+  void TakeOver(EntryId entry, Atom key, objects::Value value);  // that lies nowhere else
+
   ObjectStore& store_;
   std::unordered_map<EntryId, Edit> edits_;
 };

@@ -1,4 +1,4 @@
-#include "engine/writing/edits.h"
+#include "engine/objects/edits.h"
 
 #include <algorithm>
 
@@ -24,6 +24,11 @@ Edits::Edit const* Edits::Find(EntryId entry) const {
 }
 
 void Edits::Put(EntryId entry, Atom key, Value value) {
+  StoreBody& body = store_.Inside();
+  TakeOver(entry, key, body.CopyTo(body, value));
+}
+
+void Edits::TakeOver(EntryId entry, Atom key, Value value) {
   for (auto& [old, place] : edits_[entry].entries) {
     if (old != key) continue;
     store_.Inside().parser.Discard(std::exchange(place, value));
@@ -36,17 +41,17 @@ void Edits::Put(QorObj dictionary, Atom key, QorObj value) {
   objects::Found const target = objects::Resolve(dictionary), given = objects::Resolve(value);
   if (!target.Dictionary() || target.entry == kNoEntry) Fail(EngineError::BadObject);
   bool const isReference = given.entry != kNoEntry && given.body == target.body;
-  Put(target.entry, key,
-      isReference  ? Value::Reference(given.entry)
-      : given.body ? given.body->CopyTo(*target.body, given.value)
-                   : given.value);
+  TakeOver(target.entry, key,
+           isReference  ? Value::Reference(given.entry)
+           : given.body ? given.body->CopyTo(*target.body, given.value)
+                        : given.value);
 }
 
 void Edits::PutData(QorObj stream, std::string data) {
   objects::Found const target = objects::Resolve(stream);
   if (!target.Stream()) Fail(EngineError::BadObject);
-  Put(target.entry, Names::Filter, Value());
-  Put(target.entry, Names::DecodeParms, Value());
+  TakeOver(target.entry, Names::Filter, Value());
+  TakeOver(target.entry, Names::DecodeParms, Value());
   edits_[target.entry].data = std::move(data);
 }
 

@@ -1,0 +1,27 @@
+#include "engine/objects/whole_objects.h"
+
+#include "engine/objects/store_body.h"
+#include "engine/objects/stream.h"
+
+namespace objects {
+
+Value ValueOf(QorObj object) { return Resolve(object).value; }
+Value Follow(ObjectStore& store, Value value) { return store.Inside().Follow(value); }
+
+Value Look(ObjectStore& store, DictionaryNode const& dictionary, Atom key) {
+  return store.Inside().Look(dictionary, key);
+}
+
+std::vector<Value> ListOf(ObjectStore& store, DictionaryNode const& dictionary, Atom key) {
+  return ListOf(store.Inside(), Nodes::Find(dictionary, key));
+}
+
+uint64_t MostStored(ObjectStore& store, StreamNode const& stream) {
+  return stream.data ? stream.data->Stored()->size : store.Inside().SizeInFile(stream);
+}
+
+bool IsNew(ObjectStore& store, EntryId entry) { return store.Inside().entries[entry].isNew; }
+uint32_t EndInFile(ObjectStore& store) { return store.Inside().entries.EndInFile(); }
+void MendReferences(ObjectStore& store) { store.Inside().MendReferences(); }
+
+}  // namespace objects

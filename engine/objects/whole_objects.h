@@ -1,0 +1,29 @@
+// For those who print, copy or save whole objects: the values behind them, and what else they need to know of the
+// store.
+//
+//   Spell(objects::ValueOf(object), rules, text);
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "engine/api/types.h"
+#include "engine/objects/store.h"
+#include "engine/objects/value.h"
+
+namespace objects {
+
+Value ValueOf(QorObj object);                   // read if need be; null when it has gone
+Value Follow(ObjectStore& store, Value value);  // what a reference leads to; others as they are
+// The value of an entry, or null; and the values of one that has an array of them, or a single one.
+Value Look(ObjectStore& store, DictionaryNode const& dictionary, Atom key);
+std::vector<Value> ListOf(ObjectStore& store, DictionaryNode const& dictionary, Atom key);
+
+// ObjectStore::StoredSize, or a little more, without decrypting the data.
+uint64_t MostStored(ObjectStore& store, StreamNode const& stream);
+
+bool IsNew(ObjectStore& store, EntryId entry);  // was never in a file
+uint32_t EndInFile(ObjectStore& store);         // all numbers that the file knows are smaller
+void MendReferences(ObjectStore& store);        // if what was read of the cross-reference data proved to be damaged
+
+}  // namespace objects

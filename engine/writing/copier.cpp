@@ -34,6 +34,16 @@ bool HasObjectKeys(Encryption const& encryption) { return encryption.Entries().v
 
 }  // namespace
 
+bool HoldsSignature(std::string_view rawText) { return rawText.find("/ByteRange") != std::string_view::npos; }
+
+bool HoldsSignature(Value value) {
+  Node const* const node = value.AsNode();
+  if (!node) return false;
+  bool holds = node->kind == Node::Kind::Dictionary && IsSignature(static_cast<DictionaryNode const&>(*node));
+  ForEachChild(node, [&holds](Value child) { holds = holds || HoldsSignature(child); });
+  return holds;
+}
+
 ObjectCopier::ObjectCopier(ObjectStore& store, NewPlaces& places, std::shared_ptr<Encryption const> encryption,
                            Edits const* edits)
     : store_(store), places_(places), newEncryption_(std::move(encryption)), edits_(edits) {
@@ -63,6 +73,12 @@ void ObjectCopier::ReadValue() {
     return;
   }
   stream_ = node && node->kind == Node::Kind::Stream ? static_cast<StreamNode*>(node) : nullptr;
+}
+
+bool ObjectCopier::CanBePacked() const {
+  if (raw_.isStream || stream_ || entry_ == encryptionEntry_) return false;
+  if (isRaw_) return !HoldsSignature(raw_.text);
+  return value_.KindOf() != Value::Kind::Reference && !HoldsSignature(value_);
 }
 
 bool ObjectCopier::KeepsKey(EntryId entry, NewPlace place) const {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "engine/objects/edits.h"
 #include "engine/objects/raw.h"
@@ -14,6 +15,11 @@
 #include "engine/writing/spelling.h"
 
 namespace objects {
+
+// Whether there is a digital signature in it, or room for one. Its object names its own place in the file, so that no
+// object stream may take it.
+bool HoldsSignature(std::string_view rawText);
+bool HoldsSignature(Value value);
 
 struct NewPlace {
   uint32_t number = 0;  // 0: the object has gone, references to it become null
@@ -39,10 +45,7 @@ class ObjectCopier : private SpellingRules {
 
   // Reads an object. One that is damaged beyond reading becomes null, as for all readers.
   void Take(EntryId entry);
-  bool CanBePacked() const {  // into an object stream
-    bool const isReference = !isRaw_ && value_.KindOf() == Value::Kind::Reference;
-    return !raw_.isStream && !stream_ && !isReference && entry_ != encryptionEntry_;
-  }
+  bool CanBePacked() const;  // into an object stream
 
   // Writes what was taken as the object at that place.
   DataPlace Write(NewPlace place, Output& output);

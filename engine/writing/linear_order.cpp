@@ -14,6 +14,7 @@
 #include "engine/objects/nodes.h"
 #include "engine/objects/raw.h"
 #include "engine/objects/whole_objects.h"
+#include "engine/writing/copier.h"
 
 namespace objects {
 namespace {
@@ -160,7 +161,7 @@ void Sorter::ReadLinks(EntryId id) {
   bool const isPlain = !objects_[id].isPage && !edits_.Find(id) && store_.ReadRaw(id, raw_) &&
                        raw_.text.find("/Page") == std::string::npos;
   if (isPlain) {
-    objects_[id].mustStandAlone = raw_.isStream;
+    objects_[id].mustStandAlone = raw_.isStream || HoldsSignature(raw_.text);
     for (RawMark const& mark : raw_.marks) {
       bool const isLength = raw_.isStream && mark.kind == RawMark::Kind::Length;
       if (mark.target != kNoEntry && !isLength) links_.push_back(mark.target);
@@ -173,7 +174,7 @@ void Sorter::ReadLinks(EntryId id) {
     objects_[id].mustStandAlone = true;
     return links_.push_back(node->id);
   }
-  objects_[id].mustStandAlone = node && node->kind == Node::Kind::Stream;
+  objects_[id].mustStandAlone = (node && node->kind == Node::Kind::Stream) || HoldsSignature(value);
   if (DictionaryNode const* const dictionary = AsDictionary(value)) return LinkEntries(id, *dictionary);
   ForEachReference(value, [this](EntryId target) { links_.push_back(target); });
 }

@@ -76,8 +76,8 @@ TEST(Writer, WholeFilesHoldWhatCanBeReachedAndNothingElse) {
       SavedFile const saved = WriteWhole(*source, *file, settings);
       std::string const bytes = BytesOf(*file);
       EXPECT_EQ(std::string::npos, bytes.find("secret"));
-      // A signature is never encrypted by itself.
-      EXPECT_EQ(c.objectStreams, bytes.find("<3082CAFE>") == std::string::npos);
+      // A signature is never encrypted, and stands where it can be filled in.
+      EXPECT_NE(std::string::npos, bytes.find("<3082CAFE>"));
       // What two numbers lead to is there once.
       EXPECT_EQ(bytes.find("BT 1"), bytes.rfind("BT 1"));
 

@@ -17,6 +17,7 @@
 #include "engine/document/security.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/temporary_store.h"
+#include "engine/objects/whole_objects.h"
 
 namespace {
 
@@ -343,7 +344,7 @@ uint64_t Document::ChangeCount() { return store_->ChangeCount() + Part<Security>
 // ---- Saving ---------------------------------------------------------------------------------------------------------
 
 bool Document::NeedsFullSave() {
-  return !source_.file || isFileOutlawed_ || store_->Facts().wasRepaired || Part<Security>().IsChanged() ||
+  return !source_.file || isFileOutlawed_ || objects::HasNoLists(*store_) || Part<Security>().IsChanged() ||
          Has(callersFlags_, DocumentFlags::RequiresFullSave);
 }
 

@@ -56,6 +56,7 @@ std::unique_ptr<StoreBody> ReadStore(std::shared_ptr<Source> file, Damage damage
   }
   body->lock = objects::ReadLock(*body);
   if (!body->IsLocked()) FinishOpening(*body);
+  body->hasNoLists = body->facts.wasRepaired;
   return body;
 }
 
@@ -89,7 +90,10 @@ bool ObjectStore::Unlock(std::string_view password) {
   if (body_->lock || found->OpenedByOwner()) body_->encryption = std::make_shared<Encryption>(std::move(*found));
   bool const wasLocked = body_->IsLocked();
   body_->lock.reset();
-  if (wasLocked) FinishOpening(*body_);
+  if (wasLocked) {
+    FinishOpening(*body_);
+    body_->hasNoLists = body_->facts.wasRepaired;
+  }
   return true;
 }
 

@@ -208,6 +208,8 @@ class ObjectStore::Body {
     std::optional<std::vector<uint32_t>> lost;  // that the cross-reference data leave out, once it was looked
   } found;
 
+  bool hasNoLists = false;  // the cross-reference data were so bad that nothing could be read before their repair
+
   EntryId emptyInfo = kNoEntry;  // an information dictionary that nobody has filled yet
   std::vector<RecordedError> errors;
   EntryId catalogEntry = kNoEntry, pagesEntry = kNoEntry;

@@ -160,6 +160,7 @@ void StoreBody::PlaceInFile(SavedObject const& saved) {
 
 void StoreBody::Continue(SavedFile const& saved) {
   facts = saved.facts;
+  hasNoLists = false;
   end = facts.size;
   for (SavedObject const& object : saved.objects) PlaceInFile(object);
   changes.Drop([this](EntryId id) {

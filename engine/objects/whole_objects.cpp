@@ -20,7 +20,19 @@ uint64_t MostStored(ObjectStore& store, StreamNode const& stream) {
   return stream.data ? stream.data->Stored()->size : store.Inside().SizeInFile(stream);
 }
 
+bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists; }
 bool IsNew(ObjectStore& store, EntryId entry) { return store.Inside().entries[entry].isNew; }
+
+std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId id) {
+  Entry const& entry = store.Inside().entries[id];
+  uint64_t const start = store.Facts().start;
+  if (entry.state == Entry::State::InObjectStream) {
+    return SavedObject{id, entry.number, entry.generation, entry.stream, true, entry.index, {}};
+  }
+  if (entry.state != Entry::State::InFile || entry.position < start) return std::nullopt;
+  return SavedObject{id, entry.number, entry.generation, entry.position - start, false, 0, {}};
+}
+
 uint32_t EndInFile(ObjectStore& store) { return store.Inside().entries.EndInFile(); }
 void MendReferences(ObjectStore& store) { store.Inside().MendReferences(); }
 

@@ -116,20 +116,21 @@ std::string SpellEncryption(uint32_t number, EncryptionEntries const& entries) {
   return text += ">>\nendobj\n";
 }
 
+static ReferenceRow RowOf(SavedObject const& object) {
+  auto const kind = object.isInObjectStream ? ReferenceRow::Kind::InObjectStream : ReferenceRow::Kind::InFile;
+  return {object.number, kind, object.generation, object.index, object.position};
+}
+
 ReferenceRows RowsOf(std::vector<SavedObject> const& saved, size_t first, size_t last) {
   ReferenceRows rows(last - first);
   for (size_t number = first; number < last; number++) {
-    SavedObject const& object = saved[number];
     ReferenceRow& row = rows[number - first];
-    row.number = static_cast<uint32_t>(number);
-    if (!object.number) {
+    if (saved[number].number) {
+      row = RowOf(saved[number]);
+    } else {
+      row.number = static_cast<uint32_t>(number);
       row.generation = number ? 0 : UINT16_MAX;
-      continue;
     }
-    row.kind = object.isInObjectStream ? ReferenceRow::Kind::InObjectStream : ReferenceRow::Kind::InFile;
-    row.generation = object.generation;
-    row.index = object.index;
-    row.place = object.position;
   }
   LinkFreeNumbers(rows, 0);
   return rows;
@@ -305,9 +306,12 @@ class ChangesWriter : private objects::NewPlaces {
 
  private:
   NewPlace Find(EntryId entry) override;
+  void ListUnchanged(ReferenceRows& rows);
 
   ObjectStore& store_;
   WriteSettings const& settings_;
+  // The file's own lists have proved to be damaged, so that the new one takes their place.
+  bool const listsAll_ = store_.Facts().wasRepaired;
   objects::ShareOfWork const share_;
   uint64_t const start_;
   Output output_;
@@ -326,10 +330,21 @@ NewPlace ChangesWriter::Find(EntryId entry) {
   return {store_.NumberOf(entry), store_.GenerationOf(entry)};
 }
 
+void ChangesWriter::ListUnchanged(ReferenceRows& rows) {
+  for (EntryId entry = 1; entry < store_.EntryCount(); entry++) {
+    if (met_.count(entry)) continue;
+    if (std::optional<SavedObject> const place = objects::PlaceInFile(store_, entry)) {
+      rows.push_back(objects::RowOf(*place));
+    } else if (store_.StateOf(entry) == EntryState::Changed && store_.WasSaved(entry)) {
+      Find(entry);  // it was read before the repair
+    }
+  }
+}
+
 SavedFile ChangesWriter::Write() {
   SavedFile result{store_.Facts(), {}, store_.FileEncryption()};
   FileFacts& facts = result.facts;
-  if (!facts.size || facts.wasRepaired) Fail(EngineError::FullSaveNeeded);
+  if (!facts.size || objects::HasNoLists(store_)) Fail(EngineError::FullSaveNeeded);
   share_(0);
   std::string_view const last = store_.FileBytes(facts.size - 1, 1);
   if (last != "\n" && last != "\r") output_.Write("\n");
@@ -348,14 +363,15 @@ SavedFile ChangesWriter::Write() {
   if (settings_.edits) {
     for (auto const& [entry, edit] : settings_.edits->All()) Find(entry);
   }
-  if (!rows.empty()) {
+  if (listsAll_) ListUnchanged(rows);
+  if (listsAll_ || !rows.empty()) {
     rows.insert(rows.begin(), {0, ReferenceRow::Kind::Free, UINT16_MAX, 0, 0});
-    objects::LinkFreeNumbers(rows, facts.firstFree);
+    objects::LinkFreeNumbers(rows, listsAll_ ? 0 : facts.firstFree);
     facts.firstFree = static_cast<uint32_t>(rows[0].place);
   }
 
-  std::string trailer = copier_.SpellTrailer() + objects::SpellIdentity(store_, copier_, result) + "/Prev " +
-                        std::to_string(facts.startXref);
+  std::string trailer = copier_.SpellTrailer() + objects::SpellIdentity(store_, copier_, result);
+  if (!listsAll_) trailer += "/Prev " + std::to_string(facts.startXref);
   for (size_t i = 0; i < waiting_.size(); i++) {
     EntryId const entry = waiting_[i];
     NewPlace const place{store_.NumberOf(entry), store_.GenerationOf(entry)};
@@ -363,11 +379,11 @@ SavedFile ChangesWriter::Write() {
     copier_.Take(entry);
     DataPlace const data = copier_.Write(place, output_);
     result.objects.push_back({entry, place.number, place.generation, position, false, 0, data});
-    rows.push_back({place.number, ReferenceRow::Kind::InFile, place.generation, 0, position});
+    rows.push_back(objects::RowOf(result.objects.back()));
   }
 
   facts.startXref = output_.Position() - facts.start;
-  facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
+  facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable || (listsAll_ && facts.hasObjectStreams);
   uint32_t const streamNumber = facts.hasReferenceStream ? store_.NewNumber() : 0;
   if (streamNumber) {
     rows.push_back({streamNumber, ReferenceRow::Kind::InFile, 0, 0, facts.startXref});
@@ -383,31 +399,37 @@ SavedFile ChangesWriter::Write() {
     objects::WriteReferenceTable(rows, trailer, output_);
   }
   objects::WriteFileEnd(facts.startXref, output_);
-  // It may have shown itself only now that the old file is damaged.
-  objects::MendReferences(store_);
-  if (store_.Facts().wasRepaired) Fail(EngineError::FullSaveNeeded);
   facts.size = output_.Position();
+  facts.wasRepaired = false;
   facts.isAppendedTo = true;
   if (settings_.progress) settings_.progress(1);
   return result;
+}
+
+// From that place of the target on.
+template <class Write>
+SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write const& write) {
+  if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
+  for (;;) {
+    bool const wasRepaired = store.Facts().wasRepaired;
+    SavedFile saved = write();
+    objects::MendReferences(store);
+    if (store.Facts().wasRepaired == wasRepaired) return saved;
+    // Damage has shown itself meanwhile: what was written before lacks objects, or has old ones.
+    target.SetSize(start);
+  }
 }
 
 }  // namespace
 
 SavedFile WriteWhole(ObjectStore& store, File& target, WriteSettings const& settings) {
   store.ReadAllReferences();
-  if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
-  for (;;) {
-    bool const wasRepaired = store.Facts().wasRepaired;
-    SavedFile saved = settings.isLinearized ? objects::WriteLinearized(store, target, settings)
-                                            : WholeWriter(store, target, settings).Write();
-    if (store.Facts().wasRepaired == wasRepaired) return saved;
-    // Damage has shown itself meanwhile: what was written before lacks objects, or has old ones.
-    target.SetSize(0);
-  }
+  return WriteFrom(0, store, target, [&] {
+    return settings.isLinearized ? objects::WriteLinearized(store, target, settings)
+                                 : WholeWriter(store, target, settings).Write();
+  });
 }
 
 SavedFile WriteChanges(ObjectStore& store, File& target, WriteSettings const& settings) {
-  if (IsNull(store.Catalog())) Fail(EngineError::Damaged);
-  return ChangesWriter(store, target, settings).Write();
+  return WriteFrom(target.Size(), store, target, [&] { return ChangesWriter(store, target, settings).Write(); });
 }

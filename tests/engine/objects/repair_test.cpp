@@ -118,6 +118,23 @@ TEST(Repair, ADamagedEndDoesNotBringBackOlderStates) {
   }
 }
 
+// Else whoever adds an object changes what seems signed.
+TEST(Repair, WhatNoListNamesIsNoPartOfASignedFile) {
+  std::string file = MakePdf(
+      {"<</Type/Catalog/Pages 2 0 R>>", "<</Kids[]>>", kStream, "<</Type/Sig/ByteRange[0 999 0 0]/Contents<00>>>"});
+  std::string const added = "3 0 obj\n<</Length 3>>\nstream\nnew\nendstream\nendobj\n";
+  for (bool const isSigned : {false, true}) {
+    // Other files may lie in this one, with signatures that say where they are there.
+    if (isSigned) Replace(file, "999", std::to_string(file.find("<00>")));
+    for (char const* const end : {"%%EOF\n", "xref\n3 1\n0000000000 00000 n \ntrailer<</Root 1 0 R>>\n%%EOF\n"}) {
+      auto const store = OpenPdf(file + added + end);
+      EXPECT_EQ(isSigned ? "data" : "new", ReadData(store->FindByNumber(3)));
+      EXPECT_EQ(isSigned, store->Facts().lacksChanges);
+      EXPECT_NE(isSigned, store->Facts().wasRepaired);
+    }
+  }
+}
+
 TEST(Repair, NewObjectsTakeNoNumberOfAnOlderState) {
   std::string file = Good();
   std::string const old = std::to_string(file.find("xref")), place = std::to_string(file.size());
@@ -200,8 +217,9 @@ TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
           entries += {static_cast<char>(place ? 1 : 0), static_cast<char>(place >> 8), static_cast<char>(place), '\0'};
         }
       }
-      auto const store = OpenPdf(file + "7 0 obj<</Type/XRef/W[1 2 1]/Size 8/Root 1 0 R/Length 32>>stream\n" + entries +
-                                 "\nendstream endobj startxref " + std::to_string(file.size()) + " %%EOF");
+      std::string const bytes = file + "7 0 obj<</Type/XRef/W[1 2 1]/Size 8/Root 1 0 R/Length 32>>stream\n" + entries +
+                                "\nendstream endobj startxref " + std::to_string(file.size()) + " %%EOF";
+      auto const store = OpenPdf(bytes);
       QorObj const all = GetEntry(store->Catalog(), MakeAtom("All"));
       std::string found;
       for (int i = 0; i < 3; i++) {
@@ -209,6 +227,9 @@ TEST(Repair, OneWrongEntryLosesNothingOfObjectStreams) {
         if (IsIndirect(item)) found += std::string(GetString(item)) + " ";
       }
       EXPECT_EQ("two three four ", found) << damaged << ": " << int(wrong[0]) << " " << int(wrong[2]);
+      auto const changed = FileOf(bytes);
+      WriteChanges(*store, *changed, {});
+      EXPECT_EQ(GraphOf(*store), GraphOf(*ObjectStore::Open(*changed, Damage::Refuse)));
     }
   }
 }
@@ -249,6 +270,22 @@ TEST_F(LateDamage, SavingAtOnceLosesNothing) {
   auto const copy = std::make_unique<File>(MemoryFileSystem(), nullptr, FileOpenMode::Create);
   WriteWhole(*store, *copy, {});
   EXPECT_EQ(0, CountLost(*ObjectStore::Open(*copy, Damage::Refuse)));
+}
+
+TEST_F(LateDamage, ChangesCanBeAppendedWhateverHasBeenRead) {
+  for (bool const isRead : {false, true}) {
+    auto const changed = FileOf(bytes);
+    auto const opened = ObjectStore::Open(*changed, Damage::Repair);
+    if (isRead) CountLost(*opened);
+    PutEntry(opened->Catalog(), MakeAtom("New"), NewInteger({}, 1));
+    opened->ContinueAfterAppend(WriteChanges(*opened, *changed, {}));
+    EXPECT_EQ(bytes, BytesOf(*changed).substr(0, bytes.size()));
+    // The new list replaces one that is known to be damaged.
+    auto const saved = ObjectStore::Open(*changed, isRead ? Damage::Refuse : Damage::Repair);
+    EXPECT_EQ(0, CountLost(*saved));
+    EXPECT_EQ(1, GetInteger(GetEntry(saved->Catalog(), MakeAtom("New"))));
+    EXPECT_EQ(0, CountLost(*opened));
+  }
 }
 
 TEST_F(LateDamage, AFileThatCannotBeReadForAWhileIsSearchedAgain) {

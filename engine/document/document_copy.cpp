@@ -4,6 +4,7 @@
 
 #include "engine/base/error.h"
 #include "engine/document/pages.h"
+#include "engine/document/usage_rights.h"
 #include "engine/writing/writer.h"
 
 DocumentCopy::DocumentCopy(Document& original) {
@@ -17,6 +18,9 @@ DocumentCopy::DocumentCopy(Document& original) {
   settings.major = version.major;
   settings.minor = version.minor;
   settings.keepsCryptFilters = true;
+  Edits edits(store);
+  DropUsageRights(store, edits);
+  settings.edits = &edits;
   std::unique_ptr<File> file = MakeTemporaryFile();
   WriteWhole(store, *file, settings);
   copy_ = &Document::Open(std::move(file), Damage::Repair);

@@ -17,6 +17,7 @@
 #include "engine/document/progress.h"
 #include "engine/document/replacement.h"
 #include "engine/document/stream_target.h"
+#include "engine/document/usage_rights.h"
 #include "engine/objects/edits.h"
 #include "engine/writing/file_parts.h"
 #include "engine/writing/writer.h"
@@ -97,6 +98,7 @@ void Save::Write() {
   additions_.emplace(document_);
   ChooseLayout();
   EditVersion();
+  if (isWhole_) DropUsageRights(store_, edits_);  // which it breaks
   if (!isWhole_ && !record_.target && !store_.IsChanged() && edits_.All().empty()) {
     additions_->Keep();
     return document_.ForgetChanges();

@@ -19,7 +19,7 @@
 #include "engine/optimizer/pictures.h"
 #include "engine/optimizer/resources.h"
 #include "engine/optimizer/streams.h"
-#include "engine/structure/form_fields.h"
+#include "engine/structure/signatures.h"
 #include "engine/writing/writer.h"
 
 namespace {

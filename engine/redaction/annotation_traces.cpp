@@ -13,19 +13,6 @@
 
 namespace {
 
-// The catalog holds some by themselves, with the names of those who signed. No other one fits the new file, either.
-void RemoveSignature(QorObj catalog, QorObj signature) {
-  QorObj const permissions = GetEntry(catalog, MakeAtom("Perms"));
-  std::vector<Atom> keys;
-  EnumerateEntries(permissions, [&](QorObj key, QorObj value) {
-    if (value == signature) keys.push_back(GetName(key));
-    return true;
-  });
-  for (Atom const key : keys) RemoveEntry(permissions, key);
-  if (EnumerateEntries(permissions, [](QorObj, QorObj) { return false; })) RemoveEntry(catalog, MakeAtom("Perms"));
-  RemoveEntry(catalog, MakeAtom("DSS"));
-}
-
 bool HasState(QorObj widget, Atom state) {
   bool has = false;
   ForEachLook(widget, [&](Look const& look) { has = has || look.state == state; });
@@ -54,7 +41,6 @@ void RemoveState(QorObj widget) {
 
 void AnnotationTraces::Remove(QorObj annotation) {
   Tolerance const tolerance(document_.Store(), Damage::Accept);
-  if (IsSigned(annotation)) RemoveSignature(document_.Store().Catalog(), InheritedEntry(annotation, Names::V));
   RemoveState(annotation);
   AddParts(annotation);
 }

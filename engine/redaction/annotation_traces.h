@@ -14,7 +14,7 @@ class AnnotationTraces {
  public:
   explicit AnnotationTraces(Document& document) : document_(document) {}
 
-  // The state that a group of buttons has from it, and the certificate that it shows.
+  // The state that a group of buttons has from it.
   void Remove(QorObj annotation);
 
   // Those by which the catalog leads to their looks, files and films, unless others show these, too.

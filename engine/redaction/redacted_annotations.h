@@ -15,5 +15,5 @@ std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea 
 // Reads what removing one will read, which may fail.
 void ReadSurroundings(QorObj annotation);
 
-// With their pop-ups, form fields and signatures.
+// With their pop-ups and form fields.
 void RemoveAnnotations(QorObj page, std::vector<QorObj> const& annotations, AnnotationTraces& traces);

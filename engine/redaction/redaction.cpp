@@ -22,6 +22,7 @@
 #include "engine/redaction/tag_names.h"
 #include "engine/redaction/unseen_texts.h"
 #include "engine/redaction/unseen_values.h"
+#include "engine/structure/signatures.h"
 
 namespace {
 
@@ -209,6 +210,7 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   // All that can be refused has been looked at.
   Change change{soundness};
   document.RequireFullSave();
+  RemoveSignatures(document);
   RemoveForeignEntries(document, objects);  // also where others share what these pages used
   filter.Apply();
   RemoveForeignEntries(document, objects);

@@ -12,6 +12,7 @@
 #include "engine/standards/conforming.h"
 #include "engine/standards/plain_looks.h"
 #include "engine/structure/form_fields.h"
+#include "engine/structure/signatures.h"
 
 namespace {
 
@@ -193,9 +194,7 @@ void ConformAnnotations(Document& document, Standard standard) {
   QorObj const catalog = document.Store().Catalog(), form = GetEntry(catalog, Names::AcroForm);
   if (!IsDictionary(form)) return;
   // What was signed is another document.
-  ForEachField(document, [](QorObj field) {
-    if (IsSigned(field)) RemoveEntry(field, Names::V);
-  });
+  RemoveSignatures(document);
   for (char const* const key : {"SigFlags", "NeedAppearances"}) RemoveEntry(form, KeyIn(form, key));
   if (!standard.IsForArchives()) RemoveEntry(catalog, Names::AcroForm);
 }

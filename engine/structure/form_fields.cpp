@@ -10,6 +10,7 @@
 #include "engine/objects/damage.h"
 #include "engine/objects/watch.h"
 #include "engine/structure/default_appearance.h"
+#include "engine/structure/signatures.h"
 #include "engine/writing/spelling.h"
 
 namespace {
@@ -193,17 +194,6 @@ std::unordered_set<uint64_t> const& AllFields(Document& document) {
   return list.fields;
 }
 
-bool IsSigned(QorObj field) {
-  return IsDictionary(InheritedEntry(field, Names::V)) && GetName(InheritedEntry(field, Names::FT)) == Names::Sig;
-}
-
-bool HasSignature(Document& document) {
-  Tolerance const tolerance(document.Store(), Damage::Accept);
-  bool has = false;
-  ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
-  return has;
-}
-
 void RemoveFields(Document& document, std::vector<QorObj> const& pages) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   std::vector<QorObj> widgets;
@@ -225,6 +215,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   Tolerance const tolerance(document.Store(), Damage::Accept);
   FieldList& list = document.Part<FieldList>();
   bool const isListed = list.isRead && !list.watch.HasChanged();
+  bool const wasSigned = std::any_of(widgets.begin(), widgets.end(), IsSigned);
   Objects gone;
   std::vector<QorObj> last;
   auto const add = [&](QorObj field) {
@@ -253,6 +244,7 @@ void RemoveWidgets(Document& document, std::vector<QorObj> const& widgets) {
   RemoveItems(GetEntry(Form(document), Names::Fields), gone);
   RemoveItems(GetEntry(Form(document), Names::CO), gone);
   for (QorObj const field : emptied) Destroy(field);
+  if (wasSigned) ForgetLostSignatures(document);
   if (isListed) list.watch.Accept();  // it may name fields that are gone
 }
 

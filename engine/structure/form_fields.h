@@ -9,9 +9,6 @@
 
 #include "engine/document/document.h"
 
-bool HasSignature(Document& document);  // whether a signature field holds one
-bool IsSigned(QorObj field);            // whether it is such a field
-
 bool AsksForLooks(Document& document);  // of viewers: those that fields have may show older values
 
 // What a field or widget has, or else the nearest field above it.

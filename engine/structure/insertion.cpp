@@ -17,6 +17,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/moved_tags.h"
+#include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_removal.h"
 

@@ -8,6 +8,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/moved_tags.h"
+#include "engine/structure/signatures.h"
 #include "engine/structure/tag_removal.h"
 
 namespace {

@@ -457,6 +457,7 @@ TEST_F(Documents, OnlySignedFieldsAreSignatures) {
       {"[<</FT/Sig/T(a)/V 2 0 R/Kids[3 0 R]>>]", true},
       {"[<</FT/Ch/T(a)/V<</Type/Sig>>>>]", false},
       {"[3 0 R]", false},
+      {"[]>>/Perms<</UR3 2 0 R", true},
   };
   for (auto const& test : cases) {
     TestDocument const document(MakePdf({std::string("<</Type/Catalog/AcroForm<</Fields") + test.fields + ">>>>",

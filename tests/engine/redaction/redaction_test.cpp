@@ -876,6 +876,27 @@ TEST(Redaction, TakesAllLettersOfWhatIsMarked) {
   }
 }
 
+TEST(Redaction, LeavesNoSignature) {
+  std::string const widget = "<</Type/Annot/Subtype/Widget/FT/Sig/Rect[60 60 90 90]/AP<</N 21 0 R>>";
+  TestDocument const document(Marked(
+      "BT /F 10 Tf 20 26 Td (SECRET) Tj ET",
+      {widget + "/T(listed)/V 23 0 R>>", Stream("0 0 9 9 re f %LOOK", "/Subtype/Form/BBox[0 0 30 30]"),
+       widget + "/T(forgotten)/V<</Type/Sig/Reason(SECRET B)>>>>", "<</Type/Sig/ByteRange[0 1 2 3]/Name(SECRET A)>>"},
+      kMark,
+      "/AcroForm<</Fields[20 0 R]/SigFlags 3>>/Perms<</DocMDP 23 0 R/UR3<</Name(SECRET U)>>>>/Legal<</Attestation"
+      "(SECRET L)>>/DSS<</Certs[(SECRET D)]>>",
+      "/Annots[5 0 R 20 0 R 22 0 R]"));
+  ThrowErrors const throws;
+  RARuziv::ApplyRedactions(document, nullptr);
+  std::string const all = Saved(document);
+  for (char const* const gone : {"SECRET A", "SECRET B", "SECRET U", "SECRET L", "SECRET D", "SigFlags 3"}) {
+    EXPECT_EQ(all.find(gone), std::string::npos) << gone;
+  }
+  // The fields stay as they look.
+  for (char const* const kept : {"(listed)", "(forgotten)", "LOOK"})
+    EXPECT_NE(all.find(kept), std::string::npos) << kept;
+}
+
 TEST(Redaction, NeedsANewFile) {
   Folder const folder;
   std::string const path = folder / "marked.pdf";

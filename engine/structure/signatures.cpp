@@ -1,0 +1,87 @@
+#include "engine/structure/signatures.h"
+
+#include <unordered_set>
+#include <vector>
+
+#include "engine/base/names.h"
+#include "engine/document/pages.h"
+#include "engine/document/usage_rights.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+#include "engine/structure/form_fields.h"
+
+namespace {
+
+constexpr char kPermissions[] = "Perms";
+
+bool IsForSignature(QorObj field) { return GetName(InheritedEntry(field, Names::FT)) == Names::Sig; }
+
+// With no signature left, others may change the file again as they like.
+void LetFileBeRewritten(QorObj form) {
+  constexpr int32_t kAppendOnly = 2;
+  Atom const key = MakeAtom("SigFlags");
+  int32_t const flags = GetInteger(GetEntry(form, key));
+  if (flags & kAppendOnly) PutEntry(form, key, NewInteger({}, flags & ~kAppendOnly));
+}
+
+}  // namespace
+
+bool IsSigned(QorObj field) { return IsDictionary(InheritedEntry(field, Names::V)) && IsForSignature(field); }
+
+bool HasSignature(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  QorObj const permissions = GetEntry(document.Store().Catalog(), MakeAtom(kPermissions));
+  bool has = !EnumerateEntries(permissions, [](QorObj, QorObj signature) { return !IsDictionary(signature); });
+  if (!has) ForEachField(document, [&has](QorObj field) { has = has || IsSigned(field); });
+  return has;
+}
+
+void RemoveSignatures(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  auto const empty = [](QorObj field) {
+    if (!IsForSignature(field)) return;
+    for (Atom const key : {Names::V, MakeAtom("DV")}) RemoveEntry(field, key);
+  };
+  ForEachField(document, empty);
+  // Some files have fields that their form does not list.
+  std::unordered_set<uint64_t> known;
+  for (QorObj const page : document.Part<Pages>().All()) {
+    EnumerateEntries(GetEntry(page, Names::Annots), [&](QorObj, QorObj field) {
+      while (IsDictionary(field) && known.insert(field.value).second) {
+        empty(field);
+        field = GetEntry(field, Names::Parent);
+      }
+      return true;
+    });
+  }
+  RemoveEntry(document.Store().Catalog(), MakeAtom(kPermissions));
+  ForgetLostSignatures(document);
+}
+
+void ForgetLostSignatures(Document& document) {
+  Tolerance const tolerance(document.Store(), Damage::Accept);
+  QorObj const catalog = document.Store().Catalog(), permissions = GetEntry(catalog, MakeAtom(kPermissions));
+  std::unordered_set<uint64_t> held;
+  ForEachField(document, [&held](QorObj field) {
+    if (IsSigned(field)) held.insert(InheritedEntry(field, Names::V).value);
+  });
+  std::vector<Atom> lost;
+  bool isAnyLeft = !held.empty();
+  EnumerateEntries(permissions, [&](QorObj entry, QorObj signature) {
+    Atom const key = GetName(entry);
+    if (AreUsageRights(key) || held.count(signature.value)) {
+      isAnyLeft = true;
+    } else {
+      lost.push_back(key);
+    }
+    return true;
+  });
+  for (Atom const key : lost) RemoveEntry(permissions, key);
+  if (EnumerateEntries(permissions, [](QorObj, QorObj) { return false; })) {
+    RemoveEntry(catalog, MakeAtom(kPermissions));
+  }
+  if (isAnyLeft) return;
+  // With them goes what proves them, and what their author has stated.
+  for (char const* const key : {"DSS", "Legal"}) RemoveEntry(catalog, MakeAtom(key));
+  LetFileBeRewritten(GetEntry(catalog, Names::AcroForm));
+}

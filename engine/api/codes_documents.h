@@ -7,12 +7,12 @@
 
 // How a document is saved. With neither Compressed nor Uncompressed, as in the source file.
 enum class SaveFlags : uint32_t {
-  None = 0,                 // appends the changes to the document's own file
-  Full = 0x00000001,        // write a complete new file; without it, append the changes
+  None = 0,                 // appends the changes to the document's own file, so that signatures stay valid
+  Full = 0x00000001,        // write a complete new file, which breaks signatures; without it, append the changes
   Copy = 0x00000002,        // the document keeps the file it came from
   Linearized = 0x00000004,  // order the file so that its first page shows before the rest has arrived; needs Full
   SkipFontPreparation = 0x00000200,  // fonts that were used since the last save are not brought up to date
-  CloseAfterSave = 0x00004000,       // the document is closed once it has been written
+  CloseAfterSave = 0x00004000,       // the document is closed afterwards; only so can streams get appended changes
   KeepDates = 0x00008000,            // leave the date of its last change alone
   Compressed = 0x00010000,           // pack small objects together (object streams): smaller files, from PDF 1.5 on
   Uncompressed = 0x00020000,         // write each object by itself, as old programs need it; wins over Compressed
@@ -21,7 +21,7 @@ enum class SaveFlags : uint32_t {
 enum class DocumentFlags : uint32_t {  // What is known of a document.
   None = 0,                            // nothing of this
   NeedsSave = 0x0001,                  // something changed since the last save
-  RequiresFullSave = 0x0002,           // appending is impossible: repaired, security changed, or no file yet
+  RequiresFullSave = 0x0002,           // appending is impossible: opened repaired, security changed, or no file yet
   IsModified = 0x0004,                 // the same, but only the engine sets it
   DeleteOnClose = 0x0008,              // set by the caller: the file is removed when the document closes
   WasRepaired = 0x0010,                // the cross-reference data had to be rebuilt

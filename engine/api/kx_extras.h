@@ -246,7 +246,7 @@ inline constexpr Slot<Table::KXExtras, 48, uint16_t(CoreOptimizer settings, Opti
 
 // ---- Signatures -----------------------------------------------------------------------------------------------------
 
-// Non-zero when a signature field holds a signature.
+// Non-zero when a signature field holds a signature, or the catalog has one for usage rights.
 inline constexpr Slot<Table::KXExtras, 52, Bool16(CoreDoc document)> HasSignature{};
 
 }  // namespace KXExtras

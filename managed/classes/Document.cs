@@ -14,11 +14,12 @@ public partial class Document {
   public IReadOnlyList<Page> Pages { get { return new ItemList<Page>(() => NumPages, GetPage); } }
 
   /// <summary>Writes the whole document to a file, from which it reads from then on. An existing file is replaced once
-  /// all has gone well, also the one that the document came from.</summary>
+  /// all has gone well, also the one that the document came from. Signatures do not stay valid: see
+  /// <c>HasSignature</c>.</summary>
   public void Save(string path) { Save(SaveFlags.Full, path); }
 
   /// <summary>Writes a copy of the whole document to a stream, from the stream's position on. The stream need not be able
-  /// to seek or to read.</summary>
+  /// to seek or to read. Signatures do not stay valid: see <c>HasSignature</c>.</summary>
   public void Save(Stream stream) { Save(SaveFlags.Full, stream); }
 
   /// <summary>The embedded files, in the order of their names, but for those of annotations. The list is a copy, the files

@@ -94,20 +94,24 @@ class CDocument {
   PROPERTY(PageMode, PageMode)
 
   /// Saves it to a file. With `SaveFlags.Full` a whole new one, from which it reads from then on, unless there is
-  /// `SaveFlags.Copy`, too. Without Full the changes only, behind the old content of its own file. A failed save
-  /// changes nothing.
+  /// `SaveFlags.Copy`, too. Without Full the changes only, behind the old content of its own file, so that signatures
+  /// stay valid. A failed save changes nothing.
   void Save(SaveFlags flags, WString const& path);
   /// Writes it to a file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, WString const& path, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Saves it to its own file: with `SaveFlags.Full` anew, without it by adding the changes behind the old content.
+  /// Saves it to its own file: with `SaveFlags.Full` anew, without it by adding the changes behind the old content, so
+  /// that signatures stay valid.
   void Save(SaveFlags flags);
   /// Saves it to its own file. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, CProgressMonitor *monitor, CCancelProc *cancel);
   %typemap(csin) SaveFlags "(int)($csinput & ~SaveFlags.Copy)"  // what goes to a stream is always a copy
-  /// Writes a copy to a stream, from the position of the stream on. The monitor hears how far it is, the cancel
-  /// procedure can stop it; both may be null.
+  /// Writes a copy to a stream, from the position of the stream on: a whole new file, which breaks signatures. Only
+  /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
+  /// valid. The monitor hears how far it is, the cancel procedure can stop it; both may be null.
   void Save(SaveFlags flags, CDotNetStreamFile *target, CProgressMonitor *monitor, CCancelProc *cancel);
-  /// Writes a copy to a stream, from the position of the stream on.
+  /// Writes a copy to a stream, from the position of the stream on: a whole new file, which breaks signatures. Only
+  /// with `SaveFlags.CloseAfterSave` and without Full, it is the old file with the changes behind it, and they stay
+  /// valid.
   void Save(SaveFlags flags, CDotNetStreamFile *target);
   %typemap(csin) SaveFlags "(int)$csinput"
   /// Closes it and its file. Whatever was obtained from it ends, but for elements of its content, which can go on to
@@ -153,12 +157,14 @@ class CDocument {
               bool encryptMetadata);
   /// Removes the protection, from the next save on. Throws unless the document was opened with the owner's password.
   void Unsecure();
-  /// Whether it has been signed. Only a save without `SaveFlags.Full` leaves a signature valid.
+  /// Whether it has been signed, or has usage rights, which are a signature, too. Two ways to save leave signatures
+  /// valid, both without `SaveFlags.Full`: to its own file, and to a stream with `SaveFlags.CloseAfterSave`.
   READ_ONLY(bool, HasSignature)
 
   /// Whether there are changes that were not saved.
   CALLERS_STATE(NeedsSave)
-  /// Whether the next save needs `SaveFlags.Full`: it was repaired or protected anew, or has no file yet.
+  /// Whether the next save needs `SaveFlags.Full`: it could only be opened repaired, was redacted or protected anew, or
+  /// has no file yet.
   CALLERS_STATE(RequiresFullSave)
   /// Whether its file is deleted when it is closed: of a new document, the first that it is saved to. Saving under another
   /// name deletes the old file at once and keeps the new one.
@@ -291,9 +297,10 @@ class CDocument {
 
   /// Removes for good what a redaction covers, or all of them for null: text, drawings, pictures, annotations and form
   /// fields, seen or not. What else tells of them goes, too: descriptions in tags, previews, and the form's XFA data.
-  /// Each area gets its color and its text. Bookmarks, other metadata, destinations and attachments stay. Always false:
-  /// throws, with nothing changed, where something cannot be removed faithfully. The next save needs `SaveFlags.Full`,
-  /// since the old file still holds it all.
+  /// All signatures go, which name people and reasons; their fields stay, empty. Each area gets its color and its text.
+  /// Bookmarks, other metadata, destinations and attachments stay. Always false: throws, with nothing changed, where
+  /// something cannot be removed faithfully. The next save needs `SaveFlags.Full`, since the old file still holds it
+  /// all.
   bool ApplyRedactions(CRedaction *redaction);
   bool ApplyRedactions();
   /// Stamps pages with the look of a page, which may be of another document. Its annotations are left out.

@@ -1,0 +1,133 @@
+// Memberships, which show content by the states of several layers.
+#include <algorithm>
+
+#include "engine/base/names.h"
+#include "engine/structure/layer_parts.h"
+#include "engine/structure/layers.h"
+
+namespace {
+
+// In the order of the codes.
+Atom const kPolicies[] = {Names::AllOn, Names::AnyOn, Names::AnyOff, Names::AllOff};
+
+bool IsMembership(QorObj mark) { return GetName(GetEntry(mark, Names::Type)) == Names::OCMD; }
+
+class Visibility {
+ public:
+  explicit Visibility(ContextOf& context) : context_(context) {}
+
+  bool Of(QorObj mark) {
+    if (QorObj const expression = GetEntry(mark, Names::VE); IsMembership(mark) && IsArray(expression)) {
+      return Evaluate(expression);
+    }
+    std::vector<QorObj> const groups = GroupsIn(GroupsOfMembership(mark));
+    auto const isOn = [this](QorObj group) { return IsOn(group); };
+    if (groups.empty()) return true;
+    switch (PolicyOf(mark)) {
+      case VisibilityPolicy::AllOn:
+        return std::all_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AnyOn:
+        return std::any_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AnyOff:
+        return !std::all_of(groups.begin(), groups.end(), isOn);
+      case VisibilityPolicy::AllOff:
+        break;
+    }
+    return std::none_of(groups.begin(), groups.end(), isOn);
+  }
+
+ private:
+  bool IsOn(QorObj group) {
+    context_.NeedSame(Document::Of(group));
+    return !context_.layers.HasEffect(group) || context_.layers.IsOn(context_.context, group);
+  }
+
+  // Of a group, or of an array of an operator and its operands. One that makes no sense hides nothing.
+  bool Evaluate(QorObj expression) {
+    if (IsDictionary(expression)) return IsOn(expression);
+    int32_t const count = CountItems(expression);
+    if (count < 2 || --left_ < 0 || level_ == kMostLevels) return true;
+    Atom const operation = GetName(GetItem(expression, 0));
+    if (operation != Names::And && operation != Names::Or && operation != Names::Not) return true;
+    level_++;
+    bool result = Evaluate(GetItem(expression, 1));
+    if (operation == Names::Not) {
+      result = !result;
+    } else {
+      // The first one that decides ends it.
+      for (int32_t i = 2; i < count && result == (operation == Names::And); i++) {
+        result = Evaluate(GetItem(expression, i));
+      }
+    }
+    level_--;
+    return result;
+  }
+
+  static constexpr int kMostLevels = 100;
+  ContextOf& context_;
+  int left_ = 100000;  // arrays to look at: they may be shared in a hostile way
+  int level_ = 0;
+};
+
+// Of an expression, however deep.
+void AddGroupsOf(QorObj expression, std::vector<QorObj>& groups, int level = 0) {
+  constexpr int kMostLevels = 20;
+  constexpr size_t kMostGroups = 1000;
+  for (int32_t i = 1; i < CountItems(expression) && level < kMostLevels && groups.size() < kMostGroups; i++) {
+    QorObj const item = GetItem(expression, i);
+    if (IsDictionary(item)) groups.push_back(item);
+    if (IsArray(item)) AddGroupsOf(item, groups, level + 1);
+  }
+}
+
+}  // namespace
+
+QorObj GroupsOfMembership(QorObj mark) { return IsMembership(mark) ? GetEntry(mark, Names::OCGs) : mark; }
+
+VisibilityPolicy PolicyOf(QorObj mark) {
+  return CodeOf(kPolicies, IsMembership(mark) ? GetName(GetEntry(mark, Names::P)) : Atom::Empty,
+                VisibilityPolicy::AnyOn);
+}
+
+QorObj CreateMembership(Document& document, CoreOCG const* groups, VisibilityPolicy policy, QorObj expression) {
+  size_t const index = static_cast<size_t>(policy);
+  if (index >= std::size(kPolicies) || (!IsNull(expression) && !IsArray(expression))) Fail(EngineError::BadArgument);
+  QorObj const list = NewGroupArray(document, groups);
+  QorObj const membership = NewDictionary(document.Store().Handle(), Indirect::Yes);
+  PutEntry(membership, Names::Type, NewName({}, Names::OCMD));
+  if (CountItems(list)) PutEntry(membership, Names::OCGs, list);
+  PutEntry(membership, Names::P, NewName({}, kPolicies[index]));
+  PutEntry(membership, Names::VE, expression);
+  return membership;
+}
+
+bool IsShown(QorObj mark, CoreOCContext handle) {
+  if (!IsDictionary(mark)) return true;
+  ContextOf context(handle ? handle : Document::Of(mark).Part<LayerContexts>().Own());
+  if (context.context.mode != DrawOptionalContent::AsContext) {
+    return context.context.mode == DrawOptionalContent::ShowAll;
+  }
+  return Visibility(context).Of(mark);
+}
+
+bool MakeShown(std::vector<QorObj> const& marks, CoreOCContext handle) {
+  ContextOf context(handle);
+  auto const old = context.context.states;
+  auto const show = [&](QorObj mark) {
+    if (IsShown(mark, handle)) return true;
+    std::vector<QorObj> groups = GroupsIn(GroupsOfMembership(mark));
+    if (IsMembership(mark)) AddGroupsOf(GetEntry(mark, Names::VE), groups);
+    for (bool const isOn : {true, false}) {
+      for (QorObj const group : groups) {
+        context.context.states[group.value] = isOn;
+        if (IsShown(mark, handle)) return true;
+      }
+    }
+    return false;
+  };
+  // What one mark asks for may hide another.
+  auto const isShown = [&](QorObj mark) { return IsShown(mark, handle); };
+  if (std::all_of(marks.begin(), marks.end(), show) && std::all_of(marks.begin(), marks.end(), isShown)) return true;
+  context.context.states = old;
+  return false;
+}

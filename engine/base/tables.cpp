@@ -17,6 +17,7 @@ void const* tables[kTableCount][kSlotCount];
 
 template <Table table, int number, class Result, class... Arguments>
 void FillMissing(Slot<table, number, Result(Arguments...)> slot, char const* name) {
+  static_assert(static_cast<int>(table) < kTableCount && number < kSlotCount);
   Fill(slot, [name](Arguments...) -> Result { Refuse(name); });
 }
 

@@ -301,12 +301,7 @@ std::unique_ptr<Reader> DecodeStream(ImageData data, QorObj stream) {
   return ReadRows(OpenRows(std::move(data), shape, space.Get()));
 }
 
-[[maybe_unused]] bool const areDecodersSet = [] {
-  for (ImageFilter const filter : {ImageFilter::Dct, ImageFilter::Jpx, ImageFilter::Jbig2, ImageFilter::CcittFax}) {
-    SetImageDecoder(filter, DecodeStream);
-  }
-  return true;
-}();
+[[maybe_unused]] bool const isDecoderSet = !SetImageDecoder(DecodeStream);
 
 }  // namespace
 

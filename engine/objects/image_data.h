@@ -26,7 +26,8 @@ ImageData OpenImageData(QorObj dictionary, std::string_view data);
 // Where the samples of a picture lie that nobody has packed yet, until it changes or ends. Empty for all others.
 std::string_view PlainSamplesOf(QorObj stream);
 
-// What StreamMode::FullyDecoded needs for a filter: delivers the samples as the image's dictionary describes them, rows
-// filled up to whole bytes. Set as the engine starts; without one, such streams are refused. Answers the one before.
+// What StreamMode::FullyDecoded needs for images: undoes the filter, and delivers the samples as the image's dictionary
+// describes them, rows filled up to whole bytes. Set as the engine starts; without it, such streams are refused.
+// Answers the one before.
 using ImageDecoder = std::unique_ptr<Reader> (*)(ImageData data, QorObj image);
-ImageDecoder SetImageDecoder(ImageFilter filter, ImageDecoder decoder);
+ImageDecoder SetImageDecoder(ImageDecoder decoder);

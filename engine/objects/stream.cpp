@@ -266,7 +266,7 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
 
 namespace {
 
-ImageDecoder imageDecoders[static_cast<size_t>(ImageFilter::CcittFax) + 1];
+ImageDecoder imageDecoder = nullptr;
 
 // Undoes the filters up to the first one of images, and takes them all from the list.
 ImageData Decode(StoreBody& body, std::vector<objects::Filter>& filters, std::unique_ptr<Reader> reader,
@@ -324,9 +324,8 @@ std::unique_ptr<Reader> OpenStream(QorObj stream, StreamMode mode) {
   while (!filters.empty()) {
     ImageData data = Decode(*body, filters, std::move(reader));
     if (data.filter == ImageFilter::None || mode == StreamMode::Decoded) return std::move(data.reader);
-    ImageDecoder const decoder = imageDecoders[static_cast<size_t>(data.filter)];
-    if (!decoder) Refuse("Decoding " + std::string(NameOf(data.filter)));
-    reader = decoder(std::move(data), stream);
+    if (!imageDecoder) Refuse("Decoding " + std::string(NameOf(data.filter)));
+    reader = imageDecoder(std::move(data), stream);
   }
   return reader;
 }
@@ -365,9 +364,7 @@ ImageData OpenImageData(QorObj dictionary, std::string_view data) {
   return OpenImageData(*found.body, *found.Dictionary(), std::make_unique<ViewReader>(data));
 }
 
-ImageDecoder SetImageDecoder(ImageFilter filter, ImageDecoder decoder) {
-  return std::exchange(imageDecoders[static_cast<size_t>(filter)], decoder);
-}
+ImageDecoder SetImageDecoder(ImageDecoder decoder) { return std::exchange(imageDecoder, decoder); }
 
 // ---- Facts ----------------------------------------------------------------------------------------------------------
 

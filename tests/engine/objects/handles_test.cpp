@@ -342,11 +342,11 @@ TEST(Streams, ReachWhoeverDrawsThemAsImagesArePacked) {
     EXPECT_EQ(row.data, ReadAll(*OpenStream(stream, StreamMode::Decoded)));
     if (row.filter == ImageFilter::None) continue;
     // A decoder that says what it was given.
-    ImageDecoder const before = SetImageDecoder(row.filter, [](ImageData data, QorObj image) {
+    ImageDecoder const before = SetImageDecoder([](ImageData data, QorObj image) {
       return ReadCopy(std::to_string(GetNumber(image)) + ReadAll(*data.reader));
     });
     EXPECT_EQ("3" + std::string(row.data), ReadAll(*OpenStream(stream, StreamMode::FullyDecoded)));
-    SetImageDecoder(row.filter, before);
+    SetImageDecoder(before);
   }
 }
 

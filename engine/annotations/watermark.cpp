@@ -1,21 +1,24 @@
-#include "engine/annotations/watermark.h"
-
+// Stamps pages with the look of another page, or with text. One form serves all of them.
 #include <algorithm>
 #include <cmath>
 #include <map>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "engine/annotations/annotations.h"
+#include "engine/api/raruziv_annotations.h"
 #include "engine/base/number.h"
 #include "engine/base/quarter_turns.h"
 #include "engine/base/tables.h"
+#include "engine/color/color.h"
 #include "engine/color/device_color.h"
 #include "engine/content/graphic_state.h"
 #include "engine/content/new_resources.h"
 #include "engine/content/spelling.h"
 #include "engine/document/containers.h"
+#include "engine/document/document.h"
 #include "engine/document/pages.h"
 #include "engine/document/visible_box.h"
 #include "engine/editing/content_writer.h"
@@ -182,7 +185,16 @@ void Watermark::Annotate(QorObj page, QorObj form, ShownPage const& shown) {
   ListAnnotation(page, AnnotationPosition::Last, annotation);
 }
 
-}  // namespace
+// In a font of the machine, which is embedded when the document is saved.
+struct WatermarkText {
+  std::u16string_view text;
+  std::string_view font;
+  double size;  // points
+  TextAlign align;
+  Color color;
+};
+
+// Both raise BadArgument for a place that makes no sense, and stamp no page when they raise.
 
 void AddWatermark(Document& document, WatermarkText const& text, CoreWatermarkRecord const& placement) {
   Watermark watermark(document, placement);
@@ -217,6 +229,8 @@ void AddWatermark(Document& document, Document& source, QorObj page, CoreWaterma
       ReadBox(GetEntry(form, Names::BBox)).value_or(Box()).Transformed(ReadMatrix(GetEntry(form, Names::Matrix)));
   watermark.Put(form, box, box.Width() > 0 ? shown.width / box.Width() : 1);
 }
+
+}  // namespace
 
 void FillWatermarkSlots() {
   Fill(RARuziv::AddPageWatermark, [](CoreDoc doc, CorePage source, CoreWatermarkRecord const* placement) {

@@ -152,8 +152,8 @@ Document& Document::Open(std::unique_ptr<File> file, Damage damage) {
 
 Document::Document(std::shared_ptr<ObjectStore> store, DocumentFile source)
     : store_(std::move(store)), source_(std::move(source)) {
-  store_->BeforeReading([this] { WritePendingChanges(); });
-  store_->BeforeCopying([this] { PrepareCopies(); });
+  store_->BeforeReading([this] { Settle(Purpose::Reading); });
+  store_->BeforeCopying([this] { Settle(Purpose::Copying); });
 }
 
 // Only the temporary store knows of owners: to it, whoever keeps the document keeps its catalog.
@@ -167,8 +167,7 @@ void Document::Release() {
     // Where nothing may be copied, or somebody has written over the file, nothing outlives it.
     hasHeir_ = Works([this] {
       if (source_.place.DiskPath()) CheckFile();
-      WritePendingChanges();
-      PrepareCopies();
+      Settle(Purpose::Copying);
     });
   }
   if (--references_ > 0) return LetGoOfObject(store_->Catalog());
@@ -250,40 +249,72 @@ void Document::AskParts(Step step) {
   }
 }
 
-void Document::WritePendingChanges() {
-  AskParts([](DocumentPart& part) {
-    if (part.HasPendingChanges()) part.WritePendingChanges();
-  });
+void Document::Settle(Purpose purpose, SaveFlags flags) {
+  AskParts([](DocumentPart& part) { part.Settle(Purpose::Reading, SaveFlags::None); });
+  if (purpose == Purpose::Reading) return;
+  AskParts([=](DocumentPart& part) { part.Settle(purpose, flags); });
 }
 
 void Document::TellNewContent(QorObj page) {
   for (size_t i = 0; i < parts_.size(); i++) parts_[i]->TakeNewContent(page);
 }
 
-void Document::PrepareSave(SaveFlags flags) {
-  WritePendingChanges();
-  AskParts([flags](DocumentPart& part) { part.PrepareSave(flags); });
-}
+namespace {
 
-void Document::PrepareCopies() {
-  AskParts([](DocumentPart& part) { part.PrepareCopies(); });
+// What the present Additions have put into the objects, or the last ones, as long as nothing else has changed since.
+struct AddedEntries : DocumentPart {
+  explicit AddedEntries(Document&) {}
+
+  struct Entry {
+    QorObj owner;
+    Atom key;
+    HeldObject before, value;
+  };
+  std::vector<Entry> all;
+  std::optional<uint64_t> changes;  // the document's, when they were taken back or kept
+  int users = 0;                    // pages may also be copied while others are
+};
+
+}  // namespace
+
+Additions::Additions(Document& document, None) : document_(document), changes_(document.ChangeCount()) {
+  document.Part<AddedEntries>().users++;
 }
 
 Additions::Additions(Document& document) : Additions(document, None()) {
-  document.AskParts([](DocumentPart& part) { part.Add(); });
+  auto& added = document.Part<AddedEntries>();
+  if (added.users > 1) return;
+  if (added.changes == changes_) {
+    for (AddedEntries::Entry const& entry : added.all) PutEntry(entry.owner, entry.key, entry.value);
+  } else {
+    added.all.clear();
+    document.AskParts([this](DocumentPart& part) { part.Add(*this); });
+  }
+  isComplete_ = true;
 }
 
 Additions::~Additions() {
-  if (!document_) return;
-  for (auto const& part : document_->parts_) {
-    Works([&] { part->TakeBack(); });
+  auto& added = document_.Part<AddedEntries>();
+  if (--added.users) return;
+  for (auto entry = added.all.rbegin(); entry != added.all.rend(); ++entry) {
+    Works([&] {
+      if (!IsNull(entry->owner)) PutEntry(entry->owner, entry->key, entry->before);
+    });
   }
-  if (document_->neededNoSave_ == changes_) document_->neededNoSave_ = document_->ChangeCount();
+  added.changes.reset();
+  if (isComplete_) added.changes = document_.ChangeCount();
+  if (document_.neededNoSave_ == changes_) document_.neededNoSave_ = document_.ChangeCount();
+}
+
+void Additions::Put(QorObj owner, Atom key, QorObj value) {
+  document_.Part<AddedEntries>().all.push_back({owner, key, GetEntry(owner, key), value});
+  PutEntry(owner, key, value);
 }
 
 void Additions::Keep() {
-  for (auto const& part : document_->parts_) part->Keep();
-  document_ = nullptr;
+  auto& added = document_.Part<AddedEntries>().all;
+  if (!added.empty()) document_.neededNoSave_.reset();
+  added.clear();
 }
 
 // ---- State ----------------------------------------------------------------------------------------------------------
@@ -331,7 +362,7 @@ void Document::SetFlags(DocumentFlags mask) {
 
 void Document::ClearFlags(DocumentFlags mask) {
   if (Has(mask, DocumentFlags::NeedsSave)) {
-    WritePendingChanges();
+    Settle(Purpose::Reading);
     neededNoSave_ = ChangeCount();
   }
   callersFlags_ &= ~mask;

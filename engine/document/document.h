@@ -54,7 +54,11 @@ struct DocumentFile {
   bool isCopied = false;       // `file` is a copy of it in the temporary store
 };
 
+class Additions;
 class Document;
+
+// What somebody is about to do with a document's objects.
+enum class Purpose : uint8_t { Reading, Copying, Saving };
 
 // State of a module for one document, made when first asked for and destroyed when the document closes, the newest
 // first, while its objects still live. Declare `struct FontCache : DocumentPart { explicit FontCache(Document&); … };`
@@ -64,22 +68,22 @@ class DocumentPart {
   virtual ~DocumentPart() = default;
 
   // Some parts keep changes in a form of their own at first, such as edited page content or fonts that wait to be
-  // embedded. They write them into the document's objects when they are told to. First they make what is new, then they
-  // change what is there: whoever raises has changed nothing, and the new objects are taken back.
-
-  // Whether there are changes that the objects do not have yet. Asked often, so it must be quick.
+  // embedded. They write them into the document's objects when these are needed:
+  //
+  //   a stream is read, or an object copied      Settle(Reading) of each part
+  //   objects are copied into other documents    then Settle(Copying) of each
+  //   the document is saved                      then Settle(Saving) of each, with the flags of the save
+  //
+  // So changes are written whatever the purpose, and what is done once and last waits for more than Reading. That comes
+  // often and must be quick when there is nothing to do. First make what is new, then change what is there: whoever
+  // raises has changed nothing, and the new objects are taken back. What callers also see in arrays and dictionaries
+  // that they look at by themselves is for late_objects.h.
+  virtual void Settle(Purpose, SaveFlags) {}
+  // Whether there are changes that the objects do not have yet, so that the document needs a save. Asked often, too.
   virtual bool HasPendingChanges() { return false; }
-  // Before others read streams or copy objects, and before a save.
-  virtual void WritePendingChanges() {}
-  // Before objects are copied to other documents, and before a save, when all parts have written their changes: for
-  // what is done once and last.
-  virtual void PrepareCopies() {}
-  virtual void PrepareSave(SaveFlags) {}
 
-  // What files and copies of pages have, and the document has not (Additions).
-  virtual void Add() {}
-  virtual void TakeBack() {}  // also after a failure on the way
-  virtual void Keep() {}      // the document has it from now on
+  // Puts into the objects what files and copies of pages have, and the document has not.
+  virtual void Add(Additions&) {}
 
   // Somebody has given the page or stream other content, after which edits of the old one count no more.
   virtual void TakeNewContent(QorObj) {}
@@ -122,9 +126,9 @@ class Document {
   DocumentFile const& Source() const { return source_; }
   PdfVersion Version();  // in effect: the later of header and catalog
 
-  // Brings into the objects what parts of the document have changed. That happens by itself before a save, and before
-  // anybody opens a stream or copies an object; it is for whoever reads other objects that parts change.
-  void WritePendingChanges();
+  // Brings into the objects what parts of the document have changed. That happens by itself before anybody opens a
+  // stream or copies an object; it is for whoever reads other objects that parts change, and for savers.
+  void Settle(Purpose purpose, SaveFlags flags = SaveFlags::None);
   void TellNewContent(QorObj page);  // or a stream: parts of the document that keep its content
 
   DocumentFlags Flags();
@@ -146,9 +150,6 @@ class Document {
   }
 
   // ---- Saving -------------------------------------------------------------------------------------------------------
-
-  void PrepareSave(SaveFlags flags);  // after this, the objects are what is to be saved
-  void PrepareCopies();               // the same before copies; other stores ask for it by themselves
 
   // Whether the file has to be written anew, since changes cannot be appended: it was repaired, its protection changes,
   // there is none yet, or the caller asked for it.
@@ -217,12 +218,15 @@ class Additions {
   ~Additions();
   Additions(Additions const&) = delete;
   Additions& operator=(Additions const&) = delete;
+
+  void Put(QorObj owner, Atom key, QorObj value);  // for DocumentPart::Add; null removes the entry
   void Keep();
 
  private:
   struct None {};
-  Additions(Document& document, None) : document_(&document), changes_(document.ChangeCount()) {}
+  Additions(Document& document, None);
 
-  Document* document_;
+  Document& document_;
   uint64_t const changes_;
+  bool isComplete_ = false;
 };

@@ -11,7 +11,7 @@ DocumentCopy::DocumentCopy(Document& original) {
   ObjectStore& store = original.Store();
   if (store.Lock()) Fail(EngineError::PasswordNeeded);
   original.Part<Pages>();  // which puts a damaged tree in order
-  original.PrepareSave(SaveFlags::Full | SaveFlags::Copy);
+  original.Settle(Purpose::Saving, SaveFlags::Full | SaveFlags::Copy);
   Additions const additions(original);
   PdfVersion const version = original.Version();
   WriteSettings settings;

@@ -136,7 +136,7 @@ class PageLabels : public DocumentPart {
   void Put(int32_t page, QorObj label) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
     document_.Part<Pages>().At(page);  // raises when there is none
-    WritePendingChanges();
+    Write();
     Read();
     if (!IsDictionary(Tree())) PutEntry(document_.Store().Catalog(), Names::PageLabels, NewNumberTree(document_));
     NumberTree tree(Tree());
@@ -152,7 +152,7 @@ class PageLabels : public DocumentPart {
 
   void Remove(int32_t page) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
-    WritePendingChanges();
+    Write();
     Read();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
@@ -175,7 +175,7 @@ class PageLabels : public DocumentPart {
   // Pages come, or go when `count` is negative.
   void Move(int32_t index, int32_t count, int32_t countBefore) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);
-    if (moved_ && moved_->IsFull()) WritePendingChanges();
+    if (moved_ && moved_->IsFull()) Write();
     QorObj const tree = Tree();
     if (!IsDictionary(tree)) return;
     if (!moved_) {
@@ -191,7 +191,8 @@ class PageLabels : public DocumentPart {
   }
 
   bool HasPendingChanges() override { return moved_.has_value(); }
-  void WritePendingChanges() override {
+  void Settle(Purpose, SaveFlags) override { Write(); }
+  void Write() {
     if (!moved_) return;
     MovedNumbers const moved = *std::exchange(moved_, std::nullopt);
     LateObjects::documents--;
@@ -264,7 +265,7 @@ std::string_view Bytes(char const* text, int32_t length) {
 
 void BringUpToDate(QorObj container) {
   if (!PageLabels::MayShow(container)) return;
-  if (Document* const document = Document::Find(container)) document->Part<PageLabels>().WritePendingChanges();
+  if (Document* const document = Document::Find(container)) document->Part<PageLabels>().Write();
 }
 
 }  // namespace

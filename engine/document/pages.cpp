@@ -376,7 +376,7 @@ bool Pages::LooksInOrder() const {
 
 // ---- Changing -------------------------------------------------------------------------------------------------------
 
-void Pages::PrepareSave(SaveFlags flags) {
+void Pages::Settle(Purpose, SaveFlags flags) {
   if (!::Has(flags, SaveFlags::Full)) return;
   Refresh();
   if (isRead_ ? !isInOrder_ : store_.Facts().wasRepaired || !LooksInOrder()) PutInOrder();

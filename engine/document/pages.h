@@ -69,7 +69,7 @@ class Pages : public DocumentPart {
   void Move(int32_t page, int32_t index);
 
   // Many programs show nothing of a file whose tree is damaged, so that a new file gets one that is in order.
-  void PrepareSave(SaveFlags flags) override;
+  void Settle(Purpose, SaveFlags flags) override;
 
  private:
   friend Page;

@@ -94,7 +94,7 @@ void Save::Write() {
   if (store_.Lock()) Fail(EngineError::PasswordNeeded);
   if (!isWhole_ && document_.NeedsFullSave()) Fail(EngineError::FullSaveNeeded);
   document_.Part<Pages>();  // which puts a damaged tree in order
-  document_.PrepareSave(flags_);
+  document_.Settle(Purpose::Saving, flags_);
   additions_.emplace(document_);
   ChooseLayout();
   EditVersion();

@@ -171,7 +171,7 @@ void CopyForms(Element& element) {
   }
   auto* const form = dynamic_cast<FormElement*>(&element);
   if (!form || form->Type() != ElementType::Form || IsNull(form->stream)) return;
-  DocumentOf(*form).WritePendingChanges();
+  DocumentOf(*form).Settle(Purpose::Reading);
   form->stream = Copy(form->stream, GetStore(form->stream), Indirect::Yes);
 }
 
@@ -418,7 +418,7 @@ void FillFormSlots() {
   Fill(ZURIdidRead::GetFormObject, [](CoreElement handle, QorObj* stream) {
     Need(stream);
     FormElement const& form = FormOf(handle);
-    DocumentOf(form).WritePendingChanges();
+    DocumentOf(form).Settle(Purpose::Reading);
     *stream = form.stream;
   });
   Fill(ZURIdidWrite::InsertPage, [](CoreContent content, int32_t after, QorDoc store, CorePage handle,
@@ -451,7 +451,7 @@ void FillFormSlots() {
   Fill(KXExtras::UpdateForm, [](CoreElement handle) {
     FormElement const& form = FormOf(handle);
     DocumentOf(form).Part<LiveContent>().UpdateBox(form.stream);
-    DocumentOf(form).WritePendingChanges();
+    DocumentOf(form).Settle(Purpose::Reading);
   });
   Fill(KXExtras::GetPostScriptStream, [](CoreElement handle, QorObj* stream) {
     Need(stream);

@@ -85,73 +85,39 @@ bool FilledFields::HasOldLook(QorObj annotation) const {
   return HasNewValue(annotation) && !IsCallersOwn(GetEntry(GetEntry(annotation, Names::AP), Names::N));
 }
 
-std::vector<FilledFields::NewLook> FilledFields::MakeLooks(std::vector<QorObj> const& widgets) {
-  std::vector<NewLook> looks;
+// With what they show when they are pressed.
+void FilledFields::GiveLooks(std::vector<QorObj> const& widgets, Put const& put) {
+  QorDoc const store = document_.Store().Handle();
+  std::vector<QorObj> looks;  // null: it shows nothing
+  bool areAllMade = true;     // else they are left to viewers, for want of a font or of a library
   for (QorObj const widget : widgets) {
     QorObj form;
-    bool const isMade =
-        Attempt([&] { form = BringInto(document_.Store().Handle(), MakeFieldLook(document_, widget)); });
-    looks.push_back({widget, form, isMade});
+    areAllMade &= Attempt([&] { form = BringInto(store, MakeFieldLook(document_, widget)); });
     if (form) made_.insert(form.value);
+    looks.push_back(form ? NewDictionary(store) : QorObj());
+    if (form) PutEntry(looks.back(), Names::N, form);
   }
-  return looks;
+  for (size_t i = 0; i < widgets.size(); i++) put(widgets[i], Names::AP, looks[i]);
+  if (areAllMade) return;
+  put(GetEntry(document_.Store().Catalog(), Names::AcroForm), Names::NeedAppearances, NewBoolean({}, true));
 }
 
-void FilledFields::Replace(QorObj owner, Atom key, QorObj value) {
-  replaced_.push_back({owner, key, GetEntry(owner, key)});
-  PutEntry(owner, key, value);
-}
-
-// With what a field shows when it is pressed.
-void FilledFields::Give(std::vector<NewLook> const& looks) {
-  bool areAllMade = true;
-  for (auto const& [widget, form, isMade] : looks) {
-    QorObj const all = form ? NewDictionary({}) : QorObj();
-    if (form) PutEntry(all, Names::N, form);
-    Replace(widget, Names::AP, all);
-    areAllMade &= isMade;
-  }
-  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
-  if (!areAllMade) Replace(form, Names::NeedAppearances, NewBoolean({}, true));
-}
-
-std::vector<FilledFields::NewLook> FilledFields::MissingLooks() {
+void FilledFields::Add(Additions& additions) {
   ObjectStore& store = document_.Store();
-  if (!IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return {};
-  std::vector<QorObj> widgets;
-  richOnes_.clear();
+  Tolerance const tolerance(store, Damage::Accept);
+  if (!IsDictionary(GetEntry(store.Catalog(), Names::AcroForm))) return;
+  std::vector<QorObj> widgets, richOnes;  // the latter have their old value once more, with fonts and colors
   Atom const rich = MakeAtom("RV");
   for (QorObj const field : store.ChangedObjects()) {
     if (!IsDictionary(field) || !HasText(field) || !HasChanged(field, Names::V)) continue;
-    if (HasEntry(field, rich) && !HasChanged(field, rich)) richOnes_.push_back(field);
+    if (HasEntry(field, rich) && !HasChanged(field, rich)) richOnes.push_back(field);
     ForEachWidget(field, [&](QorObj widget) {
       if (!HasNewValue(widget) || IsCallersOwn(GetEntry(GetEntry(widget, Names::AP), Names::N))) return;
       widgets.push_back(widget);
     });
   }
-  return MakeLooks(widgets);
-}
-
-void FilledFields::Add() {
-  Tolerance const tolerance(document_.Store(), Damage::Accept);
-  if (known_ != document_.Store().ChangeCount()) missing_ = MissingLooks();
-  Give(missing_);
-  for (QorObj const field : richOnes_) Replace(field, MakeAtom("RV"), {});
-}
-
-void FilledFields::TakeBack() {
-  for (; !replaced_.empty(); replaced_.pop_back()) {
-    auto const& [owner, key, old] = replaced_.back();
-    if (!IsNull(owner)) PutEntry(owner, key, old);
-  }
-  known_ = document_.Store().ChangeCount();
-}
-
-void FilledFields::Keep() {
-  replaced_.clear();
-  missing_.clear();
-  richOnes_.clear();
-  known_ = document_.Store().ChangeCount();
+  GiveLooks(widgets, [&](QorObj owner, Atom key, QorObj value) { additions.Put(owner, key, value); });
+  for (QorObj const field : richOnes) additions.Put(field, rich, {});
 }
 
 void FilledFields::RenewLooks() {
@@ -172,6 +138,5 @@ void FilledFields::RenewLooks() {
     });
     if (!isRead || !isSame) widgets.push_back(field);
   });
-  Give(MakeLooks(widgets));
-  replaced_.clear();
+  GiveLooks(widgets, PutEntry);
 }

@@ -2,12 +2,11 @@
 // viewers.
 #pragma once
 
+#include <functional>
 #include <unordered_set>
-#include <utility>
 #include <vector>
 
 #include "engine/document/document.h"
-#include "engine/objects/held_object.h"
 
 class FilledFields : public DocumentPart {
  public:
@@ -22,31 +21,13 @@ class FilledFields : public DocumentPart {
 
   // What callers have filled in gets a look that all viewers show, in files and in copies. Other fields stay what they
   // are.
-  void Add() override;
-  void TakeBack() override;
-  void Keep() override;
+  void Add(Additions& additions) override;
 
  private:
-  struct NewLook {
-    QorObj widget;
-    HeldObject form;  // null: it shows nothing
-    bool isMade;      // else that is left to viewers, for want of a font or of a library
-  };
-  struct Replaced {
-    QorObj owner;
-    Atom key;
-    HeldObject old;
-  };
+  using Put = std::function<void(QorObj owner, Atom key, QorObj value)>;
   bool IsCallersOwn(QorObj look) const;
-  std::vector<NewLook> MakeLooks(std::vector<QorObj> const& widgets);
-  std::vector<NewLook> MissingLooks();
-  void Give(std::vector<NewLook> const& looks);
-  void Replace(QorObj owner, Atom key, QorObj value);
+  void GiveLooks(std::vector<QorObj> const& widgets, Put const& put);
 
   Document& document_;
   std::unordered_set<uint64_t> made_;  // looks
-  std::vector<Replaced> replaced_;     // until they are taken back, or kept
-  std::vector<NewLook> missing_;       // after so many changes
-  std::vector<QorObj> richOnes_;       // fields that have their old value once more, with fonts and colors
-  uint64_t known_ = 0;
 };

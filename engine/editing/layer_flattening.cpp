@@ -219,7 +219,7 @@ class ElementFlattening {
   }
 
   QorObj Rewritten(Document& document, QorObj stream, QorObj resources) const {
-    document.WritePendingChanges();
+    document.Settle(Purpose::Reading);
     Undo undo{document.Store()};
     QorObj changed;
     if (GetName(GetEntry(stream, Names::Subtype)) == Names::Image) {

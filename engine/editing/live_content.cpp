@@ -269,7 +269,8 @@ bool LiveContent::HasPendingChanges() {
   return false;
 }
 
-void LiveContent::WritePendingChanges() {
+void LiveContent::Settle(Purpose, SaveFlags) {
+  if (!HasPendingChanges()) return;
   struct New {
     QorObj stream;
     NewContent content;

@@ -37,7 +37,7 @@ class LiveContent : public DocumentPart {
   bool DoesShow(QorObj form, QorObj inner, ElementList const* content) const;
 
   bool HasPendingChanges() override;
-  void WritePendingChanges() override;
+  void Settle(Purpose, SaveFlags) override;
   Bequest Bequeath() override;  // the content of forms that callers hold
 
  private:

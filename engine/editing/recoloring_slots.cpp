@@ -107,7 +107,8 @@ class Recoloring : public DocumentPart {
     return copy;
   }
 
-  void PrepareSave(SaveFlags) override {
+  void Settle(Purpose purpose, SaveFlags) override {
+    if (purpose != Purpose::Saving) return;
     forPages_.reset();
     forElements_.reset();
   }
@@ -116,7 +117,7 @@ class Recoloring : public DocumentPart {
   template <class Procedure>
   void Run(std::unique_ptr<Work>& last, std::unique_ptr<ColorRules> rules, Procedure&& procedure) {
     Tolerance const tolerance(document_.Store(), Damage::Accept);  // what is lost must not hide the rest
-    document_.WritePendingChanges();
+    document_.Settle(Purpose::Reading);
     std::unique_ptr<Work> work = std::move(last);
     if (!work || !(*work->rules == *rules) || work->changeCount != document_.ChangeCount()) {
       work = std::make_unique<Work>(document_, std::move(rules));

@@ -425,7 +425,7 @@ FlatteningSettings SettingsOf(CoreFlattenPagesRecord const* given) {
 int FlattenTransparency(Document& document, std::vector<QorObj> const& pages, FlatteningSettings const& settings) {
   Tolerance const tolerance(document.Store(), Damage::Accept);  // what is lost must not hide the rest
   for (QorObj const page : pages) document.Part<LiveContent>().WritePage(page);
-  document.WritePendingChanges();
+  document.Settle(Purpose::Reading);
   std::vector<QorObj> changed;
   int transparent = 0;
   for (QorObj const page : pages) {

@@ -440,12 +440,13 @@ class ShownFonts : public DocumentPart {
     isPending_ = true;
     // The temporary document lives on and on, and would keep them all.
     constexpr size_t kMost = 64;
-    if (isTemporary_ && fonts_.size() > kMost) PrepareCopies();
+    if (isTemporary_ && fonts_.size() > kMost) Write(SaveFlags::None);
   }
 
   bool HasPendingChanges() override { return isPending_; }
-  void PrepareCopies() override { Write(SaveFlags::None); }
-  void PrepareSave(SaveFlags flags) override { Write(flags); }
+  void Settle(Purpose purpose, SaveFlags flags) override {
+    if (purpose != Purpose::Reading) Write(flags);
+  }
 
  private:
   void Write(SaveFlags flags) {

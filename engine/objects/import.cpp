@@ -201,7 +201,6 @@ struct Import::State {
 };
 
 Import::Import(StoreBody& source, StoreBody& target) {
-  if (source.beforeReading) source.beforeReading();
   if (source.beforeCopying) source.beforeCopying();
   // Stores that are gone cannot be copied from again.
   for (auto i = target.imports.begin(); i != target.imports.end();) {

@@ -110,7 +110,7 @@ void Write(Document& document, Document& copy, OptimizerSettings const& settings
 
 std::unique_ptr<File> Optimize(Document& document, OptimizerSettings const& wanted, Share const& progress) {
   if (document.Store().Lock()) Fail(EngineError::PasswordNeeded);
-  document.WritePendingChanges();
+  document.Settle(Purpose::Reading);
   DocumentFile const& source = document.Source();
   bool const isInFile =
       source.file && !document.Store().IsChanged() && document.EncryptionToSave() == document.Store().FileEncryption();

@@ -136,8 +136,9 @@ struct Soundness : DocumentPart {
   void Check() const {
     if (isLost) Fail(EngineError::Damaged, "Its redactions were not finished: it has to be opened anew");
   }
-  void PrepareCopies() override { Check(); }
-  void PrepareSave(SaveFlags) override { Check(); }
+  void Settle(Purpose purpose, SaveFlags) override {
+    if (purpose != Purpose::Reading) Check();
+  }
 
   bool isLost = false;
 };

@@ -211,14 +211,15 @@ class Outline : public DocumentPart {
   int32_t CountOf(QorObj item) {
     int32_t const count = GetInteger(GetEntry(item, Names::Count));
     if (!count || !hasOldCounts_) return count;
-    WritePendingChanges();
+    Settle(Purpose::Reading, SaveFlags::None);
     return GetInteger(GetEntry(item, Names::Count));
   }
 
   bool HasPendingChanges() override { return hasOldCounts_; }
-  void WritePendingChanges() override {
+  void Settle(Purpose, SaveFlags) override {
+    if (!std::exchange(hasOldCounts_, false)) return;
     Tolerance const tolerance(document_.Store(), Damage::Accept);
-    if (std::exchange(hasOldCounts_, false)) Write(ReadItems(Root()));
+    Write(ReadItems(Root()));
   }
 
   // ---- Changing -----------------------------------------------------------------------------------------------------

@@ -440,10 +440,9 @@ class Copying {
 };
 
 // Now, since what parts write later would be undone when the copying fails.
-void WritePendingChanges(SourcePages const& source, Document& target) {
-  source.document.WritePendingChanges();
-  source.document.PrepareCopies();
-  target.WritePendingChanges();
+void Settle(SourcePages const& source, Document& target) {
+  source.document.Settle(Purpose::Copying);
+  target.Settle(Purpose::Reading);
 }
 
 std::vector<QorObj> PagesOf(SourcePages const& source) {
@@ -456,7 +455,7 @@ std::vector<QorObj> PagesOf(SourcePages const& source) {
 
 void InsertPages(Document& target, int32_t index, SourcePages const& source, WithAnnotations withAnnotations,
                  Progress& progress) {
-  WritePendingChanges(source, target);
+  Settle(source, target);
   Additions const additions(source.document);
   Undo undo{target.Store()};
   Copying copying(source.document, target);
@@ -475,7 +474,7 @@ void InsertPages(Document& target, int32_t index, SourcePages const& source, Wit
 
 void ReplacePages(Document& target, int32_t start, SourcePages const& source, WithAnnotations withAnnotations,
                   Progress& progress) {
-  WritePendingChanges(source, target);
+  Settle(source, target);
   target.Part<Pages>().PutInOrder();
   Additions const additions(source.document);
   std::vector<QorObj> const pages = PagesOf({target, start, source.count});

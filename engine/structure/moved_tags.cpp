@@ -505,8 +505,8 @@ void MovedTags::AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap) {
                 pages.end());
 }
 
-void MovedTags::Follow() {
-  if (order_.empty()) return;
+void MovedTags::Settle(Purpose purpose, SaveFlags) {
+  if (purpose == Purpose::Reading || order_.empty()) return;
   Tolerance const tolerance(document_.Store(), Damage::Accept);
   std::unordered_map<uint64_t, int32_t> numbers;
   for (QorObj const page : std::exchange(order_, {})) numbers.emplace(page.value, int32_t(numbers.size()));

@@ -28,12 +28,9 @@ class MovedTags : public DocumentPart {
   void AfterPlacing(std::vector<QorObj> const& pages, Gap const& gap);
   int32_t NumberOf(QorObj page);  // in the order in which the tags are read now; -1: unknown
 
-  void PrepareCopies() override { Follow(); }
-  void PrepareSave(SaveFlags) override { Follow(); }
+  void Settle(Purpose purpose, SaveFlags) override;
 
  private:
-  void Follow();
-
   Document& document_;
   std::vector<QorObj> order_;  // of the pages, as their tags are read; empty: that of the document
   Known known_;

@@ -151,7 +151,7 @@ TEST(Failures, OfReadingAreNoDamageAndChangeNothing) {
 
 std::string GraphOf(CoreDoc doc) {
   Document& document = Document::Of(doc);
-  document.WritePendingChanges();
+  document.Settle(Purpose::Reading);
   return GraphOf(document.Store());
 }
 

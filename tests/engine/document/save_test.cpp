@@ -17,6 +17,7 @@
 #include "engine/api/raruziv.h"
 #include "engine/base/names.h"
 #include "engine/document/document.h"
+#include "engine/document/document_copy.h"
 #include "engine/objects/object.h"
 #include "engine/objects/plain_data.h"
 #include "tests/engine/save_support.h"
@@ -428,7 +429,11 @@ struct Draft : DocumentPart {
   explicit Draft(Document& document) : document(document) {}
 
   bool HasPendingChanges() override { return !text.empty(); }
-  void WritePendingChanges() override {
+  void Settle(Purpose purpose, SaveFlags) override {
+    if (!text.empty()) Write();
+    if (purpose == Purpose::Saving) WriteLast();
+  }
+  void Write() {
     QorDoc const store = document.Store().Handle();
     QorObj const stream = NewStream(store, *ReadCopy(text), Encoding::AsGiven);
     OpenStream(stream, StreamMode::Decoded);  // asks for changes again
@@ -436,7 +441,7 @@ struct Draft : DocumentPart {
     PutEntry(document.Store().Catalog(), Name("Draft"), stream);
     text.clear();
   }
-  void PrepareSave(SaveFlags) override {
+  void WriteLast() {
     if (failsLast) Fail(EngineError::CannotEmbed);
     if (!HasEntry(document.Store().Catalog(), Name("Draft"))) return;
     PutEntry(document.Store().Catalog(), Name("IsLast"), NewBoolean({}, true));
@@ -498,6 +503,45 @@ TEST(Save, BringsInWhatPartsHaveChanged) {
   EXPECT_FALSE(NeedsSave(opened));
   draft.text = "three";
   EXPECT_TRUE(NeedsSave(opened));
+}
+
+// Numbers the copies of a document that has changed.
+struct CopyNumber : DocumentPart {
+  explicit CopyNumber(Document& document) : document(document) {}
+
+  void Add(Additions& additions) override {
+    additions.Put(document.Store().Catalog(), Name("Copy"), NewInteger({}, ++last));
+    if (fails) Fail(EngineError::CannotEmbed);
+  }
+
+  Document& document;
+  int32_t last = 0;
+  bool fails = false;
+};
+
+TEST(Save, AddsToCopiesWhatTheDocumentHasNot) {
+  TestDocument const opened(SomePdf());
+  Document& document = Document::Of(opened);
+  auto& copies = document.Part<CopyNumber>();
+  auto const number = [](Document& of) { return GetInteger(GetEntry(of.Store().Catalog(), Name("Copy"))); };
+  auto const copy = [&] { return number(*DocumentCopy(document)); };
+  EXPECT_EQ(1, copy());
+  EXPECT_EQ(0, number(document));
+  EXPECT_EQ(1, copy()) << "nothing has changed";
+  SetTitle(opened, "New");
+  copies.fails = true;
+  EXPECT_FAILS(CannotEmbed, copy());
+  EXPECT_EQ(0, number(document));
+  copies.fails = false;
+  EXPECT_EQ(3, copy()) << "nothing is remembered of a failure";
+  {
+    Additions const additions(document);
+    EXPECT_EQ(3, copy()) << "while another one is made";
+    EXPECT_EQ(3, number(document));
+  }
+  EXPECT_EQ(0, number(document));
+  Additions(document).Keep();
+  EXPECT_EQ(3, number(document));
 }
 
 // ---- What a save changes by itself ----------------------------------------------------------------------------------

@@ -42,9 +42,7 @@ std::optional<Matrix> MatrixIn(StateStep const& step) {
 
 // A form's own content has the colors and lines that are around the form, until it sets others. What comes from
 // elsewhere has those that it shows.
-bool Inherits(Element const& element) {
-  return element.source && TypeOf(element.source->source.owner) == ObjectType::Stream;
-}
+bool Inherits(Origin const& origin) { return TypeOf(origin.Owner()) == ObjectType::Stream; }
 
 class Composer {
  public:
@@ -196,7 +194,7 @@ void Composer::Replay(StateStep const* from, StateStep const* to) {
       if (name == "gs") name = step->text;  // others may set other things
       if (isFill) name = isValue ? "scn" : "cs";
       if (isStroke) name = isValue ? "SCN" : "CS";
-      bool const isAdded = name == "cm" || name == "Tr" || step->text[0] == ' ';
+      bool const isAdded = name == "cm" || name == "Tr";
       if (!isAdded && overridden.count(name)) continue;
       if (isValue && overridden.count(isFill ? "cs" : "CS")) continue;
       if (!isAdded) overridden.insert(name);
@@ -222,35 +220,31 @@ void Composer::WriteList(ElementList const& list, Element const* next) {
 // Elements that follow each other as they did in the source are copied with all that stands between them. Answers how
 // many.
 size_t Composer::CopyStretch(ElementList const& list, size_t first) {
-  Element const& begin = *list.elements[first];
-  if (!begin.source || begin.begin == Element::kNowhere || begin.source->source.resources != home_) return 0;
+  Origin const& begin = list.elements[first]->origin;
+  if (begin.copyBegin == Origin::kNowhere || begin.content->source.resources != home_) return 0;
   if (start_ == StartState::Inherited && !Inherits(begin)) return 0;
-  size_t last = first, next = first;
-  bool hasEnd = false;
-  for (; next < list.elements.size(); next++) {
-    Element const& element = *list.elements[next];
-    bool const follows =
-        element.source == begin.source && element.home == begin.home && element.order == begin.order + (next - first);
-    if (!follows || element.LastEdit()) break;
-    if (element.end == Element::kNowhere) continue;
-    last = next;
-    hasEnd = true;
+  size_t count = 0;
+  for (size_t i = first; i < list.elements.size(); i++) {
+    Element const& element = *list.elements[i];
+    if (i > first && !element.origin.Follows(list.elements[i - 1]->origin)) break;
+    if (element.LastEdit()) break;
+    if (element.origin.copyEnd != Origin::kNowhere) count = i - first + 1;
   }
-  if (!hasEnd) return 0;
-  GoTo(begin.source, begin.beginSetup);
-  Element const& end = *list.elements[last];
-  std::string_view const text = begin.source->source.text;
-  size_t place = begin.begin;
-  for (Range const hole : begin.source->superfluous) {
-    if (hole.begin < place || hole.end > end.end) continue;
-    out_ += text.substr(place, hole.begin - place);
+  if (!count) return 0;
+  Origin const& end = list.elements[first + count - 1]->origin;
+  ReadContent const& content = *begin.content;
+  GoTo(begin.content, begin.copySetup);
+  size_t place = begin.copyBegin;
+  for (Range const hole : content.superfluous) {
+    if (hole.begin < place || hole.end > end.copyEnd) continue;
+    out_ += content.TextOf({place, hole.begin});
     place = hole.end;
   }
-  Put(text.substr(place, end.end - place));
-  if (!copiedFrom_) copiedFrom_ = begin.source.get();
-  if (copiedFrom_ == begin.source.get()) copied_.push_back({begin.begin, end.end});
+  Put(content.TextOf({place, end.copyEnd}));
+  if (!copiedFrom_) copiedFrom_ = &content;
+  if (copiedFrom_ == &content) copied_.push_back({begin.copyBegin, end.copyEnd});
   now_ = end.after;
-  return last - first + 1;
+  return count;
 }
 
 void Composer::WriteElement(Element const& element, Element const* next) {
@@ -301,11 +295,10 @@ void Composer::WriteElement(Element const& element, Element const* next) {
       return End(frame);
     }
     default:
-      if (!element.source || element.source->HasLostNames()) return;
-      GoTo(element.source, element.setup);
-      Put(Translate(std::string_view(element.source->source.text)
-                        .substr(element.range.begin, element.range.end - element.range.begin),
-                    element.source->source.resources));
+      Origin const& origin = element.origin;
+      if (!origin.HasNames()) return;
+      GoTo(origin.content, origin.setup);
+      Put(Translate(origin.content->TextOf(origin.range), origin.content->source.resources));
   }
 }
 
@@ -368,7 +361,7 @@ GraphicState WithNewEffects(GraphicState const& state) {
 GraphicStateMarks Composer::MustSay(Element const& element) const {
   using Marks = GraphicStateMarks;
   if (start_ == StartState::Default) return Marks::None;
-  if (Inherits(element)) return element.callersOwn;
+  if (Inherits(element.origin)) return element.callersOwn;
   constexpr Marks kLines =
       Marks::StrokeColor | Marks::Dash | Marks::Width | Marks::MiterLimit | Marks::LineCap | Marks::LineJoin;
   auto const needs = [](auto paint) {
@@ -409,9 +402,9 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
   if (element.LastEditOfEffects()) changed = WithNewEffects(*element.state);
   GraphicState const& state = changed ? *changed : element.state ? *element.state : initial_;
   bool const hasNewClip = element.hasOwnClip || (element.clip && element.clip->LastEdit());
-  bool const keepsSetup = element.source && !element.source->HasLostNames() && !hasNewClip &&
-                          element.setupState->matrix.Inverse() &&
-                          (state.effects == element.setupState->effects || element.setupState->effects == plain);
+  Origin const& origin = element.origin;
+  bool const keepsSetup = origin.HasNames() && !hasNewClip && origin.state->matrix.Inverse() &&
+                          (state.effects == origin.state->effects || origin.state->effects == plain);
   if (!keepsSetup) {
     GoToStart();
     Put("q");
@@ -419,9 +412,9 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
     WriteDifferences(Without(MustSay(element), initial_), state, matrix);
     return Frame::New;
   }
-  StateStep const *setup = element.setup, *const save = setup->save;
-  Matrix change = matrix * *element.setupState->matrix.Inverse();
-  bool const isLast = save && !(next && next->source == element.source && next->setup->LiesIn(*save));
+  StateStep const *setup = origin.setup, *const save = setup->save;
+  Matrix change = matrix * *origin.state->matrix.Inverse();
+  bool const isLast = save && !(next && next->origin.content == origin.content && next->origin.setup->LiesIn(*save));
   if (isLast) {
     // One matrix takes the place of those that come last.
     for (; setup != save && setup != now_ && change != Matrix(); setup = setup->before) {
@@ -430,9 +423,9 @@ Composer::Frame Composer::Begin(Element const& element, Matrix const& matrix, El
       change = change * *last;
     }
   }
-  GoTo(element.source, setup);
+  GoTo(origin.content, setup);
   if (!isLast) Put("q");
-  WriteDifferences(Without(MustSay(element), *element.setupState), state, change);
+  WriteDifferences(Without(MustSay(element), *origin.state), state, change);
   return isLast ? Frame::Sources : Frame::Added;
 }
 
@@ -531,10 +524,10 @@ void Composer::WriteRun(TextRun const& run, Element const* next) {
     none.mode = static_cast<TextRenderMode>(-1);
     return none;
   }();
-  bool const mustSayAll = start_ == StartState::Inherited && !Inherits(run);
-  TextState const& before = mustSayAll ? unknown : isNew ? initial : run.setupState->text;
+  bool const mustSayAll = start_ == StartState::Inherited && !Inherits(run.origin);
+  TextState const& before = mustSayAll ? unknown : isNew ? initial : run.origin.state->text;
   std::string const font = SpellFont(run);  // also tells the font which codes are shown
-  bool const isElsewhere = run.source && run.source->store != store_;
+  bool const isElsewhere = run.origin.content && run.origin.content->store != store_;
   if (isNew || isElsewhere || text.font != before.font || text.size != before.size) Put(font);
   out_ += SpellChange(before, text);
   Put(SpellMatrix(run.MatrixInState()) + " Tm");

@@ -39,12 +39,6 @@ void BringResources(QorObj guest, QorObj around, QorObj home) {
 uint64_t EditCount() { return editCount; }
 uint64_t NewEdit() { return ++editCount; }
 
-bool StateStep::LiesIn(StateStep const& other) const {
-  StateStep const* open = save;
-  while (open && open->depth > other.depth) open = open->before->save;
-  return open == &other;
-}
-
 // ---- All kinds ------------------------------------------------------------------------------------------------------
 
 GraphicState& Element::ChangeState() {
@@ -69,7 +63,7 @@ uint64_t Element::LastEditOfEffects() const {
   if (!state || !state->effects->given) return 0;
   QorObj const object = state->effects->given->Object()->Object();
   if (IsNull(object)) return 0;  // gone with its document: it stays as it was
-  bool const isSharedAnyway = source && IsIndirect(object) && GetStore(object) == source->store;
+  bool const isSharedAnyway = origin.content && IsIndirect(object) && GetStore(object) == origin.content->store;
   return isSharedAnyway ? 0 : state->effects->given->LastEdit();
 }
 
@@ -183,7 +177,7 @@ Box TextRun::Ink() const {
 void TextRun::BringResources(QorObj home) const {
   Ref<Font> const& font = state->text.font;
   if (!font || font->Type() != FontKind::Type3) return;
-  ::BringResources(font->Dictionary(), source ? source->resources.Get() : font->ResourcesAround(), home);
+  ::BringResources(font->Dictionary(), origin.content ? origin.Resources() : font->ResourcesAround(), home);
 }
 
 void TextRun::SetMatrix(Matrix const& newMatrix) {
@@ -301,7 +295,7 @@ TextElement::~TextElement() {
 void TextElement::Append(Ref<TextRun> run) { Hold(runs.size(), std::move(run)); }
 
 void TextElement::Insert(size_t index, Ref<TextRun> run) {
-  run->BringResources(source ? source->resources.Get() : QorObj());
+  run->BringResources(origin.Resources());
   if (run->isInText) run = MakeRef<TextRun>(*run);
   if ((GetClip() || hasOwnClip) && run->GetClip() != clip) run->SetClip(clip);
   Hold(index, std::move(run));

@@ -4,13 +4,12 @@
 //   content->elements.erase(content->elements.begin());
 //   NewContent const changed = ComposeContent(document, *content, text);  // content_writer.h
 //
-// Elements know where they come from, so that writing copies what nobody has touched, and know their state in two
-// forms: as it is (`state`), and as the operators that set it up (`setup`).
+// Elements are what callers make of them. Where they come from (`origin`) matters only to writing, which copies what
+// nobody has touched.
 #pragma once
 
 #include <algorithm>
 #include <array>
-#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -21,6 +20,7 @@
 #include "engine/base/ends.h"
 #include "engine/base/two_ended_vector.h"
 #include "engine/content/interpreter.h"
+#include "engine/editing/origin.h"
 
 class ElementList;
 struct Image;
@@ -34,32 +34,6 @@ constexpr GraphicStateMarks kAllMarks = static_cast<GraphicStateMarks>(0x7FF);
 // All edits of the thread's elements are numbered, so that it is cheap to tell whether there were any.
 uint64_t EditCount();
 uint64_t NewEdit();
-
-// A change of the state in some content, with all that came before. Steps to the first one set up a state anywhere.
-struct StateStep {
-  enum class Kind : uint8_t { Start, Save, Operators, ClipPath };  // the text of a ClipPath lacks its "n"
-  StateStep const* before = nullptr;                               // null for Start
-  Kind kind = Kind::Start;
-  uint32_t depth = 0;  // steps before it
-  std::string_view text;
-  StateStep const* save = nullptr;  // the last one that is still open, maybe itself; null: none
-
-  bool LiesIn(StateStep const& other) const;  // whether it comes while that save is open
-};
-
-// Text that was read, for as long as elements come from it.
-struct ReadContent {
-  ContentSource source;
-  HeldObject resources;  // of the source, also when it has gone
-  QorDoc store;          // of the document in which its names mean something
-
-  // Whether what its names mean has gone with its document. States still have what paints in them.
-  bool HasLostNames() const { return source.resources && IsNull(source.resources); }
-  std::deque<StateStep> steps;
-  std::deque<std::string> texts;  // of steps that the source spells otherwise
-  uint32_t lists = 0;
-  std::vector<Range> superfluous;  // "Q" without "q", by position
-};
 
 class Element : public Counted {
  public:
@@ -110,21 +84,7 @@ class Element : public Counted {
   Ref<ClipList> clip;
   bool hasOwnClip = false;  // set by a caller: the source's counts no more
 
-  // ---- Where it comes from ------------------------------------------------------------------------------------------
-
-  std::shared_ptr<ReadContent const> source;  // null: made by a caller
-  StateStep const* setup = nullptr;           // before it
-  StateStep const* after = nullptr;
-  std::shared_ptr<GraphicState const> setupState;
-  Range range;  // its own operators in the source
-
-  // The source can be copied from before `begin` to `end` as it is, state included. Places within a text object are
-  // none.
-  static constexpr size_t kNowhere = SIZE_MAX;
-  size_t begin = kNowhere, end = kNowhere;
-  StateStep const* beginSetup = nullptr;
-  static constexpr uint32_t kNoHome = UINT32_MAX;  // it follows nothing, whatever its order
-  uint32_t home = 0, order = 0;                    // the list in which it was read, and its place there
+  Origin origin;
 
  protected:
   explicit Element(ElementType type) : Counted(kKind), type_(type) {}
@@ -164,7 +124,7 @@ class TextRun : public Element {
   void Show(Procedure&& procedure) const {
     std::vector<ShownText::Piece> views;
     for (Piece const& piece : pieces) views.push_back({piece.string, piece.adjustment});
-    procedure(ShownText(*state, MatrixInState(), views, range));
+    procedure(ShownText(*state, MatrixInState(), views, origin.range));
   }
   Box Ink() const;  // around what the glyphs draw, which may reach beyond the bounds
   // Before it stands among other resources than those with which it was read.

@@ -61,13 +61,12 @@ class ElementReader : public Sink {
     }
     run->matrix = shown.matrix;
     run->textMatrix = shown.textMatrix;
-    SetOrigin(*run, shown.range);
     run->state = Snapshot(shown.state);
-    run->setupState = run->state;
+    SetOrigin(*run, shown.range);
     Ref<Font> const& font = shown.state.text.font;
     if (font && font->Type() == FontKind::Type3) font->ReadWith(read_->resources);
     level.text->Append(run);
-    level.text->range.end = shown.range.end;
+    level.text->origin.range.end = shown.range.end;
   }
 
   void TakeImage(ShownImage const& image) override {
@@ -105,7 +104,7 @@ class ElementReader : public Sink {
     element->properties = marked.properties;
     element->inlineEntries = marked.inlineEntries;
     Place(element, marked.range);
-    levels_.push_back({element->content, element, ++read_->lists, isInText_});
+    levels_.push_back({element->content, element, ++lists_, isInText_});
   }
 
   void EndMarkedContent(Range range) override {
@@ -113,8 +112,8 @@ class ElementReader : public Sink {
     bool const isLoose = levels_.back().hasLoose || IsInPath();
     levels_.pop_back();
     levels_.back().text = {};
-    last_->range.end = range.end;
-    if (!isInText_) last_->end = range.end;
+    last_->origin.range.end = range.end;
+    if (!isInText_) last_->origin.copyEnd = range.end;
     if (isLoose) KeepFromCopying(*last_);
   }
 
@@ -146,25 +145,22 @@ class ElementReader : public Sink {
     return snapshot_;
   }
 
-  void SetOrigin(Element& element, Range range) {
-    element.source = read_;
-    element.setup = now_;
-    element.range = range;
-  }
+  void SetOrigin(Element& element, Range range) { element.origin = {read_, range, now_, element.state}; }
 
   void Place(Ref<Element> const& element, Range range) {
     constexpr size_t kUsualRoom = 300;  // of one, with what lists and the memory's own books take for it
     TakeRoom(kUsualRoom);
     SetOrigin(*element, range);
     Level& level = levels_.back();
-    element->home = level.number;
-    element->order = static_cast<uint32_t>(level.list->elements.size());
+    Origin& origin = element->origin;
+    origin.list = level.number;
+    origin.order = static_cast<uint32_t>(level.list->elements.size());
     // Content can be cut before it, unless it lies within a text object that has begun earlier.
     if (!isInText_ || (!level.beganInText && textLevel_ == levels_.size() && !isTextUsed_)) {
-      element->begin = isInText_ ? textBegin_ : range.begin;
-      element->beginSetup = isInText_ ? textSetup_ : now_;
+      origin.copyBegin = isInText_ ? textBegin_ : range.begin;
+      origin.copySetup = isInText_ ? textSetup_ : now_;
     }
-    if (!isInText_ && element->Type() != ElementType::Container) element->end = range.end;
+    if (!isInText_ && element->Type() != ElementType::Container) origin.copyEnd = range.end;
     isTextUsed_ = isTextUsed_ || isInText_;
     level.list->elements.push_back(element);
     last_ = element;
@@ -175,16 +171,15 @@ class ElementReader : public Sink {
   // Text outside "BT" and "ET" lies where operators anywhere before it have moved it, and what stands between those of
   // a path would bring some of them, so that both are always written anew.
   void KeepFromCopying(Element& element) {
-    element.begin = element.end = Element::kNowhere;
-    element.home = Element::kNoHome;
+    element.origin.NeverCopy();
     levels_.back().hasLoose = true;
   }
 
-  bool IsInPath() const { return pathBegin_ != Element::kNowhere; }
+  bool IsInPath() const { return pathBegin_ != Origin::kNowhere; }
 
   void Add(Ref<Element> const& element, GraphicState const& state, Range range) {
     levels_.back().text = {};
-    element->state = element->setupState = Snapshot(state);
+    element->state = Snapshot(state);
     Place(element, range);
   }
 
@@ -195,18 +190,16 @@ class ElementReader : public Sink {
     if (kind == StateStep::Kind::Save) step.save = &step;
     now_ = &step;
   }
-  void AddOwnStep(std::string text) {
+  void AddOwnStep(std::string text, StateStep::Kind kind = StateStep::Kind::Operators) {
     read_->texts.push_back(std::move(text));
-    AddStep(StateStep::Kind::Operators, read_->texts.back());
+    AddStep(kind, read_->texts.back());
   }
 
   void EndText(Operator const& op);
-  std::string_view TextOf(Range range) const {
-    return std::string_view(read_->source.text).substr(range.begin, range.end - range.begin);
-  }
 
   std::shared_ptr<ReadContent> const read_;
   std::vector<Level> levels_;
+  uint32_t lists_ = 0;  // in containers so far
   StateStep const* now_;
   std::vector<StateStep const*> saves_;
   std::shared_ptr<GraphicState const> snapshot_;  // of the state, until it changes
@@ -214,7 +207,7 @@ class ElementReader : public Sink {
   Ref<Element> last_;
   size_t room_ = 0;  // in memory, about
 
-  size_t pathBegin_ = Element::kNowhere;
+  size_t pathBegin_ = Origin::kNowhere;
   std::string_view cutPath_;  // its text when it does not stand in one piece
   bool isInText_ = false, isTextUsed_ = false;
   size_t textBegin_ = 0, textLevel_ = 0;
@@ -244,7 +237,7 @@ std::string AsClipOnly(std::string_view text, TextRenderMode modeBefore) {
 }
 
 void ElementReader::TakeOperator(Operator const& op) {
-  std::string_view const text = TextOf(op.range);
+  std::string_view const text = read_->TextOf(op.range);
   GraphicState const& state = op.state;
   if (op.info.Does(OperatorInfo::kBuildsPath | OperatorInfo::kClips)) {
     bool const begins = op.info.Does(OperatorInfo::kBuildsPath) && op.name != "h";
@@ -278,31 +271,33 @@ void ElementReader::TakeOperator(Operator const& op) {
     AddOwnStep(SpellNumber(state.text.wordSpacing) + " Tw");
     AddOwnStep(SpellNumber(state.text.characterSpacing) + " Tc");
     TextElement const* const shown = levels_.back().text.Get();
-    if (shown && shown->range.end == op.range.end) shown->runs.back()->setup = now_;
+    if (shown && shown->origin.range.end == op.range.end) shown->runs.back()->origin.setup = now_;
   } else if (op.info.Does(OperatorInfo::kSetsState)) {
     AddStep(StateStep::Kind::Operators, text);
   } else if (op.info.Does(OperatorInfo::kIsMark)) {
     Add(MakeRef<OtherElement>(), state, op.range);
   } else if (op.info.Does(OperatorInfo::kEndsPath) && IsInPath() && state.clip != clip_) {
-    std::string_view path = cutPath_.empty() ? TextOf({pathBegin_, op.range.begin}) : cutPath_;
+    std::string_view path = cutPath_.empty() ? read_->TextOf({pathBegin_, op.range.begin}) : cutPath_;
     while (syntax::IsSpace(path.back())) path.remove_suffix(1);
     AddStep(StateStep::Kind::ClipPath, path);
   }
   if (op.info.Does(OperatorInfo::kEndsPath)) {
-    pathBegin_ = Element::kNowhere;
+    pathBegin_ = Origin::kNowhere;
     cutPath_ = {};
   }
   clip_ = state.clip;
-  if (last_ && last_->range.end == op.range.end) last_->after = now_;
+  if (last_ && last_->origin.range.end == op.range.end) last_->origin.after = now_;
 }
 
 void ElementReader::EndText(Operator const& op) {
   isInText_ = false;
-  if (op.state.clip != clip_) AddOwnStep(AsClipOnly(TextOf({textBegin_, op.range.end}), modeBefore_));
+  if (op.state.clip != clip_) {
+    AddOwnStep(AsClipOnly(read_->TextOf({textBegin_, op.range.end}), modeBefore_), StateStep::Kind::ClipText);
+  }
   Level& level = levels_.back();
   if (isTextUsed_ && textLevel_ == levels_.size() && !level.list->elements.empty()) {
-    Element& last = *level.list->elements.back();
-    last.end = op.range.end;
+    Origin& last = level.list->elements.back()->origin;
+    last.copyEnd = op.range.end;
     last.after = now_;
   }
   level.text = {};

@@ -51,13 +51,14 @@ std::optional<Box> GrownBox(Document& document, QorObj stream, ElementList const
   Box grown = *old;
   Ref<ElementList> before;
   for (Ref<Element> const& element : content.elements) {
-    bool const isNew = !element->source || element->source->source.owner != stream || element->home != 0;
+    Origin const& origin = element->origin;
+    bool const isNew = origin.Owner() != stream || origin.list != 0;
     if (!isNew && element->LastEdit() <= written) continue;
     Box const box = element->Bounds();
     if (shows(box)) continue;
     if (!isNew) {
       if (!before) before = ElementList::Read(document, {oldText, content.resources, true, stream});
-      if (element->order < before->elements.size() && !shows(before->elements[element->order]->Bounds())) continue;
+      if (origin.order < before->elements.size() && !shows(before->elements[origin.order]->Bounds())) continue;
     }
     grown.Add(box);
   }
@@ -200,7 +201,7 @@ Ref<ElementList> LiveContent::OfForm(FormElement const& form) {
 }
 
 bool LiveContent::IsWithinItself(FormElement const& form) {
-  QorObj const stream = form.stream, owner = form.source ? form.source->source.owner : QorObj();
+  QorObj const stream = form.stream, owner = form.origin.Owner();
   if (TypeOf(owner) != ObjectType::Stream) {  // it stands on a page
     formsAround_.erase(stream.value);
     return false;

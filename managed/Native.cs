@@ -35,6 +35,7 @@ static class Native {
   [DllImport(Library)] static extern void VXKLCallbackFailed();
   [DllImport(Library)] static extern uint VXKLFailureCode();
   [DllImport(Library)] static extern IntPtr VXKLFailureSubject();
+  [DllImport(Library)] static extern IntPtr VXKLFailureReason();
 
   // Registered when native code needs the first of them. Kept, like all that it calls, for as long as the process lives.
   static class Callbacks {
@@ -46,7 +47,7 @@ static class Native {
                                                    : new ArgumentOutOfRangeException(parameter, message)),
     };
     static readonly LibraryExceptionProc libraryException = (message, code, title, information) =>
-        Fail(EngineFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
+        Fail(LibraryFailure(message, (EngineError)code, Marshal.PtrToStringBSTR(information)));
     static readonly TextProc returnText = text => text;
 
     static Callbacks() {
@@ -79,21 +80,15 @@ static class Native {
       case EngineError.ResourcesMissing:
         return new LibraryException("The folder Resources, which belongs beside libVXKL.so, is missing or not complete.", code);
       case EngineError.MemoryLimit: return new OutOfMemoryException();
-      default:
-        var subject = TakeText(VXKLFailureSubject());
-        return EngineFailure(string.IsNullOrEmpty(subject) ? message : subject + ": " + message, code, "");
+      default: return LibraryFailure(message, code, "");
     }
   }
 
-  // The message comes as "Quillery Error: the text, Error number: 5, Additional information: more". Its title may also be
-  // the path of a file, which is of use to callers.
-  static LibraryException EngineFailure(string message, EngineError code, string information) {
-    foreach (var title in new[] { "Quillery Error: ", "Error opening document: ", "Saving to stream failed.: ",
-                                  "Document.ExportAsPostScript failed.: " }) {
-      if (message.StartsWith(title, StringComparison.Ordinal)) message = message.Substring(title.Length);
-    }
-    int end = message.LastIndexOf(" Error number: " + (int)code, StringComparison.Ordinal);
-    if (end > 0) message = message.Substring(0, end).TrimEnd(',');
+  // Native code tells the parts of what it reports: "report.pdf: the file is damaged (a page is missing)".
+  static LibraryException LibraryFailure(string message, EngineError code, string information) {
+    message = TakeText(VXKLFailureReason()) ?? message;
+    var subject = TakeText(VXKLFailureSubject());
+    if (!string.IsNullOrEmpty(subject)) message = subject + ": " + message;
     if (information != "") message += " (" + information + ")";
     if (code == EngineError.XfaNotAccepted) message += "; Library.AllowOpeningXFA lets them in";
     bool isPassword = code == EngineError.PasswordNeeded || code == EngineError.WrongPassword;

@@ -44,6 +44,7 @@ struct CPDFXConvertParams;
 struct CRect;
 struct CWatermarkParams;
 struct CXPSConvertParams;
+struct ErrorTitle;
 
 using CoreFileHolder = CoreHolder<BrioSupport::CloseFile>;
 
@@ -326,7 +327,7 @@ class CDocument : public HasImplementation<CDocumentImpl> {
     int16_t major = -1, minor = -1;
   };
   Version GetVersion() const;
-  void Write(SaveFlags flags, CoreSaveRecord record, WString const& title, CProgressMonitor* monitor,
+  void Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& title, CProgressMonitor* monitor,
              CCancelProc* cancel, WString const* newName = nullptr);
 
   template <class Convert>

@@ -15,7 +15,7 @@ namespace {
 
 // An error of the engine reaches the caller with the title.
 template <class Step>
-void OpenAs(WString const& title, Step&& step) {
+void OpenAs(ErrorTitle const& title, Step&& step) {
   if (threadState) threadState->manager->RunPendingDisposals();  // documents left to the garbage collector have files
   if (CatchCoreError(step) != EngineError::None) throw LastCoreError(title);
 }
@@ -35,7 +35,7 @@ class Authorization {
 
   // `open` gets the CoreAuthorizeProc and its data. `place` begins the message of a refusal.
   template <class Open>
-  CoreDocumentHolder Run(WString const& title, std::string const& place, Open&& open) {
+  CoreDocumentHolder Run(ErrorTitle const& title, std::string const& place, Open&& open) {
     CoreDocumentHolder document;
     OpenAs(title,
            [&] { *document.Receive() = open(Core::MakeCallback(nullptr, reinterpret_cast<CoreProc>(Ask)), this); });
@@ -97,14 +97,14 @@ CoreDocumentHolder ConvertXps(WString const& path, WString const& settings) {
 
 // ---- Streams -------------------------------------------------------------------------------------------------------
 
-constexpr char16_t kStreamTitle[] = u"Error opening document";
+ErrorTitle StreamTitle() { return ErrorTitle::Known(u"Error opening document"); }
 
 template <class Open>
 boost::intrusive_ptr<CDocumentImpl> OpenStream(CDotNetStreamFile* stream, Open&& open) {
   CoreFileHolder file;
   EngineError const error =
       BrioSupport::OpenFile(GetStreamFileSys(), PathOf(stream), FileOpenMode::None, file.Receive());
-  if (!file) throw QuilleryError(error, kStreamTitle);
+  if (!file) throw QuilleryError(error, StreamTitle());
   boost::intrusive_ptr<CDocumentImpl> document = CDocumentImpl::For(open(file.Get()));
   document->file = std::make_shared<CoreFileHolder>(std::move(file));
   return document;
@@ -136,7 +136,7 @@ CDocument::CDocument(CDotNetStreamFile* stream)
 
 CDocument::CDocument(CDotNetStreamFile* stream, Password const& password, PermOperation operation, bool repair)
     : CDocument(OpenStream(stream, [&](CoreFile file) {
-        return Authorization(password, operation).Run(kStreamTitle, {}, [&](CoreCallback authorize, void* data) {
+        return Authorization(password, operation).Run(StreamTitle(), {}, [&](CoreCallback authorize, void* data) {
           return RARuziv::OpenDocumentFileWithPassword(file, authorize, data, repair);
         });
       })) {}

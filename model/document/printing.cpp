@@ -73,7 +73,7 @@ using Target = CPrintUserParams::Target;
 
 // Writes the job as PostScript. `title` begins the message of a failure.
 void RunJob(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
-            CPrintProgressProc* progress, BaseOutputNozzle& nozzle, WString const& title) {
+            CPrintProgressProc* progress, BaseOutputNozzle& nozzle, ErrorTitle const& title) {
   CPrintUserParams::Job described;
   params.Describe(target, described);
   CorePrintJobRecord& job = described.record;
@@ -108,7 +108,7 @@ void RunJob(CDocument const& document, CPrintUserParams const& params, Target ta
 }
 
 void WriteFile(CDocument const& document, CPrintUserParams const& params, Target target, CPrintCancelProc* cancel,
-               CPrintProgressProc* progress, WString const& path, WString const& title) {
+               CPrintProgressProc* progress, WString const& path, ErrorTitle const& title) {
   NewFile file(FileNameOf(path));
   if (!file.IsSafe()) FailToWrite(path, file.Error());
   FileNozzle nozzle(file.Path(), path);
@@ -137,5 +137,6 @@ void CDocument::PrintToFile(CPrintUserParams& params, CPrintCancelProc* cancel, 
 
 void CDocument::ExportAsPostScript(CPrintUserParams& params, CPrintCancelProc* cancel, CPrintProgressProc* progress,
                                    WString const& path) {
-  WriteFile(*this, params, Target::PostScript, cancel, progress, path, u"Document.ExportAsPostScript failed.");
+  WriteFile(*this, params, Target::PostScript, cancel, progress, path,
+            ErrorTitle::Known(u"Document.ExportAsPostScript failed."));
 }

@@ -34,7 +34,7 @@ bool CDocumentImpl::IsOwnFile(WString const& path) const {
 }
 
 // `record` names the target; `title` stands before the message of a failure.
-void CDocument::Write(SaveFlags flags, CoreSaveRecord record, WString const& title, CProgressMonitor* monitor,
+void CDocument::Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& title, CProgressMonitor* monitor,
                       CCancelProc* cancel, WString const* newName) {
   EmbedOCRFonts();
   record.SetFlags(flags & ~(SaveFlags::CloseAfterSave | SaveFlags::KeepDates));
@@ -98,7 +98,7 @@ void CDocument::Save(SaveFlags flags, CDotNetStreamFile* target, CProgressMonito
   CoreSaveRecord record;
   record.target = PathOf(target);
   record.fileSystem = GetStreamFileSys();
-  Write(closes ? flags : flags | kFullCopy, record, u"Saving to stream failed.", monitor, cancel);
+  Write(closes ? flags : flags | kFullCopy, record, ErrorTitle::Known(u"Saving to stream failed."), monitor, cancel);
 }
 
 void CDocument::Close() { implementation_->Dispose(); }

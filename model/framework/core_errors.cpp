@@ -13,11 +13,11 @@ namespace {
 
 constexpr char16_t kTitle[] = u"Quillery Error";
 
-[[noreturn]] void ThrowCoreError() { throw LastCoreError(kTitle); }
+[[noreturn]] void ThrowCoreError() { throw LastCoreError(ErrorTitle::Known(kTitle)); }
 
 }  // namespace
 
-QuilleryError LastCoreError(WString title) {
+QuilleryError LastCoreError(ErrorTitle title) {
   return QuilleryError(Core::GetError(), std::move(title), StringToWString(Core::GetErrorDetail()));
 }
 
@@ -42,13 +42,16 @@ CoreErrorHandlerScope::~CoreErrorHandlerScope() {
   library_->EndCall(outerCall_);
 }
 
-std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::u16string_view additionalInfo,
-                                  std::u16string_view fallback) {
+std::string GetCoreErrorReason(EngineError code, std::u16string_view fallback) {
   std::string text = GetCoreErrorText(code);
   if (text.empty()) text = fallback.empty() ? "<Unable to retrieve error message string>" : WStringToString(fallback);
+  return text;
+}
 
-  std::string message = WStringToString(title.empty() ? kTitle : title) + ": " + text;
-  if (!std::strchr(",.:;", text.back())) message += ',';
+std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::string const& reason,
+                                  std::u16string_view additionalInfo) {
+  std::string message = WStringToString(title.empty() ? kTitle : title) + ": " + reason;
+  if (!std::strchr(",.:;", reason.back())) message += ',';
   message += " Error number: " + std::to_string(int32_t(code));
   if (!additionalInfo.empty()) message += ", Additional information: " + WStringToString(additionalInfo);
   return message;

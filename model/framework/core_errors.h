@@ -34,7 +34,7 @@ EngineError CatchCoreError(Step&& step);
 // The error that was caught last, for the next handler or as the exception that callers get. `title` begins its
 // message.
 [[noreturn]] inline void RaiseAgain() { Core::Raise(EngineError::None); }
-QuilleryError LastCoreError(WString title);
+QuilleryError LastCoreError(ErrorTitle title);
 
 // Whether a step works, for what spoils no more than itself when it is wrong in a file. Passing errors are raised.
 template <class Step>
@@ -76,6 +76,9 @@ EngineError CatchCoreError(Step&& step) {
 // The engine's own text, whole; "Unknown" for a code without one, empty where the engine is not started.
 std::string GetCoreErrorText(EngineError code);
 
-// What a caller reads: "Quillery Error: the file is damaged, Error number: 5".
-std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::u16string_view additionalInfo,
-                                  std::u16string_view fallback);
+// The same for messages: the fallback where it is empty.
+std::string GetCoreErrorReason(EngineError code, std::u16string_view fallback);
+
+// What callers of the exports read: "Quillery Error: the file is damaged, Error number: 5".
+std::string BuildCoreErrorMessage(EngineError code, std::u16string_view title, std::string const& reason,
+                                  std::u16string_view additionalInfo);

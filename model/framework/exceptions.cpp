@@ -10,10 +10,10 @@ namespace KX::Framework {
 WindowsError::WindowsError(int errorNumber)
     : Logged(std::generic_category().message(errorNumber)), ErrorCode(errorNumber) {}
 
-QuilleryError::QuilleryError(EngineError code, WString title, WString additionalInfo, WString const& fallback)
-    : Logged(BuildCoreErrorMessage(code, title, additionalInfo, fallback)),
-      ErrorCode(uint32_t(code)),
-      Title(std::move(title)),
+QuilleryError::QuilleryError(EngineError code, ErrorTitle title, WString additionalInfo, WString const& fallback)
+    : HasCode{code, title.isKnown ? WString() : title.text, GetCoreErrorReason(code, fallback)},
+      Logged(BuildCoreErrorMessage(code, title.text, Reason, additionalInfo)),
+      Title(std::move(title.text)),
       AdditionalInfo(std::move(additionalInfo)) {}
 
 }  // namespace KX::Framework

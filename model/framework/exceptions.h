@@ -23,12 +23,31 @@ inline constexpr char kWrongThread[] = "Attempt to operate on an object in a thr
 //   throw Coded<BadInput>(EngineError::FontMissing, "The specified font could not be found.", name);
 struct HasCode {
   EngineError Code;
-  WString Subject;  // a file or a font
+  WString Subject;     // a file or a font
+  std::string Reason;  // what the message says besides the code and the subject
 };
 template <class Error>
 struct Coded : Error, HasCode {
   Coded(EngineError code, std::string const& message, WString subject = {})
-      : Error(message), HasCode{code, std::move(subject)} {}
+      : Error(message), HasCode{code, std::move(subject), message} {}
+  Coded(HasCode parts, std::string const& message) : Error(message), HasCode(std::move(parts)) {}
+};
+
+// What the message of an engine's error begins with: its subject, or what has failed.
+struct ErrorTitle {
+  ErrorTitle() = default;
+  ErrorTitle(WString text) : text(std::move(text)) {}
+  ErrorTitle(char16_t const* text) : text(text) {}
+
+  // Tells managed callers no more than they know, as they made the call, and is not shown to them.
+  static ErrorTitle Known(char16_t const* text) {
+    ErrorTitle title(text);
+    title.isKnown = true;
+    return title;
+  }
+
+  WString text;
+  bool isKnown = false;
 };
 
 struct NotInitialized : Coded<std::runtime_error> {
@@ -62,13 +81,12 @@ struct WindowsError : Logged {
   uint32_t ErrorCode;
 };
 
-// An error of the engine, or one reported with an engine's code. The message holds the engine's text for the code, or
-// the fallback text where it has none.
-struct QuilleryError : Logged {
-  explicit QuilleryError(EngineError code, WString title = {}, WString additionalInfo = {},
+// An error of the engine, or one reported with an engine's code. Its reason is the engine's text for the code, or the
+// fallback text where it has none. The message holds all parts.
+struct QuilleryError : HasCode, Logged {
+  explicit QuilleryError(EngineError code, ErrorTitle title = {}, WString additionalInfo = {},
                          WString const& fallback = {});
 
-  uint32_t ErrorCode;
   WString Title;
   WString AdditionalInfo;
 };
@@ -87,8 +105,6 @@ template <class Function>
 auto FailWith(EngineError code, WString const& subject, Function&& function) {
   try {
     return function();
-  } catch (QuilleryError const&) {
-    throw;
   } catch (HasCode const&) {
     throw;
   } catch (std::runtime_error const& error) {

@@ -38,6 +38,7 @@ TextProc wideTextProc;                  // kept, as its registration is part of 
 thread_local bool callbackFailed = false;
 
 thread_local std::exception const* failure = nullptr;  // while its procedure runs
+HasCode const* PartsOfFailure() { return dynamic_cast<HasCode const*>(failure); }
 
 // Text for the managed side, whose process ends at once when it is no UTF-8. Messages name what stands in files.
 class ReadableText {
@@ -126,7 +127,9 @@ void ReportFailure() noexcept {
   } catch (QuilleryError const& error) {
     Bstr title = WStringToBstr(error.Title);
     Bstr information = WStringToBstr(error.AdditionalInfo);
-    Call(libraryExceptionProc, error.what(), error.ErrorCode, title, information);
+    failure = &error;
+    Call(libraryExceptionProc, error.what(), uint32_t(error.Code), title, information);
+    failure = nullptr;
     FreeBstr(title);
     FreeBstr(information);
   } catch (std::invalid_argument const& error) {
@@ -224,12 +227,16 @@ void VXKLCallbackFailed() { callbackFailed = true; }
 
 // Tell more of a failure than its message, while the procedure registered for it runs.
 uint32_t VXKLFailureCode() {
-  if (auto const* const coded = dynamic_cast<HasCode const*>(failure)) return uint32_t(coded->Code);
+  if (HasCode const* const parts = PartsOfFailure()) return uint32_t(parts->Code);
   return uint32_t(dynamic_cast<std::bad_alloc const*>(failure) ? EngineError::MemoryLimit : EngineError::None);
 }
 Bstr VXKLFailureSubject() {
-  auto const* const coded = dynamic_cast<HasCode const*>(failure);
-  return coded ? WStringToBstr(coded->Subject) : nullptr;
+  HasCode const* const parts = PartsOfFailure();
+  return parts ? WStringToBstr(parts->Subject) : nullptr;
+}
+Bstr VXKLFailureReason() {
+  HasCode const* const parts = PartsOfFailure();
+  return parts ? WStringToBstr(Utf8ToUtf16(parts->Reason)) : nullptr;
 }
 
 // Into an array that was just made.

@@ -65,7 +65,7 @@ void ReportWithoutCode(Function&& function) {
   try {
     function();
   } catch (QuilleryError const& error) {
-    throw Coded<std::runtime_error>(EngineError(error.ErrorCode), error.what());
+    throw Coded<std::runtime_error>(error, error.what());
   }
 }
 

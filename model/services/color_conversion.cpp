@@ -88,8 +88,10 @@ bool CPage::ColorConvertContent(CColorConvertParams const& params) {
                               &scratch);
   });
   if (error != EngineError::None) {
-    throw Coded<std::runtime_error>(error, "An error was encountered while processing page " + std::to_string(number) +
-                                               " The parameter block is ill-formed\n" + LastCoreError({}).what());
+    std::string const place = "An error was encountered while processing page " + std::to_string(number) +
+                              " The parameter block is ill-formed\n";
+    QuilleryError const cause = LastCoreError({});
+    throw Coded<std::runtime_error>({error, {}, place + "Quillery Error: " + cause.Reason}, place + cause.what());
   }
   return true;
 }

@@ -77,7 +77,7 @@ TEST(Errors, MessagesAreWhole) {
   for (auto const& c : cases) {
     QuilleryError const error(EngineError(c.code), c.title, c.information, c.fallback);
     EXPECT_STREQ(error.what(), c.message);
-    EXPECT_EQ(error.ErrorCode, c.code);
+    EXPECT_EQ(uint32_t(error.Code), c.code);
     EXPECT_EQ(error.Title, c.title);
     EXPECT_EQ(error.AdditionalInfo, c.information);
   }

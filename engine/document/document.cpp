@@ -14,6 +14,7 @@
 #include "engine/base/names.h"
 #include "engine/base/thread.h"
 #include "engine/base/works.h"
+#include "engine/crypto/encryption.h"
 #include "engine/document/security.h"
 #include "engine/objects/held_object.h"
 #include "engine/objects/temporary_store.h"

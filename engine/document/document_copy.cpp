@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/base/error.h"
+#include "engine/base/switches.h"
 #include "engine/document/pages.h"
 #include "engine/document/usage_rights.h"
 #include "engine/writing/writer.h"

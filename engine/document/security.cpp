@@ -8,6 +8,7 @@
 
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/crypto/encryption.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <new>
 #include <vector>
 
-#include "engine/objects/value.h"
+#include "engine/objects/entry_id.h"
 
 namespace objects {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "engine/objects/value.h"
+#include "engine/objects/entry_id.h"
 
 // What must be looked at, and perhaps replaced, when the text moves to another file.
 struct RawMark {
@@ -19,7 +19,6 @@ struct RawMark {
   EntryId target;           // of a reference, also as a Length; kNoEntry when it leads nowhere and means null
   uint16_t generation;      // of a reference
 };
-inline constexpr EntryId kNoEntry = 0xFFFFFFFF;
 
 struct RawObject {
   std::string_view text;  // one value without space around it; of a stream, its dictionary

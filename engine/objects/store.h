@@ -18,12 +18,20 @@
 
 #include "engine/api/codes_errors.h"
 #include "engine/api/types.h"
-#include "engine/base/file.h"
-#include "engine/base/switches.h"
-#include "engine/crypto/encryption.h"
+#include "engine/objects/entry_id.h"
 #include "engine/objects/object.h"
-#include "engine/objects/raw.h"
-#include "engine/objects/value.h"
+
+class Encryption;
+class File;
+enum class Damage : uint8_t;  // engine/base/switches.h
+struct EncryptionEntries;
+struct RawObject;
+
+namespace objects {
+class Value;
+struct NextFile;
+struct StreamNode;
+}  // namespace objects
 
 // What is known of the file that a store reads.
 struct FileFacts {
@@ -65,10 +73,6 @@ struct SavedFile {
   std::string identifier = {};    // "ID" as the new trailer has it, such as "[<01><02>]"
   uint32_t encryptionNumber = 0;  // of an encryption dictionary that the writer has made
 };
-
-namespace objects {
-struct NextFile;
-}
 
 class ObjectStore {
  public:

@@ -14,6 +14,8 @@
 #include <vector>
 
 #include "engine/base/atom.h"
+#include "engine/base/switches.h"
+#include "engine/crypto/encryption.h"
 #include "engine/objects/change_log.h"
 #include "engine/objects/entries.h"
 #include "engine/objects/handle.h"

@@ -7,6 +7,7 @@
 
 #include "engine/crypto/encryption.h"
 #include "engine/objects/store.h"
+#include "engine/objects/value.h"
 
 namespace objects {
 

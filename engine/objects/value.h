@@ -7,11 +7,8 @@
 #include <string_view>
 
 #include "engine/api/types.h"
+#include "engine/objects/entry_id.h"
 #include "engine/objects/short_real.h"
-
-// The place of an indirect object in its store, for as long as the store lives. At first it is the object's number for
-// nearly all of them, but saving may renumber. 0 is the trailer.
-using EntryId = uint32_t;
 
 struct StreamData;
 

@@ -7,6 +7,7 @@
 #include "engine/api/kx_extras.h"
 #include "engine/base/error.h"
 #include "engine/base/names.h"
+#include "engine/base/switches.h"
 #include "engine/base/tables.h"
 #include "engine/document/document_copy.h"
 #include "engine/document/pages.h"

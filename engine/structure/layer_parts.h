@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/api/codes_layers.h"
 #include "engine/document/document.h"
 #include "engine/document/handles.h"
 #include "engine/objects/held_object.h"

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/file.h"
+#include "engine/base/switches.h"
 #include "engine/objects/store.h"
 
 // An object with data, for MakePdf. The entries are those besides its length.

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/file.h"
+#include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/color/color.h"
 #include "engine/color/profiles.h"

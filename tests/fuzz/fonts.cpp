@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/file.h"
 #include "engine/base/names.h"
+#include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/fonts/font.h"
 #include "engine/fonts/system_font.h"

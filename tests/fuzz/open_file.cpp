@@ -4,11 +4,14 @@
 
 #include "engine/base/atom.h"
 #include "engine/base/error.h"
+#include "engine/base/file.h"
 #include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/objects/import.h"
 #include "engine/objects/object.h"
+#include "engine/objects/raw.h"
 #include "engine/objects/store.h"
+#include "engine/objects/value.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/base/error.h"
+#include "engine/base/switches.h"
 #include "engine/base/thread.h"
 #include "engine/color/profiles.h"
 #include "engine/document/pages.h"

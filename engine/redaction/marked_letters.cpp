@@ -1,7 +1,9 @@
 #include "engine/redaction/marked_letters.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "engine/base/error.h"
 #include "engine/editing/element.h"
 #include "engine/objects/object.h"
 
@@ -57,4 +59,12 @@ bool MarkedLetters::AreIn(RedactedArea const& area, Font const& font, FontCode c
     // An apostrophe reaches into the line above no farther than an "l".
     return touchesBody(std::min(ink.bottom, 0.0), std::max(ink.top, low)) || part.ShareOf(drawn) > 0.5;
   });
+}
+
+void LetterText::Add(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
+  constexpr double kGap = 0.15;  // between words, in ems
+  Point const start{glyph.e, glyph.f}, gap = start - end_;
+  if (std::hypot(gap.x, gap.y) > kGap * std::hypot(glyph.c, glyph.d)) text_ += u' ';
+  end_ = start + advance;
+  Attempt([&] { text_ += font.TextOf(code); });
 }

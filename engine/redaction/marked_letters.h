@@ -1,7 +1,8 @@
-// Which letters go with an area. Each goes as a whole, or stays.
+// Which letters go with an area, and what they say. Each goes as a whole, or stays.
 #pragma once
 
 #include <map>
+#include <string>
 #include <utility>
 
 #include "engine/document/document.h"
@@ -24,4 +25,17 @@ class MarkedLetters {
 
   Document& document_;
   std::map<std::pair<Font const*, uint32_t>, Box> inks_;  // around what each code draws, at size 1
+};
+
+// What letters mean, as far as fonts tell it, with blanks where there is room for one.
+class LetterText {
+ public:
+  // As ShownText::ForEachCharacter tells them.
+  void Add(Font const& font, FontCode code, Matrix const& glyph, Point advance);
+
+  std::u16string const& All() const { return text_; }
+
+ private:
+  std::u16string text_;
+  Point end_;  // of the last letter
 };

@@ -1,11 +1,13 @@
 #include "engine/redaction/redacted_annotations.h"
 
 #include <algorithm>
+#include <cmath>
 #include <unordered_set>
 
 #include "engine/annotations/annotations.h"
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
+#include "engine/base/text.h"
 #include "engine/color/values.h"
 #include "engine/content/interpreter.h"
 #include "engine/document/pages.h"
@@ -31,20 +33,21 @@ Box WithoutEdge(Box const& box) {
 
 class LookFinder : public Sink {
  public:
-  LookFinder(Document& document, RedactedArea const& area)
-      : document_(document), area_(area), letters_(document), interpreter_(document, *this) {}
+  LookFinder(Document& document, RedactedArea const& area, RedactedWords const& redacted)
+      : document_(document), area_(area), redacted_(redacted), letters_(document), interpreter_(document, *this) {}
 
   enum class Shapes : bool { Ignored, Counted };
   bool ShowsAnything(QorObj page, QorObj annotation, Shapes shapes) {
     isFound_ = false;
     countsShapes_ = shapes == Shapes::Counted;
+    hidden_ = {};
     QorObj const resources = document_.Part<Pages>().Attribute(page, Names::Resources);
     ForEachLook(annotation, [&](Look const& look) {
       if (isFound_) return;
       Matrix const place = PlaceOfForm(document_, page, annotation, look.form);
       interpreter_.RunForm(look.form, Interpreter::InitialState(place), resources);
     });
-    return isFound_;
+    return isFound_ || redacted_.AreIn(hidden_.All());
   }
 
  private:
@@ -54,30 +57,48 @@ class LookFinder : public Sink {
   void TakePath(PaintedPath const& path) override {
     if (isFound_ || !countsShapes_) return;
     GraphicState const& state = path.state;
-    if (!area_.Touches(PolygonAround(WithoutEdge(StrokeBounds(path.path, state.line, state.matrix))))) return;
+    RedactedArea const& area = AreaIn(state.clip);
+    if (!area.Touches(PolygonAround(WithoutEdge(StrokeBounds(path.path, state.line, state.matrix))))) return;
     isFound_ = (Fills(path.paint) &&
-                CutFill(path.path, state.matrix, Has(path.paint, PaintOp::EvenOddFill), area_).has_value()) ||
-               (Strokes(path.paint) && CutStroke(path.path, state.matrix, state.line, area_).has_value());
+                CutFill(path.path, state.matrix, Has(path.paint, PaintOp::EvenOddFill), area).has_value()) ||
+               (Strokes(path.paint) && CutStroke(path.path, state.matrix, state.line, area).has_value());
   }
   void TakeText(ShownText const& text) override {
     if (isFound_) return;
-    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point) {
-      isFound_ = isFound_ || letters_.AreIn(area_, *text.state.text.font, code, glyph);
+    Font const& font = *text.state.text.font;
+    text.ForEachCharacter([&](FontCode code, Matrix const& glyph, Point advance) {
+      if (isFound_ || !letters_.AreIn(area_, font, code, glyph)) return;
+      isFound_ = letters_.AreIn(AreaIn(text.state.clip), font, code, glyph);
+      if (!isFound_) hidden_.Add(font, code, glyph, advance);
     });
   }
   void TakeImage(ShownImage const& image) override {
-    isFound_ = isFound_ || area_.Touches(PolygonAround(WithoutEdge({0, 0, 1, 1}), image.state.matrix));
+    Polygon const square = PolygonAround(WithoutEdge({0, 0, 1, 1}), image.state.matrix);
+    isFound_ = isFound_ || AreaIn(image.state.clip).Touches(square);
   }
   void TakeShading(PaintedShading const& shading) override {
-    Clip const& clip = shading.state.clip;
-    isFound_ = isFound_ || !clip || area_.Touches(PolygonAround(WithoutEdge(clip->box)));
+    isFound_ = isFound_ || !AreaIn(shading.state.clip).Parts().empty();
+  }
+
+  // What can be seen of it there.
+  RedactedArea const& AreaIn(Clip const& clip) {
+    if (!clip) return area_;
+    if (clip != clip_) {
+      clip_ = clip;
+      areaInClip_ = area_.Within(WithoutEdge(clip->box));
+    }
+    return areaInClip_;
   }
 
   Document& document_;
   RedactedArea const& area_;
+  RedactedWords const& redacted_;
   MarkedLetters letters_;
   Interpreter interpreter_;
   bool isFound_ = false, countsShapes_ = true;
+  LetterText hidden_;
+  Clip clip_;
+  RedactedArea areaInClip_{{}};
 };
 
 // ---- Where they lie -------------------------------------------------------------------------------------------------
@@ -96,9 +117,29 @@ std::vector<ConvexPart> LinesOf(QorObj annotation, Box const& box) {
   return lines;
 }
 
+// Where viewers write what a line says, or about there. Empty when it says nothing.
+Polygon CaptionOf(QorObj annotation) {
+  constexpr double kWidth = 5, kHeight = 12;  // points that a letter takes
+  std::vector<double> const ends = NumbersOf(GetEntry(annotation, MakeAtom("L")));
+  if (ends.size() < 4 || !GetBoolean(GetEntry(annotation, MakeAtom("Cap")))) return {};
+  std::vector<double> way = NumbersOf(GetEntry(annotation, MakeAtom("CO")));
+  way.resize(2);
+  // The line itself may lie beside its ends.
+  double beside = kHeight;
+  for (char const* const key : {"LL", "LLO"}) beside += std::abs(GetDouble(GetEntry(annotation, MakeAtom(key))));
+  double const half = DecodeTextString(GetString(GetEntry(annotation, Names::Contents))).size() * kWidth / 2;
+  Point const start{ends[0], ends[1]}, along = Point{ends[2], ends[3]} - start;
+  double const length = std::hypot(along.x, along.y);
+  if (!(length > 0) || half == 0) return {};
+  Point const unit = along * (1 / length), middle = start + along * 0.5;
+  return PolygonAround({way[0] - half, way[1] - beside, way[0] + half, way[1] + beside},
+                       {unit.x, unit.y, -unit.y, unit.x, middle.x, middle.y});
+}
+
 // Where viewers draw lines that have no look, whatever the rectangle says.
 bool HasLineIn(RedactedArea const& area, QorObj annotation) {
   if (HasEntry(annotation, Names::AP)) return false;
+  if (Polygon const caption = CaptionOf(annotation); !caption.empty() && area.Touches(caption)) return true;
   std::vector<std::vector<double>> lines;
   for (char const* const key : {"L", "Vertices", "CL"}) lines.push_back(NumbersOf(GetEntry(annotation, MakeAtom(key))));
   std::vector<double>& corners = lines[1];
@@ -156,9 +197,9 @@ bool ReachesInto(RedactedArea const& area, QorObj page, QorObj annotation, LookF
 }  // namespace
 
 std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
-                                  std::vector<QorObj> const& marks) {
+                                  std::vector<QorObj> const& marks, RedactedWords const& redacted) {
   WorkScope const scope;
-  LookFinder looks(document, area);
+  LookFinder looks(document, area, redacted);
   std::vector<QorObj> found, others;
   std::unordered_set<uint64_t> gone;
   for (QorObj const mark : marks) gone.insert(mark.value);

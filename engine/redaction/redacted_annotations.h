@@ -6,11 +6,13 @@
 #include "engine/document/document.h"
 #include "engine/redaction/annotation_traces.h"
 #include "engine/redaction/redacted_area.h"
+#include "engine/redaction/redacted_words.h"
 
 // Those of a page that lie in the area, or show anything there, wherever they say that they lie; with replies to them
-// and to these marks, but no marks for redaction.
+// and to these marks, but no marks for redaction. Text that they hide there, such as entries of a list that are
+// scrolled out of sight, counts where it has redacted words.
 std::vector<QorObj> AnnotationsIn(Document& document, QorObj page, RedactedArea const& area,
-                                  std::vector<QorObj> const& marks);
+                                  std::vector<QorObj> const& marks, RedactedWords const& redacted);
 
 // Reads what removing one will read, which may fail.
 void ReadSurroundings(QorObj annotation);

@@ -170,3 +170,15 @@ double RedactedArea::ShareOf(Polygon const& convex) const {
   for (ConvexPart const& part : parts_) share = std::max(share, part.ShareOf(convex));
   return share;
 }
+
+RedactedArea RedactedArea::Within(Box const& box) const {
+  RedactedArea inside({}, inch72_);
+  if (box.Intersection(bounds_).IsEmpty()) return inside;
+  for (ConvexPart const& part : parts_) {
+    Polygon const corners = part.Inside(PolygonAround(box));
+    if (corners.empty()) continue;
+    inside.parts_.emplace_back(corners);
+    inside.bounds_.Add(inside.parts_.back().Bounds());
+  }
+  return inside;
+}

@@ -49,6 +49,7 @@ class RedactedArea {
 
   bool Touches(Polygon const& convex) const;    // also one that is flat
   double ShareOf(Polygon const& convex) const;  // how much of it one of the parts covers
+  RedactedArea Within(Box const& box) const;    // what lies in it; without parts for nothing
 
  private:
   std::vector<ConvexPart> parts_;

@@ -163,9 +163,6 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   for (MarksOnPage const& page : found) {
     pages.push_back(Read(page));
     objects.push_back(page.page);
-    annotations.push_back(AnnotationsIn(document, page.page, pages.back().area, page.marks));
-    annotations.back().insert(annotations.back().end(), page.marks.begin(), page.marks.end());
-    gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
   }
   // Hidden pages, of which a program makes new ones, lose what they share with these.
   for (QorObj const hidden : TemplatesOf(document)) {
@@ -173,8 +170,6 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
       if (!SharesContent(found[i].page, hidden)) continue;
       pages.push_back({hidden, pages[i].area, {}});
       objects.push_back(hidden);
-      annotations.push_back(AnnotationsIn(document, hidden, pages[i].area, {}));
-      gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
       found.push_back({hidden, {}});
       break;
     }
@@ -184,6 +179,13 @@ void ApplyRedactions(Document& document, std::vector<QorObj> const* marks) {
   Leftovers leftovers(document);
   RedactionFilter filter(document, structure, leftovers);
   filter.Redact(pages);
+  RedactedWords const lostWords(filter.LostText());
+  for (size_t i = 0; i < found.size(); i++) {
+    std::vector<QorObj> const& marks = found[i].marks;
+    annotations.push_back(AnnotationsIn(document, found[i].page, pages[i].area, marks, lostWords));
+    annotations.back().insert(annotations.back().end(), marks.begin(), marks.end());
+    gone.insert(gone.end(), annotations.back().begin(), annotations.back().end());
+  }
   SharedResources shared(document);
   for (QorObj const page : objects) shared.Note(page, page);
   for (QorObj const annotation : gone) {

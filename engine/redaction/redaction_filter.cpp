@@ -1,7 +1,5 @@
 #include "engine/redaction/redaction_filter.h"
 
-#include <cmath>
-
 #include "engine/base/cancel.h"
 #include "engine/base/names.h"
 #include "engine/content/resources.h"
@@ -178,10 +176,11 @@ void RedactionFilter::TakeEmptyMarks() {
 // Only those that have come since are read, with the words before them, which may go on.
 RedactedWords const& RedactionFilter::LostWords() {
   constexpr size_t kBefore = 100;
-  if (lostWordsEnd_ < lostText_.size()) {
-    size_t const blank = lostWordsEnd_ > kBefore ? lostText_.rfind(u' ', lostWordsEnd_ - kBefore) : lostText_.npos;
-    lostWords_.Add(std::u16string_view(lostText_).substr(blank == lostText_.npos ? 0 : blank));
-    lostWordsEnd_ = lostText_.size();
+  std::u16string_view const text = LostText();
+  if (lostWordsEnd_ < text.size()) {
+    size_t const blank = lostWordsEnd_ > kBefore ? text.rfind(u' ', lostWordsEnd_ - kBefore) : text.npos;
+    lostWords_.Add(text.substr(blank == text.npos ? 0 : blank));
+    lostWordsEnd_ = text.size();
   }
   return lostWords_;
 }
@@ -219,7 +218,7 @@ void RedactionFilter::TakeText(ShownText const& text) {
     hasRest = hasRest || !isLost;
     if (isLost || letters_.IsVisible(font, code)) (isLost ? hasLost : hasKept) = true;
     isLost ? leftovers_.NoteLostLetter(font, code) : leftovers_.NoteDrawnLetter(font, code);
-    if (isLost) NoteLostLetter(font, code, glyph, advance);
+    if (isLost) lostText_.Add(font, code, glyph, advance);
     if (font.Type() != FontKind::Type3) return isLost;
     QorObj const procedure = font.ProcedureOf(code);
     if (TypeOf(procedure) != ObjectType::Stream) return isLost;
@@ -243,14 +242,6 @@ void RedactionFilter::TakeText(ShownText const& text) {
     content.hasClippingText = content.hasClippingText || hasKept;
     content.hasLostClippingText = content.hasLostClippingText || hasLost;
   }
-}
-
-void RedactionFilter::NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance) {
-  constexpr double kGap = 0.15;  // between words, in ems
-  Point const start{glyph.e, glyph.f}, gap = start - lostEnd_;
-  if (std::hypot(gap.x, gap.y) > kGap * std::hypot(glyph.c, glyph.d)) lostText_ += u' ';
-  lostEnd_ = start + advance;
-  Attempt([&] { lostText_ += font.TextOf(code); });
 }
 
 // Without a letter, text would no longer clip.

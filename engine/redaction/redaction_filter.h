@@ -35,7 +35,7 @@ class RedactionFilter : public OperatorFilter {
   void Redact(std::vector<MarkedPage> const& pages);
 
   // What it has removed, as far as fonts tell what their letters mean.
-  std::u16string const& LostText() const { return lostText_; }
+  std::u16string const& LostText() const { return lostText_.All(); }
 
   // Forms that have got others in their places.
   struct Moved {
@@ -105,7 +105,6 @@ class RedactionFilter : public OperatorFilter {
   RedactedWords const& LostWords();
   void AddOverlay();
 
-  void NoteLostLetter(Font const& font, FontCode code, Matrix const& glyph, Point advance);
   void EndText(Operator const& op);
   void EndPath(Operator const& op);
   std::string Outlines(Path const& path, GraphicState const& state, Color const& color);
@@ -125,8 +124,7 @@ class RedactionFilter : public OperatorFilter {
   std::map<std::string, Rest> uses_;        // of forms: what is left of them
   std::vector<Moved> moved_;
   MarkedLetters letters_;
-  std::u16string lostText_;
-  Point lostEnd_;            // of its last letter
+  LetterText lostText_;
   RedactedWords lostWords_;  // those of that text up to here
   size_t lostWordsEnd_ = 0;
 };

@@ -485,8 +485,11 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
   } const kCases[] = {
       {"/Subtype/FreeText/Rect[20 20 50 40]/QuadPoints[0 0 0 0 0 0 0 0]", text.c_str(), true},
       {"/Subtype/FreeText/Rect[60 20 90 40]", text.c_str(), false},
-      {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (SECRET) Tj ET", true},  // beside its box
-      {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},                       // it stays upright
+      // What lies beside its box is hidden.
+      {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (SECRET) Tj ET", true},
+      {"/Subtype/FreeText/Rect[60 20 90 40]", "BT /F 10 Tf -38 6 Td (OTHER) Tj ET", false},
+      {"/Subtype/Stamp/Rect[60 20 90 40]", "-60 -20 99 99 re f", false},
+      {"/Subtype/FreeText/Rect[30 0 60 20]/F 16", text.c_str(), true},  // it stays upright
       {"/Subtype/Watermark/Rect[0 0 100 100]", "0 0 1 1 re f", false},
       {"/Subtype/Widget/FT/Tx/Rect[20 20 50 40]", frame.c_str(), true},
       {"/Subtype/Widget/FT/Tx/Rect[45 30 75 50]", frame.c_str(), false},
@@ -496,10 +499,12 @@ TEST(Redaction, TakesAnnotationsThatShowAnythingInTheArea) {
       {"/Subtype/Widget/FT/Tx/T(a)/V(SECRET)/Rect[45 20 95 40]", frame.c_str(), false},
       {"/Subtype/PolyLine/Rect[60 60 90 90]/Vertices[60 60 10 35 60 30]", nullptr, true},
       {"/Subtype/Ink/Rect[60 60 90 90]/InkList[[60 60 60 30 90 90][10 15 90 15]]", nullptr, false},
+      {"/Subtype/Line/Rect[20 60 50 80]/L[20 70 50 70]/Cap true/CO[0 -40]/Contents(SECRET)", nullptr, true},
+      {"/Subtype/Line/Rect[20 60 50 80]/L[20 70 50 70]/Cap true/CO[0 10]/Contents(SECRET)", nullptr, false},
   };
   for (auto const& test : kCases) {
     TestDocument const document(
-        Marked("",
+        Marked("BT /F 10 Tf 20 26 Td (SECRET) Tj ET",
                {"<</Type/Annot" + std::string(test.look ? "/AP<</N 21 0 R>>" : "") + test.entries + ">>",
                 Stream(test.look ? test.look : "", "/Subtype/Form/BBox[0 0 30 20]/Resources 8 0 R")},
                kMark, test.catalog, "/Rotate 90/Annots[20 0 R 5 0 R]"));

@@ -79,7 +79,7 @@ static class Native {
                                     "Code behind an await may do so.", code);
       case EngineError.ResourcesMissing:
         return new LibraryException("The folder Resources, which belongs beside libVXKL.so, is missing or not complete.", code);
-      case EngineError.MemoryLimit: return new OutOfMemoryException();
+      case EngineError.MemoryLimit: return LibraryFailure("there is not enough memory", code, "");
       default: return LibraryFailure(message, code, "");
     }
   }

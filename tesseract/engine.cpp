@@ -66,16 +66,14 @@ bool MayHoldText(Pix* picture) {
   return less >= kLowest && more <= kLongest * less;
 }
 
-// For a language, or a page. Without it Tesseract would end the process.
-constexpr size_t kNeeded = size_t{1} << 26;
-
 class Engine final : public OCREngine {
  public:
   explicit Engine(COCRParams const& parameters)
       : mode_(ModeOf(parameters.PageSegmentationMode)), performance_(parameters.GetPerformance()) {
     static std::once_flag once;
-    std::call_once(once, [this] {  // for the process: messages would go to the caller's standard error
-      tesseract_.SetVariable("debug_file", "/dev/null");
+    std::call_once(once, [this] {  // for the process
+      setPixMemoryManager(MemoryWatch::Take, std::free);
+      tesseract_.SetVariable("debug_file", "/dev/null");  // messages would go to the caller's standard error
       setMsgSeverity(L_SEVERITY_NONE);
     });
     Load(parameters.GetLanguages());
@@ -122,11 +120,12 @@ void Engine::Load(std::vector<CLanguageSetting> const& languages) {
   }
   if (wanted.empty()) throw std::runtime_error("There is no language to recognise text in");
   OneThread const alone;
-  RequireMemory(kNeeded);
-  MemoryWatch const memory;
+  RequireMemory();  // without it, Tesseract would end the process
   std::vector<std::string> loaded;
-  if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
-  if (loaded.size() < wanted.size()) memory.Check();
+  WorksWithMemory([&] {
+    if (!tesseract_.Init(nullptr, list.c_str(), OEM_LSTM_ONLY)) tesseract_.GetLoadedLanguagesAsVector(&loaded);
+    return loaded.size() >= wanted.size();
+  });
   for (auto const& [code, name] : wanted) {
     if (std::find(loaded.begin(), loaded.end(), code) != loaded.end()) continue;
     std::string package = "tesseract-ocr-" + code;
@@ -169,7 +168,8 @@ void Engine::Recognize() {
   if (!MayHoldText(scan_.gray.get())) return;
 
   OneThread const alone;
-  RequireMemory(kNeeded);
+  constexpr size_t kOfPixel = 16;  // Tesseract leaves words out where it gets less, or ends the process
+  RequireMemory(kOfPixel * size_t(pixGetWidth(scan_.gray.get())) * size_t(pixGetHeight(scan_.gray.get())));
   MemoryWatch const memory;
   if (performance_ == OcrPerformance::Fast) {
     result_ = Read(scan_, mode_).words;

@@ -1,9 +1,14 @@
 #include "tests/failing_memory.h"
 
 #include <dlfcn.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <cstdlib>
+#include <exception>
+#include <fstream>
 #include <new>
 
 namespace {
@@ -29,16 +34,20 @@ Function* Real(Function*, char const* name) {
 
 }  // namespace
 
-// In place of the C library's, for all libraries of the process.
-#define TAKES_MEMORY(name, parameters, arguments)                           \
+// In place of the C library's, for all libraries of the process. Large blocks leave errno as it is where the C library
+// gets them at its second try only, so that all tests show that nobody takes that for a failure.
+#define TAKES_MEMORY(name, parameters, arguments, bytes)                    \
   extern "C" __attribute__((visibility("default"))) void* name parameters { \
     static auto* const real = Real(&name, #name);                           \
-    return Fails() ? nullptr : real arguments;                              \
+    if (Fails()) return nullptr;                                            \
+    void* const made = real arguments;                                      \
+    if (bytes >= 100'000) errno = ENOMEM;                                   \
+    return made;                                                            \
   }
 #ifndef __SANITIZE_THREAD__  // which cannot do without its own
-TAKES_MEMORY(malloc, (size_t size) noexcept, (size))
-TAKES_MEMORY(calloc, (size_t count, size_t size) noexcept, (count, size))
-TAKES_MEMORY(realloc, (void* block, size_t size) noexcept, (block, size))
+TAKES_MEMORY(malloc, (size_t size) noexcept, (size), size)
+TAKES_MEMORY(calloc, (size_t count, size_t size) noexcept, (count, size), count* size)
+TAKES_MEMORY(realloc, (void* block, size_t size) noexcept, (block, size), size)
 #endif
 
 bool FailingMemory::Next() {
@@ -58,4 +67,39 @@ void FailingMemory::Begin() const { failure = {call_ - 1, isLasting_, false}; }
 void FailingMemory::End() {
   failure.callsLeft = -1;
   hasFailed_ = failure.hasHappened;
+}
+
+std::string OutcomeOf(std::function<void()> const& action) {
+  try {
+    action();
+    return "done";
+  } catch (std::exception const& error) {
+    std::string const message = error.what();
+    bool const isMemory = dynamic_cast<std::bad_alloc const*>(&error) || message.find("enough memory") != message.npos;
+    return isMemory ? "no memory" : message;
+  }
+}
+
+std::string OutcomeWithin(size_t bytes, std::function<void()> const& action) {
+  int ends[2];
+  if (pipe(ends)) return "no pipe";
+  pid_t const process = fork();
+  if (!process) {
+    size_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    rlimit limit;
+    getrlimit(RLIMIT_AS, &limit);
+    rlimit const before = limit;
+    limit.rlim_cur = pages * size_t(getpagesize()) + bytes;
+    setrlimit(RLIMIT_AS, &limit);
+    std::string const outcome = OutcomeOf(action);
+    setrlimit(RLIMIT_AS, &before);
+    _exit(write(ends[1], outcome.data(), outcome.size()) < 0);
+  }
+  close(ends[1]);
+  char outcome[200];
+  ssize_t const size = read(ends[0], outcome, sizeof outcome);
+  close(ends[0]);
+  waitpid(process, nullptr, 0);
+  return size > 0 ? std::string(outcome, size_t(size)) : "died";
 }

@@ -9,6 +9,8 @@
 // The last time none fails. With the environment variable EVERY_CALL, none is left out.
 #pragma once
 
+#include <cstddef>
+#include <functional>
 #include <string>
 #include <utility>
 
@@ -41,3 +43,8 @@ class FailingMemory {
   int call_ = 0;
   bool isLasting_ = true, hasFailed_ = true;
 };
+
+// What an action comes to: "done", "no memory", or the message of another failure.
+std::string OutcomeOf(std::function<void()> const& action);
+// In a copy of this process that gets no more than so much memory besides. It may also have "died".
+std::string OutcomeWithin(size_t bytes, std::function<void()> const& action);

@@ -21,6 +21,14 @@
 
 #define LATE_FUNCTION(library, name) LateFunction<decltype(&::name)> name{library, #name};
 
+// Null when there is none, and not for want of memory.
+inline void* OpenLibrary(char const* file, int flags = 0) {
+  void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
+  if (library) return library;
+  RequireMemory();
+  return dlopen(file, RTLD_NOW | RTLD_LOCAL | flags);
+}
+
 struct LateLibrary {
   char const* file;
   char const* package;  // Debian's
@@ -36,12 +44,7 @@ struct LateLibrary {
     return found;
   }
 
-  void* Load() const {
-    MemoryWatch const memory;
-    void* const library = dlopen(file, RTLD_NOW | RTLD_LOCAL);
-    if (!library) memory.Check();
-    return library;
-  }
+  void* Load() const { return OpenLibrary(file); }
 
   void Refuse() const { refuse(std::string(purpose) + " without " + file + " (Debian package " + package + ")"); }
 };

@@ -23,6 +23,24 @@ struct Deleter {
 using Pipeline = std::unique_ptr<cmsPipeline, Deleter>;
 using Curve = std::unique_ptr<cmsToneCurve, Deleter>;
 
+// For all that is made, so that the library takes its memory where MemoryWatch can see it.
+cmsContext Context() {
+  static cmsContext const context = [] {
+    constexpr uint32_t kMost = uint32_t{1} << 29;  // that profiles may want at a time
+    cmsPluginMemHandler memory = {};
+    memory.base = {cmsPluginMagicNumber, LCMS_VERSION, cmsPluginMemHandlerSig, nullptr};
+    memory.MallocPtr = [](cmsContext, uint32_t size) { return size > kMost ? nullptr : MemoryWatch::Take(size); };
+    memory.FreePtr = [](cmsContext, void* block) { std::free(block); };
+    memory.ReallocPtr = [](cmsContext, void* block, uint32_t size) {
+      return size > kMost ? nullptr : MemoryWatch::Resize(block, size);
+    };
+    cmsContext const made = cmsCreateContext(&memory, nullptr);
+    if (!made) throw std::bad_alloc();
+    return made;
+  }();
+  return context;
+}
+
 constexpr cmsTagSignature kColorants[] = {cmsSigRedColorantTag, cmsSigGreenColorantTag, cmsSigBlueColorantTag};
 constexpr cmsTagSignature kCurves[] = {cmsSigRedTRCTag, cmsSigGreenTRCTag, cmsSigBlueTRCTag};
 
@@ -92,7 +110,7 @@ bool IsSrgbByFormula(void* profile) {
 // The same colors as those of a profile with this curve, which nearly all have as a table: the library takes ten
 // milliseconds to turn that around.
 std::unique_ptr<void, Deleter> WithoutCurves(void* profile) {
-  std::unique_ptr<void, Deleter> result(cmsCreateProfilePlaceholder(nullptr));
+  std::unique_ptr<void, Deleter> result(cmsCreateProfilePlaceholder(Context()));
   if (!result) return nullptr;
   cmsSetEncodedICCversion(result.get(), cmsGetEncodedICCversion(profile));
   cmsSetDeviceClass(result.get(), cmsGetDeviceClass(profile));
@@ -109,7 +127,7 @@ std::unique_ptr<void, Deleter> WithoutCurves(void* profile) {
 // For pictures, of whose curves the library makes tables: it knows this one as a formula.
 void* WithFormulas(void* profile) {
   std::unique_ptr<void, Deleter> result = WithoutCurves(profile);
-  Curve const formula(cmsBuildParametricToneCurve(nullptr, 4, kSrgb));
+  Curve const formula(cmsBuildParametricToneCurve(Context(), 4, kSrgb));
   for (cmsTagSignature const tag : kCurves) {
     if (!result || !cmsWriteTag(result.get(), tag, formula.get())) return nullptr;
   }
@@ -119,7 +137,7 @@ void* WithFormulas(void* profile) {
 // For few colors, which need no tables at all. What has no more than `black` of the white's light becomes black.
 std::unique_ptr<void, Deleter> WithOwnStage(void* profile, double black) {
   std::unique_ptr<void, Deleter> result = WithoutCurves(profile);
-  Pipeline const pipeline(cmsPipelineAlloc(nullptr, 3, 3));
+  Pipeline const pipeline(cmsPipelineAlloc(Context(), 3, 3));
   if (!result || !pipeline || cmsGetPCS(profile) != cmsSigXYZData) return nullptr;
   cmsMAT3 toLight, fromLight;
   for (int i = 0; i < 3; i++) {
@@ -136,11 +154,11 @@ std::unique_ptr<void, Deleter> WithOwnStage(void* profile, double black) {
     for (int k = 0; k < 3; k++) row[k] *= kHighest / (1 - black);
   }
   cmsStage* const curves = _cmsStageAllocPlaceholder(
-      nullptr, static_cast<cmsStageSignature>(FourCharacters("sRGB")), 3, 3,
+      Context(), static_cast<cmsStageSignature>(FourCharacters("sRGB")), 3, 3,
       [](float const* light, float* colors, cmsStage const*) { std::transform(light, light + 3, colors, ToSrgb); },
       nullptr, nullptr, nullptr);
   bool const isGood = cmsPipelineInsertStage(pipeline.get(), cmsAT_BEGIN,
-                                             cmsStageAllocMatrix(nullptr, 3, 3, &fromLight.v[0].n[0], offsets)) &&
+                                             cmsStageAllocMatrix(Context(), 3, 3, &fromLight.v[0].n[0], offsets)) &&
                       cmsPipelineInsertStage(pipeline.get(), cmsAT_END, curves) &&
                       cmsWriteTag(result.get(), cmsSigBToA0Tag, pipeline.get());
   return isGood ? std::move(result) : nullptr;
@@ -225,9 +243,9 @@ cmsIOHANDLER* NewReader(std::string_view bytes) {
 }
 
 void* Read(std::string_view bytes) {
-  RequireMemory(size_t{1} << 16);
+  RequireMemory();
   MemoryWatch const memory;
-  std::unique_ptr<void, Deleter> profile(cmsOpenProfileFromIOhandlerTHR(nullptr, NewReader(bytes)));
+  std::unique_ptr<void, Deleter> profile(cmsOpenProfileFromIOhandlerTHR(Context(), NewReader(bytes)));
   memory.Check();
   if (!profile) Fail(EngineError::BadArgument);
   return profile.release();
@@ -275,7 +293,7 @@ std::optional<double> IccProfile::LightOfBlack() const {
   double inks[4];
   bool const isPrint = ColorSpace() == cmsSigCmykData && cmsGetDeviceClass(profile_) == cmsSigOutputClass;
   if (!isPrint || !FindBlackInks(profile_, bytes_.view, inks)) return {};
-  std::unique_ptr<void, Deleter> const lab(cmsCreateLab4Profile(nullptr));
+  std::unique_ptr<void, Deleter> const lab(cmsCreateLab4ProfileTHR(Context(), nullptr));
   cmsHTRANSFORM const toLab = cmsCreateTransform(profile_, TYPE_CMYK_DBL, lab.get(), TYPE_Lab_DBL,
                                                  INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOOPTIMIZE);
   if (!toLab) return {};
@@ -323,7 +341,7 @@ namespace {
 
 Curve GammaCurve(double gamma) {
   MemoryWatch const memory;
-  Curve curve(gamma > 0 && gamma < 100 ? cmsBuildGamma(nullptr, gamma) : nullptr);
+  Curve curve(gamma > 0 && gamma < 100 ? cmsBuildGamma(Context(), gamma) : nullptr);
   memory.Check();
   if (!curve) Fail(EngineError::BadArgument);
   return curve;
@@ -352,24 +370,24 @@ cmsStage* WithCoarserCurves(cmsStage const* stage) {
     for (uint32_t k = 0; k < kSteps; k++) {
       steps[k] = cmsEvalToneCurve16(data->TheCurves[i], static_cast<uint16_t>(k * 0xFFFF / (kSteps - 1)));
     }
-    curves.emplace_back(cmsBuildTabulatedToneCurve16(nullptr, kSteps, steps));
+    curves.emplace_back(cmsBuildTabulatedToneCurve16(Context(), kSteps, steps));
     pointers.push_back(curves.back().get());
   }
-  return cmsStageAllocToneCurves(nullptr, data->nCurves, pointers.data());
+  return cmsStageAllocToneCurves(Context(), data->nCurves, pointers.data());
 }
 
 // The same stages with fewer nodes in the table, between which readers interpolate. Null for what has no table.
 Pipeline WithCoarserTable(cmsPipeline const* fine) {
   constexpr uint32_t kNodes = 11;
-  Pipeline result(cmsPipelineAlloc(nullptr, cmsPipelineInputChannels(fine), cmsPipelineOutputChannels(fine)));
+  Pipeline result(cmsPipelineAlloc(Context(), cmsPipelineInputChannels(fine), cmsPipelineOutputChannels(fine)));
   bool hasTable = false;
   for (cmsStage const* stage = cmsPipelineGetPtrToFirstStage(fine); stage && result; stage = cmsStageNext(stage)) {
     bool const hasCurves = cmsStageType(stage) == cmsSigCurveSetElemType;
     cmsStage* copy = hasCurves ? WithCoarserCurves(stage) : cmsStageDup(const_cast<cmsStage*>(stage));
     if (cmsStageType(stage) == cmsSigCLutElemType) {
-      Pipeline const old(cmsPipelineAlloc(nullptr, cmsStageInputChannels(stage), cmsStageOutputChannels(stage)));
-      cmsStage* const coarse =
-          cmsStageAllocCLut16bit(nullptr, kNodes, cmsStageInputChannels(stage), cmsStageOutputChannels(stage), nullptr);
+      Pipeline const old(cmsPipelineAlloc(Context(), cmsStageInputChannels(stage), cmsStageOutputChannels(stage)));
+      cmsStage* const coarse = cmsStageAllocCLut16bit(Context(), kNodes, cmsStageInputChannels(stage),
+                                                      cmsStageOutputChannels(stage), nullptr);
       if (!old || !copy || !coarse || !cmsPipelineInsertStage(old.get(), cmsAT_END, copy)) return nullptr;
       auto const evaluate = [](uint16_t const* in, uint16_t* out, void* pipeline) {
         cmsPipelineEval16(in, out, static_cast<cmsPipeline const*>(pipeline));
@@ -387,13 +405,15 @@ Pipeline WithCoarserTable(cmsPipeline const* fine) {
 
 Profile GrayProfile(double gamma) {
   MemoryWatch const memory;
-  return Finish(std::unique_ptr<void, Deleter>(cmsCreateGrayProfile(cmsD50_xyY(), GammaCurve(gamma).get())), memory);
+  return Finish(
+      std::unique_ptr<void, Deleter>(cmsCreateGrayProfileTHR(Context(), cmsD50_xyY(), GammaCurve(gamma).get())),
+      memory);
 }
 
 Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> const& gamma,
                    std::array<double, 9> const& matrix) {
   MemoryWatch const memory;
-  std::unique_ptr<void, Deleter> profile(cmsCreateProfilePlaceholder(nullptr));
+  std::unique_ptr<void, Deleter> profile(cmsCreateProfilePlaceholder(Context()));
   if (!profile) throw std::bad_alloc();
   cmsSetProfileVersion(profile.get(), 4.3);
   cmsSetDeviceClass(profile.get(), cmsSigDisplayClass);
@@ -417,16 +437,17 @@ Profile RgbProfile(std::array<double, 3> const& white, std::array<double, 3> con
 
 Profile LabProfile() {
   MemoryWatch const memory;
-  return Finish(std::unique_ptr<void, Deleter>(cmsCreateLab4Profile(nullptr)), memory);
+  return Finish(std::unique_ptr<void, Deleter>(cmsCreateLab4ProfileTHR(Context(), nullptr)), memory);
 }
 
 Profile OlderProfile(Profile const& profile) {
   MemoryWatch const memory;
   std::string const bytes(profile->Bytes());
-  std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
+  std::unique_ptr<void, Deleter> const old(
+      cmsOpenProfileFromMemTHR(Context(), bytes.data(), static_cast<uint32_t>(bytes.size())));
+  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(Context()));
+  memory.Check();
   if (!old || !cmsIsMatrixShaper(old.get())) return nullptr;
-  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(nullptr));
-  if (!made) return nullptr;
   cmsSetProfileVersion(made.get(), 2.1);
   cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));
   cmsSetColorSpace(made.get(), cmsGetColorSpace(old.get()));
@@ -446,8 +467,9 @@ Profile OlderProfile(Profile const& profile) {
 Profile ProfileForViewing(Profile const& profile) {
   MemoryWatch const memory;
   std::string const bytes(profile->Bytes());
-  std::unique_ptr<void, Deleter> const old(cmsOpenProfileFromMem(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(nullptr));
+  std::unique_ptr<void, Deleter> const old(
+      cmsOpenProfileFromMemTHR(Context(), bytes.data(), static_cast<uint32_t>(bytes.size())));
+  std::unique_ptr<void, Deleter> made(cmsCreateProfilePlaceholder(Context()));
   if (!old || !made || !cmsIsTag(old.get(), cmsSigBToA0Tag)) return profile;
   cmsSetProfileVersion(made.get(), cmsGetProfileVersion(old.get()));
   cmsSetDeviceClass(made.get(), cmsGetDeviceClass(old.get()));

@@ -40,6 +40,9 @@ LATE_FUNCTION(kHarfBuzz, hb_face_create)
 LATE_FUNCTION(kHarfBuzz, hb_face_destroy)
 LATE_FUNCTION(kHarfBuzz, hb_face_reference_blob)
 LATE_FUNCTION(kHarfBuzz, hb_face_reference_table)
+LATE_FUNCTION(kHarfBuzz, hb_font_create)
+LATE_FUNCTION(kHarfBuzz, hb_font_destroy)
+LATE_FUNCTION(kHarfBuzz, hb_font_get_glyph_extents)
 LATE_FUNCTION(kHarfBuzz, hb_map_get)
 LATE_FUNCTION(kHarfBuzz, hb_set_add)
 LATE_FUNCTION(kHarfBuzz, hb_subset_input_create_or_fail)
@@ -57,9 +60,8 @@ LATE_FUNCTION(kHarfBuzz, hb_tag_from_string)
 
 struct Deleter {
   void operator()(hb_blob_t* blob) const { lib::hb_blob_destroy(blob); }
-  void operator()(hb_face_t* face) const {
-    if (!MemoryWatch::HasRunOut()) lib::hb_face_destroy(face);  // the library falls over what it has half made
-  }
+  void operator()(hb_face_t* face) const { lib::hb_face_destroy(face); }
+  void operator()(hb_font_t* font) const { lib::hb_font_destroy(font); }
   void operator()(hb_subset_input_t* input) const { lib::hb_subset_input_destroy(input); }
   void operator()(hb_subset_plan_t* plan) const { lib::hb_subset_plan_destroy(plan); }
 };
@@ -67,54 +69,66 @@ template <class T>
 using Held = std::unique_ptr<T, Deleter>;
 
 Held<hb_blob_t> Lend(std::string_view bytes) {
-  MemoryWatch const memory;
-  Held<hb_blob_t> blob(lib::hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY,
-                                           nullptr, nullptr));
-  memory.Check();
-  return blob;
+  return Held<hb_blob_t>(lib::hb_blob_create(bytes.data(), static_cast<unsigned>(bytes.size()), HB_MEMORY_MODE_READONLY,
+                                             nullptr, nullptr));
 }
 
-Held<hb_face_t> FaceOf(hb_blob_t* bytes, int index) {
-  MemoryWatch const memory;
-  Held<hb_face_t> face(lib::hb_face_create(bytes, static_cast<unsigned>(index)));
-  memory.Check();
-  return face;
+Held<hb_face_t> FaceOf(std::string_view bytes, int index) {
+  return Held<hb_face_t>(lib::hb_face_create(Lend(bytes).get(), static_cast<unsigned>(index)));
 }
 
-Held<hb_face_t> FaceOf(FontProgram const& program) { return FaceOf(Lend(program.Bytes()).get(), program.Index()); }
-
-std::string BytesOf(Held<hb_blob_t> const& blob) {
+std::string BytesOf(hb_blob_t* blob) {
   unsigned size;
-  char const* const data = lib::hb_blob_get_data(blob.get(), &size);
+  char const* const data = lib::hb_blob_get_data(blob, &size);
   return std::string(data, data ? size : 0);
 }
 
 std::string TableOf(hb_face_t* face, hb_tag_t tag) {
-  MemoryWatch const memory;
-  Held<hb_blob_t> const table(lib::hb_face_reference_table(face, tag));
-  memory.Check();
-  return BytesOf(table);
+  return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_table(face, tag)).get());
 }
 
-constexpr hb_tag_t kCff = HB_TAG('C', 'F', 'F', ' '), kCmap = HB_TAG('c', 'm', 'a', 'p'),
-                   kPost = HB_TAG('p', 'o', 's', 't');
+std::string TableOf(FontProgram const& program, hb_tag_t tag) {
+  return MakeWithMemory([&] { return TableOf(FaceOf(program.Bytes(), program.Index()).get(), tag); });
+}
+
+constexpr hb_tag_t Tag(char const (&name)[5]) { return HB_TAG(name[0], name[1], name[2], name[3]); }
+constexpr hb_tag_t kCff = Tag("CFF "), kCmap = Tag("cmap"), kPost = Tag("post");
+constexpr hb_tag_t kTrueType[] = {Tag("cvt "), Tag("fpgm"), Tag("glyf"), Tag("head"), Tag("hhea"),
+                                  Tag("hmtx"), Tag("loca"), Tag("maxp"), Tag("prep")};
+
+using Tables = std::map<hb_tag_t, std::string>;
+
+// Without the tables that are empty.
+std::string WriteFont(Tables const& tables) {
+  return MakeWithMemory([&] {
+    Held<hb_face_t> const builder(lib::hb_face_builder_create());
+    for (auto const& [tag, bytes] : tables) {
+      if (!bytes.empty()) lib::hb_face_builder_add_table(builder.get(), tag, Lend(bytes).get());
+    }
+    return BytesOf(Held<hb_blob_t>(lib::hb_face_reference_blob(builder.get())).get());
+  });
+}
 
 struct Subset {
-  Held<hb_subset_plan_t> plan;
-  Held<hb_face_t> face;
+  Tables tables;                  // those of TrueType, or the one of CFF
+  std::vector<uint32_t> numbers;  // new ones, in the order of the glyphs
 
-  uint32_t NewNumberOf(uint32_t glyph) const {
-    uint32_t const number = lib::hb_map_get(lib::hb_subset_plan_old_to_new_glyph_mapping(plan.get()), glyph);
-    return number == HB_MAP_VALUE_INVALID ? 0 : number;
-  }
+  friend bool operator==(Subset const& a, Subset const& b) { return a.tables == b.tables && a.numbers == b.numbers; }
 };
 
 enum class Numbers : bool { New, Kept };
 enum class Missing : bool { Blank, Kept };  // the sign for missing glyphs
 
-Subset MakeSubset(FontProgram const& program, hb_face_t* face, std::vector<uint32_t> const& glyphs, Numbers numbers,
-                  Missing missing) {
-  MemoryWatch const memory;
+// The library for subsets is a second one, and marks what it cannot read for want of memory otherwise than the first,
+// which falls over that when it destroys the face. So that one reads it all, to measure a glyph.
+void PrepareTables(hb_face_t* face) {
+  Held<hb_font_t> const font(lib::hb_font_create(face));
+  hb_glyph_extents_t extents;
+  lib::hb_font_get_glyph_extents(font.get(), 0, &extents);
+}
+
+// Without tables when it fails.
+Subset MakeSubset(hb_face_t* face, std::vector<uint32_t> const& glyphs, Numbers numbers, Missing missing) {
   Held<hb_subset_input_t> const input(lib::hb_subset_input_create_or_fail());
   if (!input) throw std::bad_alloc();
   hb_set_t* const wanted = lib::hb_subset_input_glyph_set(input.get());
@@ -131,32 +145,35 @@ Subset MakeSubset(FontProgram const& program, hb_face_t* face, std::vector<uint3
   if (missing == Missing::Kept) flags |= HB_SUBSET_FLAGS_NOTDEF_OUTLINE;
   lib::hb_subset_input_set_flags(input.get(), flags);
 
+  Held<hb_subset_plan_t> const plan(lib::hb_subset_plan_create_or_fail(face, input.get()));
+  Held<hb_face_t> const made(plan ? lib::hb_subset_plan_execute_or_fail(plan.get()) : nullptr);
+  if (!made) return {};
   Subset subset;
-  subset.plan.reset(lib::hb_subset_plan_create_or_fail(face, input.get()));
-  if (subset.plan) subset.face.reset(lib::hb_subset_plan_execute_or_fail(subset.plan.get()));
-  memory.Check();
-  if (!subset.face) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
+  subset.tables[kCff] = TableOf(made.get(), kCff);
+  for (hb_tag_t const tag : kTrueType) subset.tables[tag] = TableOf(made.get(), tag);
+  hb_map_t const* const newNumbers = lib::hb_subset_plan_old_to_new_glyph_mapping(plan.get());
+  for (uint32_t const glyph : glyphs) {
+    uint32_t const number = lib::hb_map_get(newNumbers, glyph);
+    subset.numbers.push_back(number == HB_MAP_VALUE_INVALID ? 0 : number);
+  }
   return subset;
 }
 
-Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers) {
-  return MakeSubset(program, FaceOf(program).get(), glyphs, numbers, Missing::Blank);
+// `bytes` are those of the program, as the library takes them.
+Subset MakeSubset(FontProgram const& program, std::string_view bytes, std::vector<uint32_t> const& glyphs,
+                  Numbers numbers, Missing missing) {
+  Subset subset = MakeWithMemory([&] {
+    Held<hb_face_t> const face = FaceOf(bytes, program.Index());
+    PrepareTables(face.get());
+    return MakeSubset(face.get(), glyphs, numbers, missing);
+  });
+  if (subset.tables.empty()) Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
+  return subset;
 }
 
-// Without the tables that are empty.
-std::string WriteTrueType(hb_face_t* subset, std::string const& cmap, std::string const& post = {}) {
-  MemoryWatch const memory;
-  Held<hb_face_t> const builder(lib::hb_face_builder_create());
-  for (char const* const name : {"cvt ", "fpgm", "glyf", "head", "hhea", "hmtx", "loca", "maxp", "prep"}) {
-    hb_tag_t const tag = lib::hb_tag_from_string(name, 4);
-    Held<hb_blob_t> const table(lib::hb_face_reference_table(subset, tag));
-    if (lib::hb_blob_get_length(table.get())) lib::hb_face_builder_add_table(builder.get(), tag, table.get());
-  }
-  if (!cmap.empty()) lib::hb_face_builder_add_table(builder.get(), kCmap, Lend(cmap).get());
-  if (!post.empty()) lib::hb_face_builder_add_table(builder.get(), kPost, Lend(post).get());
-  Held<hb_blob_t> const written(lib::hb_face_reference_blob(builder.get()));
-  memory.Check();
-  return BytesOf(written);
+Subset MakeSubset(FontProgram const& program, std::vector<uint32_t> const& glyphs, Numbers numbers,
+                  Missing missing = Missing::Blank) {
+  return MakeSubset(program, program.Bytes(), glyphs, numbers, missing);
 }
 
 // ---- Character maps -------------------------------------------------------------------------------------------------
@@ -196,8 +213,8 @@ std::string WriteSubtable(std::map<uint32_t, uint32_t> const& glyphs) {
 std::string WriteCmap(Subset const& subset, std::vector<GlyphOfByte> const& glyphs, IsSymbolic symbolic) {
   bool const isSymbolic = symbolic == IsSymbolic::Yes;
   std::map<uint32_t, uint32_t> numbers;
-  for (GlyphOfByte const& one : glyphs) {
-    numbers[isSymbolic ? 0xF000 + one.code : one.character] = subset.NewNumberOf(one.glyph);
+  for (size_t i = 0; i < glyphs.size(); i++) {
+    numbers[isSymbolic ? 0xF000 + glyphs[i].code : glyphs[i].character] = subset.numbers[i];
   }
   std::string cmap;
   for (uint32_t const value : {0, 1, 3, isSymbolic ? 0 : 1, 0, 12}) PutNumber(cmap, value, 2);
@@ -232,8 +249,10 @@ bool MayHaveTooManyCodes(FontProgram const& program) {
 
 // Whether the library can make a CFF program of it.
 bool HasCffTable(FontProgram const& program) {
-  return program.OutlineFormat() == FontProgram::Format::Cff && !MayHaveTooManyCodes(program) &&
-         lib::hb_blob_get_length(Held<hb_blob_t>(lib::hb_face_reference_table(FaceOf(program).get(), kCff)).get());
+  return program.OutlineFormat() == FontProgram::Format::Cff && !MayHaveTooManyCodes(program) && MakeWithMemory([&] {
+           Held<hb_face_t> const face = FaceOf(program.Bytes(), program.Index());
+           return lib::hb_blob_get_length(Held<hb_blob_t>(lib::hb_face_reference_table(face.get(), kCff)).get());
+         });
 }
 
 }  // namespace
@@ -242,14 +261,14 @@ EmbeddedProgram EmbedForCids(FontProgram const& program, std::vector<GlyphOfCid>
   std::vector<uint32_t> numbers;
   for (GlyphOfCid const& one : glyphs) numbers.push_back(one.glyph);
   if (program.OutlineFormat() == FontProgram::Format::TrueType) {
-    return {EmbeddedProgram::Kind::TrueType, WriteTrueType(MakeSubset(program, numbers, Numbers::Kept).face.get(), {})};
+    return {EmbeddedProgram::Kind::TrueType, WriteFont(MakeSubset(program, numbers, Numbers::Kept).tables)};
   }
   bool const isAsItIs = std::all_of(glyphs.begin(), glyphs.end(),
                                     [&](GlyphOfCid const& one) { return program.GlyphOfCid(one.cid) == one.glyph; });
   if (isAsItIs && HasCffTable(program)) {
     // Glyphs with CIDs of their own may get new numbers, which saves a hundred kilobytes.
-    Subset const subset = MakeSubset(program, numbers, program.IsCidKeyed() ? Numbers::New : Numbers::Kept);
-    return {EmbeddedProgram::Kind::CidCff, TableOf(subset.face.get(), kCff)};
+    Subset subset = MakeSubset(program, numbers, program.IsCidKeyed() ? Numbers::New : Numbers::Kept);
+    return {EmbeddedProgram::Kind::CidCff, std::move(subset.tables[kCff])};
   }
   std::vector<DrawnGlyph> drawn{Draw(program, 0, 0, {})};
   for (GlyphOfCid const& one : glyphs) {
@@ -262,14 +281,15 @@ EmbeddedProgram EmbedForBytes(FontProgram const& program, std::vector<GlyphOfByt
   std::vector<uint32_t> numbers;
   for (GlyphOfByte const& one : glyphs) numbers.push_back(one.glyph);
   if (program.OutlineFormat() == FontProgram::Format::TrueType) {
-    Subset const subset = MakeSubset(program, numbers, Numbers::New);
-    return {EmbeddedProgram::Kind::TrueType, WriteTrueType(subset.face.get(), WriteCmap(subset, glyphs, symbolic))};
+    Subset subset = MakeSubset(program, numbers, Numbers::New);
+    subset.tables[kCmap] = WriteCmap(subset, glyphs, symbolic);
+    return {EmbeddedProgram::Kind::TrueType, WriteFont(subset.tables)};
   }
   bool const hasNames = symbolic == IsSymbolic::No && std::all_of(glyphs.begin(), glyphs.end(), [&](auto const& one) {
                           return program.GlyphOfName(one.name) == one.glyph;
                         });
   if (hasNames && !program.IsCidKeyed() && HasCffTable(program)) {
-    return {EmbeddedProgram::Kind::Cff, TableOf(MakeSubset(program, numbers, Numbers::New).face.get(), kCff)};
+    return {EmbeddedProgram::Kind::Cff, std::move(MakeSubset(program, numbers, Numbers::New).tables[kCff])};
   }
   std::vector<DrawnGlyph> drawn{Draw(program, 0, 0, {})};
   for (GlyphOfByte const& one : glyphs) {
@@ -288,17 +308,11 @@ EmbeddedProgram EmbedDrawn(std::vector<DrawnGlyph> glyphs, IsComposite composite
 namespace {
 
 // A bare CFF program as the library takes it.
-Held<hb_face_t> WrapCff(FontProgram const& program) {
-  MemoryWatch const memory;
+std::string WrapCff(FontProgram const& program) {
   std::string facts;
   PutNumber(facts, 0x5000, 4);
   PutNumber(facts, program.GlyphCount(), 2);
-  Held<hb_face_t> const builder(lib::hb_face_builder_create());
-  lib::hb_face_builder_add_table(builder.get(), kCff, Lend(program.Bytes()).get());
-  lib::hb_face_builder_add_table(builder.get(), HB_TAG('m', 'a', 'x', 'p'), Lend(facts).get());
-  Held<hb_blob_t> const bytes(lib::hb_face_reference_blob(builder.get()));
-  memory.Check();
-  return FaceOf(bytes.get(), 0);
+  return WriteFont({{kCff, std::string(program.Bytes())}, {Tag("maxp"), facts}});
 }
 
 bool IsSame(Path const& a, Path const& b) { return a.operators == b.operators && a.numbers == b.numbers; }
@@ -336,15 +350,16 @@ std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const
   std::vector<uint32_t> kept;
   for (GlyphOfCid const& one : glyphs) kept.push_back(one.glyph);
   if (!hasCids) kept.push_back(program.GlyphCount() - 1);  // so that there are as many as before
-  Held<hb_face_t> const old = isTrueType ? FaceOf(program) : WrapCff(program);
-  Subset const subset = MakeSubset(program, old.get(), kept, hasCids ? Numbers::New : Numbers::Kept, Missing::Kept);
+  std::string const wrapped = isBareCff ? WrapCff(program) : std::string();
+  Subset subset = MakeSubset(program, isBareCff ? wrapped : program.Bytes(), kept,
+                             hasCids ? Numbers::New : Numbers::Kept, Missing::Kept);
   std::string bytes;
   if (isBareCff) {
-    bytes = TableOf(subset.face.get(), kCff);
+    bytes = std::move(subset.tables[kCff]);
   } else {
-    std::string const cmap = TableOf(old.get(), kCmap);
-    bool const hasNames = cmap.empty() || needsNames == NeedsNames::Yes;
-    bytes = WriteTrueType(subset.face.get(), cmap, hasNames ? TableOf(old.get(), kPost) : std::string());
+    std::string const& cmap = subset.tables[kCmap] = TableOf(program, kCmap);
+    if (cmap.empty() || needsNames == NeedsNames::Yes) subset.tables[kPost] = TableOf(program, kPost);
+    bytes = WriteFont(subset.tables);
   }
 
   std::shared_ptr<FontProgram const> const cut = FontProgram::Read(bytes);
@@ -363,12 +378,11 @@ std::string CutProgram(FontProgram const& program, std::vector<GlyphOfCid> const
 }
 
 NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint32_t> const& glyphs) {
-  Subset const subset = MakeSubset(program, FaceOf(program).get(), glyphs, Numbers::New, Missing::Kept);
-  NumberedProgram taken{WriteTrueType(subset.face.get(), {}), {}};
+  Subset subset = MakeSubset(program, glyphs, Numbers::New, Missing::Kept);
+  NumberedProgram taken{WriteFont(subset.tables), std::move(subset.numbers)};
   std::shared_ptr<FontProgram const> const made = FontProgram::Read(taken.bytes);
-  for (uint32_t const glyph : glyphs) {
-    taken.numbers.push_back(subset.NewNumberOf(glyph));
-    if (!made || !IsSame(made->OutlineOf(taken.numbers.back()), program.OutlineOf(glyph))) {
+  for (size_t i = 0; i < glyphs.size(); i++) {
+    if (!made || !IsSame(made->OutlineOf(taken.numbers[i]), program.OutlineOf(glyphs[i]))) {
       Fail(EngineError::CannotEmbed, program.GetFacts().postScriptName + " is damaged");
     }
   }
@@ -377,8 +391,7 @@ NumberedProgram TakeTrueTypeGlyphs(FontProgram const& program, std::vector<uint3
 
 std::string OrderTrueType(FontProgram const& program, std::vector<uint32_t> const& glyphs,
                           std::vector<uint32_t> const& codes) {
-  Held<hb_face_t> const old = FaceOf(program);
-  auto const table = [&](char const* name) { return TableOf(old.get(), lib::hb_tag_from_string(name, 4)); };
+  auto const table = [&](char const(&name)[5]) { return TableOf(program, Tag(name)); };
   GlyphTables tables{table("head"), table("hhea"), table("maxp"), table("hmtx"), table("loca"), table("glyf")};
   std::vector<uint32_t> order{0};
   order.insert(order.end(), glyphs.begin(), glyphs.end());
@@ -390,22 +403,16 @@ std::string OrderTrueType(FontProgram const& program, std::vector<uint32_t> cons
     for (uint32_t const value : {0, 1, 3, 0, 0, 12}) PutNumber(cmap, value, 2);
     cmap += WriteSubtable(glyphOfCode);
   }
-  std::string const control = table("cvt "), functions = table("fpgm"), setup = table("prep");
-  MemoryWatch const memory;
-  Held<hb_face_t> const builder(lib::hb_face_builder_create());
-  for (auto const& [name, bytes] : {std::pair<char const*, std::string const&>{"cvt ", control},
-                                    {"fpgm", functions},
-                                    {"glyf", tables.glyf},
-                                    {"head", tables.head},
-                                    {"hhea", tables.hhea},
-                                    {"hmtx", tables.hmtx},
-                                    {"loca", tables.loca},
-                                    {"maxp", tables.maxp},
-                                    {"prep", setup}}) {
-    lib::hb_face_builder_add_table(builder.get(), lib::hb_tag_from_string(name, 4), Lend(bytes).get());
-  }
-  std::string bytes = WriteTrueType(builder.get(), cmap);
-  memory.Check();
+  std::string bytes = WriteFont({{kCmap, cmap},
+                                 {Tag("cvt "), table("cvt ")},
+                                 {Tag("fpgm"), table("fpgm")},
+                                 {Tag("glyf"), tables.glyf},
+                                 {Tag("head"), tables.head},
+                                 {Tag("hhea"), tables.hhea},
+                                 {Tag("hmtx"), tables.hmtx},
+                                 {Tag("loca"), tables.loca},
+                                 {Tag("maxp"), tables.maxp},
+                                 {Tag("prep"), table("prep")}});
   std::shared_ptr<FontProgram const> const made = isSame ? FontProgram::Read(bytes) : nullptr;
   for (size_t i = 0; i < glyphs.size() && isSame; i++) {
     isSame = made && IsSame(made->OutlineOf(static_cast<uint32_t>(i + 1)), program.OutlineOf(glyphs[i]));

@@ -27,18 +27,25 @@
 namespace {
 
 struct Deleter {
-  void operator()(FT_Library library) const { FT_Done_FreeType(library); }
+  void operator()(FT_Library library) const { FT_Done_Library(library); }
   void operator()(FT_Face face) const { FT_Done_Face(face); }
 };
 using Library = std::unique_ptr<FT_LibraryRec_, Deleter>;
 using Face = std::unique_ptr<FT_FaceRec_, Deleter>;
 
+FT_MemoryRec_ kMemory{
+    nullptr, [](FT_Memory, long size) { return MemoryWatch::Take(static_cast<size_t>(size)); },
+    [](FT_Memory, void* block) { std::free(block); },
+    [](FT_Memory, long, long size, void* block) { return MemoryWatch::Resize(block, static_cast<size_t>(size)); }};
+
 // One for each program, so that nothing is shared between threads or lives longer than it is needed: 17 µs, 3 KB.
 Library MakeLibrary() {
   MemoryWatch const memory;
   FT_Library library;
-  if (FT_Init_FreeType(&library)) throw std::bad_alloc();
+  if (FT_New_Library(&kMemory, &library)) throw std::bad_alloc();
   Library made(library);
+  FT_Add_Default_Modules(library);
+  FT_Set_Default_Properties(library);
   memory.Check();
   // Formats that no PDF file carries, some of them packed.
   for (char const* unwanted : {"bdf", "pcf", "pfr", "winfonts", "type42"}) {

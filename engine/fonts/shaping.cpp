@@ -64,14 +64,12 @@ size_t EndOfScript(std::u16string_view text, size_t begin, size_t end) {
 
 struct Shaper::Body {
   explicit Body(FontProgram const& program) {
-    MemoryWatch const memory;
     Held<hb_blob_t> const bytes(lib::hb_blob_create(program.Bytes().data(),
                                                     static_cast<unsigned>(program.Bytes().size()),
                                                     HB_MEMORY_MODE_READONLY, nullptr, nullptr));
     face.reset(lib::hb_face_create(bytes.get(), static_cast<unsigned>(program.Index())));
     font.reset(lib::hb_font_create(face.get()));
     buffer.reset(lib::hb_buffer_create());
-    memory.Check();
   }
 
   void ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
@@ -82,8 +80,19 @@ struct Shaper::Body {
   Held<hb_buffer_t> buffer;
 };
 
-Shaper::Shaper(FontProgram const& program) : body_(new Body(program)) {}
+Shaper::Shaper(FontProgram const& program) : program_(program) {}
 Shaper::~Shaper() = default;
+
+// The library remembers what it has found in a font, and so also what it has left out for want of memory.
+template <class Use>
+auto Shaper::WithBody(Use use) {
+  return MakeWithMemory([&] {
+    std::unique_ptr<Body> body = body_ ? std::move(body_) : std::make_unique<Body>(program_);
+    auto made = use(*body);
+    if (!MayLackMemory()) body_ = std::move(body);
+    return made;
+  });
+}
 
 bool Shaper::CanShape(FontProgram const& program) { return program.OutlineFormat() != FontProgram::Format::Type1; }
 
@@ -91,17 +100,18 @@ bool Shaper::CanShape(FontProgram const& program) { return program.OutlineFormat
 std::vector<ShapedGlyph> Shaper::Shape(std::u16string_view text, size_t begin, size_t end, WritingDirection direction) {
   std::vector<size_t> ends{begin};
   while (ends.back() < end) ends.push_back(EndOfScript(text, ends.back(), end));
-  std::vector<ShapedGlyph> glyphs;
-  for (size_t i = 1; i < ends.size(); i++) {
-    size_t const next = direction == WritingDirection::RightToLeft ? ends.size() - i : i;
-    body_->ShapeScript(text, ends[next - 1], ends[next], direction, glyphs);
-  }
-  return glyphs;
+  return WithBody([&](Body& body) {
+    std::vector<ShapedGlyph> glyphs;
+    for (size_t i = 1; i < ends.size(); i++) {
+      size_t const next = direction == WritingDirection::RightToLeft ? ends.size() - i : i;
+      body.ShapeScript(text, ends[next - 1], ends[next], direction, glyphs);
+    }
+    return glyphs;
+  });
 }
 
 void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t end, WritingDirection direction,
                                std::vector<ShapedGlyph>& glyphs) {
-  MemoryWatch const memory;
   hb_buffer_t* const buffer = this->buffer.get();
   lib::hb_buffer_clear_contents(buffer);
   lib::hb_buffer_add_utf16(buffer, reinterpret_cast<uint16_t const*>(text.data()), static_cast<int>(text.size()),
@@ -113,7 +123,6 @@ void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t en
   lib::hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
   lib::hb_buffer_set_flags(buffer, HB_BUFFER_FLAG_REMOVE_DEFAULT_IGNORABLES);
   lib::hb_shape(font.get(), buffer, nullptr, 0);
-  memory.Check();
   unsigned count;
   hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
   hb_glyph_position_t const* const places = lib::hb_buffer_get_glyph_positions(buffer, &count);
@@ -128,16 +137,16 @@ void Shaper::Body::ShapeScript(std::u16string_view text, size_t begin, size_t en
 }
 
 uint32_t Shaper::VerticalForm(char32_t character, uint32_t glyph) {
-  MemoryWatch const memory;
-  hb_buffer_t* const buffer = body_->buffer.get();
-  hb_codepoint_t const text = character;
-  lib::hb_buffer_clear_contents(buffer);
-  lib::hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
-  lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
-  lib::hb_buffer_guess_segment_properties(buffer);
-  lib::hb_shape(body_->font.get(), buffer, nullptr, 0);
-  memory.Check();
-  unsigned count;
-  hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
-  return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
+  return WithBody([&](Body& body) {
+    hb_buffer_t* const buffer = body.buffer.get();
+    hb_codepoint_t const text = character;
+    lib::hb_buffer_clear_contents(buffer);
+    lib::hb_buffer_add_codepoints(buffer, &text, 1, 0, 1);
+    lib::hb_buffer_set_direction(buffer, HB_DIRECTION_TTB);
+    lib::hb_buffer_guess_segment_properties(buffer);
+    lib::hb_shape(body.font.get(), buffer, nullptr, 0);
+    unsigned count;
+    hb_glyph_info_t const* const shaped = lib::hb_buffer_get_glyph_infos(buffer, &count);
+    return count == 1 && shaped->codepoint ? shaped->codepoint : glyph;
+  });
 }

@@ -20,6 +20,10 @@ struct ShapedGlyph {
   size_t begin;    // of the characters that it stands for; glyphs that share them follow each other
   double advance;  // in ems, as the next two
   Point offset;    // from where the pen is
+
+  friend bool operator==(ShapedGlyph const& a, ShapedGlyph const& b) {
+    return a.glyph == b.glyph && a.begin == b.begin && a.advance == b.advance && a.offset == b.offset;
+  }
 };
 
 class Shaper {
@@ -37,5 +41,9 @@ class Shaper {
 
  private:
   struct Body;
-  std::unique_ptr<Body> const body_;
+  template <class Use>
+  auto WithBody(Use use);
+
+  FontProgram const& program_;
+  std::unique_ptr<Body> body_;  // made when it is needed
 };

@@ -25,6 +25,7 @@ namespace {
 namespace lib {
 
 constexpr LateLibrary kFontconfig{"libfontconfig.so.1", "libfontconfig1", "Fonts of the machine", Refuse};
+LATE_FUNCTION(kFontconfig, FcCharSetEqual)
 LATE_FUNCTION(kFontconfig, FcCharSetHasChar)
 LATE_FUNCTION(kFontconfig, FcConfigAppFontAddDir)
 LATE_FUNCTION(kFontconfig, FcConfigBuildFonts)
@@ -230,6 +231,29 @@ void ForEachFile(std::string const& folder, Procedure procedure) {
   }
 }
 
+// What the library tells of fonts.
+struct InstalledFiles {
+  struct Destroy {
+    void operator()(FcConfig* config) const { lib::FcConfigDestroy(config); }
+    void operator()(FcFontSet* fonts) const { lib::FcFontSetDestroy(fonts); }
+  };
+  // These two have the characters that the files refer to.
+  std::unique_ptr<FcConfig, Destroy> config;
+  std::unique_ptr<FcFontSet, Destroy> scanned;
+  std::vector<FontFile> files;
+
+  void Add(FcFontSet const* fonts);
+
+  friend bool operator==(InstalledFiles const& a, InstalledFiles const& b) {
+    return std::equal(a.files.begin(), a.files.end(), b.files.begin(), b.files.end(),
+                      [](FontFile const& a, FontFile const& b) {
+                        return std::tie(a.path, a.index, a.name, a.fullNames, a.families) ==
+                                   std::tie(b.path, b.index, b.name, b.fullNames, b.families) &&
+                               lib::FcCharSetEqual(a.characters, b.characters);
+                      });
+  }
+};
+
 // Never changes, so all threads may read it.
 class FontList {
  public:
@@ -240,7 +264,7 @@ class FontList {
   FontList(FontList const&) = delete;
   FontList& operator=(FontList const&) = delete;
 
-  bool IsUpToDate() const { return !config_ || lib::FcConfigUptoDate(config_.get()); }
+  bool IsUpToDate() const { return !installed_.config || lib::FcConfigUptoDate(installed_.config.get()); }
   std::vector<FontFile> const& Files() const { return files_; }  // by name
   FontFile const* Find(std::string const& key) const {
     auto const found = byKey_.find(key);
@@ -248,20 +272,13 @@ class FontList {
   }
 
  private:
-  struct Destroy {
-    void operator()(FcConfig* config) const { lib::FcConfigDestroy(config); }
-    void operator()(FcFontSet* fonts) const { lib::FcFontSetDestroy(fonts); }
-  };
-  void AddInstalled();
-  void Add(FcFontSet const* fonts);
+  InstalledFiles FindInstalled() const;
   void AddDirectories();
   void Add(FontFile file);
 
   std::vector<std::string> const directories_;
   std::vector<std::string> folders_;  // the same, as they begin the paths of files
-  // These two have the characters that the files refer to. Null on machines without their library.
-  std::unique_ptr<FcConfig, Destroy> config_;
-  std::unique_ptr<FcFontSet, Destroy> scanned_;
+  InstalledFiles installed_;          // empty on machines without the library
   std::vector<FontFile> files_;
   std::unordered_map<std::string, size_t> byKey_;
 };
@@ -283,7 +300,9 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
     folders_.push_back(std::filesystem::absolute(directory, error).lexically_normal().string());
   }
   if (lib::kFontconfig.IsThere()) {
-    AddInstalled();
+    RequireMemory();  // all threads would go on without the fonts that are left out for want of it
+    installed_ = MakeWithMemory([this] { return FindInstalled(); });
+    for (FontFile& file : std::exchange(installed_.files, {})) Add(std::move(file));
   } else {
     AddDirectories();
   }
@@ -311,34 +330,30 @@ FontList::FontList(std::vector<std::string> directories) : directories_(std::mov
   }
 }
 
-void FontList::AddInstalled() {
-  // All threads would go on without the fonts that were left out for want of memory.
-  RequireMemory(size_t{1} << 23);
-  MemoryWatch const memory;
-  config_.reset(LoadFonts());
-  if (!config_) throw std::bad_alloc();
-  memory.Check();
-  scanned_.reset(lib::FcFontSetCreate());
+InstalledFiles FontList::FindInstalled() const {
+  InstalledFiles found;
+  found.config.reset(LoadFonts());
+  if (!found.config) throw std::bad_alloc();
+  found.scanned.reset(lib::FcFontSetCreate());
   // Where the library cannot keep what it finds for the next process, it would say so on the caller's terminal.
-  bool const keepsCaches = CanKeepCaches(config_.get());
+  bool const keepsCaches = CanKeepCaches(found.config.get());
   for (std::string const& folder : folders_) {
     if (keepsCaches) {
-      lib::FcConfigAppFontAddDir(config_.get(), reinterpret_cast<FcChar8 const*>(folder.c_str()));
-      memory.Check();
+      lib::FcConfigAppFontAddDir(found.config.get(), reinterpret_cast<FcChar8 const*>(folder.c_str()));
       continue;
     }
-    ForEachFile(folder, [this](std::string const& path) {
+    ForEachFile(folder, [&](std::string const& path) {
       int count;
-      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count, scanned_.get());
-      MemoryWatch::Check();
+      lib::FcFreeTypeQueryAll(reinterpret_cast<FcChar8 const*>(path.c_str()), ~0u, nullptr, &count,
+                              found.scanned.get());
     });
   }
-  memory.Check();
-  Add(keepsCaches ? lib::FcConfigGetFonts(config_.get(), FcSetApplication) : scanned_.get());
-  Add(lib::FcConfigGetFonts(config_.get(), FcSetSystem));
+  found.Add(keepsCaches ? lib::FcConfigGetFonts(found.config.get(), FcSetApplication) : found.scanned.get());
+  found.Add(lib::FcConfigGetFonts(found.config.get(), FcSetSystem));
+  return found;
 }
 
-void FontList::Add(FcFontSet const* fonts) {
+void InstalledFiles::Add(FcFontSet const* fonts) {
   for (int i = 0; fonts && i < fonts->nfont; i++) {
     FcPattern* const pattern = fonts->fonts[i];
     FontFile file;
@@ -362,7 +377,7 @@ void FontList::Add(FcFontSet const* fonts) {
     file.fullNames = Texts(pattern, FC_FULLNAME);
     file.families = Texts(pattern, FC_FAMILY);
     file.plainness = std::abs(weight - FC_WEIGHT_NORMAL) + std::abs(width - FC_WIDTH_NORMAL) + slant;
-    Add(std::move(file));
+    files.push_back(std::move(file));
   }
 }
 

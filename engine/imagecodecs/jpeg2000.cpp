@@ -369,10 +369,19 @@ class Picture {
 
   // What is missing in damaged data stays 0.
   void Unpack(uint32_t part) {
-    MemoryWatch const memory;
     samples_.reset();
-    cursor_ = {boxes_.code};
-    Stream const stream = OpenStream(cursor_);
+    Samples samples;
+    constexpr size_t kOfSample = 16;
+    bool const isWhole = WorksWithMemory([&] { return Decode(part, samples); },
+                                         kOfSample * partRows_ * width_ * code_.components.size());
+    if (!isWhole && (!samples || !samples->comps[0].data)) Fail(EngineError::Damaged);
+    samples_ = std::move(samples);
+    part_ = part;
+  }
+
+  bool Decode(uint32_t part, Samples& samples) const {
+    Cursor cursor{boxes_.code};
+    Stream const stream = OpenStream(cursor);
     Codec const codec(opj_create_decompress(OPJ_CODEC_J2K));
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
@@ -381,21 +390,20 @@ class Picture {
     bool const isReady = codec && opj_setup_decoder(codec.get(), &parameters) &&
                          opj_decoder_set_strict_mode(codec.get(), OPJ_FALSE) &&
                          opj_read_header(stream.get(), codec.get(), &image);
-    samples_.reset(image);
-    memory.Check();
-    if (!isReady || image->numcomps != code_.components.size()) Fail(EngineError::Damaged);
-    part_ = part;
+    samples.reset(image);
+    if (!isReady || image->numcomps != code_.components.size()) {
+      samples.reset();
+      return false;
+    }
     if (partRows_ < height_) {
       uint64_t const unit = uint64_t{stepY_} << shrink_, first = uint64_t{top_} + uint64_t{part} * partRows_;
       uint64_t const begin = std::max<uint64_t>(first * unit, code_.top);
       uint64_t const end = std::min<uint64_t>((first + partRows_) * unit, code_.bottom);
       bool const isSet = opj_set_decode_area(codec.get(), image, int32_t(code_.left), int32_t(begin),
                                              int32_t(code_.right), int32_t(end));
-      if (!isSet) Fail(EngineError::Damaged);
+      if (!isSet) return false;
     }
-    bool const isDecoded = opj_decode(codec.get(), stream.get(), image);
-    memory.Check();
-    if (!isDecoded && !image->comps[0].data) Fail(EngineError::Damaged);
+    return opj_decode(codec.get(), stream.get(), image);
   }
 
   std::string data_;
@@ -406,7 +414,6 @@ class Picture {
   uint32_t stepX_, stepY_;  // of the finest component, whose samples are the picture's
   uint32_t left_, top_, width_, height_;
 
-  Cursor cursor_;
   Samples samples_;
   uint32_t partRows_, part_ = 0;
 };

@@ -54,7 +54,7 @@ constexpr char kCannotRead[] = "Error reading TIFF file";
 class Tiff {
  public:
   explicit Tiff(FileBytes const& file) : file_(file) {
-    MemoryWatch const memory;
+    RequireMemory();  // the library leaves out what it has no place for, or falls over it
     TIFFErrorHandlerExtR const note = [](TIFF*, void* hasWarned, char const*, char const*, va_list) {
       *static_cast<bool*>(hasWarned) = true;
       return 1;
@@ -66,13 +66,16 @@ class Tiff {
     lib::TIFFOpenOptionsSetErrorHandlerExtR(options.get(), note, &hasWarned_);
     lib::TIFFOpenOptionsSetWarningHandlerExtR(options.get(), note, &hasWarned_);
     lib::TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), kMostMemory);
-    tiff_.reset(lib::TIFFClientOpenExt(
-        "picture", "rm", this, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, Seek,
-        [](thandle_t) { return 0; }, [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr,
-        options.get()));
-    ThrowOn();
-    memory.Check();
-    if (!tiff_) Fail(EngineError::CannotRead);
+    bool const isOpen = WorksWithMemory([&] {
+      position_ = 0;
+      tiff_.reset(lib::TIFFClientOpenExt(
+          "picture", "rm", this, Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{-1}; }, Seek,
+          [](thandle_t) { return 0; }, [](thandle_t handle) { return toff_t{Of(handle).file_.size}; }, nullptr, nullptr,
+          options.get()));
+      ThrowOn();
+      return tiff_ != nullptr;
+    });
+    if (!isOpen) Fail(EngineError::CannotRead);
   }
 
   TIFF* Get() const { return tiff_.get(); }
@@ -84,14 +87,19 @@ class Tiff {
     return lib::TIFFGetFieldDefaulted(Get(), tag, &number) ? number : otherwise;
   }
 
-  // Reads samples. What the library is not happy with is noted: the file may be damaged where that can be seen.
+  // Reads the samples of a strip or tile, if it can. What the library is not happy with is noted: the file may be
+  // damaged where that can be seen.
   template <class Step>
-  auto Unpack(PictureState& state, Step step) {
-    hasWarned_ = false;
-    auto const result = step();
-    ThrowOn();
+  bool Unpack(PictureState& state, uint32_t piece, Step step) {
+    auto const attempt = [&] {
+      hasWarned_ = false;
+      bool const isRead = step();
+      ThrowOn();
+      return isRead;
+    };
+    bool const isWhole = WorksWithMemory(attempt, lib::TIFFGetStrileByteCount(Get(), piece));
     if (hasWarned_) state = PictureState::Damaged;
-    return result;
+    return isWhole;
   }
 
   void ThrowOn() {
@@ -100,7 +108,6 @@ class Tiff {
   void Check(bool isGood, char const* what = kCannotRead) {
     if (isGood) return;
     ThrowOn();
-    MemoryWatch::Check();
     Fail(EngineError::Damaged, what);
   }
   // Strips and tiles alike.
@@ -222,14 +229,13 @@ class TiledRows : public RowReader {
   }
 
   void ReadTile(uint32_t number, uint8_t* samples, size_t size) {
-    MemoryWatch const memory;
     tiff_->CheckPlace(number);
-    auto const read = tiff_->Unpack(*state_, [&] {
-      return isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
-                      : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
+    bool const isWhole = tiff_->Unpack(*state_, number, [&] {
+      tmsize_t const read = isTiled_ ? lib::TIFFReadEncodedTile(tiff_->Get(), number, samples, tmsize_t(size))
+                                     : lib::TIFFReadEncodedStrip(tiff_->Get(), number, samples, tmsize_t(size));
+      return read == tmsize_t(size);
     });
-    if (read < 0) memory.Check();
-    tiff_->Check(read == tmsize_t(size) || isFax_);
+    tiff_->Check(isWhole || isFax_);
   }
 
   void Place(uint8_t const* from, size_t plane, size_t x, uint8_t* row) const {
@@ -270,13 +276,13 @@ class ConvertedRows : public RowReader {
 
  private:
   void Convert() {
-    MemoryWatch const memory;
     points_.resize(size_t{shape_.width} * shape_.height);
     lib::TIFFSetField(tiff_->Get(), uint32_t{TIFFTAG_ORIENTATION}, int{ORIENTATION_TOPLEFT});  // turned later
     char message[1024];
-    tiff_->Check(lib::TIFFRGBAImageOK(tiff_->Get(), message) &&
-                 lib::TIFFReadRGBAImageOriented(tiff_->Get(), shape_.width, shape_.height, points_.data(),
-                                                int{ORIENTATION_TOPLEFT}, 1));
+    tiff_->Check(lib::TIFFRGBAImageOK(tiff_->Get(), message) && WorksWithMemory([&] {
+                   return lib::TIFFReadRGBAImageOriented(tiff_->Get(), shape_.width, shape_.height, points_.data(),
+                                                         int{ORIENTATION_TOPLEFT}, 1);
+                 }));
   }
 
   std::shared_ptr<Tiff> const tiff_;
@@ -474,7 +480,6 @@ FilePicture ReadPage(std::shared_ptr<Tiff> const& tiff) {
 }  // namespace
 
 void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take) {
-  MemoryWatch const memory;
   auto const tiff = std::make_shared<Tiff>(file);
   if (lib::TIFFIsBigTIFF(tiff->Get())) {
     Fail(EngineError::CannotRead, "TIFF files with 64-bit offsets (BigTIFF) are not supported.");
@@ -486,6 +491,7 @@ void ReadTiffFile(FileBytes const& file, TakeFilePicture const& take) {
     left -= double(picture.shape.RowBytes()) * picture.shape.height;
     tiff->Check(left >= 0, "The image file is damaged: it is too short for so many pages.");
     if (!take(picture) || lib::TIFFLastDirectory(tiff->Get())) return;
+    RequireMemory();
     tiff->Check(lib::TIFFReadDirectory(tiff->Get()));
   }
 }

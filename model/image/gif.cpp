@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <new>
 #include <stdexcept>
 #include <string>
 
 #include "engine/api/late_library.h"
-#include "engine/api/library_memory.h"
 #include "image/picture_files.h"
 
 namespace {
@@ -243,7 +243,6 @@ void WriteGif(Picture picture, PictureTarget& target) {
 
   constexpr char const* kRefusal = "Cannot create GIF file for which to write the image.";
   constexpr int kMostColors = 256;
-  MemoryWatch const memory;
   std::unique_ptr<ColorMapObject, FreeColors> const colors(lib::GifMakeMapObject(kMostColors, nullptr));
   if (!colors) throw std::bad_alloc();
   for (size_t i = 0; i < kMostColors && 3 * i + 3 <= picture.palette.size(); i++) {
@@ -262,17 +261,17 @@ void WriteGif(Picture picture, PictureTarget& target) {
         return sink.kept.Run([&] { sink.bytes.insert(sink.bytes.end(), bytes, bytes + count); }) ? count : 0;
       },
       nullptr));
-  if (!gif) memory.Check();
-  Require(gif != nullptr, kRefusal);
+  if (!gif) throw std::bad_alloc();
   int const width = int(picture.width), height = int(picture.height);
   bool isGood = lib::EGifPutScreenDesc(gif.get(), width, height, 8, 0, colors.get()) == GIF_OK &&
                 lib::EGifPutImageDesc(gif.get(), 0, 0, width, height, false, nullptr) == GIF_OK;
   for (size_t y = 0; isGood && y < picture.height; y++) {
     isGood = lib::EGifPutLine(gif.get(), picture.Row(y), width) == GIF_OK;
   }
+  bool const hasRunOut = gif->Error == E_GIF_ERR_NOT_ENOUGH_MEM;
   isGood = lib::EGifCloseFile(gif.release(), nullptr) == GIF_OK && isGood;
   sink.kept.ThrowOn();
-  if (!isGood) memory.Check();
+  if (hasRunOut) throw std::bad_alloc();
   Require(isGood, kRefusal);
   target.Write(sink.bytes.data(), sink.bytes.size());
 }

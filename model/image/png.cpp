@@ -22,7 +22,10 @@ constexpr double kInchesPerMetre = 39.3701;
 class Png {
  public:
   Png() {
-    png = png_create_write_struct(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {});
+    png = png_create_write_struct_2(
+        PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, png_const_charp) {}, nullptr,
+        [](png_structp, size_t size) { return MemoryWatch::Take(size); },
+        [](png_structp, void* block) { std::free(block); });
     if (png) info = png_create_info_struct(png);
     if (!info) throw std::bad_alloc();
     png_set_option(png, PNG_SKIP_sRGB_CHECK_PROFILE, PNG_OPTION_ON);

@@ -203,7 +203,6 @@ struct TiffWriter::Body {
 
   void Check(bool isWritten) {
     client.kept.ThrowOn();
-    if (!isWritten) MemoryWatch::Check();
     Require(isWritten, kCannotWrite);
   }
   template <class... Values>
@@ -258,7 +257,7 @@ void TiffWriter::Body::DescribeColors(Picture const& page, uint32_t colors, bool
 }
 
 TiffWriter::TiffWriter(PictureTarget& target, TIFFByteOrder byteOrder) : body_(new Body{{target}}) {
-  MemoryWatch const memory;
+  RequireMemory();
   body_->tiff.reset(Open(body_->client, byteOrder == TIFFByteOrder::LittleEndian ? "wl"
                                         : byteOrder == TIFFByteOrder::Machine    ? "w"
                                                                                  : "wb"));
@@ -275,7 +274,7 @@ void TiffWriter::AddPage(Picture page, CImageSaveParams const& options) {
   if (!page.alpha.empty()) AddAlpha(page);
   if (!page.inks.empty()) InvertSpotInks(page);
 
-  MemoryWatch const memory;
+  RequireMemory();  // the library leaves out what it has no place for, or falls over it
   Body& body = *body_;
   body.Set(TIFFTAG_IMAGEWIDTH, page.width);
   body.Set(TIFFTAG_IMAGELENGTH, page.height);

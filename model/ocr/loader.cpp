@@ -7,7 +7,7 @@
 #include <filesystem>
 #include <sstream>
 
-#include "engine/api/library_memory.h"
+#include "engine/api/late_library.h"
 #include "framework/exceptions.h"
 #include "platform/system.h"
 
@@ -27,9 +27,7 @@ Plugin FindPlugin(std::string const& name) {
   bool wasThere = false;
   for (fs::path const& folder : {own, own.parent_path() / "lib"}) {
     fs::path const file = folder / ("lib" + name + ".so");
-    MemoryWatch const memory;
-    if (void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE)) return {library, folder};
-    memory.Check();
+    if (void* const library = OpenLibrary(file.c_str(), RTLD_NODELETE)) return {library, folder};
     char const* const error = dlerror();
     std::error_code ignored;
     bool const isThere = fs::exists(file, ignored);

@@ -95,7 +95,7 @@ static class Tests {
              }) {
       Equal(row[1] + ": " + row[0], ErrorOf(() => probe.Throw(row[0])));
     }
-    Equal("OutOfMemoryException", ErrorOf(() => probe.Throw("bad_alloc")).Split(':')[0]);
+    Equal("LibraryException: there is not enough memory", ErrorOf(() => probe.Throw("bad_alloc")));
     Equal("LibraryException: Unknown exception", ErrorOf(() => probe.Throw("number")));
 
     try {

@@ -16,6 +16,8 @@
 #include "ocr/loader.h"
 #include "page/draw_params.h"
 #include "page/page.h"
+#include "tests/corpus.h"
+#include "tests/failing_memory.h"
 #include "tests/model/caller.h"
 
 namespace {
@@ -177,6 +179,25 @@ TEST_F(Recognition, PutsWordsWhereTheirLettersAre) {
     }
     EXPECT_EQ(test.words, WordsOf(document));
   }
+}
+
+TEST_F(Recognition, MissesNoWordsForWantOfMemory) {
+  if (kIsSanitized) GTEST_SKIP() << "the sanitizer wants more memory than there is";
+  CImage const scan = Scan({u"A scan looks as before"});
+  int refusals = 0;
+  for (size_t megabytes = 0; megabytes <= 320; megabytes += 20) {
+    std::string const outcome = OutcomeWithin(megabytes << 20, [&] {
+      CDocument document;
+      CPage page = document.CreatePage(PagePosition::BeforeFirst, {0, 0, kWidth, kHeight});
+      page.GetContent().AddElement(COCREngine().PlaceTextUnder(scan, document));
+      page.UpdateContent();
+      if (WordsOf(document) != "A scan looks as before") throw std::runtime_error("there are words missing");
+    });
+    EXPECT_TRUE(outcome == "done" || outcome == "no memory") << megabytes << " MB: " << outcome;
+    refusals += outcome != "done";
+  }
+  EXPECT_GT(refusals, 0);
+  EXPECT_LT(refusals, 17);
 }
 
 // The lines of Korean pages get lost where the engine looks for columns.

@@ -18,6 +18,8 @@
 #include "image/save_params.h"
 #include "page/page.h"
 #include "support.h"
+#include "tests/corpus.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -235,6 +237,44 @@ TEST_F(PictureFiles, SayWhenThereIsNoRoomForThem) {
     EXPECT_NE("none", ErrorOf([&] { format.write(picture, target); })) << format.name;
     BrioSupport::SetMemoryLimit(0);
   }
+}
+
+// Nothing is left out for want of memory, nor is anything else blamed, nor does the process end.
+TEST_F(PictureFiles, AreWholeOrSayThatMemoryIsShort) {
+  Picture picture;
+  picture.width = picture.height = 400;
+  picture.components = 1;
+  for (size_t i = 0; i < 400 * 400; i++) picture.samples.push_back(uint8_t(i % 251));
+  for (int i = 0; i < 3 * 256; i++) picture.palette.push_back(uint8_t(i * 7));
+  Picture expected = picture;
+  ExpandPalette(expected);
+  auto const writeAndRead = [&](Format const& format, CoreFileHolder const& file) {
+    PictureTarget target(file.Get());
+    format.write(picture, target);
+    Picture read = ShownBy(ReadAll(file.Get()).front());
+    ExpandPalette(read);
+    if (read.samples != expected.samples) throw std::runtime_error("something is missing");
+  };
+  auto const isHonest = [](std::string const& outcome) { return outcome == "done" || outcome == "no memory"; };
+  int refusals = 0;
+  for (Format const& format : {kTiff, kPng, kBmp, kGif}) {
+    SCOPED_TRACE(format.name);
+    for (size_t megabytes = 0; megabytes <= 128 && !kIsSanitized; megabytes += megabytes < 16 ? 1 : 16) {
+      CoreFileHolder file;
+      MakeMemoryFile(file);
+      std::string const outcome = OutcomeWithin(megabytes << 20, [&] { writeAndRead(format, file); });
+      EXPECT_TRUE(isHonest(outcome)) << megabytes << " MB: " << outcome;
+      refusals += outcome != "done";
+    }
+    if (format.name == kTiff.name) continue;  // its library falls over each small thing that it does not get
+    for (FailingMemory memory; memory.Next();) {
+      CoreFileHolder file;
+      MakeMemoryFile(file);
+      std::string const outcome = OutcomeOf([&] { memory.During([&] { writeAndRead(format, file); }); });
+      EXPECT_TRUE(isHonest(outcome)) << memory.Name() << ": " << outcome;
+    }
+  }
+  EXPECT_EQ(refusals > 0, !kIsSanitized);
 }
 
 // Every kind of picture into every format that holds it, and back.

@@ -10,9 +10,18 @@
 #include "engine/redaction/cut_shading.h"
 #include "engine/writing/spelling.h"
 
-std::optional<Color> PatternCutter::Cut(Color const& color, Box const& painted) {
+PatternCutter::PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
+                             RewriteTile rewriteTile)
+    : document_(document),
+      page_(ReadBox(document.Part<Pages>().Attribute(page, Names::MediaBox)).value_or(area.Bounds())),
+      area_(area),
+      leftovers_(leftovers),
+      rewriteTile_(std::move(rewriteTile)) {}
+
+std::optional<Color> PatternCutter::Cut(Color const& color, Box const& painted, Clip const& clip) {
   if (!color.Pattern() || painted.IsEmpty()) return {};
-  QorObj const changed = CutPattern(color, painted);
+  Box const onPage = painted.Intersection(page_);
+  QorObj const changed = CutPattern(color, painted, clip ? onPage.Intersection(clip->box) : onPage);
   if (changed == color.Pattern()->Object()) return {};
   Ref<ColorSpace> const& base = color.Space()->Base();
   return Color(color.Space(), color.Components(), base ? base->Components() : 0,
@@ -25,8 +34,8 @@ void PatternCutter::NoteLoss(Color const& color) {
   color.Pattern()->IsShading() ? NoteLostShading(GetEntry(pattern, Names::Shading)) : leftovers_.NoteLoss(pattern);
 }
 
-QorObj PatternCutter::CutPattern(Color const& color, Box const& painted) {
-  if (!color.Pattern()->IsShading()) return CutTiles(*TileOf(color), painted);
+QorObj PatternCutter::CutPattern(Color const& color, Box const& painted, Box const& seen) {
+  if (!color.Pattern()->IsShading()) return CutTiles(*TileOf(color), painted, seen);
   QorObj const pattern = color.Pattern()->Object(), shading = GetEntry(pattern, Names::Shading);
   bool const isPainted = !painted.Intersection(area_.Bounds()).IsEmpty();
   QorObj const cut = CutShading(shading, PlaceOf(*color.Pattern()), isPainted);
@@ -59,57 +68,75 @@ QorObj PatternCutter::CutShading(QorObj shading, Matrix const& matrix, bool isPa
 
 // ---- Tiles ----------------------------------------------------------------------------------------------------------
 
-// One large tile takes the place of all that are to be seen, since only some of them lose something.
-QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted) {
+// One large tile takes the place of all that are to be seen, since only some of them lose something. What one has in
+// the area may be seen in others, too, as of a hatching: then these go on showing it. Else nobody would miss it there,
+// and they must not hide it.
+QorObj PatternCutter::CutTiles(InnerContent const& tile, Box const& painted, Box const& seen) {
   constexpr int kMost = 100;  // more are so small that they are seen elsewhere
   std::optional<TileGrid> const grid = TileGrid::Of(tile.stream);
   std::optional<Matrix> const toTile = tile.state.matrix.Inverse();
   if (!grid || !toTile) return tile.stream;
-  TileGrid::Part const part = grid->Under(painted.Transformed(*toTile));
+  Box wanted = Box::Empty();
+  for (Box const& box : {seen, area_.Bounds().Intersection(painted)}) {
+    if (!box.IsEmpty()) wanted.Add(box);
+  }
+  if (wanted.IsEmpty()) wanted = painted;
+  TileGrid::Part const part = grid->Under(wanted.Transformed(*toTile));
   std::vector<PlacedTile> tiles;
-  std::vector<std::pair<PlacedTile, Box>> changed;  // with what they had in the area
+  auto const matrixOf = [&](PlacedTile const& placed) {
+    return Matrix::Move(placed.move.x, placed.move.y) * tile.state.matrix;
+  };
   auto const take = [&](Point move) {
-    InnerContent moved = tile;
-    moved.state.matrix = Matrix::Move(move.x, move.y) * tile.state.matrix;
-    Box const cell = grid->cell.Transformed(moved.state.matrix);
-    Box lost = Box::Empty();
-    for (ConvexPart const& one : area_.Parts()) lost.Add(cell.Intersection(one.Bounds()));
-    tiles.push_back({move, lost.IsEmpty() ? tile.stream : rewriteTile_(moved)});
-    if (tiles.back().stream != tile.stream) changed.emplace_back(tiles.back(), lost);
+    PlacedTile placed{move, tile.stream, Box::Empty()};
+    Box const cell = grid->cell.Transformed(matrixOf(placed));
+    for (ConvexPart const& one : area_.Parts()) {
+      if (Box const common = cell.Intersection(one.Bounds()); !common.IsEmpty()) placed.marked.Add(common);
+    }
+    tiles.push_back(placed);
   };
   if (part.Count() <= kMost) part.ForEach(kMost, take);
-  if (changed.empty()) {
+
+  auto const isVisible = [](Box const& box) {
+    constexpr double kThin = 0.5;  // points
+    return box.Width() > kThin && box.Height() > kThin;
+  };
+  // Whether others go on showing some of what this one has in the area.
+  auto const isSeenElsewhere = [&](PlacedTile const& one) {
+    return std::any_of(tiles.begin(), tiles.end(), [&](PlacedTile const& other) {
+      Point const way = tile.state.matrix.Direction(other.move - one.move);
+      Box const there = one.marked.Transformed(Matrix::Move(way.x, way.y)).Intersection(seen);
+      return isVisible(there) && there.Intersection(other.marked) != there;
+    });
+  };
+  QorObj hidden;  // what others become
+  bool isChanged = false;
+  for (PlacedTile& one : tiles) {
+    if (one.marked.IsEmpty()) continue;
+    bool const isElsewhere = isSeenElsewhere(one);
+    if (isElsewhere && !isVisible(one.marked.Intersection(seen))) continue;
+    InnerContent moved = tile;
+    moved.state.matrix = matrixOf(one);
+    one.stream = rewriteTile_(moved);
+    if (one.stream == tile.stream) continue;
+    isChanged = true;
+    if (!isElsewhere) hidden = one.stream;
+  }
+  if (!isChanged) {
     if (part.Count()) leftovers_.NoteDrawn(tile);
     return tile.stream;
   }
   leftovers_.NoteLoss(tile.stream);
-  HideLost(tile, painted, tiles, changed);
-  auto const isOld = [&](PlacedTile const& placed) { return placed.stream == tile.stream; };
-  if (std::any_of(tiles.begin(), tiles.end(), isOld)) leftovers_.NoteDrawn(tile);
+  bool isLeft = false;
   std::string key = std::to_string(tile.stream.value) + ' ' + SpellMatrix(tile.state.matrix);
-  for (PlacedTile const& placed : tiles) {
+  for (PlacedTile& placed : tiles) {
+    if (hidden && placed.stream == tile.stream) placed.stream = hidden;
+    isLeft = isLeft || placed.stream == tile.stream;
     key += ' ' + SpellMatrix(Matrix::Move(placed.move.x, placed.move.y)) + std::to_string(placed.stream.value);
   }
+  if (isLeft) leftovers_.NoteDrawn(tile);
   QorObj& known = done_[std::move(key)];
   if (!known) known = OneTileOf(tile.stream, *grid, tiles);
   return known;
-}
-
-// Others may go on showing what one has lost. Where none does, they must not hide it.
-void PatternCutter::HideLost(InnerContent const& tile, Box const& painted, std::vector<PlacedTile>& tiles,
-                             std::vector<std::pair<PlacedTile, Box>> const& changed) const {
-  for (auto const& [one, lost] : changed) {
-    Box const seen = lost.Intersection(painted), shown = seen.IsEmpty() ? lost : seen;
-    auto const shows = [&, &one = one](PlacedTile const& other) {
-      Point const way = tile.state.matrix.Direction(other.move - one.move);
-      Box const there = shown.Transformed(Matrix::Move(way.x, way.y));
-      return other.stream == tile.stream && painted.Grown(0.01).Intersection(there) == there;
-    };
-    if (std::any_of(tiles.begin(), tiles.end(), shows)) continue;
-    for (PlacedTile& other : tiles) {
-      if (other.stream == tile.stream) other.stream = one.stream;
-    }
-  }
 }
 
 QorObj PatternCutter::OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles) {

@@ -1,7 +1,7 @@
 // Patterns and shadings without what they show in the area of a page.
 //
-//   PatternCutter cutter(document, area, leftovers, rewriteTile);
-//   if (std::optional<Color> const rest = cutter.Cut(state.fill, painted)) …  // paint with that instead
+//   PatternCutter cutter(document, page, area, leftovers, rewriteTile);
+//   if (std::optional<Color> const rest = cutter.Cut(state.fill, painted, state.clip)) …  // paint with that instead
 //
 // Tells the leftovers what has lost something, and what is still drawn.
 #pragma once
@@ -22,11 +22,11 @@ class PatternCutter {
   using RewriteTile = std::function<QorObj(InnerContent const& tile)>;
 
   // All of these must outlive it.
-  PatternCutter(Document& document, RedactedArea const& area, Leftovers& leftovers, RewriteTile rewriteTile)
-      : document_(document), area_(area), leftovers_(leftovers), rewriteTile_(std::move(rewriteTile)) {}
+  PatternCutter(Document& document, QorObj page, RedactedArea const& area, Leftovers& leftovers,
+                RewriteTile rewriteTile);
 
   // For what a color paints in a box of the page. Nothing when the color stays.
-  std::optional<Color> Cut(Color const& color, Box const& painted);
+  std::optional<Color> Cut(Color const& color, Box const& painted, Clip const& clip);
 
   // The same shading when it stays. One that is not painted in the area loses what it has there, too, if anybody can
   // tell.
@@ -40,16 +40,16 @@ class PatternCutter {
   struct PlacedTile {
     Point move;
     QorObj stream;
+    Box marked;  // what the area takes of it; empty: nothing
   };
 
-  // The same pattern when it stays.
-  QorObj CutPattern(Color const& color, Box const& painted);
-  QorObj CutTiles(InnerContent const& tile, Box const& painted);
-  void HideLost(InnerContent const& tile, Box const& painted, std::vector<PlacedTile>& tiles,
-                std::vector<std::pair<PlacedTile, Box>> const& changed) const;
+  // The same pattern when it stays. `seen` is what anybody sees of the painted box.
+  QorObj CutPattern(Color const& color, Box const& painted, Box const& seen);
+  QorObj CutTiles(InnerContent const& tile, Box const& painted, Box const& seen);
   QorObj OneTileOf(QorObj pattern, TileGrid const& grid, std::vector<PlacedTile> const& tiles);
 
   Document& document_;
+  Box const page_;
   RedactedArea const& area_;
   Leftovers& leftovers_;
   RewriteTile const rewriteTile_;

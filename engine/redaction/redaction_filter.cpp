@@ -42,7 +42,8 @@ void RedactionFilter::BeginContent(ContentKind kind, GraphicState const&) {
   if (kind != ContentKind::Page) return contents_.push_back({contents_.back().owner});
   MarkedPage const& page = (*pages_)[pageNumber_++];
   area_ = &page.area;
-  patterns_.emplace(document_, page.area, leftovers_, [this](InnerContent const& tile) { return RewriteInner(tile); });
+  patterns_.emplace(document_, page.page, page.area, leftovers_,
+                    [this](InnerContent const& tile) { return RewriteInner(tile); });
   contents_ = {{page.page}};
 }
 
@@ -370,7 +371,7 @@ Color RedactionFilter::TakeColors(Range range, GraphicState const& state, Box co
   Color stroke = state.stroke;
   for (bool const isStroke : {false, true}) {
     Color const& old = isStroke ? state.stroke : state.fill;
-    std::optional<Color> const cut = patterns_->Cut(old, isStroke ? stroked : filled);
+    std::optional<Color> const cut = patterns_->Cut(old, isStroke ? stroked : filled, state.clip);
     if (!cut) continue;
     NoteLoss();
     Replace({range.begin, range.begin}, Spelled(*cut, isStroke));

@@ -109,14 +109,19 @@ TEST(Redaction, LeavesWhatLiesBesideTheArea) {
       "0 0 5 5 re 25 25 5 5 re 25 25 m f",  // programs write a move to where the last shape began
       "/C cs /P scn BT /F 10 Tf 20 70 Td (KEPT) Tj ET 0 0 100 100 re f",
       "/C CS /P SCN 9 w 0 30 m 100 30 l S 0 70 m 100 70 l S",
+      "/C cs /Hatch scn 7 5 10 70 re f 55 25 9 10 re f",  // beside the mark, with tiles that reach into it
+      "/C cs /Hatch scn 40 5 20 70 re f",
       "q 20 20 5 9 re W n 1 0 0 1 20 26 cm BT /F 10 Tf (S) Tj ET Q 0 0 9 9 re f",
       "1 0 0 1 9 9 cm 0 0 9 9 re f q 1 0 0 1 11 17 cm BT /F 10 Tf (S) Tj ET 1 0 0 1 5 0 cm BT (E) Tj ET "
       "1 0 0 1 5 30 cm BT (KEPT) Tj ET Q 20 0 9 9 re f",
   };
+  std::string const hatching = Stream("0 0 16 16 re f 1 g 0 0 m 9 0 l 16 7 l 16 16 l f",
+                                      "/PatternType 1/PaintType 1/TilingType 1/BBox[0 0 16 16]/XStep 16/YStep 16");
   for (char const* const content : kCases) {
     SCOPED_TRACE(content);
-    TestDocument const document(Marked(content));
+    TestDocument const document(Marked(content, {hatching}));
     ThrowErrors const throws;
+    PutEntry(GetEntry(document.Object(8), Names::Pattern), Name("Hatch"), document.Object(20));
     std::vector<uint8_t> const before = Picture(document);
     RARuziv::ApplyRedactions(document, nullptr);
     std::vector<uint8_t> const after = Picture(document);

@@ -244,6 +244,10 @@ Font::Measures Font::Body::ReadType3Measures() {
     measures.ascent = std::max(measures.box.top, 0.0);
     measures.descent = std::min(measures.box.bottom, 0.0);
   }
+  // Its own space may be of any size, but mostly is that of other fonts, whose em is 1.
+  double const em = usual > 0.5 && usual < 2 ? 1 : usual > 0 ? usual : measures.box.Height();
+  measures.capHeight = 0.7 * em;
+  measures.xHeight = 0.5 * em;
   return measures;
 }
 

@@ -79,6 +79,11 @@ struct PageGlyphs {
   };
   std::vector<Tagged> tagged;
 
+  struct Double {
+    uint32_t glyph, same;  // the second one shows the letter once more, and has kept its text
+  };
+  std::vector<Double> doubles;  // as FindLines finds them
+
   std::vector<Box> inks;  // with preciseQuad only: around what each glyph draws, measured along the text and up from it
 };
 

@@ -26,6 +26,15 @@ struct Piece {
   bool isInParagraph = false;  // other lines were drawn right before or behind it, above and below
 };
 
+float MiddleOf(Glyph const& glyph) { return (glyph.start + glyph.end) / 2; }
+
+// Whether a line goes on from one glyph to that drawn next: it does not stand before the other, though their spacing
+// may make it begin there. Letters from right to left reach over each other.
+bool GoesOn(Glyph const& last, Glyph const& next) {
+  bool const reachesOver = last.kind == CharacterKind::RightToLeft || next.kind == CharacterKind::RightToLeft;
+  return MiddleOf(next) >= (reachesOver ? MiddleOf(last) : last.start);
+}
+
 class LineFinder {
  public:
   LineFinder(PageGlyphs& page, WordOptions const& options)
@@ -88,7 +97,8 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   }
   Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;
-  return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size;
+  return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size &&
+         GoesOn(last, glyph);
 }
 
 bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b, float shift) const {
@@ -127,6 +137,7 @@ void LineFinder::CutIntoPieces() {
     if (glyph.start < last.start && glyph.kind != CharacterKind::Combining) piece.isSorted = false;
     if (!options_.preserveRedundantChars && IsSameLetter(last, glyph)) {
       Drop(last);
+      page_.doubles.push_back({i - 1, i});
     } else {
       piece.letters++;
     }
@@ -231,7 +242,7 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
     }
     ownLetters_.push_back({i, same < last ? same : kNone});
     // Where each word is drawn twice at once, the second one and the next word are a piece.
-    float const middle = (glyph.start + glyph.end) / 2;
+    float const middle = MiddleOf(glyph);
     covered += same < last || (middle > over.left && middle < over.right);
   }
   if (doubles * 10 < covered * 9 || !doubles) return false;
@@ -250,15 +261,16 @@ bool LineFinder::DropDoubles(Piece& piece, Piece const& over) {
       isDouble = isDouble && same != kNone && (end == begin || areNext(ownLetters_[end - 1].same, same));
     }
     isDouble = isDouble && !IsWithinWord(over, ownLetters_[end - 1].same + 1);
+    if (isDouble) {  // with the blanks behind it
+      uint32_t const next = end < ownLetters_.size() ? ownLetters_[end].glyph : piece.end;
+      for (uint32_t i = ownLetters_[begin].glyph; i < next; i++) Drop(page_.glyphs[i]);
+      for (size_t i = begin; i < end; i++) page_.doubles.push_back({ownLetters_[i].glyph, ownLetters_[i].same});
+      piece.letters -= static_cast<uint32_t>(end - begin);
+      continue;
+    }
     for (size_t i = begin; i < end; i++) {
-      Glyph& glyph = page_.glyphs[ownLetters_[i].glyph];
-      float const middle = (glyph.start + glyph.end) / 2;
-      if (isDouble) {
-        Drop(glyph);
-        piece.letters--;
-      } else if (middle > over.left && middle < over.right) {
-        isClear = false;
-      }
+      float const middle = MiddleOf(page_.glyphs[ownLetters_[i].glyph]);
+      if (middle > over.left && middle < over.right) isClear = false;
     }
   }
   return isClear;
@@ -331,8 +343,8 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   result_.lines.push_back(line);
 }
 
-// From left to right, and marks behind their letters. Arabic letters reach over others, and over blanks: of them the
-// middles count. What a text draws at one go stays in order, however narrow its spacing is.
+// From left to right by their middles, since letters may reach over others and into blanks, and marks behind their
+// letters. What a text draws on one level stays in order, however narrow its spacing is.
 void LineFinder::SortGlyphs(Line const& line) {
   struct Placed {
     float place;
@@ -340,24 +352,17 @@ void LineFinder::SortGlyphs(Line const& line) {
   };
   std::vector<Placed> placed;
   placed.reserve(line.end - line.begin);
-  bool const mayReachOver = page_.Has(CharacterKind::RightToLeft);
   for (uint32_t i = line.begin; i < line.end; i++) {
-    uint32_t const glyph = result_.glyphs[i], letter = LetterOf(glyph);
-    Glyph const& place = page_.glyphs[letter];
-    bool const reachesOver =
-        mayReachOver && (place.kind == CharacterKind::RightToLeft || place.kind == CharacterKind::Blank);
-    float along = reachesOver ? (place.start + place.end) / 2 : place.start;
-    if (!mayReachOver && letter == glyph && i > line.begin && result_.glyphs[i - 1] + 1 == glyph) {
-      float const before = placed.back().place;
-      bool const goesOn = std::abs(place.start - page_.glyphs[glyph - 1].next) < 0.05F * LookOf(place).size;
-      if (goesOn) along = std::max(along, before);
-      // The next text may begin within the blank that ends this one.
-      bool const isLast = i + 1 == line.end || result_.glyphs[i + 1] != glyph + 1;
-      if (place.kind == CharacterKind::Blank && !isLast) {
-        along = std::max(before, std::min(along, page_.glyphs[glyph + 1].start));
-      }
+    uint32_t const number = result_.glyphs[i], letter = LetterOf(number);
+    Glyph const& glyph = page_.glyphs[letter];
+    float place = glyph.kind == CharacterKind::Blank ? glyph.start : MiddleOf(glyph);
+    if (letter == number && i > line.begin && result_.glyphs[i - 1] + 1 == number) {
+      Glyph const& last = page_.glyphs[number - 1];
+      bool const isLevel = std::abs(glyph.base - last.base) < 0.05F * LookOf(glyph).size;
+      bool const hasAccent = glyph.kind == CharacterKind::Accent || last.kind == CharacterKind::Accent;
+      if (isLevel && !hasAccent && GoesOn(last, glyph)) place = std::max(place, placed.back().place);
     }
-    placed.push_back({along, letter, glyph});
+    placed.push_back({place, letter, number});
   }
   std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {
     if (a.letter != b.letter) return a.place != b.place ? a.place < b.place : a.letter < b.letter;

@@ -172,7 +172,7 @@ void WordFont::Measure() {
     return;
   }
   if (font_->Type() == FontKind::Type3) {
-    em = measures.box.Height();
+    em = measures.capHeight / 0.7;
     ascent = measures.ascent;
     descent = measures.descent;
     return;

@@ -86,9 +86,9 @@ float WordFinder::SpacingBehind(Line const& line, uint32_t place) {
   for (uint32_t i = begin; i < end && i + 1 < line.end; i++) {
     if (!isLetter(i) || !isLetter(i + 1)) continue;  // dots that lead to a number may be spaced while words are not
     pairs++;
-    spaced += at(i + 1).start - at(i).end > added / 2;
+    spaced += std::abs(at(i + 1).start - at(i).end) > std::abs(added) / 2;
   }
-  bool const isOfLetters = end - begin > 2 && added < line.size && (added < 0 || spaced * 3 > pairs * 2);
+  bool const isOfLetters = end - begin > 2 && added < line.size && spaced * 3 > pairs * 2;
   spacing_ = {begin, end, isOfLetters ? added : 0};
   return spacing_.added;
 }
@@ -266,6 +266,17 @@ void WordFinder::Find() {
   }
 }
 
+// Quads are around all that shows a letter: else redaction would leave what lies a little beside it.
+void CoverDoubles(PageGlyphs& page) {
+  for (PageGlyphs::Double const& both : page.doubles) {
+    Glyph const& glyph = page.glyphs[both.glyph];
+    Glyph& same = page.glyphs[both.same];
+    same.start = std::min(same.start, glyph.start);
+    same.end = std::max(same.end, glyph.end);
+    if (!page.inks.empty()) page.inks[both.same].Add(page.inks[both.glyph]);
+  }
+}
+
 }  // namespace
 
 PageWords FindWords(Document& document, QorObj page, WordOptions const& options) {
@@ -275,6 +286,7 @@ PageWords FindWords(Document& document, QorObj page, WordOptions const& options)
   found.page = CollectGlyphs(document, page, options);
   Lines lines = FindLines(found.page, options);
   WordFinder(found, std::move(lines)).Find();
+  CoverDoubles(found.page);
   return found;
 }
 

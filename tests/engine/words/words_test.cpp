@@ -47,15 +47,18 @@ std::string PageOf(std::string const& content, std::string const& entries = "") 
 }
 
 // The words with a "|" where no blank follows, and an end of line where one ends.
-std::string WordsOf(std::string const& file, WordOptions const& options = {}) {
-  TestDocument const document(file);
+std::string WordsOf(CoreDoc document, int32_t number, WordOptions const& options = {}) {
   Document& opened = Document::Of(document);
-  PageWords const page = FindWords(opened, opened.Part<Pages>().At(0), options);
+  PageWords const page = FindWords(opened, opened.Part<Pages>().At(number), options);
   std::string text;
   for (Word const& word : page.words) {
     text += Utf16ToUtf8(page.TextOf(word)) + (word.isLastOnLine ? "\n" : word.hasSpaceAfter ? " " : "|");
   }
   return text.substr(0, text.empty() ? 0 : text.size() - 1);
+}
+
+std::string WordsOf(std::string const& file, WordOptions const& options = {}) {
+  return WordsOf(TestDocument(file), 0, options);
 }
 
 std::string Show(std::string const& text) { return "BT /F 10 Tf 20 200 Td " + text + " ET"; }
@@ -78,8 +81,13 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(A) Tj 12 0 Td 50 Tz (i) Tj 12 0 Td 99 Tz (C) Tj 12 0 Td (D) Tj 12 0 Td 50 Tz (i) Tj"), "A i C D i"},
       {"letters closer than they are wide", Show("-7 Tc (not so) Tj"), "not so"},
       {"words that begin within the blank before", Show("(as ) Tj 14 0 Td (if ) Tj 14 0 Td (it) Tj"), "as if it"},
+      {"small capitals whose letter spacing is taken back", Show("-4 Tc [(c) -400 (a) -400 (p)] TJ"), "cap"},
+      {"a letter whose cell begins before that of the last one", Show("(ab) Tj 5 0 Td 300 Tz (c) Tj"), "abc"},
+      {"a blank drawn once more, later", Show("(as r) Tj 15.6 0 Td /F 4 Tf ( ) Tj 8.4 0 Td /F 10 Tf (epeat) Tj"),
+       "as repeat"},
       {"words beside spaced dots", Show("5 Tc [(o) 500 (n) 500 (et) 500 (w) 500 (o...)] TJ"), "one two . . ."},
       {"a font with a loose box", Show("/T 10 Tf [(two) -300 (words)] TJ"), "two words"},
+      {"numbers close to each other in such a font", Show("/T 10 Tf (12) Tj 13.4 0 Td (13) Tj"), "12 13"},
       {"bold by drawing twice", Show("(Total 44) Tj 0.3 0 Td (Total 44) Tj"), "Total 44"},
       {"bold by drawing more often",
        Show("(Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj 0.6 0 Td (Total 44) Tj"), "Total 44"},
@@ -94,6 +102,10 @@ TEST(Words, AreFoundInWhatPagesDraw) {
        Show("(The Bank has) Tj 0 0 Td (The Bank has many) Tj 0 0 Td (The Bank has many) Tj"), "The Bank has many"},
       {"a copy in narrower letters", Show("(Money for nothing) Tj 0.3 0 Td 94 Tz (Money for nothing) Tj"),
        "Money for nothing"},
+      {"a copy in wider spacing",
+       Show("(all functions required of it under the Education Act) Tj 0 0 Td 0.2 Tc "
+            "(all functions required of it under the Education Act) Tj"),
+       "all functions required of it under the Education Act"},
       {"a text that replaces another", Show("(in 2023) Tj 0 0 Td (in 2024) Tj"), "in 2023 in 2024"},
       {"a long text with one other word",
        Show("(The buyer pays until June 2023) Tj 0 0 Td (The buyer pays until June 2024) Tj"),
@@ -237,6 +249,15 @@ TEST(Words, HaveQuadsForEveryLetterAndLine) {
   EXPECT_EQ(upright.bottomLeft.y, upright.bottomRight.y);
   options.preciseQuad = 1;
   EXPECT_GT(FindWords(opened, page, options).QuadOf(word, 0).bottomLeft.x, 32);
+}
+
+TEST(Words, HaveQuadsAroundAllThatShowsThem) {
+  TestDocument const document(PageOf(Show("(ab) Tj 1 0 Td (ab) Tj 1 0 Td (ab) Tj")));
+  Document& opened = Document::Of(document);
+  PageWords const found = FindWords(opened, opened.Part<Pages>().At(0), {});
+  ASSERT_EQ(found.words.size(), 1u);
+  Quad const quad = found.QuadsOf(found.words[0])[0];
+  EXPECT_EQ(std::pair(quad.bottomLeft.x, quad.topRight.x), std::pair(20.0, 34.0));
 }
 
 }  // namespace

@@ -1,8 +1,12 @@
 // Words of pages: what is found in content, where it is, and how callers get it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <fstream>
+#include <set>
+#include <sstream>
 
 #include "engine/api/kx_extras.h"
 #include "engine/api/utf.h"
@@ -160,6 +164,34 @@ TEST(Words, AreFoundInWhatPagesDraw) {
       {"no text", "0 0 5 5 re f", ""},
   };
   for (auto const& one : cases) EXPECT_EQ(WordsOf(PageOf(one.content)), one.words) << one.what;
+}
+
+// Each word of a text with the next one.
+std::multiset<std::string> NeighboursIn(std::string const& text) {
+  std::multiset<std::string> neighbours;
+  std::istringstream words(text);
+  for (std::string last, word; words >> word; last = word) neighbours.insert(last + ' ' + word);
+  return neighbours;
+}
+
+TEST(Words, AreThoseThatOtherReadersFind) {
+  std::ifstream table(CORPUS "/words.tsv");
+  std::string line, file, words;
+  std::getline(table, line);
+  int pages = 0;
+  for (; std::getline(table, line); pages++) {
+    std::istringstream fields(line);
+    int32_t page;
+    size_t mayBeLost;
+    fields >> file >> page >> mayBeLost;
+    std::getline(fields, words);
+    TestDocument const document(OpenOnDisk(CORPUS "/" + file));
+    std::multiset<std::string> const expected = NeighboursIn(words), found = NeighboursIn(WordsOf(document, page - 1));
+    std::vector<std::string> lost;
+    std::set_difference(expected.begin(), expected.end(), found.begin(), found.end(), std::back_inserter(lost));
+    EXPECT_LE(lost.size(), mayBeLost) << file << ": " << testing::PrintToString(lost);
+  }
+  EXPECT_EQ(pages, 21);
 }
 
 TEST(Words, FollowTheOptions) {

@@ -58,6 +58,9 @@ class Borrowed {
 }  // namespace
 
 void FillStream(CoreFileSystem const* fileSystem, CorePath path, File const& file, Document& document) {
+  bool const isCallers = fileSystem != MemoryFileSystem();
+  if (isCallers && file.Size() > UINT32_MAX)
+    Fail(EngineError::WriteFailed, "a document in a stream may have 4 GB at most");
   File stream(fileSystem, path, FileOpenMode::None);
   document.MakeWayFor(stream);
   Borrowed borrowed(stream, document.Source());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <unordered_set>
 #include <vector>
 
@@ -213,14 +214,8 @@ class Sections {
     Value const size = Entry(*trailer, Names::Size);
     if (size.KindOf() == Value::Kind::Integer)
       size_ = std::max(size_, static_cast<uint32_t>(std::max(0, size.AsInteger())));
-    Value const previous = Entry(*trailer, Names::Prev);
-    hasMore = previous.KindOf() == Value::Kind::Integer && previous.AsInteger() > 0;
-    position = hasMore ? static_cast<uint32_t>(previous.AsInteger()) : 0;
-    if (Node* const node = previous.AsNode(); node && node->kind == Node::Kind::Number) {  // beyond 2 GB
-      position =
-          static_cast<uint64_t>(std::max(0.0, syntax::NumberFromDigits(static_cast<NumberNode*>(node)->Digits())));
-      hasMore = position > 0;
-    }
+    position = PositionIn(*trailer, Names::Prev).value_or(0);
+    hasMore = position > 0;
     AddToTrailer(body_, trailer);
     return true;
   }
@@ -228,6 +223,16 @@ class Sections {
   static Value Entry(DictionaryNode const& dictionary, Atom key) {
     Value const* const place = Nodes::Find(dictionary, key);
     return place ? *place : Value();
+  }
+
+  static std::optional<uint64_t> PositionIn(DictionaryNode const& trailer, Atom key) {
+    Value const position = Entry(trailer, key);
+    if (position.KindOf() == Value::Kind::Integer) return std::max(0, position.AsInteger());
+    Node* const node = position.AsNode();
+    if (!node || node->kind != Node::Kind::Number) return {};
+    constexpr double kMost = 1e15;  // beyond 2 GB, numbers are kept as they are spelled
+    double const number = syntax::NumberFromDigits(static_cast<NumberNode*>(node)->Digits());
+    return static_cast<uint64_t>(std::clamp(number, 0.0, kMost));
   }
 
   // The newest section tells how many objects there are. Needed before it is parsed, since references get entries.
@@ -284,12 +289,11 @@ class Sections {
     Reserve(place);
     DictionaryNode* const trailer = ParseDictionary(place);
     if (!trailer) return nullptr;
-    if (Value const hybrid = Entry(*trailer, Names::XRefStm); hybrid.KindOf() == Value::Kind::Integer) {
+    if (std::optional<uint64_t> const position = PositionIn(*trailer, Names::XRefStm)) {
       // What the table calls free may lie in object streams, for those who can read them.
       AddTable(parts, ReferenceLists::Lines::InUse);
-      uint32_t const position = static_cast<uint32_t>(hybrid.AsInteger());
-      if (seen_.insert(position).second) {
-        DictionaryNode* const more = ReadStream(body_.facts.start + position);
+      if (seen_.insert(*position).second) {
+        DictionaryNode* const more = ReadStream(body_.facts.start + *position);
         body_.parser.Discard(Value(more ? more : trailer));
         if (!more) return nullptr;
       }

@@ -4,10 +4,9 @@
 #include <new>
 #include <utility>
 
+#include "engine/objects/whole_objects.h"
+
 namespace objects {
-namespace {
-constexpr uint32_t kMostObjects = 8388607;  // that readers accept
-}  // namespace
 
 void EntryTable::Reserve(uint32_t size, uint32_t most) {
   DropSource();
@@ -34,7 +33,7 @@ void EntryTable::SetSource(std::unique_ptr<EntrySource> source) {
 void EntryTable::SetSize(uint32_t size) {
   endInFile_ = std::max(endInFile_, size);
   // Some files refer to an object behind their last one. Appended changes must not bring it to life.
-  nextNumber_ = endInFile_ <= kMostObjects ? endInFile_ + 1 : 1;
+  nextNumber_ = endInFile_ <= kHighestNumber ? endInFile_ + 1 : 1;
 }
 
 void EntryTable::DropSource() {
@@ -134,7 +133,7 @@ void EntryTable::Renumber(Numbers numbers) {
 
 uint32_t EntryTable::NewNumber() {
   // A file with huge numbers still leaves small ones.
-  if (endInFile_ <= kMostObjects) nextNumber_ = std::max(nextNumber_, endInFile_);
+  if (endInFile_ <= kHighestNumber) nextNumber_ = std::max(nextNumber_, endInFile_);
   while (Find(nextNumber_) != kNoEntry) nextNumber_++;
   return nextNumber_++;
 }

@@ -29,7 +29,8 @@ bool HasNoLists(ObjectStore& store);
 bool IsNew(ObjectStore& store, EntryId entry);  // was never in a file
 // Where the file has an object; none for one that was changed since.
 std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId entry);
-uint32_t EndInFile(ObjectStore& store);   // all numbers that the file knows are smaller
-void MendReferences(ObjectStore& store);  // if what was read of the cross-reference data proved to be damaged
+uint32_t EndInFile(ObjectStore& store);         // all numbers that the file knows are smaller
+constexpr uint32_t kHighestNumber = 8'388'607;  // that other programs accept
+void MendReferences(ObjectStore& store);        // if what was read of the cross-reference data proved to be damaged
 
 }  // namespace objects

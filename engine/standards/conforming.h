@@ -57,8 +57,8 @@ void RemoveLabel(Document& document, Standard standard);
 // The object, and the direct ones that lie in it: dictionaries, streams and arrays.
 void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedure);
 
-// The same for all that a saved file would have.
-void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure);
+// The same for all that a saved file would have. Answers how many indirect objects these are.
+size_t ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure);
 
 // The action under a key, with all that follow it, unless the standard allows them.
 void ConformAction(QorObj owner, Atom key, Standard standard);

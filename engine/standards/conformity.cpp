@@ -32,7 +32,7 @@ class Inspection : private Sink {
   // ---- Objects ------------------------------------------------------------------
 
   void LookAtObjects() {
-    ForEachSaved(document_, [&](QorObj container) {
+    size_t const count = ForEachSaved(document_, [&](QorObj container) {
       LookAtContainer(container);
       bool const isStream = TypeOf(container) == ObjectType::Stream;
       EnumerateEntries(isStream ? GetStreamDictionary(container) : container, [&](QorObj key, QorObj value) {
@@ -41,6 +41,8 @@ class Inspection : private Sink {
         return true;
       });
     });
+    constexpr size_t kMostObjects = 8'388'607;
+    if (count > kMostObjects) Add("It has more than 8,388,607 objects");
     if (!HasEntry(document_.Store().Catalog(), Names::OutputIntents))
       Add("It does not say for which output its colors are");
   }

@@ -240,7 +240,7 @@ void ForEachContainer(QorObj object, std::function<void(QorObj)> const& procedur
   });
 }
 
-void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure) {
+size_t ForEachSaved(Document& document, std::function<void(QorObj)> const& procedure) {
   std::unordered_set<uint64_t> known;
   std::vector<QorObj> waiting{document.Store().Catalog(), document.Store().InfoDictionary()};
   while (!waiting.empty()) {
@@ -256,6 +256,7 @@ void ForEachSaved(Document& document, std::function<void(QorObj)> const& procedu
       });
     });
   }
+  return known.size();
 }
 
 void ConformAction(QorObj owner, Atom key, Standard standard) {

@@ -46,7 +46,7 @@ class PageTree {
 
   void Walk(EntryId id, Inherited inherited, int level) {
     Tolerance const tolerance(store_, Damage::Accept);  // as all else that is written
-    constexpr int kMostLevels = 500;
+    constexpr int kMostLevels = 1000;                   // documents put deeper trees in order
     if (level > kMostLevels || !seen_.insert(id).second) Refuse("Linearizing a document with a damaged page tree");
     DictionaryNode const* const node = AsDictionary(store_.ValueOf(id));
     if (!node) return;

@@ -406,6 +406,15 @@ SavedFile ChangesWriter::Write() {
   return result;
 }
 
+// A file that has had more already is written as it is.
+void CheckNumbers(ObjectStore& store, SavedFile const& saved) {
+  auto const isTooHigh = [](SavedObject const& object) { return object.number > objects::kHighestNumber; };
+  if (objects::EndInFile(store) > objects::kHighestNumber + 1) return;
+  if (std::none_of(saved.objects.begin(), saved.objects.end(), isTooHigh)) return;
+  if (saved.facts.isAppendedTo) Fail(EngineError::FullSaveNeeded, "there are no numbers left for new objects");
+  Refuse("A file with more than 8,388,607 objects, which other programs do not open,");
+}
+
 // From that place of the target on.
 template <class Write>
 SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write const& write) {
@@ -413,6 +422,7 @@ SavedFile WriteFrom(uint64_t start, ObjectStore& store, File& target, Write cons
   for (;;) {
     bool const wasRepaired = store.Facts().wasRepaired;
     SavedFile saved = write();
+    CheckNumbers(store, saved);
     objects::MendReferences(store);
     if (store.Facts().wasRepaired == wasRepaired) return saved;
     // Damage has shown itself meanwhile: what was written before lacks objects, or has old ones.

@@ -18,6 +18,7 @@
 #include "engine/base/names.h"
 #include "engine/document/document.h"
 #include "engine/document/document_copy.h"
+#include "engine/document/stream_target.h"
 #include "engine/objects/object.h"
 #include "engine/objects/plain_data.h"
 #include "tests/engine/save_support.h"
@@ -397,6 +398,17 @@ TEST(Save, WritesOverTheStreamThatTheDocumentComesFrom) {
     EXPECT_FAILS(WriteFailed, Save(document, ToStream(SaveFlags::Full | SaveFlags::Copy, other)));
     EXPECT_EQ(std::string(oldPadding, 'z'), other.bytes.substr(0, oldPadding));
   }
+}
+
+TEST(Save, LeavesStreamsAloneThatWouldGetMoreThanTheyTake) {
+  Folder const folder;
+  std::unique_ptr<File> const large = File::OpenOnDisk(folder / "large", FileOpenMode::Write | FileOpenMode::Create);
+  large->SetSize(uint64_t{1} << 32);
+  Stream stream;
+  stream.bytes = "old";
+  TestDocument const document(SomePdf());
+  EXPECT_FAILS(WriteFailed, FillStream(&kStreams, reinterpret_cast<CorePath>(&stream), *large, Document::Of(document)));
+  EXPECT_EQ("old", stream.bytes);
 }
 
 TEST(Save, WritesOverStreamsThatOtherDocumentsRead) {

@@ -1,4 +1,5 @@
 // Files that are damaged, and what is found in them all the same.
+#include <cstdio>
 #include <functional>
 
 #include "engine/base/atom.h"
@@ -301,6 +302,35 @@ TEST(Repair, WhatIsNoPdfIsRefused) {
   EXPECT_FAILS(NotPdf, OpenPdf(""));
   EXPECT_FAILS(NotPdf, OpenPdf("<html><body>trailer object stream</body></html>"));
   EXPECT_FAILS(Damaged, OpenPdf("%PDF-1.4\n1 0 obj <</Type/Font>> endobj"));
+}
+
+// A newer catalog, which a table leaves to a list for those who can read object streams.
+TEST(Repair, NothingBehind2GBIsMissed) {
+  std::string const path = testing::TempDir() + "large.pdf", old = MakePdf({"<</Type/Catalog/Note(old)>>"});
+  std::unique_ptr<File> const file = File::OpenOnDisk(path, FileOpenMode::Write | FileOpenMode::Create);
+  std::remove(path.c_str());  // it goes with the last who has it open
+  file->Write(0, old.data(), old.size());
+  uint64_t const start = uint64_t{1} << 31;
+  std::string more;
+  auto const add = [&](std::string const& text) {
+    more += text;
+    return start + more.size() - text.size();
+  };
+  auto const line = [](uint64_t place) {
+    std::string const digits = std::to_string(place);
+    return std::string(10 - digits.size(), '0') + digits + " 00000 n \n";
+  };
+  uint64_t const pack =
+      add("2 0 obj<</Type/ObjStm/N 1/First 4/Length 32>>stream\n1 0 <</Type/Catalog/Note(new)>>\n"
+          "endstream endobj\n");
+  uint64_t const list = add("3 0 obj<</Type/XRef/W[1 1 1]/Index[1 1]/Size 4/Length 3>>stream\n" +
+                            std::string("\2\2\0", 3) + "\nendstream endobj\n");
+  uint64_t const table = add("xref\n2 2\n" + line(pack) + line(list) + "trailer<</Size 4/Root 1 0 R/Prev " +
+                             std::to_string(old.find("xref")) + "/XRefStm " + std::to_string(list) + ">>\n");
+  add("startxref\n" + std::to_string(table) + "\n%%EOF\n");
+  file->Write(start, more.data(), more.size());
+  std::unique_ptr<ObjectStore> const store = ObjectStore::Open(*file, Damage::Refuse);
+  EXPECT_EQ("new", GetString(GetEntry(store->Catalog(), MakeAtom("Note"))));
 }
 
 TEST(Repair, HugeNumbersTakeNoRoom) {

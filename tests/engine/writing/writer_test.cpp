@@ -218,6 +218,21 @@ TEST(Writer, LinearizedPagesInheritNothing) {
   EXPECT_EQ(GraphOf(*store), GraphOf(*Reopen(target)));
 }
 
+// Deeper trees are put in order before.
+TEST(Writer, LinearizedPagesMayLieDeep) {
+  constexpr int kLevels = 1000;
+  std::vector<std::string> objects = {"<</Type/Catalog/Pages 2 0 R>>"};
+  while (objects.size() <= kLevels) {
+    std::string const next = std::to_string(objects.size() + 2);
+    objects.push_back("<</Type/Pages/Count 1/Kids[" + next + " 0 R]>>");
+  }
+  objects.push_back("<</Type/Page/MediaBox[0 0 9 9]>>");
+  WriteSettings settings;
+  settings.isLinearized = true;
+  std::unique_ptr<File> const file = NewFile();
+  EXPECT_TRUE(WriteWhole(*OpenPdf(MakePdf(objects)), *file, settings).facts.isLinearized);
+}
+
 // ---- Changes --------------------------------------------------------------------------------------------------------
 
 TEST(Writer, ChangesFollowTheOldBytes) {
@@ -329,6 +344,28 @@ TEST(Writer, NewObjectsTakeNoPlaceOfMissingOnes) {
 }
 
 // Keys depend on the generation, too.
+TEST(Writer, NewObjectsHaveNoNumbersThatOthersRefuse) {
+  std::string bytes = MakePdf({"<</Type/Catalog/Last 8388605 0 R>>"});
+  size_t const object = bytes.size(), before = bytes.find("xref");
+  bytes += "8388605 0 obj(last)endobj\n";
+  std::string const place = std::to_string(object), start = std::to_string(bytes.size());
+  bytes += "xref\n8388605 1\n" + std::string(10 - place.size(), '0') + place +
+           " 00000 n \ntrailer<</Size 8388606/Root 1 0 R/Prev " + std::to_string(before) + ">>\nstartxref\n" + start +
+           "\n%%EOF\n";
+  std::unique_ptr<File> const file = FileOf(bytes);
+  std::unique_ptr<ObjectStore> const store = ObjectStore::Open(*file, Damage::Refuse);
+  auto const add = [&](char const* key) {
+    PutEntry(store->Catalog(), MakeAtom(key), NewString(store->Handle(), key, Indirect::Yes));
+  };
+  add("A");
+  store->ContinueAfterAppend(WriteChanges(*store, *file, {}));
+  add("B");
+  EXPECT_FAILS(FullSaveNeeded, WriteChanges(*store, *file, {}));
+  std::unique_ptr<File> const whole = NewFile();
+  EXPECT_GT(10u, WriteWhole(*store, *whole, {}).objects.back().number);
+  EXPECT_EQ(GraphOf(*store), GraphOf(*Reopen(*whole)));
+}
+
 TEST(Writer, EncryptedObjectsKeepTheirGeneration) {
   std::shared_ptr<Encryption const> const encryption = NewEncryption(4);
   std::string secret, lock = objects::SpellEncryption(4, encryption->Entries());

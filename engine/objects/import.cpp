@@ -25,6 +25,8 @@ struct Import::State {
   ImportMap& map;
   std::unordered_map<EntryId, EntryId> mapped = {};  // kNoEntry: becomes null
   std::unordered_set<uint64_t> const* leftOut = nullptr;
+  std::unordered_map<Node const*, std::unordered_set<Atom>> taken = {};  // of dictionaries that come in part
+  std::unordered_map<EntryId, EntryId> parted = {};  // objects that have such, with their copies; kNoEntry: none yet
   bool isPrepared = false;
 
   struct Pending {
@@ -62,6 +64,7 @@ struct Import::State {
   // Forgets the copies of these objects, and of all that lead to them.
   void Forget(std::vector<EntryId> outdated) {
     auto const isDone = [this](EntryId id) {
+      if (map.parted.count(id)) return false;
       return !map.copies.count(id) || (map.alone.erase(id) && map.copies.erase(id));
     };
     outdated.erase(std::remove_if(outdated.begin(), outdated.end(), isDone), outdated.end());
@@ -74,7 +77,7 @@ struct Import::State {
     while (!outdated.empty()) {
       EntryId const id = outdated.back();
       outdated.pop_back();
-      if (!map.copies.erase(id)) continue;
+      if (!(map.copies.erase(id) + map.parted.erase(id))) continue;
       std::vector<EntryId> const& users = referredBy[id];
       outdated.insert(outdated.end(), users.begin(), users.end());
     }
@@ -95,7 +98,12 @@ struct Import::State {
 
   EntryId AddCopy(EntryId from) {
     EntryId const to = target.AddObject({});
-    map.copies[from] = to;
+    if (auto const part = parted.find(from); part != parted.end()) {
+      part->second = to;
+      map.parted.insert(from);
+    } else {
+      map.copies[from] = to;
+    }
     map.sources[to] = from;
     pending.push_back({from, to});
     made.push_back({from, to});
@@ -112,7 +120,10 @@ struct Import::State {
       refersToPages = true;
       return {};
     }
-    if (auto const found = map.copies.find(from); found != map.copies.end()) {
+    auto const part = parted.find(from);
+    if (part != parted.end()) {
+      if (part->second != kNoEntry) return Value::Reference(part->second);
+    } else if (auto const found = map.copies.find(from); found != map.copies.end()) {
       return Value::Reference(found->second);
     }
     Value const value = source.Read(from);
@@ -142,12 +153,18 @@ struct Import::State {
     }
     if (node->kind == Node::Kind::Dictionary) {
       auto const& dictionary = static_cast<DictionaryNode const&>(*node);
-      DictionaryNode* const copy = target.nodes.NewDictionary(dictionary.size - dictionary.removed);
+      auto const only = taken.find(node);
+      bool const isOfStream = node->parent && node->parent->kind == Node::Kind::Stream;
+      size_t const size = only == taken.end() ? dictionary.size - dictionary.removed : only->second.size();
+      DictionaryNode* const copy = target.nodes.NewDictionary(uint32_t(size));
       for (uint32_t i = 0; i < dictionary.size; i++) {
-        if (dictionary.Keys()[i] == Atom::None) continue;
+        Atom const key = dictionary.Keys()[i];
+        if (key == Atom::None || (only != taken.end() && !only->second.count(key))) continue;
+        // Numbers among the tags of the source, which may be those of other content here.
+        if (isOfStream && (key == Names::StructParent || key == Names::StructParents)) continue;
         Value const item = CopyValue(dictionary.values[i]);
         if (item.IsNull()) continue;
-        target.nodes.Add(*copy, target.TakeIn(dictionary.Keys()[i]), item);
+        target.nodes.Add(*copy, target.TakeIn(key), item);
         StoreBody::Adopt(*copy, item);
       }
       return Value(copy);
@@ -193,7 +210,7 @@ struct Import::State {
   void Undo() {
     pending.clear();
     for (Pending const& entry : made) {
-      map.copies.erase(entry.from);
+      parted.count(entry.from) ? void(parted[entry.from] = kNoEntry) : void(map.copies.erase(entry.from));
       Destroy(target.HandOut(entry.to));
     }
     made.clear();
@@ -223,6 +240,17 @@ void Import::Map(QorObj source, QorObj target) {
 }
 
 void Import::LeaveOut(std::unordered_set<uint64_t> const& objects) { state_->leftOut = &objects; }
+
+void Import::TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys) {
+  objects::Found const found = objects::Resolve(dictionary);
+  DictionaryNode const* const whole = found.Dictionary();
+  if (!whole || found.body != &state_->source) Fail(EngineError::BadArgument);
+  if (keys.size() == whole->size - whole->removed) return;
+  Node const* node = whole;
+  state_->taken[node] = std::move(keys);
+  while (node->parent) node = node->parent;
+  if (node->isRoot) state_->parted.emplace(node->id, kNoEntry);
+}
 
 QorObj Import::Copy(QorObj object, Indirect indirect) {
   objects::Found const found = objects::Resolve(object);

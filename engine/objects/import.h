@@ -28,6 +28,10 @@ class Import {
   // live as long as this.
   void LeaveOut(std::unordered_set<uint64_t> const& objects);
 
+  // Of this dictionary, only these of its entries come along, as if the others were not there. That holds for this
+  // import, but for objects that it copies for good: they go on referring to what has come.
+  void TakeOnly(QorObj dictionary, std::unordered_set<Atom> keys);
+
   // What stands for an object in the target: what it was mapped to, or a copy that all references share. A direct
   // object is copied each time.
   QorObj Bring(QorObj object);

@@ -17,6 +17,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/layers.h"
 #include "engine/structure/moved_tags.h"
+#include "engine/structure/shared_resources.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_copies.h"
 #include "engine/structure/tag_removal.h"
@@ -78,6 +79,7 @@ class Copying {
   void CopyEntries(Progress& progress) {
     // Fields that stay behind would come along with what refers to them, and bring their whole form.
     if (import_ && !(annotations_.empty() && mended_.empty())) import_->LeaveOut(AllFields(source_));
+    if (import_) SharedResources::takeOnlyUsed(source_, Originals(), *import_);
     int32_t done = 0;
     for (NewPage const& page : pages_) {
       CopyPage(page);
@@ -99,12 +101,10 @@ class Copying {
       int32_t const last = firstNumber_ + static_cast<int32_t>(pages_.size()) - 1;
       if (!copies_->DoTagsGoOn(gap.before, firstNumber_, last, gap.after)) copies_->BeginTags();
     }
-    std::vector<QorObj> originals;
-    for (NewPage const& page : pages_) originals.push_back(page.from);
-    if (import_) source_.Part<PageTags>().ReadNear(originals);
+    if (import_) source_.Part<PageTags>().ReadNear(Originals());
     TagCopies tags(
         source_, target_, [this](QorObj object) { return Bring(object); }, isInSet_ ? copies_ : nullptr);
-    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to);
+    for (NewPage const& page : pages_) tags.AddPage(page.from, page.to, GetEntry(page.entries, Names::Resources));
     for (NewAnnotation const& annotation : annotations_) {
       if (!annotation.isSignature) tags.AddObject(annotation.from, annotation.to);
     }
@@ -184,6 +184,12 @@ class Copying {
     Copies::Owner owner;
     std::vector<QorObj> missing;  // pages
   };
+
+  std::vector<QorObj> Originals() const {
+    std::vector<QorObj> pages;
+    for (NewPage const& page : pages_) pages.push_back(page.from);
+    return pages;
+  }
 
   // The object itself moves, not a copy.
   static void MoveEntry(QorObj from, QorObj to, Atom key) {
@@ -488,6 +494,7 @@ void ReplacePages(Document& target, int32_t start, SourcePages const& source, Wi
 
   RemoveTags(target, pages, withAnnotations == WithAnnotations::Yes ? AnnotationTags::Go : AnnotationTags::Stay);
   if (withAnnotations == WithAnnotations::Yes) RemoveFields(target, pages);
+  SharedResources::leave(target, pages);
   for (QorObj const page : pages) {
     for (Atom const key : Keys(page)) {
       bool const stays = key == Names::Type || key == Names::Parent ||

@@ -8,6 +8,7 @@
 #include "engine/structure/form_fields.h"
 #include "engine/structure/insertion.h"
 #include "engine/structure/moved_tags.h"
+#include "engine/structure/shared_resources.h"
 #include "engine/structure/signatures.h"
 #include "engine/structure/tag_removal.h"
 
@@ -29,6 +30,7 @@ void DeletePages(Document& document, int32_t first, int32_t last, CoreProgressRe
   }
   RemoveTags(document, gone, AnnotationTags::Go);
   RemoveFields(document, gone);
+  SharedResources::leave(document, gone);
   pages.Delete(first, count);
 }
 

@@ -102,17 +102,19 @@ class TagReader {
     std::vector<QorObj> const pages = document_.Part<Pages>().All();
     QorObj const wayBack = GetEntry(nodes_[0].object, Names::ParentTree);
     std::map<std::pair<uint64_t, int32_t>, QorObj> found;
+    bool isListed = false;
     for (QorObj const page : pages) {
       QorObj const number = GetEntry(page, Names::StructParents);
       if (IsNull(number) || !IsDictionary(wayBack)) continue;
       QorObj const elements = NumberTree(wayBack).Find(GetInteger(number));
+      isListed |= !IsNull(elements);
       for (int32_t i = 0, count = CountItems(elements); i < count; i++) found[{GetItem(elements, i).value, i}] = page;
     }
     for (TagNode& node : nodes_) {
       if (!IsWithoutPage(node)) continue;
       auto const page = found.find({nodes_[size_t(node.parent)].object.value, node.mark});
       if (page != found.end()) node.first = page->second;
-      if (pages.size() == 1) node.first = pages[0];
+      if (pages.size() == 1 && !isListed) node.first = pages[0];  // else it lay on others, which were split off
       node.last = node.first;
       node.isUnnamed = bool(node.first);
     }

@@ -89,7 +89,7 @@ QorObj TagCopies::FindEarlier(QorObj element) const { return earlier_ ? earlier_
 
 // ---- What comes along -----------------------------------------------------------------------------------------------
 
-void TagCopies::AddPage(QorObj from, QorObj to) {
+void TagCopies::AddPage(QorObj from, QorObj to, QorObj resources) {
   if (!IsDictionary(sourceRoot_)) return;
   owners_[from.value].copy = to;
   for (PageTags::Tag const& tag : sourceTags_.Of(from)) {
@@ -97,14 +97,26 @@ void TagCopies::AddPage(QorObj from, QorObj to) {
     AddWithParents(tag.element, tag.mark);
     if (tag.mark == PageTags::kEmpty) empty_.push_back({tag.element, to});
   }
-  // Forms can have marks of their own, and pictures can be tagged as a whole.
-  QorObj const resources = source_.Part<Pages>().Attribute(from, Names::Resources);
-  EnumerateEntries(GetEntry(resources, Names::XObject), [&](QorObj, QorObj object) {
-    if (owners_.count(object.value) || sourceTags_.Of(object).empty()) return true;
-    QorObj const copy = bring_(object);
-    if (copy != object) AddObject(object, copy);  // else it is shared, within one document
-    return true;
-  });
+  if (!IsWithinOneDocument()) AddForms(source_.Part<Pages>().Attribute(from, Names::Resources), resources);
+}
+
+// Forms can have marks of their own, also those that lie in others, and pictures can be tagged as a whole. Both are
+// found by the names that they have in the source and in the copy.
+void TagCopies::AddForms(QorObj from, QorObj to) {
+  std::vector<std::pair<QorObj, QorObj>> open = {{from, to}};
+  std::unordered_set<uint64_t> seen;
+  while (!open.empty()) {
+    auto const [resources, copies] = open.back();
+    open.pop_back();
+    if (!seen.insert(resources.value).second) continue;
+    QorObj const objects = GetEntry(resources, Names::XObject);
+    EnumerateEntries(GetEntry(copies, Names::XObject), [&](QorObj name, QorObj copy) {
+      QorObj const object = GetEntry(objects, GetName(name));
+      if (!owners_.count(object.value)) AddObject(object, copy);
+      open.push_back({GetEntry(object, Names::Resources), GetEntry(copy, Names::Resources)});
+      return true;
+    });
+  }
 }
 
 void TagCopies::AddObject(QorObj from, QorObj to) {

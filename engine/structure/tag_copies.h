@@ -2,7 +2,7 @@
 // content is, and in which order to read it.
 //
 //   TagCopies tags(source, target, bring, earlier);
-//   for (…) tags.AddPage(page, copy);
+//   for (…) tags.AddPage(page, copy, copyOfResources);
 //   for (…) tags.AddObject(annotation, copy);
 //   tags.Copy(pageBefore, pageAfter);
 #pragma once
@@ -28,8 +28,8 @@ class TagCopies {
   // and get on with these; null for none.
   TagCopies(Document& source, Document& target, Bring bring, Copies const* earlier);
 
-  // What is copied already. Does nothing for what has no tags.
-  void AddPage(QorObj from, QorObj to);
+  // What is copied already. Does nothing for what has no tags. Pages may still lack their resources.
+  void AddPage(QorObj from, QorObj to, QorObj resources);
   void AddObject(QorObj from, QorObj to);
 
   // They are read between two pages of the target, of which either may be null. `number` is that of the latter.
@@ -55,6 +55,7 @@ class TagCopies {
 
   bool IsWithinOneDocument() const { return &source_ == &target_; }
   QorObj FindEarlier(QorObj element) const;
+  void AddForms(QorObj from, QorObj to);
   void AddWithParents(QorObj element, int32_t mark);
   QorObj CopyOf(QorObj element) const;
 

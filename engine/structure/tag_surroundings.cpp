@@ -26,15 +26,28 @@ TagSurroundings::TagSurroundings(Document& document, std::vector<QorObj> const& 
       Add(GetItem(annotations, i));
       Add(GetEntry(GetItem(annotations, i), Names::Popup));
     }
-    QorObj const resources = document.Part<Pages>().Attribute(page, Names::Resources);
-    EnumerateEntries(GetEntry(resources, Names::XObject), [this](QorObj, QorObj object) {
-      Add(object);
-      return true;
-    });
+    AddForms(document.Part<Pages>().Attribute(page, Names::Resources));
   }
   if (marks_.empty()) isSound_ = false;
   for (auto const& [element, places] : places_) {
     if (!marked_.count(element)) Plan(QorObj{element}, places);
+  }
+}
+
+// With those that lie in others.
+void TagSurroundings::AddForms(QorObj resources) {
+  if (!resources || !owners_.insert(resources.value).second) return;
+  std::vector<QorObj> open = {resources};
+  while (!open.empty()) {
+    QorObj const objects = GetEntry(open.back(), Names::XObject);
+    open.pop_back();
+    EnumerateEntries(objects, [&](QorObj, QorObj object) {
+      if (owners_.count(object.value)) return true;
+      Add(object);
+      QorObj const inner = GetEntry(object, Names::Resources);
+      if (inner && owners_.insert(inner.value).second) open.push_back(inner);
+      return true;
+    });
   }
 }
 

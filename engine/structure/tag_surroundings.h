@@ -38,6 +38,7 @@ class TagSurroundings {
   using Places = std::set<int32_t>;
 
   void Add(QorObj owner);
+  void AddForms(QorObj resources);
   void AddMark(QorObj owner, int32_t mark, QorObj element);
   void Plan(QorObj element, Places const& places);
   QorObj FindEnd(QorObj child, QorObj parent, End end, int& most) const;
@@ -45,7 +46,8 @@ class TagSurroundings {
   PageTags& tags_;
   QorObj const root_;
   bool isSound_ = true;
-  std::unordered_set<uint64_t> pages_, owners_;
+  std::unordered_set<uint64_t> pages_;
+  std::unordered_set<uint64_t> owners_;                      // and their resources
   std::set<std::tuple<uint64_t, int32_t, uint64_t>> marks_;  // owner, number, element
   std::unordered_set<uint64_t> marked_;                      // elements that name them: all their children matter
   std::unordered_set<uint64_t> known_;                       // these, and the elements around them

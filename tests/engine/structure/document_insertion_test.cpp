@@ -4,6 +4,7 @@
 #include "engine/document/document.h"
 #include "engine/writing/writer.h"
 #include "tests/engine/document_support.h"
+#include "tests/engine/save_support.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ struct PageCopies : testing::Test {
       "<</Type/Annot/Subtype/Link/A<</S/GoTo/D[5 0 R/Fit]>>>>",
       "<</Type/Annot/Subtype/Text/Popup 14 0 R/Contents(note)>>",
       "<</Type/Annot/Subtype/Popup/Parent 13 0 R>>",
-      "<</Length 4>>stream\nq Q \nendstream",
+      Stream("BT /F1 9 Tf ET"),
       "<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>",
       "<</Type/Font/Subtype/Type1/BaseFont/Courier>>",
       "<</Type/Annot/Subtype/Widget/FT/Tx/T(last)/P 5 0 R>>",
@@ -199,6 +200,27 @@ TEST_F(TagCopies, ComeWithTheirPages) {
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))", Tags(other));
   Insert(other, 2, other, 1, 1);
   EXPECT_EQ("Document(Text(0:0 )Figure(0:1 ))P(1:0 )Document(H1(2:0 )Text(2:1 )Link(/Link ))P(3:0 )", Tags(other));
+}
+
+// Each form has a mark 0, as the page has, and the number that another page has in the target.
+TEST_F(TagCopies, ComeWithFormsWithinForms) {
+  TestDocument const source(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 6 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0/Resources<</XObject<</F 4 0 R>>>>>>",
+      Stream("/F Do", "/Subtype/Form/StructParents 9/Resources<</XObject<</F 5 0 R>>>>"),
+      Stream("/P<</MCID 0>>BDC EMC", "/Subtype/Form/StructParents 8"),
+      "<</Type/StructTreeRoot/K[7 0 R 8 0 R]/ParentTree<</Nums[0[7 0 R]8[8 0 R]]>>>>",
+      "<</S/H1/P 6 0 R/Pg 3 0 R/K 0>>",
+      "<</S/P/P 6 0 R/Pg 3 0 R/K<</Type/MCR/MCID 0/Stm 5 0 R>>>>",
+  })),
+      target(tagged);
+  Insert(target, PagePosition::Last, source, 0, 1);
+  EXPECT_EQ("Document(Title(0:0 )Text(0:1 1:0 )Link(/Link )Figure(1:1 ))H1(2:0 )P(2:0 )", Tags(target));
+  QorObj const outer = At(Page(target, 2), "Resources/XObject/F"), inner = At(outer, "Resources/XObject/F");
+  EXPECT_TRUE(Qor::AreEqual(inner, At(Catalog(target), "StructTreeRoot/K/2/K/0/Stm")));
+  EXPECT_FALSE(Qor::HasKey(outer, "StructParents"));
+  EXPECT_EQ("11", TextAt(inner, "StructParents"));
 }
 
 TEST_F(TagCopies, NameNoAnnotationsThatAreGone) {
@@ -474,6 +496,19 @@ TEST_F(TagCopies, BringWhatIsSound) {
     Insert(source, 0, target, 0, 1);
     EXPECT_EQ(5, RARuziv::CountPages(source));
   }
+
+  // Programs that split off a page leave the tags of the others, which name no page any more.
+  TestDocument const part(MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/StructTreeRoot 4 0 R>>",
+      "<</Type/Pages/Kids[3 0 R]/Count 1/MediaBox[0 0 9 9]>>",
+      "<</Type/Page/Parent 2 0 R/StructParents 0>>",
+      "<</Type/StructTreeRoot/K[5 0 R 6 0 R]/ParentTree<</Nums[0[5 0 R]]>>>>",
+      "<</S/H1/P 4 0 R/K 0>>",
+      "<</S/P/P 4 0 R/K 0>>",
+  })),
+      ofPart(empty);
+  Insert(ofPart, -1, part, 0, 1);
+  EXPECT_EQ("H1(0:0 )", Tags(ofPart));
 
   // Each document goes on to mean what it has meant by a type.
   std::vector<std::string> changed = objects;
@@ -761,6 +796,61 @@ TEST_F(PageCopies, ReplacedPagesStayTheTargetsOfLinks) {
     EXPECT_EQ(bringsAnnotations ? 1 : 2, Qor::CountItems(At(document.Object(7), "Kids")));
     EXPECT_FAILS(BadPage, RARuziv::ReplacePages(document, 2, document, 0, 2, 1, nullptr, nullptr, nullptr, nullptr));
   }
+}
+
+// Three pages have the same resources, which hold what each of them shows. So have some of the forms there.
+TEST_F(PageCopies, TakeNothingOfOtherPagesAlong) {
+  std::string const entries = "/Subtype/Form/BBox[0 0 9 9]/What", withResources = "/Resources 7 0 R";
+  std::string const pages = MakePdf({
+      "<</Type/Catalog/Pages 2 0 R/OCProperties<</OCGs[14 0 R 15 0 R]/D<<>>>>/AcroForm<</Fields[]/DR 7 0 R>>>>",
+      "<</Type/Pages/Kids[3 0 R 4 0 R 5 0 R]/Count 3/MediaBox[0 0 9 9]/Resources 7 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 16 0 R/Annots[<</Subtype/Stamp/AP<</N 6 0 R>>>>]>>",
+      "<</Type/Page/Parent 2 0 R/Contents 17 0 R>>",
+      "<</Type/Page/Parent 2 0 R/Contents 17 0 R/Resources 7 0 R>>",
+      Stream("/Look Do", entries + "(stamp)" + withResources),
+      "<</ColorSpace<</DefaultRGB 8 0 R/Other[/Pattern]>>/Properties<</Mine 14 0 R/Other 15 0 R>>"
+      "/XObject<</Outer 9 0 R/Inner 10 0 R/Guest 11 0 R/Look 12 0 R/Other 13 0 R>>>>",
+      "[/CalRGB<</WhitePoint[1 1 1]>>]",
+      Stream("/Inner Do", entries + "(outer)" + withResources),
+      Stream("/Guest Do", entries + "(inner)"),
+      Stream("0 0 1 1 re f", entries + "(guest)"),
+      Stream("0 0 2 2 re f", entries + "(look)"),
+      Stream("0 0 3 3 re f", entries + "(secret)" + withResources),
+      "<</Type/OCG/Name(mine)>>",
+      "<</Type/OCG/Name(other)>>",
+      Stream("/OC /Mine BDC /Outer Do EMC"),
+      Stream("/OC /Other BDC /Other Do EMC"),
+  });
+  auto const expectAlone = [&](CoreDoc doc) {
+    Folder const folder;
+    Save(doc, Target(SaveFlags::Full | SaveFlags::Copy, folder / "saved.pdf"));
+    TestDocument const saved(OpenOnDisk(folder / "saved.pdf"));
+    std::string const all = GraphOf(Document::Of(saved.doc).Store());
+    for (char const* const what : {"(stamp)", "(outer)", "(inner)", "(guest)", "(look)", "(mine)", "/CalRGB"}) {
+      EXPECT_NE(std::string::npos, all.find(what)) << what;
+    }
+    EXPECT_EQ(std::string::npos, all.find("(secret)"));
+  };
+  TestDocument const source(pages), inserted(empty), replaced(pages);
+  Insert(inserted, -1, source, 0, 1);
+  expectAlone(inserted);
+  EXPECT_EQ(1, Qor::CountItems(At(Catalog(inserted), "OCProperties/OCGs")));
+  QorObj const resources = At(Page(inserted, 0), "Resources");
+  EXPECT_TRUE(Qor::AreEqual(resources, At(resources, "XObject/Outer/Resources")));
+
+  // The next one brings its own.
+  Insert(inserted, 0, source, 1, 1);
+  EXPECT_EQ("(secret)", TextAt(Page(inserted, 1), "Resources/XObject/Other/What"));
+  EXPECT_EQ(2, Qor::CountItems(At(Catalog(inserted), "OCProperties/OCGs")));
+
+  for (int32_t const page : {1, 2}) {
+    RARuziv::ReplacePages(replaced, page, TestDocument(form), 2, 1, 1, nullptr, nullptr, nullptr, nullptr);
+  }
+  expectAlone(replaced);
+  RARuziv::DeletePages(source, 1, 2, nullptr, nullptr);
+  TestDocument const part(empty);
+  Insert(part, -1, source, 0, 1);
+  for (CoreDoc const doc : {source.doc, part.doc}) expectAlone(doc);
 }
 
 TEST_F(PageCopies, HiddenLayersStayHidden) {

@@ -1,0 +1,121 @@
+#include "engine/structure/shared_resources.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "engine/api/flags.h"
+#include "engine/base/error.h"
+#include "engine/base/names.h"
+#include "engine/content/resources.h"
+#include "engine/content/used_resources.h"
+#include "engine/document/pages.h"
+#include "engine/objects/damage.h"
+#include "engine/objects/object.h"
+#include "engine/objects/watch.h"
+
+namespace {
+
+class PagesAndResources : public DocumentPart {
+ public:
+  explicit PagesAndResources(Document& document) : document_(document), watch_(document.Store()) {}
+
+  void TakeOnlyUsed(std::vector<QorObj> const& pages, Import& import) {
+    std::unordered_map<uint64_t, size_t> here;
+    for (QorObj const page : pages) ForEachSharedBy(page, [&here](QorObj one) { here[one.value]++; });
+    Handles shared;
+    bool const isCounted = Count(pages.size());
+    for (auto const& [handle, count] : here) {
+      if (left_.count(handle) || !isCounted || users_[handle] > count) shared.insert(handle);
+    }
+    if (shared.empty()) return;
+    UsedResources used(document_, &shared);
+    for (QorObj const page : pages) used.AddPage(page);
+    used.ForEachDictionary(
+        [&](QorObj dictionary, std::unordered_set<Atom> const& keys) { import.TakeOnly(dictionary, keys); });
+  }
+
+  void Leave(std::vector<QorObj> const& pages) {
+    Tolerance const tolerance(document_.Store(), Damage::Accept);
+    for (QorObj const page : pages) ForEachSharedBy(page, [this](QorObj one) { left_.insert(one.value); });
+  }
+
+  void Settle(Purpose purpose, SaveFlags flags) override {
+    if (purpose != Purpose::Saving || !Has(flags, SaveFlags::Full) || left_.empty()) return;
+    Attempt([this] {  // where something cannot be read, all of it stays
+      if (HaveLeftAny()) DropUnusedResources(document_, &left_);
+    });
+    left_.clear();
+  }
+
+ private:
+  using Handles = std::unordered_set<uint64_t>;
+
+  // Resources, and the dictionaries for each kind in them.
+  template <class Procedure>
+  static void ForEachDictionary(QorObj resources, Procedure procedure) {
+    if (IsNull(resources)) return;
+    procedure(resources);
+    for (ResourceKind const kind : kResourceKinds) {
+      if (QorObj const one = GetEntry(resources, CategoryOf(kind)); IsDictionary(one)) procedure(one);
+    }
+  }
+
+  bool HaveLeftAny() {
+    for (QorObj node : document_.Part<Pages>().All()) {
+      constexpr int kMostLevels = 100;
+      for (int level = 0; level < kMostLevels && IsDictionary(node); level++, node = GetEntry(node, Names::Parent)) {
+        bool isLeft = false;
+        ForEachDictionary(GetEntry(node, Names::Resources), [&](QorObj one) { isLeft |= left_.count(one.value) != 0; });
+        if (isLeft) return true;
+      }
+    }
+    return false;
+  }
+
+  // Those that other pages can have, too.
+  template <class Procedure>
+  void ForEachSharedBy(QorObj page, Procedure procedure) {
+    bool const isInherited = !HasEntry(page, Names::Resources);
+    ForEachDictionary(document_.Part<Pages>().Attribute(page, Names::Resources), [&](QorObj one) {
+      if (isInherited || IsIndirect(one)) procedure(one);
+    });
+  }
+
+  // By how many pages each is used. A few pages of a long document are read sooner than all others are looked at.
+  bool Count(size_t pages) {
+    constexpr size_t kFew = 50;
+    int32_t const count = document_.Part<Pages>().Count();
+    if (count == count_ && !watch_.HasChanged()) return true;
+    asked_ += pages;
+    if (asked_ < size_t(count) / kFew) return false;
+    asked_ = 0;
+    users_.clear();
+    watch_.Clear();
+    for (QorObj const page : document_.Part<Pages>().All()) {
+      watch_.Add(page);
+      ForEachSharedBy(page, [this](QorObj one) { users_[one.value]++; });
+    }
+    watch_.Accept();
+    count_ = count;
+    return true;
+  }
+
+  Document& document_;
+  Handles left_;  // by pages that are gone, since the last save of the whole
+  std::unordered_map<uint64_t, size_t> users_;
+  ObjectWatch watch_;  // of the pages
+  int32_t count_ = -1;
+  size_t asked_ = 0;
+};
+
+}  // namespace
+
+void FillSharedResourcesSlots() {
+  SharedResources::takeOnlyUsed = [](Document& source, std::vector<QorObj> const& pages, Import& import) {
+    source.Part<PagesAndResources>().TakeOnlyUsed(pages, import);
+  };
+  SharedResources::leave = [](Document& document, std::vector<QorObj> const& pages) {
+    document.Part<PagesAndResources>().Leave(pages);
+  };
+}

@@ -1,0 +1,171 @@
+#include "engine/content/used_resources.h"
+
+#include <utility>
+
+#include "engine/base/error.h"
+#include "engine/content/content_source.h"
+#include "engine/content/new_resources.h"
+#include "engine/content/resource_walk.h"
+#include "engine/document/pages.h"
+#include "engine/objects/object.h"
+#include "engine/structure/looks.h"
+#include "engine/syntax/lexer.h"
+
+// ---- What is used ---------------------------------------------------------------------------------------------------
+
+UsedResources::Resources& UsedResources::Know(QorObj resources) {
+  auto const [known, isNew] = resources_.try_emplace(resources.value, Resources{resources, !doubtful_, {}});
+  if (!isNew) return known->second;
+  bool& areDoubtful = known->second.areDoubtful;
+  if (doubtful_) areDoubtful = doubtful_->count(resources.value);
+  for (ResourceKind const kind : kResourceKinds) {
+    QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
+    if (!IsDictionary(dictionary)) continue;
+    kinds_[dictionary.value].dictionary = dictionary;
+    if (doubtful_) areDoubtful |= doubtful_->count(dictionary.value) != 0;
+  }
+  return known->second;
+}
+
+void UsedResources::AddOwner(QorObj owner, Atom key) {
+  QorObj const resources = GetEntry(owner, key);
+  if (IsDictionary(resources)) Know(resources).owners.emplace(owner.value, key);
+}
+
+void UsedResources::AddPage(QorObj page) {
+  constexpr int kMostLevels = 100;
+  QorObj node = page;
+  for (int level = 0; level < kMostLevels && IsDictionary(node); level++, node = GetEntry(node, Names::Parent)) {
+    AddOwner(node);
+  }
+  waiting_.push_back({page, document_.Part<Pages>().Attribute(page, Names::Resources)});
+  EnumerateEntries(GetEntry(page, Names::Annots), [this](QorObj, QorObj annotation) {
+    ForEachLook(annotation, [this](Look const& look) { AddContentOf(look.form); });
+    return true;
+  });
+  ReadWaiting();
+}
+
+void UsedResources::AddFormFields() {
+  QorObj const form = GetEntry(document_.Store().Catalog(), Names::AcroForm);
+  AddOwner(form, Names::DR);
+  QorObj const fonts = GetEntry(GetEntry(form, Names::DR), Names::Font);
+  if (IsDictionary(fonts)) kinds_[fonts.value].isWhole = true;
+}
+
+void UsedResources::AddContentOf(QorObj resource) {
+  if (!seen_.insert(resource.value).second) return;
+  ForEachContentIn(resource, [&](QorObj stream, QorObj own) {
+    waiting_.push_back({stream, own});
+    AddOwner(stream);
+    AddOwner(resource);
+  });
+  if (QorObj const font = GetItem(GetEntry(resource, Names::Font), 0); IsDictionary(font)) AddContentOf(font);
+  QorObj const space = GetEntry(resource, Names::ColorSpace);  // of a picture, which some readers find on its page
+  if (TypeOf(space) == ObjectType::Name) byGuests_.emplace(ResourceKind::ColorSpace, AtomText(GetName(space)));
+}
+
+void UsedResources::ReadWaiting() {
+  while (!waiting_.empty()) {
+    Content const next = waiting_.back();
+    waiting_.pop_back();
+    Read(next);
+  }
+}
+
+void UsedResources::Read(Content const& content) {
+  auto const& [owner, resources] = content;
+  bool const isGuest = !IsDictionary(resources);
+  if (!isGuest && !Know(resources).areDoubtful) return UseAll(resources);
+  bool isSound = false;
+  Attempt([&, owner = owner, resources = resources] {
+    bool const isPage = TypeOf(owner) != ObjectType::Stream;
+    std::string const text = (isPage ? ContentSource::OfPage(document_, owner) : ContentSource::OfStream(owner)).text;
+    isSound = ForEachResourceName(text, [&](ResourceKind kind, std::string_view spelled) {
+      std::string name = syntax::Lexer(spelled).Next().Bytes();
+      isGuest ? void(byGuests_.emplace(kind, std::move(name))) : Use(resources, kind, name);
+    });
+  });
+  if (isSound) return;
+  isGuest ? void(isUncertain_ = true) : UseAll(resources);
+}
+
+void UsedResources::Use(QorObj resources, ResourceKind kind, std::string_view name) {
+  QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
+  if (!IsDictionary(dictionary)) return;
+  Atom const key = KeyIn(dictionary, name);
+  if (HasEntry(dictionary, key) && kinds_[dictionary.value].used.insert(key).second) {
+    AddContentOf(GetEntry(dictionary, key));
+  }
+}
+
+void UsedResources::UseAll(QorObj resources) {
+  for (ResourceKind const kind : kResourceKinds) {
+    QorObj const dictionary = GetEntry(resources, CategoryOf(kind));
+    if (!IsDictionary(dictionary) || std::exchange(kinds_[dictionary.value].isWhole, true)) continue;
+    EnumerateEntries(dictionary, [this](QorObj, QorObj resource) {
+      AddContentOf(resource);
+      return true;
+    });
+  }
+}
+
+void UsedResources::UseByGuests() {
+  for (size_t known = 0; known != byGuests_.size() + resources_.size();) {
+    known = byGuests_.size() + resources_.size();
+    std::vector<QorObj> doubtful;
+    for (auto const& [handle, one] : resources_) {
+      if (one.areDoubtful) doubtful.push_back(one.dictionary);
+    }
+    for (QorObj const resources : doubtful) {
+      for (auto const& [kind, name] : byGuests_) Use(resources, kind, name);
+    }
+    ReadWaiting();
+  }
+}
+
+// ---- What is not ----------------------------------------------------------------------------------------------------
+
+void UsedResources::ForEachDictionary(
+    std::function<void(QorObj dictionary, std::unordered_set<Atom> const& used)> const& take) {
+  UseByGuests();
+  if (isUncertain_) return;
+  for (auto& [handle, kind] : kinds_) {
+    if (kind.isWhole) continue;
+    for (Atom const key : {Names::DefaultGray, Names::DefaultRGB, Names::DefaultCMYK}) {  // content never names them
+      if (HasEntry(kind.dictionary, key)) kind.used.insert(key);
+    }
+    take(kind.dictionary, kind.used);
+  }
+}
+
+void UsedResources::DropOthers() {
+  QorDoc const store = document_.Store().Handle();
+  auto const like = [](QorObj dictionary) { return IsIndirect(dictionary) ? Indirect::Yes : Indirect::No; };
+  std::unordered_map<uint64_t, QorObj> smaller;
+  ForEachDictionary([&](QorObj dictionary, std::unordered_set<Atom> const& used) {
+    auto const isUsed = [&used](QorObj key, QorObj) { return used.count(GetName(key)) != 0; };
+    if (EnumerateEntries(dictionary, isUsed)) return;
+    QorObj const rest = smaller[dictionary.value] = NewDictionary(store, like(dictionary));
+    for (Atom const key : used) PutEntry(rest, key, GetEntry(dictionary, key));
+  });
+  for (auto const& [handle, resources] : resources_) {
+    QorObj rest;
+    for (ResourceKind const kind : kResourceKinds) {
+      auto const found = smaller.find(GetEntry(resources.dictionary, CategoryOf(kind)).value);
+      if (found == smaller.end()) continue;
+      if (!rest) rest = Copy(resources.dictionary, store, like(resources.dictionary));
+      PutEntry(rest, CategoryOf(kind), found->second);
+    }
+    if (!rest) continue;
+    for (auto const& [owner, key] : resources.owners) PutEntry(QorObj{owner}, key, rest);
+  }
+}
+
+void DropUnusedResources(Document& document, std::unordered_set<uint64_t> const* doubtful) {
+  UsedResources used(document, doubtful);
+  for (QorObj const page : document.Part<Pages>().All()) used.AddPage(page);
+  for (QorObj const page : TemplatesOf(document)) used.AddPage(page);
+  used.AddFormFields();
+  used.DropOthers();
+}

@@ -28,8 +28,8 @@ struct Piece {
 
 float MiddleOf(Glyph const& glyph) { return (glyph.start + glyph.end) / 2; }
 
-// Whether a line goes on from one glyph to that drawn next: it does not stand before the other, though their spacing
-// may make it begin there. Letters from right to left reach over each other.
+// Whether a line goes on from one glyph to that drawn next, which may begin before the other, but not stand there.
+// Letters from right to left reach over each other: of them only the middles tell.
 bool GoesOn(Glyph const& last, Glyph const& next) {
   bool const reachesOver = last.kind == CharacterKind::RightToLeft || next.kind == CharacterKind::RightToLeft;
   return MiddleOf(next) >= (reachesOver ? MiddleOf(last) : last.start);
@@ -97,8 +97,7 @@ bool LineFinder::Continues(Piece const& piece, uint32_t number) const {
   }
   Glyph const& last = page_.glyphs[std::min(LetterOf(piece.end - 1), piece.end - 1)];
   if (glyph.start < last.next - 0.1F * size && Hides(glyph, last)) return false;
-  return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && glyph.start >= last.start - 0.3F * size &&
-         GoesOn(last, glyph);
+  return glyph.start - std::max(last.end, last.next) <= kLargestGap * size && GoesOn(last, glyph);
 }
 
 bool LineFinder::IsSameLetter(Glyph const& a, Glyph const& b, float shift) const {
@@ -319,8 +318,7 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
   bool isSorted = letters_.empty();
   for (uint32_t const number : pieces) {
     Piece const& piece = pieces_[number];
-    isSorted =
-        isSorted && piece.isSorted && piece.left >= line.left && (number == pieces[0] || piece.left >= line.right);
+    isSorted = isSorted && (number == pieces[0] || piece.left >= line.right);
     line.left = std::min(line.left, piece.left);
     line.right = std::max(line.right, piece.right);
     line.drawn = std::min(line.drawn, piece.begin);
@@ -344,7 +342,7 @@ void LineFinder::AddLine(std::vector<uint32_t> const& pieces) {
 }
 
 // From left to right by their middles, since letters may reach over others and into blanks, and marks behind their
-// letters. What a text draws on one level stays in order, however narrow its spacing is.
+// letters. What goes on from the glyph drawn before stays behind it, however narrow the spacing is.
 void LineFinder::SortGlyphs(Line const& line) {
   struct Placed {
     float place;
@@ -356,12 +354,8 @@ void LineFinder::SortGlyphs(Line const& line) {
     uint32_t const number = result_.glyphs[i], letter = LetterOf(number);
     Glyph const& glyph = page_.glyphs[letter];
     float place = glyph.kind == CharacterKind::Blank ? glyph.start : MiddleOf(glyph);
-    if (letter == number && i > line.begin && result_.glyphs[i - 1] + 1 == number) {
-      Glyph const& last = page_.glyphs[number - 1];
-      bool const isLevel = std::abs(glyph.base - last.base) < 0.05F * LookOf(glyph).size;
-      bool const hasAccent = glyph.kind == CharacterKind::Accent || last.kind == CharacterKind::Accent;
-      if (isLevel && !hasAccent && GoesOn(last, glyph)) place = std::max(place, placed.back().place);
-    }
+    bool const isNext = letter == number && i > line.begin && result_.glyphs[i - 1] + 1 == number;
+    if (isNext && GoesOn(page_.glyphs[number - 1], glyph)) place = std::max(place, placed.back().place);
     placed.push_back({place, letter, number});
   }
   std::sort(placed.begin(), placed.end(), [](Placed const& a, Placed const& b) {

@@ -1,6 +1,7 @@
 #include "tests/failing_memory.h"
 
 #include <dlfcn.h>
+#include <signal.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -19,7 +20,16 @@ struct Failure {
 };
 __thread Failure failure = {-1, false, false};
 
+__thread bool listens = false, wasUnheard = false;
+
+void Listen() {
+  sigset_t blocked;
+  pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+  wasUnheard |= sigismember(&blocked, SIGPWR) == 1;
+}
+
 bool Fails() {
+  if (listens) Listen();
   if (failure.callsLeft < 0 || failure.callsLeft-- > 0) return false;
   if (failure.isLasting) failure.callsLeft = 0;
   failure.hasHappened = true;
@@ -102,4 +112,12 @@ std::string OutcomeWithin(size_t bytes, std::function<void()> const& action) {
   close(ends[0]);
   waitpid(process, nullptr, 0);
   return size > 0 ? std::string(outcome, size_t(size)) : "died";
+}
+
+bool TakesMemoryUnheard(std::function<void()> const& action) {
+  listens = true;
+  wasUnheard = false;
+  action();
+  listens = false;
+  return wasUnheard;
 }

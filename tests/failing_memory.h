@@ -48,3 +48,7 @@ class FailingMemory {
 std::string OutcomeOf(std::function<void()> const& action);
 // In a copy of this process that gets no more than so much memory besides. It may also have "died".
 std::string OutcomeWithin(size_t bytes, std::function<void()> const& action);
+
+// Whether this thread takes memory during the action while it hears no signals. A runtime stops threads by them: it
+// would wait for ever for one that waits for memory that a stopped one has locked.
+bool TakesMemoryUnheard(std::function<void()> const& action);

@@ -1,5 +1,6 @@
 #include "engine/base/workers.h"
 
+#include <pthread.h>
 #include <sched.h>
 #include <signal.h>
 #include <unistd.h>
@@ -10,7 +11,6 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "engine/base/cancel.h"
@@ -128,20 +128,24 @@ class Crew {
     job.isStopped = true;
   }
 
-  // Signals are for the caller's threads.
+  // Signals are for the caller's threads. This one must hear them meanwhile: a runtime that stops all threads waits for
+  // it, while it may wait for memory that a stopped thread has locked.
   bool Add() {
-    sigset_t all, before;
+    sigset_t all;
     sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
-    bool isAdded = true;
-    try {
-      std::thread([this] { Wait(); }).detach();
-      threads_++;
-    } catch (std::exception const&) {
-      isAdded = false;  // the others do it
-    }
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    return isAdded;
+    pthread_attr_t attributes;
+    pthread_t thread;
+    if (pthread_attr_init(&attributes)) return false;
+    bool const isAdded = !pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED) &&
+                         !pthread_attr_setsigmask_np(&attributes, &all) &&
+                         !pthread_create(&thread, &attributes, Run, this);
+    pthread_attr_destroy(&attributes);
+    threads_ += isAdded;
+    return isAdded;  // else the others do it
+  }
+  static void* Run(void* crew) {
+    static_cast<Crew*>(crew)->Wait();
+    return nullptr;
   }
 
   void Wait() {

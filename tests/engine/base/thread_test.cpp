@@ -3,6 +3,10 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <chrono>
+#include <mutex>
+#include <set>
+#include <stdexcept>
 #include <thread>
 
 #include "engine/api/brio_support.h"
@@ -15,6 +19,7 @@
 #include "engine/base/tables.h"
 #include "engine/base/workers.h"
 #include "tests/engine/support.h"
+#include "tests/failing_memory.h"
 
 namespace {
 
@@ -117,6 +122,21 @@ TEST(Threads, ShareOneLimitOfWork) {
   };
   EXPECT_TRUE(ShareWork(50, work, nullptr));
   EXPECT_FAILS(MemoryLimit, ShareWork(100, work, nullptr));
+}
+
+// In a copy of this process, which has none yet.
+TEST(Threads, HearSignalsWhileTheyStartOthers) {
+  EXPECT_EQ("done", OutcomeWithin(size_t{1} << 40, [] {
+              std::set<std::thread::id> threads;
+              std::mutex mutex;
+              auto const work = [&](int) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
+                std::lock_guard const lock(mutex);
+                threads.insert(std::this_thread::get_id());
+              };
+              if (TakesMemoryUnheard([&] { ShareWork(50, work); })) throw std::runtime_error("it is deaf");
+              if (threads.size() < 2 && std::thread::hardware_concurrency() > 1) throw std::runtime_error("no others");
+            }));
 }
 
 TEST(Threads, StartNeedsItsResources) {

@@ -83,7 +83,7 @@ EntryId EntryTable::FindOther(uint32_t number) const {
 
 EntryId EntryTable::FindOrAdd(uint32_t number) {
   EntryId const known = Find(number);
-  if (known != kNoEntry && !entries_[known].isNew) return known;
+  if (known != kNoEntry && !entries_[known].HasNewNumber()) return known;
   if (known != kNoEntry) SetNumber(known, NewNumber());
   // An entry that has lost its number may still have handles.
   if (number < count_ && !entries_[number].number && entries_[number].state == Entry::State::Unknown) {

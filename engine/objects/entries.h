@@ -63,6 +63,8 @@ struct Entry {
   bool IsInUse() const { return state == State::InFile || state == State::InObjectStream || state == State::Changed; }
   bool IsFromFile() const { return state == State::InFile || state == State::InObjectStream; }
   bool IsMissing() const { return state == State::Unknown || state == State::Free; }
+  // One that no object of the file has had, so that it may become another at any time.
+  bool HasNewNumber() const { return (state == State::Changed || state == State::Gone) && !wasSaved; }
 };
 static_assert(sizeof(Entry) == 24);
 

@@ -120,10 +120,7 @@ QorObj ObjectStore::InfoDictionary() {
   QorObj const info = GetEntry(Trailer(), Names::Info);
   if (IsDictionary(info)) return info;
   // Nothing has changed yet: looking at a document must not write to it.
-  EntryId const id = body_->entries.AddNew();
-  DictionaryNode* const dictionary = body_->nodes.NewDictionary(0);
-  body_->SetValue(id, Value(dictionary));
-  body_->entries[id].state = Entry::State::Changed;
+  EntryId const id = body_->MakeObject(Value(body_->nodes.NewDictionary(0)));
   body_->emptyInfo = id;
   auto& trailer = static_cast<DictionaryNode&>(*body_->entries[0].value.AsNode());
   body_->LetGo(objects::Nodes::Remove(trailer, Names::Info));

@@ -442,12 +442,18 @@ void StoreBody::NoteChange(Node const& node) {
   }
 }
 
-EntryId StoreBody::AddObject(Value value) {
+EntryId StoreBody::MakeObject(Value value) {
   EntryId const id = entries.AddNew();
   entries[id].isNew = true;
+  entries[id].state = Entry::State::Changed;
   SetValue(id, value);
-  NoteChange(id);
   if (isTemporary) sweeps.NoteMade(objects::SweepClock::kObjectCost);
+  return id;
+}
+
+EntryId StoreBody::AddObject(Value value) {
+  EntryId const id = MakeObject(value);
+  NoteChange(id);
   return id;
 }
 

@@ -146,7 +146,9 @@ class ObjectStore::Body {
   void NoteChange(EntryId id);
   void NoteChange(objects::Node const& node);  // of something in it
 
-  EntryId AddObject(objects::Value value);                                        // makes it indirect
+  // An indirect object. Each new one comes from here; it is no change as long as nothing that is saved leads to it.
+  EntryId MakeObject(objects::Value value);
+  EntryId AddObject(objects::Value value);                                        // the same, as a change
   void SetValue(EntryId id, objects::Value value);                                // of an entry that has none
   void Put(objects::DictionaryNode& dictionary, Atom key, objects::Value value);  // a value that lies nowhere else
   void Remove(objects::DictionaryNode& dictionary, Atom key);

@@ -183,9 +183,15 @@ void StoreBody::ReadWhole(EntryId id) {
 
 std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
   std::vector<EntryId> waiting;
+  auto const follow = [&waiting](Value value) {
+    objects::ForEachReference(value, [&waiting](EntryId target) { waiting.push_back(target); });
+  };
   for (EntryId id = 1; id < entries.Count(); id++) {
     if (entries[id].hasHandle && entries[id].IsInUse() && !isSaved[id]) waiting.push_back(id);
   }
+  direct.ForEach([&](Node* node) {
+    if (!node->parent && !node->isRoot) follow(Value(node));
+  });
   std::vector<bool> isRead(entries.Count());
   while (!waiting.empty()) {
     EntryId const id = waiting.back();
@@ -193,9 +199,7 @@ std::vector<bool> StoreBody::ReadUnsaved(std::vector<bool> const& isSaved) {
     if (id >= isSaved.size() || isSaved[id] || isRead[id]) continue;
     isRead[id] = true;
     Attempt([&] { ReadWhole(id); });  // what is damaged goes with the old file
-    if (entries[id].isRead) {
-      objects::ForEachReference(entries[id].value, [&](EntryId target) { waiting.push_back(target); });
-    }
+    if (entries[id].isRead) follow(entries[id].value);
   }
   return isRead;
 }
@@ -245,9 +249,9 @@ void StoreBody::KeepInMemory(objects::NextFile const& next) {
       entry.state = Entry::State::Changed;
       continue;
     }
-    if (entry.isRead) Destroy(std::exchange(entry.value, {}));
     bool const isKnown = entry.state != Entry::State::Unknown || entry.hasHandle;
-    entry.state = isKnown ? Entry::State::Gone : Entry::State::Unknown;
+    Forget(id);
+    if (!isKnown) entry.state = Entry::State::Unknown;
   }
 }
 

@@ -21,7 +21,6 @@ uint64_t MostStored(ObjectStore& store, StreamNode const& stream) {
 }
 
 bool HasNoLists(ObjectStore& store) { return store.Inside().hasNoLists; }
-bool IsNew(ObjectStore& store, EntryId entry) { return store.Inside().entries[entry].isNew; }
 
 std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId id) {
   Entry const& entry = store.Inside().entries[id];

@@ -26,7 +26,6 @@ uint64_t MostStored(ObjectStore& store, StreamNode const& stream);
 // Whether the file could only be opened repaired, so that it must be written anew. Damage that shows itself later must
 // not count: else whether changes can be appended would depend on what has been read.
 bool HasNoLists(ObjectStore& store);
-bool IsNew(ObjectStore& store, EntryId entry);  // was never in a file
 // Where the file has an object; none for one that was changed since.
 std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId entry);
 uint32_t EndInFile(ObjectStore& store);         // all numbers that the file knows are smaller

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/base/error.h"
 #include "engine/codecs/filters.h"
 
 namespace objects {
@@ -13,6 +14,7 @@ void ForEachRun(ReferenceRows const& rows, Procedure procedure) {
   for (size_t i = 0; i < rows.size();) {
     size_t end = i + 1;
     while (end < rows.size() && rows[end].number == rows[end - 1].number + 1) end++;
+    if (end < rows.size() && rows[end].number <= rows[end - 1].number) FailForSecond(rows[end].number);
     procedure(&rows[i], &rows[0] + end);
     i = end;
   }
@@ -40,6 +42,10 @@ uint32_t LastField(ReferenceRow const& row) {
 }
 
 }  // namespace
+
+void FailForSecond(uint32_t number) {
+  Fail(EngineError::WriteFailed, "two objects would have the number " + std::to_string(number));
+}
 
 void LinkFreeNumbers(ReferenceRows& rows, uint32_t next) {
   for (auto row = rows.rbegin(); row != rows.rend(); ++row) {

@@ -22,6 +22,9 @@ struct ReferenceRow {
 // By number, each once.
 using ReferenceRows = std::vector<ReferenceRow>;
 
+// For a writer that finds two objects with one number, of which readers would see the last one only.
+[[noreturn]] void FailForSecond(uint32_t number);
+
 // Makes a list of the free ones, which goes on with the number `next`.
 void LinkFreeNumbers(ReferenceRows& rows, uint32_t next = 0);
 

@@ -200,8 +200,7 @@ NewPlace WholeWriter::Find(EntryId entry) {
   uint32_t& number = numbers_[entry];
   if (!number) {
     if (store_.IsThere(entry)) {
-      bool const isNew = objects::IsNew(store_, entry);
-      number = keepsNumbers_ && !isNew ? store_.NumberOf(entry) : nextNumber_++;
+      number = keepsNumbers_ && store_.WasSaved(entry) ? store_.NumberOf(entry) : nextNumber_++;
       met_.push_back(entry);
     } else {
       number = kNoEntry;
@@ -218,7 +217,9 @@ void WholeWriter::Wait() {
 
 void WholeWriter::Note(SavedObject const& object) {
   if (object.number >= saved_.size()) saved_.resize(std::max(object.number + 1, nextNumber_));
-  saved_[object.number] = object;
+  SavedObject& place = saved_[object.number];
+  if (place.number) objects::FailForSecond(object.number);
+  place = object;
 }
 
 void WholeWriter::WriteEntry(EntryId entry) {
@@ -272,6 +273,7 @@ SavedFile WholeWriter::Write() {
   facts.startXref = output_.Position();
   facts.hasReferenceStream |= facts.startXref > objects::kLargestInTable;
   if (facts.hasReferenceStream) Note({kNoEntry, nextNumber_++, 0, facts.startXref, false, 0, {}});
+  while (!saved_.back().number) saved_.pop_back();  // appended changes go on behind the last object
   ReferenceRows const rows = objects::RowsOf(saved_, 0, saved_.size());
   facts.firstFree = static_cast<uint32_t>(rows[0].place);
   std::string const entries = "/Size " + std::to_string(rows.size()) + trailer + identity;

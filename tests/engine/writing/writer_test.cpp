@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "engine/base/atom.h"
+#include "engine/objects/held_object.h"
+#include "engine/objects/store_body.h"
 #include "engine/writing/file_parts.h"
 #include "engine/writing/spelling.h"
 #include "tests/engine/pdf.h"
@@ -154,6 +156,63 @@ TEST(Writer, HandlesLiveOnInTheNewFile) {
   }
 }
 
+// Things are taken out, saved without, and put back: by themselves, within an array that only callers hold, and as
+// copies from another document. New ones come in meanwhile.
+TEST(Writer, WhatIsTakenOutOverASaveCanBePutBack) {
+  Atom const kMark = MakeAtom("Mark"), kList = MakeAtom("List"), kCopy = MakeAtom("Copy"), kNew = MakeAtom("New");
+  std::unique_ptr<ObjectStore> const source = OpenPdf(
+      MakePdf({"<</Type/Catalog/A[3 0 R 2 0 R]/B[2 0 R]>>", "<</Font(f)>>", "<</Length 4>>stream\ndata\nendstream"}));
+  for (int const revision : {0, 4, 6}) {
+    for (bool const appends : {false, true}) {
+      SCOPED_TRACE(std::to_string(revision) + (appends ? " appended" : " whole"));
+      std::unique_ptr<File> const first = NewFile();
+      File* file = first.get();  // that the store reads
+      WriteSettings settings;
+      if (revision) settings.encryption = NewEncryption(revision);
+      WriteWhole(*OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R/Mark 3 0 R/List[4 0 R 5 0 R]>>", "<</Kids[]>>",
+                                   "<</Next 6 0 R>>", "<</Length 5>>stream\nfirst\nendstream", "(second)",
+                                   "<</Length 4>>stream\nnext\nendstream"})),
+                 *file, settings);
+      std::unique_ptr<ObjectStore> const store = ObjectStore::Open(*file, Damage::Refuse);
+      ASSERT_TRUE(store->Unlock("user"));
+      settings.encryption = store->FileEncryption();
+      QorObj const catalog = store->Catalog();
+      auto const save = [&](bool isWhole) {
+        std::string const expected = GraphOf(*store);
+        if (isWhole) {
+          std::unique_ptr<File> next = NewFile();
+          file = next.get();
+          SavedFile saved = WriteWhole(*store, *file, settings);
+          store->MoveTo(std::move(next), std::move(saved));
+        } else {
+          store->ContinueAfterAppend(WriteChanges(*store, *file, settings));
+        }
+        EXPECT_EQ(expected, GraphOf(*store));
+        EXPECT_EQ(expected, GraphOf(*Reopen(*file)));
+      };
+
+      PutEntry(store->InfoDictionary(), kNew, NewString({}, "title"));
+      HeldObject const mark = GetEntry(catalog, kMark), list = GetEntry(catalog, kList);
+      RemoveEntry(catalog, kMark);
+      RemoveEntry(catalog, kList);
+      PutEntry(catalog, kCopy, Copy(GetEntry(source->Catalog(), MakeAtom("A")), store->Handle(), Indirect::No));
+      RemoveEntry(catalog, kCopy);
+      save(true);
+      store->Inside().sweeps.Ring();
+      SweepObjects();
+      for (int i = 0; i < 3; i++) PutEntry(catalog, kNew, NewArray(store->Handle(), Indirect::Yes));
+      PutEntry(catalog, kMark, mark);
+      PutEntry(catalog, kList, list);
+      PutEntry(catalog, kCopy, Copy(GetEntry(source->Catalog(), MakeAtom("B")), store->Handle(), Indirect::No));
+      save(!appends);
+      EXPECT_EQ("next", ReadAll(*OpenStream(GetEntry(mark, MakeAtom("Next")), StreamMode::Decoded)));
+      EXPECT_EQ("first", ReadAll(*OpenStream(GetItem(list, 0), StreamMode::Decoded)));
+      EXPECT_EQ("second", GetString(GetItem(list, 1)));
+      EXPECT_EQ("f", GetString(GetEntry(GetItem(GetEntry(catalog, kCopy), 0), MakeAtom("Font"))));
+    }
+  }
+}
+
 // The object that told how long they are is not in the new file any more.
 TEST(Writer, StreamsKeepTheirSizeWithoutTheirLength) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(
@@ -293,6 +352,29 @@ TEST(Writer, ChangesFollowTheOldBytes) {
     }
     EXPECT_EQ(2u, freed.size());
   }
+}
+
+// Where the last numbers are free, as they become in a file whose objects keep theirs.
+TEST(Writer, ChangesMakeNoFileSmaller) {
+  WriteSettings settings;
+  settings.encryption = NewEncryption(4);
+  std::unique_ptr<File> const old = NewFile();
+  WriteWhole(*OpenPdf(MakePdf({"<</Type/Catalog/Old[2 0 R 3 0 R 4 0 R]>>", "(2)", "(3)", "(4)"})), *old, settings);
+  std::unique_ptr<ObjectStore> const store = Reopen(*old);
+  RemoveEntry(store->Catalog(), MakeAtom("Old"));
+  std::unique_ptr<File> file = NewFile();
+  File& target = *file;
+  settings.encryption = store->FileEncryption();
+  SavedFile saved = WriteWhole(*store, target, settings);
+  store->MoveTo(std::move(file), std::move(saved));
+  auto const size = [&target] {
+    std::string const bytes = BytesOf(target);
+    return std::atoi(bytes.c_str() + bytes.rfind("/Size ") + 6);
+  };
+  int const before = size();
+  PutEntry(store->Catalog(), MakeAtom("New"), NewInteger({}, 1));
+  store->ContinueAfterAppend(WriteChanges(*store, target, {}));
+  EXPECT_LE(before, size());
 }
 
 // Some files refer to objects that they lack.

@@ -390,9 +390,11 @@ class Sections {
         size_t size = 0;
         for (int64_t const width : Integers(Entry(*dictionary, Names::W))) size += std::clamp<int64_t>(width, 0, 8);
         bool isDamaged = false;
-        std::string text = DecodeStructure(body_, *stream, isDamaged, size * entries_.Count(), textLeft_);
-        textLeft_ -= text.size();
-        isGood = !isDamaged && ReadRecords(*dictionary, std::move(text));
+        std::optional<std::string> text =
+            DecodeStructure(body_, *stream, isDamaged, size * entries_.Count(), textLeft_);
+        if (!text) return;
+        textLeft_ -= text->size();
+        isGood = !isDamaged && ReadRecords(*dictionary, std::move(*text));
       });
     }
     dictionary->parent = nullptr;

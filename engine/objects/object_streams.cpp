@@ -6,28 +6,18 @@
 #include "engine/base/names.h"
 #include "engine/objects/store_body.h"
 #include "engine/objects/stream.h"
+#include "engine/objects/whole_objects.h"
 #include "engine/syntax/characters.h"
 
 namespace objects {
 namespace {
 
-// All object streams of a file together may hold so much text, since a small file could fill the memory with it: "[]"
-// alone becomes 40 bytes.
-size_t MostText(StoreBody const& body) { return (size_t{1} << 24) + 32 * body.file->Size(); }
+[[noreturn]] void FailForMemory() {
+  Fail(EngineError::MemoryLimit, "the objects that are packed in this file take more than its size justifies");
+}
 
-// How many bytes its objects may take in memory beyond what is usual. A short text can hold very many strings and
-// containers.
-size_t ExcessOf(ObjectStreams::Stream const& stream) {
-  constexpr size_t kPerToken = 16, kPerNode = 56, kUsual = 2048;
-  size_t bytes = stream.text.size(), objects = 0;
-  bool isSpace = true;
-  for (char const c : stream.text) {
-    bool const wasSpace = isSpace;
-    isSpace = syntax::IsSpace(c);
-    bytes += c == '(' || c == '[' || c == '<' ? kPerNode : wasSpace && !isSpace ? kPerToken : 0;
-  }
-  for (ObjectStreams::Object const& object : stream.objects) objects += object.end > object.position;
-  return bytes - std::min(bytes, objects * kUsual);
+std::string_view TextOf(ObjectStreams::Stream const& stream, ObjectStreams::Object const& object) {
+  return std::string_view(stream.text).substr(object.position, object.end - object.position);
 }
 
 size_t SizeOf(ObjectStreams::Stream const& stream) {
@@ -87,12 +77,7 @@ std::string_view ObjectStreams::Text(uint32_t stream, uint32_t index, uint32_t o
     if (right == found.indexes.end()) return {};
     index = right->second;
   }
-  return std::string_view(found.text).substr(objects[index].position, objects[index].end - objects[index].position);
-}
-
-ObjectStreams::Stream ObjectStreams::Refuse(uint32_t number) {
-  body_.MeetDamage(Damage::Repair, "Object stream " + std::to_string(number) + " cannot be read.");
-  return {number, {}, {}};
+  return TextOf(found, objects[index]);
 }
 
 ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
@@ -107,13 +92,21 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     return stream;
   }
   bool const isKnown = known_.count(number);
-  size_t const most = isKnown ? SIZE_MAX : MostText(body_) - std::min(MostText(body_), total_);
+  uint64_t const most = MostPackedMemory(body_.file->Size()), left = isKnown ? most : most - std::min(most, memory_);
+  std::optional<std::string> text;
   bool isDamaged = false;
-  bool const isReadable =
-      Attempt([&] { stream.text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), isDamaged, 0, most); });
-  if (!isReadable) return Refuse(number);
+  bool const isReadable = Attempt([&] {
+    size_t const limit = std::min<uint64_t>(left, UINT32_MAX);
+    text = DecodeStructure(body_, static_cast<StreamNode const&>(*node), isDamaged, 0, limit);
+  });
+  if (!isReadable) {
+    body_.MeetDamage(Damage::Repair, "Object stream " + std::to_string(number) + " cannot be read.");
+    return stream;
+  }
+  if (!text) FailForMemory();
+  stream.text = std::move(*text);
   size_t const start = static_cast<size_t>(first.AsInteger());
-  if (start > stream.text.size() || stream.text.size() > UINT32_MAX) return stream;
+  if (start > stream.text.size()) return stream;
 
   char const* place = stream.text.data();
   char const* const end = place + start;
@@ -134,10 +127,10 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     mostKept_ += SizeOf(stream);
     return stream;
   }
-  constexpr size_t kHarmless = size_t{1} << 22;
-  total_ += stream.text.size();
-  if (total_ > kHarmless) excess_ += ExcessOf(stream);
-  if (excess_ > MostText(body_)) return Refuse(number);
+  uint64_t memory = 0;
+  for (Object const& object : stream.objects) memory += PackedMemoryFor(TextOf(stream, object));
+  if (memory > left) FailForMemory();
+  memory_ += memory;
   known_.insert(number);
   return stream;
 }

@@ -49,14 +49,12 @@ class ObjectStreams {
 
  private:
   Stream Read(uint32_t number);
-  Stream Refuse(uint32_t number);
 
   ObjectStore::Body& body_;
   std::list<Stream> streams_;  // the one used last is the first
   std::vector<uint32_t> reading_;
   std::unordered_set<uint32_t> known_;  // were read before
-  size_t total_ = 0;                    // bytes of text in them
-  size_t excess_ = 0;                   // bytes that their objects take beyond what is usual
+  uint64_t memory_ = 0;                 // that their objects take
   size_t mostKept_ = size_t{1} << 25;   // bytes; the last stream is kept in any case
 };
 

@@ -20,11 +20,6 @@ using objects::Value;
 namespace objects {
 namespace {
 
-// Small structures may be packed a thousandfold.
-constexpr size_t kStructureRatio = 256;
-constexpr size_t kSmallStructure = size_t{1} << 24;
-constexpr size_t kLargestStructure = size_t{1} << 30;
-
 // Each filter of a stream reads from the one before it.
 constexpr size_t kMostFilters = 64;
 
@@ -232,8 +227,8 @@ StreamData HoldStored(StoreBody& body, StreamNode const& stream) {
   return {writer.Take()};
 }
 
-std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize,
-                            size_t limit) {
+std::optional<std::string> DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isDamaged,
+                                           size_t expectedSize, size_t limit) {
   // These read other objects, after which a view of the file is gone.
   std::vector<Filter> const filters = FiltersOf(body, *stream.dictionary);
   uint64_t const size = body.SizeInFile(stream);
@@ -244,7 +239,6 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
   } else {
     text = bytes = ReadAll(*OpenStored(body, stream));
   }
-  limit = std::min({limit, kLargestStructure, std::max(kSmallStructure, text.size() * kStructureRatio)});
   if (filters.empty()) return std::string(text);
   try {
     if (IsPlainFlate(filters)) return Inflate(text, std::min(expectedSize, limit), limit, &isDamaged);
@@ -255,7 +249,7 @@ std::string DecodeStructure(StoreBody& body, StreamNode const& stream, bool& isD
     }
   } catch (CoreError const& error) {
     if (error.Code() != EngineError::MemoryLimit) throw;
-    Fail(EngineError::Damaged);  // what unpacks to more describes no file
+    return std::nullopt;
   }
   return bytes;
 }

@@ -45,10 +45,9 @@ std::unique_ptr<Reader> OpenStored(ObjectStore::Body& body, StreamNode const& st
 // The same, independent of the store. Streams share what was made since the file was read.
 StreamData HoldStored(ObjectStore::Body& body, StreamNode const& stream);
 
-// For the file's own data, such as object streams: decoded in full, and refused when they are suspiciously large or
-// exceed the limit.
-std::string DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, bool& isDamaged, size_t expectedSize = 0,
-                            size_t limit = SIZE_MAX);
+// For the file's own data, such as object streams: decoded in full. Nothing when more than `limit` bytes come out.
+std::optional<std::string> DecodeStructure(ObjectStore::Body& body, StreamNode const& stream, bool& isDamaged,
+                                           size_t expectedSize, size_t limit);
 
 void CopyAll(Reader& from, Writer& to);
 uint64_t SizeOf(Reader& reader, uint64_t most = UINT64_MAX);  // of all that is left, or `most`

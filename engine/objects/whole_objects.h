@@ -4,8 +4,10 @@
 //   Spell(objects::ValueOf(object), rules, text);
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 #include "engine/api/types.h"
@@ -31,5 +33,10 @@ std::optional<SavedObject> PlaceInFile(ObjectStore& store, EntryId entry);
 uint32_t EndInFile(ObjectStore& store);         // all numbers that the file knows are smaller
 constexpr uint32_t kHighestNumber = 8'388'607;  // that other programs accept
 void MendReferences(ObjectStore& store);        // if what was read of the cross-reference data proved to be damaged
+
+// What the objects of object streams may take in memory once they are read: a small file could fill it. That is not
+// enough memory, and no damage. Writers pack less than half as much, so that readers never refuse it.
+uint64_t MostPackedMemory(uint64_t fileSize);
+uint64_t PackedMemoryFor(std::string_view object);  // its text
 
 }  // namespace objects

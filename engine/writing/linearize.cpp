@@ -1,6 +1,7 @@
 #include "engine/writing/linearize.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -69,6 +70,7 @@ class LinearWriter : private NewPlaces {
     copier_.UseSameSizes();
   }
 
+  bool Plan();  // false when it must be written without object streams, since readers might refuse to unpack them
   SavedFile Write(File& target);
 
  private:
@@ -87,7 +89,7 @@ class LinearWriter : private NewPlaces {
   void Tell(double share) const {
     if (settings_.progress) settings_.progress(share);
   }
-  void Plan();
+  void PlaceUnits();
   DataPlace WriteUnit(uint32_t unit, Output& output);
   void WriteParameters(Output& output) const;
   void WriteFirstReferences(Output& output) const;
@@ -105,7 +107,9 @@ class LinearWriter : private NewPlaces {
   WriteSettings const& settings_;
   LinearOrder const order_;
   ObjectCopier copier_;
-  ObjectPack pack_{settings_.packing};
+  std::optional<ObjectPack> pack_;  // begun anew each time
+  std::string text_;
+  bool canBeUnpacked_ = true;
   FileFacts facts_ = FactsFor(settings_);
   std::string trailer_;
   std::string newEncryption_;  // its object
@@ -120,6 +124,7 @@ class LinearWriter : private NewPlaces {
   std::string hints_;                // their object
   uint64_t size_ = 0;
   std::vector<SavedObject> saved_;  // by number
+  SavedFile result_{{}, {}, settings_.encryption};
 };
 
 // ---- Numbers --------------------------------------------------------------------------------------------------------
@@ -166,9 +171,11 @@ DataPlace LinearWriter::WriteUnit(uint32_t unit, Output& output) {
   }
   for (uint32_t i = what.first; i < what.last; i++) {
     copier_.Take(order_.packed[i]);
-    copier_.Spell(pack_.Add(numbers_[order_.packed[i]]));
+    text_.clear();
+    copier_.Spell(text_);
+    canBeUnpacked_ &= pack_->Add(numbers_[order_.packed[i]], text_, output.Position());
   }
-  pack_.Write(unitNumbers_[unit], settings_.encryption.get(), output);
+  pack_->Write(unitNumbers_[unit], settings_.encryption.get(), output);
   return {};
 }
 
@@ -295,7 +302,19 @@ std::string LinearWriter::SpellHints() const {
 
 // ---- The whole file -------------------------------------------------------------------------------------------------
 
-void LinearWriter::Plan() {
+bool LinearWriter::Plan() {
+  Tell(0);
+  GiveNumbers();
+  trailer_ = copier_.SpellTrailer();
+  result_.encryptionNumber = encryptionNumber_;
+  trailer_ += SpellIdentity(store_, copier_, result_);
+  if (encryptionNumber_) newEncryption_ = SpellEncryption(encryptionNumber_, settings_.encryption->Entries());
+  PlaceUnits();
+  return canBeUnpacked_;
+}
+
+void LinearWriter::PlaceUnits() {
+  pack_.emplace(settings_.packing);
   uint64_t const expected = store_.Facts().size + SizeOfChanges(store_);
   Output counter([&](uint64_t position) { Tell(kPlanning * std::min(1.0, position / (expected + 1.0))); });
   positions_.resize(End() + 1);
@@ -338,15 +357,7 @@ void LinearWriter::Plan() {
 }
 
 SavedFile LinearWriter::Write(File& target) {
-  Tell(0);
-  SavedFile result{{}, {}, settings_.encryption};
-  GiveNumbers();
-  trailer_ = copier_.SpellTrailer();
-  result.encryptionNumber = encryptionNumber_;
-  trailer_ += SpellIdentity(store_, copier_, result);
-  if (encryptionNumber_) newEncryption_ = SpellEncryption(encryptionNumber_, settings_.encryption->Entries());
-  Plan();
-
+  pack_.emplace(settings_.packing);
   Output output(target, 0, [this](uint64_t position) {
     Tell(kPlanning + (1 - kPlanning) * 0.99 * static_cast<double>(position) / static_cast<double>(size_));
   });
@@ -366,10 +377,10 @@ SavedFile LinearWriter::Write(File& target) {
   WriteMainReferences(output);
   if (output.Position() != size_) Fail(EngineError::Damaged);
   facts_.size = size_;
-  result.facts = facts_;
-  result.objects.assign(saved_.begin() + 1, saved_.end());
+  result_.facts = facts_;
+  result_.objects.assign(saved_.begin() + 1, saved_.end());
   Tell(1);
-  return result;
+  return std::move(result_);
 }
 
 }  // namespace
@@ -378,10 +389,16 @@ SavedFile WriteLinearized(ObjectStore& store, File& target, WriteSettings const&
   Edits own(store);
   Edits& edits = settings.edits ? *settings.edits : own;
   LinearOrder order = OrderLinearly(store, settings, edits);
-  if (!order.pages.empty()) return LinearWriter(store, settings, edits, std::move(order)).Write(target);
-  WriteSettings plain = settings;
-  plain.isLinearized = false;  // there is no first page to show
-  return WriteWhole(store, target, plain);
+  WriteSettings other = settings;
+  other.edits = &edits;
+  if (order.pages.empty()) {
+    other.isLinearized = false;  // there is no first page to show
+    return WriteWhole(store, target, other);
+  }
+  LinearWriter writer(store, settings, edits, std::move(order));
+  if (writer.Plan()) return writer.Write(target);
+  other.objectStreams = false;
+  return WriteLinearized(store, target, other);
 }
 
 }  // namespace objects

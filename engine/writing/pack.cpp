@@ -1,16 +1,21 @@
 #include "engine/writing/pack.h"
 
 #include "engine/codecs/filters.h"
+#include "engine/objects/whole_objects.h"
 
 namespace objects {
 
-std::string& ObjectPack::Add(uint32_t number) {
+bool ObjectPack::Add(uint32_t number, std::string_view text, uint64_t fileSize) {
+  uint64_t const memory = PackedMemoryFor(text);
+  if (memory_ + memory > MostPackedMemory(fileSize) / 2) return false;
+  memory_ += memory;
   if (count_++) text_ += '\n';
   AppendNumber(number, numbers_);
   numbers_ += ' ';
   AppendNumber(text_.size(), numbers_);
   numbers_ += ' ';
-  return text_;
+  text_ += text;
+  return true;
 }
 
 void ObjectPack::Write(uint32_t number, Encryption const* encryption, Output& output) {

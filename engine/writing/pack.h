@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "engine/crypto/encryption.h"
 #include "engine/writing/output.h"
@@ -16,8 +17,9 @@ class ObjectPack {
   uint32_t Count() const { return count_; }
   bool IsFull() const { return count_ == 400 || text_.size() > size_t{1} << 17; }
 
-  // Where the text of the next object is to be appended.
-  std::string& Add(uint32_t number);
+  // Takes the text of the next object. False when readers might refuse to unpack as much as that makes in all, from a
+  // file that has `fileSize` bytes so far.
+  bool Add(uint32_t number, std::string_view text, uint64_t fileSize);
 
   // Writes the stream as the object with that number, and begins anew.
   void Write(uint32_t number, Encryption const* encryption, Output& output);
@@ -27,6 +29,7 @@ class ObjectPack {
   uint32_t count_ = 0;
   std::string numbers_;  // and places
   std::string text_;
+  uint64_t memory_ = 0;  // for all that was packed
 };
 
 }  // namespace objects

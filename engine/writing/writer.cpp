@@ -161,6 +161,7 @@ class WholeWriter : private objects::NewPlaces {
   NewPlace Find(EntryId entry) override;
   bool ShouldKeepNumbers();
   void WriteEntry(EntryId entry);
+  bool Pack(SavedObject& object);
   void WritePack();
   void Note(SavedObject const& object);
   void Wait();
@@ -180,6 +181,7 @@ class WholeWriter : private objects::NewPlaces {
 
   objects::ObjectPack pack_{settings_.packing};
   uint32_t packNumber_ = 0;
+  std::string text_;
   std::vector<SavedObject> saved_;  // by number
 };
 
@@ -226,19 +228,29 @@ void WholeWriter::WriteEntry(EntryId entry) {
   copier_.Take(entry);
   NewPlace const place = Find(entry);
   SavedObject saved{entry, place.number, place.generation, 0, false, 0, {}};
-  if (settings_.objectStreams && !place.generation && copier_.CanBePacked()) {
-    if (!packNumber_) packNumber_ = nextNumber_++;
-    saved.position = packNumber_;
-    saved.isInObjectStream = true;
-    saved.index = pack_.Count();
-    copier_.Spell(pack_.Add(place.number));
-    if (pack_.IsFull()) WritePack();
-  } else {
+  if (!Pack(saved)) {
     saved.position = output_.Position();
     saved.data = copier_.Write(place, output_);
   }
   Note(saved);
   Wait();
+}
+
+// False for one that has to stand by itself.
+bool WholeWriter::Pack(SavedObject& object) {
+  if (!settings_.objectStreams || object.generation || !copier_.CanBePacked()) return false;
+  text_.clear();
+  copier_.Spell(text_);
+  if (!pack_.Add(object.number, text_, output_.Position())) {
+    copier_.Take(object.entry);
+    return false;
+  }
+  if (!packNumber_) packNumber_ = nextNumber_++;
+  object.position = packNumber_;
+  object.isInObjectStream = true;
+  object.index = pack_.Count() - 1;
+  if (pack_.IsFull()) WritePack();
+  return true;
 }
 
 void WholeWriter::WritePack() {

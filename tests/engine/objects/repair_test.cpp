@@ -383,19 +383,17 @@ class PackedPdf {
 
 TEST(HostileFiles, ObjectStreamsDoNotFillTheMemory) {
   PackedPdf file;
-  std::string const room(size_t{5} << 20, ' ');
+  std::string room = " ";
+  for (int i = 0; i < 1'500'000; i++) room += "[]";
   int32_t const first = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   int32_t last = 0;
-  for (int i = 0; i < 7; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
+  for (int i = 0; i < 3; i++) last = file.AddStream("7" + room, "/Filter/FlateDecode", Deflate);
   auto const store = OpenPdf(file.Finish());
   store->SuppressErrors(true);
-  QorObj const lost = store->FindByNumber(last);
-  int read = 0;
-  for (int32_t number = first; number <= last; number += 2) read += GetInteger(store->FindByNumber(number)) / 7;
-  EXPECT_EQ(3, read);
+  for (int32_t number = first; number < last; number += 2) EXPECT_EQ(7, GetInteger(store->FindByNumber(number)));
+  // What does not fit is there all the same, and nobody may save the rest without it.
+  EXPECT_FAILS(MemoryLimit, GetInteger(store->FindByNumber(last)));
   EXPECT_EQ(7, GetInteger(store->FindByNumber(first)));
-  store->SuppressErrors(false);
-  EXPECT_FAILS(Damaged, GetInteger(lost));
 }
 
 // Two bytes of text become sixty in memory.
@@ -405,7 +403,7 @@ TEST(HostileFiles, NorDoTheObjectsInThem) {
   for (int i = 0; i < 5'000'000; i++) strings += "()";
   int32_t const array = file.AddStream(strings + "]", "/Filter/FlateDecode", Deflate);
   auto const store = OpenPdf(file.Finish());
-  EXPECT_FAILS(Damaged, CountItems(store->FindByNumber(array)));
+  EXPECT_FAILS(MemoryLimit, CountItems(store->FindByNumber(array)));
 }
 
 TEST(HostileFiles, CrossReferenceStreamsNameNoMoreThanThereIs) {

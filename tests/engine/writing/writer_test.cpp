@@ -240,6 +240,29 @@ TEST(Writer, StreamsHaveOneLength) {
   }
 }
 
+// Texts that repeat themselves take a thousandth when they are packed, and small arrays very much when they are read.
+TEST(Writer, WhatIsPackedCanBeReadAgain) {
+  std::string const text = "(" + std::string(17'000'000, 'x') + ")";
+  std::string arrays = "[";
+  for (int i = 0; i < 1'700'000; i++) arrays += "[]";
+  arrays += "]";
+  for (bool const isLinearized : {false, true}) {
+    WriteSettings settings;
+    settings.objectStreams = true;
+    settings.isLinearized = isLinearized;
+    std::unique_ptr<File> const file = NewFile();
+    WriteWhole(*OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R/Text 4 0 R/Arrays[5 0 R 6 0 R 7 0 R]>>",
+                                 "<</Type/Pages/Count 1/Kids[3 0 R]>>", "<</Type/Page/Parent 2 0 R>>", text, arrays,
+                                 arrays, arrays})),
+               *file, settings);
+    std::unique_ptr<ObjectStore> const store = Reopen(*file);
+    EXPECT_EQ(text.size() - 2, GetString(GetEntry(store->Catalog(), MakeAtom("Text"))).size());
+    std::unique_ptr<File> const again = NewFile();
+    WriteWhole(*store, *again, {});
+    EXPECT_LT(text.size() + 3 * arrays.size(), again->Size());
+  }
+}
+
 // There each page has what it inherited before, and a store that goes on with the file has it so too.
 TEST(Writer, LinearizedPagesInheritNothing) {
   std::unique_ptr<ObjectStore> const store = OpenPdf(MakePdf({

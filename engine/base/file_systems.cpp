@@ -301,8 +301,10 @@ FileStamp File::Stamp() const {
 }
 
 bool File::StillHolds(FileStamp const& old) const {
+  FileStamp const now = Stamp();
+  if (now.size <= old.size) return now == old;  // what is written anew may well end as before
   std::string end(old.end.size(), '\0');
-  return Size() >= old.size && Read(old.size - end.size(), end.data(), end.size()) == end.size() && end == old.end;
+  return Read(old.size - end.size(), end.data(), end.size()) == end.size() && end == old.end;
 }
 
 bool File::Lock() { return fileSystem_ != DiskFileSystem() || static_cast<Opened<DiskFile>*>(file_)->file.Lock(); }

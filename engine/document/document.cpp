@@ -131,16 +131,12 @@ Document& Document::Temporary() {
 }
 
 Document& Document::Open(DocumentFile source, Damage damage) {
-  std::unique_ptr<ObjectStore> store;
-  if (source.callers) {
-    source.file = &FileOf(source.callers);
-    store = ObjectStore::Open(*source.file, damage);
-  } else {
-    std::unique_ptr<File> file = source.place.Open(FileOpenMode::Read);
-    source.file = file.get();
-    store = ObjectStore::Open(std::move(file), damage);
-  }
-  source.stamp = source.file->Stamp();
+  std::unique_ptr<File> file;
+  if (!source.callers) file = source.place.Open(FileOpenMode::Read);
+  source.file = file ? file.get() : &FileOf(source.callers);
+  source.stamp = source.file->Stamp();  // first, so that it tells of what others write while the file is read
+  std::unique_ptr<ObjectStore> store =
+      file ? ObjectStore::Open(std::move(file), damage) : ObjectStore::Open(*source.file, damage);
   return Add(std::move(store), std::move(source));
 }
 
@@ -411,7 +407,8 @@ void Document::RenewStamp() {
 }
 
 void Document::CheckFile() const {
-  if (source_.file && !source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileChanged);
+  if (!source_.file || source_.isCopied) return;
+  if (!source_.file->StillHolds(source_.stamp)) Fail(EngineError::FileChanged);
 }
 
 void Document::CheckPlace(File const& file) const {

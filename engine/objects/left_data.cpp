@@ -42,10 +42,8 @@ LeftFile::LeftFile(std::shared_ptr<Source> source, FileStamp stamp)
 LeftFile::~LeftFile() { files--; }
 
 void LeftFile::Check() const {
-  File const& file = source_->TheFile();
-  FileStamp const now = file.Stamp();
-  bool const isAppendedTo = now.size > stamp_.size && file.StillHolds(stamp_);
-  if (now != stamp_ && !isAppendedTo) Fail(EngineError::FileChanged, "a closed document's, of which a part is needed");
+  if (source_->TheFile().StillHolds(stamp_)) return;
+  Fail(EngineError::FileChanged, "a closed document's, of which a part is needed");
 }
 
 std::shared_ptr<HeldData const> const& LeftData::Copy() {

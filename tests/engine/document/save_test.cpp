@@ -91,8 +91,8 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
   Save(document, {SaveFlags::None});
   std::function<void()> const intrusions[] = {
       [&] { WriteFile(path, mine + "\n"); },
-      [&] { WriteFile(path, "%PDF-2" + mine.substr(6)); },
       [&] { fs::rename(path, folder / "elsewhere.pdf"), WriteFile(path, mine); },
+      [&] { WriteFile(path, "%PDF-2" + mine.substr(6)); },
   };
   SetTitle(document, "Three");
   fs::create_symlink(folder.path, folder / "same");
@@ -121,6 +121,35 @@ TEST(Save, AppendsToTheDocumentsOwnFile) {
   EXPECT_EQ("Four", TitleOf(path));
 }
 
+TEST(Save, LosesNothingThatOthersAppendMeanwhile) {
+  Folder const folder;
+  std::string const path = folder / "file.pdf";
+  WriteFile(path, SomePdf());
+  std::vector<std::string> saved[2];
+  auto const append = [&](size_t who) {
+    ThrowErrors const errors;
+    for (int i = 0; i < 300; i++) {
+      std::string const key = (who ? "B" : "A") + std::to_string(i);
+      EngineError const status = StatusOf([&] {
+        TestDocument const document(OpenOnDisk(path));
+        Qor::PutByKey(Qor::GetInfoDictionary(RARuziv::GetObjectStore(document)), key.c_str(),
+                      Qor::NewInteger({}, 0, i));
+        Save(document, {SaveFlags::None});
+      });
+      if (status == EngineError::None) saved[who].push_back(key);
+    }
+  };
+  {
+    SmallThread const one([&] { append(0); }), other([&] { append(1); });
+  }
+  TestDocument const document(OpenOnDisk(path));
+  QorObj const info = Qor::GetInfoDictionary(RARuziv::GetObjectStore(document));
+  for (std::vector<std::string> const& keys : saved) {
+    EXPECT_FALSE(keys.empty());
+    for (std::string const& key : keys) EXPECT_TRUE(Qor::HasKey(info, key.c_str())) << key;
+  }
+}
+
 // What was not read yet has gone with the old content.
 TEST(Save, PacksPicturesThatWerePlainUntilThen) {
   Folder const folder;
@@ -142,11 +171,14 @@ TEST(Save, PacksPicturesThatWerePlainUntilThen) {
 TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
   Folder const folder;
   std::string const path = folder / "file.pdf", copy = folder / "copy.pdf", original = SomePdf(300'000);
-  std::string const contents[] = {"", original.substr(0, 2000), SomePdf(), SomePdf(400'000)};
+  std::string alike = original;
+  alike.replace(alike.find("Old"), 3, "New");
+  std::string const contents[] = {"", original.substr(0, 2000), SomePdf(), SomePdf(400'000), alike};
   for (std::string const& content : contents) {
     for (SaveFlags const flags : {SaveFlags::Full, SaveFlags::None}) {
       SCOPED_TRACE(std::to_string(content.size()) + (flags == SaveFlags::Full ? " whole" : " appended"));
       WriteFile(path, original);
+      fs::last_write_time(path, fs::last_write_time(path) - std::chrono::seconds(1));
       TestDocument const document(OpenOnDisk(path));
       SetTitle(document, "New");
       WriteFile(path, content);
@@ -156,7 +188,7 @@ TEST(Save, MakesNothingOfAFileThatWasWrittenOver) {
     }
   }
 
-  // The old content is still there when others have only appended to it, or touched it.
+  // The old content is still there when others have only appended to it.
   WriteFile(path, original);
   TestDocument const document(OpenOnDisk(path));
   SetTitle(document, "New");

@@ -101,7 +101,8 @@ std::optional<EncryptionEntries> ReadLock(StoreBody& body) {
   lock.ownerKey = reader.String("OE");
   lock.userKey = reader.String("UE");
   lock.permissionsCheck = reader.String("Perms");
-  lock.encryptMetadata = reader.Get("EncryptMetadata") != Value::Boolean(false);
+  // Older versions know no exceptions.
+  lock.encryptMetadata = lock.version < 4 || reader.Get("EncryptMetadata") != Value::Boolean(false);
   lock.fileIdentifier = FirstIdentifier(body, entries);
   switch (lock.version) {
     case 0:

@@ -250,8 +250,10 @@ void Sorter::FindUsers() {
   visit(trailer, &Object::opensDocument, [](Atom key) { return key == Names::Encrypt; });
   visit(trailer, &Object::isForOthers, [](Atom key) { return key != Names::Encrypt && key != Names::Root; });
   visit(catalog, &Object::opensDocument, opens);
-  visit(catalog, &Object::isOutline, [](Atom key) { return key == Names::Outlines; });
-  visit(catalog, &Object::isForOthers, [&](Atom key) { return key != Names::Outlines && !opens(key); });
+  Tolerance const tolerance(store_, Damage::Accept);
+  Atom const outlines = Look(store_, catalog, Names::Outlines).IsNull() ? Atom::None : Names::Outlines;
+  visit(catalog, &Object::isOutline, [&](Atom key) { return key == outlines; });
+  visit(catalog, &Object::isForOthers, [&](Atom key) { return key != outlines && !opens(key); });
 }
 
 // Other readers sort in the same way, and take an object stream for the object that all in it would be together. So

@@ -3,6 +3,7 @@
 
 #include "engine/api/pd_metadata.h"
 #include "tests/corpus.h"
+#include "tests/engine/save_support.h"
 #include "tests/engine/structure_support.h"
 
 namespace {
@@ -148,6 +149,22 @@ TEST_F(Metadata, DamagedPacketsHinderNobody) {
   EXPECT_FAILS(Damaged, SetProperty(document, kDc, "title", "x"));
   EXPECT_FAILS(BadArgument, SetPacket(document, "R&D"));
   EXPECT_EQ("t", InfoOf(document, "Title"));
+}
+
+// Only later versions of encryption know exceptions.
+TEST_F(Metadata, AreHiddenByOldEncryptionWhateverElseItSays) {
+  std::string bytes = ReadFile(CORPUS "/encrypted-r3-v1-qpdf.pdf");
+  std::string const padding = "28bf4e5e4e758a4164004e56fffa0108>", entry = ">/EncryptMetadata false";
+  ASSERT_NE(std::string::npos, bytes.find(padding));
+  bytes.replace(bytes.find(padding), padding.size(), entry + std::string(padding.size() - entry.size(), ' '));
+  Folder const folder;
+  std::string const path = folder / "file.pdf";
+  WriteFile(path, bytes);
+  TestDocument const document(OpenOnDisk(path, "623"));
+  SetProperty(document, kDc, "title", "a secret");
+  Save(document, {SaveFlags::None});
+  EXPECT_EQ(std::string::npos, ReadFile(path).find("a secret"));
+  EXPECT_EQ("a secret", PropertyOf(TestDocument(OpenOnDisk(path, "623")), kDc, "title"));
 }
 
 TEST_F(Metadata, ObjectsHavePacketsOfTheirOwn) {

@@ -315,6 +315,19 @@ TEST(Writer, LinearizedPagesMayLieDeep) {
   EXPECT_TRUE(WriteWhole(*OpenPdf(MakePdf(objects)), *file, settings).facts.isLinearized);
 }
 
+TEST(Writer, LinearizedFilesTellOfBookmarksThatAreThere) {
+  for (std::string const outlines : {"null", "<<>>", "<</First 5 0 R/Last 5 0 R>>"}) {
+    WriteSettings settings;
+    settings.isLinearized = true;
+    std::unique_ptr<File> const file = File::OpenOnDisk("linearized.pdf", FileOpenMode::Create);
+    WriteWhole(*OpenPdf(MakePdf({"<</Type/Catalog/Pages 2 0 R/Outlines 4 0 R>>", "<</Type/Pages/Count 1/Kids[3 0 R]>>",
+                                 "<</Type/Page/Parent 2 0 R/MediaBox[0 0 9 9]>>", outlines, "<</Title(x)>>"})),
+               *file, settings);
+    EXPECT_EQ("linearized.pdf: no linearization errors\n", OutputOfTool("qpdf --check-linearization linearized.pdf"))
+        << outlines;
+  }
+}
+
 // ---- Changes --------------------------------------------------------------------------------------------------------
 
 TEST(Writer, ChangesFollowTheOldBytes) {

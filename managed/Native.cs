@@ -226,20 +226,25 @@ static class Native {
     return default(T);
   }
 
-  public static void Run(System.Action procedure) {
-    Run(() => {
+  public static void Run(System.Action procedure) { Run(Answering(procedure)); }
+
+  static Func<bool> Answering(System.Action procedure) {
+    return () => {
       procedure();
       return true;
-    });
+    };
   }
 
-  // One that ends something is called after a failure, too, which stays the one that is thrown.
-  public static void RunAtEnd(System.Action procedure) {
+  // One that ends something, or gives back what was there before, is called after a failure, too. The first one is thrown.
+  public static T RunInAnyCase<T>(Func<T> procedure) {
     var first = failure;
     failure = null;
-    Run(procedure);
+    var result = Run(procedure);
     failure = first ?? failure;
+    return result;
   }
+
+  public static void RunInAnyCase(System.Action procedure) { RunInAnyCase(Answering(procedure)); }
 
   // What a procedure disposes of may be in use by the calls around it, unless it was made in the course of that
   // procedure. It is deleted when they have returned.

@@ -26,6 +26,7 @@ sealed class StreamFile : CDotNetStreamFile {
   readonly ByteVector bytes = new ByteVector();  // the same for every read
   byte[] buffer = new byte[0];
   long end;  // of what was written
+  bool hasFailed;
   int users;
 
   StreamFile(Stream stream, long start) {
@@ -58,7 +59,8 @@ sealed class StreamFile : CDotNetStreamFile {
   }
 
   public static void LetGo(StreamFile file) {
-    if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + file.end;
+    // After a failure it holds what it held before, and is ready for another try.
+    if (file.end > 0 && file.stream.CanSeek) file.stream.Position = file.start + (file.hasFailed ? 0 : file.end);
     if (!file.Count(-1)) return;
     file.bytes.Dispose();
     file.Dispose();
@@ -88,7 +90,10 @@ sealed class StreamFile : CDotNetStreamFile {
     int count = given.Count;
     if (buffer.Length < count) buffer = new byte[count];
     Marshal.Copy(given.getBase(), buffer, 0, count);
+    bool failedBefore = hasFailed;
+    hasFailed = true;
     stream.Write(buffer, 0, count);
+    hasFailed = failedBefore;
     end = stream.CanSeek ? Math.Max(end, stream.Position - start) : end + count;
   }
 

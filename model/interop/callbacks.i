@@ -2,7 +2,7 @@
 #include "interop/callbacks.h"
 %}
 
-%typemap(csdirectorout) void CProgressMonitor::EndOperation "Native.RunAtEnd(() => $cscall)"
+%typemap(csdirectorout) void CProgressMonitor::EndOperation "Native.RunInAnyCase(() => $cscall)"
 /// Follows a long operation: derive from it and override what you want to hear of. What these methods throw ends the
 /// operation, and is thrown again by the method that started it.
 CALLBACK(ProgressMonitor)

@@ -32,7 +32,10 @@ class BaseOutputNozzle {
   virtual ~BaseOutputNozzle();
 };
 
-// Comes back as an address.
+// Comes back as an address. When a save fails, it gets back what it held.
+%typemap(csdirectorout) void CDotNetStreamFile::write, void CDotNetStreamFile::seek, uint32_t CDotNetStreamFile::endOfFile,
+                        uint32_t CDotNetStreamFile::position "Native.RunInAnyCase(() => $cscall)"
+%typemap(csdirectorout) std::vector<uint8_t> CDotNetStreamFile::read "Native.RunInAnyCase(() => Native.Answer($cscall))"
 %typemap(csclassmodifiers) CDotNetStreamFile "partial class"
 DIRECTOR(CDotNetStreamFile)
 OBJECT(CDotNetStreamFile)

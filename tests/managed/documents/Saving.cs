@@ -215,18 +215,27 @@ static class Saving {
   }
 
   static void AStreamThatFailsGetsItsOldContentBack() {
-    var stream = new FailingStream();
-    MakeStream(200).WriteTo(stream);
-    var before = stream.ToArray();
-    using (var document = new Document(stream)) {
-      document.DeletePages(0, 99);
-      stream.FailAt = before.Length / 4;
-      Equal("IOException: unplugged", ErrorOf(() => document.Save(SaveFlags.Full, stream)));
-      Equal(true, stream.ToArray().SequenceEqual(before));
-      Equal(100, document.NumPages);
-      document.Save(SaveFlags.Full, stream);
+    foreach (bool isItsOwn in new[] { true, false }) {
+      var stream = new FailingStream();
+      using (var document = new Document()) {
+        AddPages(document, 200);
+        document.Title = new string('a', 1000000);  // several pieces to write
+        document.Save(SaveFlags.Full, stream);
+      }
+      var before = stream.ToArray();
+      using (var document = new Document(isItsOwn ? stream : new MemoryStream(before))) {
+        document.DeletePages(0, 99);
+        stream.Position = 0;
+        foreach (int share in new[] { 8, 2 }) {
+          stream.FailAt = before.Length / share;
+          Equal("IOException: unplugged", ErrorOf(() => document.Save(SaveFlags.Full, stream)));
+          Equal(true, stream.ToArray().SequenceEqual(before));
+          Equal(100, document.NumPages);
+        }
+        document.Save(SaveFlags.Full, stream);
+      }
+      using (var document = new Document(stream)) Equal(100, document.NumPages);
     }
-    using (var document = new Document(stream)) Equal(100, document.NumPages);
   }
 
   // Streams of the very file that the document reads from the disk; the second one cannot be read.

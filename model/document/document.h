@@ -63,7 +63,13 @@ class CDocumentImpl : public Disposable {
 
   // The path of the file that it reads and is saved to, as the caller gave it.
   std::optional<WString> const& FileName() const { return fileName_; }
-  void SetFileName(WString const& path);
+  struct OwnFile {
+    explicit OwnFile(WString const& path);
+
+    WString name;
+    std::string place;  // the same, wherever the process goes
+  };
+  void SetOwnFile(OwnFile file) noexcept;
   void SetSourceName(WString const& path) { fileName_ = path; }  // of a file in another format, which is never saved to
   bool HasOwnFile() const { return !place_.empty(); }
   bool IsOwnFile(WString const& path) const;
@@ -77,7 +83,7 @@ class CDocumentImpl : public Disposable {
   CoreDocumentHolder document_;
   uint64_t const call_;  // that opened it
   std::optional<WString> fileName_;
-  std::string place_;  // the same, wherever the process goes
+  std::string place_;  // as in OwnFile; empty without one
 };
 
 class CDocument : public HasImplementation<CDocumentImpl> {

@@ -114,7 +114,9 @@ boost::intrusive_ptr<CDocumentImpl> OpenStream(CDotNetStreamFile* stream, Open&&
 
 CDocument::CDocument() : CDocument(CoreDocumentHolder(RARuziv::CreateDocument())) {}
 
-CDocument::CDocument(WString const& path) : CDocument(OpenPath(path)) { implementation_->SetFileName(path); }
+CDocument::CDocument(WString const& path) : CDocument(OpenPath(path)) {
+  implementation_->SetOwnFile(CDocumentImpl::OwnFile(path));
+}
 
 CDocument::CDocument(WString const& path, Password const& password, PermOperation operation, bool repair)
     : CDocument(Authorization(password, operation)
@@ -122,7 +124,7 @@ CDocument::CDocument(WString const& path, Password const& password, PermOperatio
                       return RARuziv::OpenDocumentWithPassword(CorePathName(path).Get(), nullptr, authorize, data,
                                                                repair);
                     })) {
-  implementation_->SetFileName(path);
+  implementation_->SetOwnFile(CDocumentImpl::OwnFile(path));
 }
 
 CDocument::CDocument(WString const& path, CXPSConvertParams const& parameters)

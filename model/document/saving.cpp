@@ -22,9 +22,11 @@ std::string AbsolutePath(WString const& path) {
 
 }  // namespace
 
-void CDocumentImpl::SetFileName(WString const& path) {
-  fileName_ = path;
-  place_ = AbsolutePath(path);
+CDocumentImpl::OwnFile::OwnFile(WString const& path) : name(path), place(AbsolutePath(path)) {}
+
+void CDocumentImpl::SetOwnFile(OwnFile file) noexcept {
+  fileName_ = std::move(file.name);
+  place_ = std::move(file.place);
 }
 
 bool CDocumentImpl::IsOwnFile(WString const& path) const {
@@ -54,6 +56,8 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& 
   CoreDoc const core = document->CoreDocument();
   std::shared_ptr<CoreFileHolder> const file = document->file;
   std::shared_ptr<Version> const version = pendingVersion_;
+  std::optional<CDocumentImpl::OwnFile> newFile;  // made before, since nothing may fail afterwards
+  if (newName) newFile.emplace(*newName);
   EngineError const error = CatchCoreError([&] { RARuziv::SaveDocument(core, &record); });
   if (error != EngineError::None) {
     bool const isOfSource =
@@ -63,7 +67,7 @@ void CDocument::Write(SaveFlags flags, CoreSaveRecord record, ErrorTitle const& 
   *version = {};
   if (Has(flags, SaveFlags::Full) && !Has(flags, SaveFlags::Copy)) {
     if (file) *file->Receive() = {};  // the engine has closed it
-    if (newName) document->SetFileName(*newName);
+    if (newFile) document->SetOwnFile(std::move(*newFile));
     ZURIdidWrite::FinishSave(core);
   }
   if (Has(flags, SaveFlags::CloseAfterSave)) document->Dispose();

@@ -17,7 +17,7 @@ static class Native {
   delegate void ArgumentExceptionProc(string message, string parameter);
   delegate void LibraryExceptionProc(string message, uint code, IntPtr title, IntPtr information);
   delegate string TextProc(string text);
-  delegate void ObjectProc(IntPtr pointer, byte owned, int classNumber);
+  delegate void ObjectProc(IntPtr pointer, byte owned, byte isOfThread, int classNumber);
   delegate void StartProc();
 
   [DllImport(Library)]
@@ -74,14 +74,17 @@ static class Native {
     switch (code) {
       case EngineError.NoLibrary:
         return new LibraryException("Create a Library first, one per thread: using (new Library()) { ... }", code);
-      case EngineError.WrongThread:
-        return new LibraryException("This belongs to the thread that opened the document, and now runs on another one. " +
-                                    "Code behind an await may do so.", code);
+      case EngineError.WrongThread: return WrongThread();
       case EngineError.ResourcesMissing:
         return new LibraryException("The folder Resources, which belongs beside libVXKL.so, is missing or not complete.", code);
       case EngineError.MemoryLimit: return LibraryFailure("there is not enough memory", code, "");
       default: return LibraryFailure(message, code, "");
     }
+  }
+
+  public static Exception WrongThread() {
+    return new LibraryException("This belongs to the thread that opened the document, and now runs on another one. " +
+                                "Code behind an await may do so.", EngineError.WrongThread);
   }
 
   // Native code tells the parts of what it reports: "report.pdf: the file is damaged (a page is missing)".
@@ -157,12 +160,21 @@ static class Native {
   // The object that native code handed over during the call just made.
   [ThreadStatic] static IntPtr pointer;
   [ThreadStatic] static bool owned;
+  [ThreadStatic] static bool isOfThread;  // only this one may use it
   [ThreadStatic] static int classNumber;
 
-  static void Take(IntPtr given, byte owns, int number) {
+  static void Take(IntPtr given, byte owns, byte ofThread, int number) {
     pointer = given;
     owned = owns != 0;
+    isOfThread = owned && ofThread != 0;
     classNumber = number;
+  }
+
+  // The only thread that may use the object that is being made; 0 for all.
+  public static int ThreadOfTaken() {
+    int thread = isOfThread ? Environment.CurrentManagedThreadId : 0;
+    isOfThread = false;
+    return thread;
   }
 
   static readonly Func<IntPtr, bool, NativeObject>[] makers = new Func<IntPtr, bool, NativeObject>[Makers.Count];

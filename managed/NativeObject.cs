@@ -19,11 +19,13 @@ public abstract class NativeObject : IDisposable {
   // Apart from the object, since those that have a finaliser take runtimes long to make.
   sealed class Ownership {
     readonly NativeObject owned;
+    readonly int thread = Native.ThreadOfTaken();
     public readonly long Made = Native.Time;
     public Rare Rare;  // null until it is needed
 
     public Ownership(NativeObject owned) { this.owned = owned; }
     ~Ownership() { owned.Dispose(false); }
+    public bool IsOfAnotherThread { get { return thread != 0 && thread != Environment.CurrentManagedThreadId; } }
     public Rare NeedRare() { return Rare ?? (Rare = new Rare()); }
   }
 
@@ -69,9 +71,12 @@ public abstract class NativeObject : IDisposable {
     get { return pointer == IntPtr.Zero || (!ReferenceEquals(whole, null) && whole.IsDisposed); }
   }
 
-  // What the generated classes pass to the library.
+  // What the generated classes pass to the library. Nothing that belongs to another thread gets there, since that thread
+  // may be ending it.
   internal HandleRef swigCPtr {
     get {
+      var mine = Volatile.Read(ref ownership);
+      if (mine != null && mine.IsOfAnotherThread) throw Native.WrongThread();
       if (IsDisposed) throw new ObjectDisposedException(GetType().Name);
       return new HandleRef(this, pointer);
     }
@@ -154,10 +159,7 @@ public abstract class NativeObject : IDisposable {
   /// <summary>Gives its memory back. Later uses of it throw an <see cref="ObjectDisposedException"/>.</summary>
   public void Dispose() {
     var mine = ownership;
-    if (mine != null) {
-      if (mine.Rare != null && mine.Rare.IsLeftToCollector) return;
-      if (!IsDisposed && !Native.MayBeInUse(mine.Made)) Native.FailureOf(EndOthers);
-    }
+    if (mine != null && mine.Rare != null && mine.Rare.IsLeftToCollector) return;
     Dispose(true);
     if (mine != null) GC.SuppressFinalize(mine);
   }
@@ -174,6 +176,7 @@ public abstract class NativeObject : IDisposable {
       Native.DeleteLater(this, handle);
       return;
     }
+    if (disposing) Native.FailureOf(() => EndOthers(handle));
     var failure = Native.FailureOf(() => Delete(handle));
     if (disposing && failure != null) throw failure;  // nobody could catch it on the finaliser's thread
   }
@@ -181,7 +184,7 @@ public abstract class NativeObject : IDisposable {
   internal abstract void Delete(HandleRef pointer);
 
   // What ends when somebody disposes of this one, and only then.
-  internal virtual void EndOthers() {}
+  internal virtual void EndOthers(HandleRef pointer) {}
 }
 
 }

@@ -1,3 +1,5 @@
+using System.Runtime.InteropServices;
+
 namespace Kestrion.Vxkl {
 
 public partial class WordFinder {
@@ -5,7 +7,7 @@ public partial class WordFinder {
   public WordFinder(Document document) : this(document, 0, null) {}
 
   // The words that it has found end with it, but not when the garbage collector ends it.
-  internal override void EndOthers() { DisposeChildren(); }
+  internal override void EndOthers(HandleRef pointer) { VXKLPINVOKE.WordFinder_DisposeChildren(pointer); }
 }
 
 }

@@ -42,6 +42,9 @@ class HasImplementation {
   // Disposes the object with all that was created under it; every later use of any handle of it fails.
   void DisposeChildren() const { implementation_.Unchecked()->DisposeOnOwnerThread(); }
 
+  // Only its own thread may use it; a few objects are for all.
+  bool BelongsToThread() const { return &implementation_.Unchecked()->Manager() != DisposalManager::Global().get(); }
+
  protected:
   // With a new implementation T(owner, arguments…).
   template <class... Arguments>

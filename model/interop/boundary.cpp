@@ -18,7 +18,7 @@ struct NullArgument {
 using ExceptionProc = void (*)(char const* message);
 using ArgumentExceptionProc = void (*)(char const* message, char const* parameter);
 using TextProc = char* (*)(char const* text);
-using ObjectProc = void (*)(void* object, uint8_t owns, int32_t classNumber);
+using ObjectProc = void (*)(void* object, uint8_t owns, Users users, int32_t classNumber);
 using StartProc = void (*)();
 using LibraryExceptionProc = void (*)(char const* message, uint32_t code, Bstr title, Bstr information);
 
@@ -175,11 +175,11 @@ ExportedClass* FindClass(std::type_info const& type) {
   return found == ExportedClasses().end() ? nullptr : found->second;
 }
 
-bool Give(void* object, bool owns, ExportedClass const& exported) {
+bool Give(void* object, bool owns, Users users, ExportedClass const& exported) {
   if (Factory const factory = exported.factory) {
     factory(object, owns);
   } else if (objectProc && exported.name) {
-    objectProc(object, owns, exported.number);
+    objectProc(object, owns, users, exported.number);
   } else {
     return false;
   }

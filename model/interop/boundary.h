@@ -130,14 +130,24 @@ ExportedClass& ClassOf(T const& object) {
   return exportedClass<T>;
 }
 
+enum class Users : uint8_t { AllThreads, ItsThread };
+template <class T>
+auto UsersOf(T const& handle, int) -> decltype(handle.BelongsToThread(), Users()) {
+  return handle.BelongsToThread() ? Users::ItsThread : Users::AllThreads;
+}
+template <class T>
+Users UsersOf(T const&, ...) {
+  return Users::AllThreads;
+}
+
 // False when nobody takes objects of the class.
-bool Give(void* object, bool owns, ExportedClass const& exported);
+bool Give(void* object, bool owns, Users users, ExportedClass const& exported);
 
 // `owns`: the caller deletes the object; otherwise it is part of another one.
 template <class T>
 void* HandOver(T* object, bool owns) {
   if (!object) return nullptr;
-  bool const isTaken = Give(const_cast<std::remove_const_t<T>*>(object), owns, ClassOf(*object));
+  bool const isTaken = Give(const_cast<std::remove_const_t<T>*>(object), owns, UsersOf(*object, 0), ClassOf(*object));
   if (!isTaken && owns) delete object;
   return nullptr;
 }

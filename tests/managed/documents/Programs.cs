@@ -123,16 +123,17 @@ static class Programs {
   static void StreamsAreWrittenFromTheirPositionOn() {
     var stream = new MemoryStream();
     stream.WriteByte(7);
+    int second;
     using (var document = new Document(Make("compressed.pdf", 3))) {
       document.Save(SaveFlags.Full | SaveFlags.Compressed, In("compressed.pdf"));
       document.Save(SaveFlags.Full | SaveFlags.Copy, stream);
       stream.WriteByte(8);
+      second = (int)stream.Position;
       document.Save(stream);
       Equal(In("compressed.pdf"), document.FileName);
     }
     var bytes = stream.ToArray();
-    int second = Array.IndexOf(bytes, (byte)8, bytes.Length / 3) + 1;
-    Equal("7 % %", bytes[0] + " " + (char)bytes[1] + " " + (char)bytes[second]);
+    Equal("7 % 8 %", bytes[0] + " " + (char)bytes[1] + " " + bytes[second - 1] + " " + (char)bytes[second]);
     Equal(stream.Length, stream.Position);
     using (var document = new Document(new MemoryStream(bytes, second, bytes.Length - second))) Equal(3, document.NumPages);
   }
@@ -201,6 +202,29 @@ static class Programs {
     var thread = new Thread(() => action());
     thread.Start();
     thread.Join();
+  }
+
+  // A progress display, or a forgotten timer.
+  static void DocumentsMayCloseWhileOtherThreadsAsk() {
+    Document shared = null;
+    bool isOver = false;
+    int answers = 0;
+    var other = new Thread(() => {
+      while (!Volatile.Read(ref isOver)) {
+        var document = Volatile.Read(ref shared);
+        if (document != null && ErrorOf(() => document.NumPages.ToString()) == "none") answers++;
+      }
+    });
+    other.Start();
+    for (int i = 0; i < 5000; i++) {
+      using (var document = new Document()) {
+        Volatile.Write(ref shared, document);
+        Thread.SpinWait(50);
+      }
+    }
+    Volatile.Write(ref isOver, true);
+    other.Join();
+    Equal(0, answers);
   }
 
   static Exception Thrown(Action action) {
@@ -370,6 +394,7 @@ static class Programs {
     SaveToAResponse();
     StreamsAreWrittenFromTheirPositionOn();
     ErrorsSayWhatIsWrong();
+    DocumentsMayCloseWhileOtherThreadsAsk();
     TwoHandlesOfOneThingAreEqual();
     ListsEndAForeachWhenTheyChange();
     WordsEndWithAFinderThatIsDisposedOf();

@@ -128,7 +128,7 @@ ObjectStreams::Stream ObjectStreams::Read(uint32_t number) {
     return stream;
   }
   uint64_t memory = 0;
-  for (Object const& object : stream.objects) memory += PackedMemoryFor(TextOf(stream, object));
+  for (Object const& object : stream.objects) memory += PackedMemoryFor(TextOf(stream, object), memory_ + memory);
   if (memory > left) FailForMemory();
   memory_ += memory;
   known_.insert(number);
